@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/BrevantiComponentsExceptionU.h"
+
+// The loggers of the whole library. Each puts its tag in front of the text and hands the line to a log
+// writer. All may be called from any thread at any time; before the log start-up and after its end they do
+// nothing.
+namespace kestro {
+
+// Servers, as logs, settings and frames number them.
+enum class BrevantiServiceType : uint8_t { Lumeran = 0, Replay = 13, Krell = 19, Info = 20, Unknown = 255 };
+
+enum class PerformanceLogType : uint8_t {
+  pltLumeran,
+  pltKrell,
+  pltInfo,
+  pltCalc,
+  pltKestro,
+  pltRoteamento,
+  pltChecksum,
+  pltFiles,
+  pltChat,
+  pltThreads,
+  pltNotify,
+  pltLumeranReplay,
+  pltLumeranRT,
+  pltUnknown,
+  pltCount,
+  pltException,
+};
+
+void LogAnalise(std::string_view text);
+void LogProfile(std::string_view text);
+void LogChat(std::string_view text);
+void LogStgStore(std::string_view text);
+void LogNotify(std::string_view text);
+void LogRTD(std::string_view text);
+void LogRoteamento(std::string_view text);
+void LogRotOptional(std::string_view text);
+void LogKestro(std::string_view text);
+void LogCalc(std::string_view text);
+void LogDLL(std::string_view text);
+void LogUpdater(std::string_view text);
+void LogApi(std::string_view text);
+void LogWarning(std::string_view text);
+void LogError(std::string_view text);
+void LogAlgoritmos(std::string_view text);
+void LogActivity(std::string_view text);
+void LogTest(std::string_view text);
+
+// Without a tag.
+void WriteDesktopLog(std::string_view text);
+void WriteMessagesLog(std::string_view text);
+
+void LogServiceError(std::string_view text, BrevantiServiceType service);
+void LogConnection(std::string_view text, BrevantiServiceType service, int32_t clientIndex = 0);
+// Elapsed times are nanoseconds. A client index of -1 means that there is none.
+void LogPerformance(std::string_view text, int64_t elapsed, PerformanceLogType type, bool aggregated = false,
+                    int32_t clientIndex = -1);
+void LogServerPerformance(std::string_view text, int64_t responseTime, int64_t creationTime,
+                          BrevantiServiceType service, int32_t clientIndex = 0);
+void LogServerDownload(std::string_view text, int64_t elapsed);
+void LogServerDelay(std::string_view text, int64_t delay);
+PerformanceLogType ServiceToPerformanceLogType(BrevantiServiceType service);
+
+std::string_view BoolToText(bool value);
+// Class name of the object behind an interface; "NIL" for none.
+std::string DescribeObject(TSender object);
+
+}  // namespace kestro

@@ -1,0 +1,55 @@
+#include "platform/Clock.h"
+
+#include <time.h>
+
+#include <chrono>
+
+namespace kestro::platform {
+namespace {
+
+timespec Read(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return time;
+}
+
+}  // namespace
+
+int64_t MillisecondTicks() {
+  const timespec time = Read(CLOCK_BOOTTIME);
+  return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
+}
+
+int64_t MonotonicNanoseconds() {
+  const timespec time = Read(CLOCK_MONOTONIC);
+  return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
+}
+
+int64_t UnixMilliseconds() {
+  const timespec time = Read(CLOCK_REALTIME);
+  return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
+}
+
+CalendarTime CalendarFromMilliseconds(int64_t millisecondsSince1970) {
+  using namespace std::chrono;
+  const sys_time<milliseconds> moment{milliseconds(millisecondsSince1970)};
+  const auto day = floor<days>(moment);
+  const year_month_day date(day);
+  const hh_mm_ss time(moment - day);
+  return {.wYear = static_cast<uint16_t>(static_cast<int>(date.year())),
+          .wMonth = static_cast<uint16_t>(static_cast<unsigned>(date.month())),
+          .wDayOfWeek = static_cast<uint16_t>(weekday(day).c_encoding()),
+          .wDay = static_cast<uint16_t>(static_cast<unsigned>(date.day())),
+          .wHour = static_cast<uint16_t>(time.hours().count()),
+          .wMinute = static_cast<uint16_t>(time.minutes().count()),
+          .wSecond = static_cast<uint16_t>(time.seconds().count()),
+          .wMilliseconds = static_cast<uint16_t>(time.subseconds().count())};
+}
+
+int32_t LocalOffsetSeconds(int64_t unixSeconds) {
+  const time_t moment = static_cast<time_t>(unixSeconds);
+  tm local{};
+  return localtime_r(&moment, &local) ? static_cast<int32_t>(local.tm_gmtoff) : 0;
+}
+
+}  // namespace kestro::platform

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+
+namespace kestro::test {
+
+// The KESTRO_HOME of this test process: a fresh folder, removed at its end. Without a trailing separator.
+const std::string& HomeFolder();
+
+// Runs the function on a thread that has a message queue, and waits for it.
+void RunOnThread(const std::function<void()>& function);
+
+// Serves the calling thread's messages until the condition holds; false when it does not within the time.
+// On a thread without a queue it only looks again and again.
+bool WaitFor(const std::function<bool()>& condition, std::chrono::seconds limit = std::chrono::seconds(30));
+
+}  // namespace kestro::test
