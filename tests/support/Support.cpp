@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/Thread.h"
+#include "startup/ModuleStart.h"
 
 namespace kestro::test {
 namespace {
@@ -49,7 +50,9 @@ int main(int argc, char** argv) {
   setenv("KESTRO_HOME", pattern.c_str(), 1);
 
   testing::InitGoogleTest(&argc, argv);
+  kestro::StartModules();
   const int result = RUN_ALL_TESTS();
+  kestro::StopModules();
   std::error_code ignored;
   std::filesystem::remove_all(pattern, ignored);
   return result;

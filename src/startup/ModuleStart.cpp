@@ -1,0 +1,40 @@
+#include "startup/ModuleStart.h"
+
+#include <iterator>
+#include <mutex>
+
+namespace kestro {
+namespace {
+
+struct Module {
+  void (*start)();
+  void (*stop)();
+};
+
+// In the order in which they build on each other; stopped in reverse.
+constexpr Module kModules[] = {
+    {[] {}, [] {}},
+};
+
+constinit std::mutex g_Mutex;
+constinit int g_StartCount = 0;
+
+}  // namespace
+
+void StartModules() {
+  std::lock_guard lock(g_Mutex);
+  if (g_StartCount++ > 0) return;
+  for (const Module& module : kModules) {
+    if (module.start) module.start();
+  }
+}
+
+void StopModules() {
+  std::lock_guard lock(g_Mutex);
+  if (g_StartCount == 0 || --g_StartCount > 0) return;
+  for (auto module = std::rbegin(kModules); module != std::rend(kModules); ++module) {
+    if (module->stop) module->stop();
+  }
+}
+
+}  // namespace kestro
