@@ -1,0 +1,118 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <concepts>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+// Codes and their names. The names are data: log lines, files and user texts show them as they stand here.
+//
+// Where the names are the enumerators, the enumeration is the table:
+//
+//   KESTRO_CODES(TBookSide, Buy, Sell, Both = 254, None);
+//   inline std::string BookSideToString(TBookSide side) { return CodeToName(side); }
+//
+// Other texts get a table with one row a code:
+//
+//   constexpr TCodeName kLoginTypes[] = {{0, "User Email"}, {1, "Document"}, {255, "Unknown"}};
+//   std::string LoginTypeToString(uint8_t type) { return CodeToName(kLoginTypes, type, ""); }
+//
+// Codes come from outside and may be none of the listed ones. The last argument says what these are called: a
+// text of its own, kCodeNumber (the decimal number, unless told otherwise) or kLastCodeName.
+namespace kestro {
+
+struct TCodeName {
+  int32_t nCode;
+  std::string_view strName;
+};
+
+class TCodeFallback {
+ public:
+  enum class Kind : uint8_t { Text, Number, LastName };
+  constexpr TCodeFallback(const char* text) : m_strText(text) {}  // NOLINT(google-explicit-constructor)
+  constexpr explicit TCodeFallback(Kind kind) : m_Kind(kind) {}
+
+  std::string NameOf(int32_t code, std::span<const TCodeName> names) const {
+    if (m_Kind == Kind::Number) return std::to_string(code);
+    return std::string(m_Kind == Kind::LastName ? names.back().strName : m_strText);
+  }
+
+ private:
+  Kind m_Kind = Kind::Text;
+  std::string_view m_strText;
+};
+
+inline constexpr TCodeFallback kCodeNumber{TCodeFallback::Kind::Number};
+inline constexpr TCodeFallback kLastCodeName{TCodeFallback::Kind::LastName};
+
+template <class Code>
+concept EnumeratedCode = std::is_enum_v<Code>;
+template <class Code>
+concept AnyCode = sizeof(Code) <= 4 && (EnumeratedCode<Code> || std::integral<Code>);
+
+template <AnyCode Code>
+std::string CodeToName(std::span<const TCodeName> names, Code code, TCodeFallback fallback = kCodeNumber) {
+  const auto number = static_cast<int32_t>(code);
+  const auto row = std::ranges::find(names, number, &TCodeName::nCode);
+  return row != names.end() ? std::string(row->strName) : fallback.NameOf(number, names);
+}
+
+// The code of a name, letter by letter; nothing for a name that the table does not list.
+template <AnyCode Code>
+std::optional<Code> NameToCode(std::span<const TCodeName> names, std::string_view name) {
+  const auto row = std::ranges::find(names, name, &TCodeName::strName);
+  if (row == names.end()) return std::nullopt;
+  return static_cast<Code>(row->nCode);
+}
+
+namespace detail {
+
+// Reads the list of enumerators as KESTRO_CODES wrote it: "Buy, Sell, Both = 254, None".
+template <size_t Count>
+consteval std::array<TCodeName, Count> ParseCodes(std::string_view list) {
+  std::array<TCodeName, Count> names{};
+  int32_t next = 0;
+  for (TCodeName& name : names) {
+    std::string_view item = list.substr(0, list.find(','));
+    list.remove_prefix(std::min(list.size(), item.size() + 2));
+    if (const size_t equals = item.find(" = "); equals != item.npos) {
+      next = 0;
+      for (const char digit : item.substr(equals + 3)) {
+        if (digit < '0' || digit > '9') throw "codes are decimal numbers";
+        next = next * 10 + (digit - '0');
+      }
+      item = item.substr(0, equals);
+    }
+    name = {next++, item};
+  }
+  return names;
+}
+
+}  // namespace detail
+
+// Stands in a namespace, never in a class. Codes are written as decimal numbers.
+#define KESTRO_CODES(Type, ...)                                         \
+  enum class Type : uint8_t;                                            \
+  constexpr std::string_view ListOfCodes(Type) { return #__VA_ARGS__; } \
+  enum class Type : uint8_t { __VA_ARGS__ }
+
+template <class Code>
+inline constexpr auto kCodeNames =
+    detail::ParseCodes<1 + std::ranges::count(ListOfCodes(Code{}), ',')>(ListOfCodes(Code{}));
+
+template <EnumeratedCode Code>
+std::string CodeToName(Code code, TCodeFallback fallback = kCodeNumber) {
+  return CodeToName(std::span<const TCodeName>(kCodeNames<Code>), code, fallback);
+}
+
+template <EnumeratedCode Code>
+std::optional<Code> NameToCode(std::string_view name) {
+  return NameToCode<Code>(std::span<const TCodeName>(kCodeNames<Code>), name);
+}
+
+}  // namespace kestro
