@@ -1,0 +1,584 @@
+/* KestroDLL: exchange market data and order routing for trading programs.
+ *
+ * Plain C, for Linux on x86-64 and i386; compiles as C11 and as C++11.
+ *
+ * A session
+ *   1. SetErrorCallback, SetInitializedCallback, SetServerAndPort: allowed at any time.
+ *   2. DLLInitializeLogin (or DLLInitializeMarketLogin without order routing) starts the library and returns
+ * at once. Set the remaining callbacks right after it.
+ *   3. The state callback reports (0, 0) when the login is accepted; the callback of
+ *      SetInitializedAfterLoginCallback follows when everything is ready.
+ *   4. DLLFinalize ends the session and returns when every thread of the library has ended.
+ *
+ * Threads
+ *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out. Only
+ *   the error callback, and the last states of DLLFinalize, arrive on the thread that called the library.
+ *
+ * Texts
+ *   UTF-16 with a terminating zero (char16_t, never wchar_t). What a callback receives, texts and records
+ * alike, is valid until the callback returns: copy what you keep. What you hand in is read during the call
+ * only.
+ *
+ * Dates
+ *   Texts read "18/12/2026 09:05:07.042", always 23 characters.
+ */
+#ifndef KESTRODLL_H
+#define KESTRODLL_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#else
+#include <uchar.h>
+#endif
+
+#define KESTRO_API __attribute__((visibility("default")))
+#ifdef __i386__
+#define KCALL __attribute__((stdcall))
+#else
+#define KCALL
+#endif
+
+/* ---- Result codes
+ * ------------------------------------------------------------------------------------------- Functions
+ * return one of these in 32 bits. Those that send an order return the order's local id instead, which is
+ * positive, or one of these codes widened to 64 bits. */
+enum {
+  BX_OK = 0,
+  BX_INTERNAL_ERROR = INT32_MIN + 0x01,  /* something failed inside; the error callback has the text */
+  BX_NOT_INITIALIZED = INT32_MIN + 0x02, /* no session, or its start has not finished */
+  BX_INVALID_ARGS = INT32_MIN + 0x03,    /* a required argument is missing or malformed */
+  BX_WAITING_SERVER = INT32_MIN + 0x04,  /* asked of the server just now: call again later */
+  BX_NO_LOGIN = INT32_MIN + 0x05,
+  BX_PASSWORD_HASH_SHA1 = INT32_MIN + 0x07,
+  BX_PASSWORD_HASH_MD5 = INT32_MIN + 0x08,
+  BX_OUT_OF_RANGE = INT32_MIN + 0x09, /* an order type, a side or a date interval that is not allowed */
+  BX_MARKET_ONLY = INT32_MIN + 0x0A,  /* needs order routing, which this session does not have */
+  BX_NO_POSITION = INT32_MIN + 0x0B,
+  BX_NOT_FOUND = INT32_MIN + 0x0C,             /* no such broker, account, sub-account or order */
+  BX_VERSION_NOT_SUPPORTED = INT32_MIN + 0x0D, /* the record's Version is newer than this library */
+  BX_OCO_NO_RULES = INT32_MIN + 0x0E,
+  BX_EXCHANGE_UNKNOWN = INT32_MIN + 0x0F,
+  BX_NO_OCO_DEFINED = INT32_MIN + 0x10,
+  BX_INVALID_SERIE = INT32_MIN + 0x11,
+  BX_NOT_HARD_LOGOUT = INT32_MIN + 0x13,
+  BX_SERIE_NO_HISTORY = INT32_MIN + 0x14,
+  BX_ASSET_NO_DATA = INT32_MIN + 0x15,
+  BX_SERIE_NO_DATA = INT32_MIN + 0x16,
+  BX_HAS_STRATEGY_RUNNING = INT32_MIN + 0x17,
+  BX_SERIE_NO_MORE_HISTORY = INT32_MIN + 0x18,
+  BX_SERIE_MAX_COUNT = INT32_MIN + 0x19,
+  BX_DUPLICATE_RESOURCE = INT32_MIN + 0x1A,
+  BX_NO_PASSWORD = INT32_MIN + 0x1C, /* the order password is empty or blank */
+  BX_NO_USER = INT32_MIN + 0x1D,
+  BX_FILE_ALREADY_EXISTS = INT32_MIN + 0x1E,
+  BX_INVALID_TICKER = INT32_MIN + 0x1F,    /* the server does not know this ticker */
+  BX_NOT_MASTER_ACCOUNT = INT32_MIN + 0x20 /* a sub-account where a master account is needed */
+};
+
+/* ---- Records
+ * ------------------------------------------------------------------------------------------------ 64-bit
+ * fields start at multiples of 8 on i386 too, which the compiler has to be told. Records with a Version: set
+ * it to 0 unless a higher one is described. */
+typedef int64_t KestroInt64 __attribute__((aligned(8)));
+typedef double KestroDouble __attribute__((aligned(8)));
+
+typedef struct SYSTEMTIME {
+  uint16_t wYear;
+  uint16_t wMonth;
+  uint16_t wDayOfWeek; /* 0 is Sunday */
+  uint16_t wDay;
+  uint16_t wHour;
+  uint16_t wMinute;
+  uint16_t wSecond;
+  uint16_t wMilliseconds;
+} SYSTEMTIME;
+
+/* An asset, as most callbacks name it. Packed: 20 bytes, on i386 12. */
+typedef struct __attribute__((packed)) TAssetIDRec {
+  const char16_t *pchTicker;
+  const char16_t *pchBolsa; /* the exchange: one character such as "B", or a decimal number */
+  int32_t nFeed;            /* 0 is the ordinary feed */
+} TAssetIDRec;
+
+/* An asset. Handed in, blanks around the ticker and its letter case do not matter, and the feed is always 0.
+ */
+typedef struct TConnectorAssetIdentifier {
+  uint8_t Version;
+  const char16_t *Ticker;
+  const char16_t *Exchange; /* one character such as "B", or a decimal number */
+  uint8_t FeedType;
+} TConnectorAssetIdentifier;
+
+/* An account at a broker, or one of its sub-accounts. */
+typedef struct TConnectorAccountIdentifier {
+  uint8_t Version;
+  int32_t BrokerID;
+  const char16_t *AccountID;
+  const char16_t *SubAccountID; /* null or empty for the account itself */
+  KestroInt64 Reserved;         /* 0 */
+} TConnectorAccountIdentifier;
+
+/* An order: by its local id, as the functions that send orders return it, or by the id of the routing server.
+ */
+typedef struct TConnectorOrderIdentifier {
+  uint8_t Version;
+  KestroInt64 LocalOrderID;
+  const char16_t *ClOrderID;
+} TConnectorOrderIdentifier;
+
+/* A text of the routing server or an error of order routing. */
+typedef struct TKrellResult {
+  uint8_t Version;
+  int32_t BrokerID;    /* -1 when no broker is concerned */
+  uint8_t MessageType; /* as the server sent it; 0 for errors found by the library */
+  uint8_t Severity;    /* likewise */
+  const char16_t *Message;
+} TKrellResult;
+typedef const TKrellResult *PKrellResult;
+
+/* A trade. */
+typedef struct TConnectorTrade {
+  uint8_t Version;
+  SYSTEMTIME TradeDate;
+  uint32_t TradeNumber;
+  KestroDouble Price;
+  KestroInt64 Quantity;
+  KestroDouble Volume; /* in money */
+  int32_t BuyAgent;
+  int32_t SellAgent;
+  uint8_t TradeType;
+} TConnectorTrade;
+
+/* An order. Sides: 1 buy, 2 sell. Types: 1 market, 2 limit, 3 stop, 4 stop limit. Status: 0 new, 1 partially
+ * filled, 2 filled, 4 cancelled, 8 rejected, ... */
+typedef struct TConnectorOrder {
+  uint8_t Version;
+  TConnectorOrderIdentifier OrderID;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorAssetIdentifier AssetID;
+  KestroInt64 Quantity;
+  KestroInt64 TradedQuantity;
+  KestroInt64 LeavesQuantity; /* still open */
+  KestroDouble Price;
+  KestroDouble StopPrice;
+  KestroDouble AveragePrice;
+  uint8_t OrderSide;
+  uint8_t OrderType;
+  uint8_t OrderStatus;
+  uint8_t ValidityType;
+  SYSTEMTIME Date;
+  SYSTEMTIME LastUpdate;
+  SYSTEMTIME CloseDate; /* 30/12/1899 while the order is open */
+  SYSTEMTIME ValidityDate;
+  const char16_t *TextMessage; /* why it was rejected, and the like */
+} TConnectorOrder;
+typedef const TConnectorOrder *PConnectorOrder;
+
+/* A new order. Version 1 takes the codes of TConnectorOrder: type 1 market, 2 limit, 4 stop limit; side 1
+ * buy, 2 sell. Version 0 counts differently: type 0 limit, 1 stop limit, 2 market; side 0 buy, 1 sell. */
+typedef struct TConnectorSendOrder {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorAssetIdentifier AssetID;
+  const char16_t *Password;
+  uint8_t OrderType;
+  uint8_t OrderSide;
+  KestroDouble Price;
+  KestroDouble StopPrice;
+  KestroInt64 Quantity;
+} TConnectorSendOrder;
+
+/* New prices and quantity for an order. */
+typedef struct TConnectorChangeOrder {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorOrderIdentifier OrderID;
+  const char16_t *Password;
+  KestroDouble Price;
+  KestroDouble StopPrice;
+  KestroInt64 Quantity;
+} TConnectorChangeOrder;
+
+/* Cancels one order. */
+typedef struct TConnectorCancelOrder {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorOrderIdentifier OrderID;
+  const char16_t *Password;
+} TConnectorCancelOrder;
+
+/* Cancels all orders of an account in one asset. */
+typedef struct TConnectorCancelOrders {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorAssetIdentifier AssetID;
+  const char16_t *Password;
+} TConnectorCancelOrders;
+
+/* Cancels all orders of an account. */
+typedef struct TConnectorCancelAllOrders {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  const char16_t *Password;
+} TConnectorCancelAllOrders;
+
+/* Closes the position of an account in one asset. */
+typedef struct TConnectorZeroPosition {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorAssetIdentifier AssetID;
+  const char16_t *Password;
+  KestroDouble Price;
+  uint8_t PositionType; /* from Version 1 on: 1 of the day, 2 consolidated */
+} TConnectorZeroPosition;
+
+/* An account, with room for its texts. These are not terminated by a zero: the lengths count, and are the
+ * full ones even where only the first 100 characters fit. */
+typedef struct TConnectorAccountIdentifierOut {
+  uint8_t Version;
+  int32_t BrokerID;
+  char16_t AccountID[100];
+  int32_t AccountIDLength;
+  char16_t SubAccountID[100];
+  int32_t SubAccountIDLength;
+  KestroInt64 Reserved;
+} TConnectorAccountIdentifierOut;
+
+/* Names and flags of an account. You provide a buffer for each text and its capacity in characters as the
+ * length. A text is copied, without a terminating zero, only when it fits; its length always comes back. */
+typedef struct TConnectorAccountDetails {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  char16_t *BrokerName;
+  int32_t BrokerNameLength;
+  char16_t *OwnerName;
+  int32_t OwnerNameLength;
+  char16_t *SubOwnerName;
+  int32_t SubOwnerNameLength;
+  uint32_t AccountFlags; /* 1: a sub-account; 2: an enabled one */
+} TConnectorAccountDetails;
+
+/* The position of an account in one asset. */
+typedef struct TConnectorTradingAccountPosition {
+  uint8_t Version;
+  TConnectorAccountIdentifier AccountID;
+  TConnectorAssetIdentifier AssetID;
+  KestroInt64 OpenQuantity;
+  KestroDouble OpenAveragePrice;
+  uint8_t OpenSide;
+  KestroDouble DailyAverageSellPrice;
+  KestroInt64 DailySellQuantity;
+  KestroDouble DailyAverageBuyPrice;
+  KestroInt64 DailyBuyQuantity;
+  KestroInt64 QuantityD1; /* in custody, settling in one day, two, three */
+  KestroInt64 QuantityD2;
+  KestroInt64 QuantityD3;
+  KestroInt64 QuantityBlocked;
+  KestroInt64 QuantityPending;
+  KestroInt64 QuantityAlloc;
+  KestroInt64 QuantityProvision;
+  KestroInt64 Quantity;     /* in custody */
+  KestroInt64 QuantityDisp; /* available */
+  uint8_t PositionType;     /* from Version 1 on: 1 of the day, 2 consolidated */
+} TConnectorTradingAccountPosition;
+
+/* An order, with buffers that you provide as in TConnectorAccountDetails. ClOrderID alone has no length: it
+ * is written over the characters that are there, up to its terminating zero. */
+typedef struct TConnectorOrderOut {
+  uint8_t Version;
+  struct {
+    uint8_t Version;
+    KestroInt64 LocalOrderID;
+    char16_t *ClOrderID;
+  } OrderID;
+  TConnectorAccountIdentifierOut AccountID;
+  struct {
+    uint8_t Version;
+    char16_t *Ticker;
+    int32_t TickerLength;
+    char16_t *Exchange;
+    int32_t ExchangeLength;
+    uint8_t FeedType;
+  } AssetID;
+  KestroInt64 Quantity;
+  KestroInt64 TradedQuantity;
+  KestroInt64 LeavesQuantity;
+  KestroDouble Price;
+  KestroDouble StopPrice;
+  KestroDouble AveragePrice;
+  uint8_t OrderSide;
+  uint8_t OrderType;
+  uint8_t OrderStatus;
+  uint8_t ValidityType;
+  SYSTEMTIME Date;
+  SYSTEMTIME LastUpdate;
+  SYSTEMTIME CloseDate;
+  SYSTEMTIME ValidityDate;
+  char16_t *TextMessage;
+  int32_t TextMessageLength;
+} TConnectorOrderOut;
+
+/* ---- Callbacks: the session ------------------------------------------------------------------------------
+ */
+
+/* A state changed.
+ *   nStateType 0, login: 0 accepted, 1 wrong user or password, 2 invalid password, 3 password blocked,
+ *              4 password expired, 5 password empty, 200 unknown
+ *   nStateType 1, order routing, and its brokers: 0 disconnected, 1 connecting, 2 connected, 3 not logged in
+ * (of a broker: disconnected), 4 logged in (of a broker: connecting), 5 broker ready for orders nStateType 2,
+ * market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in */
+typedef void(KCALL *TStateCallback)(int32_t nStateType, int32_t nActResult);
+/* The library has started; from now on its functions may be called. Gives the thread that calls back. */
+typedef void(KCALL *TInitializedCallback)(uint32_t nThreadID);
+/* Everything that follows an accepted login is ready; subscriptions may start. Comes again after every login.
+ */
+typedef void(KCALL *TCallback)(void);
+/* A function has just failed with BX_INTERNAL_ERROR; this is why. On the thread that called the function. */
+typedef void(KCALL *TErrorCallback)(const char16_t *pwcError);
+
+/* ---- Callbacks: assets -----------------------------------------------------------------------------------
+ */
+
+/* One asset of an asset list. */
+typedef void(KCALL *TAssetListCallback)(TAssetIDRec rAssetID, const char16_t *pwcName);
+/* Reference data of an asset. strDate is its maturity. */
+typedef void(KCALL *TAssetListInfoCallback)(TAssetIDRec rAssetID, const char16_t *strName,
+                                            const char16_t *strDescription, int32_t nMinOrderQtd,
+                                            int32_t nMaxOrderQtd, int32_t nLote, int32_t stSecurityType,
+                                            int32_t ssSecuritySubType, double sMinPriceIncrement,
+                                            double sContractMultiplier, const char16_t *strDate,
+                                            const char16_t *strISIN);
+/* The same with sector, sub-sector and segment. */
+typedef void(KCALL *TAssetListInfoCallbackV2)(TAssetIDRec rAssetID, const char16_t *strName,
+                                              const char16_t *strDescription, int32_t nMinOrderQtd,
+                                              int32_t nMaxOrderQtd, int32_t nLote, int32_t stSecurityType,
+                                              int32_t ssSecuritySubType, double sMinPriceIncrement,
+                                              double sContractMultiplier, const char16_t *strDate,
+                                              const char16_t *strISIN, const char16_t *strSetor,
+                                              const char16_t *strSubSetor, const char16_t *strSegmento);
+/* The server does not know a ticker that you subscribed. */
+typedef void(KCALL *TInvalidTickerCallback)(TConnectorAssetIdentifier AssetID);
+
+/* ---- Callbacks: trades and prices ------------------------------------------------------------------------
+ */
+
+/* A trade. bIsEdit is 1 when it corrects an earlier one. Quantities above 32 bits lose their upper half here
+ * and in the other older callbacks: their V2 forms carry them whole. */
+typedef void(KCALL *TTradeCallback)(TAssetIDRec rAssetID, const char16_t *pwcDate, uint32_t nTradeNumber,
+                                    double sPrice, double sVol, int32_t nQtd, int32_t nBuyAgent,
+                                    int32_t nSellAgent, int32_t nTradeType, char16_t bIsEdit);
+/* A trade of a history that you asked for. */
+typedef void(KCALL *THistoryTradeCallback)(TAssetIDRec rAssetID, const char16_t *pwcDate,
+                                           uint32_t nTradeNumber, double sPrice, double sVol, int32_t nQtd,
+                                           int32_t nBuyAgent, int32_t nSellAgent, int32_t nTradeType);
+/* A trade, live or of a history, behind a handle that is valid during the call. Flags: 1 corrects an earlier
+ * trade, 2 the last one of a history. */
+typedef void(KCALL *TConnectorTradeCallback)(TConnectorAssetIdentifier a_Asset, void *a_pTrade,
+                                             uint32_t a_nFlags);
+/* The values of an asset's day so far. sAjuste is the settlement price; the limits are always 0. */
+typedef void(KCALL *TDailyCallback)(TAssetIDRec rAssetID, const char16_t *pwcDate, double sOpen, double sHigh,
+                                    double sLow, double sClose, double sVol, double sAjuste, double sMaxLimit,
+                                    double sMinLimit, double sVolBuyer, double sVolSeller, int32_t nQtd,
+                                    int32_t nNegocios, int32_t nContratosOpen, int32_t nQtdBuyer,
+                                    int32_t nQtdSeller, int32_t nNegBuyer, int32_t nNegSeller);
+/* The price and quantity at which an auction would close now. */
+typedef void(KCALL *TTheoreticalPriceCallback)(TAssetIDRec rAssetID, double dTheoreticalPrice,
+                                               int64_t nTheoreticalQtd);
+/* The last price changed. */
+typedef void(KCALL *TChangeCotation)(TAssetIDRec rAssetID, const char16_t *pwcDate, uint32_t nTradeNumber,
+                                     double sPrice);
+/* The trading state changed: 0 open, 1 suspended, 2 frozen, 3 inhibited, 4 auction, 6 closed, 10 closing
+ * call, 13 opening call, 14 after market, ... pwcDate is when trading resumes. */
+typedef void(KCALL *TChangeStateTicker)(TAssetIDRec rAssetID, const char16_t *pwcDate, int32_t nState);
+/* How far a history request has come, in percent. */
+typedef void(KCALL *TProgressCallback)(TAssetIDRec rAssetID, int32_t nProgress);
+/* A corporate event. Its dates: of the adjustment, of the decision, of the payment. */
+typedef void(KCALL *TAdjustHistoryCallback)(TAssetIDRec rAssetID, double sValue,
+                                            const char16_t *strAdjustType, const char16_t *strObserv,
+                                            const char16_t *dtAjuste, const char16_t *dtDeliber,
+                                            const char16_t *dtPagamento, int32_t nAffectPrice);
+/* The same with flags: 1 changes the price, 2 is added to it and not multiplied. dMult is always -9999. */
+typedef void(KCALL *TAdjustHistoryCallbackV2)(TAssetIDRec rAssetID, double sValue,
+                                              const char16_t *strAdjustType, const char16_t *strObserv,
+                                              const char16_t *dtAjuste, const char16_t *dtDeliber,
+                                              const char16_t *dtPagamento, uint32_t nFlags, double dMult);
+
+/* ---- Callbacks: books
+ * ---------------------------------------------------------------------------------------- Sides: 0 buy, 1
+ * sell. Position 0 is the best one. Actions: 0 add at the position; 1 edit the one there (quantity, count and
+ * offer id are changes to add to what you hold); 2 delete it; 3 delete positions 0 to the given one; 4
+ * replace the whole book. A price of minus infinity means an order without a price.
+ *
+ * Only action 4 carries arrays, from the worst entry to the best. They are yours: give each one back with
+ * FreePointer. Nothing in them is aligned. */
+
+/* The best offer of a side. */
+typedef void(KCALL *TTinyBookCallback)(TAssetIDRec rAssetID, double sPrice, int32_t nQtd, int32_t nSide);
+/* One offer of the book. A whole book comes in calls of at most 610 offers a side. An array holds: int32
+ * count, int32 size in bytes, the offers (double price, int32 quantity, int32 agent, int64 offer id, uint16
+ * length and characters of the date, one byte each), uint32 flags (1: the side is complete). */
+typedef void(KCALL *TOfferBookCallback)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
+                                        int32_t Side, int32_t nQtd, int32_t nAgent, int64_t nOfferID,
+                                        double sPrice, char16_t bHasPrice, char16_t bHasQtd,
+                                        char16_t bHasDate, char16_t bHasOfferID, char16_t bHasAgent,
+                                        const char16_t *pwcDate, void *pArraySell, void *pArrayBuy);
+/* The same with quantities of 64 bits, in the arrays too. */
+typedef void(KCALL *TOfferBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
+                                          int32_t Side, int64_t nQtd, int32_t nAgent, int64_t nOfferID,
+                                          double sPrice, char16_t bHasPrice, char16_t bHasQtd,
+                                          char16_t bHasDate, char16_t bHasOfferID, char16_t bHasAgent,
+                                          const char16_t *pwcDate, void *pArraySell, void *pArrayBuy);
+/* All offers at one price. An array holds: int32 count, int32 size in bytes, the levels (double price, int32
+ * quantity, int32 number of offers). */
+typedef void(KCALL *TPriceBookCallback)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
+                                        int32_t Side, int32_t nQtds, int32_t nCount, double sPrice,
+                                        void *pArraySell, void *pArrayBuy);
+/* The same with quantities of 64 bits, in the arrays too. */
+typedef void(KCALL *TPriceBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
+                                          int32_t Side, int64_t nQtds, int64_t nCount, double sPrice,
+                                          void *pArraySell, void *pArrayBuy);
+
+/* ---- Callbacks: accounts and orders ----------------------------------------------------------------------
+ */
+
+/* An account: broker, the broker's full name, account id, holder. */
+typedef void(KCALL *TAccountCallback)(int32_t nCorretora, const char16_t *CorretoraNomeCompleto,
+                                      const char16_t *AccountID, const char16_t *NomeTitular);
+/* An order of an order history: broker (nCorretora), local id (nKestroID), type, account (Conta), holder
+ * (Titular), id at the routing server, status. */
+typedef void(KCALL *THistoryCallback)(TAssetIDRec rAssetID, int32_t nCorretora, int32_t nQtd,
+                                      int32_t nTradedQtd, int32_t nLeavesQtd, int32_t nSide, double sPrice,
+                                      double sStopPrice, double sAvgPrice, int64_t nKestroID,
+                                      const char16_t *TipoOrdem, const char16_t *Conta,
+                                      const char16_t *Titular, const char16_t *ClOrdID,
+                                      const char16_t *Status, const char16_t *Date);
+/* The same with validity and all dates. */
+typedef void(KCALL *THistoryCallbackV2)(TAssetIDRec rAssetID, int32_t nCorretora, int32_t nQtd,
+                                        int32_t nTradedQtd, int32_t nLeavesQtd, int32_t nSide,
+                                        int32_t nValidity, double sPrice, double sStopPrice, double sAvgPrice,
+                                        int64_t nKestroID, const char16_t *TipoOrdem, const char16_t *Conta,
+                                        const char16_t *Titular, const char16_t *ClOrdID,
+                                        const char16_t *Status, const char16_t *Date,
+                                        const char16_t *LastUpdate, const char16_t *CloseDate,
+                                        const char16_t *ValidityDate);
+/* An order changed. */
+typedef void(KCALL *TOrderChangeCallback)(TAssetIDRec rAssetID, int32_t nCorretora, int32_t nQtd,
+                                          int32_t nTradedQtd, int32_t nLeavesQtd, int32_t nSide,
+                                          double sPrice, double sStopPrice, double sAvgPrice,
+                                          int64_t nKestroID, const char16_t *TipoOrdem, const char16_t *Conta,
+                                          const char16_t *Titular, const char16_t *ClOrdID,
+                                          const char16_t *Status, const char16_t *Date,
+                                          const char16_t *TextMessage);
+/* The same with validity and all dates. */
+typedef void(KCALL *TOrderChangeCallbackV2)(
+    TAssetIDRec rAssetID, int32_t nCorretora, int32_t nQtd, int32_t nTradedQtd, int32_t nLeavesQtd,
+    int32_t nSide, int32_t nValidity, double sPrice, double sStopPrice, double sAvgPrice, int64_t nKestroID,
+    const char16_t *TipoOrdem, const char16_t *Conta, const char16_t *Titular, const char16_t *ClOrdID,
+    const char16_t *Status, const char16_t *Date, const char16_t *LastUpdate, const char16_t *CloseDate,
+    const char16_t *ValidityDate, const char16_t *TextMessage);
+/* An order changed; ask for its details by its id. */
+typedef void(KCALL *TConnectorOrderCallback)(TConnectorOrderIdentifier a_OrderID);
+/* The order history of an account has arrived. */
+typedef void(KCALL *TConnectorAccountCallback)(TConnectorAccountIdentifier a_AccountID);
+/* A text of the routing server or an error of order routing. */
+typedef void(KCALL *TKrellResultCallback)(PKrellResult Result);
+/* One order of an enumeration, on the thread that asked for it. Return 0 to stop. */
+typedef int32_t(KCALL *TConnectorEnumerateOrdersProc)(PConnectorOrder a_Order, intptr_t a_Param);
+
+/* ---- Start and stop --------------------------------------------------------------------------------------
+ */
+
+/* Starts a session with market data and order routing, and logs in. Every callback may be null. BX_OK means
+ * that the library is starting: the state callback tells how the login went. While a session runs, further
+ * calls change nothing. */
+KESTRO_API int32_t KCALL
+DLLInitializeLogin(const char16_t *pwcUser, const char16_t *pwcPassword, TStateCallback StateCallback,
+                   THistoryCallback HistoryCallback, TOrderChangeCallback OrderChangeCallback,
+                   TAccountCallback AccountCallback, TTradeCallback TradeCallback,
+                   TDailyCallback DailyCallback, TPriceBookCallback PriceBookCallback,
+                   TOfferBookCallback OfferBookCallback, THistoryTradeCallback HistoryTradeCallback,
+                   TProgressCallback ProgressCallback, TTinyBookCallback TinyBookCallback);
+/* The same for market data alone. Functions that need order routing answer BX_MARKET_ONLY. */
+KESTRO_API int32_t KCALL DLLInitializeMarketLogin(
+    const char16_t *pwcUser, const char16_t *pwcPassword, TStateCallback StateCallback,
+    TTradeCallback TradeCallback, TDailyCallback DailyCallback, TPriceBookCallback PriceBookCallback,
+    TOfferBookCallback OfferBookCallback, THistoryTradeCallback HistoryTradeCallback,
+    TProgressCallback ProgressCallback, TTinyBookCallback TinyBookCallback);
+/* Starts the library without logging in. */
+KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
+/* Ends the session: reports the states (0, 1), (1, 0) and (2, 0) on the calling thread, then waits for every
+ * thread of the library. Hold no lock that your callbacks need. Called from a callback it changes nothing and
+ * returns BX_INTERNAL_ERROR. Afterwards a new session may start, with its callbacks set again. */
+KESTRO_API int32_t KCALL DLLFinalize(void);
+
+/* ---- Settings --------------------------------------------------------------------------------------------
+ */
+
+/* The market-data server of the next session, in place of the library's own choice. Empty texts undo it. */
+KESTRO_API int32_t KCALL SetServerAndPort(const char16_t *pwcServer, const char16_t *pwcPort);
+/* The same for order routing. */
+KESTRO_API int32_t KCALL SetServerAndPortRoteamento(const char16_t *pwcServer, const char16_t *pwcPort);
+/* Switches the log of the running session on or off (0). */
+KESTRO_API int32_t KCALL SetEnabledLogToDebug(int32_t bEnabled);
+/* Switches the order history of the running session on or off (0). */
+KESTRO_API int32_t KCALL SetEnabledHistOrder(int32_t bEnabled);
+
+/* ---- Memory and diagnosis --------------------------------------------------------------------------------
+ */
+
+/* Gives back a block that the library handed to you, such as the array of a book. Null is allowed; the size
+ * is not used. Returns 0. */
+KESTRO_API int32_t KCALL FreePointer(void *pBlock, int32_t nSize);
+/* Where in the library a code address lies. Valid until the same thread asks again. */
+KESTRO_API const char16_t *KCALL GetLocationInfo(void *pCodeAddress);
+
+/* ---- Callback setters
+ * -------------------------------------------------------------------------------------- Each replaces one
+ * callback; null switches it off. They need a session: before one starts, and after DLLFinalize, they answer
+ * BX_NOT_INITIALIZED. The old callback may still be called once. */
+KESTRO_API int32_t KCALL SetStateCallback(TStateCallback Callback);
+KESTRO_API int32_t KCALL SetInitializedAfterLoginCallback(TCallback Callback);
+
+KESTRO_API int32_t KCALL SetAssetListCallback(TAssetListCallback Callback);
+KESTRO_API int32_t KCALL SetAssetListInfoCallback(TAssetListInfoCallback Callback);
+KESTRO_API int32_t KCALL SetAssetListInfoCallbackV2(TAssetListInfoCallbackV2 Callback);
+KESTRO_API int32_t KCALL SetInvalidTickerCallback(TInvalidTickerCallback Callback);
+
+KESTRO_API int32_t KCALL SetTradeCallback(TTradeCallback Callback);
+KESTRO_API int32_t KCALL SetTradeCallbackV2(TConnectorTradeCallback Callback);
+KESTRO_API int32_t KCALL SetHistoryTradeCallback(THistoryTradeCallback Callback);
+KESTRO_API int32_t KCALL SetHistoryTradeCallbackV2(TConnectorTradeCallback Callback);
+KESTRO_API int32_t KCALL SetDailyCallback(TDailyCallback Callback);
+KESTRO_API int32_t KCALL SetTheoreticalPriceCallback(TTheoreticalPriceCallback Callback);
+KESTRO_API int32_t KCALL SetChangeCotationCallback(TChangeCotation Callback);
+KESTRO_API int32_t KCALL SetChangeStateTickerCallback(TChangeStateTicker Callback);
+KESTRO_API int32_t KCALL SetSerieProgressCallback(TProgressCallback Callback);
+KESTRO_API int32_t KCALL SetAdjustHistoryCallback(TAdjustHistoryCallback Callback);
+KESTRO_API int32_t KCALL SetAdjustHistoryCallbackV2(TAdjustHistoryCallbackV2 Callback);
+
+KESTRO_API int32_t KCALL SetTinyBookCallback(TTinyBookCallback Callback);
+KESTRO_API int32_t KCALL SetOfferBookCallback(TOfferBookCallback Callback);
+KESTRO_API int32_t KCALL SetOfferBookCallbackV2(TOfferBookCallbackV2 Callback);
+KESTRO_API int32_t KCALL SetPriceBookCallback(TPriceBookCallback Callback);
+KESTRO_API int32_t KCALL SetPriceBookCallbackV2(TPriceBookCallbackV2 Callback);
+
+KESTRO_API int32_t KCALL SetAccountCallback(TAccountCallback Callback);
+KESTRO_API int32_t KCALL SetHistoryCallback(THistoryCallback Callback);
+KESTRO_API int32_t KCALL SetHistoryCallbackV2(THistoryCallbackV2 Callback);
+KESTRO_API int32_t KCALL SetOrderChangeCallback(TOrderChangeCallback Callback);
+KESTRO_API int32_t KCALL SetOrderChangeCallbackV2(TOrderChangeCallbackV2 Callback);
+KESTRO_API int32_t KCALL SetOrderCallback(TConnectorOrderCallback Callback);
+KESTRO_API int32_t KCALL SetOrderHistoryCallback(TConnectorAccountCallback Callback);
+KESTRO_API int32_t KCALL SetKrellResultCallback(TKrellResultCallback Callback);
+
+/* These two work at any time, outlive DLLFinalize and always return BX_OK. */
+KESTRO_API int32_t KCALL SetInitializedCallback(TInitializedCallback Callback);
+KESTRO_API int32_t KCALL SetErrorCallback(TErrorCallback Callback);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
