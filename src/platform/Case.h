@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace kestro::platform {
+
+// The text with its Latin letters, accented ones included, in upper case: equal for texts that differ in case
+// only.
+std::string FoldCase(std::string_view text);
+
+}  // namespace kestro::platform

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// Files and folders, for what std::filesystem leaves out: private modes, locks, whole-file operations. For
+// the rest (exists, copy_file, rename, remove_all ...) use std::filesystem with NativePath().
+//
+// Paths are UTF-8, and "\" counts as "/" in them. New files get mode 0600, new folders 0700. What fails
+// throws std::system_error unless said otherwise.
+namespace kestro::platform {
+
+std::filesystem::path NativePath(std::string_view path);
+
+// The folder under which the library reads and writes everything: the one that KESTRO_HOME names; else the
+// library's own where it is writable; else KestroDLL in the user's data folder. Made when missing, chosen
+// once. Ends with "/", like the next two.
+const std::string& ModuleFolder();
+std::string LibraryFolder();         // holds the library's own file
+std::string HostExecutableFolder();  // holds the program that loaded the library
+
+struct FileTimes {  // milliseconds since 1970, universal time
+  int64_t creation = 0;
+  int64_t access = 0;
+  int64_t write = 0;
+};
+
+// These never throw.
+bool FileExists(std::string_view path);     // and is no folder
+bool FolderExists(std::string_view path);   // and is no file
+bool CreateFolders(std::string_view path);  // with all parents; true when the folder exists afterwards
+bool DeleteFile(std::string_view path);     // true when there was a file and it is gone
+std::optional<int64_t> FileSize(std::string_view path);
+std::optional<FileTimes> GetFileTimes(std::string_view path);
+std::optional<int64_t> FreeDiskSpace(std::string_view path);  // bytes that this user can still write there
+// Names of the files (no folders) in the folder that fit the pattern, sorted. "*" stands for any text, "?"
+// for one character, case does not matter, and "*.*" also means names without a dot.
+std::vector<std::string> FindFiles(std::string_view folder, std::string_view pattern);
+
+std::string ReadWholeFile(std::string_view path);
+// Replaces the whole content or leaves the file as it was, also when the machine stops in the middle.
+void WriteWholeFile(std::string_view path, std::string_view bytes);
+// Makes the file when missing. What several threads or processes append does not mix.
+void AppendToFile(std::string_view path, std::string_view bytes);
+
+// An open file. The locks bind only those who ask for one.
+class File final {
+ public:
+  enum class Access {
+    Read,       // the file must exist
+    Write,      // made or emptied
+    Append,     // made when missing; positioned at the end
+    CreateNew,  // the file must not exist
+  };
+  enum class Sharing {
+    Full,
+    ReadOnly,  // others may read the file, not write it; opening fails while somebody else writes it
+  };
+
+  File(std::string_view path, Access access, Sharing sharing = Sharing::Full);
+  File(File&& other) noexcept : m_Descriptor(std::exchange(other.m_Descriptor, -1)) {}
+  File& operator=(File&& other) noexcept {
+    std::swap(m_Descriptor, other.m_Descriptor);
+    return *this;
+  }
+  ~File();
+
+  std::string Read(size_t count);  // up to `count` bytes; fewer only at the end of the file
+  void Write(std::string_view bytes);
+  // How many bytes were written: fewer than given when the disk is full or fails.
+  size_t TryWrite(std::string_view bytes) noexcept;
+  int64_t Size() const;
+  void Flush();  // to the disk itself
+
+ private:
+  int m_Descriptor;
+};
+
+}  // namespace kestro::platform
