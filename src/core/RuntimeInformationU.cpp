@@ -1,0 +1,106 @@
+#include "core/RuntimeInformationU.h"
+
+#include <mutex>
+
+#include "core/NoDestroy.h"
+
+namespace kestro {
+namespace {
+
+struct RuntimeInformation {
+  TServerTimeMarker serverTime;
+  TReplayClock replay;
+  TRunModeSettings runMode;
+  std::vector<TServerConnection> lumeran;
+  TServerConnection krell, info;
+};
+
+constinit std::mutex g_Mutex;
+constinit NoDestroy<RuntimeInformation> g_Information;
+
+template <class T>
+T Read(T RuntimeInformation::*field) {
+  std::lock_guard lock(g_Mutex);
+  return (*g_Information).*field;
+}
+
+template <class T>
+void Write(T RuntimeInformation::*field, T value) {
+  std::lock_guard lock(g_Mutex);
+  std::swap((*g_Information).*field, value);
+}
+
+void SetServer(TServerConnection& connection, std::string_view address, TDateTime now) {
+  connection.strServerAddress = address;
+  connection.dtConnectedSince = address.empty() ? 0 : now;
+}
+
+// Call with the lock held.
+TServerConnection& LumeranConnection(size_t clientIndex) {
+  auto& connections = g_Information->lumeran;
+  if (clientIndex >= connections.size()) connections.resize(clientIndex + 1);
+  return connections[clientIndex];
+}
+
+}  // namespace
+
+TServerTimeMarker GetServerTimeMarker() { return Read(&RuntimeInformation::serverTime); }
+void SetServerTimeMarker(const TServerTimeMarker& marker) { Write(&RuntimeInformation::serverTime, marker); }
+TReplayClock GetReplayClock() { return Read(&RuntimeInformation::replay); }
+void SetReplayClock(const TReplayClock& clock) { Write(&RuntimeInformation::replay, clock); }
+
+TDateTime GetSynchronizedNow(bool bReplay) {
+  if (!bReplay) return ServerTimeToDateTime(GetServerTimeMarker().ServerTimeAt(platform::MillisecondTicks()));
+  const TReplayClock clock = GetReplayClock();
+  if (!(clock.dtReplaySignal > 0)) return 0;
+  if (!clock.bIsPlaying) return clock.dtReplaySignal;
+  const TDateTime now = LocalTimeToDateTime(CaptureTimeMarker().m_stLocalTime);
+  return clock.dtReplaySignal + (now - clock.dtReplaySignalRcvd) * clock.dSpeed;
+}
+
+TRunModeSettings GetRunModeSettings() { return Read(&RuntimeInformation::runMode); }
+void SetRunModeSettings(const TRunModeSettings& settings) { Write(&RuntimeInformation::runMode, settings); }
+
+std::string GetProgramVersion() { return KESTRO_VERSION; }
+
+int64_t NextSequenceNumber() {
+  static constinit std::atomic<int64_t> last = 0;
+  return ++last;
+}
+
+void SetLumeranServer(size_t clientIndex, std::string_view address) {
+  const TDateTime now = GetSynchronizedNow();
+  std::lock_guard lock(g_Mutex);
+  SetServer(LumeranConnection(clientIndex), address, now);
+}
+
+void SetLumeranClientText(size_t clientIndex, std::string_view text) {
+  std::lock_guard lock(g_Mutex);
+  LumeranConnection(clientIndex).strClientText = text;
+}
+
+void SetKrellServer(std::string_view address) {
+  const TDateTime now = GetSynchronizedNow();
+  std::lock_guard lock(g_Mutex);
+  SetServer(g_Information->krell, address, now);
+}
+
+void SetInfoServer(std::string_view address) {
+  const TDateTime now = GetSynchronizedNow();
+  std::lock_guard lock(g_Mutex);
+  SetServer(g_Information->info, address, now);
+}
+
+std::vector<TServerConnection> GetLumeranConnections() { return Read(&RuntimeInformation::lumeran); }
+TServerConnection GetKrellConnection() { return Read(&RuntimeInformation::krell); }
+TServerConnection GetInfoConnection() { return Read(&RuntimeInformation::info); }
+
+void StartRuntimeInformationU() { SetServerTimeMarker(UnsyncServerTimeMarker()); }
+
+void StopRuntimeInformationU() {
+  RuntimeInformation last;
+  std::lock_guard lock(g_Mutex);
+  std::swap(*g_Information, last);
+}
+
+}  // namespace kestro
