@@ -9,4 +9,10 @@ namespace kestro::platform {
 // only.
 std::string FoldCase(std::string_view text);
 
+// Orders texts by that form.
+struct LessIgnoringCase {
+  using is_transparent = void;
+  bool operator()(std::string_view a, std::string_view b) const;
+};
+
 }  // namespace kestro::platform

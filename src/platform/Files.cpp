@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <pwd.h>
 #include <stdlib.h>
 #include <sys/file.h>
@@ -12,6 +13,7 @@
 #include <atomic>
 #include <cerrno>
 #include <system_error>
+#include <thread>
 
 #include "platform/Case.h"
 
@@ -179,18 +181,19 @@ std::string ReadWholeFile(std::string_view path) {
   return file.Read(static_cast<size_t>(file.Size()));
 }
 
-void WriteWholeFile(std::string_view path, std::string_view bytes) {
+void WriteWholeFile(std::string_view path, std::string_view bytes, std::string_view temporary) {
   static std::atomic<uint32_t> counter{0};
-  const std::string target = NativePath(path).string();
-  const std::string temporary =
-      target + "." + std::to_string(getpid()) + "." + std::to_string(++counter) + ".tmp";
+  const fs::path target = NativePath(path);
+  const std::string unfinished = temporary.empty()
+                                     ? fmt::format("{}.{}.{}.tmp", target.native(), getpid(), ++counter)
+                                     : NativePath(temporary).string();
   try {
-    File file(temporary, File::Access::Write);
+    File file(unfinished, File::Access::Write);
     file.Write(bytes);
     file.Flush();
-    if (rename(temporary.c_str(), target.c_str()) != 0) ThrowLastError("Cannot replace " + target);
+    fs::rename(unfinished, target);
   } catch (...) {
-    unlink(temporary.c_str());
+    unlink(unfinished.c_str());
     throw;
   }
 }
@@ -251,6 +254,24 @@ int64_t File::Size() const {
   struct stat status {};
   if (fstat(m_Descriptor, &status) != 0) ThrowLastError("Cannot read the size of a file");
   return status.st_size;
+}
+
+void File::Lock(std::chrono::milliseconds limit) {
+  constexpr std::chrono::milliseconds kPause(1);
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (flock(m_Descriptor, LOCK_EX | LOCK_NB) != 0) {
+    if ((errno != EWOULDBLOCK && errno != EINTR) || std::chrono::steady_clock::now() >= end) {
+      ThrowLastError("Cannot lock file");
+    }
+    std::this_thread::sleep_for(kPause);
+  }
+}
+
+bool File::IsAt(std::string_view path) const {
+  struct stat own {
+  }, other{};
+  return fstat(m_Descriptor, &own) == 0 && stat(NativePath(path).c_str(), &other) == 0 &&
+         own.st_ino == other.st_ino && own.st_dev == other.st_dev;
 }
 
 void File::Flush() {

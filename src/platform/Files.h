@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
@@ -44,8 +45,10 @@ std::optional<int64_t> FreeDiskSpace(std::string_view path);  // bytes that this
 std::vector<std::string> FindFiles(std::string_view folder, std::string_view pattern);
 
 std::string ReadWholeFile(std::string_view path);
-// Replaces the whole content or leaves the file as it was, also when the machine stops in the middle.
-void WriteWholeFile(std::string_view path, std::string_view bytes);
+// Replaces the whole content or leaves the file as it was, also when the machine stops in the middle. The new
+// file grows under a name of its own, or under the given one where the caller sees to it that nobody else
+// uses that.
+void WriteWholeFile(std::string_view path, std::string_view bytes, std::string_view temporary = {});
 // Makes the file when missing. What several threads or processes append does not mix.
 void AppendToFile(std::string_view path, std::string_view bytes);
 
@@ -77,6 +80,10 @@ class File final {
   size_t TryWrite(std::string_view bytes) noexcept;
   int64_t Size() const;
   void Flush();  // to the disk itself
+  // Waits until the file is locked for this object alone; throws when that takes longer.
+  void Lock(std::chrono::milliseconds limit);
+  // Whether the path still names this very file, and no other that has replaced it.
+  bool IsAt(std::string_view path) const;
 
  private:
   int m_Descriptor;

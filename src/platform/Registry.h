@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,14 +18,9 @@ struct RegistryValue {
   bool operator==(const RegistryValue&) const = default;
 };
 
-// The store itself could not be read or written. Says nothing about the value asked for.
-class RegistryError : public std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-
 // One key, by its path. It need not exist: reads find nothing then, and writes make it. Case does not matter
-// in key and value names, and neither do doubled backslashes or those at the ends of a path. All calls but
-// the constructor may throw RegistryError.
+// in key and value names, and neither do doubled backslashes or those at the ends of a path. When the store
+// itself cannot be read or written, the calls throw a std::runtime_error.
 class RegistryKey final {
  public:
   RegistryKey(std::string_view path);  // NOLINT(google-explicit-constructor): a path names a key

@@ -1,0 +1,122 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <string>
+#include <thread>
+
+#include "platform/Files.h"
+#include "platform/Registry.h"
+#include "support/Support.h"
+
+namespace kestro::platform {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+RegistryValue Text(std::string text) { return {RegistryValue::Kind::Text, std::move(text)}; }
+std::string TextOf(const RegistryKey& key, std::string_view name) {
+  return key.Read(name).value_or(Text("(none)")).data;
+}
+
+TEST(RegistryTest, NeitherCaseNorBackslashesMatter) {
+  const RegistryKey key("Software\\Brevanti\\1.0\\");
+  key.Write("Opção", Text("1"));
+  EXPECT_EQ(TextOf("\\SOFTWARE\\\\brevanti\\1.0", "OPÇÃO"), "1");
+  EXPECT_EQ(TextOf(RegistryKey("Software").Subkey("\\Brevanti\\").Subkey("1.0"), "opção"), "1");
+  EXPECT_TRUE(RegistryKey("Software\\Brevanti").Exists());
+  EXPECT_FALSE(RegistryKey("Software\\Brev").Exists());
+}
+
+TEST(RegistryTest, KeepsTextsAndBytesAsTheyAre) {
+  const RegistryKey key("Kinds");
+  const RegistryValue binary{RegistryValue::Kind::Binary, std::string("\0\xFF\n\"", 4)};
+  key.Write("binary", binary);
+  key.Write("text", Text("ação \"\\\n"));
+  key.Write("empty", Text(""));
+  EXPECT_EQ(key.Read("binary"), binary);
+  EXPECT_EQ(key.Read("text"), Text("ação \"\\\n"));
+  EXPECT_THAT(key.ValueNames(), ElementsAre("binary", "empty", "text"));
+  key.DeleteValue("TEXT");
+  EXPECT_EQ(key.Read("text"), std::nullopt);
+}
+
+TEST(RegistryTest, ListsMovesAndDeletesKeys) {
+  for (const char* name : {"10", "2", "0", "1\\Deep\\er", "1 x"}) RegistryKey("List").Subkey(name).Create();
+  EXPECT_THAT(RegistryKey("list").Subkeys(), ElementsAre("0", "1", "1 x", "10", "2"));
+
+  RegistryKey("List\\1\\Deep").Write("value", Text("kept"));
+  EXPECT_FALSE(RegistryKey("List\\1").MoveTo("List\\2"));
+  EXPECT_TRUE(RegistryKey("List\\1").MoveTo("Other\\Place"));
+  EXPECT_EQ(TextOf("Other\\Place\\Deep", "value"), "kept");
+  EXPECT_THAT(RegistryKey("List").Subkeys(), ElementsAre("0", "1 x", "10", "2"));
+
+  RegistryKey("Other").Delete();
+  EXPECT_FALSE(RegistryKey("Other\\Place\\Deep\\er").Exists());
+  EXPECT_THAT(RegistryKey("Other").Subkeys(), IsEmpty());
+}
+
+TEST(RegistryTest, ADamagedStoreIsSetAsideByTheNextWriteOnly) {
+  const std::string store = ModuleFolder() + "Registry.json";
+  WriteWholeFile(store, "{\"Software\": {\"half");
+  EXPECT_THROW(RegistryKey("Software").Read("x"), std::runtime_error);
+  EXPECT_EQ(ReadWholeFile(store), "{\"Software\": {\"half");
+  RegistryKey("Software").Write("x", Text("new"));
+  EXPECT_EQ(TextOf("Software", "x"), "new");
+  EXPECT_EQ(ReadWholeFile(store + ".damaged"), "{\"Software\": {\"half");
+}
+
+int CountOf(const RegistryKey& key, std::string_view name) {
+  return std::stoi(key.Read(name).value_or(Text("0")).data);
+}
+
+// Counts a value of its own up and then one that all processes share, again and again.
+void CountUp(const std::string& name, int times) {
+  const auto increment = [](const RegistryValue* value) {
+    return Text(std::to_string(value ? std::stoi(value->data) + 1 : 1));
+  };
+  for (int i = 0; i < times; ++i) {
+    RegistryKey("Own").Update(name, increment);
+    RegistryKey("Shared").Update("count", increment);
+  }
+}
+
+pid_t Fork(const std::function<void()>& body) {
+  const pid_t child = fork();
+  if (child == 0) {
+    try {
+      body();
+      _exit(0);
+    } catch (...) {
+      _exit(1);
+    }
+  }
+  return child;
+}
+
+TEST(RegistryTest, ProcessesShareItAndOneMayDieWhileWriting) {
+  constexpr int kTimes = 500, kVictims = 20;
+  RegistryKey("Own").Write("untouched", Text("kept"));
+  const pid_t steady = Fork([] { CountUp("steady", kTimes); });
+  for (int i = 0; i < kVictims; ++i) {
+    const int before = CountOf("Own", "victim");
+    const pid_t victim = Fork([] { CountUp("victim", 1'000'000); });
+    EXPECT_TRUE(test::WaitFor([&] { return CountOf("Own", "victim") > before + 1; }));
+    kill(victim, SIGKILL);
+    waitpid(victim, nullptr, 0);
+  }
+  int status = -1;
+  waitpid(steady, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(CountOf("Own", "steady"), kTimes);
+  EXPECT_EQ(TextOf("Own", "untouched"), "kept");
+  // A victim may have died between its two values.
+  const int own = kTimes + CountOf("Own", "victim");
+  EXPECT_LE(CountOf("Shared", "count"), own);
+  EXPECT_GE(CountOf("Shared", "count"), own - kVictims);
+}
+
+}  // namespace
+}  // namespace kestro::platform
