@@ -1,0 +1,45 @@
+#include "records/ConnectorTypesU.h"
+
+#include <algorithm>
+
+#include "core/Text.h"
+
+namespace kestro {
+
+TAssetIdentifier ConnectorAssetToAssetIdentifier(const TConnectorAssetIdentifier& asset) {
+  return {UpperCase(Trim(TextFromHost(asset.Ticker))), StrToExchange(TextFromHost(asset.Exchange)), 0};
+}
+
+bool TryToConnectorOrderSide(int32_t value, TConnectorOrderSide& side) {
+  side = static_cast<TConnectorOrderSide>(value);
+  return value >= 0 && value <= static_cast<int32_t>(TConnectorOrderSide::Sell);
+}
+
+bool TryToConnectorOrderType(int32_t value, TConnectorOrderType& type) {
+  type = static_cast<TConnectorOrderType>(value);
+  return value >= 0 && value <= static_cast<int32_t>(TConnectorOrderType::Market);
+}
+
+int32_t CopyStringToBuffer(std::string_view text, char16_t* buffer, int32_t capacity) {
+  const std::u16string units = Utf16FromText(text);
+  const auto length = static_cast<int32_t>(units.size());
+  if (buffer && capacity >= length) std::ranges::copy(units, buffer);
+  return length;
+}
+
+void CopyStringOverBuffer(std::string_view text, char16_t* buffer) {
+  if (!buffer) return;
+  for (const char16_t unit : Utf16FromText(text)) {
+    if (*buffer == 0) return;
+    *buffer++ = unit;
+  }
+}
+
+int32_t CopyStringToFixedArray(std::string_view text, std::span<char16_t> array) {
+  const std::u16string units = Utf16FromText(text);
+  const size_t count = std::min(units.size(), array.size());
+  std::copy_n(units.begin(), count, array.begin());
+  return static_cast<int32_t>(count);
+}
+
+}  // namespace kestro

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "KestroDLL.h"
+#include "records/AssetDataTypesU.h"
+
+// Between the records of the public header and the library's own. Host texts are UTF-16; a null buffer has
+// room for nothing.
+namespace kestro {
+
+TAssetIdentifier ConnectorAssetToAssetIdentifier(const TConnectorAssetIdentifier& asset);
+
+// The codes of version 0 of TConnectorSendOrder.
+enum class TConnectorOrderSide : uint8_t { Buy, Sell };
+enum class TConnectorOrderType : uint8_t { Limit, StopLimit, Market };
+// Store the low byte in any case; false when the value is none of the codes.
+bool TryToConnectorOrderSide(int32_t value, TConnectorOrderSide& side);
+bool TryToConnectorOrderType(int32_t value, TConnectorOrderType& type);
+
+// These write no terminating zero.
+//
+// Copies the whole text or, where it does not fit, nothing. Returns its length.
+int32_t CopyStringToBuffer(std::string_view text, char16_t* buffer, int32_t capacity);
+// Writes over the characters that the host put there, up to their terminating zero.
+void CopyStringOverBuffer(std::string_view text, char16_t* buffer);
+// Copies what fits and returns how much that was.
+int32_t CopyStringToFixedArray(std::string_view text, std::span<char16_t> array);
+
+}  // namespace kestro
