@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Facts about this machine and its processes. Nothing here throws: what the system does not tell is empty or
+// zero.
+namespace kestro::platform {
+
+struct Processor {
+  std::string vendor;
+  std::string name;
+  double megahertz = 0;
+  uint32_t cores = 0;  // physical ones
+  uint32_t logicalProcessors = 0;
+  bool hasMmx = false;
+};
+Processor GetProcessor();
+
+struct MemoryStatus {  // bytes
+  int64_t totalPhysical = 0, availablePhysical = 0;
+  int64_t totalPageFile = 0, availablePageFile = 0;  // what all programs together can still be promised
+  int64_t totalVirtual = 0, availableVirtual = 0;    // address space of this process
+};
+MemoryStatus GetMemoryStatus();
+
+struct OperatingSystem {
+  std::string name;     // "Debian GNU/Linux"
+  std::string edition;  // "12 (bookworm)"
+  int32_t major = 0, minor = 0, build = 0;
+};
+OperatingSystem GetOperatingSystem();
+
+struct NetworkAdapter {
+  enum class Kind { Ethernet, Wireless, Other };
+  std::string name;
+  Kind kind = Kind::Other;
+  bool isPhysical = false;
+  bool isEnabled = false;
+  bool isConnected = false;
+  std::string mac;                       // "0A:1B:2C:3D:4E:5F"
+  std::string address, subnet, gateway;  // the first of IP version 4
+};
+std::vector<NetworkAdapter> GetNetworkAdapters();
+
+std::string ComputerName();  // without its domain
+std::string DnsDomain();     // without the computer's name
+
+uint32_t OwnProcessId();
+struct Process {
+  uint32_t id = 0;
+  std::string executable;  // its name without the folder
+};
+std::vector<Process> GetProcesses();  // by ascending id
+// Processor time since the process, or the machine, started. The machine's counts all processors and their
+// idle time.
+std::optional<int64_t> ProcessCpuMilliseconds(uint32_t processId);
+int64_t MachineCpuMilliseconds();
+
+}  // namespace kestro::platform
