@@ -5,7 +5,7 @@
 
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
-#include "records/KestroAPIPersistentU.h"
+#include "records/KestroAPIPersistent.h"
 
 namespace kestro {
 

@@ -1,4 +1,4 @@
-#include "records/KestroAPIPersistentU.h"
+#include "records/KestroAPIPersistent.h"
 
 #include <mutex>
 

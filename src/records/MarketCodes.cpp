@@ -1,4 +1,4 @@
-#include "records/MarketCodesU.h"
+#include "records/MarketCodes.h"
 
 #include <fmt/ranges.h>
 

@@ -1,4 +1,4 @@
-#include "records/ConnectorTypesU.h"
+#include "records/ConnectorRecords.h"
 
 #include <algorithm>
 

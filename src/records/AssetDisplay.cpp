@@ -1,4 +1,4 @@
-#include "records/AssetDisplayU.h"
+#include "records/AssetDisplay.h"
 
 #include <algorithm>
 

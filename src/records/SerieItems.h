@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
-#include "records/MarketCodesU.h"
+#include "records/MarketCodes.h"
 
 // The items of data series: single trades, candles, the trades at one price. The files hold them as they lie
 // in memory, so their layout is fixed, and the same in every build.

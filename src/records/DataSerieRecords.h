@@ -10,7 +10,7 @@
 #include "core/GlobalTimeUtilsU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/CodeTable.h"
-#include "records/SerieItemTypesU.h"
+#include "records/SerieItems.h"
 
 namespace kestro {
 
@@ -51,7 +51,7 @@ struct TDataSerieIdentifier {
   bool HasCandleItems() const;
   std::string_view GetFileExtension() const;
 
-  // The items of the series: records of one kind and size, described in SerieItemTypesU.h. A null item has
+  // The items of the series: records of one kind and size, described in SerieItems.h. A null item has
   // the close and the trade count 0.
   size_t GetItemSize() const;
   TSerieItem NewItem() const { return TSerieItem(GetItemSize()); }  // all bytes zero

@@ -1,0 +1,10 @@
+#pragma once
+
+// Market data, its series, and the requests and results around them.
+#include "records/AssetDataTypesU.h"
+#include "records/AssetDisplay.h"
+#include "records/DataSerieRecords.h"
+#include "records/LoginRecords.h"
+#include "records/MarketCodes.h"
+#include "records/MarketDataRecords.h"
+#include "records/SerieItems.h"
