@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
 #include "platform/Files.h"
@@ -40,7 +41,7 @@ class TBinaryWriter {
   void WriteBytes(std::string_view bytes) { m_Bytes += bytes; }  // without a count
 
   const std::string& Bytes() const { return m_Bytes; }
-  void Clear() { m_Bytes.clear(); }
+  std::string TakeBytes() { return std::exchange(m_Bytes, {}); }
 
  private:
   friend class TSectionedBinaryWriter;
@@ -121,15 +122,15 @@ class TKestroBinaryWriter final {
  public:
   TKestroBinaryWriter(std::string_view path, bool append, TTextEncoding encoding = TTextEncoding::Utf8,
                       size_t bufferSize = 256 * 1024);
-  ~TKestroBinaryWriter();  // what cannot be written then is reported; Close() throws instead
+  ~TKestroBinaryWriter();  // reports what Flush() would throw
 
   template <class T>
   void Write(const T& value) {
     m_Buffer.Write(value);
     FlushWhenFull();
   }
-  void WriteAnsiString(std::string_view bytes);  // as they are, without a count
-  void Close();
+  void WriteAnsiString(std::string_view text);  // in Windows-1252, without a count
+  void Flush();
 
  private:
   void FlushWhenFull();
@@ -143,6 +144,8 @@ class TKestroBinaryWriter final {
 class TKestroBinaryReader final : public TBinaryReader {
  public:
   explicit TKestroBinaryReader(std::string_view path);
+  TKestroBinaryReader(const TKestroBinaryReader&) = delete;
+  TKestroBinaryReader& operator=(const TKestroBinaryReader&) = delete;
   // A text after its length in 1 to 4 bytes. A length that cannot be is reported and sets Failed(): what
   // follows in the file is then misplaced.
   std::string ReadAnsiString(int lengthBytes);

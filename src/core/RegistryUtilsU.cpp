@@ -1,8 +1,62 @@
 #include "core/RegistryUtilsU.h"
 
+#include <cstring>
+#include <exception>
+#include <optional>
+
+#include "core/Text.h"
+#include "logging/LogU.h"
 #include "platform/Files.h"
 
 namespace kestro {
+namespace {
+
+using platform::RegistryValue;
+using Kind = RegistryValue::Kind;
+
+RegistryValue NumberValue(int32_t value) { return {Kind::Text, std::to_string(value)}; }
+
+RegistryValue DoubleValue(double value) {
+  return {Kind::Binary, std::string(reinterpret_cast<const char*>(&value), sizeof value)};
+}
+
+std::optional<double> DoubleFrom(const RegistryValue& value) {
+  if (value.kind != Kind::Binary || value.data.empty() || value.data.size() > sizeof(double))
+    return std::nullopt;
+  double number = 0;
+  std::memcpy(&number, value.data.data(), value.data.size());
+  return number;
+}
+
+// The value as `decode` understands it. One that is missing, or that `decode` refuses, is written with the
+// default. A store that fails is another matter: the user's value may be there all the same, so it is left
+// alone.
+template <class T, class Decode>
+T ReadDefault(const RegistryKey& key, std::string_view ident, T value, const RegistryValue& stored,
+              Decode decode) {
+  std::optional<T> found;
+  try {
+    if (const auto current = key.Read(ident)) found = decode(*current);
+    if (found) return *found;
+    key.Update(ident, [&](const RegistryValue* current) -> std::optional<RegistryValue> {
+      if (current) found = decode(*current);
+      if (found) return std::nullopt;
+      return stored;
+    });
+  } catch (const std::exception&) {
+  }
+  return found.value_or(std::move(value));
+}
+
+template <class Action>
+void IgnoreFailure(Action action) {
+  try {
+    action();
+  } catch (const std::exception&) {
+  }
+}
+
+}  // namespace
 
 const std::string& GetModuleFolder() { return platform::ModuleFolder(); }
 
@@ -42,6 +96,147 @@ const TRegistryPaths& RegistryPaths() {
 const TFormatSettings& RegistryFormatSettings() {
   static const auto& settings = *new TFormatSettings;  // the defaults are the Brazilian ones
   return settings;
+}
+
+bool RegistryEntryExists(const RegistryKey& key, std::string_view ident) {
+  try {
+    return ident.empty() ? key.Exists() : key.Read(ident).has_value();
+  } catch (const std::exception& error) {
+    LogError(std::string("KestroConfigUtils.RegistryEntryExists Exception Error=") + error.what());
+    return false;
+  }
+}
+
+bool RegistryEntryExists(const RegistryKey& key, std::string_view section, std::string_view ident) {
+  return RegistryEntryExists(key.Subkey(section), ident);
+}
+
+bool RegReadBoolDefault(const RegistryKey& key, std::string_view ident, bool value,
+                        std::string_view section) {
+  return RegReadIntegerDefault(key, ident, value ? 1 : 0, section) != 0;
+}
+
+int32_t RegReadIntegerDefault(const RegistryKey& key, std::string_view ident, int32_t value,
+                              std::string_view section) {
+  return ReadDefault(key.Subkey(section), ident, value, NumberValue(value), [&](const RegistryValue& stored) {
+    return stored.kind == Kind::Text ? std::optional(TextToInt32(stored.data).value_or(value)) : std::nullopt;
+  });
+}
+
+std::string RegReadStringDefault(const RegistryKey& key, std::string_view ident, std::string_view value,
+                                 std::string_view section) {
+  const std::string text(value);
+  return ReadDefault(key.Subkey(section), ident, text, {Kind::Text, text}, [](const RegistryValue& stored) {
+    return stored.kind == Kind::Text ? std::optional(stored.data) : std::nullopt;
+  });
+}
+
+void RegWriteBool(const RegistryKey& key, std::string_view ident, bool value, std::string_view section) {
+  RegWriteInteger(key, ident, value ? 1 : 0, section);
+}
+
+void RegWriteInteger(const RegistryKey& key, std::string_view ident, int32_t value,
+                     std::string_view section) {
+  RegWriteString(key, ident, std::to_string(value), section);
+}
+
+void RegWriteString(const RegistryKey& key, std::string_view ident, std::string_view value,
+                    std::string_view section) {
+  IgnoreFailure([&] { key.Subkey(section).Write(ident, {Kind::Text, std::string(value)}); });
+}
+
+double RegReadDoubleDefault(const RegistryKey& key, std::string_view name, double value,
+                            std::string_view prefix) {
+  return ReadDefault(key, std::string(prefix) + std::string(name), value, DoubleValue(value), DoubleFrom);
+}
+
+void RegWriteDouble(const RegistryKey& key, std::string_view name, double value, std::string_view prefix) {
+  IgnoreFailure([&] { key.Write(std::string(prefix) + std::string(name), DoubleValue(value)); });
+}
+
+std::string RegReadBytes(const RegistryKey& key, std::string_view name) {
+  std::optional<RegistryValue> value;
+  IgnoreFailure([&] { value = key.Read(name); });
+  return value && value->kind == Kind::Binary ? value->data : "";
+}
+
+void RegWriteBytes(const RegistryKey& key, std::string_view name, std::string_view bytes) {
+  if (bytes.empty()) return DeleteRegistryValue(key, name);
+  IgnoreFailure([&] { key.Write(name, {Kind::Binary, std::string(bytes)}); });
+}
+
+void DeleteRegistryValue(const RegistryKey& key, std::string_view name) {
+  IgnoreFailure([&] { key.DeleteValue(name); });
+}
+
+std::string ResolveAccountRegistryKey(std::string_view account, std::string_view base) {
+  return ResolveAccountRegistryKeyAt(account, "", base);
+}
+
+std::string ResolveAccountRegistryKeyAt(std::string_view account, std::string_view subPath,
+                                        std::string_view base) {
+  const auto join = [&](std::string_view name, std::string_view end) {
+    return std::string(base) + "\\" + std::string(name) + std::string(end);
+  };
+  try {
+    if (RegistryKey(join(account, subPath)).Exists()) return join(account, subPath);
+    const size_t dash = account.find('-');
+    const std::string_view first = account.substr(0, dash);
+    if (dash != std::string_view::npos && RegistryKey(join(first, "")).Exists()) return join(first, subPath);
+    for (const std::string& name : RegistryKey(base).Subkeys()) {
+      if (name.starts_with(std::string(account) + "-")) return join(name, subPath);
+    }
+  } catch (const std::exception&) {
+  }
+  return join(account, "");  // without the sub-path: settings are stored there
+}
+
+int32_t ReadLoginCount() {
+  std::optional<RegistryValue> count;
+  IgnoreFailure([&] { count = RegistryKey(RegistryPaths().strBaseKey).Read("LoginCount"); });
+  return count ? TextToInt32(count->data).value_or(0) : 0;
+}
+
+void IncrementLoginCount() {
+  const std::string& path = RegistryPaths().strBaseKey;
+  try {
+    int32_t count = 0;
+    RegistryKey(path).Update("LoginCount", [&](const RegistryValue* value) {
+      if (value) count = TextToInt32(value->data).value_or(0);
+      return NumberValue(count + 1);
+    });
+    LogKestro("LoginCount=" + std::to_string(count));
+  } catch (const std::exception& error) {
+    LogError("QuorvUtils.IncrementLoginCount  Path=" + path + " Error=" + error.what());
+  }
+}
+
+double GetLumeranOffsetToLocalUTCReference() {
+  constexpr double kThreeHours = 0.125;
+  std::optional<RegistryValue> value;
+  IgnoreFailure(
+      [&] { value = RegistryKey(RegistryPaths().strBaseKey).Read("LUMERAN_OFFSET_TO_LOCAL_UTC_REFERENCE"); });
+  const double offset = value ? DoubleFrom(*value).value_or(kThreeHours) : kThreeHours;
+  LogKestro("GetLumeranOffsetToLocalUTCReference: Result=" + Format("%g", offset));
+  return offset;
+}
+
+void WriteCorruptTicker(std::string_view assetKey) {
+  bool isNew = false;
+  IgnoreFailure([&] {
+    const RegistryKey list(RegistryPaths().strBaseKey + "DataReload");
+    list.Update(assetKey, [&](const RegistryValue* entry) -> std::optional<RegistryValue> {
+      isNew = !entry;
+      if (entry) return std::nullopt;
+      return RegistryValue{};
+    });
+  });
+  if (isNew) LogError("QuorvUtils.WriteCorruptTicker (" + std::string(assetKey) + ")");
+}
+
+std::string ZeroPadNumber(int32_t value, std::string_view suffix, int32_t width) {
+  const size_t zeros = (value < 10 ? 1 : 0) + (width > 2 && value < 100 ? 1 : 0);
+  return std::string(zeros, '0') + std::to_string(value) + std::string(suffix);
 }
 
 }  // namespace kestro

@@ -34,8 +34,10 @@ std::string WithSeparator(std::string folder) {
   return folder;
 }
 
-std::string UserDataFolder() {
-  if (const char* data = getenv("XDG_DATA_HOME"); data && *data == '/') return WithSeparator(data);
+// A folder of the library in the one that the variable names, else in the given one of the user's home.
+std::string UserFolder(const char* variable, const char* place) {
+  if (const char* folder = getenv(variable); folder && *folder == '/')
+    return WithSeparator(folder) + "KestroDLL/";
   std::string home;
   if (const char* value = getenv("HOME")) home = value;
   if (home.empty()) {
@@ -44,16 +46,18 @@ std::string UserDataFolder() {
     getpwuid_r(geteuid(), &record, buffer, sizeof buffer, &user);
     if (user) home = user->pw_dir;
   }
-  return WithSeparator(home) + ".local/share/";
+  return WithSeparator(home) + place + "/KestroDLL/";
+}
+
+std::optional<std::string> NamedHome() {
+  const char* home = getenv("KESTRO_HOME");
+  if (!home || !*home) return std::nullopt;
+  return WithSeparator(fs::absolute(NativePath(home)).string());
 }
 
 std::string ChooseModuleFolder() {
-  std::string folder = LibraryFolder();
-  if (const char* home = getenv("KESTRO_HOME"); home && *home) {
-    folder = WithSeparator(fs::absolute(NativePath(home)).string());
-  } else if (access(folder.c_str(), W_OK) != 0) {
-    folder = UserDataFolder() + "KestroDLL/";
-  }
+  std::string folder = NamedHome().value_or(LibraryFolder());
+  if (!NamedHome() && access(folder.c_str(), W_OK) != 0) folder = UserFolder("XDG_DATA_HOME", ".local/share");
   CreateFolders(folder);
   return folder;
 }
@@ -114,6 +118,8 @@ std::string HostExecutableFolder() {
   std::error_code error;
   return WithSeparator(fs::read_symlink("/proc/self/exe", error).parent_path().string());
 }
+
+std::string UserConfigFolder() { return NamedHome().value_or(UserFolder("XDG_CONFIG_HOME", ".config")); }
 
 bool FileExists(std::string_view path) {
   std::error_code error;

@@ -21,10 +21,13 @@ std::filesystem::path NativePath(std::string_view path);
 
 // The folder under which the library reads and writes everything: the one that KESTRO_HOME names; else the
 // library's own where it is writable; else KestroDLL in the user's data folder. Made when missing, chosen
-// once. Ends with "/", like the next two.
+// once. Ends with "/", like the next three.
 const std::string& ModuleFolder();
 std::string LibraryFolder();         // holds the library's own file
 std::string HostExecutableFolder();  // holds the program that loaded the library
+// The user's own folder for what even those who share the module folder must not read: the one that
+// KESTRO_HOME names, else KestroDLL in the configuration folder.
+std::string UserConfigFolder();
 
 struct FileTimes {  // milliseconds since 1970, universal time
   int64_t creation = 0;

@@ -1,0 +1,193 @@
+#include "core/FileUtilsU.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "core/MessageDigest5.h"
+#include "core/Text.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+
+namespace kestro {
+namespace {
+
+using platform::File;
+
+constexpr int32_t kUnfinishedSection = -1;
+
+std::string Encode(std::string_view text, TTextEncoding encoding) {
+  switch (encoding) {
+    case TTextEncoding::Utf16: {
+      const std::u16string units = Utf16FromText(text);
+      return {reinterpret_cast<const char*>(units.data()), units.size() * sizeof(char16_t)};
+    }
+    case TTextEncoding::Ansi:
+      return AnsiFromText(text);
+    case TTextEncoding::Utf8:
+      break;
+  }
+  return std::string(text);
+}
+
+std::string Decode(std::string_view bytes, TTextEncoding encoding) {
+  switch (encoding) {
+    case TTextEncoding::Utf16: {
+      std::u16string units(bytes.size() / sizeof(char16_t), u'\0');
+      bytes.copy(reinterpret_cast<char*>(units.data()), units.size() * sizeof(char16_t));
+      return TextFromUtf16(units);
+    }
+    case TTextEncoding::Ansi:
+      return TextFromAnsi(bytes);
+    case TTextEncoding::Utf8:
+      break;
+  }
+  return std::string(bytes);
+}
+
+}  // namespace
+
+void TBinaryWriter::Write(std::string_view text) {
+  const std::string bytes = Encode(text, m_Encoding);
+  Write7BitEncodedInt(static_cast<uint32_t>(bytes.size()));
+  WriteBytes(bytes);
+}
+
+void TBinaryWriter::Write7BitEncodedInt(uint32_t value) {
+  for (; value >= 0x80; value >>= 7) Write(static_cast<uint8_t>(value | 0x80));
+  Write(static_cast<uint8_t>(value));
+}
+
+void TSectionedBinaryWriter::BeginSection() {
+  if (m_SectionStart) throw std::logic_error("Não é possível chamar BeginSection recursivamente");
+  m_SectionStart = m_Bytes.size();
+  Write(kUnfinishedSection);
+}
+
+void TSectionedBinaryWriter::EndSection() {
+  if (!m_SectionStart) return;
+  const auto length = static_cast<int32_t>(m_Bytes.size() - *m_SectionStart - sizeof(int32_t));
+  std::memcpy(&m_Bytes[*m_SectionStart], &length, sizeof length);
+  m_SectionStart.reset();
+}
+
+std::string_view TBinaryReader::Take(size_t count, const char* error) {
+  if (count > Remaining()) throw EStreamError(error);
+  m_Position += count;
+  return m_Bytes.substr(m_Position - count, count);
+}
+
+bool TBinaryReader::Seek(size_t position) {
+  if (position > m_Bytes.size()) return false;
+  m_Position = position;
+  return true;
+}
+
+uint32_t TBinaryReader::Read7BitEncodedInt() {
+  constexpr int kMostBits = 35;
+  uint32_t value = 0;
+  for (int shift = 0; shift < kMostBits; shift += 7) {
+    const uint8_t byte = ReadByte();
+    value |= uint32_t{byte & 0x7Fu} << shift;
+    if (byte < 0x80) return value;
+  }
+  throw EStreamError("Invalid 7 bit integer stream encoding");
+}
+
+std::string TBinaryReader::ReadString() {
+  const uint32_t length = Read7BitEncodedInt();
+  if (length > INT32_MAX) throw EStreamError("Invalid string length");
+  return Decode(ReadBytes(length), m_Encoding);
+}
+
+int32_t TSectionedBinaryReader::BeginRead() {
+  if (m_Section) throw std::logic_error("Não é possível ler uma sessão recursivamente");
+  const int32_t length = ReadInteger();
+  // A crash while the section was written leaves a negative length.
+  if (length < 0 || static_cast<size_t>(length) > Remaining()) throw EStreamError("Invalid section length");
+  m_Section = {Position(), length};
+  return length;
+}
+
+int32_t TSectionedBinaryReader::SkipCurrent() {
+  if (!m_Section) return 0;
+  const auto consumed = static_cast<int32_t>(Position() - m_Section->start);
+  Seek(m_Section->start + static_cast<size_t>(m_Section->length));
+  m_Section.reset();
+  return consumed;
+}
+
+TKestroBinaryWriter::TKestroBinaryWriter(std::string_view path, bool append, TTextEncoding encoding,
+                                         size_t bufferSize)
+    : m_File(path, append ? File::Access::Append : File::Access::Write, File::Sharing::ReadOnly),
+      m_Buffer(encoding),
+      m_BufferSize(bufferSize) {}
+
+TKestroBinaryWriter::~TKestroBinaryWriter() {
+  try {
+    Flush();
+  } catch (const std::exception& error) {
+    TExceptionObject::SilentException(this,
+                                      std::string("TKestroBinaryWriter.Destroy : Error=") + error.what());
+  }
+}
+
+void TKestroBinaryWriter::WriteAnsiString(std::string_view text) {
+  m_Buffer.WriteBytes(AnsiFromText(text));
+  FlushWhenFull();
+}
+
+void TKestroBinaryWriter::FlushWhenFull() {
+  if (m_Buffer.Bytes().size() >= m_BufferSize) Flush();
+}
+
+void TKestroBinaryWriter::Flush() { m_File.Write(m_Buffer.TakeBytes()); }
+
+TKestroBinaryReader::TKestroBinaryReader(std::string_view path) : TBinaryReader({}, TTextEncoding::Ansi) {
+  File file(path, File::Access::Read, File::Sharing::ReadOnly);
+  m_Content = file.Read(static_cast<size_t>(file.Size()));
+  m_Bytes = m_Content;
+}
+
+std::string TKestroBinaryReader::ReadAnsiString(int lengthBytes) {
+  int32_t length = 0;
+  const std::string_view prefix = Take(static_cast<size_t>(lengthBytes), "Stream read error");
+  prefix.copy(reinterpret_cast<char*>(&length), sizeof length);
+  const auto fail = [this](const std::string& what) {
+    m_Failed = true;
+    TExceptionObject::SilentException(this, "TKestroBinaryReader.ReadString: " + what);
+  };
+  if (length < 0) {
+    fail("Invalid length (" + std::to_string(length) + ")");
+    return "";
+  }
+  const size_t count = static_cast<size_t>(length);
+  if (count > Remaining()) fail("Trying to read past EoF");
+  return TextFromAnsi(ReadBytes(std::min(count, Remaining())));
+}
+
+void DeleteFileIfExists(std::string_view path) { platform::DeleteFile(path); }
+
+void DeleteFilesInFolder(std::string_view folder) {
+  for (const std::string& name : platform::FindFiles(folder, "*.*")) {
+    platform::DeleteFile(std::string(folder) + name);
+  }
+}
+
+std::string GetMD5FIle(std::string_view path) {
+  if (!platform::FileExists(path)) return "";
+  const char* step = "Open";
+  try {
+    File file(path, File::Access::Read, File::Sharing::ReadOnly);
+    step = "Other";
+    TMD5 md5;
+    constexpr size_t kBlock = 64 * 1024;
+    for (std::string block = file.Read(kBlock); !block.empty(); block = file.Read(kBlock)) md5.Update(block);
+    return md5.AsString();
+  } catch (const std::exception& error) {
+    TExceptionObject::SilentException(nullptr, std::string("FileUtilsU.GetMD5FIle : ") + step + " Filename=" +
+                                                   std::string(path) + " Error=" + error.what());
+    return "";
+  }
+}
+
+}  // namespace kestro

@@ -1,0 +1,39 @@
+#include "core/SecurityUtilsU.h"
+
+#include <fmt/format.h>
+#include <openssl/sha.h>
+
+#include <exception>
+
+#include "core/BrevantiComponentsExceptionU.h"
+#include "platform/Secrets.h"
+
+namespace kestro {
+
+std::optional<std::string> ProtectText(std::string_view text) {
+  if (text.empty()) return "";
+  try {
+    return platform::ProtectSecret(text);
+  } catch (const std::exception& error) {
+    ReportComponentException(nullptr, std::string("SecurityUtilsU.ProtectData: ") + error.what());
+    return std::nullopt;
+  }
+}
+
+std::optional<std::string> UnprotectText(std::string_view protectedBytes) {
+  if (protectedBytes.empty()) return "";
+  try {
+    return platform::UnprotectSecret(protectedBytes);
+  } catch (const std::exception& error) {
+    ReportComponentException(nullptr, std::string("SecurityUtilsU.UnprotectData: ") + error.what());
+    return std::nullopt;
+  }
+}
+
+std::string HashPasswordSHA1Hex(std::string_view password) {
+  unsigned char digest[SHA_DIGEST_LENGTH];
+  SHA1(reinterpret_cast<const unsigned char*>(password.data()), password.size(), digest);
+  return fmt::format("{:02X}", fmt::join(digest, ""));
+}
+
+}  // namespace kestro
