@@ -1,5 +1,7 @@
 #pragma once
 
+#include <signal.h>
+
 #include <asio/io_context.hpp>
 #include <memory>
 
@@ -11,5 +13,18 @@ namespace kestro::platform {
 // The event loop of the thread. Null when the thread is gone or has no queue. A socket keeps the pointer, so
 // that it may outlive its thread.
 std::shared_ptr<asio::io_context> IoOfThread(ThreadId thread);
+
+// A thread started while one of these lives takes no signals: the host's signals are the host's. Only its own
+// faults still reach the host's handlers.
+class SignalsBlocked final {
+ public:
+  SignalsBlocked();
+  ~SignalsBlocked();
+  SignalsBlocked(const SignalsBlocked&) = delete;
+  SignalsBlocked& operator=(const SignalsBlocked&) = delete;
+
+ private:
+  sigset_t m_Before;
+};
 
 }  // namespace kestro::platform

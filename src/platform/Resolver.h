@@ -23,4 +23,7 @@ void CancelLookup(LookupId lookup);
 // Waits for the answer, at most so long.
 Addresses LookUp(const std::string& host, std::chrono::milliseconds limit);
 
+// Waits until no look-up runs, at most so long. One that the system holds up ends later, on its own.
+void WaitForLookups(std::chrono::milliseconds limit);
+
 }  // namespace kestro::platform

@@ -34,8 +34,8 @@ struct SocketTarget {
   uint16_t port = 0;
   bool tls = false;
   // The name (or address) that the peer's certificate has to carry; empty: the host.
-  std::string expectedName;
-  Proxy proxy;
+  std::string expectedName = {};
+  Proxy proxy = {};
 };
 
 struct TlsCertificate {
@@ -61,18 +61,18 @@ struct TlsPeer {
 //   connected(0), handshakeDone(failed), closed(error)
 // An event may close, abort, reconnect or destroy the socket.
 struct SocketEvents {
-  std::function<void(int error)> connected;
-  std::function<void(const TlsPeer& peer)> handshakeDone;
-  // Application data waits. Comes again after each Receive() that leaves some, and when new data arrives.
-  std::function<void()> data;
-  std::function<void(int error)> closed;  // 0: closed in order, by either side
+  std::function<void(int error)> connected = nullptr;
+  std::function<void(const TlsPeer& peer)> handshakeDone = nullptr;
+  // Application data waits: take some with Receive(). The next event comes after that, when more is there.
+  std::function<void()> data = nullptr;
+  std::function<void(int error)> closed = nullptr;  // 0: closed in order, by either side
 
   // For logs.
-  std::function<void(SocketState before, SocketState now)> stateChanged;
+  std::function<void(SocketState before, SocketState now)> stateChanged = nullptr;
   // The proxy's answer, before `connected`: the HTTP status or the SOCKS reply, and its text.
-  std::function<void(int code, const std::string& text)> proxyAnswered;
+  std::function<void(int code, const std::string& text)> proxyAnswered = nullptr;
   // What another event threw; the socket then closes as by CloseDelayed(). Unset: the uncaught handler.
-  std::function<void(std::exception_ptr error)> failed;
+  std::function<void(std::exception_ptr error)> failed = nullptr;
 };
 
 // Lives on the thread that made it, which needs a message queue; every call comes from there.
@@ -96,8 +96,8 @@ class Socket final {
   // Takes the whole text or nothing, and answers how much: 0 when the socket is not connected, is closing, or
   // has too much waiting. Before the end of the TLS handshake the bytes wait inside.
   size_t Send(std::string_view data);
-  // Takes up to `size` bytes of application data; 0 when there are none. What came before the end of the
-  // connection can be read until `closed` has been told.
+  // Takes up to `size` bytes of application data; 0 when there are none. The peer's end of the connection is
+  // told after all that came before it has been taken.
   size_t Receive(void* buffer, size_t size);
 
   // Closes in order after what was sent has left, or at the limit. Nothing can be sent and no data event
@@ -107,7 +107,7 @@ class Socket final {
   void Abort();
   // For the moment before destruction: as CloseDelayed(), but waits here for the end, and no event comes any
   // more. False when something could not leave within the limit.
-  bool Finish(std::chrono::milliseconds limit = kCloseLimit);
+  bool Finish(std::chrono::milliseconds limit = std::chrono::milliseconds(500));
 
   SocketState State() const;                 // Connected from the TCP connection (through the proxy) on
   bool SessionOpen() const;                  // connected, the TLS handshake (if any) done, and not closing

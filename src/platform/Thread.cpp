@@ -2,7 +2,6 @@
 
 #include <cxxabi.h>
 #include <pthread.h>
-#include <signal.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -35,6 +34,7 @@ using Task = std::function<void()>;
 
 constexpr size_t kDefaultQueueLimit = 10'000;
 constexpr size_t kMessagesBetweenPolls = 64;
+constexpr size_t kEventsBetweenMessages = 64;
 constexpr uint32_t kTaskMessage = 0xFFFFFFFF;
 constexpr uint64_t kNotQuit = UINT64_MAX;
 
@@ -159,7 +159,11 @@ bool Loop::Next(Message& message, bool wait, std::optional<TimePoint> deadline) 
     }
     sincePoll = 0;
     RunDueTimers();
-    CallGuarded("socket event", [&] { io->poll(); });
+    // Not poll(): it goes on as long as a busy socket has something to tell.
+    CallGuarded("socket event", [&] {
+      for (size_t events = 0; events < kEventsBetweenMessages && io->poll_one(); ++events) {
+      }
+    });
     if (next < batch.size()) continue;
 
     std::optional<TimePoint> until = deadline;
@@ -283,6 +287,15 @@ std::shared_ptr<asio::io_context> IoOfThread(ThreadId thread) {
   return io;
 }
 
+SignalsBlocked::SignalsBlocked() {
+  sigset_t all;
+  sigfillset(&all);
+  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP, SIGSYS}) sigdelset(&all, fault);
+  pthread_sigmask(SIG_SETMASK, &all, &m_Before);
+}
+
+SignalsBlocked::~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &m_Before, nullptr); }
+
 // Posting
 
 PostResult PostToThread(ThreadId thread, Message&& message) {
@@ -400,11 +413,7 @@ void Thread::SetQueueLimit(size_t limit) {
 
 void Thread::Start() {
   if (m_Impl->thread.joinable()) return;
-  // The host's signals are the host's: our threads take none.
-  sigset_t all, before;
-  sigfillset(&all);
-  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP, SIGSYS}) sigdelset(&all, fault);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
+  const SignalsBlocked guard;
   m_Impl->running = true;
   try {
     m_Impl->thread = std::thread([impl = m_Impl.get()] {
@@ -414,10 +423,8 @@ void Thread::Start() {
     });
   } catch (...) {
     m_Impl->running = false;
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
     throw;
   }
-  pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
 void Thread::Quit() {

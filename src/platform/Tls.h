@@ -1,0 +1,53 @@
+#pragma once
+
+#include <openssl/ssl.h>
+
+#include <cstddef>
+#include <memory>
+#include <string>
+
+#include "platform/Socket.h"
+
+// Private to src/platform: the client's side of TLS, and the one set of rules for it.
+namespace kestro::platform {
+
+using TlsContext = std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)>;
+
+// Trusts the system's authorities (SSL_CERT_FILE and SSL_CERT_DIR name others), wants TLS 1.2 or later and
+// security level 2, never renegotiates.
+void SetTlsRules(SSL_CTX* context);
+TlsContext MakeTlsContext();
+
+// What one step on a connection came to.
+struct Progress {
+  enum Kind { Done, Blocked, Ended, Failed } kind = Done;
+  size_t bytes = 0;
+  int systemError = 0;  // when Failed: errno, 0 when the system was not the cause
+};
+
+// TLS on a connected descriptor that does not block; the descriptor stays the caller's.
+class TlsStream final {
+ public:
+  // The peer has to show a certificate for the name, or the address.
+  TlsStream(SSL_CTX* context, int descriptor, const std::string& expectedName);
+  TlsStream(const TlsStream&) = delete;
+  TlsStream& operator=(const TlsStream&) = delete;
+
+  Progress Handshake();
+  Progress Read(void* buffer, size_t size);
+  Progress Write(const void* data, size_t size);
+  void SendEnd();  // tells the peer that nothing follows
+
+  bool WantsToWrite() const;                              // what the last Blocked waits for
+  const TlsPeer& Peer() const { return m_Peer; }          // complete after the handshake
+  const std::string& Errors() const { return m_Errors; }  // a line each
+
+ private:
+  Progress Result(int answer, size_t bytes);
+
+  std::unique_ptr<SSL, void (*)(SSL*)> m_Ssl;
+  TlsPeer m_Peer;
+  std::string m_Errors;
+};
+
+}  // namespace kestro::platform

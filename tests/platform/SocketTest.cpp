@@ -1,0 +1,246 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <numeric>
+#include <optional>
+
+#include "platform/Socket.h"
+#include "platform/Thread.h"
+#include "standin/StandInProxy.h"
+#include "standin/StandInServer.h"
+#include "support/Support.h"
+
+namespace kestro::platform {
+namespace {
+
+using namespace std::chrono_literals;
+using standin::Certificate;
+using standin::Line;
+using standin::ProxyServer;
+using standin::Script;
+using standin::Server;
+using test::RunOnThread;
+using test::WaitFor;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A socket that writes down what it is told.
+struct Client {
+  explicit Client(size_t readSize = 4096) {
+    socket.emplace(SocketEvents{
+        .connected = [this](int error) { Note("connected", error); },
+        .handshakeDone =
+            [this](const TlsPeer& its) {
+              peer = its;
+              Note("handshake", its.error);
+            },
+        .data =
+            [this, readSize] {
+              ++dataEvents;
+              std::string buffer(readSize, '\0');
+              buffer.resize(socket->Receive(buffer.data(), readSize));
+              received += buffer;
+              if (then) then("data");
+            },
+        .closed = [this](int error) { Note("closed", error); },
+        .proxyAnswered = [this](int code, const std::string&) { Note("proxy", code); },
+        .failed = [this](const std::exception_ptr&) { Note("failed", 0); },
+    });
+  }
+
+  void Note(const std::string& what, int code) {
+    events.push_back(what + ' ' + std::to_string(code));
+    if (then) then(what);
+  }
+
+  void Connect(uint16_t port, bool tls = false, const std::string& host = "127.0.0.1", Proxy proxy = {}) {
+    socket->SetTarget({.host = host, .port = port, .tls = tls, .proxy = std::move(proxy)});
+    ASSERT_TRUE(socket->Connect());
+  }
+
+  // Waits until that many events have come, then a little for one too many.
+  bool Events(size_t count) {
+    return WaitFor([&] { return events.size() >= count; }) &&
+           !WaitFor([&] { return events.size() > count; }, 0s);
+  }
+
+  std::optional<Socket> socket;
+  std::vector<std::string> events;
+  std::function<void(const std::string& what)> then;
+  size_t dataEvents = 0;
+  std::string received;
+  TlsPeer peer;
+};
+
+std::string Pattern(size_t size) {
+  std::string text(size, '\0');
+  for (size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i * 7 + i / 251);
+  return text;
+}
+
+std::string Received(const Line& line) {
+  const std::vector<std::string> frames = line.Frames();
+  return std::accumulate(frames.begin(), frames.end(), std::string());
+}
+
+class SocketTest : public testing::Test {
+ protected:
+  void SetUp() override { standin::TrustTestAuthority(); }
+};
+
+// A record larger than the reads, and then silence: the rest must not wait for the next packet.
+TEST_F(SocketTest, OneTlsRecordArrivesWhole) {
+  const std::string text = Pattern(9000);
+  Server server({.certificate = Certificate::Good, .opened = [&](Line& line) { line.Send(text); }});
+  RunOnThread([&] {
+    Client client;
+    client.Connect(server.Port(), true, "localhost");
+    EXPECT_TRUE(WaitFor([&] { return client.received.size() >= text.size(); }));
+    EXPECT_EQ(client.received, text);
+    EXPECT_EQ(client.socket->BytesRead(), text.size());
+    EXPECT_THAT(client.events, ElementsAre("connected 0", "handshake 0"));
+    ASSERT_EQ(client.peer.chain.size(), 1u);
+    EXPECT_THAT(client.peer.chain[0].issuer, HasSubstr("CN=Kestro test authority"));
+  });
+}
+
+// TLS 1.3 tickets make the descriptor readable; only application data counts.
+TEST_F(SocketTest, SessionTicketsAreNoData) {
+  Server server({.certificate = Certificate::Good, .cut = standin::CutNothing});
+  RunOnThread([&] {
+    Client client;
+    client.Connect(server.Port(), true);
+    ASSERT_TRUE(client.Events(2));
+    client.socket->Send("ping");
+    // The server's tickets left before it read this.
+    ASSERT_TRUE(WaitFor([&] { return Received(server.At(0)) == "ping"; }));
+    EXPECT_FALSE(WaitFor([&] { return client.dataEvents > 0; }, 0s));
+    server.At(0).Send("pong");
+    ASSERT_TRUE(WaitFor([&] { return client.dataEvents > 0; }));
+    EXPECT_EQ(client.received, "pong");
+  });
+}
+
+TEST_F(SocketTest, WhatIsSentBeforeTheHandshakeWaitsForIt) {
+  Server server({.certificate = Certificate::Good, .cut = standin::CutNothing});
+  RunOnThread([&] {
+    Client client;
+    client.then = [&](const std::string& what) {
+      client.socket->Send(what == "connected" ? "first " : "then");
+    };
+    client.Connect(server.Port(), true);
+    EXPECT_TRUE(WaitFor([&] { return server.LineCount() && Received(server.At(0)) == "first then"; }));
+  });
+}
+
+TEST_F(SocketTest, BadCertificatesAreRefused) {
+  struct {
+    Certificate certificate;
+    int verdict;
+  } const kCases[] = {{Certificate::OtherName, 62}, {Certificate::Untrusted, 20}};
+  for (const auto& [certificate, verdict] : kCases) {
+    Server server({.certificate = certificate, .cut = standin::CutNothing});
+    RunOnThread([&] {
+      Client client;
+      client.then = [&](const std::string&) { client.socket->Send("secret"); };
+      client.Connect(server.Port(), true, "localhost");
+      EXPECT_TRUE(client.Events(3));
+      EXPECT_THAT(client.events,
+                  ElementsAre("connected 0", "handshake " + std::to_string(verdict), "closed 20000"));
+      EXPECT_FALSE(client.peer.chain.at(0).verifyError.empty());
+      EXPECT_THAT(client.socket->TlsErrors(), HasSubstr("certificate verify failed"));
+      EXPECT_TRUE(WaitFor([&] { return server.At(0).Ended(); }));
+      EXPECT_THAT(server.At(0).Frames(), IsEmpty());
+    });
+  }
+}
+
+// The certificate has to carry the expected name even when an address is dialled.
+TEST_F(SocketTest, ExpectedNameIsCheckedWhateverIsDialled) {
+  Server server({.certificate = Certificate::OtherName});
+  RunOnThread([&] {
+    Client client;
+    client.socket->SetTarget(
+        {.host = "127.0.0.1", .port = server.Port(), .tls = true, .expectedName = "elsewhere.example"});
+    client.socket->Connect();
+    EXPECT_TRUE(client.Events(2));
+    EXPECT_THAT(client.events, ElementsAre("connected 0", "handshake 0"));
+  });
+}
+
+TEST_F(SocketTest, FailedAttemptsEndInOneEvent) {
+  uint16_t closedPort = 0;
+  {
+    Server server({});
+    closedPort = server.Port();
+  }
+  struct {
+    const char* host;
+    uint16_t port;
+    const char* event;
+  } const kCases[] = {
+      {"127.0.0.1", closedPort, "connected 10061"}, {"", 80, "connected 10049"},
+      {"0.0.0.0", closedPort, "connected 10049"},   {"0", closedPort, "connected 11001"},
+      {"127.0.0.1", 0, "connected 10049"},          {"nowhere.invalid", 80, "connected 11001"},
+  };
+  for (const auto& [host, port, event] : kCases) {
+    RunOnThread([&] {
+      Client client;
+      client.Connect(port, false, host);
+      EXPECT_EQ(client.socket->State(), SocketState::Connecting);
+      EXPECT_THAT(client.events, IsEmpty());
+      EXPECT_TRUE(client.Events(1));
+      EXPECT_THAT(client.events, ElementsAre(event)) << host;
+      EXPECT_EQ(client.socket->State(), SocketState::Closed);
+    });
+  }
+}
+
+TEST_F(SocketTest, EveryWayToCloseEndsInOneEvent) {
+  struct Case {
+    const char* name;
+    std::function<void(Client& client, Line line)> close;
+    std::string event;
+  };
+  const Case kCases[] = {
+      {"peer closes", [](Client&, Line line) { line.Close(); }, "closed 0"},
+      {"peer resets", [](Client&, Line line) { line.Reset(); }, "closed 10054"},
+      {"delayed close", [](Client& client, Line) { client.socket->CloseDelayed(); }, "closed 0"},
+      {"abort", [](Client& client, Line) { client.socket->Abort(); }, "closed 10053"},
+  };
+  for (const bool tls : {false, true}) {
+    Server server({.certificate = tls ? Certificate::Good : Certificate::None});
+    size_t lines = 0;
+    for (const Case& its : kCases) {
+      RunOnThread([&] {
+        Client client;
+        client.Connect(server.Port(), tls);
+        ASSERT_TRUE(client.Events(tls ? 2 : 1));
+        ASSERT_TRUE(WaitFor([&] { return server.LineCount() > lines; }));
+        client.events.clear();
+        its.close(client, server.At(lines++));
+        EXPECT_THAT(client.events, IsEmpty()) << its.name;
+        EXPECT_TRUE(client.Events(1)) << its.name;
+        EXPECT_THAT(client.events, ElementsAre(its.event)) << its.name;
+        EXPECT_EQ("closed " + std::to_string(client.socket->LastError()), its.event);
+      });
+    }
+  }
+}
+
+TEST_F(SocketTest, AnEventThatThrowsClosesTheSocket) {
+  Server server({.opened = [](Line& line) { line.Send("x"); }});
+  RunOnThread([&] {
+    Client client;
+    client.then = [](const std::string& what) {
+      if (what == "data") throw std::runtime_error("test");
+    };
+    client.Connect(server.Port());
+    EXPECT_TRUE(client.Events(3));
+    EXPECT_THAT(client.events, ElementsAre("connected 0", "failed 0", "closed 0"));
+  });
+}
+
+}  // namespace
+}  // namespace kestro::platform
