@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ enum class PerformanceLogType : uint8_t {
   pltException,
 };
 
+inline constinit std::atomic<bool> g_bLogRotOptional = true;
+
 void LogAnalise(std::string_view text);
 void LogProfile(std::string_view text);
 void LogChat(std::string_view text);
@@ -40,6 +43,7 @@ void LogStgStore(std::string_view text);
 void LogNotify(std::string_view text);
 void LogRTD(std::string_view text);
 void LogRoteamento(std::string_view text);
+// Writes while g_bLogRotOptional holds; each new routed account says whether there are at most 100.
 void LogRotOptional(std::string_view text);
 void LogKestro(std::string_view text);
 void LogCalc(std::string_view text);

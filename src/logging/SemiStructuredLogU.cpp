@@ -1,0 +1,7 @@
+#include "logging/SemiStructuredLogU.h"
+
+namespace kestro {
+
+void LogStructured(TFmtBlock, TLogTags, TLogLevel) noexcept {}
+
+}  // namespace kestro
