@@ -46,6 +46,16 @@ CalendarTime CalendarFromMilliseconds(int64_t millisecondsSince1970) {
           .wMilliseconds = static_cast<uint16_t>(time.subseconds().count())};
 }
 
+std::optional<int64_t> MillisecondsFromCalendar(const CalendarTime& time) {
+  using namespace std::chrono;
+  const year_month_day date(year(time.wYear), month(time.wMonth), day(time.wDay));
+  const bool isTime = time.wHour < 24 && time.wMinute < 60 && time.wSecond < 60 && time.wMilliseconds < 1000;
+  if (!date.ok() || time.wYear == 0 || !isTime) return std::nullopt;
+  const auto moment = sys_days(date) + hours(time.wHour) + minutes(time.wMinute) + seconds(time.wSecond) +
+                      milliseconds(time.wMilliseconds);
+  return moment.time_since_epoch().count();
+}
+
 int32_t LocalOffsetSeconds(int64_t unixSeconds) {
   const time_t moment = static_cast<time_t>(unixSeconds);
   tm local{};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 namespace kestro::platform {
 
@@ -18,6 +19,8 @@ struct CalendarTime {
 
 int64_t UnixMilliseconds();  // now, universal time
 CalendarTime CalendarFromMilliseconds(int64_t millisecondsSince1970);
+// Nothing for a moment that no calendar has, as 31 April or 24:00. Does not read the day of the week.
+std::optional<int64_t> MillisecondsFromCalendar(const CalendarTime& time);
 // Seconds to add to universal time to get the machine's local time at that moment.
 int32_t LocalOffsetSeconds(int64_t unixSeconds);
 

@@ -3,6 +3,8 @@
 #include <iterator>
 #include <mutex>
 
+#include "core/GlobalTimeUtilsU.h"
+
 namespace kestro {
 namespace {
 
@@ -13,7 +15,7 @@ struct Module {
 
 // In the order in which they build on each other; stopped in reverse.
 constexpr Module kModules[] = {
-    {[] {}, [] {}},
+    {StartGlobalTimeUtilsU, nullptr},
 };
 
 constinit std::mutex g_Mutex;
