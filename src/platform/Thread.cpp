@@ -481,6 +481,8 @@ ThreadId WindowThread(WindowId window) {
 
 // Timers. An id holds a running number and, in its low 16 bits, the thread.
 
+static ThreadId ThreadOfTimer(TimerId timer) { return static_cast<ThreadId>(timer & 0xFFFF); }
+
 TimerId StartTimer(std::chrono::milliseconds interval, Task tick) {
   return StartTimer(LoopThread(), interval, std::move(tick));
 }
@@ -497,16 +499,41 @@ TimerId StartTimer(ThreadId thread, std::chrono::milliseconds interval, Task tic
   return found ? id : 0;
 }
 
-void StopTimer(TimerId timer) {
+namespace {
+
+// Takes the timer off its thread's loop. Null when it is not there.
+std::shared_ptr<Callee<>> RemoveTimer(TimerId timer) {
   std::shared_ptr<Callee<>> tick;
-  WithLoop(static_cast<ThreadId>(timer & 0xFFFF), [&](Loop& loop) {
+  WithLoop(ThreadOfTimer(timer), [&](Loop& loop) {
     const auto found = loop.timers.find(timer);
     if (found == loop.timers.end()) return;
     loop.timersByTime.erase({found->second.due, timer});
     tick = std::move(found->second.tick);
     loop.timers.erase(found);
   });
-  if (tick) tick->End();
+  return tick;
+}
+
+}  // namespace
+
+void StopTimer(TimerId timer) {
+  if (const auto tick = RemoveTimer(timer)) tick->End();
+}
+
+void CancelTimer(TimerId timer) { RemoveTimer(timer); }
+
+bool RestartTimer(TimerId timer) {
+  bool found = false;
+  WithLoop(ThreadOfTimer(timer), [&](Loop& loop) {
+    const auto entry = loop.timers.find(timer);
+    if (entry == loop.timers.end()) return;
+    found = true;
+    auto place = loop.timersByTime.extract({entry->second.due, timer});
+    entry->second.due = SteadyClock::now() + entry->second.interval;
+    place.value().first = entry->second.due;
+    loop.timersByTime.insert(std::move(place));
+  });
+  return found;
 }
 
 // The home thread and the service thread

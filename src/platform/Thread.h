@@ -138,6 +138,10 @@ TimerId StartTimer(ThreadId thread, std::chrono::milliseconds interval, std::fun
 // After this call the tick does not run any more. From another thread it waits for a running tick; do not
 // hold a lock then that the tick takes. From inside the tick it returns at once.
 void StopTimer(TimerId timer);
+// The same without waiting: a tick that runs on another thread, or is just about to, still does.
+void CancelTimer(TimerId timer);
+// Starts the countdown to the next tick anew. False when there is no such timer any more.
+bool RestartTimer(TimerId timer);
 
 // The thread that serves windows and timers made on host threads; 0: the service thread.
 void SetHomeThread(ThreadId thread);
