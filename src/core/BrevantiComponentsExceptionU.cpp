@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <exception>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -59,6 +60,16 @@ void SetExceptionReportHandler(TExceptionReportHandler handler) { g_ExceptionRep
 
 void ReportComponentException(TSender sender, std::string_view text, TExceptionReportKind kind) {
   if (const auto handler = g_ExceptionReportHandler.load()) handler(sender, text, kind);
+}
+
+std::string CurrentExceptionText() {
+  try {
+    throw;
+  } catch (const std::exception& error) {
+    return error.what();
+  } catch (...) {
+    return "unknown exception";
+  }
 }
 
 }  // namespace kestro

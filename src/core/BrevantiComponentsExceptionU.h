@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <typeinfo>
+#include <utility>
 
 namespace kestro {
 
@@ -37,5 +39,21 @@ using TExceptionReportHandler = void (*)(TSender sender, std::string_view text, 
 void SetExceptionReportHandler(TExceptionReportHandler handler);
 void ReportComponentException(TSender sender, std::string_view text,
                               TExceptionReportKind kind = TExceptionReportKind::rkException);
+
+// The message of the exception now being handled; call it inside a catch block.
+std::string CurrentExceptionText();
+
+// Runs the function. What it throws is reported as the context followed by the exception's message; the
+// answer is false then.
+template <class Function>
+bool CallReported(TSender sender, std::string_view context, Function&& function) {
+  try {
+    std::forward<Function>(function)();
+    return true;
+  } catch (...) {
+    ReportComponentException(sender, std::string(context) + CurrentExceptionText());
+    return false;
+  }
+}
 
 }  // namespace kestro

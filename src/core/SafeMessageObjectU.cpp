@@ -1,0 +1,275 @@
+#include "core/SafeMessageObjectU.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <system_error>
+#include <utility>
+
+#include "core/BrevantiComponentsExceptionU.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
+#include "core/GlobalTimeUtilsU.h"
+#include "core/WindowMessages.h"
+
+namespace kestro {
+
+constinit NoDestroy<TSafeMessageObject> g_SafeMessageObject;
+
+namespace {
+
+using platform::PostResult;
+
+constexpr auto kRetryInterval = std::chrono::milliseconds(100);
+constexpr int64_t kStackLogIntervalNs = 10'000'000'000;
+constexpr int32_t kTriesBeforeThreadReport = 1000;
+constexpr size_t kMessagesBetweenCounts = 100;
+constexpr size_t kMaxGone = 1000;
+constexpr auto kQueueFull = static_cast<int32_t>(std::errc::resource_unavailable_try_again);
+
+std::string MessageName(uint32_t message) { return GetWindowMessageName(static_cast<int32_t>(message)); }
+
+std::string ReceiverText(TReceiverId receiver) {
+  return fmt::format("{}={}", IsWindowId(receiver) ? "Handle" : "ThreadID", receiver);
+}
+
+TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thread) {
+  return message.window ? message.window : thread;
+}
+
+}  // namespace
+
+PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& message) {
+  const uint32_t id = message.id;
+  // While nothing is held back anywhere, posts share no lock.
+  if (!m_bHasPending && PostTo(receiver, std::move(message)) == PostResult::Posted) {
+    Remember(receiver, id, true);
+    return PostResult::Posted;
+  }
+  TAftermath aftermath;
+  std::unique_lock lock(m_Lock);
+  const PostResult result = PostInOrder(receiver, std::move(message), aftermath);
+  lock.unlock();
+  Finish(aftermath);
+  return result;
+}
+
+PostResult TSafeMessageObject::PostInOrder(TReceiverId receiver, platform::Message&& message,
+                                           TAftermath& aftermath) {
+  const uint32_t id = message.id;
+  const platform::ThreadId thread = IsWindowId(receiver) ? platform::WindowThread(receiver) : receiver;
+  if (TSpilloverMessageQueue* queue = FindQueue(thread)) {
+    ++m_CountTryPending;
+    if (!TryFlushQueue(*queue, aftermath)) {
+      if (IsWindowId(receiver)) message.window = receiver;
+      Hold(*queue, std::move(message), 0, aftermath);
+      return PostResult::Full;
+    }
+  }
+  m_CountTryPending = 0;
+  const PostResult result = PostTo(receiver, std::move(message));
+  if (result == PostResult::Posted) Remember(receiver, id, true);
+  if (result == PostResult::Gone) Drop(receiver, std::move(message), aftermath);
+  if (result == PostResult::Full) {
+    aftermath.nRefused = receiver;
+    aftermath.nRefusedMessage = id;
+    Hold(AddQueue(thread, id, aftermath), std::move(message), kQueueFull, aftermath);
+  }
+  return result;
+}
+
+void TSafeMessageObject::Hold(TSpilloverMessageQueue& queue, platform::Message&& message, int32_t error,
+                              TAftermath& aftermath) {
+  const uint32_t id = message.id;
+  const platform::WindowId window = message.window;
+  const TReceiverId receiver = ReceiverOf(message, queue.nThreadId);
+  queue.Queue.push_back(std::move(message));
+
+  if (queue.Queue.size() % kMessagesBetweenCounts == 0) {
+    std::map<TReceiverId, int> countByReceiver;
+    std::map<uint32_t, int> countByMessage;
+    for (const platform::Message& waiting : queue.Queue) {
+      ++countByReceiver[ReceiverOf(waiting, queue.nThreadId)];
+      ++countByMessage[waiting.id];
+    }
+    for (const auto& [target, count] : countByReceiver) {
+      aftermath.Log(fmt::format("InnerPostMessage Handle/Thread {} Count={}", target, count));
+    }
+    for (const auto& [waiting, count] : countByMessage) {
+      aftermath.Log(fmt::format("InnerPostMessage MsgID {} Count={}", MessageName(waiting), count));
+    }
+  }
+
+  if (!window && m_CountTryPending <= kTriesBeforeThreadReport) return;
+  aftermath.Log(
+      fmt::format("TSafeMessageObject.InnerPostMessage: SysErrorCode={} Enviado ao main: {} MsgID={}", error,
+                  ReceiverText(receiver), MessageName(id)));
+  if (!m_MainThreadHandle || !m_nMainMessageID) return;
+  const auto last = [this](Target target) { return m_arLastPosts[target].load().nMessage; };
+  aftermath.pReport = std::make_unique<TCriticalErrorMsgDescription>(TCriticalErrorMsgDescription{
+      .aHandle = window,
+      .nThreadID = window ? 0 : queue.nThreadId,
+      .nNextMsg = id,
+      .nLastMainMsg = last(Main),
+      .nLastDataLoaderMsg = last(DataLoader),
+      .nLastCalcDataLoaderMsg = last(CalcDataLoader),
+      .nLastCalcDaemonMsg = last(CalcDaemon),
+      .nLastTradingRoomMsg = last(TradingRoom),
+      .nLastSysErrCode = error,
+      .nCountPending = static_cast<int32_t>(queue.Queue.size()),
+      .strLastMsgSend = LastMsgSend(),
+  });
+}
+
+TSafeMessageObject::TSpilloverMessageQueue* TSafeMessageObject::FindQueue(platform::ThreadId thread) {
+  const auto found =
+      std::ranges::find(m_arPendingMsgs, thread, [](const auto& queue) { return queue->nThreadId; });
+  return found == m_arPendingMsgs.end() ? nullptr : found->get();
+}
+
+TSafeMessageObject::TSpilloverMessageQueue& TSafeMessageObject::AddQueue(platform::ThreadId thread,
+                                                                         uint32_t message,
+                                                                         TAftermath& aftermath) {
+  const auto log = [&](std::string_view what, const std::string& value) {
+    aftermath.Log(fmt::format("TSafeMessageObject.InnerPostMessage : {}{}", what, value));
+  };
+  const auto last = [this](Target target) { return m_arLastPosts[target].load(); };
+  const auto lastName = [&](Target target) { return MessageName(last(target).nMessage); };
+  log("última msg enviada : ", LastMsgSend());
+  log("primeira mensagem acumulada : ", MessageName(message));
+  log("LastSentMessages:", "");
+  log("Main = ", lastName(Main));
+  log("DataLoader = ", lastName(DataLoader));
+  log("CalcDataLoader = ", lastName(CalcDataLoader));
+  log("CalcDaemon = ", lastName(CalcDaemon));
+  log("TradingRoom = ", lastName(TradingRoom));
+  log("OtherHandleID = ", std::to_string(last(OtherHandle).nReceiver));
+  log("OtherHandleMsg = ", lastName(OtherHandle));
+  log("OtherThreadID = ", std::to_string(last(OtherThread).nReceiver));
+  log("OtherThreadMsg = ", lastName(OtherThread));
+
+  m_bHasPending = true;
+  StartRetries();
+  m_arPendingMsgs.push_back(std::make_unique<TSpilloverMessageQueue>());
+  m_arPendingMsgs.back()->nThreadId = thread;
+  return *m_arPendingMsgs.back();
+}
+
+// True when the queue got empty. It is freed then.
+bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath& aftermath) {
+  const platform::ThreadId thread = queue.nThreadId;
+  while (!queue.Queue.empty()) {
+    if (queue.Queue.size() % kMessagesBetweenCounts == 0) {
+      aftermath.Log(fmt::format("TSafeMessageObject.TryFlushQueue : (ThreadID={}) mensagens acumuladas : {}",
+                                thread, queue.Queue.size()));
+    }
+    platform::Message& head = queue.Queue.front();
+    const uint32_t id = head.id;
+    const TReceiverId receiver = ReceiverOf(head, thread);
+    const PostResult result = PostTo(receiver, std::move(head));
+    if (result == PostResult::Full) {
+      aftermath.Log(fmt::format(
+          "TSafeMessageObject.TryFlushQueue: tentou reenviar lista : primeira msg da lista {} Msg={}",
+          ReceiverText(receiver), MessageName(id)));
+      return false;
+    }
+    if (result == PostResult::Posted) Remember(receiver, id, false);
+    if (result == PostResult::Gone) Drop(receiver, std::move(head), aftermath);
+    queue.Queue.pop_front();
+  }
+  std::erase_if(m_arPendingMsgs, [&](const auto& other) { return other.get() == &queue; });
+  m_bHasPending = !m_arPendingMsgs.empty();
+  aftermath.Log(
+      fmt::format("TSafeMessageObject.InnerPostMessage (ThreadID={}) : esvaziamos a lista", thread));
+  return true;
+}
+
+// A receiver that is gone is logged once; what comes later for it is dropped in silence.
+void TSafeMessageObject::Drop(TReceiverId receiver, platform::Message&& message, TAftermath& aftermath) {
+  const uint32_t id = message.id;
+  aftermath.arDropped.push_back(std::move(message));
+  if (std::ranges::count(m_arGone, receiver)) return;
+  if (m_arGone.size() >= kMaxGone) m_arGone.clear();
+  m_arGone.push_back(receiver);
+  aftermath.Log(
+      fmt::format("TSafeMessageObject.InnerPostMessage: destino encerrado, mensagem descartada : {} Msg={}",
+                  ReceiverText(receiver), MessageName(id)));
+}
+
+void TSafeMessageObject::StartRetries() {
+  // The service thread may have been stopped, and its timers with it, since the last time.
+  const platform::ThreadId service = platform::ServiceThread();
+  if (m_nRetryThread == service) return;
+  m_nRetryThread = service;
+  m_RetryTimer = platform::StartTimer(service, kRetryInterval, [this] { RetryPending(); });
+}
+
+void TSafeMessageObject::RetryPending() {
+  TAftermath aftermath;
+  platform::TimerId finished = 0;
+  {
+    std::lock_guard lock(m_Lock);
+    for (size_t index = m_arPendingMsgs.size(); index-- > 0;) {
+      aftermath.Log("TSafeMessageObject.OnTimerPendingDataFunc");
+      TryFlushQueue(*m_arPendingMsgs[index], aftermath);
+    }
+    if (m_arPendingMsgs.empty()) {
+      finished = std::exchange(m_RetryTimer, 0);
+      m_nRetryThread = 0;
+    }
+  }
+  platform::StopTimer(finished);
+  Finish(aftermath);
+}
+
+void TSafeMessageObject::Finish(TAftermath& aftermath) {
+  if (aftermath.nRefused) LogLostPost(aftermath.nRefused, aftermath.nRefusedMessage, PostResult::Full);
+  for (const std::string& line : aftermath.arLines) WriteComponentsMessageLog(line);
+  if (!aftermath.pReport) return;
+  platform::Message report;
+  {
+    std::lock_guard lock(m_Lock);
+    report.id = m_nMainMessageID;
+    report.window = m_MainThreadHandle;
+  }
+  report.wParam = aftermath.pReport->aHandle;
+  report.payload = platform::MakePayload(std::move(aftermath.pReport));
+  PostTo(report.window, std::move(report));
+}
+
+void TSafeMessageObject::SetCriticalErrorHandle(platform::WindowId aHandle, uint32_t nMessage) {
+  std::lock_guard lock(m_Lock);
+  m_MainThreadHandle = aHandle;
+  m_nMainMessageID = nMessage;
+}
+
+void TSafeMessageObject::Clear() {
+  std::vector<std::unique_ptr<TSpilloverMessageQueue>> pending;
+  std::lock_guard lock(m_Lock);
+  std::swap(pending, m_arPendingMsgs);
+  m_bHasPending = false;
+}
+
+std::atomic<TSafeMessageObject::TLastPost>& TSafeMessageObject::SlotOf(TReceiverId receiver) {
+  for (size_t target = Main; target < OtherHandle; ++target) {
+    if (m_arTargets[target].load(std::memory_order_relaxed) == receiver) return m_arLastPosts[target];
+  }
+  return m_arLastPosts[IsWindowId(receiver) ? OtherHandle : OtherThread];
+}
+
+void TSafeMessageObject::Remember(TReceiverId receiver, uint32_t message, bool direct) {
+  const TLastPost post{receiver, static_cast<uint16_t>(message),
+                       static_cast<uint16_t>(platform::CurrentThreadId())};
+  SlotOf(receiver).store(post, std::memory_order_relaxed);
+  if (direct) m_LastDirectPost.store(post, std::memory_order_relaxed);
+}
+
+std::string TSafeMessageObject::LastMsgSend() const {
+  const TLastPost post = m_LastDirectPost.load();
+  const bool window = IsWindowId(post.nReceiver);
+  return fmt::format(" CurThreadID={} Handle={} ThreadID={} Message={}", post.nSender,
+                     window ? post.nReceiver : 0, window ? 0 : post.nReceiver, MessageName(post.nMessage));
+}
+
+}  // namespace kestro
