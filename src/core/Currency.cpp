@@ -1,17 +1,9 @@
 #include "core/Currency.h"
 
-#include <cmath>
-#include <limits>
+#include "core/MathUtilsU.h"
 
 namespace kestro {
 
-Currency Currency::FromDouble(double amount) {
-  const double raw = std::nearbyint(amount * 10'000);
-  // Out of range, and for what is no number, a conversion would be undefined.
-  constexpr double limit = 9'223'372'036'854'775'808.0;
-  if (!(raw > -limit)) return {std::numeric_limits<int64_t>::min()};
-  if (raw >= limit) return {std::numeric_limits<int64_t>::max()};
-  return {static_cast<int64_t>(raw)};
-}
+Currency Currency::FromDouble(double amount) { return {Round(amount * 10'000)}; }
 
 }  // namespace kestro

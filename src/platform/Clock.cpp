@@ -1,8 +1,13 @@
+#define _TIME_BITS 64  // dates after 2038 on x86 too
+
 #include "platform/Clock.h"
 
+#include <stdlib.h>
 #include <time.h>
 
 #include <chrono>
+#include <mutex>
+#include <utility>
 
 namespace kestro::platform {
 namespace {
@@ -56,10 +61,24 @@ std::optional<int64_t> MillisecondsFromCalendar(const CalendarTime& time) {
   return moment.time_since_epoch().count();
 }
 
-int32_t LocalOffsetSeconds(int64_t unixSeconds) {
+ZoneRule LocalZoneRule(int64_t unixSeconds) {
   const time_t moment = static_cast<time_t>(unixSeconds);
   tm local{};
-  return localtime_r(&moment, &local) ? static_cast<int32_t>(local.tm_gmtoff) : 0;
+  if (!localtime_r(&moment, &local)) return {};
+  return {static_cast<int32_t>(local.tm_gmtoff), local.tm_isdst > 0, local.tm_zone};
+}
+
+bool RefreshZone() {
+  const auto read = [] {
+    const char* zone = getenv("TZ");
+    return zone ? std::optional<std::string>(zone) : std::nullopt;
+  };
+  static constinit std::mutex lock;
+  std::lock_guard guard(lock);
+  static auto& last = *new std::optional<std::string>(read());
+  tzset();
+  const std::optional<std::string> current = read();
+  return std::exchange(last, current) != current;
 }
 
 }  // namespace kestro::platform

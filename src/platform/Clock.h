@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 namespace kestro::platform {
 
@@ -21,7 +22,16 @@ int64_t UnixMilliseconds();  // now, universal time
 CalendarTime CalendarFromMilliseconds(int64_t millisecondsSince1970);
 // Nothing for a moment that no calendar has, as 31 April or 24:00. Does not read the day of the week.
 std::optional<int64_t> MillisecondsFromCalendar(const CalendarTime& time);
-// Seconds to add to universal time to get the machine's local time at that moment.
-int32_t LocalOffsetSeconds(int64_t unixSeconds);
+
+// What holds in the machine's time zone at a moment.
+struct ZoneRule {
+  int32_t offsetSeconds = 0;  // to add to universal time
+  bool isDaylight = false;
+  std::string name;  // short: "CEST", "-03"
+};
+ZoneRule LocalZoneRule(int64_t unixSeconds);
+inline int32_t LocalOffsetSeconds(int64_t unixSeconds) { return LocalZoneRule(unixSeconds).offsetSeconds; }
+// Reads the TZ variable anew. True when it changed since the last call.
+bool RefreshZone();
 
 }  // namespace kestro::platform
