@@ -35,14 +35,17 @@ void LogCompError(std::string_view text) {
 }
 
 void LogComponentsPerformance(std::string_view text, int64_t elapsed) {
-  std::string line = std::string("#Per#Components  ").append(text);
-  if (elapsed != 0) line += " Time=" + MicrosecondsText(elapsed);
-  if (elapsed > kExceededNs) line += " (EXCEEDED)";
-  WriteComponentsMainLog(line);
+  WriteComponentsMainLog(
+      std::string("#Per#Components  ").append(text).append(TimeSuffix(elapsed, kExceededNs, " (EXCEEDED)")));
 }
 
 std::string MicrosecondsText(int64_t nanoseconds) {
   return Format("%.0n", std::nearbyint(static_cast<double>(nanoseconds) / 1000));
+}
+
+std::string TimeSuffix(int64_t elapsed, int64_t limit, std::string_view mark) {
+  if (elapsed == 0) return {};
+  return " Time=" + MicrosecondsText(elapsed).append(elapsed > limit ? mark : "");
 }
 
 }  // namespace kestro

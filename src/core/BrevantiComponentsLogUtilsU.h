@@ -25,5 +25,7 @@ void WriteComponentsMessageLog(std::string_view line);
 
 // Whole microseconds as all logs show them: 1234567890 ns give "1.234.568".
 std::string MicrosecondsText(int64_t nanoseconds);
+// " Time=600.000 (EXCEEDED)": the mark stands only above the limit. Empty when there is no time to show.
+std::string TimeSuffix(int64_t elapsed, int64_t limit, std::string_view mark);
 
 }  // namespace kestro

@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
+#include <atomic>
 #include <iterator>
 #include <optional>
 
-#include "core/Format.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/EventWriterU.h"
 
@@ -79,16 +79,6 @@ std::string PerformanceTag(PerformanceLogType type, int32_t clientIndex) {
   return MakeTag("Per", ordinal < std::size(kPerformanceNames) ? kPerformanceNames[ordinal] : "Unmapped");
 }
 
-std::string Microseconds(int64_t nanoseconds) {
-  return Format("%.0n", std::nearbyint(static_cast<double>(nanoseconds) / 1000));
-}
-
-// " Time=600.000 (EXCEEDED)"; empty when there is no time to show.
-std::string TimeSuffix(int64_t elapsed, int64_t limit, std::string_view mark) {
-  if (elapsed == 0) return {};
-  return " Time=" + Microseconds(elapsed).append(elapsed > limit ? mark : "");
-}
-
 constexpr int64_t kHalfSecond = 500'000'000;
 constexpr int64_t kSecond = 1'000'000'000;
 
@@ -154,8 +144,8 @@ void LogServerPerformance(std::string_view text, int64_t responseTime, int64_t c
   if (g_DesktopWriter == 0) return;
   if (const TService* found = FindService(service)) {
     PostLogLine(g_DesktopWriter, ServiceTag("Per", *found, clientIndex),
-                fmt::format("{} | ResponseTime={} CreationTime={}", text, Microseconds(responseTime),
-                            Microseconds(creationTime)));
+                fmt::format("{} | ResponseTime={} CreationTime={}", text, MicrosecondsText(responseTime),
+                            MicrosecondsText(creationTime)));
   }
 }
 

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/MessageUtilsU.h"
 
 namespace kestro {
 namespace {
@@ -16,6 +17,7 @@ struct Module {
 // In the order in which they build on each other; stopped in reverse.
 constexpr Module kModules[] = {
     {StartGlobalTimeUtilsU, nullptr},
+    {nullptr, StopMessageUtilsU},
 };
 
 constinit std::mutex g_Mutex;

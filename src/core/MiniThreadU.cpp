@@ -1,0 +1,32 @@
+#include "core/MiniThreadU.h"
+
+#include <utility>
+
+namespace kestro {
+
+TMiniThread::TMiniThread(TProcCallBack a_evThreadBlurReturn, TProcSingleCallBack a_evExecuteThreadBlur)
+    : m_evExecuteThreadBlur(std::move(a_evExecuteThreadBlur)),
+      m_Handle([done = std::move(a_evThreadBlurReturn)](platform::Message&) { done(); }),
+      m_Thread("MiniThread", platform::RunMessageLoop) {
+  m_Thread.SetPriority(platform::Thread::Priority::Lowest);
+}
+
+void TMiniThread::Execute(int32_t argument) {
+  platform::PostTask(m_Thread.Id(), [this, argument] { Run(argument); });
+}
+
+std::mutex& TMiniThread::JobLock() {
+  static constinit std::mutex lock;
+  return lock;
+}
+
+void TMiniThread::Run(int32_t argument) noexcept {
+  std::lock_guard lock(JobLock());
+  try {
+    m_evExecuteThreadBlur(static_cast<float>(argument));
+    platform::PostToWindow(m_Handle.Id(), {});
+  } catch (...) {  // NOLINT(bugprone-empty-catch): a failed job calls nobody back
+  }
+}
+
+}  // namespace kestro
