@@ -9,13 +9,10 @@
 
 #include "core/Format.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "core/Text.h"
 
 // Calendar arithmetic, texts and time zone of date-times. Everything works in whole milliseconds.
 namespace kestro {
-
-class EConvertError : public std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
 
 int DaysInYearOf(int year);
 int DaysInMonthOf(int year, int month);

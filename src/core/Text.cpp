@@ -108,6 +108,14 @@ std::optional<Integer> TextToInteger(std::string_view text) {
 
 }  // namespace
 
+bool IsUtf8(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const bool isMark = bytes.starts_with("\xEF\xBF\xBD");  // U+FFFD itself
+    if (TakeCharacter(bytes) == kReplacement && !isMark) return false;
+  }
+  return true;
+}
+
 std::u16string Utf16FromText(std::string_view text) {
   std::u16string units;
   units.reserve(text.size());
@@ -194,6 +202,31 @@ std::string AnsiFromText(std::string_view text) {
     bytes += found == std::end(kAnsi80To9F) ? '?' : static_cast<char>(0x80 + (found - kAnsi80To9F));
   });
   return bytes;
+}
+
+std::string FoldToASCII(std::string_view text) {
+  constexpr std::string_view letters =  // U+00A0 to U+017F
+      " !c??Y|??Ca<?-R???23'u?.,1o>????AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo?ouuuuyty"
+      "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlLlLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSs"
+      "TtTtTtUuUuUuUuUuUuWwYyYZzZzZzs";
+  static_assert(letters.size() == 0x180 - 0xA0);
+  constexpr std::u16string_view marks =
+      u"\x2010\x2011\x2012\x2013\x2014\x2015\x2018\x2019\x201A\x201C\x201D\x201E\x2022\x2026\x2039\x203A";
+  constexpr std::string_view plainMarks = "------'',\"\"\"..<>";
+  static_assert(marks.size() == plainMarks.size());
+  std::string folded;
+  folded.reserve(text.size());
+  ForEachUnit(text, [&](char16_t unit) {
+    if (unit < 0x80) {
+      folded += static_cast<char>(unit);
+    } else if (unit >= 0xA0 && unit < 0x180) {
+      folded += letters[unit - 0xA0];
+    } else {
+      const size_t mark = marks.find(unit);
+      folded += mark == marks.npos ? '?' : plainMarks[mark];
+    }
+  });
+  return folded;
 }
 
 std::string UpperCase(std::string_view text) { return MapCharacters(text, UpperLetter); }

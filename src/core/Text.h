@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,12 @@
 // of this header, never size() or substr(), on anything that can hold an accent.
 namespace kestro {
 
+// A text that cannot be turned into what it should name.
+class EConvertError : public std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+bool IsUtf8(std::string_view bytes);  // well-formed
 // Ill-formed input becomes U+FFFD, one for each bad byte or lone surrogate.
 std::u16string Utf16FromText(std::string_view text);
 std::string TextFromUtf16(std::u16string_view text);
@@ -28,6 +35,8 @@ std::string BytesFromText(std::string_view text, std::optional<char> replacement
 // Windows-1252; characters it does not have become "?".
 std::string TextFromAnsi(std::string_view bytes);
 std::string AnsiFromText(std::string_view text);
+// ASCII: Latin letters without their accents, the plain form of quotes, dashes and blanks, "?" for the rest.
+std::string FoldToASCII(std::string_view text);
 
 // Case rules of the simple Unicode mapping for Latin letters, whatever the locale.
 std::string UpperCase(std::string_view text);
