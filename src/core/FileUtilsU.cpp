@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <exception>
 
+#include "core/Format.h"
+#include "core/KestroDateUtils.h"
 #include "core/MessageDigest5.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "platform/Case.h"
 
 namespace kestro {
 namespace {
@@ -42,6 +45,10 @@ std::string Decode(std::string_view bytes, TTextEncoding encoding) {
       break;
   }
   return std::string(bytes);
+}
+
+TDateTime LocalDateTime(int64_t unixMilliseconds) {
+  return TTimeZone::ToLocalTime(UnixMsToDateTime(unixMilliseconds));
 }
 
 }  // namespace
@@ -165,6 +172,29 @@ std::string TKestroBinaryReader::ReadAnsiString(int lengthBytes) {
   return TextFromAnsi(ReadBytes(std::min(count, Remaining())));
 }
 
+TKestroFileHelper::TKestroFileHelper(std::string_view path, bool log)
+    : m_FileName(path), m_Reader({}, TTextEncoding::Utf16) {
+  if (!platform::FileExists(path)) {
+    if (log) LogKestro("TKestroFileHelper File=" + m_FileName + " does not exist");
+    return;
+  }
+  m_Times = platform::GetFileTimes(path).value_or(platform::FileTimes{});
+  m_Content = platform::ReadWholeFile(path);
+  m_Reader = TSectionedBinaryReader(m_Content, TTextEncoding::Utf16);
+  if (!log) return;
+  const auto text = [](int64_t time) {
+    return FormatDateTime("dd/mm/yyyy hh:mm:ss.zzz", LocalDateTime(time));
+  };
+  LogKestro(Format("TKestroFileHelper Reading file=%s | Size=%d LastAccessed=%s Created=%s", m_FileName,
+                   m_Content.size(), text(m_Times.access), text(m_Times.creation)));
+}
+
+bool TKestroFileHelper::Seek(int32_t position) {
+  if (position >= 0 && m_Reader.Seek(static_cast<size_t>(position))) return true;
+  m_LastError = Format("Invalid position %d, stream size=%d", position, m_Content.size());
+  return false;
+}
+
 void DeleteFileIfExists(std::string_view path) { platform::DeleteFile(path); }
 
 void DeleteFilesInFolder(std::string_view folder) {
@@ -188,6 +218,30 @@ std::string GetMD5FIle(std::string_view path) {
                                                    std::string(path) + " Error=" + error.what());
     return "";
   }
+}
+
+std::string GetFileTimesText(std::string_view path) {
+  const auto times = platform::GetFileTimes(path);
+  if (!times) return "";
+  return "(Creation=" + DateTimeToStr(LocalDateTime(times->creation)) +
+         " Access=" + FormatDateTime("d/m/y hh:mm:ss.zzz", LocalDateTime(times->access)) + ")";
+}
+
+TDateTime GetDateFromFileName(std::string_view path, std::string_view prefix) {
+  std::string name = platform::NativePath(path).stem().string();
+  const std::string foldedPrefix = platform::FoldCase(prefix);
+  size_t found = 0;
+  while (!prefix.empty() && (found = platform::FoldCase(name).find(foldedPrefix)) != name.npos) {
+    name.erase(found, prefix.size());
+  }
+  const std::vector<std::string> parts = SplitText(name, '_');
+  const auto number = [&](size_t index) {
+    return index < parts.size() ? TextToInt32(parts[index]).value_or(0) : 0;
+  };
+  if (const auto date = TryMakeDateTime(number(0), number(1), number(2))) return *date;
+  LogError("QuorvUtils.GetDateFromFileName - Unable to extract date from filename - strFileName: " + name);
+  const auto times = platform::GetFileTimes(path);
+  return times ? LocalDateTime(times->write) : 0;
 }
 
 }  // namespace kestro

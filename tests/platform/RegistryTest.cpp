@@ -72,14 +72,29 @@ int CountOf(const RegistryKey& key, std::string_view name) {
   return std::stoi(key.Read(name).value_or(Text("0")).data);
 }
 
+void Increment(const RegistryKey& key, std::string_view name) {
+  key.Update(name, [](const RegistryValue* value) {
+    return Text(std::to_string(value ? std::stoi(value->data) + 1 : 1));
+  });
+}
+
+TEST(RegistryTest, ThreadsLoseNoChange) {
+  constexpr int kThreads = 4, kTimes = 25;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([] {
+      for (int time = 0; time < kTimes; ++time) Increment("Threads", "count");
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(CountOf("Threads", "count"), kThreads * kTimes);
+}
+
 // Counts a value of its own up and then one that all processes share, again and again.
 void CountUp(const std::string& name, int times) {
-  const auto increment = [](const RegistryValue* value) {
-    return Text(std::to_string(value ? std::stoi(value->data) + 1 : 1));
-  };
   for (int i = 0; i < times; ++i) {
-    RegistryKey("Own").Update(name, increment);
-    RegistryKey("Shared").Update("count", increment);
+    Increment("Own", name);
+    Increment("Shared", "count");
   }
 }
 
