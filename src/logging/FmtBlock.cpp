@@ -1,5 +1,8 @@
 #include "logging/FmtBlock.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace kestro {
 
 namespace {
@@ -25,6 +28,12 @@ TVarRecByCopy CopyArgument(const FormatArgument& argument) {
 
 FormatArgument ViewArgument(const TVarRecByCopy& argument) {
   return Convert<FormatArgument, std::string_view>(argument);
+}
+
+std::string TFmtBlock::ToString() const {
+  std::vector<FormatArgument> arguments;
+  std::ranges::transform(arArgs, std::back_inserter(arguments), ViewArgument);
+  return FormatArguments(strFmtText, arguments, GetFormatSettings());
 }
 
 TFmtBlock& TFmtBlock::operator+=(const TFmtBlock& other) {

@@ -32,6 +32,8 @@ struct TFmtBlock {
     (arArgs.push_back(CopyArgument(detail::ToFormatArgument(arguments))), ...);
   }
 
+  std::string ToString() const;  // the formatted text
+
   // Joins the texts and the arguments.
   TFmtBlock& operator+=(const TFmtBlock& other);
   friend TFmtBlock operator+(TFmtBlock left, const TFmtBlock& right) { return std::move(left += right); }
