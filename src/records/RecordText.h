@@ -5,13 +5,12 @@
 #include <type_traits>
 
 #include "core/Format.h"
-#include "core/GlobalTimeUtilsU.h"
+#include "core/KestroDateUtils.h"
 #include "logging/LogU.h"
 
 // The log texts of records: labels and values in turn, written as they will read.
 //
-//   return RecordText({" AccountID=", strAccount, " WalletID=", nWalletID, " Until=",
-//   DateTimeText(dtUntil)});
+//   return RecordText(" AccountID=", strAccount, " WalletID=", nWalletID, " Until=", DateTimeToStr(dtUntil));
 //
 // Fields are named one by one on purpose: these records carry passwords, and no text may show one.
 namespace kestro {
@@ -38,6 +37,25 @@ class TRecordTextPart {
   FormatArgument m_Value;
 };
 
-std::string RecordText(std::initializer_list<TRecordTextPart> parts);
+std::string JoinRecordText(std::initializer_list<TRecordTextPart> parts);
+
+template <class... Parts>
+std::string RecordText(const Parts&... parts) {
+  return JoinRecordText({TRecordTextPart(parts)...});
+}
+
+// The codes of a list in decimal, each followed by a blank.
+template <class List>
+std::string CodeListText(const List& codes) {
+  std::string text;
+  for (const auto code : codes) text += std::to_string(static_cast<int>(code)) + ' ';
+  return text;
+}
+
+// Times of day in the process-wide format, whole and without seconds.
+std::string TimeText(TDateTime time);
+std::string ShortTimeText(TDateTime time);
+// "2024/05/17 10:30:00.125"
+std::string TimestampText(TDateTime dateTime);
 
 }  // namespace kestro

@@ -1,6 +1,26 @@
 #include "records/RoutingCodes.h"
 
+#include "core/TranslatorU.h"
+
 namespace kestro {
+namespace {
+
+std::string RoutingText(std::string_view key) { return TTranslator::Translate("RoteamentoUtilsU", key); }
+
+}  // namespace
+
+std::string KrellOrderTypeToDisplayString(TKrellOrderType type) {
+  return RoutingText(KrellOrderTypeToString(type));
+}
+
+std::string OrderSourceTypeToString(TOrderSourceType source) {
+  const std::string name = CodeToName(source);
+  return source == TOrderSourceType::ostCorretora ? RoutingText(name) : name;
+}
+
+std::string KrellClosingTypeToDisplayString(TKrellClosingType type) {
+  return RoutingText(CodeToName(type, "Unknown"));
+}
 
 std::string BrokerPermissionGroupToString(TBrokerPermissionGroup group) {
   return group < TBrokerPermissionGroup::bpgUnknown ? CodeToName(group) : "Unknown";
