@@ -1,13 +1,39 @@
 #pragma once
 
+#include <chrono>
+#include <string>
 #include <string_view>
 
+#include "core/GlobalTimeUtilsU.h"
+#include "logging/LogTarget.h"
 #include "platform/Thread.h"
 
 namespace kestro {
 
-// Hands a line, a tag and its text, to the log writer that runs on this thread. Any thread may call it at any
-// time: when the writer is gone (or the id is 0) the line is dropped. Never blocks on the disk, never throws.
-void PostLogLine(platform::ThreadId writer, std::string_view tag, std::string_view text) noexcept;
+// Writes one text log: a thread that stamps the lines of its target and keeps them in a file a day, named
+// RADICAL_yyyy_mm_dd.log by the server's date. While the file cannot be opened or written it tries again and
+// again, and keeps the newest lines.
+class TEventWriter final {
+ public:
+  // The directory ends with a separator. With bCreateEventDirectory each day's file lies in a folder of its
+  // own there.
+  TEventWriter(TLogTarget& target, std::string strRadical, std::string strLogDirectory,
+               bool bCreateEventDirectory = false,
+               std::chrono::milliseconds pingInterval = std::chrono::seconds(5));
+  ~TEventWriter() { Stop(); }  // returns when all that was logged before is in the file
+
+  void Start();
+  void Stop();
+
+ private:
+  TLogTarget& m_Target;
+  platform::Thread m_Thread;
+};
+
+// Hands over a line: a tag and its text. Any thread, any time; never throws.
+void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept;
+
+// The server's date now as log files are named by it: "2026_12_18".
+std::string LogDateText(const TServerTimeMarker& clock);
 
 }  // namespace kestro

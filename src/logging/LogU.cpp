@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
-#include <atomic>
 #include <iterator>
 #include <optional>
 
@@ -14,11 +12,6 @@
 
 namespace kestro {
 namespace {
-
-// The threads of the two log writers. Loggers hold nothing else of them, so that they may be called while the
-// writers come and go.
-constinit std::atomic<platform::ThreadId> g_DesktopWriter = 0;
-constinit std::atomic<platform::ThreadId> g_MessagesWriter = 0;
 
 // Every tag has 17 characters: the writer repeats them on the lines that continue the first.
 constexpr size_t kTagLength = 17;
@@ -31,7 +24,7 @@ struct Tag {
   std::string_view text;
 };
 
-void Log(Tag tag, std::string_view text) { PostLogLine(g_DesktopWriter, tag.text, text); }
+void Log(Tag tag, std::string_view text) { PostLogLine(g_DesktopLog, tag.text, text); }
 
 bool IsQuiet() { return GetRunModeSettings().bQuietLog; }
 
@@ -109,12 +102,12 @@ void LogError(std::string_view text) { Log("#Log#Error       ", text); }
 void LogActivity(std::string_view text) { Log("#Log#Activity    ", text); }
 void LogTest(std::string_view text) { Log("#Log#Test        ", text); }
 
-void WriteDesktopLog(std::string_view text) { PostLogLine(g_DesktopWriter, "", text); }
-void WriteMessagesLog(std::string_view text) { PostLogLine(g_MessagesWriter, "", text); }
+void WriteDesktopLog(std::string_view text) { PostLogLine(g_DesktopLog, "", text); }
+void WriteMessagesLog(std::string_view text) { PostLogLine(g_MessagesLog, "", text); }
 
 void LogServiceError(std::string_view text, BrevantiServiceType service) {
   if (const TService* found = FindService(service)) {
-    PostLogLine(g_DesktopWriter, MakeTag("Error", found->name), text);
+    PostLogLine(g_DesktopLog, MakeTag("Error", found->name), text);
   }
 }
 
@@ -122,13 +115,13 @@ void LogConnection(std::string_view text, BrevantiServiceType service, int32_t c
   if (service == BrevantiServiceType::Unknown) {
     Log("#Con#Unknown     ", text);
   } else if (const TService* found = FindService(service)) {
-    PostLogLine(g_DesktopWriter, ServiceTag("Con", *found, clientIndex), text);
+    PostLogLine(g_DesktopLog, ServiceTag("Con", *found, clientIndex), text);
   }
 }
 
 void LogPerformance(std::string_view text, int64_t elapsed, PerformanceLogType type, bool aggregated,
                     int32_t clientIndex) {
-  if (g_DesktopWriter == 0) return;
+  if (!g_DesktopLog.HasWriter()) return;
   std::string body(text);
   if (elapsed != 0) {
     // The time ends the first line.
@@ -136,26 +129,26 @@ void LogPerformance(std::string_view text, int64_t elapsed, PerformanceLogType t
                 (text.ends_with(" |") ? "" : " |") +
                     TimeSuffix(elapsed, kHalfSecond, aggregated ? " (AGGREGATED)" : " (EXCEEDED)"));
   }
-  PostLogLine(g_DesktopWriter, PerformanceTag(type, clientIndex), body);
+  PostLogLine(g_DesktopLog, PerformanceTag(type, clientIndex), body);
 }
 
 void LogServerPerformance(std::string_view text, int64_t responseTime, int64_t creationTime,
                           BrevantiServiceType service, int32_t clientIndex) {
-  if (g_DesktopWriter == 0) return;
+  if (!g_DesktopLog.HasWriter()) return;
   if (const TService* found = FindService(service)) {
-    PostLogLine(g_DesktopWriter, ServiceTag("Per", *found, clientIndex),
+    PostLogLine(g_DesktopLog, ServiceTag("Per", *found, clientIndex),
                 fmt::format("{} | ResponseTime={} CreationTime={}", text, MicrosecondsText(responseTime),
                             MicrosecondsText(creationTime)));
   }
 }
 
 void LogServerDownload(std::string_view text, int64_t elapsed) {
-  if (g_DesktopWriter == 0) return;
+  if (!g_DesktopLog.HasWriter()) return;
   Log("#Serv#Download   ", std::string(text) + TimeSuffix(elapsed, kHalfSecond, " (DOWNLOAD DELAY)"));
 }
 
 void LogServerDelay(std::string_view text, int64_t delay) {
-  if (g_DesktopWriter == 0) return;
+  if (!g_DesktopLog.HasWriter()) return;
   Log("#Serv#Delay      ", std::string(text) + TimeSuffix(delay, kSecond, " (SERVER DELAY)"));
 }
 

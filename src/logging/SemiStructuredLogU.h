@@ -2,12 +2,14 @@
 
 #include <array>
 #include <cstdint>
+#include <string>
 
-#include "core/GlobalTimeUtilsU.h"
 #include "logging/FmtBlock.h"
+#include "logging/LogTarget.h"
+#include "platform/Thread.h"
 
-// The compact log for what happens often: producers hand over a format text with its arguments, the writer's
-// thread does the rest.
+// The compact log for what happens often. A producer hands over a format text with its arguments; the
+// writer's thread does the rest.
 namespace kestro {
 
 enum class TLogLevel : uint8_t { llTracing, llDebug, llPerf, llInfo, llWarning, llError };
@@ -18,5 +20,20 @@ using TLogTags = std::array<uint8_t, 3>;
 // Any thread, any time; while no writer runs the entry is dropped.
 void LogStructured(TFmtBlock fbFmtBlock, TLogTags arTags = {},
                    TLogLevel llLevel = TLogLevel::llInfo) noexcept;
+
+// Writes the entries of g_StructuredLog into three files a day. LogStructuredFmt_ holds each format text
+// once, LogStructuredBlb_ the formatted arguments of each entry, and LogStructuredEnt_ one record of fixed
+// size for each, which points into the other two.
+class TSemiStructuredLogWriter final {
+ public:
+  explicit TSemiStructuredLogWriter(std::string strBasePath);
+  ~TSemiStructuredLogWriter() { Stop(); }  // returns when all that was logged before is in the files
+
+  void Start();
+  void Stop();
+
+ private:
+  platform::Thread m_Thread;
+};
 
 }  // namespace kestro

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include "core/GlobalTimeUtilsU.h"
+#include "core/WindowMessages.h"
+#include "platform/Thread.h"
+
+namespace kestro {
+
+// Where the producers of a log find its writer. It outlives every writer, so that any thread may log at any
+// time: while no writer runs, what it is handed is dropped.
+class TLogTarget final {
+ public:
+  bool HasWriter() const { return m_nWriter != 0; }
+  void SetWriter(platform::ThreadId writer) { m_nWriter = writer; }  // 0: none
+
+  // The writer gets the record by `message.Take<T>()`. Never blocks.
+  template <class T>
+  void Post(uint32_t id, std::unique_ptr<T> record) {
+    platform::Message message;
+    message.id = id;
+    message.payload = platform::MakePayload(std::move(record));
+    if (platform::PostToThread(m_nWriter, std::move(message)) == platform::PostResult::Full) ++m_nRefused;
+  }
+  void PostClock(const TServerTimeMarker& marker) {
+    Post(WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
+  }
+
+  // How many records the writer was too busy to take since the last call.
+  int64_t TakeRefused() { return m_nRefused == 0 ? 0 : m_nRefused.exchange(0); }
+
+ private:
+  std::atomic<platform::ThreadId> m_nWriter = 0;
+  std::atomic<int64_t> m_nRefused = 0;
+};
+
+// The limit of a writer's queue: far above any burst, yet a bound on memory while the disk hangs.
+inline constexpr size_t kMaxWaitingRecords = 250'000;
+
+inline constinit TLogTarget g_DesktopLog;
+inline constinit TLogTarget g_MessagesLog;
+inline constinit TLogTarget g_StructuredLog;
+
+}  // namespace kestro
