@@ -182,6 +182,13 @@ KESTRO_CODES(TAvgPriceType, aptOpenPrice, aptAvgPrice);   // how positions repor
 KESTRO_CODES(TResultMode, rmAuto, rmPercent, rmPip, rmTick, rmPt);
 KESTRO_CODES(TFinancialResultChangeType, frcCustody, frcIntraday, frcBoth);
 
+// How far the performance report of an account is subscribed.
+KESTRO_CODES(TOperationSubscribeStatus, ossNotSubscribed, ossSubscribeRequested, ossSubscribedPartially,
+             ossSubscribedFull);
+inline std::string OperationSubscribeStatusToString(TOperationSubscribeStatus status) {
+  return CodeToName(status, "Unknown");
+}
+
 // A change of a simulated balance.
 KESTRO_CODES(TBVOperationType, otDeposit, otWithdrawal);
 std::string BVOperationTypeToString(TBVOperationType type);

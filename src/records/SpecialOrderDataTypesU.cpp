@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/MathUtilsU.h"
 #include "records/RecordText.h"
 
 namespace kestro {
@@ -23,7 +24,7 @@ std::string StopOrderRule::ToString() const {
 }
 
 std::string StrategyOrderRule::ToString() const {
-  return RecordText("QtdRatio=", dQtdRatio, " IntQtdRatio=", std::llrint(std::fabs(dQtdRatio * 100)),
+  return RecordText("QtdRatio=", dQtdRatio, " IntQtdRatio=", Round(std::fabs(dQtdRatio * 100)),
                     " PriceDelta=", dPriceDelta, " StopDelta=", dStopDelta, " StopOffset=", dStopOffset,
                     " OrderType=", KrellOrderTypeToString(OrderType),
                     " PriceAdjust=", CodeToName(PriceAdjust),
