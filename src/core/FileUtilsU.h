@@ -43,9 +43,10 @@ class TBinaryWriter {
   const std::string& Bytes() const { return m_Bytes; }
   std::string TakeBytes() { return std::exchange(m_Bytes, {}); }
 
- private:
-  friend class TSectionedBinaryWriter;
+ protected:
   std::string m_Bytes;
+
+ private:
   TTextEncoding m_Encoding;
 };
 

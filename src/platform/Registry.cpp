@@ -85,17 +85,28 @@ class DamagedStore : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// Nothing only when there is no store: one that cannot be opened must not be taken for a missing one, which
+// the next change would replace.
+std::optional<File> OpenStore() {
+  try {
+    return File(StorePath(), File::Access::Read);
+  } catch (const std::system_error& error) {
+    if (error.code() != std::errc::no_such_file_or_directory) throw;
+    return std::nullopt;
+  }
+}
+
 // Null while there is no store.
 GenerationPointer Load() {
   {
     std::lock_guard lock(g_Mutex);
     if (Latest() && Latest()->file.IsAt(StorePath())) return Latest();
   }
-  if (!FileExists(StorePath())) return nullptr;
-  File file(StorePath(), File::Access::Read);
-  const std::string text = file.Read(static_cast<size_t>(file.Size()));
+  std::optional<File> file = OpenStore();
+  if (!file) return nullptr;
+  const std::string text = file->Read(static_cast<size_t>(file->Size()));
   try {
-    return Publish({Parse(text), std::move(file)});
+    return Publish({Parse(text), std::move(*file)});
   } catch (const Json::exception& error) {
     throw DamagedStore("The settings in " + StorePath() + " are damaged: " + error.what());
   }

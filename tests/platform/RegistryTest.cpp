@@ -72,6 +72,15 @@ int CountOf(const RegistryKey& key, std::string_view name) {
   return std::stoi(key.Read(name).value_or(Text("0")).data);
 }
 
+TEST(RegistryTest, AStoreThatCannotBeReadIsNotReplaced) {
+  const std::string store = ModuleFolder() + "Registry.json";
+  DeleteFile(store);
+  CreateFolders(store);
+  EXPECT_THROW(RegistryKey("Software").Write("x", Text("new")), std::runtime_error);
+  EXPECT_TRUE(FolderExists(store));
+  std::filesystem::remove(store);
+}
+
 void Increment(const RegistryKey& key, std::string_view name) {
   key.Update(name, [](const RegistryValue* value) {
     return Text(std::to_string(value ? std::stoi(value->data) + 1 : 1));
