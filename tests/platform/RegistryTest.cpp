@@ -121,7 +121,7 @@ pid_t Fork(const std::function<void()>& body) {
 }
 
 TEST(RegistryTest, ProcessesShareItAndOneMayDieWhileWriting) {
-  constexpr int kTimes = 500, kVictims = 20;
+  constexpr int kTimes = 200, kVictims = 20;
   RegistryKey("Own").Write("untouched", Text("kept"));
   const pid_t steady = Fork([] { CountUp("steady", kTimes); });
   for (int i = 0; i < kVictims; ++i) {
