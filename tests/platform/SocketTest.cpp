@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include <algorithm>
+#include <atomic>
 #include <numeric>
 #include <optional>
 
@@ -24,6 +24,8 @@ using test::WaitFor;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+
+std::string Event(const std::string& what, int code) { return what + ' ' + std::to_string(code); }
 
 // A socket that writes down what it is told.
 struct Client {
@@ -50,7 +52,7 @@ struct Client {
   }
 
   void Note(const std::string& what, int code) {
-    events.push_back(what + ' ' + std::to_string(code));
+    events.push_back(Event(what, code));
     if (then) then(what);
   }
 
@@ -146,8 +148,7 @@ TEST_F(SocketTest, BadCertificatesAreRefused) {
       client.then = [&](const std::string&) { client.socket->Send("secret"); };
       client.Connect(server.Port(), true, "localhost");
       EXPECT_TRUE(client.Events(3));
-      EXPECT_THAT(client.events,
-                  ElementsAre("connected 0", "handshake " + std::to_string(verdict), "closed 20000"));
+      EXPECT_THAT(client.events, ElementsAre("connected 0", Event("handshake", verdict), "closed 20000"));
       EXPECT_FALSE(client.peer.chain.at(0).verifyError.empty());
       EXPECT_THAT(client.socket->TlsErrors(), HasSubstr("certificate verify failed"));
       EXPECT_TRUE(WaitFor([&] { return server.At(0).Ended(); }));
@@ -223,10 +224,168 @@ TEST_F(SocketTest, EveryWayToCloseEndsInOneEvent) {
         EXPECT_THAT(client.events, IsEmpty()) << its.name;
         EXPECT_TRUE(client.Events(1)) << its.name;
         EXPECT_THAT(client.events, ElementsAre(its.event)) << its.name;
-        EXPECT_EQ("closed " + std::to_string(client.socket->LastError()), its.event);
+        EXPECT_EQ(Event("closed", client.socket->LastError()), its.event);
       });
     }
   }
+}
+
+TEST_F(SocketTest, ClosingAnAttemptTellsSo) {
+  Server silent({.certificate = Certificate::Good, .shakesHands = false});
+  RunOnThread([&] {
+    Client client;
+    client.Connect(silent.Port(), true);
+    client.socket->CloseDelayed();
+    EXPECT_FALSE(client.socket->Connect()) << "not before the event";
+    ASSERT_TRUE(client.Events(1));
+    client.Connect(silent.Port(), true);
+    ASSERT_TRUE(client.Events(2));
+    client.socket->Send("never leaves");
+    client.socket->CloseDelayed();
+    ASSERT_TRUE(client.Events(3));
+    EXPECT_THAT(client.events, ElementsAre("closed 0", "connected 0", "closed 0"));
+  });
+}
+
+TEST_F(SocketTest, DelayedCloseWritesOutWhatWaits) {
+  const std::string text = Pattern(8'000'000);  // far more than the system buffers
+  for (const bool tls : {false, true}) {
+    Server server({.certificate = tls ? Certificate::Good : Certificate::None, .cut = standin::CutNothing});
+    RunOnThread([&] {
+      Client client;
+      client.Connect(server.Port(), tls);
+      ASSERT_TRUE(client.Events(tls ? 2 : 1));
+      EXPECT_EQ(client.socket->Send(text), text.size());
+      client.socket->CloseDelayed(30s);
+      EXPECT_EQ(client.socket->Send("too late"), 0u);
+      EXPECT_TRUE(client.Events(tls ? 3 : 2));
+      EXPECT_EQ(client.events.back(), "closed 0");
+      EXPECT_EQ(client.socket->BytesWritten(), text.size());
+      EXPECT_TRUE(Received(server.At(0)) == text);
+    });
+  }
+}
+
+TEST_F(SocketTest, DelayedCloseGivesUpAtItsLimit) {
+  Server server({.opened = [](Line& line) { line.StopReading(); }});
+  RunOnThread([&] {
+    Client client;
+    client.Connect(server.Port());
+    ASSERT_TRUE(client.Events(1));
+    client.socket->Send(Pattern(32'000'000));
+    client.socket->CloseDelayed(20ms);
+    EXPECT_TRUE(client.Events(2));
+    EXPECT_EQ(client.events.back(), "closed 10053");
+  });
+}
+
+// As when a thread ends: the last words leave although nobody serves the loop any more, and although the
+// server still sends.
+TEST_F(SocketTest, FinishWritesOutWithoutTheLoop) {
+  const std::string text = Pattern(8'000'000);
+  for (const bool tls : {false, true}) {
+    Server server({.certificate = tls ? Certificate::Good : Certificate::None,
+                   .cut = standin::CutNothing,
+                   .opened = [](Line& line) { line.Send(Pattern(100'000)); }});
+    RunOnThread([&] {
+      Client client;
+      client.Connect(server.Port(), tls);
+      ASSERT_TRUE(client.Events(tls ? 2 : 1));
+      client.socket->Send(text);
+      EXPECT_TRUE(client.socket->Finish(30s));
+      EXPECT_EQ(client.socket->State(), SocketState::Closed);
+      EXPECT_TRUE(client.Events(tls ? 2 : 1)) << "no event for it";
+    });
+    EXPECT_TRUE(WaitFor([&] { return server.At(0).Ended(); }));
+    EXPECT_TRUE(Received(server.At(0)) == text);
+  }
+}
+
+TEST_F(SocketTest, MayBeDestroyedInItsOwnEvents) {
+  Server server({.certificate = Certificate::Good, .opened = [](Line& line) {
+                   line.Send("x");
+                   line.Close();
+                 }});
+  for (const std::string last : {"connected", "handshake", "data", "closed"}) {
+    RunOnThread([&] {
+      Client client;
+      client.then = [&](const std::string& what) {
+        if (what == last) client.socket.reset();
+      };
+      client.Connect(server.Port(), true);
+      EXPECT_TRUE(WaitFor([&] { return !client.socket; })) << last;
+    });
+  }
+}
+
+// A thread that can hardly keep up with its data still serves its messages and timers.
+TEST_F(SocketTest, AFloodOfDataLeavesRoomForMessages) {
+  Server server({.opened = [](Line& line) { line.Send(Pattern(20'000'000)); }});
+  RunOnThread([&] {
+    Client client(512);
+    size_t atTask = 0;
+    client.then = [&](const std::string&) {
+      if (client.dataEvents == 1000) PostTask(CurrentThreadId(), [&] { atTask = client.dataEvents; });
+      for (const auto end = std::chrono::steady_clock::now() + 20us;
+           std::chrono::steady_clock::now() < end;) {
+      }
+    };
+    client.Connect(server.Port());
+    ASSERT_TRUE(WaitFor([&] { return atTask > 0; }));
+    EXPECT_LT(atTask, 2000u);
+  });
+}
+
+TEST_F(SocketTest, GoesThroughProxies) {
+  Server server({.certificate = Certificate::Good, .cut = standin::CutNothing});
+  struct {
+    ProxyKind kind;
+    const char* host;
+    const char* target;
+    int good;
+    int refused;
+  } const kCases[] = {
+      {ProxyKind::Http, "localhost", "localhost", 200, 407},
+      {ProxyKind::Socks5, "localhost", "localhost", 0, 1},
+      {ProxyKind::Socks5, "127.0.0.1", "127.0.0.1", 0, 1},
+      {ProxyKind::Socks4a, "localhost", "localhost", 0x5A, 0x5B},
+      {ProxyKind::Socks4, "localhost", "127.0.0.1", 0x5A, 0x5B},
+  };
+  for (const auto& its : kCases) {
+    for (const std::string user : {"", "user"}) {
+      ProxyServer proxy(user, user.empty() ? "" : "pass:word");
+      RunOnThread([&] {
+        Client client;
+        client.Connect(server.Port(), true, its.host,
+                       {its.kind, "localhost", proxy.Port(), user, "pass:word"});
+        EXPECT_TRUE(client.Events(3));
+        EXPECT_THAT(client.events, ElementsAre(Event("proxy", its.good), "connected 0", "handshake 0"));
+        EXPECT_THAT(proxy.Targets(),
+                    ElementsAre(std::string(its.target) + ':' + std::to_string(server.Port())));
+        if (user.empty()) return;
+        Client stranger;
+        stranger.Connect(server.Port(), true, its.host,
+                         {its.kind, "localhost", proxy.Port(), "other", "word"});
+        EXPECT_TRUE(stranger.Events(2));
+        EXPECT_EQ(stranger.events.front(), Event("proxy", its.refused));
+        EXPECT_THAT(stranger.events.back(), testing::StartsWith("connected 100"));
+      });
+    }
+  }
+}
+
+// What the target says first may come in one piece with the proxy's answer.
+TEST_F(SocketTest, TakesNothingButTheProxysAnswer) {
+  Server proxy({.cut = standin::CutHttp, .answer = [](Line& line, const std::string&) {
+                  line.Send("HTTP/1.1 200 Connection established\r\nX: y\r\n\r\nhello");
+                }});
+  RunOnThread([&] {
+    Client client;
+    client.Connect(80, false, "target.example", {ProxyKind::Http, "127.0.0.1", proxy.Port(), {}, {}});
+    EXPECT_TRUE(WaitFor([&] { return client.received == "hello"; }));
+    EXPECT_EQ(client.socket->ProxyResponse(), "HTTP/1.1 200 Connection established");
+    EXPECT_THAT(proxy.At(0).Frames().at(0), testing::StartsWith("CONNECT target.example:80 HTTP/1.1\r\n"));
+  });
 }
 
 TEST_F(SocketTest, AnEventThatThrowsClosesTheSocket) {
