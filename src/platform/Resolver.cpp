@@ -5,37 +5,28 @@
 
 #include <algorithm>
 #include <asio/ip/address.hpp>
-#include <atomic>
 #include <condition_variable>
 #include <future>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <system_error>
 #include <thread>
 #include <utility>
 
+#include "platform/Answers.h"
 #include "platform/Loop.h"
-#include "platform/Network.h"
-#include "platform/Thread.h"
 
 namespace kestro::platform {
 namespace {
 
-struct Asker {
-  std::string host;
-  ThreadId thread = 0;  // 0: `done` is called on the thread that looked the name up
-  std::function<void(const Addresses&)> done;
-};
-
 // The system's look-up cannot be cut short, so each runs on a thread of its own that is never waited for
 // without a limit. One name is looked up once at a time, whoever asks for it.
 struct Lookups {
+  Answers<Addresses> answers;
   std::mutex mutex;
   std::condition_variable ended;
-  std::map<LookupId, Asker> askers;
-  std::set<std::string> running;
+  std::map<std::string, std::vector<LookupId>> running;
 };
 
 Lookups& All() {
@@ -76,28 +67,11 @@ Addresses AskTheSystem(const std::string& host) {
   return addresses;
 }
 
-void Deliver(LookupId lookup, const Addresses& addresses) {
-  std::unique_lock lock(All().mutex);
-  const auto asker = All().askers.extract(lookup);
-  lock.unlock();
-  if (asker) asker.mapped().done(addresses);
-}
-
-void Answer(LookupId lookup, ThreadId thread, const Addresses& addresses) {
-  if (thread == 0) return Deliver(lookup, addresses);
-  if (!PostTask(thread, [lookup, addresses] { Deliver(lookup, addresses); })) CancelLookup(lookup);
-}
-
 void Finish(const std::string& host, const Addresses& addresses) {
-  std::vector<std::pair<LookupId, ThreadId>> waiting;
-  {
-    std::lock_guard lock(All().mutex);
-    All().running.erase(host);
-    for (const auto& [lookup, asker] : All().askers) {
-      if (asker.host == host) waiting.emplace_back(lookup, asker.thread);
-    }
-  }
-  for (const auto& [lookup, thread] : waiting) Answer(lookup, thread, addresses);
+  std::unique_lock lock(All().mutex);
+  const auto lookups = All().running.extract(host);
+  lock.unlock();
+  for (const LookupId lookup : lookups.mapped()) All().answers.Give(lookup, addresses);
   All().ended.notify_all();
 }
 
@@ -115,24 +89,21 @@ void Run(const std::string& host) {
   }).detach();
 }
 
-LookupId Start(Asker asker) {
-  static std::atomic<LookupId> last{0};
-  const LookupId lookup = ++last;
-  const std::string host = asker.host;
-  const ThreadId thread = asker.thread;
-
+LookupId Start(const std::string& host, ThreadId thread, std::function<void(const Addresses&)> done) {
+  const LookupId lookup = All().answers.Expect(thread, std::move(done));
   asio::error_code notAnAddress;
-  Addresses itself;
-  if (const auto address = asio::ip::make_address(host, notAnAddress); !notAnAddress) Add(itself, address);
-  const bool known = !notAnAddress || host.empty();
+  const auto address = asio::ip::make_address(host, notAnAddress);
+  if (!notAnAddress || host.empty()) {
+    Addresses itself;
+    Add(itself, address);
+    All().answers.Give(lookup, std::move(itself));
+    return lookup;
+  }
   {
     std::lock_guard lock(All().mutex);
-    All().askers.emplace(lookup, std::move(asker));
-    if (!known && !All().running.insert(host).second) return lookup;
-  }
-  if (known) {
-    Answer(lookup, thread, itself);
-    return lookup;
+    const auto [waiting, first] = All().running.try_emplace(host);
+    waiting->second.push_back(lookup);
+    if (!first) return lookup;
   }
   try {
     Run(host);
@@ -145,20 +116,16 @@ LookupId Start(Asker asker) {
 }  // namespace
 
 LookupId StartLookup(const std::string& host, std::function<void(const Addresses&)> done) {
-  return Start({host, LoopThread(), std::move(done)});
+  return Start(host, LoopThread(), std::move(done));
 }
 
-void CancelLookup(LookupId lookup) {
-  std::unique_lock lock(All().mutex);
-  const auto asker = All().askers.extract(lookup);
-  lock.unlock();  // what the function holds is freed without the lock
-}
+void CancelLookup(LookupId lookup) { All().answers.Cancel(lookup); }
 
 Addresses LookUp(const std::string& host, std::chrono::milliseconds limit) {
   const auto answer = std::make_shared<std::promise<Addresses>>();
   auto future = answer->get_future();
   const LookupId lookup =
-      Start({host, 0, [answer](const Addresses& addresses) { answer->set_value(addresses); }});
+      Start(host, 0, [answer](const Addresses& addresses) { answer->set_value(addresses); });
   if (future.wait_for(limit) == std::future_status::ready) return future.get();
   CancelLookup(lookup);
   return {};

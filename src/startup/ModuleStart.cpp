@@ -5,6 +5,7 @@
 
 #include "core/GlobalTimeUtilsU.h"
 #include "core/MessageUtilsU.h"
+#include "platform/Network.h"
 
 namespace kestro {
 namespace {
@@ -16,6 +17,7 @@ struct Module {
 
 // In the order in which they build on each other; stopped in reverse.
 constexpr Module kModules[] = {
+    {platform::StartNetwork, platform::StopNetwork},
     {StartGlobalTimeUtilsU, nullptr},
     {nullptr, StopMessageUtilsU},
 };

@@ -1,0 +1,263 @@
+#include "platform/Https.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "platform/Answers.h"
+#include "platform/Files.h"
+#include "platform/Thread.h"
+#include "platform/Tls.h"
+
+namespace kestro::platform {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t kLargestBodyInMemory = 64 * 1024 * 1024;
+
+// One request on its way. Used by the engine's thread alone once it is under way.
+struct Transfer {
+  RequestId id = 0;
+  HttpsRequest request;
+  HttpsAnswer answer;
+  std::optional<File> file;
+  std::unique_ptr<CURL, void (*)(CURL*)> curl{curl_easy_init(), curl_easy_cleanup};
+  std::unique_ptr<curl_slist, void (*)(curl_slist*)> headers{nullptr, curl_slist_free_all};
+  char error[CURL_ERROR_SIZE] = "";
+
+  void Prepare();
+  void SetProxy();
+  void Conclude(CURLcode result);
+};
+
+size_t OnHeader(char* text, size_t, size_t size, void* its) {
+  auto& transfer = *static_cast<Transfer*>(its);
+  const std::string_view line(text, size);
+  if (line.starts_with("HTTP/")) {  // "HTTP/1.1 404 Not Found"; after a redirection comes another one
+    const size_t status = line.find(' ');
+    const size_t reason = status == line.npos ? line.npos : line.find(' ', status + 1);
+    transfer.answer.reason = reason == line.npos ? "" : line.substr(reason + 1, line.find('\r') - reason - 1);
+  }
+  return size;
+}
+
+// Answering less than `size` ends the transfer.
+size_t OnBody(char* bytes, size_t, size_t size, void* its) {
+  auto& transfer = *static_cast<Transfer*>(its);
+  if (transfer.file) return transfer.file->TryWrite({bytes, size});
+  if (transfer.answer.body.size() + size > kLargestBodyInMemory) return 0;
+  transfer.answer.body.append(bytes, size);
+  return size;
+}
+
+CURLcode OnTlsContext(CURL*, void* context, void*) {
+  SetTlsRules(static_cast<SSL_CTX*>(context));
+  return CURLE_OK;
+}
+
+void Transfer::Prepare() {
+  const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
+  const auto patience = static_cast<long>(request.patience.count());
+  set(CURLOPT_PRIVATE, this);
+  set(CURLOPT_URL, request.url.c_str());
+  set(CURLOPT_USERAGENT, request.userAgent.empty() ? "KestroDLL/" KESTRO_VERSION : request.userAgent.c_str());
+  set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+  set(CURLOPT_PROTOCOLS_STR, "https,http");
+  set(CURLOPT_REDIR_PROTOCOLS_STR, request.url.starts_with("http:") ? "https,http" : "https");
+  set(CURLOPT_FOLLOWLOCATION, 1L);
+  set(CURLOPT_MAXREDIRS, 5L);
+  set(CURLOPT_CONNECTTIMEOUT, patience);
+  set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+  set(CURLOPT_LOW_SPEED_TIME, patience);
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_QUICK_EXIT, 1L);  // never waits for a name look-up that hangs
+  set(CURLOPT_ERRORBUFFER, error);
+  set(CURLOPT_HEADERFUNCTION, OnHeader);
+  set(CURLOPT_HEADERDATA, this);
+  set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  set(CURLOPT_WRITEFUNCTION, OnBody);
+  set(CURLOPT_WRITEDATA, this);
+  // The same authorities and rules as on every other connection, instead of curl's own.
+  set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
+  set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
+  set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
+  SetProxy();
+  if (request.body) {
+    const std::string type = "Content-Type: " + request.contentType;
+    headers.reset(curl_slist_append(curl_slist_append(nullptr, type.c_str()), "Expect:"));
+    set(CURLOPT_HTTPHEADER, headers.get());
+    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body->size()));
+    set(CURLOPT_POSTFIELDS, request.body->data());
+  }
+}
+
+void Transfer::SetProxy() {
+  const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
+  const Proxy& proxy = request.proxy;
+  set(CURLOPT_NOPROXY, "");  // what the environment says does not count: the caller has decided
+  set(CURLOPT_PROXY, proxy.kind == ProxyKind::None ? "" : proxy.host.c_str());
+  if (proxy.kind == ProxyKind::None) return;
+  set(CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
+  set(CURLOPT_PROXYTYPE, static_cast<long>(proxy.kind == ProxyKind::Http      ? CURLPROXY_HTTP
+                                           : proxy.kind == ProxyKind::Socks4  ? CURLPROXY_SOCKS4
+                                           : proxy.kind == ProxyKind::Socks4a ? CURLPROXY_SOCKS4A
+                                                                              : CURLPROXY_SOCKS5_HOSTNAME));
+  if (proxy.user.empty()) return;
+  set(CURLOPT_PROXYUSERNAME, proxy.user.c_str());
+  set(CURLOPT_PROXYPASSWORD, proxy.password.c_str());
+}
+
+void Transfer::Conclude(CURLcode result) {
+  long status = 0;
+  curl_off_t received = 0, announced = -1;
+  curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
+  curl_easy_getinfo(curl.get(), CURLINFO_SIZE_DOWNLOAD_T, &received);
+  curl_easy_getinfo(curl.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
+  answer.status = static_cast<int>(status);
+  answer.received = received;
+  answer.announced = announced;
+  if (result != CURLE_OK) answer.error = error[0] ? error : curl_easy_strerror(result);
+}
+
+// The thread that makes all requests.
+class Engine final {
+ public:
+  explicit Engine(Answers<HttpsAnswer>& answers)
+      : m_Answers(answers), m_Thread("KestroHttps", [this] { Run(); }) {
+    m_Thread.Start();
+  }
+
+  void Start(RequestId id, HttpsRequest request) {
+    Order([this, id, request = std::move(request)]() mutable { Begin(id, std::move(request)); });
+  }
+  void Cancel(RequestId id) {
+    Order([this, id] {
+      const auto found = m_Transfers.find(id);
+      if (found != m_Transfers.end()) End(found->second);
+    });
+  }
+  void Stop(std::chrono::milliseconds limit) {
+    Order([this, end = Clock::now() + limit] { m_End = end; });
+    m_Thread.Join();
+  }
+
+ private:
+  void Order(std::function<void()> order) {
+    std::lock_guard lock(m_Mutex);
+    m_Orders.push_back(std::move(order));
+    curl_multi_wakeup(m_Multi.get());
+  }
+
+  void Run();
+  void Begin(RequestId id, HttpsRequest request);
+  void End(Transfer& transfer);
+  void Report();
+
+  Answers<HttpsAnswer>& m_Answers;
+  const std::unique_ptr<CURLM, void (*)(CURLM*)> m_Multi{curl_multi_init(),
+                                                         [](CURLM* multi) { curl_multi_cleanup(multi); }};
+  std::mutex m_Mutex;
+  std::vector<std::function<void()>> m_Orders;
+  std::map<RequestId, Transfer> m_Transfers;
+  std::optional<Clock::time_point> m_End;
+  Thread m_Thread;
+};
+
+void Engine::Run() {
+  for (;;) {
+    std::vector<std::function<void()>> orders;
+    {
+      std::lock_guard lock(m_Mutex);
+      std::swap(orders, m_Orders);
+    }
+    for (const auto& order : orders) order();
+
+    int running = 0;
+    curl_multi_perform(m_Multi.get(), &running);
+    Report();
+    std::chrono::milliseconds wait = std::chrono::hours(1);
+    if (m_End) wait = std::chrono::ceil<std::chrono::milliseconds>(*m_End - Clock::now());
+    if (m_End && (m_Transfers.empty() || wait.count() <= 0)) break;
+    curl_multi_poll(m_Multi.get(), nullptr, 0, static_cast<int>(wait.count()), nullptr);
+  }
+  while (!m_Transfers.empty()) {
+    Transfer& transfer = m_Transfers.begin()->second;
+    transfer.answer.error = "stopped";
+    End(transfer);
+  }
+}
+
+void Engine::Begin(RequestId id, HttpsRequest request) {
+  Transfer& transfer = m_Transfers[id];
+  transfer.id = id;
+  transfer.request = std::move(request);
+  try {
+    if (!transfer.request.file.empty()) transfer.file.emplace(transfer.request.file, File::Access::Write);
+    transfer.Prepare();
+    curl_multi_add_handle(m_Multi.get(), transfer.curl.get());
+  } catch (const std::exception& error) {
+    transfer.answer.error = error.what();
+    End(transfer);
+  }
+}
+
+void Engine::End(Transfer& transfer) {
+  curl_multi_remove_handle(m_Multi.get(), transfer.curl.get());
+  if (std::exchange(transfer.file, std::nullopt) && !transfer.answer.Good())
+    DeleteFile(transfer.request.file);
+  m_Answers.Give(transfer.id, std::move(transfer.answer));
+  m_Transfers.erase(transfer.id);
+}
+
+void Engine::Report() {
+  int left = 0;
+  while (const CURLMsg* message = curl_multi_info_read(m_Multi.get(), &left)) {
+    if (message->msg != CURLMSG_DONE) continue;
+    Transfer* its = nullptr;
+    curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &its);
+    its->Conclude(message->data.result);
+    End(*its);
+  }
+}
+
+struct Https {
+  Answers<HttpsAnswer> answers;
+  std::mutex mutex;
+  std::unique_ptr<Engine> engine;
+};
+
+Https& All() {
+  static Https& all = *new Https;  // a host may exit while requests run
+  return all;
+}
+
+}  // namespace
+
+RequestId StartHttps(HttpsRequest request, std::function<void(const HttpsAnswer&)> done) {
+  const RequestId id = All().answers.Expect(LoopThread(), std::move(done));
+  std::lock_guard lock(All().mutex);
+  if (!All().engine) All().engine = std::make_unique<Engine>(All().answers);
+  All().engine->Start(id, std::move(request));
+  return id;
+}
+
+void CancelHttps(RequestId request) {
+  All().answers.Cancel(request);
+  std::lock_guard lock(All().mutex);
+  if (All().engine) All().engine->Cancel(request);
+}
+
+void StopHttps(std::chrono::milliseconds limit) {
+  std::unique_lock lock(All().mutex);
+  const std::unique_ptr<Engine> engine = std::move(All().engine);
+  lock.unlock();
+  if (engine) engine->Stop(limit);
+}
+
+}  // namespace kestro::platform

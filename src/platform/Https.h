@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "platform/Proxy.h"
+
+// Requests over HTTPS (and plain HTTP, when the address says so), made in the background.
+namespace kestro::platform {
+
+using RequestId = uint64_t;  // never reused; 0 is none
+
+struct HttpsRequest {
+  std::string url;
+  std::optional<std::string> body = {};  // posted when there is one, else the request is a GET
+  std::string contentType = "application/x-www-form-urlencoded";
+  std::string userAgent = {};  // empty: the library's name and version
+  // Not empty: the body of the answer is written there, over what the file held. Without a whole answer of
+  // status 200 to 299 no file stays behind.
+  std::string file = {};
+  Proxy proxy = {};
+  // For the connection, and then for each silence of the server.
+  std::chrono::seconds patience{30};
+};
+
+struct HttpsAnswer {
+  int status = 0;          // 0: there was no answer
+  std::string reason;      // the words after the status
+  std::string body;        // empty when it went to a file
+  int64_t received = 0;    // bytes of the body
+  int64_t announced = -1;  // what the server said it would send; -1: it did not say
+  std::string error;       // why there was no answer, or not a whole one; else empty
+
+  bool Good() const { return error.empty() && status >= 200 && status < 300; }
+};
+
+// `done` runs on the calling thread's loop (for a host thread: on the home thread's), or never when that
+// thread is gone; the request is made all the same. The server has to prove its name as with every
+// connection.
+RequestId StartHttps(HttpsRequest request, std::function<void(const HttpsAnswer&)> done);
+// Gives the request up. After this call, on the thread that asked, `done` does not run any more.
+void CancelHttps(RequestId request);
+
+// Gives the running requests so much time, then ends them and the thread behind them.
+void StopHttps(std::chrono::milliseconds limit);
+
+}  // namespace kestro::platform
