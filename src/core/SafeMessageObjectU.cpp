@@ -41,6 +41,10 @@ TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thre
 }  // namespace
 
 PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& message) {
+  if (receiver == 0) {
+    LogCompError("TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n");
+    return PostResult::Gone;
+  }
   const uint32_t id = message.id;
   // While nothing is held back anywhere, posts share no lock.
   if (!m_bHasPending && PostTo(receiver, std::move(message)) == PostResult::Posted) {

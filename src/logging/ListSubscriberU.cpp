@@ -19,7 +19,7 @@ constexpr int64_t kNoticeablePart = 100;  // one in a hundred
 
 double Microseconds(int64_t nanoseconds) { return static_cast<double>(nanoseconds) / 1000; }
 
-void Add(TStatisticRec& sum, const TStatisticRec& part) {
+void Sum(TStatisticRec& sum, const TStatisticRec& part) {
   sum.nHitCount += part.nHitCount;
   sum.nTotal += part.nTotal;
 }
@@ -57,10 +57,11 @@ void TCustomSubscriberList::Fail(const TNotification& notification, size_t index
   }
 }
 
-void TCustomSubscriberList::AddDelay(const TNotification& notification, size_t index, size_t slot,
-                                     int64_t delay) {
+void TCustomSubscriberList::AddDelay(const TNotification& notification, size_t index, int64_t delay) {
   TItem& item = m_lstValues[index];
-  if (slot < item.arStatistics.size()) Add(item.arStatistics[slot], {1, delay});
+  if (notification.nStatistic < item.arStatistics.size()) {
+    Sum(item.arStatistics[notification.nStatistic], {1, delay});
+  }
   if (notification.nSlowCall > 0 && delay >= notification.nSlowCall) {
     LogPerformance(std::string(notification.strWhere) + item.strName + " | ", delay, notification.pltArea);
   }
@@ -117,7 +118,7 @@ void TCustomSubscriberCollection::LogStatistics(int64_t now) {
     std::string slots;
     for (size_t slot = 0; slot < item.arStatistics.size(); ++slot) {
       const TStatisticRec& statistic = item.arStatistics[slot];
-      Add(sum, statistic);
+      Sum(sum, statistic);
       if (statistic.nTotal > kCollectionDetail) {
         slots += StatisticText("%s=%.0n (%d) ", m_arStatisticTypeNames[slot], statistic);
       }
@@ -129,8 +130,12 @@ void TCustomSubscriberCollection::LogStatistics(int64_t now) {
                           Microseconds(elapsed), sum.nHitCount, details),
                    sum.nTotal, m_sclLogger.Area(), true);
   }
-  m_sclLogger.LogStatistics(*this, now);
-  for (TItem& item : m_lstValues) std::ranges::fill(item.arStatistics, TStatisticRec{});
+  for (TItem& item : m_lstValues) {
+    TStatisticRec calls;
+    for (TStatisticRec& statistic : item.arStatistics) Sum(calls, std::exchange(statistic, {}));
+    m_sclLogger.Add(item.pValue, item.strName, m_strName, calls);
+  }
+  m_sclLogger.LogStatistics(now);
 }
 
 TSubscriberCollectionLogger& MainSubscriberCollectionLogger() {
@@ -139,18 +144,19 @@ TSubscriberCollectionLogger& MainSubscriberCollectionLogger() {
   return *logger;
 }
 
-void TSubscriberCollectionLogger::LogStatistics(const TCustomSubscriberCollection& collection, int64_t now) {
+void TSubscriberCollectionLogger::Add(const void* subscriber, const std::string& name,
+                                      const std::string& collection, TStatisticRec calls) {
+  std::lock_guard lock(m_Lock);
+  TItem& item = m_dctSubscribers[subscriber];
+  item.strName = name;
+  Sum(item.dctStatistics[collection], calls);
+}
+
+void TSubscriberCollectionLogger::LogStatistics(int64_t now) {
   std::unordered_map<const void*, TItem> subscribers;
   int64_t elapsed = 0;
   {
     std::lock_guard lock(m_Lock);
-    for (const auto& item : collection.m_lstValues) {
-      TItem& subscriber = m_dctSubscribers[item.pValue];
-      subscriber.strName = item.strName;
-      for (const TStatisticRec& statistic : item.arStatistics) {
-        Add(subscriber.dctStatistics[collection.m_strName], statistic);
-      }
-    }
     elapsed = now - m_nLastPerfLog;
     if (elapsed <= kLoggerInterval) return;
     m_nLastPerfLog = now;
@@ -163,10 +169,10 @@ void TSubscriberCollectionLogger::LogStatistics(const TCustomSubscriberCollectio
     TStatisticRec total;
     std::string collections;
     for (const auto& [name, statistic] : subscriber.dctStatistics) {
-      Add(total, statistic);
+      Sum(total, statistic);
       if (statistic.nTotal > kLoggerDetail) collections += StatisticText("'%s'=%.0n (%d) ", name, statistic);
     }
-    Add(sum, total);
+    Sum(sum, total);
     if (!collections.empty()) {
       details += "\r\n" + StatisticText("%s: Total=%.0n (%d) ", subscriber.strName, total) + collections;
     }

@@ -30,10 +30,11 @@ struct TFailedSubscriber {
 
 // How to tell the subscribers of a list, and what to log about it.
 struct TNotification {
-  std::string_view strWhere;  // begins the lines: "TTickerInfoManager.NotifyInfoTickerUpdate: "
+  std::string_view strWhere = {};  // begins the lines: "TTickerInfoManager.NotifyInfoTickerUpdate: "
   TNotifyOrder Order = TNotifyOrder::LastToFirst;
   int64_t nSlowCall = 0;  // ns; a call that takes as long gets a performance line. 0: none
   PerformanceLogType pltArea = PerformanceLogType::pltKestro;
+  size_t nStatistic = 0;  // in a collection: which of its statistics the calls count for
   // Reports a subscriber that threw, where the standard line does not fit.
   std::function<void(const TFailedSubscriber&)> evFailed = {};
 };
@@ -54,9 +55,9 @@ class TCustomSubscriberList {
  protected:
   struct TItem {
     void* pValue = nullptr;
-    std::string strName;
+    std::string strName = {};
     bool bSoftDelete = false;  // left while subscribers were being told
-    std::vector<TStatisticRec> arStatistics;
+    std::vector<TStatisticRec> arStatistics = {};
   };
 
   TCustomSubscriberList() = default;
@@ -66,7 +67,7 @@ class TCustomSubscriberList {
 
   // Calls `call(void* subscriber)` for each subscriber. One that throws is reported and taken out.
   template <class Call>
-  void Tell(const TNotification& notification, size_t slot, Call&& call);
+  void Tell(const TNotification& notification, TNotifyOrder order, Call&& call);
   void RemoveAtIndex(size_t index);
   virtual void Erase(size_t index) { m_lstValues.erase(m_lstValues.begin() + static_cast<ptrdiff_t>(index)); }
 
@@ -79,15 +80,15 @@ class TCustomSubscriberList {
     TCustomSubscriberList& List;
   };
   void Fail(const TNotification& notification, size_t index);
-  void AddDelay(const TNotification& notification, size_t index, size_t slot, int64_t delay);
+  void AddDelay(const TNotification& notification, size_t index, int64_t delay);
 
   uint32_t m_nEnumeratorCount = 0;
 };
 
 template <class Call>
-void TCustomSubscriberList::Tell(const TNotification& notification, size_t slot, Call&& call) {
+void TCustomSubscriberList::Tell(const TNotification& notification, TNotifyOrder order, Call&& call) {
   const TEnumerator enumerator(*this);
-  const bool forward = notification.Order == TNotifyOrder::FirstToLast;
+  const bool forward = order == TNotifyOrder::FirstToLast;
   // Nothing is erased meanwhile, so that an index stays what it is. Who joins is told too when going forward.
   for (size_t index = forward ? 0 : m_lstValues.size(); forward ? index < m_lstValues.size() : index-- > 0;
        index += forward) {
@@ -95,7 +96,7 @@ void TCustomSubscriberList::Tell(const TNotification& notification, size_t slot,
     const int64_t start = HighResNowNs();
     try {
       call(m_lstValues[index].pValue);
-      AddDelay(notification, index, slot, HighResNowNs() - start);
+      AddDelay(notification, index, HighResNowNs() - start);
     } catch (...) {
       Fail(notification, index);
     }
@@ -127,7 +128,8 @@ class TListSubscriber final : public TCustomSubscriberList {
   // are still told.
   template <class Call>
   void Notify(const TNotification& notification, Call&& call) {
-    Tell(notification, 0, [&](void* subscriber) { call(*static_cast<Interface*>(subscriber)); });
+    Tell(notification, notification.Order,
+         [&](void* subscriber) { call(*static_cast<Interface*>(subscriber)); });
   }
 
  private:
@@ -158,7 +160,6 @@ class TCustomSubscriberCollection : public TCustomSubscriberList {
   bool HasItem(const void* subscriber) const;
 
  private:
-  friend class TSubscriberCollectionLogger;
   void Erase(size_t index) override;
 
   std::unordered_map<const void*, size_t> m_dctIndexes;
@@ -172,7 +173,7 @@ class TCustomSubscriberCollection : public TCustomSubscriberList {
 template <class Interface>
 class TSubscriberCollection final : public TCustomSubscriberCollection {
  public:
-  // One statistic slot for each kind of notification, by name.
+  // One statistic for each kind of notification, by name.
   TSubscriberCollection(std::string a_strName, std::vector<std::string> arStatisticTypeNames,
                         TSubscriberCollectionLogger& a_sclLogger = MainSubscriberCollectionLogger())
       : TCustomSubscriberCollection(std::move(a_strName), a_sclLogger, std::move(arStatisticTypeNames)) {}
@@ -188,11 +189,11 @@ class TSubscriberCollection final : public TCustomSubscriberCollection {
   bool Remove(const Interface* a_Subscriber) { return RemoveItem(a_Subscriber); }
   bool Contains(const Interface* a_Subscriber) const { return HasItem(a_Subscriber); }
 
-  // As TListSubscriber::Notify, in the order of the items. The slot is the one of this kind of notification.
+  // As TListSubscriber::Notify, always from the first to the last.
   template <class Call>
-  void Notify(size_t slot, TNotification notification, Call&& call) {
-    notification.Order = TNotifyOrder::FirstToLast;
-    Tell(notification, slot, [&](void* subscriber) { call(*static_cast<Interface*>(subscriber)); });
+  void Notify(const TNotification& notification, Call&& call) {
+    Tell(notification, TNotifyOrder::FirstToLast,
+         [&](void* subscriber) { call(*static_cast<Interface*>(subscriber)); });
     LogStatistics();
   }
 };
@@ -204,11 +205,13 @@ class TSubscriberCollectionLogger final {
   TSubscriberCollectionLogger(std::string a_strName, PerformanceLogType a_pltPerformanceType)
       : m_strName(std::move(a_strName)), m_pltPerformanceType(a_pltPerformanceType) {}
   PerformanceLogType Area() const { return m_pltPerformanceType; }
-  void LogStatistics(const TCustomSubscriberCollection& collection, int64_t now);
+  void Add(const void* subscriber, const std::string& name, const std::string& collection,
+           TStatisticRec calls);
+  void LogStatistics(int64_t now);
 
  private:
   struct TItem {
-    std::string strName;
+    std::string strName = {};
     std::map<std::string, TStatisticRec> dctStatistics;  // by collection
   };
 

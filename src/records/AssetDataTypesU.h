@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/GlobalTimeUtilsU.h"
 #include "records/CodeTable.h"
-#include "records/ItemTime.h"
 
 // The identity of an asset: what every subscription, series, book, order and position names it by.
 namespace kestro {
@@ -83,12 +83,12 @@ struct TAssetHedgeIdentifier {
   bool operator==(const TAssetHedgeIdentifier&) const = default;
 };
 
-// An asset on one day.
+// An asset on one day; dates are equal when they agree to the millisecond.
 struct TAssetDate {
   TAssetIdentifier AssetID;
-  TItemTime dtDate;
+  TDateTime dtDate = 0;
 
-  bool operator==(const TAssetDate&) const = default;
+  bool operator==(const TAssetDate& other) const;
 };
 
 struct TAssetIDWeight {
@@ -112,13 +112,13 @@ inline std::string AssetTypeToString(TTipoAtivo kind) { return CodeToName(kind);
 
 template <>
 struct std::hash<kestro::TAssetIdentifier> {
-  size_t operator()(const kestro::TAssetIdentifier& asset) const { return asset.GetHashCode(); }
+  size_t operator()(const kestro::TAssetIdentifier& asset) const noexcept { return asset.GetHashCode(); }
 };
 template <>
 struct std::hash<kestro::TAssetHedgeIdentifier> {
-  size_t operator()(const kestro::TAssetHedgeIdentifier& key) const;
+  size_t operator()(const kestro::TAssetHedgeIdentifier& key) const noexcept;
 };
 template <>
 struct std::hash<kestro::TAssetDate> {
-  size_t operator()(const kestro::TAssetDate& key) const;
+  size_t operator()(const kestro::TAssetDate& key) const noexcept;
 };

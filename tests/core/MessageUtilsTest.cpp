@@ -1,15 +1,17 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <functional>
 #include <latch>
 #include <memory>
-#include <mutex>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
-#include "core/BrevantiComponentsLogUtilsU.h"
+#include "core/ComponentsLog.h"
 #include "core/MessageUtilsU.h"
 #include "core/SafeMessageObjectU.h"
+#include "core/WindowMessages.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -17,138 +19,277 @@ namespace {
 
 using platform::Message;
 using platform::Thread;
+using test::ComponentsLog;
 using test::RunOnThread;
 using test::WaitFor;
-using testing::Contains;
-using testing::HasSubstr;
-using testing::StartsWith;
+using testing::ElementsAre;
 
-constexpr uint32_t kMessage = 3000;
+// Who sent it and its running number there.
+using Numbered = std::pair<size_t, int64_t>;
 
-// What the poster writes to the messages log.
-class PostingLog {
- public:
-  PostingLog() {
-    Lines().clear();
-    SetComponentsMessagesWriter([](std::string_view line) {
-      std::lock_guard lock(g_Mutex);
-      Lines().emplace_back(line);
-    });
-  }
-  ~PostingLog() { SetComponentsMessagesWriter(nullptr); }
-  std::vector<std::string> Get() const {
-    std::lock_guard lock(g_Mutex);
-    return Lines();
-  }
-  ptrdiff_t Count(std::string_view part) const {
-    return std::ranges::count_if(Get(),
-                                 [&](const std::string& line) { return line.find(part) != line.npos; });
-  }
-
- private:
-  static std::vector<std::string>& Lines() {
-    static std::vector<std::string> lines;
-    return lines;
-  }
-  static inline std::mutex g_Mutex;
-};
-
-// A thread that reads nothing until it is let go, then notes what it reads.
+// A thread that reads nothing until it is let go, with a window.
 class StallingReader {
  public:
-  explicit StallingReader(size_t limit) : m_Thread("Reader", [this] { Run(); }) {
+  using Handler = std::function<void(Message&)>;
+
+  explicit StallingReader(
+      size_t limit, Handler handle = [](Message&) {})
+      : m_Thread("Reader", [this, handle = std::move(handle)] {
+          const platform::Window window(handle);
+          m_nWindow = window.Id();
+          m_Go.wait();
+          Message message;
+          while (ReadMessage(message)) message.window ? DispatchMessage(message) : handle(message);
+        }) {
     m_Thread.SetQueueLimit(limit);
     m_Thread.Start();
+    EXPECT_TRUE(WaitFor([&] { return m_nWindow != 0; }));
   }
   platform::ThreadId Id() const { return m_Thread.Id(); }
+  platform::WindowId WindowId() const { return m_nWindow; }
   void LetGo() { m_Go.count_down(); }
-  size_t Count() const { return m_nCount; }
-  void Quit() { m_Thread.Quit(); }
-  std::vector<std::pair<int64_t, int64_t>> Join() {
+  void End() {
+    m_Thread.Quit();
     m_Thread.Join();
-    return std::move(m_Read);
   }
 
  private:
-  void Run() {
-    m_Go.wait();
-    Message message;
-    while (ReadMessage(message)) {
-      m_Read.emplace_back(message.wParam, message.lParam);
-      ++m_nCount;
-    }
-  }
   std::latch m_Go{1};
-  std::atomic<size_t> m_nCount = 0;
-  std::vector<std::pair<int64_t, int64_t>> m_Read;
+  std::atomic<platform::WindowId> m_nWindow = 0;
   Thread m_Thread;
 };
 
-void RunProducers(int count, const std::function<void(int)>& produce) {
+void RunProducers(size_t count, const std::function<void(size_t)>& produce) {
   std::vector<std::unique_ptr<Thread>> producers;
-  for (int producer = 0; producer < count; ++producer) {
+  for (size_t producer = 0; producer < count; ++producer) {
     producers.push_back(std::make_unique<Thread>("Producer", [&, producer] { produce(producer); }));
     producers.back()->Start();
   }
 }
 
-void ExpectOrdered(const std::vector<std::pair<int64_t, int64_t>>& read, int producers, int64_t count) {
-  std::vector<int64_t> next(static_cast<size_t>(producers), 0);
-  for (const auto& [producer, value] : read) ASSERT_EQ(value, next.at(static_cast<size_t>(producer))++);
-  EXPECT_EQ(next, std::vector<int64_t>(static_cast<size_t>(producers), count));
+void ExpectAllInOrder(const std::vector<Numbered>& read, size_t producers, int64_t count) {
+  std::vector<int64_t> next(producers, 0);
+  for (const auto& [producer, value] : read) ASSERT_EQ(value, next.at(producer)++);
+  EXPECT_EQ(next, std::vector<int64_t>(producers, count));
 }
 
-TEST(SafePost, HoldsBackWhatAFullQueueRefusesAndKeepsTheOrder) {
-  constexpr int kProducers = 8;
+TEST(SafePost, AFullQueueLosesNothingAndKeepsTheOrder) {
+  constexpr size_t kProducers = 8;
   constexpr int64_t kMessages = 1'000;
-  const PostingLog log;
-  StallingReader reader(1'000);
-  RunProducers(kProducers, [&](int producer) {
+  ComponentsLog log;
+  std::vector<Numbered> read;
+  std::atomic<size_t> count = 0;
+  StallingReader reader(1'000, [&](Message& message) {
+    read.emplace_back(message.wParam, message.lParam);
+    ++count;
+  });
+  RunProducers(kProducers, [&](size_t producer) {
     for (int64_t value = 0; value < kMessages; ++value) {
-      SafePostThreadMessage(reader.Id(), kMessage, producer, value);
+      SafePostThreadMessage(reader.Id(), 3000, static_cast<int64_t>(producer), value);
     }
   });
-  EXPECT_EQ(log.Count("última msg enviada"), 1);
+  EXPECT_EQ(log.Count("primeira mensagem acumulada"), 1);
   reader.LetGo();
-  EXPECT_TRUE(WaitFor([&] { return reader.Count() == kProducers * kMessages; }));
-  reader.Quit();
-  ExpectOrdered(reader.Join(), kProducers, kMessages);
+  EXPECT_TRUE(WaitFor([&] { return count == kProducers * kMessages; }));
   EXPECT_TRUE(WaitFor([&] { return log.Count("esvaziamos a lista") == 1; }));
+  reader.End();
+  ExpectAllInOrder(read, kProducers, kMessages);
 }
 
-TEST(JobQueue, OneNotificationABatch) {
-  constexpr int kProducers = 8;
+TEST(SafePost, TellsWhatItHoldsBack) {
+  RunOnThread([] {
+    ComponentsLog log;
+    std::unique_ptr<TCriticalErrorMsgDescription> report;
+    const platform::Window listener(
+        [&](Message& message) { report = message.Take<TCriticalErrorMsgDescription>(); });
+    SafeSetCriticalErrorHandle(listener.Id(), WM_CRITICAL_ERROR);
+    StallingReader reader(1);
+    const std::string thread = std::to_string(reader.Id());
+    const std::string window = std::to_string(reader.WindowId());
+    SetCalcDaemonThreadId(reader.Id());
+
+    SafePostThreadMessage(reader.Id(), WM_CLOCK);
+    SafePostThreadMessage(reader.Id(), WM_SUBSCRIBE_BOOK);
+    const std::string prefix = "TSafeMessageObject.InnerPostMessage : ";
+    EXPECT_EQ(log.Count(prefix), 12);
+    EXPECT_EQ(log.Count(prefix +
+                        "última msg enviada :  CurThreadID=" + std::to_string(platform::CurrentThreadId()) +
+                        " Handle=0 ThreadID=" + thread + " Message=WM_CLOCK"),
+              1);
+    EXPECT_EQ(log.Count(prefix + "primeira mensagem acumulada : WM_SUBSCRIBE_BOOK"), 1);
+    EXPECT_EQ(log.Count(prefix + "CalcDaemon = WM_CLOCK"), 1);
+    EXPECT_EQ(log.Count("Enviado ao main"), 0) << "only messages to windows are reported at once";
+
+    SafePostMessage(reader.WindowId(), WM_CRITICAL_ERROR);
+    EXPECT_GE(
+        log.Count(
+            "TSafeMessageObject.TryFlushQueue: tentou reenviar lista : primeira msg da lista ThreadID=" +
+            thread + " Msg=WM_SUBSCRIBE_BOOK"),
+        1);
+    EXPECT_EQ(log.Count("TSafeMessageObject.InnerPostMessage: SysErrorCode=0 Enviado ao main: Handle=" +
+                        window + " MsgID=WM_CRITICAL_ERROR"),
+              1);
+    ASSERT_TRUE(WaitFor([&] { return report != nullptr; }));
+    EXPECT_EQ(report->aHandle, reader.WindowId());
+    EXPECT_EQ(report->nNextMsg, WM_CRITICAL_ERROR);
+    EXPECT_EQ(report->nLastCalcDaemonMsg, WM_CLOCK);
+    EXPECT_EQ(report->nCountPending, 2);
+
+    for (int message = 3; message <= 100; ++message) SafePostThreadMessage(reader.Id(), WM_CLOCK);
+    EXPECT_EQ(log.Count("InnerPostMessage Handle/Thread " + thread + " Count=99"), 1);
+    EXPECT_EQ(log.Count("InnerPostMessage Handle/Thread " + window + " Count=1"), 1);
+    EXPECT_EQ(log.Count("InnerPostMessage MsgID WM_CLOCK Count=98"), 1);
+    SetCalcDaemonThreadId(0);
+    SafeSetCriticalErrorHandle(0, 0);
+    reader.LetGo();
+  });
+}
+
+TEST(SafePost, WithoutAReceiverItLogsAndFreesTheRecord) {
+  ComponentsLog log;
+  const auto tracked = std::make_shared<int>(0);
+  SafePostMessage(0, WM_CLOCK, std::make_unique<std::shared_ptr<int>>(tracked));
+  SafePostThreadMessage(0, WM_CLOCK);
+  EXPECT_EQ(tracked.use_count(), 1);
+  EXPECT_EQ(log.Count("#Log#Error       SafePostMessage: [EmptyHandle] | Message=WM_CLOCK"), 1);
+  EXPECT_EQ(log.Count("#Log#Error       SafePostThreadMessage: [EmptyHandle] | Message=WM_CLOCK"), 1);
+  EXPECT_EQ(
+      log.Count("#Log#CompError   TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n"),
+      2);
+}
+
+TEST(SafePost, AReceiverThatEndsIsLoggedOnceAndItsMessagesAreFreed) {
+  ComponentsLog log;
+  const auto tracked = std::make_shared<int>(0);
+  StallingReader reader(10, [](Message&) {});
+  const auto post = [&] {
+    SafePostThreadMessage(reader.Id(), 3000, std::make_unique<std::shared_ptr<int>>(tracked));
+  };
+  for (int message = 0; message < 50; ++message) post();
+  reader.LetGo();
+  reader.End();
+  post();
+  EXPECT_TRUE(WaitFor([&] { return tracked.use_count() == 1; }));
+  post();
+  EXPECT_EQ(tracked.use_count(), 1);
+  EXPECT_EQ(log.Count("destino encerrado"), 1);
+}
+
+TEST(JobQueue, EightProducersLoseNothing) {
+  constexpr size_t kProducers = 8;
   constexpr int64_t kJobs = 100'000;
-  std::vector<std::pair<int64_t, int64_t>> handled;
-  std::atomic<int64_t> count = 0, notifications = 0;
-  std::latch go(1);
-  std::unique_ptr<TMessageQueueHandler<std::unique_ptr<std::pair<int64_t, int64_t>>>> queue;
-  Thread consumer("Consumer", [&] {
-    go.wait();
-    Message message;
-    while (ReadMessage(message)) {
-      ++notifications;
-      queue->Drain(10'000, 0, "Consumer : ", [&](auto job) {
-        handled.push_back(*job);
-        ++count;
-      });
-    }
+  std::unique_ptr<TMessageQueueHandler<std::unique_ptr<Numbered>>> queue;
+  std::vector<Numbered> handled;
+  std::atomic<size_t> count = 0;
+  StallingReader consumer(1'000, [&](Message&) {
+    queue->Drain(1'000, 0, "Consumer : ", [&](std::unique_ptr<Numbered> job) {
+      handled.push_back(*job);
+      ++count;
+    });
   });
-  consumer.SetQueueLimit(1'000);
-  queue = std::make_unique<TMessageQueueHandler<std::unique_ptr<std::pair<int64_t, int64_t>>>>(consumer.Id(),
-                                                                                               kMessage);
-  consumer.Start();
-  RunProducers(kProducers, [&](int producer) {
+  queue = std::make_unique<TMessageQueueHandler<std::unique_ptr<Numbered>>>(consumer.Id(), 3000);
+  RunProducers(kProducers, [&](size_t producer) {
     for (int64_t value = 0; value < kJobs; ++value) {
-      queue->Send(std::make_unique<std::pair<int64_t, int64_t>>(producer, value));
+      queue->Send(std::make_unique<Numbered>(producer, value));
+      if (producer == 0 && value == kJobs / 2) consumer.LetGo();
     }
   });
-  go.count_down();
   EXPECT_TRUE(WaitFor([&] { return count == kProducers * kJobs; }));
-  consumer.Quit();
-  consumer.Join();
-  EXPECT_EQ(notifications, kProducers * kJobs / 10'000);
-  ExpectOrdered(handled, kProducers, kJobs);
+  consumer.End();
+  ExpectAllInOrder(handled, kProducers, kJobs);
+}
+
+// Runs on a thread that counts the notifications of its own queue.
+class JobQueueOfOneThread : public testing::Test {
+ protected:
+  // Reads until nothing comes any more, without waiting.
+  int Notifications(const std::function<void()>& handle = [] {}) {
+    int notifications = 0;
+    Message message;
+    while (PeekMessage(message)) {
+      ++notifications;
+      handle();
+    }
+    return notifications;
+  }
+};
+
+TEST_F(JobQueueOfOneThread, NotifiesOncePerBatch) {
+  RunOnThread([&] {
+    TMessageQueueHandler<int> queue(platform::CurrentThreadId(), 3000);
+    for (int job = 0; job < 1'000; ++job) queue.Send(job);
+    int next = 0;
+    EXPECT_EQ(Notifications([&] { queue.Drain(30, 0, "", [&](int job) { EXPECT_EQ(job, next++); }); }), 34);
+    EXPECT_EQ(next, 1'000);
+    EXPECT_EQ(queue.Get(), std::nullopt);
+    EXPECT_FALSE(queue.Resend());
+    EXPECT_EQ(Notifications(), 0);
+  });
+}
+
+TEST_F(JobQueueOfOneThread, AStackHandsOutTheNewestFirst) {
+  RunOnThread([&] {
+    TMessageStackHandler<int> stack(platform::CurrentThreadId(), 3000);
+    for (const int job : {1, 2, 3}) stack.Send(job);
+    std::vector<int> jobs;
+    stack.Drain(2, 0, "", [&](int job) { jobs.push_back(job); });
+    EXPECT_THAT(jobs, ElementsAre(3, 2));
+    EXPECT_EQ(stack.GetCount(), 1U);
+  });
+}
+
+TEST_F(JobQueueOfOneThread, GatheringJobsWaitUntilTheDelayEndsOrSomebodyHurries) {
+  RunOnThread([&] {
+    TMessageQueueHandler<int> queue(platform::CurrentThreadId(), 3000);
+    queue.SendOnTimer(1, 3'600'000);
+    queue.SendOnTimer(2, 3'600'000);
+    queue.Send(3);
+    EXPECT_TRUE(queue.Resend(3'600'000));
+    EXPECT_EQ(Notifications(), 0);
+    queue.SendOnTimer(4, 0);
+    EXPECT_EQ(Notifications(), 1);
+  });
+}
+
+TEST_F(JobQueueOfOneThread, AJobThatFailsIsReportedAndTheNextFollows) {
+  RunOnThread([&] {
+    ComponentsLog log;
+    TMessageQueueHandler<int> queue(platform::CurrentThreadId(), 3000);
+    for (const int job : {1, 2, 3}) queue.Send(job);
+    int sum = 0;
+    queue.Drain(10, 0, "TFoo.HandleBar : ", [&](int job) {
+      if (job == 2) throw std::runtime_error("no such asset");
+      sum += job;
+    });
+    EXPECT_EQ(sum, 4);
+    EXPECT_THAT(log.Take(), ElementsAre("TFoo.HandleBar : no such asset"));
+  });
+}
+
+TEST(JobQueue, ADelayOutlivesTheProducer) {
+  std::atomic<int> handled = 0;
+  std::unique_ptr<TMessageQueueHandler<int>> queue;
+  StallingReader consumer(0, [&](Message&) { queue->Drain(10, 0, "", [&](int job) { handled += job; }); });
+  consumer.LetGo();
+  queue = std::make_unique<TMessageQueueHandler<int>>(consumer.WindowId(), 3000);
+  RunProducers(1, [&](size_t) { queue->SendOnTimer(5, 20); });
+  EXPECT_TRUE(WaitFor([&] { return handled == 5; }));
+  consumer.End();
+}
+
+TEST(JobQueue, AConsumerThatEndsLeavesOneLineAndNoJobs) {
+  ComponentsLog log;
+  const auto tracked = std::make_shared<int>(0);
+  StallingReader consumer(0);
+  TMessageQueueHandler<std::shared_ptr<int>> queue(consumer.Id(), 3000);
+  queue.Send(tracked);
+  consumer.LetGo();
+  consumer.End();
+  while (queue.Get()) {
+  }
+  for (int job = 0; job < 100; ++job) queue.Send(tracked);
+  EXPECT_EQ(tracked.use_count(), 1);
+  EXPECT_EQ(log.Count("destino encerrado"), 1);
 }
 
 }  // namespace
