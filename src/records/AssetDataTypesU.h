@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/GlobalTimeUtilsU.h"
 #include "records/CodeTable.h"
+#include "records/ItemTime.h"
 
 // The identity of an asset: what every subscription, series, book, order and position names it by.
 namespace kestro {
@@ -83,12 +83,12 @@ struct TAssetHedgeIdentifier {
   bool operator==(const TAssetHedgeIdentifier&) const = default;
 };
 
-// An asset on one day; dates are equal when they agree to the millisecond.
+// An asset on one day.
 struct TAssetDate {
   TAssetIdentifier AssetID;
-  TDateTime dtDate = 0;
+  TItemTime dtDate;
 
-  bool operator==(const TAssetDate& other) const;
+  bool operator==(const TAssetDate&) const = default;
 };
 
 struct TAssetIDWeight {
@@ -112,13 +112,13 @@ inline std::string AssetTypeToString(TTipoAtivo kind) { return CodeToName(kind);
 
 template <>
 struct std::hash<kestro::TAssetIdentifier> {
-  size_t operator()(const kestro::TAssetIdentifier& asset) const noexcept { return asset.GetHashCode(); }
+  size_t operator()(const kestro::TAssetIdentifier& asset) const { return asset.GetHashCode(); }
 };
 template <>
 struct std::hash<kestro::TAssetHedgeIdentifier> {
-  size_t operator()(const kestro::TAssetHedgeIdentifier& key) const noexcept;
+  size_t operator()(const kestro::TAssetHedgeIdentifier& key) const;
 };
 template <>
 struct std::hash<kestro::TAssetDate> {
-  size_t operator()(const kestro::TAssetDate& key) const noexcept;
+  size_t operator()(const kestro::TAssetDate& key) const;
 };

@@ -18,7 +18,7 @@ struct ColorRow {
   uint32_t color;  // 0x00BBGGRR
 };
 
-// The first symbol that a text contains decides, so longer symbols stand before those that they contain.
+// Where several symbols begin at one place the first row counts: longer ones stand before those they contain.
 constexpr ColorRow kColors[] = {
     {"BTC", 0x0093F9},   {"USDT", 0x78A400},  {"ETH", 0x8C8C8C},  {"ADA", 0xB73B07},   {"UNI", 0x7A00FE},
     {"LTC", 0x926243},   {"BCH", 0x50C28C},   {"CRO", 0x7E300B},  {"LINK", 0xD25D33},  {"BNB", 0x00BBFF},
@@ -89,9 +89,9 @@ std::string GetAssetIconName(std::string_view baseAsset, const TAssetIdentifier&
 }
 
 uint32_t GetCryptoCurrencyColor(std::string_view baseAsset) {
-  const auto row = std::ranges::find_if(
-      kColors, [&](const ColorRow& candidate) { return Contains(baseAsset, candidate.symbol); });
-  return row != std::end(kColors) ? row->color : 0xC4C0BC;
+  const auto place = [&](const ColorRow& row) { return baseAsset.find(row.symbol); };
+  const ColorRow& first = *std::ranges::min_element(kColors, {}, place);
+  return Contains(baseAsset, first.symbol) ? first.color : 0xC4C0BC;
 }
 
 }  // namespace kestro

@@ -14,7 +14,7 @@ std::string GetAssetIconName(std::string_view baseAsset, const TAssetIdentifier&
                              std::string_view underlyingTicker, bool withPrefix, bool isCrypto,
                              bool isOption);
 
-// The colour of the first known currency in the text, as 0x00BBGGRR.
+// The colour of the currency that the text names first, as 0x00BBGGRR.
 uint32_t GetCryptoCurrencyColor(std::string_view baseAsset);
 
 // The text without the suffix, unless the suffix also stands further in front.

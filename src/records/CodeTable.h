@@ -110,6 +110,13 @@ std::string CodeToName(Code code, TCodeFallback fallback = kCodeNumber) {
   return CodeToName(std::span<const TCodeName>(kCodeNames<Code>), code, fallback);
 }
 
+// For enumerators that carry a prefix which their names do not: csClosed is "Closed".
+template <EnumeratedCode Code>
+std::string CodeToShortName(Code code, std::string_view prefix, TCodeFallback fallback = kCodeNumber) {
+  const std::string name = CodeToName(code, fallback);
+  return name.starts_with(prefix) ? name.substr(prefix.size()) : name;
+}
+
 template <EnumeratedCode Code>
 std::optional<Code> NameToCode(std::string_view name) {
   return NameToCode<Code>(std::span<const TCodeName>(kCodeNames<Code>), name);

@@ -20,6 +20,17 @@ bool TryToConnectorOrderType(int32_t value, TConnectorOrderType& type) {
   return value >= 0 && value <= static_cast<int32_t>(TConnectorOrderType::Market);
 }
 
+SYSTEMTIME DateTimeToSystemTime(TDateTime dateTime) {
+  const TServerTime time = DateTimeToServerTime(dateTime);
+  return {time.wYear, time.wMonth,  time.wDayOfWeek, time.wDay,
+          time.wHour, time.wMinute, time.wSecond,    time.wMilliseconds};
+}
+
+TDateTime SystemTimeToDateTime(const SYSTEMTIME& time) {
+  return ServerTimeToDateTime({{time.wYear, time.wMonth, time.wDayOfWeek, time.wDay, time.wHour, time.wMinute,
+                                time.wSecond, time.wMilliseconds}});
+}
+
 int32_t CopyStringToBuffer(std::string_view text, char16_t* buffer, int32_t capacity) {
   const std::u16string units = Utf16FromText(text);
   const auto length = static_cast<int32_t>(units.size());

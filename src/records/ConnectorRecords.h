@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "KestroDLL.h"
+#include "core/GlobalTimeUtilsU.h"
 #include "records/AssetDataTypesU.h"
 
 // Between the records of the public header and the library's own. Host texts are UTF-16; a null buffer has
@@ -19,6 +20,9 @@ enum class TConnectorOrderType : uint8_t { Limit, StopLimit, Market };
 // Store the low byte in any case; false when the value is none of the codes.
 bool TryToConnectorOrderSide(int32_t value, TConnectorOrderSide& side);
 bool TryToConnectorOrderType(int32_t value, TConnectorOrderType& type);
+
+SYSTEMTIME DateTimeToSystemTime(TDateTime dateTime);
+TDateTime SystemTimeToDateTime(const SYSTEMTIME& time);  // all zero gives 0
 
 // These write no terminating zero.
 //

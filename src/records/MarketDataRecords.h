@@ -362,22 +362,19 @@ struct THighInfoPosition {
   TAssetIdentifier lowAsset;
 };
 
-enum class TContractStatus : uint8_t {
-  csCurrentContract,
-  csNextContract,
-  csExpiredContract,
-  csOtherContract,
-  csNotContract
-};
-std::string ContractStatusToString(TContractStatus status);
+KESTRO_CODES(TContractStatus, csCurrentContract, csNextContract, csExpiredContract, csOtherContract,
+             csNotContract);
+inline std::string ContractStatusToString(TContractStatus status) { return CodeToShortName(status, "cs"); }
 
 enum class TPriceType : uint8_t { ptMonetary, ptInterest };
 enum class TradeSide : uint8_t { Buy, Sell };
 
 // ---- Rank of the implied volatility
 
-enum class TIVRankSubscribeType : uint8_t { stTicker, stMaturity, stIVRank };
-std::string IVRankSubscribeTypeToString(TIVRankSubscribeType type);
+KESTRO_CODES(TIVRankSubscribeType, stTicker, stMaturity, stIVRank);
+inline std::string IVRankSubscribeTypeToString(TIVRankSubscribeType type) {
+  return CodeToShortName(type, "st", "");
+}
 
 // What a subscription is about; only the kind stMaturity has a maturity.
 struct TIVRankKey {

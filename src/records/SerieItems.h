@@ -6,9 +6,11 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "records/ItemTime.h"
 #include "records/MarketCodes.h"
 
 // The items of data series: single trades, candles, the trades at one price. The files hold them as they lie
@@ -21,15 +23,6 @@ template <size_t Size>
 struct TGap {
   std::array<std::byte, Size> zero{};
   constexpr bool operator==(const TGap&) const { return true; }
-};
-
-// The time of an item: equal when it agrees to the millisecond.
-struct TItemTime {
-  TDateTime value = 0;
-
-  constexpr TItemTime(TDateTime time = 0) : value(time) {}  // NOLINT(google-explicit-constructor)
-  constexpr operator TDateTime() const { return value; }    // NOLINT(google-explicit-constructor)
-  bool operator==(const TItemTime& other) const;
 };
 
 // A trade. Packed: take no reference to a field.
@@ -171,10 +164,13 @@ std::string QuoteUpdateToString(const QuoteUpdateRec& update);
 // that millions of them can travel between threads.
 class TSerieItem {
  public:
-  TSerieItem() = default;            // none
-  explicit TSerieItem(size_t size);  // all bytes zero
+  TSerieItem() = default;                             // none
+  explicit TSerieItem(size_t size) : m_nSize(size) {  // all bytes zero
+    if (size > sizeof m_Small) m_pLarge = std::make_unique<std::byte[]>(size);
+  }
   TSerieItem(const void* bytes, size_t size) : TSerieItem(size) { std::memcpy(Data(), bytes, size); }
   template <class Record>
+  requires std::is_class_v<Record>
   explicit TSerieItem(const Record& record) : TSerieItem(&record, sizeof record) {}
   TSerieItem(const TSerieItem& other) : TSerieItem(other.Data(), other.m_nSize) {}
   TSerieItem(TSerieItem&& other) noexcept { swap(other); }

@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "records/DataSerieRecords.h"
+
+namespace kestro {
+namespace {
+
+constexpr double kMillisecond = 1 / 86'400'000.0;
+constexpr int kPageItems = 4096;
+
+// Writes fields as the files have them: little-endian, one after the other.
+struct Bytes {
+  std::string text;
+
+  template <class T>
+  Bytes& operator<<(T value) {
+    if constexpr (std::is_floating_point_v<T>)
+      return *this << std::bit_cast<uint64_t>(value);
+    else
+      for (size_t i = 0; i < sizeof value; ++i)
+        text += static_cast<char>(static_cast<uint64_t>(value) >> (8 * i));
+    return *this;
+  }
+};
+
+std::string PageOf(const std::vector<TSerieItem>& items) {
+  std::string page;
+  for (const TSerieItem& item : items) page.append(static_cast<const char*>(item.Data()), item.Size());
+  return page;
+}
+
+// These two pages are the same bytes in every build: they are what the series files hold.
+TEST(SerieItem, PageOfTradesIsTheBytesOfTheFile) {
+  std::vector<TSerieItem> items;
+  Bytes expected;
+  for (int i = 0; i < kPageItems; ++i) {
+    const double date = 45'000.5 + i * kMillisecond, price = 30.01 + i, volume = price * i;
+    items.emplace_back(IntraSignal{.dtDate = date,
+                                   .nTradeNumber = 10u * i,
+                                   .dPrice = price,
+                                   .nQtd = -i,
+                                   .sVol = volume,
+                                   .nBuyAgent = 3,
+                                   .nSellAgent = -85,
+                                   .TradeType = TTradeType::RLP});
+    expected << date << 10u * i << price << int64_t{-i} << volume << 3 << -85 << uint8_t{13};
+  }
+  EXPECT_EQ(PageOf(items), expected.text);
+}
+
+TEST(SerieItem, PageOfDayCandlesIsTheBytesOfTheFile) {
+  std::vector<TSerieItem> items;
+  Bytes expected;
+  for (int i = 0; i < kPageItems; ++i) {
+    QuoteMarkRec candle;
+    candle.dtDate = 40'000 + i;
+    candle.nQuoteNumber = i;
+    candle.dOpen = 10.1 + i;
+    candle.dMax = 10.4 + i;
+    candle.dMin = 9.9 + i;
+    candle.dClose = 10.2 + i;
+    candle.sVolume = 1e9 / (i + 1);
+    candle.nQtd = int64_t{1} << 40;
+    candle.nNegocios = 0xFFFFFFFF;
+    candle.sAgrVolBuy = 1;
+    candle.sAgrVolSell = 2;
+    candle.nAgrQtdBuy = 3;
+    candle.nAgrQtdSell = 4;
+    candle.nAgrNegBuy = 5;
+    candle.nAgrNegSell = 6;
+    candle.sAjuste = 7;
+    candle.nContOpen = -8;
+    candle.dMarkPrice = 9;
+    items.emplace_back(candle);
+    expected << 40'000.0 + i << i << 0 << 10.1 + i << 10.4 + i << 9.9 + i << 10.2 + i << 1e9 / (i + 1)
+             << (int64_t{1} << 40) << 0xFFFFFFFF << 0 << 1.0 << 2.0 << int64_t{3} << int64_t{4} << 5 << 6
+             << 7.0 << int64_t{-8} << 9.0;
+  }
+  EXPECT_EQ(PageOf(items), expected.text);
+}
+
+TEST(SerieItem, IsReadAndComparedByTheLevelOfItsSeries) {
+  const TAssetIdentifier asset{"PETR4", 'B', 0};
+  const TDataSerieIdentifier trades = TDataSerieIdentifier::CreateTrade(asset);
+  const TDataSerieIdentifier days{asset, TDataSerieLevel::Day, 1, 1},
+      volumes{asset, TDataSerieLevel::Volume, 1, 1};
+
+  TSerieItem trade(IntraSignal{.dtDate = 45'000, .dPrice = 30.5});
+  TDataSerieQuote quote{trades, trades.CloneItem(trade.Data()), true};
+  EXPECT_EQ(trades.GetItemClose(quote.pQuote.Data()), 30.5);
+  EXPECT_EQ(trades.GetItemTradeCount(quote.pQuote.Data()), 1);
+  trade.As<IntraSignal>().dtDate += 0.3 * kMillisecond;
+  EXPECT_TRUE(trades.ItemsEqual(trade.Data(), quote.pQuote.Data()));
+  trade.As<IntraSignal>().nSellAgent = 1;
+  EXPECT_FALSE(trades.ItemsEqual(trade.Data(), quote.pQuote.Data()));
+
+  TSerieItem day = days.NewItem();
+  const TSerieItem sameDay = day;
+  EXPECT_TRUE(days.ItemsEqual(day.Data(), sameDay.Data()));
+  day.As<QuoteMarkRec>().nContOpen = 1;
+  EXPECT_FALSE(days.ItemsEqual(day.Data(), sameDay.Data()));
+  day.As<QuoteMarkRec>().dClose = std::nan("");
+  EXPECT_FALSE(days.ItemsEqual(day.Data(), day.Data()));
+
+  TSerieItem volume = volumes.NewItem();
+  for (VolumeQuoteRec::Group& group : volume.As<VolumeQuoteRec>().arGroups) group.nNegocios = 0xFFFFFFFF;
+  EXPECT_EQ(volumes.GetItemTradeCount(volume.Data()), 3 * int64_t{0xFFFFFFFF});
+
+  EXPECT_FALSE(days.CloneItem(nullptr));
+  EXPECT_EQ(days.GetItemClose(nullptr), 0);
+}
+
+TEST(SerieItem, ShowsItselfInLogs) {
+  const TDateTime time = 45'000 + 10.0 / 24 + 50 * kMillisecond;
+  const IntraSignal trade{.dtDate = time,
+                          .nTradeNumber = 0xFFFFFFFF,
+                          .dPrice = 30.5,
+                          .nQtd = 100,
+                          .sVol = 3050,
+                          .nBuyAgent = 3,
+                          .nSellAgent = 85,
+                          .TradeType = TTradeType::CrossTrade};
+  EXPECT_EQ(trade.ToString(),
+            " dtDate=03/15/2023 10:00:00 nTradeNumber=4294967295 dPrice=30,5 nQtd=100 sVol=3050 nBuyAgent=3"
+            " nSellAgent=85 TradeType=Cross Trade");
+  EXPECT_EQ(trade.ToStringShort(), "[Trade: (03/15/2023 10:00:00.50 | 4294967295 | 30,5 | 100 | 3050)]");
+}
+
+}  // namespace
+}  // namespace kestro
