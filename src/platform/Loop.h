@@ -7,7 +7,7 @@
 
 #include "platform/Thread.h"
 
-// Private to src/platform: what sockets and resolvers need of the thread that they live on.
+// Private to src/platform: what sockets, resolvers and stack traces need of a thread.
 namespace kestro::platform {
 
 // The event loop of the thread. Null when the thread is gone or has no queue. A socket keeps the pointer, so
@@ -26,5 +26,10 @@ class SignalsBlocked final {
  private:
   sigset_t m_Before;
 };
+
+// The system's own number of the thread; 0 when it is gone or not started.
+int NativeThreadId(ThreadId thread);
+// The one signal that our threads do not block: it asks them for their stack.
+int StackSignal();
 
 }  // namespace kestro::platform

@@ -94,6 +94,7 @@ class Loop {
   std::multimap<TimePoint, Message> delayed;
   std::map<WindowId, std::shared_ptr<Callee<Message&>>> windows;
   std::shared_ptr<asio::io_context> io;
+  int nativeId = 0;
 
   std::atomic<size_t> unread{0};           // messages of `batch` not yet handed out
   std::atomic<uint64_t> quitAt{kNotQuit};  // the value of `posted` when Quit() was called
@@ -261,6 +262,7 @@ void ReleaseLoop(Loop& loop) {
   loop.posted = loop.taken = 0;
   loop.quitAt = kNotQuit;
   loop.waiting = false;
+  loop.nativeId = 0;
   loop.next = loop.sincePoll = 0;
   loop.unread = 0;
   loop.messageTick = 0;
@@ -295,6 +297,12 @@ SignalsBlocked::SignalsBlocked() {
 }
 
 SignalsBlocked::~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &m_Before, nullptr); }
+
+int NativeThreadId(ThreadId thread) {
+  int nativeId = 0;
+  WithLoop(thread, [&](Loop& loop) { nativeId = loop.nativeId; });
+  return nativeId;
+}
 
 // Posting
 
@@ -380,10 +388,15 @@ struct Thread::Impl {
   void Run() {
     t_Loop = &loop;
     t_Id = id;
+    const auto nativeId = static_cast<int>(syscall(SYS_gettid));
+    WithLoop(id, [&](Loop& self) { self.nativeId = nativeId; });
+    sigset_t stackSignal;
+    sigemptyset(&stackSignal);
+    sigaddset(&stackSignal, StackSignal());
+    pthread_sigmask(SIG_UNBLOCK, &stackSignal, nullptr);
     pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
     if (priority != Priority::Normal) {
-      setpriority(PRIO_PROCESS, static_cast<id_t>(syscall(SYS_gettid)),
-                  priority == Priority::Lowest ? 10 : 5);
+      setpriority(PRIO_PROCESS, static_cast<id_t>(nativeId), priority == Priority::Lowest ? 10 : 5);
     }
     const auto work = asio::make_work_guard(*loop.io);
     CallGuarded("thread", body);

@@ -1,0 +1,276 @@
+#include "platform/Stack.h"
+
+#include <backtrace.h>
+#include <cxxabi.h>
+#include <dlfcn.h>
+#include <link.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <ucontext.h>
+#include <unistd.h>
+#include <unwind.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <typeinfo>
+
+#include "platform/Clock.h"
+#include "platform/Loop.h"
+
+// Set by the linker: where this library lies, or the program that holds it.
+extern "C" __attribute__((visibility("hidden"))) const char __ehdr_start[];
+extern "C" __attribute__((visibility("hidden"))) const char _end[];
+
+namespace kestro::platform {
+namespace {
+
+constexpr size_t kMostFrames = 64;
+
+struct Capture {
+  std::span<CodeAddress> frames;
+  size_t skip;
+  CodeAddress from;  // leaves out what comes before this address; 0: nothing
+  size_t count = 0;
+};
+
+_Unwind_Reason_Code AddFrame(_Unwind_Context* context, void* argument) {
+  Capture& capture = *static_cast<Capture*>(argument);
+  const CodeAddress address = _Unwind_GetIP(context);
+  if (address == 0 || capture.count == capture.frames.size()) return _URC_END_OF_STACK;
+  if (address == capture.from) capture.from = 0;
+  if (capture.from != 0) return _URC_NO_REASON;
+  if (capture.skip > 0) {
+    --capture.skip;
+  } else {
+    capture.frames[capture.count++] = address;
+  }
+  return _URC_NO_REASON;
+}
+
+}  // namespace
+
+__attribute__((noinline)) size_t CaptureStack(std::span<CodeAddress> frames, size_t skip) noexcept {
+  Capture capture{.frames = frames, .skip = skip + 1, .from = 0};
+  _Unwind_Backtrace(&AddFrame, &capture);
+  return capture.count;
+}
+
+size_t CaptureInterruptedStack(std::span<CodeAddress> frames, const void* signalContext) noexcept {
+  const auto& registers = static_cast<const ucontext_t*>(signalContext)->uc_mcontext.gregs;
+#ifdef __x86_64__
+  const auto address = static_cast<CodeAddress>(registers[REG_RIP]);
+#else
+  const auto address = static_cast<CodeAddress>(registers[REG_EIP]);
+#endif
+  if (frames.empty()) return 0;
+  Capture capture{.frames = frames, .skip = 0, .from = address};
+  _Unwind_Backtrace(&AddFrame, &capture);
+  if (capture.count > 0) return capture.count;
+  frames[0] = address;  // a call to an address without code cannot be unwound
+  return 1;
+}
+
+// The last throw
+
+namespace {
+
+struct ThrowTrace {
+  int64_t unixMilliseconds;
+  size_t count;
+  std::array<CodeAddress, kMostFrames> frames;
+};
+constinit thread_local ThrowTrace t_LastThrow{};
+
+}  // namespace
+
+ThrowRecord LastThrow() {
+  if (!std::current_exception()) return {};
+  const ThrowTrace& trace = t_LastThrow;
+  return {trace.unixMilliseconds, {trace.frames.begin(), trace.frames.begin() + trace.count}};
+}
+
+// Everything that links this file is linked with --wrap=__cxa_throw, which sends its throws through here.
+extern "C" {
+[[noreturn]] void __real___cxa_throw(void* exception, std::type_info* type, void (*destructor)(void*));
+[[noreturn]] void __wrap___cxa_throw(void* exception, std::type_info* type, void (*destructor)(void*));
+
+void __wrap___cxa_throw(void* exception, std::type_info* type, void (*destructor)(void*)) {
+  t_LastThrow.unixMilliseconds = UnixMilliseconds();
+  t_LastThrow.count = CaptureStack(t_LastThrow.frames, 1);
+  __real___cxa_throw(exception, type, destructor);
+}
+}
+
+// The stack of another thread
+
+namespace {
+
+enum class Request { None, Asked, Recording, Answered };
+constinit std::atomic<Request> g_Request = Request::None;
+constinit std::array<CodeAddress, kMostFrames> g_Frames{};
+constinit size_t g_FrameCount = 0;
+struct sigaction g_HostAction;
+
+void RecordThisThread(int signal, siginfo_t* info, void* context) {
+  const int error = errno;
+  Request asked = Request::Asked;
+  if (info->si_code == SI_TKILL && g_Request.compare_exchange_strong(asked, Request::Recording)) {
+    g_FrameCount = CaptureInterruptedStack(g_Frames, context);
+    g_Request = Request::Answered;
+  } else if (g_HostAction.sa_flags & SA_SIGINFO) {
+    g_HostAction.sa_sigaction(signal, info, context);
+  } else if (g_HostAction.sa_handler != SIG_DFL && g_HostAction.sa_handler != SIG_IGN) {
+    g_HostAction.sa_handler(signal);
+  }
+  errno = error;
+}
+
+bool WaitForAnswer() {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  while (g_Request != Request::Answered) {
+    Request asked = Request::Asked;
+    if (std::chrono::steady_clock::now() >= end && g_Request.compare_exchange_strong(asked, Request::None)) {
+      return false;
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  }
+  return true;
+}
+
+}  // namespace
+
+int StackSignal() {
+  static const int signal = [] {
+    for (int candidate = SIGRTMAX; candidate >= SIGRTMIN; --candidate) {
+      struct sigaction action {};
+      if (sigaction(candidate, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) return candidate;
+    }
+    return 0;
+  }();
+  return signal;
+}
+
+std::vector<CodeAddress> StackOfThread(ThreadId thread) {
+  static constinit std::mutex oneAtATime;
+  std::lock_guard lock(oneAtATime);
+  const int nativeId = NativeThreadId(thread);
+  const int signal = StackSignal();
+  if (nativeId == 0 || signal == 0) return {};
+
+  // The handler is there only while it is needed. The host may have one of its own by now.
+  struct sigaction action {};
+  action.sa_sigaction = &RecordThisThread;
+  action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
+  if (sigaction(signal, nullptr, &g_HostAction) != 0 || sigaction(signal, &action, nullptr) != 0) return {};
+  g_Request = Request::Asked;
+  const bool answered = syscall(SYS_tgkill, getpid(), nativeId, signal) == 0 && WaitForAnswer();
+  if (!answered) {
+    struct sigaction ignore {};  // takes back a signal that is still on its way
+    ignore.sa_handler = SIG_IGN;
+    sigaction(signal, &ignore, nullptr);
+  }
+  sigaction(signal, &g_HostAction, nullptr);
+  g_Request = Request::None;
+  return answered ? std::vector(g_Frames.begin(), g_Frames.begin() + g_FrameCount)
+                  : std::vector<CodeAddress>();
+}
+
+// Locations
+
+namespace {
+
+// The name of a mangled function without its result, arguments and unnamed namespaces.
+std::string FunctionName(const char* mangled) {
+  const std::unique_ptr<char, decltype(&std::free)> demangled(
+      abi::__cxa_demangle(mangled, nullptr, nullptr, nullptr), &std::free);
+  if (!demangled) return mangled;
+  std::string name = demangled.get();
+  constexpr std::string_view kUnnamed = "(anonymous namespace)::";
+  for (size_t at; (at = name.find(kUnnamed)) != name.npos;) name.erase(at, kUnnamed.size());
+
+  size_t begin = 0, end = 0, depth = 0;
+  for (; end < name.size() && (depth > 0 || name[end] != '('); ++end) {
+    if (name[end] == '<') ++depth;
+    if (name[end] == '>' && depth > 0) --depth;
+    if (name[end] == ' ' && depth == 0) begin = end + 1;
+    if (name.compare(end, 10, "operator()") == 0) end += 9;
+  }
+  return name.substr(begin, end - begin);
+}
+
+int AddSourceLine(void* result, uintptr_t, const char* file, int line, const char* function) {
+  CodeLocation& location = *static_cast<CodeLocation*>(result);
+  if (function) location.function = FunctionName(function);
+  if (file) {
+    const std::string_view path = file;
+    location.file = path.substr(path.rfind('/') + 1);
+    location.line = line;
+  }
+  return 1;  // the innermost of inlined functions is enough
+}
+
+// The symbol knows the whole name, unless the line belongs to a function that was inlined there.
+void AddSymbol(void* result, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
+  CodeLocation& location = *static_cast<CodeLocation*>(result);
+  const std::string name = symbol ? FunctionName(symbol) : "";
+  if (name.ends_with(location.function)) location.function = name;
+}
+
+void IgnoreError(void*, const char*, int) {}
+
+int AddModule(dl_phdr_info* info, size_t, void* result) {
+  LoadedModule module{.path = info->dlpi_name ? info->dlpi_name : "", .base = 0};
+  CodeAddress low = UINTPTR_MAX, high = 0;
+  for (const ElfW(Phdr) & segment : std::span(info->dlpi_phdr, info->dlpi_phnum)) {
+    if (segment.p_type != PT_LOAD) continue;
+    low = std::min<CodeAddress>(low, segment.p_vaddr);
+    high = std::max<CodeAddress>(high, segment.p_vaddr + segment.p_memsz);
+  }
+  if (low >= high) return 0;
+  module.base = info->dlpi_addr + low;
+  module.size = high - low;
+  module.entry = info->dlpi_addr + reinterpret_cast<const ElfW(Ehdr)*>(module.base)->e_entry;
+  static_cast<std::vector<LoadedModule>*>(result)->push_back(std::move(module));
+  return 0;
+}
+
+}  // namespace
+
+CodeLocation LocateCode(CodeAddress returnAddress) {
+  static backtrace_state* const state = backtrace_create_state(nullptr, 1, &IgnoreError, nullptr);
+  CodeLocation location;
+  Dl_info module{};
+  if (returnAddress == 0 || dladdr(reinterpret_cast<void*>(returnAddress), &module) == 0) return location;
+  location.module = module.dli_fname ? module.dli_fname : "";
+  const CodeAddress call = returnAddress - 1;
+  if (!state) return location;
+  backtrace_pcinfo(state, call, &AddSourceLine, &IgnoreError, &location);
+  backtrace_syminfo(state, call, &AddSymbol, &IgnoreError, &location);
+  return location;
+}
+
+bool IsOwnCode(CodeAddress address) noexcept {
+  return address >= reinterpret_cast<CodeAddress>(__ehdr_start) &&
+         address < reinterpret_cast<CodeAddress>(_end);
+}
+
+std::vector<LoadedModule> GetLoadedModules() {
+  std::vector<LoadedModule> modules;
+  dl_iterate_phdr(&AddModule, &modules);
+  // The program itself comes first, without a name.
+  std::array<char, 4096> program{};
+  if (!modules.empty() && readlink("/proc/self/exe", program.data(), program.size() - 1) > 0) {
+    modules[0].path = program.data();
+  }
+  return modules;
+}
+
+}  // namespace kestro::platform

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/Thread.h"
+
+// Call stacks, as return addresses with the innermost first, and what lies at an address.
+namespace kestro::platform {
+
+using CodeAddress = uintptr_t;
+
+// Of the caller, without its `skip` innermost frames. Returns how many frames were written. Allocates nothing
+// and may be called from a signal handler.
+size_t CaptureStack(std::span<CodeAddress> frames, size_t skip = 0) noexcept;
+// Called by a signal handler with its third argument: the stack that the signal interrupted.
+size_t CaptureInterruptedStack(std::span<CodeAddress> frames, const void* signalContext) noexcept;
+
+// Where the exception that the calling thread is handling was thrown. Empty outside of handlers. Exceptions
+// that other libraries throw, the C++ library included, leave no trace.
+struct ThrowRecord {
+  int64_t unixMilliseconds = 0;
+  std::vector<CodeAddress> frames;
+};
+ThrowRecord LastThrow();
+
+// Of another thread that has a queue of ours: it is interrupted for a moment and records itself. Empty when
+// the thread is gone or does not answer within a second.
+std::vector<CodeAddress> StackOfThread(ThreadId thread);
+
+struct CodeLocation {
+  std::string module;    // file of the program or library; empty: no code lies there
+  std::string function;  // without arguments; empty: not known, like the next two
+  std::string file;      // without its folder
+  int line = 0;
+};
+CodeLocation LocateCode(CodeAddress returnAddress);
+// Whether the address lies in this library itself.
+bool IsOwnCode(CodeAddress address) noexcept;
+
+struct LoadedModule {
+  std::string path;
+  CodeAddress base = 0;
+  size_t size = 0;
+  CodeAddress entry = 0;
+};
+std::vector<LoadedModule> GetLoadedModules();
+
+}  // namespace kestro::platform
