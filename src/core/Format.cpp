@@ -38,12 +38,12 @@ Decimal DecimalOf(double value) {
   return decimal;
 }
 
-Decimal DecimalOf(Currency amount) {
-  if (amount.raw == 0) return {};
+Decimal DecimalOf(int64_t value, int decimals) {
+  if (value == 0) return {};
   Decimal decimal;
-  decimal.isNegative = amount.raw < 0;
-  decimal.digits = std::to_string(amount.raw).substr(decimal.isNegative);
-  decimal.point = static_cast<int>(decimal.digits.size()) - 4;
+  decimal.isNegative = value < 0;
+  decimal.digits = std::to_string(value).substr(decimal.isNegative);
+  decimal.point = static_cast<int>(decimal.digits.size()) - decimals;
   return decimal;
 }
 
@@ -150,13 +150,18 @@ class Formatter {
   }
 
   std::optional<int> TakeNumber() {
-    if (TakeCharacter('*')) return static_cast<int>(Integer(NextArgument()));
-    int number = 0;
+    if (TakeCharacter('*')) return CheckedWidth(Integer(NextArgument()));
+    int64_t number = 0;
     const auto [end, error] = std::from_chars(m_Rest.data(), m_Rest.data() + m_Rest.size(), number);
-    if (error == std::errc::result_out_of_range) Fail("has a field that is too wide");
-    if (end == m_Rest.data()) return std::nullopt;
+    if (error == std::errc::result_out_of_range) return CheckedWidth(INT64_MAX);
+    if (error != std::errc()) return std::nullopt;
     m_Rest.remove_prefix(end - m_Rest.data());
-    return number;
+    return CheckedWidth(number);
+  }
+
+  int CheckedWidth(int64_t width) const {
+    if (width < -kWidest || width > kWidest) Fail("has a field that is too wide");
+    return static_cast<int>(width);
   }
 
   void AppendSpecifier(std::string& text) {
@@ -235,8 +240,8 @@ class Formatter {
 
   Decimal ToDecimal(const FormatArgument& argument) const {
     if (const auto* number = std::get_if<double>(&argument)) return DecimalOf(*number);
-    if (const auto* amount = std::get_if<Currency>(&argument)) return DecimalOf(*amount);
-    return DecimalOf(static_cast<double>(Integer(argument)));
+    if (const auto* amount = std::get_if<Currency>(&argument)) return DecimalOf(amount->raw, 4);
+    return DecimalOf(Integer(argument), 0);
   }
 
   static uint64_t Magnitude(int64_t number) {
@@ -253,6 +258,7 @@ class Formatter {
     return ZeroPadded(UpperCase(std::string_view(text, end)), digits);
   }
 
+  static constexpr int64_t kWidest = 1'000;
   const std::string_view m_Format;
   std::string_view m_Rest;
   const std::span<const FormatArgument> m_Arguments;
@@ -267,10 +273,14 @@ constinit std::atomic<const TFormatSettings*> g_Settings = nullptr;
 
 }  // namespace
 
+const TFormatSettings& FixedFormatSettings() {
+  static const auto& settings = *new TFormatSettings;
+  return settings;
+}
+
 const TFormatSettings& GetFormatSettings() {
-  if (const TFormatSettings* settings = g_Settings) return *settings;
-  static const auto& defaults = *new TFormatSettings;
-  return defaults;
+  const TFormatSettings* settings = g_Settings;
+  return settings ? *settings : FixedFormatSettings();
 }
 
 void SetFormatSettings(const TFormatSettings& settings) {

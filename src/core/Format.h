@@ -31,6 +31,8 @@ struct TFormatSettings {
 // not: it uses settings of its own. The reference stays valid and unchanged, also after a later change.
 const TFormatSettings& GetFormatSettings();
 void SetFormatSettings(const TFormatSettings& settings);
+// The defaults above, whatever the language: for hosts, files and stored settings.
+const TFormatSettings& FixedFormatSettings();
 const TFormatSettings& InvariantFormatSettings();  // "." for decimals, "," for thousands
 
 // One argument of a format text. Refers to texts, does not own them.

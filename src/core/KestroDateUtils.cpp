@@ -18,8 +18,8 @@ constexpr int64_t kMsToUnixEpoch = 719'163 * kMsPerDay;  // from the last day be
 
 int64_t FloorTo(int64_t value, int64_t unit) { return value - (value % unit + unit) % unit; }
 
-// Year, month, day, hour, minute, second, millisecond.
-using DateTimeParts = std::array<int, 7>;
+enum TPart : size_t { kYear, kMonth, kDay, kHour, kMinute, kSecond, kMillisecond, kPartCount };
+using DateTimeParts = std::array<int, kPartCount>;
 
 DateTimeParts PartsOf(TDateTime dateTime) {
   const platform::CalendarTime time = SplitDateTime(dateTime);
@@ -61,6 +61,24 @@ char LowerLetter(char character) {
   return character >= 'A' && character <= 'Z' ? static_cast<char>(character + 0x20) : character;
 }
 
+// Appends one part as a pattern with that many of its letters has it.
+void AppendPart(std::string& text, const DateTimeParts& parts, size_t part, size_t letters) {
+  constexpr std::string_view months[] = {"jan", "fev", "mar", "abr", "mai", "jun",
+                                         "jul", "ago", "set", "out", "nov", "dez"};
+  int value = parts[part];
+  size_t width = part == kMillisecond ? letters : std::min<size_t>(letters, 2);
+  if (part == kMonth && letters > 2) {
+    text += months[value - 1];
+    return;
+  }
+  if (part == kYear) {
+    width = letters > 2 ? 4 : 2;
+    if (letters <= 2) value %= 100;
+  }
+  const std::string digits = std::to_string(value);
+  text.append(width > digits.size() ? width - digits.size() : 0, '0').append(digits);
+}
+
 // The numbers of "12/31/2024"; none when anything else stands between the separators.
 std::vector<int> NumbersBetween(std::string_view text, std::string_view separator) {
   std::vector<int> numbers;
@@ -77,12 +95,12 @@ bool ReadDate(std::string_view text, const TFormatSettings& settings, DateTimePa
   if (numbers.size() != 3) return false;
   const std::string order = LowerCase(settings.ShortDateFormat);
   const size_t places[] = {order.find('y'), order.find('m'), order.find('d')};
-  for (size_t part = 0; part < 3; ++part) {
+  for (const size_t part : {kYear, kMonth, kDay}) {
     parts[part] = numbers[std::ranges::count_if(places, [&](size_t place) { return place < places[part]; })];
   }
-  if (parts[0] < 100) {
+  if (parts[kYear] < 100) {
     const int earliest = YearOfDate(CurrentDate()) - 50;
-    parts[0] += (earliest - parts[0] + 99) / 100 * 100;
+    parts[kYear] += (earliest - parts[kYear] + 99) / 100 * 100;
   }
   return true;
 }
@@ -95,7 +113,7 @@ bool ReadTime(std::string_view text, const TFormatSettings& settings, DateTimePa
     numbers.push_back(TextToInt32(text.substr(secondsEnd + 1)).value_or(-1));
   }
   if (numbers.size() < 2 || numbers.size() > 4) return false;
-  std::ranges::copy(numbers, parts.begin() + 3);
+  std::ranges::copy(numbers, parts.begin() + kHour);
   return true;
 }
 
@@ -277,7 +295,8 @@ int64_t DateTimeToUnixSeconds(TDateTime dateTime, bool bInputIsUTC) {
 }
 
 TDateTime UnixSecondsToDateTime(int64_t seconds, bool bReturnUTC) {
-  const TDateTime universal = UnixMsToDateTime(seconds * 1'000);
+  constexpr int64_t end = 253'402'300'799;  // of the year 9999: the number may come from a server
+  const TDateTime universal = UnixMsToDateTime(std::clamp(seconds, -end, end) * 1'000);
   return bReturnUTC ? universal : TTimeZone::ToLocalTime(universal);
 }
 
@@ -292,66 +311,31 @@ std::string DateTimeToISO8601Text(TDateTime dateTime, bool bInputIsUTC) {
 }
 
 std::string FormatDateTime(std::string_view pattern, TDateTime dateTime, const TFormatSettings& settings) {
-  constexpr std::string_view months[] = {"jan", "fev", "mar", "abr", "mai", "jun",
-                                         "jul", "ago", "set", "out", "nov", "dez"};
-  const auto [year, month, day, hour, minute, second, millisecond] = PartsOf(dateTime);
+  const DateTimeParts parts = PartsOf(dateTime);
   std::string text;
-  const auto append = [&](int value, size_t width) { text += Format("%.*d", width, value); };
   bool isAfterHour = false;
   while (!pattern.empty()) {
     const char letter = LowerLetter(pattern.front());
     size_t length = 1;
-    while (length < pattern.size() && LowerLetter(pattern[length]) == letter) ++length;
-    const size_t digits = std::min<size_t>(length, 2);
-    switch (letter) {
-      case 'y':
-        length > 2 ? append(year, 4) : append(year % 100, 2);
-        break;
-      case 'm':
-        if (isAfterHour) {
-          append(minute, digits);
-        } else if (length > 2) {
-          text += months[month - 1];
-        } else {
-          append(month, digits);
-        }
-        break;
-      case 'd':
-        append(day, digits);
-        break;
-      case 'h':
-        append(hour, digits);
-        break;
-      case 'n':
-        append(minute, digits);
-        break;
-      case 's':
-        append(second, digits);
-        break;
-      case 'z':
-        append(millisecond, length);
-        break;
-      case 'c':
-        text += FormatDateTime(settings.ShortDateFormat, dateTime, settings);
-        if (MillisecondsOfDay(dateTime) != 0) {
-          text += " " + FormatDateTime(settings.LongTimeFormat, dateTime, settings);
-        }
-        break;
-      case '/':
-      case ':':
-        text += letter == '/' ? settings.DateSeparator : settings.TimeSeparator;
-        length = 1;
-        break;
-      case '"':
-      case '\'':
-        length = std::min(pattern.find(letter, 1), pattern.size() - 1) + 1;
-        text += pattern.substr(1, length - 2);
-        break;
-      default:
-        text += pattern.front();
-        length = 1;
+    if (const size_t part = std::string_view("ymdhnsz").find(letter); part != std::string_view::npos) {
+      while (length < pattern.size() && LowerLetter(pattern[length]) == letter) ++length;
+      const bool isMinute = letter == 'm' && isAfterHour;
+      AppendPart(text, parts, isMinute ? kMinute : part, length);
+      isAfterHour = part == kHour;
+    } else if (letter == 'c') {
+      text += FormatDateTime(settings.ShortDateFormat, dateTime, settings);
+      if (MillisecondsOfDay(dateTime) != 0) {
+        text += " " + FormatDateTime(settings.LongTimeFormat, dateTime, settings);
+      }
+    } else if (letter == '/' || letter == ':') {
+      text += letter == '/' ? settings.DateSeparator : settings.TimeSeparator;
+    } else if (letter == '"' || letter == '\'') {
+      const size_t end = std::min(pattern.find(letter, 1), pattern.size());
+      text += pattern.substr(1, end - 1);
+      length = std::min(end + 1, pattern.size());
+    } else {
+      text += pattern.front();
     }
-    if (letter >= 'a' && letter <= 'z') isAfterHour = letter == 'h';
     pattern.remove_prefix(length);
   }
   return text;

@@ -152,6 +152,7 @@ TEST_F(ZoneTest, WritesOffsetsAndUnixTimes) {
   EXPECT_EQ(TTimeZone::GetDisplayName(summer), "NDT");
   EXPECT_EQ(DateTimeToUnixSeconds(MakeDateTime(1970, 1, 1), false), 12'600);
   EXPECT_EQ(UnixSecondsToDateTime(12'600, false), MakeDateTime(1970, 1, 1));
+  EXPECT_GT(UnixSecondsToDateTime(INT64_MAX, true), MakeDateTime(9999, 12, 31));
 
   UseZone("UTC0");
   EXPECT_EQ(DateTimeToISO8601Text(winter, false), "2024-01-15T12:30:00.000Z");
@@ -181,6 +182,7 @@ TEST(DateUtils, FormatsByPattern) {
       {"c", "09/02/2024 07:05:03"},
       {"'dd' yyyy\"-mm-\"z", "dd 2024-mm-42"},
       {"'", ""},
+      {"\"ab", "ab"},
       {"", ""},
   };
   for (const auto& [pattern, expected] : cases)
