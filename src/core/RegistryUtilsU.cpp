@@ -93,10 +93,7 @@ const TRegistryPaths& RegistryPaths() {
   return paths;
 }
 
-const TFormatSettings& RegistryFormatSettings() {
-  static const auto& settings = *new TFormatSettings;  // the defaults are the Brazilian ones
-  return settings;
-}
+const TFormatSettings& RegistryFormatSettings() { return FixedFormatSettings(); }
 
 bool RegistryEntryExists(const RegistryKey& key, std::string_view ident) {
   try {
