@@ -3,6 +3,8 @@
 #include <mutex>
 
 #include "core/NoDestroy.h"
+#include "core/RegistryUtilsU.h"
+#include "platform/Machine.h"
 
 namespace kestro {
 namespace {
@@ -60,6 +62,11 @@ TDateTime GetSynchronizedNow(bool bReplay) {
 
 TRunModeSettings GetRunModeSettings() { return Read(&RuntimeInformation::runMode); }
 void SetRunModeSettings(const TRunModeSettings& settings) { Write(&RuntimeInformation::runMode, settings); }
+
+bool IsComputerInListedDomain() {
+  const std::string listed = RegReadStringDefault(RegistryPaths().strPreferencesKey, "ListedDomain", "");
+  return !listed.empty() && platform::DnsDomain() == listed;
+}
 
 std::string GetProgramVersion() { return KESTRO_VERSION; }
 

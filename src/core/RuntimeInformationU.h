@@ -48,6 +48,7 @@ void SetRunModeSettings(const TRunModeSettings& settings);
 
 std::string GetProgramVersion();  // "1.0.0.1"
 int64_t NextSequenceNumber();     // 1, 2, 3 ... for the whole process
+// Whether the machine belongs to the corporate network that the setting "ListedDomain" names.
 bool IsComputerInListedDomain();
 
 // The server behind each connection, for reports. `address` is empty while there is no connection.

@@ -5,6 +5,7 @@
 
 #include "core/GlobalTimeUtilsU.h"
 #include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "platform/Network.h"
 
 namespace kestro {
@@ -19,6 +20,7 @@ struct Module {
 constexpr Module kModules[] = {
     {platform::StartNetwork, platform::StopNetwork},
     {StartGlobalTimeUtilsU, nullptr},
+    {StartRuntimeInformationU, StopRuntimeInformationU},
     {nullptr, StopMessageUtilsU},
 };
 
