@@ -327,16 +327,18 @@ void Socket::Connection::Open() {
 void Socket::Connection::Continue() {
   if (phase != Phase::Open) return;
   if (inputBegin == inputEnd) ReadInput();
-  if (inputBegin < inputEnd) {
-    Fire(events.data);
-  } else if (inputError) {
-    End(*inputError);
-  } else {
-    Await(tls && tls->WantsToWrite() ? tcp::socket::wait_write : tcp::socket::wait_read);
+  if (inputBegin == inputEnd) {
+    if (inputError) return End(*inputError);
+    return Await(tls && tls->WantsToWrite() ? tcp::socket::wait_write : tcp::socket::wait_read);
   }
+  size_t before = 0;
+  do {
+    before = inputBegin;
+    if (!Fire(events.data)) return;
+  } while (before < inputBegin && inputBegin < inputEnd);
 }
 
-// One event at a time, so that messages and timers of the thread get their turn in between.
+// One buffer at a time, so that messages and timers of the thread get their turn in between.
 void Socket::Connection::ContinueSoon() {
   if (std::exchange(continues, true)) return;
   asio::post(*io, Current([this] {

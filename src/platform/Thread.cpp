@@ -34,7 +34,7 @@ using Task = std::function<void()>;
 
 constexpr size_t kDefaultQueueLimit = 10'000;
 constexpr size_t kMessagesBetweenPolls = 64;
-constexpr size_t kEventsBetweenMessages = 64;
+constexpr size_t kEventsBetweenMessages = 4;  // one can be a whole buffer of market data
 constexpr uint32_t kTaskMessage = 0xFFFFFFFF;
 constexpr uint64_t kNotQuit = UINT64_MAX;
 
