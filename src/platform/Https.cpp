@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -103,6 +104,7 @@ void Transfer::SetProxy() {
   set(CURLOPT_NOPROXY, "");  // what the environment says does not count: the caller has decided
   set(CURLOPT_PROXY, proxy.kind == ProxyKind::None ? "" : proxy.host.c_str());
   if (proxy.kind == ProxyKind::None) return;
+  if (proxy.host.empty() || proxy.port == 0) throw std::invalid_argument("The proxy has no address");
   set(CURLOPT_PROXYPORT, static_cast<long>(proxy.port));
   set(CURLOPT_PROXYTYPE, static_cast<long>(proxy.kind == ProxyKind::Http      ? CURLPROXY_HTTP
                                            : proxy.kind == ProxyKind::Socks4  ? CURLPROXY_SOCKS4

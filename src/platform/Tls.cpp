@@ -73,7 +73,7 @@ TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expect
   if (!m_Ssl) throw std::bad_alloc();
   SSL* ssl = m_Ssl.get();
   SSL_set_app_data(ssl, &m_Peer);
-  SSL_set_fd(ssl, descriptor);
+  SSL_set_fd(ssl, descriptor);  // writing to a lost peer raises SIGPIPE, which our threads do not take
   SSL_set_connect_state(ssl);
   X509_VERIFY_PARAM* rules = SSL_get0_param(ssl);
   if (!X509_VERIFY_PARAM_set1_ip_asc(rules, expectedName.c_str())) {

@@ -99,6 +99,7 @@ TEST_F(HttpsTest, GoesThroughTheGivenProxyOnly) {
   Server server(Answering("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok"));
   EXPECT_EQ(Ask({.url = Url(server)}).body, "ok");
   unsetenv("https_proxy");
+  EXPECT_NE(Ask({.url = Url(server), .proxy = {ProxyKind::Http, "127.0.0.1", 0, {}, {}}}).error, "");
   for (const ProxyKind kind : {ProxyKind::Http, ProxyKind::Socks5}) {
     standin::ProxyServer proxy("user", "pass");
     const Proxy good = {kind, "127.0.0.1", proxy.Port(), "user", "pass"};

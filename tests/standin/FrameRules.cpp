@@ -45,6 +45,14 @@ bool HasOneByteLength(size_t id) {
   return std::find(std::begin(kIds), std::end(kIds), id) != std::end(kIds);
 }
 
+// The login has its length one way or the other, by what it holds.
+size_t CutLogin(std::string_view bytes) {
+  const auto [shorter, longer] = std::minmax({LittleWordAt(bytes, 2), BigWordAt(bytes, 2)});
+  if (shorter > 4 && (shorter > bytes.size() || bytes[shorter - 1] == '\x03'))
+    return WhenComplete(bytes, shorter);
+  return WhenComplete(bytes, longer);
+}
+
 }  // namespace
 
 size_t CutNothing(std::string_view bytes) { return bytes.size(); }
@@ -56,10 +64,9 @@ size_t CutInfo(std::string_view bytes) {
 size_t CutMarketData(std::string_view bytes) {
   if (bytes.size() < 4) return 0;
   const size_t id = ByteAt(bytes, 1);
+  if (id == 'B') return CutLogin(bytes);
   size_t length = FixedMarketDataLength(id);
   if (length == 0) length = HasOneByteLength(id) ? ByteAt(bytes, 2) : BigWordAt(bytes, 2);
-  // The login has its length one way or the other, by what it holds; no login is longer than 4,096 bytes.
-  if (id == 'B') length = std::min(LittleWordAt(bytes, 2), BigWordAt(bytes, 2));
   return WhenComplete(bytes, std::max<size_t>(length, 1));
 }
 
