@@ -159,6 +159,7 @@ TEST_F(LogTest, MayBeCalledWhileTheLogsComeAndGo) {
         LogComponents("text");
         LogStructured("text");
         PostClockToEventWriters(UnsyncServerTimeMarker());
+        std::this_thread::sleep_for(std::chrono::microseconds(10));  // let the writers keep up
       }
     });
   }
