@@ -18,14 +18,16 @@ struct Result {
   std::string output;
 };
 
-Result RunCheck(const std::string& folder) {
-  const std::string command =
-      KESTRO_TEST_SOURCES "/logging/check_logs.py " + folder + " " + std::to_string(sizeof(void*));
+Result Run(const std::string& command) {
   FILE* pipe = popen(command.c_str(), "r");
   std::string output;
   char part[4096];
   while (const size_t size = fread(part, 1, sizeof part, pipe)) output.append(part, size);
   return {pclose(pipe), output};
+}
+
+Result RunCheck(const std::string& folder) {
+  return Run(KESTRO_TEST_SOURCES "/logging/check_logs.py " + folder + " " + std::to_string(sizeof(void*)));
 }
 
 std::vector<std::string> Lines(std::string_view text, char end) {
@@ -56,6 +58,15 @@ std::vector<std::string> CheckLogs(const std::string& folder) {
 }
 
 bool AreLogsIntact(const std::string& folder) { return RunCheck(folder).status == 0; }
+
+std::vector<std::string> NamesInZip(const std::string& path) {
+  const Result result =
+      Run("python3 -c 'import sys, zipfile; archive = zipfile.ZipFile(sys.argv[1]); "
+          "assert not archive.testzip(); print(*archive.namelist(), sep=\"\\n\")' " +
+          path);
+  EXPECT_EQ(result.status, 0);
+  return Lines(result.output, '\n');
+}
 
 TServerTimeMarker ServerClock(uint16_t year, uint16_t month, uint16_t day, uint16_t hour) {
   TServerTime time;

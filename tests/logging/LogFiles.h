@@ -18,6 +18,9 @@ std::vector<std::string> LogTexts(const std::string& path);
 std::vector<std::string> CheckLogs(const std::string& folder);
 bool AreLogsIntact(const std::string& folder);
 
+// The files in a zip archive, as another program reads it.
+std::vector<std::string> NamesInZip(const std::string& path);
+
 // A server clock that shows this moment now.
 TServerTimeMarker ServerClock(uint16_t year, uint16_t month, uint16_t day, uint16_t hour = 12);
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "core/GlobalTimeUtilsU.h"
+
+namespace kestro {
+
+// Packs the log files of these days (0: no bound) for the support into one zip archive beside the library and
+// gives its path, or nothing when that failed. This takes long: `verifyLastAliveSent` is called again and
+// again meanwhile. One call at a time.
+std::optional<std::string> GenerateLogsFile(TDateTime dtFrom, TDateTime dtTo,
+                                            const std::function<void()>& verifyLastAliveSent);
+
+}  // namespace kestro

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace kestro {
+
+struct TZipEntry {
+  std::string path;
+  std::string name;  // in the archive
+};
+
+// Makes the archive anew, readable for this user alone. Files that cannot be read are left out and handed to
+// `skip` with the reason. `progress` is called again and again. Throws std::runtime_error when there is no
+// archive in the end.
+void PackFiles(const std::string& archive, const std::vector<TZipEntry>& files,
+               const std::function<void()>& progress,
+               const std::function<void(const TZipEntry&, const std::string& reason)>& skip);
+
+}  // namespace kestro
