@@ -270,9 +270,10 @@ void RunWriter(TDailyLog& log) {
 
 }  // namespace
 
-TEventWriter::TEventWriter(TLogTarget& target, std::string strRadical, std::string strLogDirectory,
-                           bool bCreateEventDirectory, std::chrono::milliseconds pingInterval)
-    : m_Target(target), m_Thread(strRadical, [=, &target] {
+TEventWriter::TEventWriter(TLogTarget& target, const std::string& strRadical,
+                           const std::string& strLogDirectory, bool bCreateEventDirectory,
+                           std::chrono::milliseconds pingInterval)
+    : TLogThread(target, strRadical, platform::Thread::Priority::BelowNormal, [=, &target] {
         TDailyLog log(target, strRadical, strLogDirectory, bCreateEventDirectory);
         const platform::ThreadId id = platform::CurrentThreadId();
         log.HandleEventMessage({platform::MillisecondTicks(), id,
@@ -281,20 +282,7 @@ TEventWriter::TEventWriter(TLogTarget& target, std::string strRadical, std::stri
         RunWriter(log);
         platform::StopTimer(ping);
         log.Flush();
-      }) {
-  m_Thread.SetPriority(platform::Thread::Priority::BelowNormal);
-  m_Thread.SetQueueLimit(kMaxWaitingRecords);
-}
-
-void TEventWriter::Start() {
-  m_Thread.Start();
-  m_Target.SetWriter(m_Thread.Id());
-}
-
-void TEventWriter::Stop() {
-  m_Target.SetWriter(0);
-  m_Thread.Quit();
-}
+      }) {}
 
 void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept {
   if (!target.HasWriter()) return;

@@ -6,28 +6,19 @@
 
 #include "core/GlobalTimeUtilsU.h"
 #include "logging/LogTarget.h"
-#include "platform/Thread.h"
 
 namespace kestro {
 
 // Writes one text log: a thread that stamps the lines of its target and keeps them in a file a day, named
 // RADICAL_yyyy_mm_dd.log by the server's date. While the file cannot be opened or written it tries again and
 // again, and keeps the newest lines.
-class TEventWriter final {
+class TEventWriter final : public TLogThread {
  public:
   // The directory ends with a separator. With bCreateEventDirectory each day's file lies in a folder of its
   // own there.
-  TEventWriter(TLogTarget& target, std::string strRadical, std::string strLogDirectory,
+  TEventWriter(TLogTarget& target, const std::string& strRadical, const std::string& strLogDirectory,
                bool bCreateEventDirectory = false,
                std::chrono::milliseconds pingInterval = std::chrono::seconds(5));
-  ~TEventWriter() { Stop(); }  // returns when all that was logged before is in the file
-
-  void Start();
-  void Stop();
-
- private:
-  TLogTarget& m_Target;
-  platform::Thread m_Thread;
 };
 
 // Hands over a line: a tag and its text. Any thread, any time; never throws.

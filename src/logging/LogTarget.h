@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <string>
 #include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -16,7 +18,7 @@ namespace kestro {
 class TLogTarget final {
  public:
   bool HasWriter() const { return m_nWriter != 0; }
-  void SetWriter(platform::ThreadId writer) { m_nWriter = writer; }  // 0: none
+  void SetWriter(platform::ThreadId writer) { m_nWriter = writer; }
 
   // The writer gets the record by `message.Take<T>()`. Never blocks.
   template <class T>
@@ -38,8 +40,34 @@ class TLogTarget final {
   std::atomic<int64_t> m_nRefused = 0;
 };
 
-// The limit of a writer's queue: far above any burst, yet a bound on memory while the disk hangs.
-inline constexpr size_t kMaxWaitingRecords = 250'000;
+// The thread of a log's writer. Its target leads to it from Start() to Stop().
+class TLogThread {
+ public:
+  void Start() {
+    m_Target.SetWriter(m_Thread.Id());
+    m_Thread.Start();
+  }
+  void Stop() {
+    m_Target.SetWriter(0);
+    m_Thread.Quit();
+  }
+
+ protected:
+  // The queue takes far more than any burst, yet bounds the memory while the disk hangs.
+  static constexpr size_t kMaxWaitingRecords = 250'000;
+
+  TLogThread(TLogTarget& target, std::string name, platform::Thread::Priority priority,
+             std::function<void()> body)
+      : m_Target(target), m_Thread(std::move(name), std::move(body)) {
+    m_Thread.SetPriority(priority);
+    m_Thread.SetQueueLimit(kMaxWaitingRecords);
+  }
+  ~TLogThread() { Stop(); }  // returns when all that was logged before is written
+
+ private:
+  TLogTarget& m_Target;
+  platform::Thread m_Thread;
+};
 
 inline constinit TLogTarget g_DesktopLog;
 inline constinit TLogTarget g_MessagesLog;

@@ -5,7 +5,6 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <system_error>
 #include <unordered_map>
 #include <utility>
 
@@ -21,6 +20,7 @@ namespace {
 constexpr uint32_t kEntryMessage = 1024;  // a number of the writer's own
 constexpr size_t kBufferSize = 32'768;
 constexpr size_t kMaxHeldBytes = 4 << 20;
+constexpr size_t kMaxKnownFormats = 10'000;
 constexpr size_t kEntrySize = sizeof(void*) + 24;
 
 struct TBaseLogEntry {
@@ -99,6 +99,8 @@ void TStructuredFiles::Flush() {
 const TStructuredFiles::TKnownFormat& TStructuredFiles::FindFormat(const std::string& fmtText) {
   const auto known = m_dictFmtTextOffsets.find(fmtText);
   if (known != m_dictFmtTextOffsets.end()) return known->second;
+  // Some callers hand over texts that are never the same. To store one twice does no harm.
+  if (m_dictFmtTextOffsets.size() >= kMaxKnownFormats) m_dictFmtTextOffsets.clear();
   const auto offset = static_cast<uint32_t>(m_FmtText.Size());
   const auto& added =
       m_dictFmtTextOffsets.emplace(fmtText, TKnownFormat{offset, TFormat(fmtText)}).first->second;
@@ -234,30 +236,20 @@ bool TStructuredLog::WriteOwn(const TFmtBlock& block) {
   });
 }
 
-TSemiStructuredLogWriter::TSemiStructuredLogWriter(std::string strBasePath)
-    : m_Thread("Kestro.TSemiStructuredLogWriter", [strBasePath = std::move(strBasePath)] {
-        TStructuredLog log(strBasePath);
-        CallReported(nullptr, "TSemiStructuredLogWriter.Execute: File creation Exception=", [&] {
-          log.InitializeLogFiles();
-        });
-        platform::Message message;
-        while (platform::ReadMessage(message)) {
-          CallReported(nullptr,
-                       "TSemiStructuredLogWriter.Execute: Exception=", [&] { log.HandleMessage(message); });
-        }
-        log.FinalizeLogFiles();
-      }) {
-  m_Thread.SetQueueLimit(kMaxWaitingRecords);
-}
-
-void TSemiStructuredLogWriter::Start() {
-  m_Thread.Start();
-  g_StructuredLog.SetWriter(m_Thread.Id());
-}
-
-void TSemiStructuredLogWriter::Stop() {
-  g_StructuredLog.SetWriter(0);
-  m_Thread.Quit();
-}
+TSemiStructuredLogWriter::TSemiStructuredLogWriter(const std::string& strBasePath)
+    : TLogThread(g_StructuredLog, "Kestro.TSemiStructuredLogWriter", platform::Thread::Priority::Normal,
+                 [strBasePath] {
+                   TStructuredLog log(strBasePath);
+                   CallReported(nullptr, "TSemiStructuredLogWriter.Execute: File creation Exception=", [&] {
+                     log.InitializeLogFiles();
+                   });
+                   platform::Message message;
+                   while (platform::ReadMessage(message)) {
+                     CallReported(nullptr, "TSemiStructuredLogWriter.Execute: Exception=", [&] {
+                       log.HandleMessage(message);
+                     });
+                   }
+                   log.FinalizeLogFiles();
+                 }) {}
 
 }  // namespace kestro

@@ -6,7 +6,6 @@
 
 #include "logging/FmtBlock.h"
 #include "logging/LogTarget.h"
-#include "platform/Thread.h"
 
 // The compact log for what happens often. A producer hands over a format text with its arguments; the
 // writer's thread does the rest.
@@ -24,16 +23,10 @@ void LogStructured(TFmtBlock fbFmtBlock, TLogTags arTags = {},
 // Writes the entries of g_StructuredLog into three files a day. LogStructuredFmt_ holds each format text
 // once, LogStructuredBlb_ the formatted arguments of each entry, and LogStructuredEnt_ one record of fixed
 // size for each, which points into the other two.
-class TSemiStructuredLogWriter final {
+class TSemiStructuredLogWriter final : public TLogThread {
  public:
-  explicit TSemiStructuredLogWriter(std::string strBasePath);
-  ~TSemiStructuredLogWriter() { Stop(); }  // returns when all that was logged before is in the files
-
-  void Start();
-  void Stop();
-
- private:
-  platform::Thread m_Thread;
+  explicit TSemiStructuredLogWriter(
+      const std::string& strBasePath);  // a folder, without a separator at its end
 };
 
 }  // namespace kestro

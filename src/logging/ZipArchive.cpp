@@ -5,6 +5,7 @@
 #include <memory>
 #include <stdexcept>
 
+#include "core/BrevantiComponentsExceptionU.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -46,12 +47,13 @@ void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
       skip(file, error.what());
     }
   }
-  // Reading and packing happen here.
+  // Reading and packing happen in zip_close().
   constexpr double kStep = 0.001;
-  zip_register_progress_callback_with_state(
-      archive.get(), kStep,
-      [](zip_t*, double, void* state) { (*static_cast<const std::function<void()>*>(state))(); }, nullptr,
-      const_cast<std::function<void()>*>(&progress));
+  const auto tell = [](zip_t*, double, void* state) {
+    CallReported(nullptr, "PackFiles: ", *static_cast<const std::function<void()>*>(state));
+  };
+  zip_register_progress_callback_with_state(archive.get(), kStep, tell, nullptr,
+                                            const_cast<std::function<void()>*>(&progress));
   if (zip_close(archive.get()) != 0) throw std::runtime_error(zip_strerror(archive.get()));
   archive.release();
 }
