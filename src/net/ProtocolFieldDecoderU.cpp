@@ -1,0 +1,146 @@
+#include "net/ProtocolFieldDecoderU.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/Text.h"
+
+namespace kestro {
+
+static_assert(std::endian::native == std::endian::little, "fields are copied as they stand on the wire");
+
+void TProtocolFieldDecoder::ResetPos(int32_t nNewPos) {
+  const bool inside = nNewPos >= 0 && static_cast<size_t>(nNewPos) <= m_Payload.size();
+  if (inside) m_Position = static_cast<size_t>(nNewPos);
+  if (!inside) m_Failed = true;
+}
+
+void TProtocolFieldDecoder::NextN(uint16_t nValueSize) { GetBytes(nValueSize); }
+
+std::string_view TProtocolFieldDecoder::GetBytes(size_t count) {
+  if (count > m_Payload.size() - m_Position) {
+    m_Failed = true;
+    return {};
+  }
+  const std::string_view bytes = m_Payload.substr(m_Position, count);
+  m_Position += count;
+  return bytes;
+}
+
+template <class T>
+T TProtocolFieldDecoder::Fixed() {
+  T value{};
+  const std::string_view bytes = GetBytes(sizeof(T));
+  if (!bytes.empty()) std::memcpy(&value, bytes.data(), sizeof(T));
+  return value;
+}
+
+uint8_t TProtocolFieldDecoder::GetByteFromBuffer() { return Fixed<uint8_t>(); }
+uint16_t TProtocolFieldDecoder::GetSimpleWordFromBuffer() { return Fixed<uint16_t>(); }
+int32_t TProtocolFieldDecoder::GetSimpleIntegerFromBuffer() { return Fixed<int32_t>(); }
+int64_t TProtocolFieldDecoder::GetInt64FromBuffer2() { return Fixed<int64_t>(); }
+double TProtocolFieldDecoder::GetDoubleFromBuffer() { return Fixed<double>(); }
+
+int64_t TProtocolFieldDecoder::StopBit(size_t maxBytes) {
+  uint64_t value = 0;
+  for (size_t count = 0; count < maxBytes && m_Position < m_Payload.size(); ++count) {
+    const auto byte = static_cast<uint8_t>(m_Payload[m_Position++]);
+    const size_t shift = 7 * count;
+    value |= uint64_t{byte & 0x7Fu} << shift;
+    if ((byte & 0x80) == 0) continue;
+    const bool negative = (byte & 0x40) != 0;
+    // Of a tenth byte only the sign counts; of a shorter number the sign fills what is above it.
+    if (shift + 7 >= 64) {
+      value = (value & ~(uint64_t{1} << 63)) | uint64_t{negative} << 63;
+    } else if (negative) {
+      value |= ~uint64_t{0} << (shift + 7);
+    }
+    return static_cast<int64_t>(value);
+  }
+  m_Failed = true;
+  return 0;
+}
+
+int32_t TProtocolFieldDecoder::GetIntegerFromBuffer() { return static_cast<int32_t>(StopBit(5)); }
+int64_t TProtocolFieldDecoder::GetInt64FromBuffer() { return StopBit(10); }
+
+double TProtocolFieldDecoder::GetFloatFromBuffer(int32_t nDigits) {
+  const int64_t mantissa = GetInt64FromBuffer();
+  if (mantissa == std::numeric_limits<int64_t>::min()) return -std::numeric_limits<double>::infinity();
+  return static_cast<double>(mantissa) / std::pow(10.0, nDigits);
+}
+
+TDateTime TProtocolFieldDecoder::GetDateFromBuffer(int64_t nLastDate, int64_t& nDateAsInt64) {
+  const auto sum = static_cast<uint64_t>(nLastDate) + static_cast<uint64_t>(GetInt64FromBuffer());
+  nDateAsInt64 = static_cast<int64_t>(sum);
+  return GetDateFromInt64(nDateAsInt64);
+}
+
+std::string TProtocolFieldDecoder::GetCharacters(size_t count) { return TextFromBytes(GetBytes(count)); }
+
+std::string TProtocolFieldDecoder::GetStringFromBuffer() {
+  const int32_t length = GetIntegerFromBuffer();
+  if (length < 0) m_Failed = true;
+  return length > 0 ? GetCharacters(static_cast<size_t>(length)) : std::string();
+}
+
+std::string TProtocolFieldDecoder::GetStringFromBufferUTF8() {
+  const std::string_view bytes = GetBytes(GetSimpleWordFromBuffer());
+  return TextFromUtf16(Utf16FromText(bytes));  // ill-formed bytes become replacement characters
+}
+
+std::string TProtocolFieldDecoder::GetText8() { return GetCharacters(GetSimpleWordFromBuffer()); }
+std::string TProtocolFieldDecoder::GetText1() { return GetCharacters(GetByteFromBuffer()); }
+
+TDateTime TProtocolFieldDecoder::GetDateFromInt64(int64_t nValue) {
+  const auto part = [nValue](int64_t divisor, int64_t size) {
+    return static_cast<uint16_t>(nValue / divisor % size);
+  };
+  const auto day = static_cast<uint16_t>(std::clamp<int64_t>(nValue / 1'000'000'000'000'000, 0, 100));
+  return MakeDateTime(part(1'000'000'000, 10'000), part(10'000'000'000'000, 100), day, part(10'000'000, 100),
+                      part(100'000, 100), part(1'000, 100), part(1, 1'000));
+}
+
+int64_t TProtocolFieldDecoder::DateTimeToInt64(TDateTime dtValue, TDateTime dtLastValue) {
+  const auto number = [](TDateTime value) {
+    const platform::CalendarTime time = SplitDateTime(value);
+    return int64_t{time.wDay} * 1'000'000'000'000'000 + int64_t{time.wMonth} * 10'000'000'000'000 +
+           int64_t{time.wYear} * 1'000'000'000 + int64_t{time.wHour} * 10'000'000 +
+           int64_t{time.wMinute} * 100'000 + int64_t{time.wSecond} * 1'000 + time.wMilliseconds;
+  };
+  return number(dtValue) - (dtLastValue == 0.0 ? 0 : number(dtLastValue));
+}
+
+// Writing
+
+TFrameWriter& TFrameWriter::Counted(std::string_view bytes, size_t countSize) {
+  const size_t limit = countSize == 1 ? 0xFF : 0xFFFF;
+  if (bytes.size() > limit) m_Overflow = true;
+  if (m_Overflow) return *this;
+  countSize == 1 ? Byte(static_cast<uint8_t>(bytes.size())) : Word(static_cast<uint16_t>(bytes.size()));
+  return Bytes(bytes);
+}
+
+TFrameWriter& TFrameWriter::Text8(std::string_view text) { return Counted(BytesFromText(text), 2); }
+TFrameWriter& TFrameWriter::Text1(std::string_view text) { return Counted(BytesFromText(text), 1); }
+TFrameWriter& TFrameWriter::TextUTF8(std::string_view text) { return Counted(text, 2); }
+
+TFrameWriter& TFrameWriter::Bytes(std::string_view bytes) {
+  m_Frame += bytes;
+  return *this;
+}
+
+std::string TFrameWriter::Finish() {
+  m_Frame += kFrameEnd;
+  if (m_Overflow || m_Frame.size() > kMaxFrameSize) return {};
+  const auto length = static_cast<uint16_t>(m_Frame.size());
+  std::memcpy(&m_Frame[2], &length, sizeof length);
+  return std::move(m_Frame);
+}
+
+}  // namespace kestro

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/GlobalTimeUtilsU.h"
+
+namespace kestro {
+
+// Reads the fields of a frame, and never a byte beyond it. A field that does not lie wholly inside reads as
+// zero or empty and leaves the position where it was; Failed() then stays true, so that a decoder checks
+// once, at its end, whether all it read was there.
+class TProtocolFieldDecoder {
+ public:
+  TProtocolFieldDecoder() = default;
+  explicit TProtocolFieldDecoder(std::string_view payload) : m_Payload(payload) {}
+
+  void Reset(std::string_view payload) { *this = TProtocolFieldDecoder(payload); }
+  void ResetPos(int32_t nNewPos);
+  void NextN(uint16_t nValueSize);
+  int32_t Position() const { return static_cast<int32_t>(m_Position); }
+  int32_t RemainingSize() const { return static_cast<int32_t>(m_Payload.size() - m_Position); }
+  bool Failed() const { return m_Failed; }
+  void Fail() { m_Failed = true; }  // for what only the caller can judge, such as an impossible count
+
+  uint8_t GetByteFromBuffer();
+  uint16_t GetSimpleWordFromBuffer();
+  int32_t GetSimpleIntegerFromBuffer();
+  int64_t GetInt64FromBuffer2();
+  double GetDoubleFromBuffer();
+  TDateTime GetDateTimeFromBuffer() { return GetDoubleFromBuffer(); }
+
+  // Groups of seven bits, the least significant first; bit 7 marks the last byte and bit 6 of it is the sign.
+  // One that does not end within its width reads as 0 and uses up the bytes looked at.
+  int32_t GetIntegerFromBuffer();
+  int64_t GetInt64FromBuffer();
+  // A number with so many decimals; negative infinity when the field is null.
+  double GetFloatFromBuffer(int32_t nDigits);
+  // A date as the difference from the last one of the sequence, both in the form DDMMYYYYhhmmssmmm. Throws
+  // when the sum is no date.
+  TDateTime GetDateFromBuffer(int64_t nLastDate, int64_t& nDateAsInt64);
+
+  std::string GetStringFromBuffer();        // stop-bit length, one byte a character
+  std::string GetStringFromBufferUTF8();    // 16-bit length, UTF-8
+  std::string GetText8();                   // 16-bit length, one byte a character
+  std::string GetText1();                   // 8-bit length, one byte a character
+  std::string GetCharacters(size_t count);  // one byte a character
+  std::string_view GetBytes(size_t count);  // as they are; valid as long as the frame
+
+  static TDateTime GetDateFromInt64(int64_t nValue);
+  static int64_t DateTimeToInt64(TDateTime dtValue, TDateTime dtLastValue);
+
+ private:
+  template <class T>
+  T Fixed();
+  int64_t StopBit(size_t maxBytes);
+
+  std::string_view m_Payload;
+  size_t m_Position = 0;
+  bool m_Failed = false;
+};
+
+constexpr size_t kMaxFrameSize = 4096;
+constexpr char kFrameStart = 2;  // STX
+constexpr char kFrameEnd = 3;    // ETX
+
+// Builds a frame of the Info and routing links: start, id, 16-bit length, fields, end.
+class TFrameWriter {
+ public:
+  explicit TFrameWriter(uint8_t id) : m_Frame{kFrameStart, static_cast<char>(id), 0, 0} {}
+
+  TFrameWriter& Byte(uint8_t value) { return Fixed(value); }
+  TFrameWriter& Bool(bool value) { return Fixed(static_cast<uint8_t>(value)); }
+  TFrameWriter& Word(uint16_t value) { return Fixed(value); }
+  TFrameWriter& Integer(int32_t value) { return Fixed(value); }
+  TFrameWriter& Int64(int64_t value) { return Fixed(value); }
+  TFrameWriter& Double(double value) { return Fixed(value); }
+  // Text with a length of 16 or 8 bits, one byte a character: of each character its low byte.
+  TFrameWriter& Text8(std::string_view text);
+  TFrameWriter& Text1(std::string_view text);
+  TFrameWriter& TextUTF8(std::string_view text);  // 16-bit length in bytes
+  TFrameWriter& Bytes(std::string_view bytes);    // as they are
+
+  // The whole frame; empty when it is longer than a frame may be or a text did not fit its length.
+  std::string Finish();
+
+ private:
+  template <class T>
+  TFrameWriter& Fixed(T value) {
+    return Bytes({reinterpret_cast<const char*>(&value), sizeof value});
+  }
+  TFrameWriter& Counted(std::string_view bytes, size_t countSize);
+
+  std::string m_Frame;
+  bool m_Overflow = false;
+};
+
+}  // namespace kestro

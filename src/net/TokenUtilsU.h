@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/BrevantiComponentsExceptionU.h"
+#include "logging/ListSubscriberU.h"
+#include "net/NetInterfaces.h"
+
+namespace kestro {
+
+// Whether the text has the form of a JSON Web Token. An expired one has.
+bool IsValidJWT(std::string_view token);
+
+// Tells every subscriber that a routing password was checked; one that throws is dropped.
+void NotifyRotAuthSubscribers(TSender sender, TListSubscriber<IRotAuthNotifiable>& subscribers,
+                              int32_t result, std::string_view password);
+
+}  // namespace kestro
