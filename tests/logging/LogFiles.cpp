@@ -27,7 +27,7 @@ Result Run(const std::string& command) {
 }
 
 Result RunCheck(const std::string& folder) {
-  return Run(KESTRO_TEST_SOURCES "/logging/check_logs.py " + folder + " " + std::to_string(sizeof(void*)));
+  return Run(test::SourceFolder() + "/logging/check_logs.py " + folder + " " + std::to_string(sizeof(void*)));
 }
 
 std::vector<std::string> Lines(std::string_view text, char end) {

@@ -21,6 +21,8 @@ std::string& Home() {
 
 const std::string& HomeFolder() { return Home(); }
 
+std::string SourceFolder() { return KESTRO_TEST_SOURCES; }
+
 void RunOnThread(const std::function<void()>& function) {
   platform::Thread thread("Test", function);
   thread.Start();

@@ -9,6 +9,9 @@ namespace kestro::test {
 // The KESTRO_HOME of this test process: a fresh folder, removed at its end. Without a trailing separator.
 const std::string& HomeFolder();
 
+// The folder tests/ of the sources.
+std::string SourceFolder();
+
 // Runs the function on a thread that has a message queue, and waits for it.
 void RunOnThread(const std::function<void()>& function);
 
