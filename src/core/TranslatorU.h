@@ -5,26 +5,33 @@
 #include <string_view>
 #include <unordered_map>
 
-// The texts that users read. They lie below resources/texts, a folder for each language with a table for each
-// module.
+// The texts that users read, by module and key. Their tables are the files of resources/texts, one for each
+// language and module, with lines like
+//
+//   0,SignalWallet,'Signal Wallet'
+//
+// The digit says how far a translation has got and is not used here; "\n" stands for a line break.
 namespace kestro {
 
 enum class TKestroLanguage : uint8_t { PT_BR, EN_US, ES_ES };
 std::string_view LanguageToCode(TKestroLanguage language);  // "pt-BR"
 
-// The tables of one language, and the English ones for what it lacks. Never changes once it is made.
+// The texts of one language, and the English ones for those that it lacks.
 class TTranslator final {
  public:
   explicit TTranslator(TKestroLanguage language);
 
   TKestroLanguage Language() const { return m_Language; }
-  // "DUMMY" for a key that no table has; that is logged and, when asked for, counted. Case does not matter.
-  std::string Find(std::string_view module, std::string_view key, bool bErrorWindow) const;
+  // Upper and lower case do not matter. "DUMMY" for a key that no table has: that is logged and, with
+  // `bErrorWindow`, counted.
+  std::string Find(std::string_view module, std::string_view key, bool bErrorWindow = true) const;
 
-  // The text in the language of the settings, which is settled at the first call of the process. May be
-  // called from any thread.
-  static std::string Translate(std::string_view module, std::string_view key, bool bErrorWindow = true);
-  static TKestroLanguage CurrentLanguage();
+  // The same in the user's language, which the settings say at the first call of the process. From any
+  // thread.
+  static std::string Translate(std::string_view module, std::string_view key, bool bErrorWindow = true) {
+    return Global().Find(module, key, bErrorWindow);
+  }
+  static TKestroLanguage CurrentLanguage() { return Global().Language(); }
   static TKestroLanguage GetLanguageFromRegistry();
 
  private:
@@ -32,8 +39,8 @@ class TTranslator final {
   static TTexts LoadLanguage(TKestroLanguage language);
   static const TTranslator& Global();
 
-  TKestroLanguage m_Language;
-  TTexts DictEN, DictOther;
+  const TKestroLanguage m_Language;
+  const TTexts DictEN, DictOther;
 };
 
 }  // namespace kestro
