@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <filesystem>
 #include <string>
@@ -90,16 +89,12 @@ TEST_F(EventWriterTest, FollowsTheServersDay) {
 
 TEST_F(EventWriterTest, KeepsLinesWhileTheDiskTakesOnlyPartOfThem) {
   constexpr int kLines = 5'000;
-  rlimit limit{};
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit tight{100'001, limit.rlim_max};
   {
     TEventWriter writer(g_TestLog, "Test", folder);
     writer.Start();
-    setrlimit(RLIMIT_FSIZE, &tight);
+    const test::FileSizeLimit limit(100'001);
     for (int i = 0; i < kLines; ++i) Log(std::to_string(i));
     EXPECT_TRUE(test::WaitFor([&] { return platform::FileSize(TodaysPath()) == 100'001; }));
-    setrlimit(RLIMIT_FSIZE, &limit);
   }
   test::CheckLogs(folder);
   const std::vector<std::string> texts = test::LogTexts(TodaysPath());

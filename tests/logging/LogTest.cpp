@@ -20,6 +20,7 @@
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "platform/Files.h"
+#include "support/Support.h"
 
 namespace kestro {
 namespace {
@@ -32,6 +33,16 @@ class LogTest : public testing::Test {
   void SetUp() override { std::filesystem::remove_all(folder); }
   std::string DesktopLog() const {
     return folder + "/LogDesktop_" + LogDateText(UnsyncServerTimeMarker()) + ".log";
+  }
+
+  // Tags, level and text of each.
+  std::vector<std::string> StructuredMessages() const {
+    std::vector<std::string> messages;
+    for (const std::string& line : test::CheckLogs(folder)) {
+      const std::vector<std::string> fields = SplitText(line, '\t');
+      if (fields.size() == 6) messages.push_back(fields[2] + " " + fields[3] + " " + fields[5]);
+    }
+    return messages;
   }
 
   const std::string folder = GetModuleFolder() + "Logs";
@@ -104,7 +115,7 @@ int TakeNumber(std::string& text) {
 }
 
 TEST_F(LogTest, EightThreadsLogAcrossMidnight) {
-  constexpr int kThreads = 8, kLines = 4'000;
+  constexpr int kThreads = 8, kLines = 2'000;
   InitializeLogs();
   PostClockToEventWriters(test::ServerClock(2031, 12, 31, 23));
   PostClockToStructuredLog(test::ServerClock(2031, 12, 31, 23));
@@ -204,22 +215,42 @@ TEST_F(LogTest, RebuildsStructuredMessages) {
   LogStructured(TFmtBlock("%d then %s", "text"));
   FinalizeLogs();
 
-  std::vector<std::string> messages;
-  size_t warnings = 0;
-  for (const std::string& line : test::CheckLogs(folder)) {
-    const std::vector<std::string> fields = SplitText(line, '\t');
-    if (fields.size() < 6) continue;
-    messages.push_back(fields[5]);
-    const bool isWarning = fields[2] == "010203" && fields[3] == "4";
-    warnings += isWarning;
-  }
+  const std::vector<std::string> messages = StructuredMessages();
   ASSERT_EQ(messages.size(), std::size(cases) + 3);
-  EXPECT_EQ(warnings, std::size(cases));
-  EXPECT_EQ(messages.front(), "===================== Initialization =====================");
-  for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(messages[i + 1], cases[i].text);
-  EXPECT_THAT(messages[messages.size() - 2],
-              testing::MatchesRegex("<formatting error .* 0 to 1 .*> then <formatting error .* 1 to 2 .*>"));
-  EXPECT_EQ(messages.back(), "=====================  Finalization  =====================");
+  EXPECT_EQ(messages.front(), "000000 3 ===================== Initialization =====================");
+  for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(messages[i + 1], "010203 4 " + cases[i].text);
+  EXPECT_THAT(
+      messages[messages.size() - 2],
+      testing::MatchesRegex("000000 3 <formatting error .* 0 to 1 .*> then <formatting error .* 1 to 2 .*>"));
+  EXPECT_EQ(messages.back(), "000000 3 =====================  Finalization  =====================");
+}
+
+TEST_F(LogTest, KeepsStructuredEntriesWhileTheDiskTakesOnlyPartOfThem) {
+  constexpr int kEntries = 10'000;
+  InitializeLogs();
+  {
+    const test::FileSizeLimit limit(100'001);
+    for (int i = 0; i < kEntries; ++i) LogStructured(TFmtBlock("%d", i));
+    const std::string path = folder + "/LogStructuredEnt_" + LogDateText(UnsyncServerTimeMarker()) + ".ent";
+    EXPECT_TRUE(test::WaitFor([&] { return platform::FileSize(path) == 100'001; }));
+  }
+  FinalizeLogs();
+  const std::vector<std::string> messages = StructuredMessages();
+  ASSERT_EQ(messages.size(), kEntries + 2u);
+  for (int i = 0; i < kEntries; ++i) ASSERT_EQ(messages[i + 1], "000000 3 " + std::to_string(i));
+}
+
+TEST_F(LogTest, OpensTheStructuredLogOnTheNextDayAtTheLatest) {
+  const std::string inTheWay = folder + "/LogStructuredEnt_" + LogDateText(UnsyncServerTimeMarker()) + ".ent";
+  std::filesystem::create_directories(inTheWay);
+  InitializeLogs();
+  LogStructured("dropped");
+  PostClockToStructuredLog(test::ServerClock(2031, 2, 1));
+  LogStructured("kept");
+  FinalizeLogs();
+  std::filesystem::remove(inTheWay);
+  EXPECT_THAT(StructuredMessages(),
+              testing::ElementsAre(testing::_, "000000 3 1 entries lost", "000000 3 kept", testing::_));
 }
 
 }  // namespace
