@@ -1,3 +1,4 @@
+#include <errno.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -11,7 +12,9 @@
 #include "core/ComponentsLog.h"
 #include "core/MessageUtilsU.h"
 #include "core/SafeMessageObjectU.h"
+#include "core/Text.h"
 #include "core/WindowMessages.h"
+#include "platform/Files.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -154,8 +157,7 @@ TEST(SafePost, WithoutAReceiverItLogsAndFreesTheRecord) {
   EXPECT_EQ(log.Count("#Log#Error       SafePostMessage: [EmptyHandle] | Message=WM_CLOCK"), 1);
   EXPECT_EQ(log.Count("#Log#Error       SafePostThreadMessage: [EmptyHandle] | Message=WM_CLOCK"), 1);
   EXPECT_EQ(
-      log.Count("#Log#CompError   TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n"),
-      2);
+      log.Count("#Log#CompError   TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n"), 2);
 }
 
 TEST(SafePost, AReceiverThatEndsIsLoggedOnceAndItsMessagesAreFreed) {
@@ -173,6 +175,25 @@ TEST(SafePost, AReceiverThatEndsIsLoggedOnceAndItsMessagesAreFreed) {
   post();
   EXPECT_EQ(tracked.use_count(), 1);
   EXPECT_EQ(log.Count("destino encerrado"), 1);
+}
+
+TEST(RetryingPost, WhatIsLostStaysWithTheCallerAndIsNamedInAFile) {
+  const std::string path = platform::HostExecutableFolder() + "PostMessageError.log";
+  const std::string line =
+      " : BrevantiPostThreadMessage: msg perdida : 64001 SysLastError=" + std::to_string(EAGAIN);
+  const auto count = [&] {
+    return platform::FileExists(path)
+               ? SplitText(ReplaceAll(platform::ReadWholeFile(path), line, "\x01"), '\x01').size()
+               : 1;
+  };
+  const size_t before = count();
+  StallingReader reader(1);
+  EXPECT_EQ(BrevantiPostThreadMessage(reader.Id(), {.id = 64'000}, 3), platform::PostResult::Posted);
+  Message refused = MessageWith(64'001, std::make_unique<int>(7));
+  EXPECT_EQ(BrevantiPostThreadMessage(reader.Id(), std::move(refused), 3), platform::PostResult::Full);
+  EXPECT_EQ(*refused.Take<int>(), 7);
+  EXPECT_EQ(count(), before + 1);
+  reader.LetGo();
 }
 
 TEST(JobQueue, EightProducersLoseNothing) {
