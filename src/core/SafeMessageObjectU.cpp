@@ -12,6 +12,7 @@
 #include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/GlobalTimeUtilsU.h"
 #include "core/WindowMessages.h"
+#include "platform/Stack.h"
 
 namespace kestro {
 
@@ -34,6 +35,14 @@ std::string ReceiverText(TReceiverId receiver) {
   return fmt::format("{}={}", IsWindowId(receiver) ? "Handle" : "ThreadID", receiver);
 }
 
+std::string StackText(size_t maxFrames) {
+  std::vector<platform::CodeAddress> frames(maxFrames);
+  frames.resize(platform::CaptureStack(frames, 1));
+  std::string text;
+  for (const platform::CodeAddress address : frames) text += fmt::format("{:016X}\r\n", address);
+  return text;
+}
+
 TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thread) {
   return message.window ? message.window : thread;
 }
@@ -42,7 +51,7 @@ TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thre
 
 PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& message) {
   if (receiver == 0) {
-    LogCompError("TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n");
+    LogCompError("TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n" + StackText(24));
     return PostResult::Gone;
   }
   const uint32_t id = message.id;
@@ -85,10 +94,8 @@ PostResult TSafeMessageObject::PostInOrder(TReceiverId receiver, platform::Messa
 
 void TSafeMessageObject::Hold(TSpilloverMessageQueue& queue, platform::Message&& message, int32_t error,
                               TAftermath& aftermath) {
-  const uint32_t id = message.id;
-  const platform::WindowId window = message.window;
-  const TReceiverId receiver = ReceiverOf(message, queue.nThreadId);
   queue.Queue.push_back(std::move(message));
+  const platform::Message& held = queue.Queue.back();
 
   if (queue.Queue.size() % kMessagesBetweenCounts == 0) {
     std::map<TReceiverId, int> countByReceiver;
@@ -97,24 +104,29 @@ void TSafeMessageObject::Hold(TSpilloverMessageQueue& queue, platform::Message&&
       ++countByReceiver[ReceiverOf(waiting, queue.nThreadId)];
       ++countByMessage[waiting.id];
     }
-    for (const auto& [target, count] : countByReceiver) {
-      aftermath.Log(fmt::format("InnerPostMessage Handle/Thread {} Count={}", target, count));
+    for (const auto& [receiver, count] : countByReceiver) {
+      aftermath.Log("InnerPostMessage Handle/Thread {} Count={}", receiver, count);
     }
-    for (const auto& [waiting, count] : countByMessage) {
-      aftermath.Log(fmt::format("InnerPostMessage MsgID {} Count={}", MessageName(waiting), count));
+    for (const auto& [id, count] : countByMessage) {
+      aftermath.Log("InnerPostMessage MsgID {} Count={}", MessageName(id), count);
     }
   }
 
-  if (!window && m_CountTryPending <= kTriesBeforeThreadReport) return;
-  aftermath.Log(
-      fmt::format("TSafeMessageObject.InnerPostMessage: SysErrorCode={} Enviado ao main: {} MsgID={}", error,
-                  ReceiverText(receiver), MessageName(id)));
-  if (!m_MainThreadHandle || !m_nMainMessageID) return;
+  if (!held.window && m_CountTryPending <= kTriesBeforeThreadReport) return;
+  aftermath.Log("TSafeMessageObject.InnerPostMessage: SysErrorCode={} Enviado ao main: {} MsgID={}", error,
+                ReceiverText(ReceiverOf(held, queue.nThreadId)), MessageName(held.id));
+  if (m_MainThreadHandle && m_nMainMessageID) aftermath.Report = CriticalError(queue, error);
+}
+
+// The report on the message that was held back last.
+platform::Message TSafeMessageObject::CriticalError(const TSpilloverMessageQueue& queue,
+                                                    int32_t error) const {
+  const platform::Message& held = queue.Queue.back();
   const auto last = [this](Target target) { return m_arLastPosts[target].load().nMessage; };
-  aftermath.pReport = std::make_unique<TCriticalErrorMsgDescription>(TCriticalErrorMsgDescription{
-      .aHandle = window,
-      .nThreadID = window ? 0 : queue.nThreadId,
-      .nNextMsg = id,
+  auto description = std::make_unique<TCriticalErrorMsgDescription>(TCriticalErrorMsgDescription{
+      .aHandle = held.window,
+      .nThreadID = held.window ? 0 : queue.nThreadId,
+      .nNextMsg = held.id,
       .nLastMainMsg = last(Main),
       .nLastDataLoaderMsg = last(DataLoader),
       .nLastCalcDataLoaderMsg = last(CalcDataLoader),
@@ -124,6 +136,10 @@ void TSafeMessageObject::Hold(TSpilloverMessageQueue& queue, platform::Message&&
       .nCountPending = static_cast<int32_t>(queue.Queue.size()),
       .strLastMsgSend = LastMsgSend(),
   });
+  return {.id = m_nMainMessageID,
+          .window = m_MainThreadHandle,
+          .wParam = held.window,
+          .payload = platform::MakePayload(std::move(description))};
 }
 
 TSafeMessageObject::TSpilloverMessageQueue* TSafeMessageObject::FindQueue(platform::ThreadId thread) {
@@ -136,7 +152,7 @@ TSafeMessageObject::TSpilloverMessageQueue& TSafeMessageObject::AddQueue(platfor
                                                                          uint32_t message,
                                                                          TAftermath& aftermath) {
   const auto log = [&](std::string_view what, const std::string& value) {
-    aftermath.Log(fmt::format("TSafeMessageObject.InnerPostMessage : {}{}", what, value));
+    aftermath.Log("TSafeMessageObject.InnerPostMessage : {}{}", what, value);
   };
   const auto last = [this](Target target) { return m_arLastPosts[target].load(); };
   const auto lastName = [&](Target target) { return MessageName(last(target).nMessage); };
@@ -165,17 +181,22 @@ bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath
   const platform::ThreadId thread = queue.nThreadId;
   while (!queue.Queue.empty()) {
     if (queue.Queue.size() % kMessagesBetweenCounts == 0) {
-      aftermath.Log(fmt::format("TSafeMessageObject.TryFlushQueue : (ThreadID={}) mensagens acumuladas : {}",
-                                thread, queue.Queue.size()));
+      aftermath.Log("TSafeMessageObject.TryFlushQueue : (ThreadID={}) mensagens acumuladas : {}", thread,
+                    queue.Queue.size());
     }
     platform::Message& head = queue.Queue.front();
     const uint32_t id = head.id;
     const TReceiverId receiver = ReceiverOf(head, thread);
     const PostResult result = PostTo(receiver, std::move(head));
     if (result == PostResult::Full) {
-      aftermath.Log(fmt::format(
+      aftermath.Log(
           "TSafeMessageObject.TryFlushQueue: tentou reenviar lista : primeira msg da lista {} Msg={}",
-          ReceiverText(receiver), MessageName(id)));
+          ReceiverText(receiver), MessageName(id));
+      const int64_t now = HighResNowNs();
+      if (now - m_nLastStackLogClock > kStackLogIntervalNs) {
+        m_nLastStackLogClock = now;
+        aftermath.Log("CurrentStack: \r\n{}", StackText(64));
+      }
       return false;
     }
     if (result == PostResult::Posted) Remember(receiver, id, false);
@@ -184,8 +205,7 @@ bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath
   }
   std::erase_if(m_arPendingMsgs, [&](const auto& other) { return other.get() == &queue; });
   m_bHasPending = !m_arPendingMsgs.empty();
-  aftermath.Log(
-      fmt::format("TSafeMessageObject.InnerPostMessage (ThreadID={}) : esvaziamos a lista", thread));
+  aftermath.Log("TSafeMessageObject.InnerPostMessage (ThreadID={}) : esvaziamos a lista", thread);
   return true;
 }
 
@@ -196,9 +216,8 @@ void TSafeMessageObject::Drop(TReceiverId receiver, platform::Message&& message,
   if (std::ranges::count(m_arGone, receiver)) return;
   if (m_arGone.size() >= kMaxGone) m_arGone.clear();
   m_arGone.push_back(receiver);
-  aftermath.Log(
-      fmt::format("TSafeMessageObject.InnerPostMessage: destino encerrado, mensagem descartada : {} Msg={}",
-                  ReceiverText(receiver), MessageName(id)));
+  aftermath.Log("TSafeMessageObject.InnerPostMessage: destino encerrado, mensagem descartada : {} Msg={}",
+                ReceiverText(receiver), MessageName(id));
 }
 
 void TSafeMessageObject::StartRetries() {
@@ -230,16 +249,7 @@ void TSafeMessageObject::RetryPending() {
 void TSafeMessageObject::Finish(TAftermath& aftermath) {
   if (aftermath.nRefused) LogLostPost(aftermath.nRefused, aftermath.nRefusedMessage, PostResult::Full);
   for (const std::string& line : aftermath.arLines) WriteComponentsMessageLog(line);
-  if (!aftermath.pReport) return;
-  platform::Message report;
-  {
-    std::lock_guard lock(m_Lock);
-    report.id = m_nMainMessageID;
-    report.window = m_MainThreadHandle;
-  }
-  report.wParam = aftermath.pReport->aHandle;
-  report.payload = platform::MakePayload(std::move(aftermath.pReport));
-  PostTo(report.window, std::move(report));
+  if (aftermath.Report.window) PostTo(aftermath.Report.window, std::move(aftermath.Report));
 }
 
 void TSafeMessageObject::SetCriticalErrorHandle(platform::WindowId aHandle, uint32_t nMessage) {

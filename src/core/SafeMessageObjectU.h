@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <array>
 #include <atomic>
 #include <cstdint>
@@ -7,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/BrevantiPostMessageU.h"
@@ -56,7 +59,7 @@ class TSafeMessageObject final {
  private:
   struct TLastPost {  // one word, since all threads write it without a lock
     TReceiverId nReceiver = 0;
-    uint16_t nMessage = 0;
+    uint16_t nMessage = 0;  // none is larger
     uint16_t nSender = 0;
   };
 
@@ -67,10 +70,13 @@ class TSafeMessageObject final {
 
   // What is left to do once the lock is free: logs, receivers and destructors may post themselves.
   struct TAftermath {
-    void Log(std::string line) { arLines.push_back(std::move(line)); }
+    template <class... Arguments>
+    void Log(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
+      arLines.push_back(fmt::format(format, std::forward<Arguments>(arguments)...));
+    }
     std::vector<std::string> arLines;
     std::vector<platform::Message> arDropped;
-    std::unique_ptr<TCriticalErrorMsgDescription> pReport;
+    platform::Message Report;  // to nobody while it has no window
     TReceiverId nRefused = 0;  // its queue was full
     uint32_t nRefusedMessage = 0;
   };
@@ -78,6 +84,7 @@ class TSafeMessageObject final {
   // These are called with the lock held.
   platform::PostResult PostInOrder(TReceiverId receiver, platform::Message&& message, TAftermath& aftermath);
   void Hold(TSpilloverMessageQueue& queue, platform::Message&& message, int32_t error, TAftermath& aftermath);
+  platform::Message CriticalError(const TSpilloverMessageQueue& queue, int32_t error) const;
   TSpilloverMessageQueue* FindQueue(platform::ThreadId thread);
   TSpilloverMessageQueue& AddQueue(platform::ThreadId thread, uint32_t message, TAftermath& aftermath);
   bool TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath& aftermath);
