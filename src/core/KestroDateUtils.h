@@ -135,10 +135,10 @@ TDateTime UnixSecondsToDateTime(int64_t seconds, bool bReturnUTC);
 // "2024-12-31T18:05:09.042Z"; a local time ends in its offset, as "-03:00", unless that is 0.
 std::string DateTimeToISO8601Text(TDateTime dateTime, bool bInputIsUTC);
 
-// Patterns, whose letters may be large or small: d dd (day), m mm mmm (month; minutes after an hour), yy
-// yyyy, h hh, n nn (minutes), s ss, z zzz (milliseconds), c (short date and, unless it is midnight, long
-// time);
-// "/" and ":" are the separators of the settings. Texts in quotes and all other characters stand as they are.
+// Patterns, whose letters may be large or small: d dd (day), m mm mmm (month; minutes after an hour),
+// yy yyyy, h hh, n nn (minutes), s ss, z zzz (milliseconds), c (short date and, unless it is midnight, long
+// time); "/" and ":" are the separators of the settings. Texts in quotes and all other characters stand as
+// they are.
 std::string FormatDateTime(std::string_view pattern, TDateTime dateTime,
                            const TFormatSettings& settings = GetFormatSettings());
 inline std::string DateTimeToStr(TDateTime dateTime, const TFormatSettings& settings = GetFormatSettings()) {
