@@ -8,7 +8,6 @@
 #include <system_error>
 #include <utility>
 
-#include "core/BrevantiComponentsExceptionU.h"
 #include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/GlobalTimeUtilsU.h"
 #include "core/WindowMessages.h"
