@@ -9,7 +9,7 @@
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
 #include "core/Lookup3.h"
-#include "records/DataFormatTexts.h"
+#include "core/TranslatorU.h"
 
 namespace kestro {
 namespace {
@@ -88,7 +88,7 @@ int64_t TradeCountOf(const VolumeQuoteRec& item) {
 }  // namespace
 
 std::string DataSerieLevelToDisplayString(TDataSerieLevel level) {
-  return DataFormatText(RowOf(level).displayKey);
+  return TTranslator::Translate("TDataFormat", RowOf(level).displayKey);
 }
 
 bool IsDayOrLongerLevel(TDataSerieLevel level) { return level >= Day && level <= Year; }
@@ -185,13 +185,16 @@ std::string DataSerieRequest::ToString() const {
 std::string DateToLogString(TDateTime date) {
   if (std::isnan(date)) return "NAN";
   if (IsValidDateValue(date)) {
-    return FormatDateTime(DataFormatText(date == std::floor(date) ? "DateFormat" : "DateTimeFormat"), date);
+    return FormatDateTime(
+        TTranslator::Translate("TDataFormat", date == std::floor(date) ? "DateFormat" : "DateTimeFormat"),
+        date);
   }
   return date == 0 ? "30/12/1899" : date == kNoQuoteDate ? "01/01/1001" : "01/01/1002";
 }
 
 std::string DateTimeMsToLogString(TDateTime date) {
-  if (IsValidDateValue(date)) return FormatDateTime(DataFormatText("DateTimeFormat2"), date);
+  if (IsValidDateValue(date))
+    return FormatDateTime(TTranslator::Translate("TDataFormat", "DateTimeFormat2"), date);
   return std::abs(date) <= 1e-12 ? "30/12/1899" : date == kNoQuoteDate ? "01/01/1001" : "01/01/1002";
 }
 

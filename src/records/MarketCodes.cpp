@@ -2,13 +2,13 @@
 
 #include <fmt/ranges.h>
 
-#include "records/DataFormatTexts.h"
+#include "core/TranslatorU.h"
 
 namespace kestro {
 
 std::string TradeTypeToString(TTradeType type) {
   const std::string key = CodeToName(type, "");
-  return key.empty() ? "-" : DataFormatText(key);
+  return key.empty() ? "-" : TTranslator::Translate("TDataFormat", key);
 }
 
 std::string ChecksumRequestKindToString(TChecksumRequestKind kind) {

@@ -26,16 +26,16 @@ TEST(DataSerie, LevelDecidesItemsFilesAndNames) {
     bool hasCandles;
   };
   const Case cases[] = {
-      {0, 1, 45, ".trd", "Trade", "Trade(s)", false},
-      {0, 5, 128, ".trd", "Trade", "Trade(s)", true},
-      {1, 5, 128, ".min", "Minute", "Minute(s)", true},
-      {2, 1, 136, ".day", "Day", "Day(s)", true},
-      {5, 3, 136, ".yea", "Year", "Year(s)", true},
+      {0, 1, 45, ".trd", "Trade", "Negócio(s)", false},
+      {0, 5, 128, ".trd", "Trade", "Negócio(s)", true},
+      {1, 5, 128, ".min", "Minute", "Minuto(s)", true},
+      {2, 1, 136, ".day", "Day", "Dia(s)", true},
+      {5, 3, 136, ".yea", "Year", "Ano(s)", true},
       {15, 1, 88, ".prc", "PriceAction", "Price Action", false},
-      {18, 1, 136, ".non", "Volume", "None", false},
-      {18, 3, 128, ".non", "Volume", "None", true},
+      {18, 1, 136, ".non", "Volume", "NENHUM", false},
+      {18, 3, 128, ".non", "Volume", "NENHUM", true},
       {200, 1, 752, ".bkm", "BookMap", "BookMap", false},
-      {99, 1, 128, ".non", "NONE", "None", true},
+      {99, 1, 128, ".non", "NONE", "NENHUM", true},
   };
   for (const Case& test : cases) {
     const TDataSerieIdentifier serie = Serie(test.level, test.offset);
@@ -88,10 +88,10 @@ TEST(QuoteIdentifier, StepsToItsNeighbours) {
 TEST(QuoteIdentifier, ShowsDatesThatMeanNone) {
   EXPECT_EQ(TQuoteIdentifier::Empty().ToString(), "01/01/1001(-1)");
   EXPECT_EQ(TQuoteIdentifier().ToString(), "30/12/1899(0)");
-  EXPECT_EQ((TQuoteIdentifier{kDay + 0.5 + 250 * kMillisecond, 3}.ToString()), "03/15/2023 12:00:00.250(3)");
+  EXPECT_EQ((TQuoteIdentifier{kDay + 0.5 + 250 * kMillisecond, 3}.ToString()), "15/03/2023 12:00:00.250(3)");
 
-  EXPECT_EQ(DateToLogString(kDay), "03/15/2023");
-  EXPECT_EQ(DateToLogString(kDay + 0.5), "03/15/2023 12:00:00");
+  EXPECT_EQ(DateToLogString(kDay), "15/03/2023");
+  EXPECT_EQ(DateToLogString(kDay + 0.5), "15/03/2023 12:00:00");
   EXPECT_EQ(DateToLogString(200'000), "01/01/1002");
   EXPECT_EQ(DateToLogString(std::nan("")), "NAN");
   EXPECT_EQ(DateTimeMsToLogString(std::nan("")), "01/01/1002");

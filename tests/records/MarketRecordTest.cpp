@@ -31,12 +31,12 @@ TEST(MarketRecord, TickerInfoShowsAllItsFields) {
   info.arInfoUnderlying = {{"VALE3", 12.5}, {"ITUB4", 10}};
   EXPECT_EQ(
       info.ToString(),
-      " AssetID: PETR4_B_0 bImport: False dtChange: 03/15/2023 AfterType: 0 nLote: 1 nMinTradeVolume: 1"
+      " AssetID: PETR4_B_0 bImport: False dtChange: 15/03/2023 AfterType: 0 nLote: 1 nMinTradeVolume: 1"
       " nTickSizeDenominator: 2 sMinPriceIncrement: 0,01 nMinOrderQtd: 1 nMaxOrderQtd: 100000000"
       " pcPriceCurrency: 0 pcSettlCurrency: 0 stSecurityType: 11 ssSecuritySubType: 17 ntBrevantiType: 11"
       " strDescription:  strNiceName:  sContractMultiplier: -1 strCFICode:  dtIssueDate: 30/12/1899 "
       "strGroup: "
-      " strAsset:  dtMaturity: 03/15/2023 dtValidity: 03/15/2023 sStrikePrice: 0 pcStrikeCurrency: 0"
+      " strAsset:  dtMaturity: 15/03/2023 dtValidity: 15/03/2023 sStrikePrice: 0 pcStrikeCurrency: 0"
       " spdtOrvessaPriceDisplay: 255 bBuyOption: True strSetor:  strSubSetor:  strSegmento:  atAtivoType: 0"
       " nTimeZone: 0 dPriceBookInc: 0,01 dMinOrderIncrement: 0,01 nQtdDigits: 0 dQtdIncrement: 0"
       " nDisplayPriceDigits: 2 ptPriceType: 0 strCurrentContract:  strISINCode:  nQtdDigitsSuperDOM: 0"

@@ -127,9 +127,9 @@ TEST(SerieItem, ShowsItselfInLogs) {
                           .nSellAgent = 85,
                           .TradeType = TTradeType::CrossTrade};
   EXPECT_EQ(trade.ToString(),
-            " dtDate=03/15/2023 10:00:00 nTradeNumber=4294967295 dPrice=30,5 nQtd=100 sVol=3050 nBuyAgent=3"
+            " dtDate=15/03/2023 10:00:00 nTradeNumber=4294967295 dPrice=30,5 nQtd=100 sVol=3050 nBuyAgent=3"
             " nSellAgent=85 TradeType=Cross Trade");
-  EXPECT_EQ(trade.ToStringShort(), "[Trade: (03/15/2023 10:00:00.50 | 4294967295 | 30,5 | 100 | 3050)]");
+  EXPECT_EQ(trade.ToStringShort(), "[Trade: (15/03/2023 10:00:00.50 | 4294967295 | 30,5 | 100 | 3050)]");
 }
 
 }  // namespace
