@@ -88,6 +88,7 @@ consteval std::array<TCodeName, Count> ParseCodes(std::string_view list) {
       }
       item = item.substr(0, equals);
     }
+    if (item.empty()) throw "no comma after the last code";
     name = {next++, item};
   }
   return names;

@@ -79,7 +79,7 @@ struct ExchangeInfoRec {
 // ---- Closes and snapshots
 
 // The closes of an asset some time back: plain, and adjusted for corporate events.
-struct AssetCloseRec {
+struct TLastCloses {
   TAssetIdentifier AssetID;
   TDateTime dtToday = 0;  // the day from which the times count
   double dLastDayClose = 0;
@@ -92,6 +92,18 @@ struct AssetCloseRec {
   double dAdjustedLastMonthClose = 0;
   double dAdjustedLastYearClose = 0;
   double dAdjustedLast12MonthsClose = 0;
+};
+
+// As the market-data link sends them.
+struct FullLastCloseAssetSignal : TLastCloses {
+  double dLast3Months = 0;
+  double dLast6Months = 0;
+  double dLastTrim = 0;  // quarter
+  double dLastSem = 0;   // half-year
+};
+
+// As the calculation keeps them.
+struct AssetCloseRec : TLastCloses {
   double dLastTriClose = 0;  // quarter
   double dLastSemClose = 0;  // half-year
   double dLast3MonthsClose = 0;
@@ -103,26 +115,6 @@ struct AssetCloseRec {
   double dLastClose = 0;
   double dAdjustedLastClose = 0;
   TDateTime dtLastTrade = 0;
-};
-
-// The same closes as the market-data link sends them.
-struct FullLastCloseAssetSignal {
-  TAssetIdentifier AssetID;
-  TDateTime dtToday = 0;
-  double dLastDayClose = 0;
-  double dLastWeekClose = 0;
-  double dLastMonthClose = 0;
-  double dLastYearClose = 0;
-  double dLast12MonthsClose = 0;
-  double dAdjustedLastDayClose = 0;
-  double dAdjustedLastWeekClose = 0;
-  double dAdjustedLastMonthClose = 0;
-  double dAdjustedLastYearClose = 0;
-  double dAdjustedLast12MonthsClose = 0;
-  double dLast3Months = 0;
-  double dLast6Months = 0;
-  double dLastTrim = 0;  // quarter
-  double dLastSem = 0;   // half-year
 };
 
 // When a quote came to each thread on its way, and when it left (HighResNowNs).

@@ -2,10 +2,12 @@
 
 #include <bit>
 #include <cmath>
-#include <limits>
+#include <memory>
 #include <string>
 #include <vector>
 
+#include "core/MessageUtilsU.h"
+#include "platform/Thread.h"
 #include "records/DataSerieRecords.h"
 
 namespace kestro {
@@ -114,6 +116,38 @@ TEST(SerieItem, IsReadAndComparedByTheLevelOfItsSeries) {
 
   EXPECT_FALSE(days.CloneItem(nullptr));
   EXPECT_EQ(days.GetItemClose(nullptr), 0);
+}
+
+// The way of a quote: decoded on one thread, kept and copied on another. Trades lie in their record, candles
+// beside it.
+TEST(SerieItem, TravelsBetweenThreads) {
+  constexpr int kQuotes = 5'000;
+  const TAssetIdentifier asset{"PETR4", 'B', 0};
+  const TDataSerieIdentifier trades = TDataSerieIdentifier::CreateTrade(asset);
+  const TDataSerieIdentifier days{asset, TDataSerieLevel::Day, 1, 1};
+
+  std::vector<TDataSerieQuote> kept;
+  std::unique_ptr<TMessageQueueHandler<TDataSerieQuote>> queue;
+  platform::Thread receiver("Receiver", [&] {
+    platform::Message message;
+    while (kept.size() < kQuotes && platform::ReadMessage(message)) {
+      queue->Drain(200, 0, "Receiver : ", [&](TDataSerieQuote quote) { kept.push_back(quote); });
+    }
+  });
+  queue = std::make_unique<TMessageQueueHandler<TDataSerieQuote>>(receiver.Id(), 3000);
+  receiver.Start();
+  for (int i = 0; i < kQuotes; ++i) {
+    QuoteMarkRec day;
+    day.dClose = i;
+    queue->Send(i % 2 ? TDataSerieQuote{days, TSerieItem(day)}
+                      : TDataSerieQuote{trades, TSerieItem(IntraSignal{.dPrice = 1.0 * i})});
+  }
+  receiver.Join();
+
+  ASSERT_EQ(kept.size(), kQuotes);
+  for (int i = 0; i < kQuotes; ++i) {
+    ASSERT_EQ(kept[i].DataSerieID.GetItemClose(kept[i].pQuote.Data()), i);
+  }
 }
 
 TEST(SerieItem, ShowsItselfInLogs) {
