@@ -6,6 +6,7 @@
 #include <link.h>
 #include <signal.h>
 #include <sys/syscall.h>
+#include <sys/uio.h>
 #include <ucontext.h>
 #include <unistd.h>
 #include <unwind.h>
@@ -260,6 +261,12 @@ CodeLocation LocateCode(CodeAddress returnAddress) {
 bool IsOwnCode(CodeAddress address) noexcept {
   return address >= reinterpret_cast<CodeAddress>(__ehdr_start) &&
          address < reinterpret_cast<CodeAddress>(_end);
+}
+
+bool ReadMemory(CodeAddress from, std::span<uint8_t> to) noexcept {
+  const iovec local{.iov_base = to.data(), .iov_len = to.size()};
+  const iovec remote{.iov_base = reinterpret_cast<void*>(from), .iov_len = to.size()};
+  return process_vm_readv(getpid(), &local, 1, &remote, 1, 0) == static_cast<ssize_t>(to.size());
 }
 
 std::vector<LoadedModule> GetLoadedModules() {

@@ -41,6 +41,9 @@ CodeLocation LocateCode(CodeAddress returnAddress);
 // Whether the address lies in this library itself.
 bool IsOwnCode(CodeAddress address) noexcept;
 
+// Copies memory of this process; false when some of it cannot be read.
+bool ReadMemory(CodeAddress from, std::span<uint8_t> to) noexcept;
+
 struct LoadedModule {
   std::string path;
   CodeAddress base = 0;

@@ -6,6 +6,8 @@
 #include "core/GlobalTimeUtilsU.h"
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "logging/ExceptionObjectThreadU.h"
+#include "logging/ExceptionObjectU.h"
 #include "platform/Network.h"
 
 namespace kestro {
@@ -22,6 +24,8 @@ constexpr Module kModules[] = {
     {StartGlobalTimeUtilsU, nullptr},
     {StartRuntimeInformationU, StopRuntimeInformationU},
     {nullptr, StopMessageUtilsU},
+    {StartExceptionObjectU, StopExceptionObjectU},
+    {StartExceptionObjectThreadU, StopExceptionObjectThreadU},
 };
 
 constinit std::mutex g_Mutex;

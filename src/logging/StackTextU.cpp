@@ -1,0 +1,50 @@
+#include "logging/StackTextU.h"
+
+#include "core/Format.h"
+#include "logging/LogU.h"
+
+namespace kestro {
+
+std::string PlaceText(CodeAddress address) {
+  const platform::CodeLocation location = platform::LocateCode(address);
+  if (location.file.empty()) return location.function.empty() ? location.module : location.function;
+  return Format("%s.%s (Line %d, \"%s\")", location.file.substr(0, location.file.rfind('.')),
+                location.function, location.line, location.file);
+}
+
+std::string LocationText(CodeAddress address) {
+  const std::string place = PlaceText(address);
+  return Format("[%.16x]", address) + (place.empty() ? "" : " ") + place;
+}
+
+TStackArr CaptureStackArray(size_t skip) {
+  TStackArr stack{};
+  platform::CaptureStack(stack, skip + 1);
+  return stack;
+}
+
+std::string StackArrayToText(const TStackArr& stack) {
+  std::string text;
+  for (const CodeAddress address : stack) {
+    if (address != 0) text += Format("\r\n%.16x", address);
+  }
+  return text;
+}
+
+std::string LogStackFrame(platform::ThreadId thread) {
+  constexpr int kSummaryLines = 3;
+  std::string text, summary;
+  int lines = 0;
+  for (const CodeAddress address : platform::StackOfThread(thread)) {
+    text += LocationText(address) + "\r\n";
+    if (lines == kSummaryLines || !platform::IsOwnCode(address)) continue;
+    const platform::CodeLocation location = platform::LocateCode(address);
+    summary += Format("%s:%d\r\n", location.function, location.line);
+    ++lines;
+  }
+  if (text.empty()) text = "LogStackFrame: Could not get full stack\r\n";
+  LogKestro(Format("LogStackFrame: Thread %d:\r\n", thread) + text);
+  return summary.empty() ? text : summary;
+}
+
+}  // namespace kestro

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "platform/Stack.h"
+
+// Call stacks as logs and reports show them.
+namespace kestro {
+
+using platform::CodeAddress;
+
+// "[00007F0012345678] AssetU.kestro::TAsset::Update (Line 12, "AssetU.cpp")", or less when less is known.
+std::string LocationText(CodeAddress address);
+// The same without the address; empty when nothing is known.
+std::string PlaceText(CodeAddress address);
+
+using TStackArr = std::array<CodeAddress, 24>;  // innermost first, filled up with 0
+TStackArr CaptureStackArray(size_t skip = 0);   // of the caller, without its `skip` innermost frames
+std::string StackArrayToText(const TStackArr& stack);
+
+// Writes what a thread is doing to the general log, and returns its innermost places in our own code.
+std::string LogStackFrame(platform::ThreadId thread);
+
+}  // namespace kestro
