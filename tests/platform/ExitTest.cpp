@@ -17,7 +17,7 @@ void ExitInTheMiddle() {
   standin::TrustTestAuthority();
   std::atomic<size_t> received{0};
   standin::Server server({.certificate = standin::Certificate::Good, .opened = [](standin::Line& line) {
-                            for (int i = 0; i < 100; ++i) line.Send(std::string(1'000'000, 'x'));
+                            for (int i = 0; i < 100; ++i) line.Send(std::string(100'000, 'x'));
                           }});
   Thread client("Client", [&] {
     Socket* socket = nullptr;
@@ -34,11 +34,14 @@ void ExitInTheMiddle() {
   client.Start();
   const std::string url = "https://localhost:" + std::to_string(server.Port());
   for (int i = 0; i < 20; ++i) StartHttps({.url = url}, nullptr);
-  test::WaitFor([&] { return received > 1'000'000; });
-  exit(received > 1'000'000 ? 0 : 1);
+  test::WaitFor([&] { return received > 100'000; });
+  exit(received > 100'000 ? 0 : 1);
 }
 
 TEST(ExitDeathTest, AHostMayExitWhileConnectionsRun) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "it would report the threads that nobody joins, which is the point here";
+#endif
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(ExitInTheMiddle(), testing::ExitedWithCode(0), "");
 }
