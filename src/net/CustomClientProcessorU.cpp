@@ -78,7 +78,7 @@ void TCustomClientProcessor::Connected() {
   m_TimerImAlive.SetEnabled(true);
   // The Info link tells its states itself.
   if (m_nstService != BrevantiServiceType::Info) PostConnectionState(TConnectionState::csConnectedWaiting);
-  if (IPingManager* const ping = m_Parent.Ping()) ping->UpdateLastRecvMsg();
+  if (IPingManager* const ping = PingManager()) ping->UpdateLastRecvMsg();
   m_nLastDecodedMsg = -1;
   m_nLastDecodedMsgSize = 0;
 }
@@ -98,6 +98,8 @@ void TCustomClientProcessor::Disconnect() {
   m_nProcessImAliveMessagesCnt = m_nProcessImAliveBytesCnt = 0;
   Log("TCustomClientProcessor.Disconnect");
 }
+
+IPingManager* TCustomClientProcessor::PingManager() const { return m_Parent.Ping(); }
 
 void TCustomClientProcessor::PostConnectionState(TConnectionState state) {
   m_Parent.PostConnectionState(state);
@@ -134,7 +136,7 @@ TCustomClientProcessor::TFrame TCustomClientProcessor::Discard(std::string_view 
 }
 
 void TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id) {
-  if (IPingManager* const ping = m_Parent.Ping()) ping->UpdateLastRecvMsg();
+  if (IPingManager* const ping = PingManager()) ping->UpdateLastRecvMsg();
   const int64_t start = HighResNowNs();
   ProcessMessage(frame, id);
   const int64_t elapsed = HighResNowNs() - start;
@@ -201,7 +203,7 @@ void TCustomClientProcessor::ProcessBuffer() {
                    line + " Service=" + BrevantiServiceTypeToString(m_nstService));
   }
 
-  if (IPingManager* const ping = m_Parent.Ping()) ping->UpdateLastRecvMsg();
+  if (IPingManager* const ping = PingManager()) ping->UpdateLastRecvMsg();
   position = std::min(position, m_nBufSize);
   const bool stuck = position == 0 && m_nBufSize == m_Buffer.size();
   m_nBufSize = m_bBufferError || stuck ? 0 : m_nBufSize - position;
@@ -251,7 +253,7 @@ bool TCustomClientProcessor::CanSendMessage() const {
 void TCustomClientProcessor::ProcessAckReply() {
   Log("TCustomClientProcessor.ProcessAckReply");
   m_dtLastAckReceived = GetServerDateTime();
-  if (IPingManager* const ping = m_Parent.Ping()) ping->AckReply();
+  if (IPingManager* const ping = PingManager()) ping->AckReply();
 }
 
 void TCustomClientProcessor::SendCloseReason(TCloseReasonType crCloseReason, std::string_view) {

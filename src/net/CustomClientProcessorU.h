@@ -95,6 +95,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   bool CanSendMessage() const;  // connected and logged in
   void ProcessAckReply();
   void PostConnectionState(TConnectionState state);
+  IPingManager* PingManager() const;  // may be absent
   TDateTime GetServerDateTime() const;
   std::string GetStatisticsText();
   std::unique_ptr<TLoginFailRec> GetLoginFailInfo(TLoginResultType result) const;

@@ -7,9 +7,6 @@
 #include "logging/ExceptionObjectU.h"
 
 namespace kestro {
-namespace {
-
-// With the two characters that are safe in addresses, and with or without "=" at the end.
 std::optional<std::string> Base64UrlDecode(std::string_view text) {
   while (text.ends_with('=')) text.remove_suffix(1);
   std::string bytes;
@@ -29,6 +26,8 @@ std::optional<std::string> Base64UrlDecode(std::string_view text) {
   }
   return bytes;
 }
+
+namespace {
 
 nlohmann::json DecodeJWTPart(std::string_view token, size_t index) {
   const std::vector<std::string> parts = SplitText(token, '.');

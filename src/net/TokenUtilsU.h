@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -8,6 +9,9 @@
 #include "net/NetInterfaces.h"
 
 namespace kestro {
+
+// Reads Base64 in either alphabet, with or without "=" at the end. Nothing for any other text.
+std::optional<std::string> Base64UrlDecode(std::string_view text);
 
 // Whether the text has the form of a JSON Web Token. An expired one has.
 bool IsValidJWT(std::string_view token);

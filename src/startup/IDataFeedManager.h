@@ -15,6 +15,8 @@ class IDataFeedManager {
   virtual void DisconnnectService(BrevantiServiceType service) = 0;
   // Asks the Info server for a new market-data token.
   virtual void RequestNewToken() = 0;
+  // Hands a new token to the market-data clients.
+  virtual void NewToken(std::string_view a_strToken) = 0;
 
  protected:
   ~IDataFeedManager() = default;

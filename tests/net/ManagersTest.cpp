@@ -29,6 +29,7 @@ struct TRecordingDataFeed final : IDataFeedManager {
   }
   void DisconnnectService(BrevantiServiceType service) override { services.push_back(service); }
   void RequestNewToken() override {}
+  void NewToken(std::string_view) override {}
   std::vector<BrevantiServiceType> services;
 };
 

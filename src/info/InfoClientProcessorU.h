@@ -1,0 +1,133 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "info/InfoDecoder.h"
+#include "net/CustomClientProcessorU.h"
+
+namespace kestro {
+
+class TInfoClient;
+
+// Adds the decoders of all services that this library has. Written where they are (info/InfoDecoders.cpp).
+void AddInfoDecoders(class TInfoClientProcessor& processor);
+
+// Services behind the Info server, as it numbers them.
+enum class TInfoService : uint8_t {
+  Shop = 1,
+  NewsService = 3,
+  ProfileService = 4,
+  TradingRoom = 5,
+  Notification = 6,
+  Sefiras = 7,
+  PriceAlarm = 9,
+  StrategyStore = 12,
+  KestroAI = 21,
+  None = 255,
+};
+
+struct TNpsAnswer {  // to the satisfaction survey
+  int32_t nScore = 0;
+  std::string strFeedback;
+};
+
+struct TLoginCount {  // where else the user is logged in
+  std::vector<uint8_t> arPlatforms;
+  std::string strHostNames;
+};
+
+// The session with the Info server: login, tokens and account requests. What else travels on the connection
+// belongs to the decoders.
+class TInfoClientProcessor final : public TCustomClientProcessor {
+ public:
+  explicit TInfoClientProcessor(TInfoClient& parent);
+  ~TInfoClientProcessor() override;
+
+  // Gives a decoder the messages with these ids, and the states of its service.
+  void AddDecoder(std::unique_ptr<IInfoDecoder> decoder, std::initializer_list<uint8_t> messageIDs,
+                  TInfoService service = TInfoService::None);
+  // Has a request handled that another thread posts to the client with TInfoClient::Request().
+  template <class T>
+  void OnRequest(uint32_t message, std::function<void(T)> handler) {
+    m_arRequests[message] = [handle = std::move(handler)](platform::Message& posted) {
+      if (auto record = posted.Take<T>()) handle(std::move(*record));
+    };
+  }
+  bool HandleRequest(platform::Message& message);  // false when nobody handles it
+
+  // For the decoders.
+  using TCustomClientProcessor::CanLogFlood;
+  using TCustomClientProcessor::CanSendMessage;
+  using TCustomClientProcessor::GetServerDateTime;
+  using TCustomClientProcessor::Log;
+  // Answers whether the frame has left; an empty one, which was too long, has not.
+  bool Send(std::string_view frame) { return !frame.empty() && SendMessageToServer(frame) == frame.size(); }
+  // Logs a frame that is shorter than its fields say.
+  void ReportBadFrame(std::string_view decoder, std::string_view frame) const;
+
+  void SetBypassRetry(bool value);
+  void SendCreateToken();
+  void SendNpsAnswer(const TNpsAnswer& answer);
+  void SendChangeLanguage(uint16_t language);
+  void ResetTokenSSO();
+
+  void ExecuteCreate() override;
+  void ExecuteDestroy() override;
+  void Connected() override;
+  void Disconnect() override;
+  void DoLogIn() override;
+  void SendAckRequest() override;
+  void SendCloseReason(TCloseReasonType crCloseReason, std::string_view strText = {}) override;
+  void SendChangePassword(const PasswordRec& request) override;
+  void SendRecoverPassword(const PasswordRec& request) override;
+
+ private:
+  int32_t GetMessageLength(std::string_view data, uint8_t id) const override;
+  void ProcessMessage(std::string_view frame, uint8_t id) override;
+  void SendImAlive(TDateTime dtNow, std::string_view strText) override;
+  std::string GetMessageName(uint8_t id) const override;
+
+  TInfoClient& Client();
+  struct TMessageInfo;
+  static const TMessageInfo* FindMessage(uint8_t id);
+  // Calls it for every decoder; one that throws doesn't keep it from the others.
+  void ForEachDecoder(std::string_view step, const std::function<void(IInfoDecoder&)>& call);
+
+  bool SendLoginMessage();
+  void ProcessImAlive(TProtocolFieldDecoder& fields);
+  void ProcessLoginResult(TProtocolFieldDecoder& fields);
+  void ReadLoginTail(TProtocolFieldDecoder& fields, LoginInfoType& result);
+  void LoginSucceeded();
+  void LoginFailed(const LoginInfoType& result);
+  void ProcessLogout(TProtocolFieldDecoder& fields);
+  void ProcessHardlogout(TProtocolFieldDecoder& fields);
+  void ProcessServiceState(TProtocolFieldDecoder& fields);
+  void ProcessPasswordChange(TProtocolFieldDecoder& fields);
+  void ProcessPasswordRecover(TProtocolFieldDecoder& fields);
+  void ProcessSSOToken(TProtocolFieldDecoder& fields);
+  void ProcessCreateToken(TProtocolFieldDecoder& fields);
+  void ProcessLoginCountMessage(TProtocolFieldDecoder& fields);
+  void ProcessShowNps(TProtocolFieldDecoder& fields);
+  void Ignore(TProtocolFieldDecoder&) {}
+  void OnLoginTimeoutProc();
+
+  std::vector<std::unique_ptr<IInfoDecoder>> m_lstDecoders;
+  std::array<IInfoDecoder*, 256> m_arDecoderOfMessage{};
+  std::array<IInfoDecoder*, 256> m_arDecoderOfService{};
+  std::unordered_map<uint32_t, std::function<void(platform::Message&)>> m_arRequests;
+
+  TKestroTimer m_LoginTimeout;
+  int64_t m_nDelayLogout = 0;    // when the last close reason was sent
+  bool m_BypassRetry = false;    // goes back with the next login result
+  bool m_bWaitingToken = false;  // a token was asked for and has not come
+  bool m_bShowNps = false;       // the server offers its survey
+  std::string m_strSubmissionID;
+};
+
+}  // namespace kestro

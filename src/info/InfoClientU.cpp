@@ -1,0 +1,83 @@
+#include "info/InfoClientU.h"
+
+#include "core/Format.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+
+namespace kestro {
+
+TInfoClient::TInfoClient(platform::WindowId parentHandle, IPingManager* ping,
+                         TConnectionMode a_cmPreferedMode)
+    : TCustomClient(parentHandle, ping, BrevantiServiceType::Info, a_cmPreferedMode) {
+  WriteMessagesLog(Format("TInfoClient            Thread:%d (#%.8x)", ThreadID(), ThreadID()));
+  m_ServerManager = std::make_unique<TServerListManager>(m_nstService, GetConnectionMode());
+  m_Processor = std::make_unique<TInfoClientProcessor>(*this);
+  m_nRcvAliveInterval = 90'000;
+  AddInfoDecoders(Processor());
+  Processor().OnRequest<TSSOInfo>(WM_SSO_REQUEST_TOKEN, [this](const TSSOInfo&) { HandleRequestSSOToken(); });
+  Processor().OnRequest<TNpsAnswer>(WM_NPS_ANSWER,
+                                    [this](const TNpsAnswer& answer) { Processor().SendNpsAnswer(answer); });
+  if (m_ServerManager->Count() == 0) {
+    TExceptionObject::SilentException(this, "TInfoClient.Create: ServerCount=0 FilterExchange=" +
+                                                m_ServerManager->FilterExchange().ToString() +
+                                                " Service=Info ClientIndex=-1");
+  }
+  WriteMessagesLog("TInfoClient            Creation Completed");
+}
+
+TInfoClient::~TInfoClient() {
+  Release();
+  WaitFor();
+}
+
+void TInfoClient::RequestNewToken() { SafePostThreadMessage(ThreadID(), WM_REQUEST_NEW_TOKEN); }
+void TInfoClient::RequestSSOToken(const TSSOInfo& infoSSO) { Request(WM_SSO_REQUEST_TOKEN, infoSSO); }
+void TInfoClient::ResetTokenSSO() { SafePostThreadMessage(ThreadID(), WM_SSO_RESET_TOKEN); }
+void TInfoClient::SetBypassRetry(bool bRetry) {
+  SafePostThreadMessage(ThreadID(), WM_LOGIN_BYPASS_RETRY, bRetry);
+}
+void TInfoClient::ChangeLanguage(uint16_t language) {
+  SafePostThreadMessage(ThreadID(), WM_INFO_CHANGE_LANGUAGE, language);
+}
+
+void TInfoClient::ProcessMessage(platform::Message& message) {
+  if (message.window != 0) return;
+  switch (message.id) {
+    case WM_REQUEST_NEW_TOKEN:
+      return Processor().SendCreateToken();
+    case WM_SSO_RESET_TOKEN:
+      return Processor().ResetTokenSSO();
+    case WM_LOGIN_BYPASS_RETRY:
+      return Processor().SetBypassRetry(message.wParam != 0);
+    case WM_INFO_CHANGE_LANGUAGE:
+      return Processor().SendChangeLanguage(static_cast<uint16_t>(message.wParam));
+    default:
+      break;
+  }
+  const int64_t start = HighResNowNs();
+  try {
+    if (!Processor().HandleRequest(message)) return TCustomClient::ProcessMessage(message);
+  } catch (const std::exception& error) {
+    TExceptionObject::SilentException(
+        this, "TInfoClient.ProcessMessage : " + GetWindowMessageName(static_cast<int32_t>(message.id)) + " " +
+                  error.what());
+  }
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed <= 500'000'000) return;
+  LogPerformance("TInfoClient.ProcessMessage : " + std::to_string(message.id), elapsed,
+                 PerformanceLogType::pltInfo);
+}
+
+// The token itself comes by the browser; the server only has to know that a login is under way.
+void TInfoClient::HandleRequestSSOToken() {
+  m_bHardLogout = false;
+  if (m_Socket && m_Socket->SessionOpen()) {
+    m_Processor->Connected();
+  } else {
+    Connect();
+  }
+  m_AliveTimer.SetEnabled(true);
+  Log("TInfoClient.HandleRequestSSOToken");
+}
+
+}  // namespace kestro

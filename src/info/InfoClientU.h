@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/MessageUtilsU.h"
+#include "info/InfoClientProcessorU.h"
+#include "net/CustomClientU.h"
+
+namespace kestro {
+
+// The connection to the Info server. Other threads ask for its services by posting a record, which the
+// decoder of that service has said it handles (TInfoClientProcessor::OnRequest).
+class TInfoClient final : public TCustomClient {
+ public:
+  TInfoClient(platform::WindowId parentHandle, IPingManager* ping, TConnectionMode a_cmPreferedMode);
+  ~TInfoClient() override;
+
+  template <class T>
+  void Request(uint32_t message, T record) {
+    SafePostThreadMessage(ThreadID(), message, std::make_unique<T>(std::move(record)));
+  }
+
+  void RequestNewToken();
+  void RequestSSOToken(const TSSOInfo& infoSSO);
+  void ResetTokenSSO();
+  void SetBypassRetry(bool bRetry);
+  void ChangeLanguage(uint16_t language);
+
+ private:
+  void ProcessMessage(platform::Message& message) override;
+  void HandleRequestSSOToken();
+  TInfoClientProcessor& Processor() { return static_cast<TInfoClientProcessor&>(*m_Processor); }
+};
+
+}  // namespace kestro

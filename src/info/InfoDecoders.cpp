@@ -1,0 +1,7 @@
+#include "info/InfoClientProcessorU.h"
+
+namespace kestro {
+
+void AddInfoDecoders(TInfoClientProcessor&) {}
+
+}  // namespace kestro
