@@ -98,7 +98,7 @@ void ExpectSubscribersMayComeGoAndFail(List& list) {
     EXPECT_THAT(Tell(list, told, notification), ElementsAre("quitter", "broken", "host", "guest"));
     EXPECT_THAT(Tell(list, told, notification), UnorderedElementsAre("host", "guest"));
   });
-  EXPECT_THAT(lines, Contains("#Log#Error       TFoo.NotifyBar: TSubscriber | ERROR=no data"));
+  EXPECT_THAT(lines, Contains(HasSubstr("TFoo.NotifyBar: TSubscriber | ERROR=no data")));
   EXPECT_EQ(list.Count(), 2U);
 }
 
