@@ -3,10 +3,10 @@
 #include <ranges>
 
 #include "core/ComponentStatisticWriterU.h"
+#include "core/ProxyUtilsU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/CustomClientU.h"
-#include "net/ProxyUtilsU.h"
 #include "platform/HostArguments.h"
 #include "platform/Resolver.h"
 #include "records/LoginRecords.h"

@@ -4,12 +4,12 @@
 #include <cstdlib>
 
 #include "core/MessageUtilsU.h"
+#include "core/ProxyUtilsU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/WindowMessages.h"
 #include "net/LoginManagerU.h"
 #include "net/NetworkObserverU.h"
 #include "net/PingManagerU.h"
-#include "net/ProxyUtilsU.h"
 #include "net/TokenUtilsU.h"
 #include "startup/IDataFeedManager.h"
 #include "support/Support.h"

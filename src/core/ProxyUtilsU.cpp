@@ -1,4 +1,4 @@
-#include "net/ProxyUtilsU.h"
+#include "core/ProxyUtilsU.h"
 
 #include <cstdlib>
 #include <optional>
