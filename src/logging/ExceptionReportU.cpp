@@ -10,10 +10,12 @@
 #include "core/ComponentStatisticWriterU.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
+#include "core/ProxyUtilsU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/SystemInfoU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "logging/StackTextU.h"
 #include "platform/Files.h"
@@ -190,7 +192,10 @@ void TExceptionObjectInternal::AddRunTime() {
     if (!m_bSilentMode) AppendInstructionBytes(m_lstError[1]);
     Add(Separator());
   }
-  Add(Format("Info            : %s (Classic) - %s", GetProgramVersion(),
+  const TKestroLanguage language = TTranslator::CurrentLanguage();
+  const std::string code = UpperCase(LanguageToCode(language));
+  Add(Format("Info            : %s (Classic) - %s - %s", GetProgramVersion(),
+             language == TKestroLanguage::PT_BR ? code : "<b>" + code + "</b>",
              kIs64Bit ? "64 bits" : Red("32 bits")));
   Add("Prog Path       : " + GetModuleFolder() + " ");
   Add("Run Path        : " + platform::HostExecutableFolder() + " ");
@@ -239,9 +244,11 @@ void TExceptionObjectInternal::SendError() const {
   const std::string body = "strVersion=" + PercentEncode(GetProgramVersion()) +
                            "&str_error=" + PercentEncode(text) + "&bSilentMode=" + silent +
                            "&nErrorType=" + std::to_string(static_cast<int>(m_Params.etType));
-  platform::StartHttps(
-      {.url = "https://" + host + "/software/error/", .body = body, .userAgent = "Brevanti/2024 (kestro/5)"},
-      [](const platform::HttpsAnswer&) {});
+  platform::StartHttps({.url = "https://" + host + "/software/error/",
+                        .body = body,
+                        .userAgent = "Brevanti/2024 (kestro/5)",
+                        .proxy = ReadHttpProxySettings()},
+                       [](const platform::HttpsAnswer&) {});
 }
 
 }  // namespace kestro
