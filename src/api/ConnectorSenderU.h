@@ -1,0 +1,41 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "records/BookRecords.h"
+#include "records/CorporateEventRecords.h"
+#include "records/DataSerieRecords.h"
+
+// What the floors below know of the callback manager, which brings everything to the host.
+namespace kestro {
+
+// Takes market data for the host, from any thread and without waiting. While there is one, data of these
+// kinds goes here and not to the data manager. Producers end before the callback manager does.
+class IConnectorSender {
+ public:
+  virtual void AddQuoteRTSafe(TDataSerieQuote quote) = 0;
+  virtual void AddQuoteHistorySafe(TDataSerieQuote quote) = 0;
+  virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
+  virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;
+  virtual void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) = 0;
+  virtual void AddAdjustment(TAdjustmentRec adjustment) = 0;
+  virtual void AddInvalidTicker(TAssetIdentifier asset) = 0;
+
+ protected:
+  ~IConnectorSender() = default;
+};
+
+inline constinit std::atomic<IConnectorSender*> g_ConnectorSender{nullptr};
+
+class TBaseCallbackManager {
+ public:
+  virtual ~TBaseCallbackManager() = default;
+};
+
+inline constinit std::atomic<TBaseCallbackManager*> g_CallbackManager{nullptr};
+
+// Frees it and clears all its globals. For the shut-down sequence, when no producer runs any more.
+inline void DestroyConnectorCallbackManager() { delete g_CallbackManager.exchange(nullptr); }
+
+}  // namespace kestro
