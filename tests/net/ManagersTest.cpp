@@ -11,7 +11,7 @@
 #include "net/NetworkObserverU.h"
 #include "net/PingManagerU.h"
 #include "net/TokenUtilsU.h"
-#include "startup/IDataFeedManager.h"
+#include "support/IdleDataFeed.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -21,15 +21,13 @@ using namespace std::chrono_literals;
 using test::RunOnThread;
 using test::WaitFor;
 
-struct TRecordingDataFeed final : IDataFeedManager {
+struct TRecordingDataFeed final : test::TIdleDataFeed {
   TRecordingDataFeed() { g_DataFeeder = this; }
   ~TRecordingDataFeed() { g_DataFeeder = nullptr; }
   TConnectionState ConnectionStateChanged(const ConnectionStateRec&) override {
     return TConnectionState::csConnecting;
   }
   void DisconnnectService(BrevantiServiceType service) override { services.push_back(service); }
-  void RequestNewToken() override {}
-  void NewToken(std::string_view) override {}
   std::vector<BrevantiServiceType> services;
 };
 

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "core/MessageUtilsU.h"
+#include "core/WindowMessages.h"
+#include "net/CustomClientU.h"
+
+namespace kestro {
+
+// What every market-data client offers to the data feed, which makes one for each group of exchanges.
+class TCustomLumeranClient : public TCustomClient {
+ public:
+  using TCustomClient::TCustomClient;
+
+  bool IsReplayClient() const { return GetServiceType() == BrevantiServiceType::Replay; }
+  void SetHardLogin() { SafePostThreadMessage(ThreadID(), WM_SET_HARD_LOGIN); }
+  void NewToken(std::string_view a_strToken) {
+    SafePostThreadMessage(ThreadID(), WM_NEW_TOKEN, std::make_unique<std::string>(a_strToken));
+  }
+
+  // The exchanges of the user's login.
+  void SetLoginExchanges(TServerExchanges exchanges) {
+    std::lock_guard lock(m_LoginMutex);
+    m_arLoginExchanges = std::move(exchanges);
+  }
+  TServerExchanges GetLoginExchanges() const {
+    std::lock_guard lock(m_LoginMutex);
+    return m_arLoginExchanges;
+  }
+
+  std::atomic<bool> m_bPrimary{false};  // feeds the server clock
+  std::atomic<bool> m_bActive{false};   // of a replay client: a replay is under way
+
+ private:
+  mutable std::mutex m_LoginMutex;
+  TServerExchanges m_arLoginExchanges;
+};
+
+}  // namespace kestro
