@@ -88,7 +88,10 @@ inline constinit std::atomic<platform::ThreadId> g_hConnectorThread = 0;
 inline constinit std::atomic<platform::ThreadId> g_nCalcThreadID = 0;
 inline constinit std::atomic<platform::ThreadId> g_nFilesThreadID = 0;
 inline constinit std::atomic<platform::WindowId> g_hClockManagerWnd = 0;
-inline constexpr platform::WindowId g_MainWindowHandle = 0;  // hosts have no window of ours
+inline constinit std::atomic<platform::WindowId> g_FilesManagerHandle = 0;
+// For programs built around the library. Without them these stay 0, and what is posted there is dropped.
+inline constinit std::atomic<platform::WindowId> g_MainWindowHandle = 0;
+inline constinit std::atomic<platform::WindowId> g_NewsManager = 0;
 
 // How many objects of a kind exist: raised by their constructors, lowered by their destructors.
 using TObjectCount = std::atomic<int64_t>;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "net/ClientDataTypesU.h"
 #include "records/LoginRecords.h"
@@ -93,6 +94,9 @@ class IExchangeManager {
   virtual ~IExchangeManager() = default;
   // False when the exchange was known already, and is now brought up to date.
   virtual bool AddExchangeInfo(std::unique_ptr<ExchangeInfoRec> info) = 0;
+  virtual void LoadFromFile() = 0;  // takes what the last run knew
+  virtual std::vector<uint8_t> GetExchanges() const = 0;
+  virtual bool IsReplay(uint8_t exchange) const = 0;
 };
 
 // Makes the exchange manager of one connection; absent until the module that implements it has started.
