@@ -266,6 +266,12 @@ std::vector<std::string> SplitText(std::string_view text, char delimiter) {
   return parts;
 }
 
+std::string_view TakeField(std::string_view& text, char delimiter) {
+  const std::string_view field = text.substr(0, text.find(delimiter));
+  text.remove_prefix(std::min(text.size(), field.size() + 1));
+  return field;
+}
+
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
   std::string result;
   for (size_t found; !from.empty() && (found = text.find(from)) != text.npos;

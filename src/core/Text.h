@@ -47,6 +47,8 @@ int CompareOrdinal(std::string_view a, std::string_view b);  // by UTF-16 units:
 std::string_view Trim(std::string_view text);  // blanks and control characters at both ends
 std::vector<std::string> SplitText(std::string_view text,
                                    char delimiter);  // "a,,b" gives three; "" gives one
+// Takes off and returns what stands before the delimiter, which goes too; the whole text without one.
+std::string_view TakeField(std::string_view& text, char delimiter);
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
 
 // Whole decimal numbers, with blanks in front allowed; nothing for any other text or outside the range.

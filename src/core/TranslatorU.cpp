@@ -1,114 +1,120 @@
 #include "core/TranslatorU.h"
 
+#include <atomic>
+#include <iterator>
+#include <memory>
 #include <stdexcept>
+#include <utility>
 
 #include "core/ComponentStatisticWriterU.h"
-#include "core/Resources.h"
+#include "core/RegistryUtilsU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
-#include "platform/Registry.h"
 
 namespace kestro {
 namespace {
 
-struct TLanguageName {
-  std::string_view strPrefix, strCode;
-};
-constexpr TLanguageName kLanguages[] = {{"PT_BR_", "pt-BR"}, {"EN_US_", "en-US"}, {"ES_ES_", "es-ES"}};
+// One for all hosts, unlike the settings of RegistryPaths().
+constexpr std::string_view kTranslatorKey = "Software\\Brevanti\\KestroDLL\\1.0\\";
 
-// Fixed, unlike the key of the other settings: all hosts of a user share one language.
-constexpr std::string_view kRegistryKey = "Software\\Brevanti\\KestroDLL\\1.0\\";
+constinit std::atomic<const TTranslator*> g_Translator = nullptr;
+constinit std::atomic<bool> g_bLanguageReported = false;
 
-int32_t ReadNumber(std::string_view subkey, std::string_view name, int32_t value) {
-  const auto stored = platform::RegistryKey(kRegistryKey).Subkey(subkey).Read(name);
-  if (!stored) return value;
-  if (stored->kind != platform::RegistryValue::Kind::Text)
-    throw std::runtime_error("no text: " + std::string(name));
-  return TextToInt32(stored->data).value_or(value);
+int32_t ReadLanguageNumber(std::string_view section, std::string_view name, int32_t absent) {
+  const auto value = RegistryKey(kTranslatorKey).Subkey(section).Read(name);
+  if (!value) return absent;
+  if (value->kind != platform::RegistryValue::Kind::Text) throw std::runtime_error("Invalid data type");
+  return TextToInt32(value->data).value_or(absent);
 }
 
-std::string LookupKey(std::string_view module, std::string_view key) {
-  return LowerCase(std::string(module) + "." + std::string(key));
+std::string EntryName(std::string_view module, std::string_view key) {
+  return LowerCase(module) + "." + LowerCase(key);
 }
 
 }  // namespace
 
 std::string_view LanguageToCode(TKestroLanguage language) {
+  constexpr std::string_view kCodes[] = {"pt-BR", "en-US", "es-ES"};
   const auto index = static_cast<size_t>(language);
-  return index < std::size(kLanguages) ? kLanguages[index].strCode : "UNKNOWN";
+  return index < std::size(kCodes) ? kCodes[index] : "UNKNOWN";
 }
 
-TTranslator::TTranslator(TKestroLanguage language)
-    : m_Language(language),
-      DictEN(LoadLanguage(TKestroLanguage::EN_US)),
-      DictOther(language == TKestroLanguage::EN_US ? TTexts() : LoadLanguage(language)) {}
-
-TTranslator::TTexts TTranslator::LoadLanguage(TKestroLanguage language) {
-  TTexts texts;
-  const std::string folder = "texts/" + std::string(kLanguages[static_cast<size_t>(language)].strPrefix);
-  for (const TResource* table = kResources; !table->strName.empty(); ++table) {
-    if (!table->strName.starts_with(folder)) continue;
-    const std::string_view module = table->strName.substr(folder.size());
-    for (const std::string& line : SplitText(table->strText, '\n')) {
-      const std::string_view entry = Trim(line);
-      const size_t quote = entry.find(",'");
-      if (quote == entry.npos || quote < 3 || entry[1] != ',' || !entry.ends_with('\'')) continue;
-      const std::string_view text = entry.substr(quote + 2, entry.size() - quote - 3);
-      texts.try_emplace(LookupKey(module, entry.substr(2, quote - 2)), ReplaceAll(text, "\\n", "\r\n"));
-    }
+TTranslator::TTranslator(TKestroLanguage language, const TResource* tables) : m_Language(language) {
+  constexpr std::string_view kFolder = "texts/";
+  for (; !tables->strName.empty(); ++tables) {
+    if (tables->strName.starts_with(kFolder))
+      AddTable(tables->strName.substr(kFolder.size()), tables->strText);
   }
-  return texts;
+}
+
+void TTranslator::AddTable(std::string_view module, std::string_view table) {
+  while (!table.empty()) {
+    std::string_view line = TakeField(table, '\n');
+    if (line.empty() || line.starts_with('#')) continue;
+    std::string entry = EntryName(module, TakeField(line, '|'));
+    TTexts texts;
+    for (std::string_view& text : texts) text = TakeField(line, '|');
+    m_dctTexts.emplace(std::move(entry), texts);  // of two alike the first holds
+  }
 }
 
 std::string TTranslator::Find(std::string_view module, std::string_view key, bool bErrorWindow) const {
-  const std::string lookupKey = LookupKey(module, key);
-  const std::string where = lookupKey + " Lang=" + std::to_string(static_cast<int>(m_Language));
-  const TTexts* texts = &DictEN;
-  if (m_Language != TKestroLanguage::EN_US) {
-    if (DictOther.contains(lookupKey)) {
-      texts = &DictOther;
-    } else {
-      LogError("Translator.Translate: " + where);
-    }
+  const std::string entry = EntryName(module, key);
+  const auto found = m_dctTexts.find(entry);
+  const TTexts texts = found != m_dctTexts.end() ? found->second : TTexts();
+  const auto logMissing = [&](std::string_view prefix) {
+    LogError(std::string(prefix) + entry + " Lang=" + std::to_string(static_cast<int>(m_Language)));
+  };
+
+  std::string_view text = texts[static_cast<size_t>(m_Language)];
+  if (text.empty() && m_Language != TKestroLanguage::EN_US) {
+    logMissing("Translator.Translate: ");
+    text = texts[static_cast<size_t>(TKestroLanguage::EN_US)];
   }
-  if (const auto text = texts->find(lookupKey); text != texts->end() && !text->second.empty())
-    return text->second;
-  LogError("Translator.Translate: FAILED " + where);
-  if (bErrorWindow) {
+  if (!text.empty()) return ReplaceAll(text, "\\n", "\r\n");
+
+  logMissing("Translator.Translate: FAILED ");
+  if (bErrorWindow)
     ComponentSendStatistic(TStatisticType::stTranslationFail, std::string(module) + "." + std::string(key));
-  }
   return "DUMMY";
 }
 
+// Two threads may both make it, and one of them throws its own away. A lock would not do: what fails here is
+// reported, and reports name the language.
 const TTranslator& TTranslator::Global() {
-  static const TTranslator* const translator =
-      new TTranslator(GetLanguageFromRegistry());  // outlives all threads
-  return *translator;
+  if (const TTranslator* translator = g_Translator) return *translator;
+  auto made = std::make_unique<const TTranslator>(GetLanguageFromRegistry());
+  const TTranslator* first = nullptr;
+  return g_Translator.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
 }
+
+bool TTranslator::FirstSync() { return RegReadBoolDefault(kTranslatorKey, "FirstSyncLanguage", true); }
+void TTranslator::SetFirstSync(bool value) { RegWriteBool(kTranslatorKey, "FirstSyncLanguage", value); }
 
 TKestroLanguage TTranslator::GetLanguageFromRegistry() {
   int32_t language = 0;
   try {
-    language = ReadNumber("Default", "Language2", 0) & 0xFF;
+    language = static_cast<uint8_t>(ReadLanguageNumber("Default", "Language2", 0));
   } catch (const std::exception& error) {
-    LogError("TTranslator Initialization error Path=" + std::string(kRegistryKey) +
+    LogError("TTranslator Initialization error Path=" + std::string(kTranslatorKey) +
              " RegObjectNil=False Error=" + error.what());
     return TKestroLanguage::PT_BR;
   }
   try {
-    language = ReadNumber("Preferences", "Language", language);
+    language = ReadLanguageNumber("Preferences", "Language", language);
+    if (language >= 0 && language <= 2) return static_cast<TKestroLanguage>(language);
+    if (!g_bLanguageReported.exchange(true)) {
+      LogError("TTranslator.GetLanguageFromRegistry: Idioma do registro fora do range (" +
+               std::to_string(language) + ")");
+    }
   } catch (const std::exception& error) {
-    TExceptionObject::SilentException(
-        nullptr,
-        std::string("TTranslator.GetLanguageFromRegistry: Exception lendo registro: ") + error.what());
-    return TKestroLanguage::EN_US;
+    if (!g_bLanguageReported.exchange(true)) {
+      TExceptionObject::SilentException(
+          nullptr,
+          std::string("TTranslator.GetLanguageFromRegistry: Exception lendo registro: ") + error.what());
+    }
   }
-  if (language >= 0 && language < static_cast<int32_t>(std::size(kLanguages))) {
-    return static_cast<TKestroLanguage>(language);
-  }
-  LogError("TTranslator.GetLanguageFromRegistry: Idioma do registro fora do range (" +
-           std::to_string(language) + ")");
   return TKestroLanguage::EN_US;
 }
 

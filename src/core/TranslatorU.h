@@ -1,46 +1,54 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
-// The texts that users read, by module and key. Their tables are the files of resources/texts, one for each
-// language and module, with lines like
+#include "core/Resources.h"
+
+// The texts that users read, by module and key. They lie in resources/texts/, one file for each module:
 //
-//   0,SignalWallet,'Signal Wallet'
+//   # Key|Português|English|Español
+//   Days|Dia(s)|Day(s)|Día(s)
 //
-// The digit says how far a translation has got and is not used here; "\n" stands for a line break.
+// Blanks count; one more "|" may end a line, to show those at its end. "\n" stands for a line break. What
+// Spanish lacks is read in English, but logged at each use.
 namespace kestro {
 
 enum class TKestroLanguage : uint8_t { PT_BR, EN_US, ES_ES };
 std::string_view LanguageToCode(TKestroLanguage language);  // "pt-BR"
 
-// The texts of one language, and the English ones for those that it lacks.
 class TTranslator final {
  public:
-  explicit TTranslator(TKestroLanguage language);
+  // The tables must outlive the translator.
+  explicit TTranslator(TKestroLanguage language, const TResource* tables = kResources);
 
   TKestroLanguage Language() const { return m_Language; }
-  // Upper and lower case do not matter. "DUMMY" for a key that no table has: that is logged and, with
-  // `bErrorWindow`, counted.
+  // Case does not matter. The English text when the language lacks it, "DUMMY" when both do. The latter is
+  // also counted in the usage statistics if asked for.
   std::string Find(std::string_view module, std::string_view key, bool bErrorWindow = true) const;
 
-  // The same in the user's language, which the settings say at the first call of the process. From any
-  // thread.
+  // The same in the language of the settings as they were at the first call. From any thread.
   static std::string Translate(std::string_view module, std::string_view key, bool bErrorWindow = true) {
     return Global().Find(module, key, bErrorWindow);
   }
   static TKestroLanguage CurrentLanguage() { return Global().Language(); }
   static TKestroLanguage GetLanguageFromRegistry();
 
- private:
-  using TTexts = std::unordered_map<std::string, std::string>;  // by "module.key" in lower case
-  static TTexts LoadLanguage(TKestroLanguage language);
-  static const TTranslator& Global();
+  // The setting "FirstSyncLanguage" beside the language; true until it is set.
+  static bool FirstSync();
+  static void SetFirstSync(bool value);
 
-  const TKestroLanguage m_Language;
-  const TTexts DictEN, DictOther;
+ private:
+  using TTexts = std::array<std::string_view, 3>;  // by language
+
+  static const TTranslator& Global();
+  void AddTable(std::string_view module, std::string_view table);
+
+  TKestroLanguage m_Language;
+  std::unordered_map<std::string, TTexts> m_dctTexts;  // by "module.key" in lower case
 };
 
 }  // namespace kestro

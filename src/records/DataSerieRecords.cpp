@@ -17,7 +17,7 @@ namespace {
 struct LevelRow {
   TDataSerieLevel level;
   std::string_view extension;
-  std::string_view displayKey;
+  std::string_view displayKey;  // empty: "None", in every language
 };
 
 using enum TDataSerieLevel;
@@ -42,7 +42,7 @@ constexpr LevelRow kLevels[] = {
     {Second, ".sec", "Second"},
     {BookMap, ".bkm", "BookMap"},
 };
-constexpr LevelRow kOtherLevel = {kNoSerieLevel, ".non", "None"};
+constexpr LevelRow kOtherLevel = {kNoSerieLevel, ".non", ""};
 
 const LevelRow& RowOf(TDataSerieLevel level) {
   const auto row = std::ranges::find(kLevels, level, &LevelRow::level);
@@ -88,7 +88,8 @@ int64_t TradeCountOf(const VolumeQuoteRec& item) {
 }  // namespace
 
 std::string DataSerieLevelToDisplayString(TDataSerieLevel level) {
-  return TTranslator::Translate("TDataFormat", RowOf(level).displayKey);
+  const std::string_view key = RowOf(level).displayKey;
+  return key.empty() ? "None" : TTranslator::Translate("TDataFormat", key);
 }
 
 bool IsDayOrLongerLevel(TDataSerieLevel level) { return level >= Day && level <= Year; }

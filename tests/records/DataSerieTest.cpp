@@ -32,10 +32,10 @@ TEST(DataSerie, LevelDecidesItemsFilesAndNames) {
       {2, 1, 136, ".day", "Day", "Dia(s)", true},
       {5, 3, 136, ".yea", "Year", "Ano(s)", true},
       {15, 1, 88, ".prc", "PriceAction", "Price Action", false},
-      {18, 1, 136, ".non", "Volume", "NENHUM", false},
-      {18, 3, 128, ".non", "Volume", "NENHUM", true},
+      {18, 1, 136, ".non", "Volume", "None", false},
+      {18, 3, 128, ".non", "Volume", "None", true},
       {200, 1, 752, ".bkm", "BookMap", "BookMap", false},
-      {99, 1, 128, ".non", "NONE", "NENHUM", true},
+      {99, 1, 128, ".non", "NONE", "None", true},
   };
   for (const Case& test : cases) {
     const TDataSerieIdentifier serie = Serie(test.level, test.offset);

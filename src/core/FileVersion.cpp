@@ -1,8 +1,10 @@
-#include "records/FileRecords.h"
+#include "core/FileVersion.h"
 
 #include <fmt/format.h>
 
 #include <charconv>
+
+#include "core/Text.h"
 
 namespace kestro {
 
@@ -13,9 +15,8 @@ std::string TFileVersionRec::ToString() const {
 TFileVersionRec StrToFileVersion(std::string_view text) {
   TFileVersionRec version;
   for (uint32_t* part : {&version.Major, &version.Minor, &version.Release, &version.Build}) {
-    const std::string_view piece = text.substr(0, text.find('.'));
-    text.remove_prefix(std::min(text.size(), piece.size() + 1));
-    const char* end = piece.data() + piece.size();
+    const std::string_view piece = TakeField(text, '.');
+    const char* const end = piece.data() + piece.size();
     if (std::from_chars(piece.data(), end, *part).ptr != end) *part = 0;
   }
   return version;
