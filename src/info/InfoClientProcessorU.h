@@ -59,6 +59,10 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
       if (auto record = posted.Take<T>()) handle(std::move(*record));
     };
   }
+  // The same for one that carries no record.
+  void OnRequest(uint32_t message, std::function<void()> handler) {
+    m_arRequests[message] = [handle = std::move(handler)](platform::Message&) { handle(); };
+  }
   bool HandleRequest(platform::Message& message);  // false when nobody handles it
 
   // For the decoders.

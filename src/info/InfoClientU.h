@@ -17,6 +17,7 @@ class TInfoClient final : public TCustomClient {
   void Request(uint32_t message, T record) {
     SafePostThreadMessage(ThreadID(), message, std::make_unique<T>(std::move(record)));
   }
+  void Request(uint32_t message) { SafePostThreadMessage(ThreadID(), message); }
 
   void RequestNewToken();
   void RequestSSOToken(const TSSOInfo& infoSSO);

@@ -95,6 +95,7 @@ std::string TProtocolFieldDecoder::GetStringFromBufferUTF8() {
 }
 
 std::string TProtocolFieldDecoder::GetText8() { return GetCharacters(GetSimpleWordFromBuffer()); }
+std::string TProtocolFieldDecoder::GetTextAnsi() { return TextFromAnsi(GetBytes(GetSimpleWordFromBuffer())); }
 std::string TProtocolFieldDecoder::GetText1() { return GetCharacters(GetByteFromBuffer()); }
 
 TDateTime TProtocolFieldDecoder::GetDateFromInt64(int64_t nValue) {
@@ -128,6 +129,7 @@ TFrameWriter& TFrameWriter::Counted(std::string_view bytes, size_t countSize) {
 
 TFrameWriter& TFrameWriter::Text8(std::string_view text) { return Counted(BytesFromText(text), 2); }
 TFrameWriter& TFrameWriter::Text1(std::string_view text) { return Counted(BytesFromText(text), 1); }
+TFrameWriter& TFrameWriter::TextAnsi(std::string_view text) { return Counted(AnsiFromText(text), 2); }
 TFrameWriter& TFrameWriter::TextUTF8(std::string_view text) { return Counted(text, 2); }
 
 TFrameWriter& TFrameWriter::Bytes(std::string_view bytes) {

@@ -45,6 +45,7 @@ class TProtocolFieldDecoder {
   std::string GetStringFromBuffer();        // stop-bit length, one byte a character
   std::string GetStringFromBufferUTF8();    // 16-bit length, UTF-8
   std::string GetText8();                   // 16-bit length, one byte a character
+  std::string GetTextAnsi();                // 16-bit length, Windows-1252
   std::string GetText1();                   // 8-bit length, one byte a character
   std::string GetCharacters(size_t count);  // one byte a character
   std::string_view GetBytes(size_t count);  // as they are; valid as long as the frame
@@ -81,6 +82,7 @@ class TFrameWriter {
   TFrameWriter& Text8(std::string_view text);
   TFrameWriter& Text1(std::string_view text);
   TFrameWriter& TextUTF8(std::string_view text);  // 16-bit length in bytes
+  TFrameWriter& TextAnsi(std::string_view text);  // 16-bit length, Windows-1252
   TFrameWriter& Bytes(std::string_view bytes);    // as they are
 
   // The whole frame; empty when it is longer than a frame may be or a text did not fit its length.
