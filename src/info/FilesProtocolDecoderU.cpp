@@ -1,0 +1,297 @@
+#include "info/FilesProtocolDecoderU.h"
+
+#include <algorithm>
+
+#include "core/CompressionU.h"
+#include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/Text.h"
+#include "core/WindowMessages.h"
+#include "info/InfoClientProcessorU.h"
+#include "logging/ExceptionObjectU.h"
+#include "records/MarketDataRecords.h"
+#include "startup/IDataFeedManager.h"
+
+namespace kestro {
+namespace {
+
+enum : uint8_t {  // messages of the server
+  kAgentsFile = 5,
+  kAfterFile = 6,  // long replaced by kMarketHoursFile
+  kTimezoneFile = 7,
+  kServerConfigFile = 8,
+  kHolidayFile = 9,
+  kQuotationGridFile = 10,
+  kMarketHoursFile = 20,
+  kServerConfigAck = 43,
+};
+constexpr size_t kMaxFileSize = 64 << 20;
+
+std::string DataFile(std::string_view name) { return GetModuleFolder() + std::string(name); }
+
+void ReportError(std::string_view where, const std::exception& error) {
+  const std::string line =
+      std::string(where) + "ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
+  LogError(line);
+  SilentExceptionText(line);
+}
+
+// Holds the version of a data file. Empty without a file.
+std::string ReadFirstLine(std::string_view path) {
+  if (!platform::FileExists(path)) return {};
+  try {
+    std::string text = platform::File(path, platform::File::Access::Read).Read(kMaxFrameSize);
+    text.resize(std::min(text.size(), text.find_first_of("\r\n")));
+    return text.starts_with("\xEF\xBB\xBF") ? text.substr(3) : text;
+  } catch (const std::exception& error) {
+    ReportError("TInfoClientProcessor.GetDataFileVersion: ", error);
+    return {};
+  }
+}
+
+TDateTime ReadServerFileDate(std::string_view path) {
+  TServerVersion version;
+  TServerVersion::TryParse(ReadFirstLine(path), version);
+  return version.dtVersion;
+}
+
+int32_t GetDataFileVersion(std::string_view path) {
+  const std::string line = ReadFirstLine(path);
+  const std::string_view version = Trim(line);
+  return version.starts_with("//") ? TextToInt32(version.substr(2)).value_or(0) : 0;
+}
+
+std::string VersionToStr(BrevantiServiceType service, const TServerVersion& version) {
+  return "Service=" + BrevantiServiceTypeToString(service) + " Version=" + DateTimeToStr(version.dtVersion) +
+         " MultiRegionID=\"" + version.strMultiRegionID + "\"";
+}
+
+std::vector<std::string> SplitLines(std::string_view text) {
+  std::vector<std::string> lines;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find("\r\n"), text.size());
+    lines.emplace_back(text.substr(0, end));
+    text.remove_prefix(std::min(end + 2, text.size()));
+  }
+  return lines;
+}
+
+template <class T>
+void PostToFilesManager(uint32_t message, T record) {
+  if (const platform::WindowId window = g_FilesManagerHandle) {
+    SafePostMessage(window, message, std::make_unique<T>(std::move(record)));
+  }
+}
+
+}  // namespace
+
+TFilesProtocolDecoder::TFilesProtocolDecoder(TInfoClientProcessor& parent) : m_Parent(parent) {
+  parent.OnRequest<FileUpdateRec>(
+      WM_INFO_SET_FILE_VERSION, [this](FileUpdateRec file) { SetInitialServerFileVersion(std::move(file)); });
+  parent.OnRequest<ExchangeInfoRec>(WM_EXCHANGE_INFO,
+                                    [this](ExchangeInfoRec info) { HandleExchangeInfo(std::move(info)); });
+}
+
+void TFilesProtocolDecoder::Disconnect() {
+  m_dictBuffers.clear();
+  for (const char* name : {"temp.dat", "Agentfiletemp.dat", "Cotgridfiletemp.dat"}) {
+    platform::DeleteFile(DataFile(name));
+  }
+}
+
+// Telling the versions
+
+void TFilesProtocolDecoder::SendDataFilesVersion() {
+  const auto step = [](std::string_view label, const std::function<void()>& send) {
+    try {
+      send();
+    } catch (const std::exception& error) {
+      ReportError("TInfoClientProcessor.SendDataFilesVersion: " + std::string(label) + " : ", error);
+    }
+  };
+  step("Agents", [this] {
+    const std::string path = DataFile("newagents.dat");
+    SendVersion({kAgentsFile, 0}, TFrameWriter(6).Double(ReadServerFileDate(path)).Text8(GetMD5FIle(path)));
+  });
+  step("MarketHours", [this] { SendMarketHourVersions(); });
+  step("TimeZone", [this] {
+    const int32_t version = GetDataFileVersion(DataFile("timezone2.dat"));
+    SendVersion({kTimezoneFile, 0}, TFrameWriter(27).Integer(version));
+    m_Parent.Log("TInfoClientProcessor.SendDataFilesVersion: TimeZone: " + std::to_string(version));
+  });
+  step("ServerConfig", [this] { SendServerListVersions(); });
+  step("Holiday", [this] {
+    SendVersion({kHolidayFile, 0}, TFrameWriter(10).Double(ReadServerFileDate(DataFile("holidays.dat"))));
+    m_Parent.Log("TInfoClientProcessor.SendDataFilesVersion: Holiday");
+  });
+}
+
+// The server starts the file anew, so what came of it before is of no use.
+void TFilesProtocolDecoder::SendVersion(TFileKey answer, TFrameWriter& request) {
+  m_dictBuffers.erase(answer);
+  m_Parent.Send(request.Finish());
+}
+
+TDateTime TFilesProtocolDecoder::SendMarketHourVersion(uint8_t exchange) {
+  const TDateTime version = ReadServerFileDate(DataFile("MarketHours2/" + std::to_string(exchange) + ".dat"));
+  SendVersion({kMarketHoursFile, exchange}, TFrameWriter(28).Double(version).Word(1).Byte(exchange));
+  return version;
+}
+
+void TFilesProtocolDecoder::SendMarketHourVersions() {
+  IExchangeManager* const exchanges = m_Parent.ExchangeManager();
+  if (!exchanges) return;
+  exchanges->LoadFromFile();
+  for (const uint8_t exchange : exchanges->GetExchanges()) {
+    const bool skipped = exchanges->IsReplay(exchange);
+    const TDateTime version = skipped ? 0 : SendMarketHourVersion(exchange);
+    m_Parent.Log("TInfoClientProcessor.SendDataFilesVersion: Skipped=" + std::string(BoolToText(skipped)) +
+                 " MarketHours: " + std::to_string(exchange) + " : " + DateTimeToStr(version));
+  }
+}
+
+void TFilesProtocolDecoder::SendServerListVersions() {
+  for (const auto& [service, version] : m_arFilesVersions) {
+    const auto id = static_cast<uint8_t>(service);
+    SendVersion(
+        {kServerConfigFile, id},
+        TFrameWriter(9).Byte(id).Double(version.dtVersion).TextUTF8(version.strMultiRegionID).Byte(1));
+    m_Parent.Log("TInfoClientProcessor.SendDataFilesVersion: [ServerConfig] | " +
+                 VersionToStr(service, version));
+  }
+}
+
+void TFilesProtocolDecoder::SetInitialServerFileVersion(FileUpdateRec file) {
+  const auto known = std::ranges::find(m_arFilesVersions, file.Service, &FileUpdateRec::Service);
+  if (known != m_arFilesVersions.end()) {
+    *known = std::move(file);
+  } else {
+    m_arFilesVersions.push_back(std::move(file));
+  }
+}
+
+// A market-data server has told of an exchange: its hours are needed unless they are known.
+void TFilesProtocolDecoder::HandleExchangeInfo(ExchangeInfoRec info) {
+  IExchangeManager* const exchanges = m_Parent.ExchangeManager();
+  const uint8_t exchange = info.nExchange;
+  if (!exchanges || !exchanges->AddExchangeInfo(std::make_unique<ExchangeInfoRec>(std::move(info)))) return;
+  if (exchanges->IsReplay(exchange)) return;
+  const TDateTime version = SendMarketHourVersion(exchange);
+  m_Parent.Log("TInfoClientProcessor.SendMarketHourVersionForExchange: MarketHours: " +
+               std::to_string(exchange) + " : " + DateTimeToStr(version));
+}
+
+// Receiving the files
+
+void TFilesProtocolDecoder::ProcessMessage(std::string_view frame) {
+  const auto id = static_cast<uint8_t>(frame[1]);
+  if (id == kAfterFile) return;
+  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
+  fields.ResetPos(4);
+  id == kServerConfigAck ? ProcessServerConfigAck(fields) : ProcessFileMessage(id, fields);
+  if (fields.Failed()) m_Parent.ReportBadFrame("TFilesProtocolDecoder.ProcessFileMessage", frame);
+}
+
+void TFilesProtocolDecoder::ProcessFileMessage(uint8_t id, TProtocolFieldDecoder& fields) {
+  TFileKey file{id, 0};
+  uint16_t size;
+  bool last;
+  if (id == kServerConfigFile) {
+    file.second = fields.GetByteFromBuffer();
+    size = fields.GetSimpleWordFromBuffer();
+    last = fields.GetByteFromBuffer() != 0;
+  } else {
+    last = fields.GetByteFromBuffer() != 0;
+    if (id == kMarketHoursFile) file.second = StrToExchange(fields.GetText8());
+    size = fields.GetSimpleWordFromBuffer();
+  }
+  const std::string_view packed = fields.GetBytes(size);
+  const std::optional<std::string> data = packed.empty() ? std::string() : Inflate(packed);
+  const std::string digest =
+      id == kAgentsFile && last && fields.RemainingSize() > 0 ? fields.GetText8() : std::string();
+  if (!data) fields.Fail();
+
+  std::optional<std::string>& buffer = m_dictBuffers.try_emplace(file, std::string()).first->second;
+  if (fields.Failed() || !buffer || buffer->size() + data->size() > kMaxFileSize) {
+    buffer.reset();
+  } else {
+    *buffer += *data;
+  }
+  if (last) {
+    const std::optional<std::string> whole = std::move(m_dictBuffers.extract(file).mapped());
+    if (whole) ProcessFileReceived(file, *whole, digest);
+  } else if (id == kTimezoneFile) {
+    m_Parent.Log("TInfoClientProcessor.ProcessTimezoneFileReceived : Packet");
+  }
+}
+
+void TFilesProtocolDecoder::ProcessFileReceived(TFileKey file, const std::string& bytes,
+                                                std::string_view digest) {
+  switch (file.first) {
+    case kAgentsFile:
+      // The files manager checks the file that it writes against this.
+      RegWriteStringPath(RegistryPaths().strBaseKey, "INFO_AGENT_MD5", digest);
+      PostToFilesManager(WM_RELOAD_NEW_AGENT_FILE, TextFromBytes(bytes));
+      return m_Parent.Log("TFilesProtocolDecoder.ProcessAgentsFileReceived - FileSize:" +
+                          std::to_string(bytes.size()));
+    case kMarketHoursFile:
+      m_Parent.Log("TFilesProtocolDecoder.ProcessMarketHoursReceived: " + ExchangeToStr(file.second));
+      return PostToFilesManager(WM_RELOAD_AFTER_FILE, TMarketHoursData{file.second, TextFromBytes(bytes)});
+    case kTimezoneFile:
+      PostToFilesManager(WM_NEW_TIMEZONE_FILE, TextFromBytes(bytes));
+      return m_Parent.Log("TInfoClientProcessor.ProcessTimezoneFileReceived : Last Packet : ");
+    case kHolidayFile:
+      return PostToFilesManager(WM_NEW_HOLIDAY_FILE, TextFromBytes(bytes));
+    case kServerConfigFile:
+      return ProcessServerConfigReceived(static_cast<BrevantiServiceType>(file.second), bytes);
+    case kQuotationGridFile:
+      return ProcessCotGridFileReceived(bytes);
+    default:
+      return;
+  }
+}
+
+void TFilesProtocolDecoder::ProcessServerConfigReceived(BrevantiServiceType service, std::string_view text) {
+  using enum BrevantiServiceType;
+  if (service != Lumeran && service != Replay && service != Krell && service != Info) return;
+  std::vector<std::string> lines = SplitLines(text);
+  UpdateServerConfigVersion(service, lines.empty() ? "" : lines.front());
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->ServerFileUpdate(service, std::move(lines));
+}
+
+void TFilesProtocolDecoder::UpdateServerConfigVersion(BrevantiServiceType service, std::string_view line) {
+  const auto file = std::ranges::find(m_arFilesVersions, service, &FileUpdateRec::Service);
+  if (file == m_arFilesVersions.end()) return;
+  TServerVersion::TryParse(line, file->svVersion);
+  m_Parent.Log("TFilesProtocolDecoder.UpdateServerConfigVersion: " + VersionToStr(service, file->svVersion));
+}
+
+// Nobody in this library uses the grid.
+void TFilesProtocolDecoder::ProcessCotGridFileReceived(std::string_view bytes) {
+  try {
+    platform::AppendToFile(DataFile("Cotgridfiletemp.dat"), bytes);
+  } catch (const std::exception& error) {
+    ReportError("TInfoClientProcessor.ProcessCotGridFileReceived : ", error);
+  }
+}
+
+// The server has no newer list of the servers of a service.
+void TFilesProtocolDecoder::ProcessServerConfigAck(TProtocolFieldDecoder& fields) {
+  fields.GetByteFromBuffer();
+  const auto service = static_cast<BrevantiServiceType>(fields.GetByteFromBuffer());
+  const TDateTime date = fields.GetDateTimeFromBuffer();
+  const std::string region = fields.GetText8();
+  if (fields.Failed()) return;
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (dataFeed && service != BrevantiServiceType::Unknown) {
+    SafePostMessage(dataFeed->GetWndHandle(), WM_SERVER_FILE_OK, static_cast<int64_t>(service));
+  }
+  m_Parent.Log(
+      "TInfoClientProcessor.ProcessServerConfigAck: Service=" + BrevantiServiceTypeToString(service) +
+      " FileDate=" + DateTimeToStr(date) + " Region=\"" + region + "\"");
+}
+
+}  // namespace kestro
