@@ -1,0 +1,154 @@
+#include "info/InfoLogUploadU.h"
+
+#include <utility>
+
+#include "core/CompressionU.h"
+#include "core/KestroDateUtils.h"
+#include "info/InfoClientProcessorU.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/ImportExportUtilities.h"
+
+namespace kestro {
+namespace {
+
+constexpr uint8_t kLogRequest = 11;
+constexpr uint8_t kLogPacket = 12;
+constexpr size_t kBlockSize = 1'025;
+constexpr int kPacketsPerAck = 50;
+
+std::string BuildLogPacket(std::string_view block, uint8_t nTipoLogID, bool endOfFile, bool awaitAck) {
+  const std::string packed = block.empty() ? std::string() : Deflate(block, 9);
+  return TFrameWriter(kLogPacket)
+      .Bool(endOfFile)
+      .Byte(nTipoLogID)
+      .Word(static_cast<uint16_t>(packed.size()))
+      .Bytes(packed)
+      .Bool(endOfFile || awaitAck)
+      .Finish();
+}
+
+}  // namespace
+
+void TInfoLogUpload::ProcessMessage(std::string_view frame) {
+  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
+  fields.ResetPos(4);
+  frame[1] == kLogRequest ? ProcessInfoLogRequest(fields) : ProcessInfoLogPacketAck(fields);
+  if (fields.Failed()) m_Parent.ReportBadFrame("TInfoLogUpload.ProcessMessage", frame);
+}
+
+void TInfoLogUpload::Disconnect() {
+  CloseAndRemoveLogFile();
+  m_QueueUploadLog = {};
+}
+
+void TInfoLogUpload::ProcessInfoLogRequest(TProtocolFieldDecoder& fields) {
+  TLogRequestRecord request{.nTipoLogID = fields.GetByteFromBuffer()};
+  if (fields.RemainingSize() > 0) {
+    request.dtFrom = fields.GetDateTimeFromBuffer();
+    request.dtTo = fields.GetDateTimeFromBuffer();
+  }
+  if (fields.RemainingSize() > 0) request.bSupportsAck = fields.GetByteFromBuffer() != 0;
+  if (fields.Failed()) return;
+  m_QueueUploadLog.push(request);
+  if (!m_LogFile) SendNextLogPacketToInfoProxy();
+  m_Parent.Log("TInfoClientProcessor.ProcessInfoLogRequest : " + std::to_string(request.nTipoLogID));
+}
+
+void TInfoLogUpload::ProcessInfoLogPacketAck(TProtocolFieldDecoder& fields) {
+  fields.GetBytes(2);
+  const bool complete = fields.GetByteFromBuffer() != 0;
+  if (fields.Failed()) return;
+  if (m_QueueUploadLog.empty()) {
+    if (!complete) return;
+    return LogError(
+        "ProcessInfoLogPacketAck : Conclusão de upload invalida, não havia um item na fila ao acabar o "
+        "upload");
+  }
+  if (complete) {
+    CloseAndRemoveLogFile();
+    m_QueueUploadLog.pop();
+  }
+  if (!m_QueueUploadLog.empty()) SendNextLogPacketToInfoProxy();
+}
+
+// Goes on with the open file, or else with the first request that brings one. A request that fails is
+// dropped.
+void TInfoLogUpload::SendNextLogPacketToInfoProxy() {
+  while (!m_QueueUploadLog.empty()) {
+    if (!m_Parent.CanSendMessage()) return;
+    if (HasLogPacketToSend() && SendPackets()) return;
+    CloseAndRemoveLogFile();
+    m_QueueUploadLog.pop();
+  }
+  SilentExceptionText(
+      "TInfoClientProcessor.SendNextLogPacketToInfoProxy : UpdateCurrentLogRequest falhou e não há mais "
+      "requisições pendentes.");
+}
+
+bool TInfoLogUpload::HasLogPacketToSend() {
+  if (m_LogFile) return true;
+  const std::optional<std::string> path = GenerateFile(m_QueueUploadLog.front());
+  if (path) {
+    m_strDiskFile = *path;
+    try {
+      m_LogFile.emplace(m_strDiskFile, platform::File::Access::Read);
+      m_nUnsent = m_LogFile->Size();
+      return true;
+    } catch (const std::exception& error) {
+      LogError(
+          std::string("TInfoClientProcessor.HasLogPacketToSend : Falha ao resetar arquivo. E.Message: ") +
+          error.what());
+      SilentExceptionText("TInfoClientProcessor.HasLogPacketToSend : Falha ao resetar arquivo - ERROR=" +
+                          std::string(ClassName(&error)) + " : " + error.what());
+    }
+  }
+  LogError("TInfoClientProcessor.HasLogPacketToSend : Falha no preparo para envio bSend=" +
+           std::string(BoolToText(path.has_value())));
+  return false;
+}
+
+std::optional<std::string> TInfoLogUpload::GenerateFile(const TLogRequestRecord& request) const {
+  switch (request.nTipoLogID) {
+    case 0:  // the configuration, which only programs with windows of their own have
+      LogError("TInfoClientProcessor.HasLogPacketToSend : g_GenerateConfigFile=nil");
+      return std::nullopt;
+    case 1:
+      m_Parent.Log("TInfoClientProcessor.HasLogPacketToSend : LogFile From=" + DateTimeToStr(request.dtFrom) +
+                   " To=" + DateTimeToStr(request.dtTo));
+      return GenerateLogsFile(request.dtFrom, request.dtTo, [this] { m_Parent.VerifyLastAliveSent(); });
+    default:
+      LogError("TInfoClientProcessor.HasLogPacketToSend : Tipo de Log invalido: " +
+               std::to_string(request.nTipoLogID));
+      return std::nullopt;
+  }
+}
+
+bool TInfoLogUpload::SendPackets() {
+  const TLogRequestRecord& request = m_QueueUploadLog.front();
+  const int limit = request.bSupportsAck ? kPacketsPerAck : 0;  // 0: none
+  size_t sent = 0;
+  try {
+    for (int packet = 1; m_nUnsent > 0 && (limit == 0 || packet <= limit); ++packet) {
+      const std::string block = m_LogFile->Read(kBlockSize);
+      m_nUnsent = block.size() == kBlockSize ? m_nUnsent - static_cast<int64_t>(kBlockSize) : 0;
+      const std::string frame = BuildLogPacket(block, request.nTipoLogID, m_nUnsent == 0, packet == limit);
+      if (!m_Parent.Send(frame)) throw std::runtime_error("Not sent");
+      sent += frame.size();
+    }
+  } catch (const std::exception& error) {
+    LogError(
+        std::string(
+            "TInfoClientProcessor.SendNextLogPacketToInfoProxy : Falha no envio do pacote. E.Message: ") +
+        error.what());
+    return false;
+  }
+  m_Parent.Log("TInfoClientProcessor.SendNextLogPacketToInfoProxy : Sent=" + std::to_string(sent));
+  return true;
+}
+
+void TInfoLogUpload::CloseAndRemoveLogFile() {
+  m_LogFile.reset();
+  if (!m_strDiskFile.empty()) platform::DeleteFile(std::exchange(m_strDiskFile, {}));
+}
+
+}  // namespace kestro
