@@ -12,12 +12,16 @@
 
 namespace kestro {
 
+// The exchanges that one staging server serves together with this one; none when there is no such server.
+TServerExchanges FindExchangeGroup(const TServerExchangeRec& exchange);
+
 // What every market-data client offers to the data feed, which makes one for each group of exchanges.
 class TCustomLumeranClient : public TCustomClient {
  public:
   using TCustomClient::TCustomClient;
 
   bool IsReplayClient() const { return GetServiceType() == BrevantiServiceType::Replay; }
+  bool MatchExchanges(const TServerExchanges& a_arExchanges) const;  // serves exactly these
   void SetHardLogin() { SafePostThreadMessage(ThreadID(), WM_SET_HARD_LOGIN); }
   void NewToken(std::string_view a_strToken) {
     SafePostThreadMessage(ThreadID(), WM_NEW_TOKEN, std::make_unique<std::string>(a_strToken));

@@ -196,4 +196,11 @@ struct TServerVersion {
   static bool TryParse(std::string_view a_strLine, TServerVersion& a_svVersion);
 };
 
+// A list of servers as the Info server has sent it, for the files thread to keep (WM_SERVER_FILE_UPDATE).
+struct TServerFileUpdateRec {
+  TConnectionMode Mode = TConnectionMode::cmDefault;
+  BrevantiServiceType Service = BrevantiServiceType::Unknown;
+  std::vector<std::string> Lines;
+};
+
 }  // namespace kestro

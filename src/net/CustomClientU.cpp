@@ -110,6 +110,11 @@ TServerExchanges TCustomClient::GetExchanges() const {
   return m_arExchanges;
 }
 
+bool TCustomClient::ServesExchange(const TServerExchangeRec& exchange) const {
+  std::lock_guard lock(m_Mutex);
+  return ContainsServerExchangeRec(m_arExchanges, exchange);
+}
+
 void TCustomClient::SetExchanges(TServerExchanges exchanges) {
   std::lock_guard lock(m_Mutex);
   m_arExchanges = std::move(exchanges);

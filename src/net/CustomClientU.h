@@ -75,6 +75,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   };
   TServerAddress GetServer() const;
   TServerExchanges GetExchanges() const;  // served by this client; empty: any
+  bool ServesExchange(const TServerExchangeRec& exchange) const;
   uint64_t GetBytesReceived() const { return m_nBytesReceived; }
   TConnectionMode GetConnectionMode() const { return m_ConnectionMode; }
 

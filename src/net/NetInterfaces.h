@@ -102,4 +102,7 @@ class IExchangeManager {
 // Makes the exchange manager of one connection; absent until the module that implements it has started.
 inline constinit std::atomic<std::unique_ptr<IExchangeManager> (*)()> g_CreateExchangeManager{nullptr};
 
+// The one of the whole program, which may be asked from any thread.
+inline constinit std::atomic<IExchangeManager*> g_ExchangeManager{nullptr};
+
 }  // namespace kestro

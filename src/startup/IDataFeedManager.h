@@ -8,6 +8,7 @@
 #include "platform/Thread.h"
 #include "startup/IDataFeedConnections.h"
 #include "startup/IDataFeedLogin.h"
+#include "startup/IDataFeedRequests.h"
 
 namespace kestro {
 
@@ -16,7 +17,7 @@ class IPingManager;
 // The one facade through which the library reaches its server clients. Every operation may be called from any
 // thread unless it says otherwise, and none waits for a server. Each family of operations has an interface of
 // its own.
-class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections {
+class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections, public IDataFeedRequests {
  public:
   // Start and end, on the connector thread
   virtual void InitializeServices() = 0;             // makes the clients that a logged-in user needs
