@@ -19,6 +19,8 @@ class TInitializationManager final {
   bool HasInitialized() const { return m_bHasInitialized; }
 
  private:
+  void DestroyManagers();
+
   bool m_bHasInitialized = false;
 };
 

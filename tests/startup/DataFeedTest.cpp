@@ -1,99 +1,25 @@
 #include <gtest/gtest.h>
 
-#include "core/RuntimeInformationU.h"
-#include "net/LoginManagerU.h"
-#include "net/PingManagerU.h"
-#include "platform/HostArguments.h"
-#include "standin/StandInServer.h"
-#include "startup/DataFeedManagerU.h"
-#include "startup/FakeClients.h"
-#include "support/Support.h"
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+#include "startup/Scene.h"
 
 namespace kestro {
 namespace {
 
-using namespace std::string_literals;
-using standin::Line;
 using test::RunOnThread;
 using test::TClientDiary;
+using test::TScene;
 using test::WaitFor;
-
-const std::string kAccepted = "\x02\x01\x38\0"s + std::string(25, '\0') +
-                              "\x09\0TESTTOKEN\x01\x02\0\x06\0\0\0B\x01\x06\0\0\0F\x01\x03"s;
-
-// The servers, and a connector thread that does after each good Info login what the real one does.
-class TScene final : public ILoginNotifiable {
- public:
-  explicit TScene(bool confirmsServerLists = true)
-      : m_InfoServer({.answer =
-                          [=](Line& line, const std::string& frame) {
-                            if (frame[1] == 13) line.Send(kAccepted);
-                            if (frame[1] == 9 && confirmsServerLists) ConfirmServerList(line, frame[4]);
-                          }}),
-        m_OtherServer({.answer = [](Line& line, const std::string& frame) {
-          if (frame[1] == 6) line.Send(TFrameWriter(1).Finish());
-        }}) {
-    TClientDiary::Clear();
-    g_ClientFactories = {.Lumeran = test::MakeFakeLumeran<BrevantiServiceType::Lumeran>,
-                         .LumeranReplay = test::MakeFakeLumeran<BrevantiServiceType::Replay>,
-                         .Krell = test::MakeFakeKrell};
-    const std::string info = std::to_string(m_InfoServer.Port()),
-                      other = std::to_string(m_OtherServer.Port());
-    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", info, "-i-nossl", "-m-e66", "-h",
-                                                        "127.0.0.1", other, "-h-nossl", "-m", "127.0.0.1",
-                                                        other});
-    CreateLoginManager();
-    g_LoginManager.load()->AddLoginSubscriber(this);
-    CreateDataFeeder(std::make_unique<TPingManager>(std::vector<std::string>{}));
-    m_Feed = static_cast<TDataFeedManager*>(g_DataFeeder.load());
-  }
-  ~TScene() {
-    m_Feed->Release();
-    m_Feed->WaitFor();
-    DestroyDataFeeder();
-    DestroyLoginManager();
-  }
-
-  TDataFeedManager& Feed() { return *m_Feed; }
-  standin::Server& InfoServer() { return m_InfoServer; }
-  standin::Server& OtherServer() { return m_OtherServer; }
-  int Logins() const { return m_nLogins; }
-
-  void Login() {
-    LoginRec login;
-    login.bxtLoginType = TLoginType::UserEmail;
-    login.strLogin = "a@b.c";
-    m_Feed->DoFirstLogin(login);
-  }
-
- private:
-  static void ConfirmServerList(Line& line, char service) {
-    line.Send(TFrameWriter(43).Byte(0).Byte(static_cast<uint8_t>(service)).Double(0).Text8("").Finish());
-  }
-  void LoginResult(const LoginRec& login, const LoginInfoType& result) override {
-    SetCurrentLogin(login);
-    m_Feed->SetExchanges(result.arExchanges);
-    if (m_nLogins++ == 0) {
-      m_Feed->InitializeServices();
-      m_Feed->Start();
-    }
-    m_Feed->DoFullLogin(login);
-  }
-
-  standin::Server m_InfoServer, m_OtherServer;
-  TDataFeedManager* m_Feed;
-  int m_nLogins = 0;
-};
 
 TEST(DataFeed, LogsInAtTheInfoServerFirstAndThenEverywhere) {
   RunOnThread([] {
     TScene scene;
-    scene.Login();
-    ASSERT_TRUE(WaitFor([&] {
-      return scene.Feed().GetLumeranState() == TConnectionState::csConnectedLogged &&
-             scene.Feed().GetKrellState() == TConnectionState::csConnectedLogged;
-    }));
-    std::vector<std::string> diary = TClientDiary::Read();
+    EXPECT_TRUE(TClientDiary::Read().empty());
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    const std::vector<std::string> diary = TClientDiary::Read();
     ASSERT_EQ(diary.size(), 4u);
     EXPECT_EQ(diary[0], "Lumeran0");
     EXPECT_EQ(diary[1], "Krell");
@@ -109,17 +35,97 @@ TEST(DataFeed, LogsInAtTheInfoServerFirstAndThenEverywhere) {
 TEST(DataFeed, ASecondInfoLoginDisturbsNoLiveSession) {
   RunOnThread([] {
     TScene scene;
-    scene.Login();
-    ASSERT_TRUE(WaitFor([&] {
-      return scene.OtherServer().LineCount() == 2 &&
-             scene.Feed().GetKrellState() == TConnectionState::csConnectedLogged &&
-             scene.Feed().GetLumeranState() == TConnectionState::csConnectedLogged;
-    }));
+    ASSERT_TRUE(scene.LogsInEverywhere());
     scene.InfoServer().At(0).Close();
     ASSERT_TRUE(WaitFor([&] { return TClientDiary::Count("Lumeran0 NewToken") == 1; }));
     EXPECT_EQ(scene.Logins(), 2);
     EXPECT_EQ(TClientDiary::Read().size(), 5u) << "neither a new client nor another login";
     EXPECT_EQ(scene.OtherServer().LineCount(), 2u);
+  });
+}
+
+TEST(DataFeed, MakesAndRemovesTheRoutingClientWhileRequestsArrive) {
+  RunOnThread([] {
+    TScene scene;
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    std::atomic<bool> done{false};
+    std::thread trader([&] {
+      while (!done) scene.Feed().AddExchangeTimeZoneOffset('B', 60);
+    });
+    for (int round = 0; round < 20; ++round) scene.Feed().SetHasRoteamento(round % 2 != 0);
+    done = true;
+    trader.join();
+    EXPECT_TRUE(scene.Feed().HasKrellClient());
+    EXPECT_TRUE(WaitFor([&] { return scene.Feed().GetKrellState() == TConnectionState::csConnectedLogged; }));
+  });
+}
+
+// A request for an exchange, as the market-data operations make them.
+TServerRequest Request(uint8_t exchange, std::string parameters = {}) {
+  return {.strName = "SubscribeBook", .nExchange = exchange, .strParameters = std::move(parameters)};
+}
+
+TEST(DataFeed, OneClientServesAnExchangeHoweverManyAskAtOnce) {
+  RunOnThread([] {
+    TScene scene;
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    std::atomic<int> served{0};
+    {
+      std::vector<std::jthread> threads;
+      for (int count = 0; count < 10; ++count) {
+        threads.emplace_back([&] {
+          scene.Feed().RequestFromLumeran(Request('F'), [&](TCustomLumeranClient& client) {
+            served += client.GetClientIndex() == 1 && !client.m_bPrimary;
+          });
+        });
+      }
+    }
+    EXPECT_TRUE(WaitFor([&] { return served == 10; }));
+    EXPECT_EQ(TClientDiary::Count("Lumeran1"), 1u);
+    EXPECT_TRUE(WaitFor([&] { return scene.Feed().IsExchangeConnected('F'); })) << "it logs in by itself";
+    EXPECT_EQ(scene.Feed().GetLumeranConnectionCount(), 2);
+  });
+}
+
+TEST(DataFeed, RequestsWaitForTheServerListAndAreSentOnceInOrder) {
+  for (const bool listIsConfirmed : {true, false}) {
+    RunOnThread([&] {
+      TScene scene(listIsConfirmed);
+      std::vector<std::string> sent;
+      for (const std::string name : {"a", "b", "c", "d"}) {
+        scene.Feed().RequestFromLumeran(Request('B', name),
+                                        [&sent, name](TCustomLumeranClient&) { sent.push_back(name); });
+      }
+      EXPECT_TRUE(scene.Feed().CancelPendingRequest(Request('B', "c")));
+      EXPECT_TRUE(sent.empty());
+      scene.Login();
+      ASSERT_TRUE(WaitFor([&] { return sent.size() == 3; }));
+      EXPECT_EQ(sent, (std::vector<std::string>{"a", "b", "d"}));
+    });
+  }
+}
+
+// Knows one exchange, on which past days are replayed.
+struct TReplayExchanges final : IExchangeManager {
+  TReplayExchanges() { g_ExchangeManager = this; }
+  ~TReplayExchanges() override { g_ExchangeManager = nullptr; }
+  bool AddExchangeInfo(std::unique_ptr<ExchangeInfoRec>) override { return false; }
+  void LoadFromFile() override {}
+  std::vector<uint8_t> GetExchanges() const override { return {'F'}; }
+  bool IsReplay(uint8_t exchange) const override { return exchange == 'F'; }
+};
+
+TEST(DataFeed, AReplayWaitsNoLongerThanOthersAndIsNeverThePrimary) {
+  RunOnThread([] {
+    const TReplayExchanges exchanges;
+    TScene scene(false);  // neither list is ever confirmed
+    std::vector<bool> primary;
+    const auto note = [&](TCustomLumeranClient& client) { primary.push_back(client.m_bPrimary); };
+    scene.Feed().RequestFromLumeran(Request('F'), note);
+    scene.Feed().RequestFromLumeran(Request('B'), note);
+    ASSERT_TRUE(WaitFor([&] { return primary.size() == 2; }));
+    EXPECT_EQ(primary, (std::vector<bool>{false, true}));
+    EXPECT_EQ(TClientDiary::Read(), (std::vector<std::string>{"LumeranReplay0", "Lumeran1"}));
   });
 }
 

@@ -1,0 +1,218 @@
+#include "startup/InstallationU.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/ComponentStatisticWriterU.h"
+#include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/Text.h"
+#include "core/TranslatorU.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "startup/Managers.h"
+
+namespace kestro {
+namespace {
+
+constexpr std::string_view kMonitors = "Software\\Brevanti\\Monitors";
+
+std::string Flag(bool value) { return std::string(BoolToText(value)); }
+std::string TempFolder() { return GetModuleFolder() + "temp"; }
+
+}  // namespace
+
+void ApplyFormatSettings() {
+  const auto text = [](std::string_view key) {
+    return TTranslator::Translate("InitializationManagerU", key);
+  };
+  TFormatSettings settings = GetFormatSettings();
+  settings.ThousandSeparator = text("ThousandSeparator");
+  settings.DecimalSeparator = text("DecimalSeparator");
+  settings.DateSeparator = "/";
+  settings.TimeSeparator = ":";
+  settings.ShortDateFormat = text("DateYear");
+  settings.LongTimeFormat = text("FullTime");
+  SetFormatSettings(settings);
+}
+
+void ClearDatabaseTempFiles() {
+  const std::string folder = GetModuleFolder() + "database/temp/";
+  platform::CreateFolders(folder);
+  DeleteFilesInFolder(folder);
+}
+
+void ClearTempFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(platform::NativePath(TempFolder()), ignored);
+}
+
+// Updates
+
+namespace {
+
+void ReportUpdate(const std::string& before, const std::string& wanted) {
+  const std::string running = GetProgramVersion();
+  const std::string line = "TInitializationManager.VerifyInstall : (Novo Updater) ";
+  if (running == "6.0.0.0" || running == "2.0.0.0") {  // a developer's build
+    LogUpdater(line + "DEV");
+    return ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, "DEV");
+  }
+  const bool good = running == wanted;
+  ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, Flag(good));
+  const std::string versions = " Version=" + before + ". Update Version=" + wanted;
+  good ? LogUpdater(line + "UpdateSuccess" + versions) : LogError(line + "UpdateFail" + versions);
+}
+
+// The old updater told only what the version was before.
+void ReportOldUpdate(const std::string& before) {
+  const std::string running = GetProgramVersion();
+  const std::string line = "TInitializationManager.VerifyInstall : (Antigo Updater) ";
+  if (running == "6.0.0.0" || running == "2.0.0.0") {
+    LogUpdater(line + "DEV");
+    ComponentSendStatistic(TStatisticType::stUpdateOldSuccess, before, running, "DEV");
+  } else if (running != before) {
+    LogUpdater(line + "UpdateSuccess");
+    ComponentSendStatistic(TStatisticType::stUpdateOldSuccess, before, running);
+  } else {
+    LogError(line + "UpdateFail Version=" + before);
+    ComponentSendStatistic(TStatisticType::stUpdateFail, before);
+  }
+}
+
+// Crashes
+
+// Hands the log of a stack overflow, of today or the three days before, to the failure reports.
+void SendStackOverflow() {
+  for (int days = 0; days < 4; ++days) {
+    const std::string path =
+        GetModuleFolder() + "Logs/LogStackOverflow_" + FormatDateTime("yyyy_mm_dd", Now() - days) + ".log";
+    if (!platform::FileExists(path)) continue;
+    auto lines = std::make_unique<std::vector<std::string>>(SplitText(platform::ReadWholeFile(path), '\n'));
+    return SafePostThreadMessage(g_ExceptionThreadId, WM_SEND_STACK_OVERFLOW, std::move(lines));
+  }
+}
+
+void ReportCloseCrash(const std::string& key) {
+  LogError("TInitializationManager.VerifyInstall : CloseCrash");
+  const bool overflow = RegReadBoolDefault(key, "StackOverflow", false);
+  if (overflow) {
+    LogError("TInitializationManager.VerifyInstall : StackOverflow");
+    CallReported(nullptr, "TInitializationManager.SendStackOverflow: ", SendStackOverflow);
+  }
+  if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stCloseCrash, Flag(overflow));
+  if (const platform::ThreadId files = g_nFilesThreadID; files != 0) {
+    SafePostThreadMessage(files, WM_CHECK_CLOSE_CRASH_REASON);
+  }
+}
+
+}  // namespace
+
+void VerifyInstall() {
+  const std::string& base = RegistryPaths().strBaseKey;
+  const std::string before = RegReadStringPath(base, "UpdateVersion", "");
+  const std::string wanted = RegReadStringPath(base, "NewUpdateVersion", "");
+  RegWriteStringPath(base, "UpdateVersion", "");
+  RegWriteStringPath(base, "NewUpdateVersion", "");
+  if (!wanted.empty()) {
+    ReportUpdate(before, wanted);
+  } else if (!before.empty()) {
+    ReportOldUpdate(before);
+  }
+
+  const std::string& key = RegistryPaths().strMainFormKey;
+  if (RegReadBoolDefault(key, "CloseCrash", false)) ReportCloseCrash(key);
+  RegWriteBoolPath(key, "CloseCrash", true);
+  RegWriteBoolPath(key, "StackOverflow", false);
+
+  if (RegReadBoolDefault(key, "LoginCrash", false)) {
+    if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stLoginCrash, "");
+    LogError("TInitializationManager.VerifyInstall : LoginCrash");
+  }
+  RegWriteBoolPath(key, "LoginCrash", false);
+  LogKestro("TInitializationManager.VerifyInstall : LoginCrash=False");
+}
+
+void ConfirmCleanEnd() { RegWriteBoolPath(RegistryPaths().strMainFormKey, "CloseCrash", false); }
+
+// Logins and monitors
+
+void CountLogin() {
+  RegWriteBoolPath(RegistryPaths().strUpdateKey, "Updating", false);
+  IncrementLoginCount();
+  const TDateTime first =
+      RegReadDoubleDefault(RegistryPaths().strBaseKey, "FirstLoginDate", MakeDateTime(2099, 12, 31));
+  LogKestro("FirstLoginDate=" + DateTimeToStr(first));
+}
+
+void SendMonitorInformation() {
+  const RegistryKey key(kMonitors);
+  const std::vector<std::string> monitors = key.Subkeys();
+  if (monitors.empty()) return;
+  const auto count =
+      std::min(monitors.size(), static_cast<size_t>(std::max(RegReadIntegerDefault(key, "Count", 0), 0)));
+  for (size_t index = 0; index < count; ++index) {
+    const RegistryKey monitor = key.Subkey(monitors[index]);
+    const auto read = [&](std::string_view name) {
+      return std::to_string(RegReadIntegerDefault(monitor, name, 0));
+    };
+    ComponentSendStatistic(TStatisticType::stMonitorInfo, Flag(read("Primary") == "1"),
+                           read("Width") + "x" + read("Height"), read("PPI"));
+  }
+}
+
+// Layouts
+
+namespace {
+
+std::string_view WithoutNumber(std::string_view name) {
+  const auto isDigit = [](char character) { return character >= '0' && character <= '9'; };
+  return name.size() >= 2 && isDigit(name[0]) && isDigit(name[1]) ? name.substr(2) : name;
+}
+
+void NumberSubkeys(const RegistryKey& key) {
+  std::vector<std::string> names = key.Subkeys();
+  if (names.size() > 100) return;  // a third digit would be taken for part of the name
+  std::vector<std::string> wanted;
+  for (const std::string& name : names) {
+    const size_t index = wanted.size();
+    const std::string_view text = WithoutNumber(name);
+    const auto same =
+        std::count_if(names.begin(), names.begin() + static_cast<ptrdiff_t>(index),
+                      [&](const std::string& other) { return SameText(WithoutNumber(other), text); });
+    wanted.push_back(ZeroPadNumber(static_cast<int32_t>(index), text, 2) +
+                     (same > 0 ? "_" + std::to_string(same) : ""));
+  }
+  // The new name of one may be the old one of another, which then has to move first.
+  for (bool moved = true; moved;) {
+    moved = false;
+    for (size_t index = 0; index < names.size(); ++index) {
+      if (names[index] == wanted[index]) continue;
+      if (!key.Subkey(names[index]).MoveTo(key.Subkey(wanted[index]))) continue;
+      names[index] = wanted[index];
+      moved = true;
+    }
+  }
+}
+
+}  // namespace
+
+void OrganizeLayouts() { NumberSubkeys(RegistryPaths().strLayoutGraphicKey); }
+void OrganizeMarketView() { NumberSubkeys(RegistryPaths().strMarketViewKey); }
+
+void DeleteAlarmsReferences() {
+  const std::string& key = RegistryPaths().strBaseKey;
+  if (!g_Managers.Alarms.Destroy || RegReadBoolDefault(key, "DeletedAlarmsReferences", false)) return;
+  g_Managers.Alarms.Destroy();
+  platform::DeleteFile(GetModuleFolder() + "database/alarms/alarm2.dat");
+  RegWriteBoolPath(key, "DeletedAlarmsReferences", true);
+}
+
+}  // namespace kestro

@@ -1,0 +1,28 @@
+#pragma once
+
+// What the start-up and the end of the library do for the installation itself: its settings, temporary files
+// and the traces of an update or a crash.
+namespace kestro {
+
+// Numbers and dates as the user's language writes them.
+void ApplyFormatSettings();
+
+void ClearDatabaseTempFiles();
+void ClearTempFolder();
+
+// Reports how the last update went, and a previous run that did not come to its end.
+void VerifyInstall();
+void ConfirmCleanEnd();  // by which the next start knows that this run did
+
+void CountLogin();
+void SendMonitorInformation();
+
+// Saved layouts begin with a two-digit number. These number them anew, 00, 01, 02 ..., and tell apart those
+// that differ in nothing else.
+void OrganizeLayouts();
+void OrganizeMarketView();
+
+// Once in an installation's life.
+void DeleteAlarmsReferences();
+
+}  // namespace kestro

@@ -1,0 +1,59 @@
+#include "startup/Managers.h"
+
+#include "core/RegistryUtilsU.h"
+#include "core/Text.h"
+#include "logging/ExceptionObjectThreadU.h"
+#include "net/LoginManagerU.h"
+#include "net/PingManagerU.h"
+#include "startup/DataFeedManagerU.h"
+
+namespace kestro {
+namespace {
+
+// Looks up the hosts that the setting "PingServers" names, separated by commas.
+void CreateDataFeederWithPing() {
+  std::vector<std::string> servers =
+      SplitText(RegReadStringPath(RegistryPaths().strPreferencesKey, "PingServers", ""), ',');
+  std::erase(servers, "");
+  CreateDataFeeder(std::make_unique<TPingManager>(std::move(servers)));
+}
+
+void StopDataFeeder() {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!dataFeed) return;
+  dataFeed->Release();
+  dataFeed->WaitFor();
+}
+
+}  // namespace
+
+constinit TManagers g_Managers{
+    .TimeZoneManager = {},
+    .IndicatorCatalogue = {},
+    .ExceptionObjectThread = {.Create = CreateExceptionObjectThread, .Destroy = FreeExceptionObjectThread},
+    .DataFeeder = {.Create = CreateDataFeederWithPing, .Stop = StopDataFeeder, .Destroy = DestroyDataFeeder},
+    .LoginManager = {.Create = CreateLoginManager, .Destroy = DestroyLoginManager},
+    .FilesManager = {},
+    .ClockManager = {},
+    .FilesThread = {},
+    .ExchangeManager = {},
+    .LumeranManager = {},
+    .ZerediDataManager = {},
+    .StatisticWriter = {},
+    .TesouroManager = {},
+    .AgentManager = {},
+    .HolidayManager = {},
+    .TickerInfoRepo = {},
+    .AdjustManager = {},
+    .DataLoader = {},
+    .DataManager = {},
+    .CurrencyConverter = {},
+    .ReplayManager = {},
+    .SelicAsset = {},
+    .Alarms = {},
+    .ConnectorCallback = {},
+    .Roteamento = {},
+    .RotConfigManager = {},
+};
+
+}  // namespace kestro

@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <stdexcept>
+#include <thread>
+
+#include "core/RegistryUtilsU.h"
+#include "startup/InstallationU.h"
+#include "startup/Managers.h"
+#include "startup/Scene.h"
+
+namespace kestro {
+namespace {
+
+using namespace std::chrono_literals;
+using test::RunOnThread;
+using test::TScene;
+
+void Fail() { throw std::runtime_error("failed"); }
+
+TEST(Initialization, AStepThatFailsKeepsNoneOfTheOthersFromRunning) {
+  const TManagers managers = g_Managers;
+  g_Managers.FilesManager = g_Managers.AgentManager = g_Managers.DataLoader = {Fail, Fail, Fail};
+  RunOnThread([] {
+    TScene scene;
+    EXPECT_TRUE(scene.LogsInEverywhere());
+  });
+  EXPECT_EQ(g_DataFeeder, nullptr);
+  g_Managers = managers;
+}
+
+TEST(Initialization, EndsInTimeWhateverIsUnderWay) {
+  enum { kBeforeTheLogin, kDuringTheLogin, kUnderRequests };
+  for (const int moment : {kBeforeTheLogin, kDuringTheLogin, kUnderRequests}) {
+    RunOnThread([&] {
+      auto scene = std::make_unique<TScene>();
+      if (moment == kDuringTheLogin) scene->Login();
+      if (moment == kUnderRequests) {
+        ASSERT_TRUE(scene->LogsInEverywhere());
+      }
+      std::atomic<bool> done{false};
+      std::thread host;
+      if (moment == kUnderRequests) {
+        host = std::thread([&, &feed = scene->Feed()] {
+          for (uint8_t exchange = 'A'; !done; exchange = exchange == 'Z' ? 'A' : exchange + 1) {
+            feed.RequestFromLumeran({.strName = "SubscribeBook", .nExchange = exchange},
+                                    [](TCustomLumeranClient& client) { client.ConfigureProxy(); });
+          }
+        });
+      }
+      const auto start = std::chrono::steady_clock::now();
+      if (host.joinable()) {
+        scene->Feed().Release();
+        scene->Feed().WaitFor();
+        done = true;
+        host.join();
+      }
+      scene.reset();
+      EXPECT_LT(std::chrono::steady_clock::now() - start, 2s) << moment;
+    });
+  }
+}
+
+TEST(Initialization, KnowsWhetherThePreviousRunEnded) {
+  const std::string& key = RegistryPaths().strMainFormKey;
+  RunOnThread([&] {
+    {
+      TScene scene;
+      EXPECT_TRUE(RegReadBoolDefault(key, "CloseCrash", false));
+    }
+    EXPECT_FALSE(RegReadBoolDefault(key, "CloseCrash", false));
+  });
+}
+
+TEST(Initialization, NumbersLayoutsAnewAndLosesNone) {
+  const struct {
+    std::vector<std::string> before, after;
+  } cases[] = {
+      {{"03Alpha", "07Beta", "09Gamma"}, {"00Alpha", "01Beta", "02Gamma"}},
+      {{"00Main", "05Main"}, {"00Main", "01Main_1"}},
+      {{"00A", "00B", "01B"}, {"00A", "01B", "02B_1"}},
+      {{"01A", "02A", "03A"}, {"00A", "01A_1", "02A_2"}},
+      {{"Plain"}, {"00Plain"}},
+  };
+  const RegistryKey key(RegistryPaths().strLayoutGraphicKey);
+  for (const auto& [before, after] : cases) {
+    for (const std::string& name : before) key.Subkey(name).Write("Was", {.data = name});
+    OrganizeLayouts();
+    OrganizeLayouts();  // changes nothing more
+    EXPECT_EQ(key.Subkeys(), after);
+    for (size_t index = 0; index < after.size(); ++index) {
+      EXPECT_EQ(key.Subkey(after[index]).Read("Was")->data, before[index]);
+    }
+    key.Delete();
+  }
+}
+
+}  // namespace
+}  // namespace kestro
