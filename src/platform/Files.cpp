@@ -114,10 +114,12 @@ std::string LibraryFolder() {
   return error ? HostExecutableFolder() : WithSeparator(file.parent_path().string());
 }
 
-std::string HostExecutableFolder() {
+std::string HostExecutable() {
   std::error_code error;
-  return WithSeparator(fs::read_symlink("/proc/self/exe", error).parent_path().string());
+  return fs::read_symlink("/proc/self/exe", error).string();
 }
+
+std::string HostExecutableFolder() { return WithSeparator(fs::path(HostExecutable()).parent_path().string()); }
 
 std::string UserConfigFolder() { return NamedHome().value_or(UserFolder("XDG_CONFIG_HOME", ".config")); }
 

@@ -29,6 +29,8 @@ std::string HostExecutableFolder();  // holds the program that loaded the librar
 // KESTRO_HOME names, else KestroDLL in the configuration folder.
 std::string UserConfigFolder();
 
+std::string HostExecutable();  // the file of the program that loaded the library
+
 struct FileTimes {  // milliseconds since 1970, universal time
   int64_t creation = 0;
   int64_t access = 0;

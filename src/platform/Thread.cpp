@@ -209,6 +209,7 @@ constinit std::atomic<ThreadId> g_HomeThread{0};
 
 thread_local Loop* t_Loop = nullptr;
 thread_local ThreadId t_Id = 0;
+thread_local size_t t_UncaughtCount = 0;
 
 ThreadId NextId() {  // with the table's lock held
   g_Loops.lastId = g_Loops.lastId % 0xFFFF + 1;
@@ -280,8 +281,11 @@ void ReleaseLoop(Loop& loop) {
 void SetUncaughtHandler(UncaughtHandler handler) { g_UncaughtHandler = handler; }
 
 void ReportUncaught(std::string_view where) noexcept {
+  ++t_UncaughtCount;
   if (const UncaughtHandler handler = g_UncaughtHandler) handler(where, std::current_exception());
 }
+
+size_t UncaughtCount() { return t_UncaughtCount; }
 
 std::shared_ptr<asio::io_context> IoOfThread(ThreadId thread) {
   std::shared_ptr<asio::io_context> io;

@@ -156,5 +156,6 @@ void StopServiceThread();
 using UncaughtHandler = void (*)(std::string_view where, std::exception_ptr error);
 void SetUncaughtHandler(UncaughtHandler handler);
 void ReportUncaught(std::string_view where) noexcept;  // call inside a catch block
+size_t UncaughtCount();  // how much has escaped on the calling thread so far
 
 }  // namespace kestro::platform

@@ -185,6 +185,7 @@ TEST(Thread, WhatEscapesIsReportedAndTheLoopGoesOn) {
     PostTask(CurrentThreadId(), [] { throw 1; });
     PostTask(CurrentThreadId(), [&] { reached = true; });
     EXPECT_TRUE(WaitFor([&] { return reached; }));
+    EXPECT_EQ(UncaughtCount(), 1u);
     throw 2;
   });
   SetUncaughtHandler(nullptr);
