@@ -7,7 +7,7 @@
 #include "core/NoDestroy.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
-#include "logging/ExceptionObjectU.h"
+#include "logging/HandleMessageU.h"
 #include "records/CurrencyTable.h"
 #include "records/LoginRecords.h"
 #include "routing/manager/IRoteamentoManager.h"
@@ -56,9 +56,7 @@ void TLoginManager::DisconnectAllServices() {
 }
 
 void TLoginManager::ProcessMessage(platform::Message& message) {
-  const int64_t start = HighResNowNs();
-  const std::string name = GetWindowMessageName(static_cast<int32_t>(message.id));
-  try {
+  HandleMessage(this, "TLoginManager.ProcessMessage : ", message, [&] {
     if (const auto state = message.Take<ConnectionStateRec>()) ProcessConnectionState(*state);
     if (const auto result = message.Take<TLoginResultRec>()) ProcessLoginResult(result->info, result->login);
     if (const auto logout = message.Take<THardLogoutRec>()) ProcessHardLogout(*logout);
@@ -67,13 +65,7 @@ void TLoginManager::ProcessMessage(platform::Message& message) {
                     fail->nstService, fail->nClientIndex);
     }
     if (const auto token = message.Take<std::string>()) SetCurrentLoginToken(*token);
-  } catch (const std::exception& error) {
-    TExceptionObject::SilentException(
-        this, "TLoginManager.ProcessMessage : Message=" + name + " ERROR=" + error.what());
-  }
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed < kMillisecond) return;
-  LogPerformance("TLoginManager.ProcessMessage : Message=" + name, elapsed, PerformanceLogType::pltKestro);
+  });
 }
 
 void TLoginManager::ProcessConnectionState(const ConnectionStateRec& state) {

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/GlobalTimeUtilsU.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "platform/Thread.h"
+
+namespace kestro {
+
+inline constexpr int64_t kSlowWindowMessage = 1'000'000;  // ns
+
+// Handles one message as the procedures of all windows and threads do: what the handler throws is reported,
+// and a message that takes as long as `slow` gets a performance line. Both lines begin with `where`, such as
+// "TLoginManager.ProcessMessage : ".
+template <class Handler>
+void HandleMessage(TSender sender, std::string_view where, const platform::Message& message,
+                   Handler&& handler, int64_t slow = kSlowWindowMessage) {
+  const int64_t start = HighResNowNs();
+  const auto line = [&] {
+    return std::string(where) + "Message=" + GetWindowMessageName(static_cast<int32_t>(message.id));
+  };
+  try {
+    handler();
+  } catch (...) {
+    TExceptionObject::SilentException(sender, line() + " ERROR=" + CurrentExceptionText());
+  }
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed >= slow) LogPerformance(line(), elapsed, PerformanceLogType::pltKestro);
+}
+
+}  // namespace kestro
