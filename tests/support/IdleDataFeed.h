@@ -51,6 +51,10 @@ class TIdleDataFeed : public IDataFeedManager {
   void ConnectReplayService(uint8_t) override {}
   void ForceConnectService(TConnectionMode) override {}
   TConnectionMode GetConnectionMode() const override { return {}; }
+  void RequestFromLumeran(const TServerRequest&, TLumeranCall) override {}
+  void TellLumeran(const TServerRequest&, const TLumeranCall&) override {}
+  bool CancelPendingRequest(const TServerRequest&) override { return {}; }
+  void TellAllLumerans(const TLumeranCall&) override {}
   void InitializeServices() override {}
   void Start() override {}
   void Release() override {}
