@@ -89,10 +89,8 @@ void PostToFilesManager(uint32_t message, T record) {
 }  // namespace
 
 TFilesProtocolDecoder::TFilesProtocolDecoder(TInfoClientProcessor& parent) : m_Parent(parent) {
-  parent.OnRequest<FileUpdateRec>(
-      WM_INFO_SET_FILE_VERSION, [this](FileUpdateRec file) { SetInitialServerFileVersion(std::move(file)); });
-  parent.OnRequest<ExchangeInfoRec>(WM_EXCHANGE_INFO,
-                                    [this](ExchangeInfoRec info) { HandleExchangeInfo(std::move(info)); });
+  parent.OnRequest(WM_INFO_SET_FILE_VERSION, this, &TFilesProtocolDecoder::SetInitialServerFileVersion);
+  parent.OnRequest(WM_EXCHANGE_INFO, this, &TFilesProtocolDecoder::HandleExchangeInfo);
 }
 
 void TFilesProtocolDecoder::Disconnect() {

@@ -63,7 +63,7 @@ const TInfoClientProcessor::TMessageInfo* TInfoClientProcessor::FindMessage(uint
       {24, "MsgFromInfoShopMessage", nullptr},
       {25, "MsgSefiraResponse", nullptr},
       {26, "MsgInfoAlarmRequest", nullptr},
-      {27, "MsgToClientLoginCount", &T::ProcessLoginCountMessage},
+      {27, "MsgToClientLoginCount", nullptr},
       {28, "MsgToClientSSOTOken", &T::ProcessSSOToken},
       {29, "MsgFromInfoLogPacketAck", nullptr},
       {30, "MsgFromInfoShowNps", &T::ProcessShowNps},

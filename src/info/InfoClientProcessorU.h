@@ -5,7 +5,9 @@
 #include <initializer_list>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "info/InfoDecoder.h"
@@ -37,11 +39,6 @@ struct TNpsAnswer {  // to the satisfaction survey
   std::string strFeedback;
 };
 
-struct TLoginCount {  // where else the user is logged in
-  std::vector<uint8_t> arPlatforms;
-  std::string strHostNames;
-};
-
 // The session with the Info server: login, tokens and account requests. What else travels on the connection
 // belongs to the decoders.
 class TInfoClientProcessor final : public TCustomClientProcessor {
@@ -58,6 +55,12 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
     m_arRequests[message] = [handle = std::move(handler)](platform::Message& posted) {
       if (auto record = posted.Take<T>()) handle(std::move(*record));
     };
+  }
+  // The same with a member function.
+  template <class Decoder, class T>
+  void OnRequest(uint32_t message, Decoder* decoder, void (Decoder::*handler)(T)) {
+    OnRequest<std::decay_t<T>>(
+        message, [decoder, handler](std::decay_t<T> request) { (decoder->*handler)(std::move(request)); });
   }
   // The same for one that carries no record.
   void OnRequest(uint32_t message, std::function<void()> handler) {
@@ -116,7 +119,6 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   void ProcessPasswordRecover(TProtocolFieldDecoder& fields);
   void ProcessSSOToken(TProtocolFieldDecoder& fields);
   void ProcessCreateToken(TProtocolFieldDecoder& fields);
-  void ProcessLoginCountMessage(TProtocolFieldDecoder& fields);
   void ProcessShowNps(TProtocolFieldDecoder& fields);
   void Ignore(TProtocolFieldDecoder&) {}
   void OnLoginTimeoutProc();

@@ -310,16 +310,6 @@ void TInfoClientProcessor::ProcessSSOToken(TProtocolFieldDecoder& fields) {
 
 // Other notices of the server
 
-void TInfoClientProcessor::ProcessLoginCountMessage(TProtocolFieldDecoder& fields) {
-  static constexpr TCodeName kDevices[] = {{0, "Desktop"}, {1, "MobileIOS"}, {2, "MobileAndroid"},
-                                           {3, "Web"},     {4, "IOS Big"},   {5, "Android Big"}};
-  fields.GetByteFromBuffer();
-  const uint8_t count = fields.GetByteFromBuffer();
-  std::string text = "TInfoClientProcessor.ProcessLoginCountMessage:  Count=" + std::to_string(count);
-  for (const char device : fields.GetBytes(count)) text += " " + CodeToName(kDevices, device, "Unkown");
-  Log(text);
-}
-
 void TInfoClientProcessor::ProcessShowNps(TProtocolFieldDecoder& fields) {
   const uint8_t version = fields.GetByteFromBuffer();
   const bool show = fields.GetByteFromBuffer() != 0;

@@ -35,12 +35,21 @@ inline std::string ProfileDeviceTypeToStr(TProfileDeviceType type) {
   return CodeToName(kNames, type);
 }
 
+// Where else the user is logged in.
+struct TLoginCount {
+  int32_t nLoginCount = 0;
+  std::vector<TProfileDeviceType> arPlatforms;
+  std::string strHostNames;
+};
+
 struct ProfileGetFileRequest {
   uint8_t nProtocolVersion = 0;
   int64_t nRequestId = 0;
   uint16_t nProfileType = 0;
   uint16_t nFileVersion = 0;
   TDateTime dtDate = 0;
+
+  bool operator==(const ProfileGetFileRequest&) const = default;
 };
 
 struct ProfilePutFileRequest {

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "info/InfoDecoder.h"
+#include "net/ProtocolFieldDecoderU.h"
+#include "records/AssetDataTypesU.h"
+#include "records/NewsDataTypesU.h"
+
+namespace kestro {
+
+class TInfoClientProcessor;
+
+// The news service: headlines of an agency, bodies of single items with the readers' comments, and the list
+// of agencies. Answers may come in several frames; whole ones go to the window g_NewsManager.
+class TNewsProtocolDecoder final : public IInfoDecoder {
+ public:
+  explicit TNewsProtocolDecoder(TInfoClientProcessor& parent);
+
+  void ProcessMessage(std::string_view frame) override;
+  void LoggedIn() override { SendPendingBodyRequest(); }
+  void Disconnect() override { m_Received = {}; }
+
+ private:
+  struct TIgnoreCase {
+    bool operator()(const std::string& a, const std::string& b) const;
+  };
+
+  void SendRequestNewsHistory(const NewsHistoryRequestRec& request);
+  void SendRequestNewsBody(NewsBodyRequestRec request);
+  void SendPendingBodyRequest();
+  void SendRequestNewsAgencies(const NewsAgenciesRequestRec& request);
+  void SendSubscribeNewsAgency(const NewsAgencySubscribeRec& request);
+  void UpdateTickersList(const std::vector<TAssetIdentifier>& lstAssets);
+
+  void ProcessNewsAgencies(TProtocolFieldDecoder& fields);
+  void ProcessNewsHistory(TProtocolFieldDecoder& fields);
+  void ProcessNewsBody(TProtocolFieldDecoder& fields);
+  void ProcessNewsComment(TProtocolFieldDecoder& fields);
+  NewsDesc ReadNews(TProtocolFieldDecoder& fields) const;
+  void MergeTickers(std::vector<std::string>& tickers) const;
+
+  TInfoClientProcessor& m_Parent;
+  std::set<std::string, TIgnoreCase> m_lstStrTickers;  // in use
+  std::optional<NewsBodyRequestRec> m_BodyRequestRec;  // not answered yet
+
+  // Parts of the answers that are on their way. Texts are UTF-16, since a part may end within a character.
+  struct {
+    std::vector<NewsDesc> lstNews;
+    std::u16string strBody;
+    int64_t nLastMessageID = 0;  // of the comments
+    int32_t nMissingComments = 0;
+    std::u16string strComment;
+    std::vector<CommentDesc> lstNewsComments;
+  } m_Received;
+};
+
+}  // namespace kestro
