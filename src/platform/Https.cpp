@@ -157,6 +157,7 @@ class Engine final {
   }
 
   void Run();
+  void Work();
   void Begin(RequestId id, HttpsRequest request);
   void End(Transfer& transfer);
   void Report();
@@ -173,26 +174,31 @@ class Engine final {
 
 void Engine::Run() {
   for (;;) {
-    std::vector<std::function<void()>> orders;
-    {
-      std::lock_guard lock(m_Mutex);
-      std::swap(orders, m_Orders);
-    }
-    for (const auto& order : orders) order();
-
-    int running = 0;
-    curl_multi_perform(m_Multi.get(), &running);
-    Report();
+    Work();
     std::chrono::milliseconds wait = std::chrono::hours(1);
     if (m_End) wait = std::chrono::ceil<std::chrono::milliseconds>(*m_End - Clock::now());
     if (m_End && (m_Transfers.empty() || wait.count() <= 0)) break;
     curl_multi_poll(m_Multi.get(), nullptr, 0, static_cast<int>(wait.count()), nullptr);
   }
+  const TlsUse use;
   while (!m_Transfers.empty()) {
     Transfer& transfer = m_Transfers.begin()->second;
     transfer.answer.error = "stopped";
     End(transfer);
   }
+}
+
+void Engine::Work() {
+  const TlsUse use;
+  std::vector<std::function<void()>> orders;
+  {
+    std::lock_guard lock(m_Mutex);
+    std::swap(orders, m_Orders);
+  }
+  for (const auto& order : orders) order();
+  int running = 0;
+  curl_multi_perform(m_Multi.get(), &running);
+  Report();
 }
 
 void Engine::Begin(RequestId id, HttpsRequest request) {

@@ -1,17 +1,15 @@
 #include "platform/Network.h"
 
 #include <curl/curl.h>
-#include <openssl/ssl.h>
 
 #include "platform/Https.h"
 #include "platform/Resolver.h"
+#include "platform/Tls.h"
 
 namespace kestro::platform {
 
 void StartNetwork() {
-  // The TLS library must not clean up at the process's exit: a host may exit while our threads still use it.
-  // That takes effect only in the very first call, so it comes before anything else here does one.
-  OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  StartTls();
   curl_global_init(CURL_GLOBAL_DEFAULT);
 }
 

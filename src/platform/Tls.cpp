@@ -3,11 +3,26 @@
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <cstdlib>
 #include <new>
+#include <thread>
 
 namespace kestro::platform {
 namespace {
+
+constinit std::atomic<int> g_Users{0};
+constinit std::atomic<bool> g_Exiting{false};
+
+// Runs before the TLS library's own clean-up. Each use is short; should one hang, the exit goes on.
+void AwaitUsersAtExit() {
+  g_Exiting = true;
+  for (int waits = 0; waits < 1000 && g_Users > 0; ++waits) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
 
 std::string OneLine(const X509_NAME* name) {
   const std::unique_ptr<char, void (*)(char*)> text(X509_NAME_oneline(name, nullptr, 0),
@@ -49,6 +64,21 @@ std::string TakeErrors() {
 
 }  // namespace
 
+TlsUse::TlsUse() {
+  ++g_Users;
+  if (!g_Exiting) return;
+  --g_Users;
+  for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
+}
+
+TlsUse::~TlsUse() { --g_Users; }
+
+void StartTls() {
+  // Takes effect only in the process's very first call.
+  OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  std::atexit(AwaitUsersAtExit);
+}
+
 void SetTlsRules(SSL_CTX* context) {
   SSL_CTX_set_default_verify_paths(context);
   SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
@@ -57,6 +87,7 @@ void SetTlsRules(SSL_CTX* context) {
 }
 
 TlsContext MakeTlsContext() {
+  const TlsUse use;
   TlsContext context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
   if (!context) throw std::bad_alloc();
   SetTlsRules(context.get());
@@ -69,7 +100,12 @@ TlsContext MakeTlsContext() {
 }
 
 TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expectedName)
-    : m_Ssl(SSL_new(context), SSL_free) {
+    : m_Ssl(nullptr, [](SSL* ssl) {
+        const TlsUse use;
+        SSL_free(ssl);
+      }) {
+  const TlsUse use;
+  m_Ssl.reset(SSL_new(context));
   if (!m_Ssl) throw std::bad_alloc();
   SSL* ssl = m_Ssl.get();
   SSL_set_app_data(ssl, &m_Peer);
@@ -84,6 +120,7 @@ TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expect
 }
 
 Progress TlsStream::Handshake() {
+  const TlsUse use;
   ERR_clear_error();
   const Progress progress = Result(SSL_do_handshake(m_Ssl.get()), 0);
   if (progress.kind == Progress::Ended || progress.kind == Progress::Failed) {
@@ -94,6 +131,7 @@ Progress TlsStream::Handshake() {
 }
 
 Progress TlsStream::Read(void* buffer, size_t size) {
+  const TlsUse use;
   ERR_clear_error();
   size_t bytes = 0;
   const int answer = SSL_read_ex(m_Ssl.get(), buffer, size, &bytes);
@@ -101,6 +139,7 @@ Progress TlsStream::Read(void* buffer, size_t size) {
 }
 
 Progress TlsStream::Write(const void* data, size_t size) {
+  const TlsUse use;
   ERR_clear_error();
   size_t bytes = 0;
   const int answer = SSL_write_ex(m_Ssl.get(), data, size, &bytes);
@@ -108,6 +147,7 @@ Progress TlsStream::Write(const void* data, size_t size) {
 }
 
 void TlsStream::SendEnd() {
+  const TlsUse use;
   ERR_clear_error();
   SSL_shutdown(m_Ssl.get());
   ERR_clear_error();

@@ -11,6 +11,17 @@
 // Private to src/platform: the client's side of TLS, and the one set of rules for it.
 namespace kestro::platform {
 
+// Lives around each use of the TLS library. Once the process exits, the next one never returns: the library
+// may clean up then, because the host used it before we could say no, while threads of ours still run.
+class TlsUse final {
+ public:
+  TlsUse();
+  ~TlsUse();
+  TlsUse(const TlsUse&) = delete;
+  TlsUse& operator=(const TlsUse&) = delete;
+};
+void StartTls();  // once, before the first use
+
 using TlsContext = std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)>;
 
 // Trusts the system's authorities (SSL_CERT_FILE and SSL_CERT_DIR name others), wants TLS 1.2 or later and
