@@ -26,7 +26,8 @@ using testing::StartsWith;
 constexpr int kHostHandled = 42;
 void HandleAsHost(int) { _exit(kHostHandled); }
 
-__attribute__((noinline)) void WriteToNowhere() { *reinterpret_cast<volatile int*>(64) = 1; }
+volatile uintptr_t g_Nowhere = 64;
+__attribute__((noinline)) void WriteToNowhere() { *reinterpret_cast<volatile int*>(g_Nowhere) = 1; }
 
 __attribute__((noinline)) int Recurse(int depth) {  // NOLINT(misc-no-recursion)
   volatile char frame[512];
