@@ -1,10 +1,9 @@
 #include "startup/Managers.h"
 
+#include "api/ConnectorSenderU.h"
 #include "core/RegistryUtilsU.h"
-#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectThreadU.h"
-#include "logging/StatisticWriterU.h"
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
 #include "startup/DataFeedManagerU.h"
@@ -41,8 +40,7 @@ constinit TManagers g_Managers{
     .ExchangeManager = {},
     .LumeranManager = {},
     .ZerediDataManager = {},
-    .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },
-                        .Destroy = FinalizeStatisticWriter},
+    .StatisticWriter = {},
     .TesouroManager = {},
     .AgentManager = {},
     .HolidayManager = {},
@@ -54,7 +52,7 @@ constinit TManagers g_Managers{
     .ReplayManager = {},
     .SelicAsset = {},
     .Alarms = {},
-    .ConnectorCallback = {},
+    .ConnectorCallback = {.Destroy = DestroyConnectorCallbackManager},
     .Roteamento = {},
     .RotConfigManager = {},
 };

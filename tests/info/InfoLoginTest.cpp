@@ -9,7 +9,7 @@
 #include "net/LoginManagerU.h"
 #include "platform/HostArguments.h"
 #include "platform/Machine.h"
-#include "standin/StandInServer.h"
+#include "standin/StandInInfo.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -20,13 +20,7 @@ using standin::Line;
 using test::RunOnThread;
 using test::WaitFor;
 
-// Login accepted with the token "TESTTOKEN", currency 1 and the exchanges B and F.
-const std::string kAccepted = "\x02\x01\x38\0"s + std::string(25, '\0') +
-                              "\x09\0TESTTOKEN\x01\x02\0\x06\0\0\0B\x01\x06\0\0\0F\x01\x03"s;
-
-std::string Refused(uint8_t result, std::string_view message) {
-  return TFrameWriter(1).Byte(result).Text8(message).Word(0).Word(0).Text8("").Finish();
-}
+const std::string kAccepted = standin::LoginAccepted();
 
 LoginRec SomeLogin() {
   LoginRec login;
@@ -105,7 +99,7 @@ TEST(InfoLogin, SendsTheLoginAndHandsOnWhatItBrings) {
 TEST(InfoLogin, TellsWhyALoginWasRefused) {
   for (const uint8_t code : {9, 14, 19, 20, 28}) {
     RunOnThread([&] {
-      TSession session(Refused(code, "no"));
+      TSession session(standin::LoginRefused(code));
       EXPECT_EQ(session.Result().info.LoginResult, static_cast<TLoginResultType>(code));
       EXPECT_EQ(session.Result().info.strMessage, "no");
       EXPECT_EQ(session.Result().info.bHardLogout, code == 14 || code == 20 || code == 28);

@@ -1,0 +1,151 @@
+#include "api/ConnectorCallbackManagerU.h"
+
+#include <string>
+#include <utility>
+
+#include "api/HostCallU.h"
+#include "core/WindowMessages.h"
+#include "logging/HandleMessageU.h"
+#include "net/LoginManagerU.h"
+#include "records/RoutingCodes.h"
+
+namespace kestro {
+namespace {
+
+// The host knows the results of routing logins only.
+TRoutingLoginResult RoutingResult(TLoginResultType result) {
+  switch (result) {
+    case TLoginResultType::OK:
+      return TRoutingLoginResult::Success;
+    case TLoginResultType::WrongPass:
+      return TRoutingLoginResult::LoginInvalid;
+    case TLoginResultType::InvalidPass:
+      return TRoutingLoginResult::PasswordInvalid;
+    case TLoginResultType::BlockedPass:
+      return TRoutingLoginResult::PasswordBlocked;
+    case TLoginResultType::ExpiredPass:
+      return TRoutingLoginResult::PasswordExpired;
+    default:
+      return TRoutingLoginResult::Unknown;
+  }
+}
+
+}  // namespace
+
+void CreateConnectorCallbackManager() {
+  g_ConnectorCallback = new TConnectorCallbackManager;
+  g_CallbackManager = g_ConnectorCallback;
+}
+
+TConnectorCallbackManager::~TConnectorCallbackManager() {
+  g_ConnectorSender = nullptr;
+  g_ConnectorCallback = nullptr;
+}
+
+void TConnectorCallbackManager::ExecuteCreate() {
+  m_hwdHandle.emplace([this](platform::Message& message) { ProcessMessage(message); });
+  if (TLoginManager* const loginManager = g_LoginManager) {
+    loginManager->AddServerConnectionSubscriber(this);
+    loginManager->AddLoginSubscriber(this);
+  }
+  m_Queues.emplace(m_hwdHandle->Id());
+  g_ConnectorSender = this;
+}
+
+void TConnectorCallbackManager::ExecuteDestroy() {
+  m_hwdHandle.reset();  // queues without a receiver keep nothing
+  if (m_Queues) m_Queues->Discard();
+  if (TLoginManager* const loginManager = g_LoginManager) {
+    loginManager->RemoveServerConnectionSubscriber(this);
+    loginManager->RemoveLoginSubscriber(this);
+  }
+}
+
+// States
+
+void TConnectorCallbackManager::InvokeStateCallback(THostState type, int32_t value) {
+  CallHost("TConnectorCallbackManager.InvokeStateCallback", m_StateCallback.load(),
+           static_cast<int32_t>(type), value);
+}
+
+void TConnectorCallbackManager::InvokeInitializedAfterLogin() {
+  CallHost("TBaseCallbackManager.InvokeInitializedAfterLogin", m_InitializedAfterLogin.load());
+}
+
+void TConnectorCallbackManager::LoginResult(const LoginRec&, const LoginInfoType& result) {
+  const auto code = static_cast<uint8_t>(result.LoginResult);
+  if (code >= 30 && code <= 254) {
+    LogError("TConnectorCallbackManager.LoginResult: [UnknownResult] | Result=" +
+             LoginResultToStr(result.LoginResult));
+  }
+  InvokeStateCallback(THostState::Login, static_cast<int32_t>(RoutingResult(result.LoginResult)));
+}
+
+void TConnectorCallbackManager::ServerConnectionChange(TConnectionState state, int32_t,
+                                                       BrevantiServiceType service) {
+  const auto value = static_cast<int32_t>(state);
+  switch (service) {
+    case BrevantiServiceType::Lumeran:
+      return InvokeStateCallback(THostState::MarketData, value);
+    case BrevantiServiceType::Krell:
+      return InvokeStateCallback(THostState::Routing, value);
+    case BrevantiServiceType::Info:
+      return;
+    default:
+      LogError("TConnectorCallbackManager.ServerConnectionChange: [UnknownService] | Service=" +
+               BrevantiServiceTypeToString(service) + " State=" + ConnectionStateToStr(state));
+  }
+}
+
+void TConnectorCallbackManager::AuthResult(int32_t result, std::string_view) {
+  InvokeStateCallback(THostState::Login, result);
+}
+
+// Market data
+
+TConnectorCallbackManager::TQueues::TQueues(platform::WindowId receiver)
+    : m_mhQuoteSignal(receiver, WM_CONNECTOR_QUOTE),
+      m_mhQuoteHistory(receiver, WM_CONNECTOR_QUOTE_HISTORY),
+      m_mhSerieProgress(receiver, WM_CONNECTOR_PROGRESS),
+      m_mhOfferBook(receiver, WM_CONNECTOR_OFFER_BOOK),
+      m_mhPriceBook(receiver, WM_CONNECTOR_PRICE_BOOK),
+      m_mhAdjustHistory(receiver, WM_CONNECTOR_ADJUST_HIST),
+      m_mhInvalidTicker(receiver, WM_CONNECTOR_INVALID_TICKER) {}
+
+void TConnectorCallbackManager::TQueues::Discard() {
+  const auto discard = [](auto&... queues) {
+    (queues.Drain(queues.GetCount(), 0, "TConnectorCallbackManager.Discard : ", [](auto&&) {}), ...);
+  };
+  discard(m_mhQuoteSignal, m_mhQuoteHistory, m_mhSerieProgress, m_mhOfferBook, m_mhPriceBook,
+          m_mhAdjustHistory, m_mhInvalidTicker);
+}
+
+void TConnectorCallbackManager::AddQuoteRTSafe(TDataSerieQuote quote) {
+  m_Queues->m_mhQuoteSignal.Send(std::move(quote));
+}
+void TConnectorCallbackManager::AddQuoteHistorySafe(TDataSerieQuote quote) {
+  m_Queues->m_mhQuoteHistory.Send(std::move(quote));
+}
+void TConnectorCallbackManager::AddProgressSafe(TDataSerieProgress progress) {
+  m_Queues->m_mhSerieProgress.Send(std::move(progress));
+}
+void TConnectorCallbackManager::AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) {
+  m_Queues->m_mhOfferBook.Send(std::move(update));
+}
+void TConnectorCallbackManager::AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) {
+  m_Queues->m_mhPriceBook.Send(std::move(update));
+}
+void TConnectorCallbackManager::AddAdjustment(TAdjustmentRec adjustment) {
+  m_Queues->m_mhAdjustHistory.Send(std::move(adjustment));
+}
+void TConnectorCallbackManager::AddInvalidTicker(TAssetIdentifier asset) {
+  m_Queues->m_mhInvalidTicker.Send(std::move(asset));
+}
+
+void TConnectorCallbackManager::ProcessMessage(platform::Message& message) {
+  // No host can subscribe to anything yet, so none of it is wanted.
+  HandleMessage(this, "TConnectorCallbackManager.ProcessMessage : ", message,
+                [this] { m_Queues->Discard(); });
+}
+
+}  // namespace kestro

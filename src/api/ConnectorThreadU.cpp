@@ -1,0 +1,181 @@
+#include "api/ConnectorThreadU.h"
+
+#include <fmt/format.h>
+
+#include <random>
+#include <stdexcept>
+#include <utility>
+
+#include "api/ApiErrorU.h"
+#include "api/ConnectorCallbackManagerU.h"
+#include "api/ExportFrameU.h"
+#include "api/HostCallU.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/HandleMessageU.h"
+#include "net/LoginManagerU.h"
+#include "records/MarketDataRecords.h"
+#include "startup/IDataFeedManager.h"
+#include "startup/InitializationManagerU.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSlowThreadMessage = 30'000'000;  // ns
+
+// Names this installation to the servers. Drawn once and kept.
+std::string MachineIdentifier() {
+  constexpr std::string_view kName = "MachineID";
+  const std::string& key = RegistryPaths().strBaseKey;
+  std::string identifier = RegReadStringDefault(key, kName, "");
+  if (identifier.empty()) {
+    std::random_device random;
+    identifier = fmt::format("{:08X}{:08X}", random(), random());
+    RegWriteString(key, kName, identifier);
+  }
+  return identifier;
+}
+
+// Whether failures come so often that it is no use to go on: eleven, each within an hour of the one before.
+class TFailureLimit {
+ public:
+  bool Exceeded() {
+    constexpr int64_t kHour = 3'600'000'000'000;
+    constexpr int kMostFailures = 10;
+    const int64_t now = HighResNowNs();
+    if (now - std::exchange(m_nLast, now) >= kHour) m_nCount = 0;
+    return ++m_nCount > kMostFailures;
+  }
+
+ private:
+  int64_t m_nLast = 0;
+  int m_nCount = 0;
+};
+
+template <class Step>
+void RunStep(Step&& step) {
+  try {
+    step();
+  } catch (...) {
+    LogError("TConnectorThread.Execute EXCEPTION= " + CurrentExceptionText());
+  }
+}
+
+}  // namespace
+
+TConnectorThread::TConnectorThread(TConnectorSettings settings)
+    : m_Settings(std::move(settings)), m_Thread("Connector", [this] { Execute(); }) {
+  g_bLoginDone = false;
+  g_bInitializedAfterLogin = false;
+  SetRunModeSettings({.bMarketOnly = m_Settings.bMarketOnly, .strMachineID = MachineIdentifier()});
+  g_hConnectorThread = m_Thread.Id();
+  platform::SetHomeThread(m_Thread.Id());
+  CreateConnectorCallbackManager();
+  g_ConnectorThread = this;
+}
+
+TConnectorThread::~TConnectorThread() {
+  m_Thread.Quit();
+  m_Thread.Join();
+  ShutDown();  // does nothing unless the thread never ran
+  g_ConnectorThread = nullptr;
+  platform::SetHomeThread(0);
+  g_hConnectorThread = 0;
+}
+
+void TConnectorThread::Start() {
+  SetSessionState(TSessionState::Started);
+  m_Thread.Start();
+}
+
+void TConnectorThread::Execute() {
+  RunStep([this] { m_Monitor.Start(platform::CurrentThreadId()); });
+  RunStep([this] {
+    RunConnectorInitialization();
+    RunMessageLoop();
+  });
+  ShutDown();
+}
+
+void TConnectorThread::RunConnectorInitialization() {
+  CreateInitializationManager();
+  g_InitializationManager.load()->InitializeBeforeLogin();
+
+  TLoginManager* const loginManager = g_LoginManager;
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!loginManager || !dataFeed) throw std::runtime_error("The managers could not be made");
+  // The last to come is told first: the host hears of a login before its managers are made.
+  loginManager->AddLoginSubscriber(this);
+  g_ConnectorCallback.load()->ExecuteCreate();
+
+  if (!m_Settings.strServerAddress.empty()) dataFeed->SetServerAddress(m_Settings.strServerAddress);
+  dataFeed->DoFirstLogin(std::exchange(m_Settings.Login, {}));
+  SetSessionState(TSessionState::Initialized);
+  CallHost("TConnectorThread.InitializedCallback", g_InitializedCallback.load(), platform::CurrentThreadId());
+}
+
+void TConnectorThread::RunMessageLoop() {
+  TFailureLimit limit;
+  size_t failures = platform::UncaughtCount();
+  platform::Message message;
+  while (!platform::QuitRequested() && platform::ReadMessage(message)) {
+    message.window != 0 ? platform::DispatchMessage(message) : ProcessMessage(message);
+    for (; failures < platform::UncaughtCount(); ++failures) {
+      if (!limit.Exceeded()) continue;
+      return LogError(
+          "TConnectorThread.Execute Too many exceptions in a short period, exiting from connector thread");
+    }
+  }
+}
+
+void TConnectorThread::ShutDown() {
+  SetSessionState(TSessionState::None);
+  RunStep([] {
+    if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SendLogout(false);
+  });
+  RunStep([this] {
+    if (TLoginManager* const loginManager = g_LoginManager) loginManager->RemoveLoginSubscriber(this);
+  });
+  RunStep([] {
+    if (TConnectorCallbackManager* const callbacks = g_ConnectorCallback) callbacks->ExecuteDestroy();
+  });
+  RunStep(DestroyInitializationManager);
+  RunStep(DestroyConnectorCallbackManager);  // where there was no initialization manager to do it
+}
+
+void TConnectorThread::ProcessMessage(platform::Message& message) {
+  m_Monitor.MessageBegins(message.id);
+  HandleMessage(
+      this, "TConnectorThread.ProcessMessage: ", message,
+      [&] {
+        IExchangeManager* const exchanges = g_ExchangeManager;
+        auto info = message.Take<ExchangeInfoRec>();
+        if (exchanges && info) exchanges->AddExchangeInfo(std::move(info));
+      },
+      kSlowThreadMessage);
+  m_Monitor.MessageEnds();
+}
+
+void TConnectorThread::LoginResult(const LoginRec& login, const LoginInfoType& result) {
+  if (result.LoginResult != TLoginResultType::OK) {
+    return LogError("TConnectorThread.LoginResult: Result=" + LoginResultToStr(result.LoginResult) +
+                    " Message=\"" + result.strMessage + "\"");
+  }
+  SetCurrentLogin(login);
+  // A step that fails must not keep the servers from being logged in to, now and after the next login.
+  const auto step = [this](auto&& call) {
+    return CallReported(this, "TConnectorThread.LoginResult : Error=", call);
+  };
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  step([&] { dataFeed->SetExchanges(result.arExchanges); });
+  const bool started = step([] {
+    TInitializationManager* const managers = g_InitializationManager;
+    if (!managers->HasInitialized()) managers->InitializeAfterLogin();
+  });
+  step([&] { dataFeed->DoFullLogin(login); });
+  if (!started) return;
+  g_bLoginDone = true;
+  g_ConnectorCallback.load()->InvokeInitializedAfterLogin();
+}
+
+}  // namespace kestro

@@ -1,0 +1,210 @@
+// Whole sessions through the exports, against a stand-in Info server.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+
+#include "KestroDLL.h"
+#include "platform/Files.h"
+#include "platform/HostArguments.h"
+#include "platform/Thread.h"
+#include "standin/StandInInfo.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+// What the host's callbacks were told, in order, and whether on the thread they should come on.
+class THost {
+ public:
+  static void KCALL OnInitialized(uint32_t thread) {
+    s_nThread = thread;
+    Hear("initialized");
+  }
+  static void KCALL OnState(int32_t type, int32_t value) {
+    Hear(std::to_string(type) + " " + std::to_string(value));
+  }
+  static void KCALL OnAfterLogin() { Hear("after login"); }
+
+  static std::vector<std::string> Heard() {
+    std::lock_guard lock(s_Mutex);
+    return s_Heard;
+  }
+  static bool WaitForCalls(size_t count) {
+    return test::WaitFor([&] { return Heard().size() >= count; });
+  }
+  static void Forget() {
+    std::lock_guard lock(s_Mutex);
+    s_Heard.clear();
+  }
+
+ private:
+  static void Hear(const std::string& call) {
+    std::lock_guard lock(s_Mutex);
+    const bool home = platform::CurrentThreadId() == s_nThread;
+    s_Heard.push_back(home ? call : call + " elsewhere");
+  }
+
+  static inline constinit std::mutex s_Mutex;
+  static inline constinit std::atomic<uint32_t> s_nThread{0};
+  static inline std::vector<std::string> s_Heard;
+};
+
+size_t CountThreads() {
+  return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+}
+
+std::string ReadLogs() {
+  const std::string folder = test::HomeFolder() + "/Logs/";
+  std::string text;
+  for (const std::string& file : platform::FindFiles(folder, "*.log"))
+    text += platform::ReadWholeFile(folder + file);
+  return text;
+}
+
+// As a message of a hidden window, and waits until it was handled.
+void RunOnConnectorThread(const std::function<void()>& function) {
+  std::atomic<bool> done{false};
+  const platform::Window window([&](platform::Message&) {
+    struct TDone {
+      ~TDone() { flag = true; }
+      std::atomic<bool>& flag;
+    } const guard{done};
+    function();
+  });
+  platform::PostToWindow(window.Id(), {});
+  EXPECT_TRUE(test::WaitFor([&] { return done.load(); }));
+}
+
+int32_t Login() {
+  return DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, nullptr, nullptr, nullptr,
+                                  nullptr, nullptr, nullptr);
+}
+
+class Session : public testing::Test {
+ protected:
+  Session() { SetInitializedCallback(THost::OnInitialized); }
+  ~Session() override { THost::Forget(); }
+
+  void Serve(const std::string& answer) {
+    standin::TrustTestAuthority();
+    m_Server.emplace(standin::InfoServer(answer));
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(m_Server->Port())});
+  }
+
+  std::optional<standin::Server> m_Server;
+};
+
+TEST_F(Session, TellsTheHostOfALoginAndOfOneThatWasLostAndRegained) {
+  Serve(standin::LoginAccepted());
+  const size_t threads = CountThreads();
+  EXPECT_EQ(Login(), BX_OK);
+  EXPECT_EQ(SetInitializedAfterLoginCallback(THost::OnAfterLogin), BX_OK);
+  ASSERT_TRUE(THost::WaitForCalls(3));
+  m_Server->At(0).Reset();
+  ASSERT_TRUE(THost::WaitForCalls(5));
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_THAT(THost::Heard(), ElementsAre("initialized", "0 0", "after login", "0 0", "after login",
+                                          "0 1 elsewhere", "1 0 elsewhere", "2 0 elsewhere"));
+  EXPECT_EQ(CountThreads(), threads);
+}
+
+TEST_F(Session, TellsTheHostOfABlockedPassword) {
+  Serve(standin::LoginRefused(8));
+  Login();
+  SetInitializedAfterLoginCallback(THost::OnAfterLogin);
+  ASSERT_TRUE(THost::WaitForCalls(2));
+  DLLFinalize();
+  EXPECT_THAT(THost::Heard(),
+              ElementsAre("initialized", "0 3", "0 1 elsewhere", "1 0 elsewhere", "2 0 elsewhere"));
+}
+
+TEST_F(Session, LogsWhoStartsItAndNoSecret) {
+  Serve(standin::LoginAccepted());
+  SetServerAndPort(u"127.0.0.1", u"1");
+  SetServerAndPortRoteamento(u"127.0.0.1", u"2");
+  Login();
+  SetTradeCallback(nullptr);
+  SetInitializedAfterLoginCallback(nullptr);
+  ASSERT_TRUE(THost::WaitForCalls(2));
+  DLLFinalize();
+  const std::string log = ReadLogs();
+  for (const char* line : {" DLLMarketInitialize (", "@DLLInitializeMarketLogin=$", "Caminho .exe    : /",
+                           "System          : ", "ConnectorCallbackSetter.SetTradeCallback: Result=BX_OK",
+                           "ConnectorCallbackSetter.SetInitializedAfterLogin: Result=BX_OK",
+                           "TCustomClient.SetServerAddress : Params= -m 127.0.0.1 1 -h 127.0.0.1 2"}) {
+    EXPECT_THAT(log, HasSubstr(line));
+  }
+  EXPECT_THAT(log, Not(HasSubstr("secret")));
+  EXPECT_THAT(log, Not(HasSubstr("E5E9FA1BA31ECD1AE84F75CAAA474F3A663F05F4"))) << "as good as the password";
+}
+
+TEST_F(Session, CannotBeStartedOrEndedByACallback) {
+  static std::atomic<int> answers{0};
+  EXPECT_EQ(InitializeCustom([](int32_t, int32_t) KCALL {
+              answers += DLLFinalize() == BX_INTERNAL_ERROR;
+              throw std::runtime_error("host");
+            }),
+            BX_OK);
+  EXPECT_EQ(Login(), BX_OK) << "which changes nothing";
+  RunOnConnectorThread([] {
+    EXPECT_EQ(DLLFinalize(), BX_INTERNAL_ERROR);
+    EXPECT_EQ(InitializeCustom(nullptr), BX_OK);
+  });
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_EQ(answers, 3);
+  EXPECT_THAT(THost::Heard(), ElementsAre("initialized"));
+}
+
+TEST_F(Session, EndsWhenFailuresPileUpAndCanStartAgain) {
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(InitializeCustom(THost::OnState), BX_OK);
+    for (int failure = 0; failure < 10; ++failure)
+      RunOnConnectorThread([] { throw std::runtime_error("failure"); });
+    EXPECT_EQ(SetEnabledHistOrder(1), BX_OK);
+    RunOnConnectorThread([] { throw std::runtime_error("failure"); });
+    ASSERT_TRUE(test::WaitFor([] { return SetEnabledHistOrder(1) == BX_NOT_INITIALIZED; }));
+  }
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_THAT(THost::Heard(), ElementsAre("initialized", "initialized")) << "no state of a dead session";
+}
+
+TEST_F(Session, MayEndWhileOthersUseIt) {
+  Serve(standin::LoginAccepted());
+  const size_t threads = CountThreads();
+  std::atomic<bool> done{false};
+  std::vector<std::thread> hosts;
+  for (int host = 0; host < 3; ++host) {
+    hosts.emplace_back([&] {
+      while (!done) {
+        SetStateCallback(THost::OnState);
+        SetTradeCallbackV2(nullptr);
+        SetEnabledLogToDebug(0);
+        SetEnabledHistOrder(1);
+        SetServerAndPort(u"", u"");
+        GetLocationInfo(reinterpret_cast<void*>(&DLLFinalize));
+        std::this_thread::sleep_for(std::chrono::microseconds(100));  // each call is a line in the log
+      }
+    });
+  }
+  for (int round = 0; round < 50; ++round) {
+    THost::Forget();
+    EXPECT_EQ(Login(), BX_OK);
+    // Ends at every stage of its start.
+    EXPECT_TRUE(THost::WaitForCalls(static_cast<size_t>(round % 3)));
+    EXPECT_EQ(DLLFinalize(), BX_OK);
+  }
+  done = true;
+  for (std::thread& host : hosts) host.join();
+  EXPECT_EQ(CountThreads(), threads);
+}
+
+}  // namespace
+}  // namespace kestro

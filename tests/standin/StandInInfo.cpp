@@ -1,0 +1,27 @@
+#include "standin/StandInInfo.h"
+
+namespace kestro::standin {
+
+using namespace std::string_literals;
+
+std::string LoginAccepted() {
+  return "\x02\x01\x38\0"s + std::string(25, '\0') +
+         "\x09\0TESTTOKEN\x01\x02\0\x06\0\0\0B\x01\x06\0\0\0F\x01\x03"s;
+}
+
+std::string LoginRefused(uint8_t result, std::string_view message) {
+  std::string frame = "\x02\x01\0\0"s + static_cast<char>(result) + static_cast<char>(message.size()) + '\0';
+  frame += std::string(message) + std::string(6, '\0') + '\x03';
+  frame[2] = static_cast<char>(frame.size());
+  return frame;
+}
+
+Script InfoServer(std::string answer) {
+  constexpr char kLogin = 13;
+  return {.certificate = Certificate::Good,
+          .answer = [reply = std::move(answer)](Line& line, const std::string& frame) {
+            if (frame[1] == kLogin) line.Send(reply);
+          }};
+}
+
+}  // namespace kestro::standin

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "standin/StandInServer.h"
+
+namespace kestro::standin {
+
+// What an Info server answers to a login. Accepted with the token "TESTTOKEN", the currency 1 and the
+// exchanges B and F.
+std::string LoginAccepted();
+std::string LoginRefused(uint8_t result, std::string_view message = "no");
+
+// An Info server with TLS that gives every login this answer.
+Script InfoServer(std::string answer);
+
+}  // namespace kestro::standin
