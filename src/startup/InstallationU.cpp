@@ -25,7 +25,6 @@ namespace {
 constexpr std::string_view kMonitors = "Software\\Brevanti\\Monitors";
 
 std::string Flag(bool value) { return std::string(BoolToText(value)); }
-std::string TempFolder() { return GetModuleFolder() + "temp"; }
 
 }  // namespace
 
@@ -51,7 +50,7 @@ void ClearDatabaseTempFiles() {
 
 void ClearTempFolder() {
   std::error_code ignored;
-  std::filesystem::remove_all(platform::NativePath(TempFolder()), ignored);
+  std::filesystem::remove_all(platform::NativePath(GetModuleFolder() + "temp"), ignored);
 }
 
 // Updates

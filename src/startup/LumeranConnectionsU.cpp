@@ -178,9 +178,9 @@ TConnectionState TDataFeedManager::GetLumeranState() const {
 }
 
 bool TDataFeedManager::IsLumeranConnected(uint8_t a_nExchange) const {
+  const bool replay = ServiceOfExchange(a_nExchange) == BrevantiServiceType::Replay;
   std::lock_guard lock(m_csCreateLumeran);
-  const auto* const connection =
-      FindConnection(GetExchange(a_nExchange), ServiceOfExchange(a_nExchange) == BrevantiServiceType::Replay);
+  const auto* const connection = FindConnection(GetExchange(a_nExchange), replay);
   return connection && connection->State == TConnectionState::csConnectedLogged;
 }
 

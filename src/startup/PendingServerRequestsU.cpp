@@ -80,11 +80,12 @@ void TDataFeedManager::HandlePendingServerRequest() {
       PostPendingServerRequest();
     }
   }
+  // One for a replay may have to wait on.
   for (auto& [request, call] : requests) {
     LogKestro("TDataFeedManager.HandlePendingServerRequest: " + PendingServerRequestToStr(request));
     CallReported(this, "TDataFeedManager.HandlePendingServerRequest: ", [&] {
       RequestFromLumeran(request, std::move(call));
-    });  // may have to wait on
+    });
   }
   bool hasPending;
   {

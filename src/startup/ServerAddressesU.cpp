@@ -1,5 +1,5 @@
 // Which servers the clients talk to, and the means to choose others.
-#include <regex>
+#include <charconv>
 
 #include "core/Format.h"
 #include "core/RegistryUtilsU.h"
@@ -68,16 +68,20 @@ std::string TDataFeedManager::GetServerAddressInfo() const {
 
 std::optional<TDataFeedManager::TServiceExchange> TDataFeedManager::ParseServiceExchangeParam(
     std::string_view a_strParam) {
-  static const std::regex pattern("-(mr|m|h|i)-e(\\d{1,2})");
-  std::cmatch match;
-  if (!std::regex_search(a_strParam.data(), a_strParam.data() + a_strParam.size(), match, pattern)) return {};
-  const std::string service = match[1];
-  const int exchange = std::stoi(match[2]);
-  return TServiceExchange{service == "mr"  ? BrevantiServiceType::Replay
-                          : service == "m" ? BrevantiServiceType::Lumeran
-                          : service == "h" ? BrevantiServiceType::Krell
-                                           : BrevantiServiceType::Info,
-                          static_cast<uint8_t>(exchange)};
+  static constexpr std::pair<std::string_view, BrevantiServiceType> kSwitches[] = {
+      {"-m-e", BrevantiServiceType::Lumeran},
+      {"-mr-e", BrevantiServiceType::Replay},
+      {"-h-e", BrevantiServiceType::Krell},
+      {"-i-e", BrevantiServiceType::Info}};
+  for (const auto& [name, service] : kSwitches) {
+    const size_t at = a_strParam.find(name);
+    if (at == std::string_view::npos) continue;
+    const std::string_view number = a_strParam.substr(at + name.size(), 2);
+    uint8_t exchange = 0;
+    const auto result = std::from_chars(number.data(), number.data() + number.size(), exchange);
+    if (result.ec == std::errc()) return TServiceExchange{service, exchange};
+  }
+  return std::nullopt;
 }
 
 void TDataFeedManager::SetServerAddress(std::string_view strParams) {

@@ -83,6 +83,9 @@ TEST(DataFeed, OneClientServesAnExchangeHoweverManyAskAtOnce) {
     EXPECT_TRUE(WaitFor([&] { return served == 10; }));
     EXPECT_EQ(TClientDiary::Count("Lumeran1"), 1u);
     EXPECT_TRUE(WaitFor([&] { return scene.Feed().IsExchangeConnected('F'); })) << "it logs in by itself";
+    scene.Feed().RequestFromLumeran(Request('Z'), [](TCustomLumeranClient&) {
+      ADD_FAILURE() << "the user has no right to this exchange";
+    });
     EXPECT_EQ(scene.Feed().GetLumeranConnectionCount(), 2);
   });
 }
@@ -102,6 +105,79 @@ TEST(DataFeed, RequestsWaitForTheServerListAndAreSentOnceInOrder) {
       ASSERT_TRUE(WaitFor([&] { return sent.size() == 3; }));
       EXPECT_EQ(sent, (std::vector<std::string>{"a", "b", "d"}));
     });
+  }
+}
+
+TEST(DataFeed, ARequestForNoExchangeInParticularGoesToTheDefaultOne) {
+  const struct {
+    TServerExchanges login;
+    uint8_t used;
+  } cases[] = {
+      {{}, 'B'},
+      {{{'X', 2, 0}, {'F', 1, 0}}, 'F'},
+      {{{'X', 2, 0}, {'Y', 2, 0}}, 'X'},
+      {{{'F', 1, 0}, {'X', 2, 0}}, 'X'},  // the one before, which the settings have kept
+  };
+  for (const auto& [login, used] : cases) {
+    RunOnThread([&] {
+      TScene scene;
+      scene.Feed().SetExchanges(login);
+      TServerExchanges served;
+      scene.Feed().RequestFromLumeran(Request(' '),
+                                      [&](TCustomLumeranClient& client) { served = client.GetExchanges(); });
+      SafePostMessage(scene.Feed().GetWndHandle(), WM_SERVER_FILE_OK,
+                      static_cast<int64_t>(BrevantiServiceType::Lumeran));
+      ASSERT_TRUE(WaitFor([&] { return !served.empty(); }));
+      EXPECT_EQ(served.front().nExchange, used);
+    });
+  }
+}
+
+TEST(DataFeed, TellsWhereItIsConnected) {
+  RunOnThread([] {
+    TScene scene;
+    const IDataFeedManager& feed = scene.Feed();
+    EXPECT_EQ(feed.GetLumeranConnectionHint("Lumeran"), "Nenhuma conexão");
+    EXPECT_EQ(feed.GetKrellAddress(), "Not connected");
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    const std::string port = std::to_string(scene.OtherServer().Port());
+    EXPECT_EQ(feed.GetLumeranAddress(), "127.0.0.1 " + port);
+    EXPECT_EQ(feed.GetLumeranReplayAddress(), "Not connected");
+    EXPECT_EQ(feed.GetLumeranConnectionHint("Lumeran"), "Lumeran 1: csConnectedLogged");
+    EXPECT_EQ(feed.GetLumeranConnectionState(), 4);
+    const std::string cell = std::string(22, ' ') + "127.0.0.1 " + port + " | SSL: False Version: ";
+    EXPECT_EQ(feed.GetServerAddressInfo(), "(DEV) Server Info<br>       Info : " + std::string(22, ' ') +
+                                               "127.0.0.1 " + std::to_string(scene.InfoServer().Port()) +
+                                               " | SSL: False Version: 18<br>      Krell : " + cell +
+                                               "34<br>   Lumeran0 : " + cell + "18<br>");
+  });
+}
+
+TEST(DataFeed, AServerThatTheHostNamesIsUsedByClientsMadeLaterToo) {
+  RunOnThread([] {
+    standin::Server routing({}), marketData({});
+    TScene scene;
+    scene.Feed().SetServerAddress("-h 127.0.0.1 1 -h-nossl");
+    scene.Feed().SetServerAddress("-h 127.0.0.1 " + std::to_string(routing.Port()) + " -h-nossl");
+    scene.Feed().SetServerAddress("-m 127.0.0.1 " + std::to_string(marketData.Port()));
+    scene.Login();
+    EXPECT_TRUE(WaitFor([&] { return routing.LineCount() == 1 && marketData.LineCount() == 1; }));
+  });
+}
+
+TEST(DataFeed, KnowsTheSwitchesThatAskForAConnection) {
+  using enum BrevantiServiceType;
+  const struct {
+    std::string_view parameter;
+    std::optional<TDataFeedManager::TServiceExchange> expected;
+  } cases[] = {{"-m-e66", {{Lumeran, 66}}},
+               {"-mr-e5", {{Replay, 5}}},
+               {"x-h-e7", {{Krell, 7}}},
+               {"-i-e123", {{Info, 12}}},
+               {"-x-e5", {}},
+               {"-m-e", {}}};
+  for (const auto& [parameter, expected] : cases) {
+    EXPECT_EQ(TDataFeedManager::ParseServiceExchangeParam(parameter), expected) << parameter;
   }
 }
 
