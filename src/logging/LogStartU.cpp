@@ -9,6 +9,7 @@
 #include "core/NoDestroy.h"
 #include "core/RegistryUtilsU.h"
 #include "logging/EventWriterU.h"
+#include "logging/FunctionPatcher.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "platform/Files.h"
@@ -61,10 +62,12 @@ void InitializeLogs() {
   *g_Writers = std::make_unique<TLogWriters>(GetModuleFolder() + "Logs");
   SetComponentsMainWriter(WriteDesktopLog);
   SetComponentsMessagesWriter(WriteMessagesLog);
+  StartFunctionPatcher();
 }
 
 void FinalizeLogs() {
   std::unique_lock lock(g_Mutex);
+  StopFunctionPatcher();
   SetComponentsMainWriter(nullptr);
   SetComponentsMessagesWriter(nullptr);
   const std::unique_ptr<TLogWriters> writers = std::move(*g_Writers);

@@ -37,10 +37,9 @@ std::string LogStackFrame(platform::ThreadId thread) {
   int lines = 0;
   for (const CodeAddress address : platform::StackOfThread(thread)) {
     text += LocationText(address) + "\r\n";
-    if (lines == kSummaryLines || !platform::IsOwnCode(address)) continue;
     const platform::CodeLocation location = platform::LocateCode(address);
-    summary += Format("%s:%d\r\n", location.function, location.line);
-    ++lines;
+    const bool isOurs = location.function.starts_with("kestro::");  // and not of a library that we carry
+    if (isOurs && ++lines <= kSummaryLines) summary += Format("%s:%d\r\n", location.function, location.line);
   }
   if (text.empty()) text = "LogStackFrame: Could not get full stack\r\n";
   LogKestro(Format("LogStackFrame: Thread %d:\r\n", thread) + text);

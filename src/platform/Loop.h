@@ -32,4 +32,18 @@ int NativeThreadId(ThreadId thread);
 // The one signal that our threads do not block: it asks them for their stack.
 int StackSignal();
 
+// While it lives, the thread handles faults on a stack of their own, since its usual one may be at its end.
+class AlternateStack final {
+ public:
+  AlternateStack();
+  ~AlternateStack();
+  AlternateStack(const AlternateStack&) = delete;
+  AlternateStack& operator=(const AlternateStack&) = delete;
+
+ private:
+  static constexpr size_t kSize = 64 << 10;
+  std::unique_ptr<char[]> m_Memory;
+  stack_t m_Before = {};
+};
+
 }  // namespace kestro::platform

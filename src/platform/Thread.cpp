@@ -402,6 +402,7 @@ struct Thread::Impl {
     if (priority != Priority::Normal) {
       setpriority(PRIO_PROCESS, static_cast<id_t>(nativeId), priority == Priority::Lowest ? 10 : 5);
     }
+    const AlternateStack alternateStack;
     const auto work = asio::make_work_guard(*loop.io);
     CallGuarded("thread", body);
     t_Loop = nullptr;

@@ -49,8 +49,7 @@ struct TAccountDescription {
 
   // The text "12_123__0_1" by which settings name an account: broker, account, sub-account, wallet and
   // currency. What it does not hold comes back with the defaults of Create. Account and sub-account ids must
-  // not contain
-  // "_", except the name of a group, which stands as the account of the entry for all accounts.
+  // not contain "_", except the name of a group, which stands as the account of the entry for all accounts.
   std::string ToKey() const;
   static TAccountDescription CreateFromKey(std::string_view key);
 

@@ -81,7 +81,8 @@ int32_t FindOperationPerformance(const TOperationList& operations, uint64_t oper
 }
 
 void RepositionOperationPerformance(TOperationList& operations, size_t index) {
-  OperationPerformance operation = std::move(operations.at(index));
+  if (index >= operations.size()) return;
+  OperationPerformance operation = std::move(operations[index]);
   operations.erase(operations.begin() + index);
   auto place = operations.end();
   while (place != operations.begin() && !BelongsAfter(operation, *std::prev(place))) --place;

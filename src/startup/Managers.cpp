@@ -2,8 +2,10 @@
 
 #include "api/ConnectorSenderU.h"
 #include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectThreadU.h"
+#include "logging/StatisticWriterU.h"
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
 #include "startup/DataFeedManagerU.h"
@@ -40,7 +42,8 @@ constinit TManagers g_Managers{
     .ExchangeManager = {},
     .LumeranManager = {},
     .ZerediDataManager = {},
-    .StatisticWriter = {},
+    .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },
+                        .Destroy = FinalizeStatisticWriter},
     .TesouroManager = {},
     .AgentManager = {},
     .HolidayManager = {},

@@ -8,6 +8,7 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/ExceptionObjectU.h"
+#include "logging/StatisticWriterU.h"
 #include "platform/Network.h"
 
 namespace kestro {
@@ -26,6 +27,7 @@ constexpr Module kModules[] = {
     {nullptr, StopMessageUtilsU},
     {StartExceptionObjectU, StopExceptionObjectU},
     {StartExceptionObjectThreadU, StopExceptionObjectThreadU},
+    {StartStatisticWriterU, StopStatisticWriterU},
 };
 
 constinit std::mutex g_Mutex;

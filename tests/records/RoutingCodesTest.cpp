@@ -42,6 +42,15 @@ TEST(RoutingCodes, KeepTheirNumbersAndTheirOwnFallbacks) {
   EXPECT_EQ(NameOf(KestroRiskBlockReasonToString, 255), "Unknown");
 }
 
+TEST(RoutingCodes, SomeNamesAreInTheUsersLanguage) {
+  EXPECT_EQ(NameOf(OrderSourceTypeToString, 203), "Corretora");
+  EXPECT_EQ(NameOf(OrderSourceTypeToString, 204), "B3");
+  EXPECT_EQ(NameOf(OrderSourceTypeToString, 31), "31");
+  EXPECT_EQ(NameOf(KrellOrderTypeToDisplayString, 4), "Stop Limite");
+  EXPECT_EQ(NameOf(KrellOrderTypeToDisplayString, 26), "Desconhecido");
+  EXPECT_EQ(NameOf(KrellClosingTypeToDisplayString, 9), "Desconhecido");
+}
+
 // Codes after a gap that no name function shows.
 TEST(RoutingCodes, NumbersWithoutNames) {
   EXPECT_EQ(static_cast<int>(TKrellExecType::ScheduledOrderReplace), 31);
