@@ -23,6 +23,7 @@
 #include "core/Text.h"
 #include "logging/LogStartU.h"
 #include "logging/StackTextU.h"
+#include "logging/StatisticWriterU.h"
 #include "platform/Files.h"
 #include "records/ResultCodesU.h"
 #include "startup/ModuleStart.h"
@@ -39,6 +40,12 @@ struct TSession {
       platform::StopServiceThread();
     }
   };
+  struct TStatistics {
+    TStatistics() {
+      if (!ExtractEmbeddedDlls()) throw std::runtime_error("TLS is not available");
+    }
+    ~TStatistics() { FinalizeStatisticWriter(); }
+  };
   struct TLogs {
     TLogs() { InitializeLogs(); }
     ~TLogs() { FinalizeLogs(); }
@@ -47,6 +54,7 @@ struct TSession {
   explicit TSession(TConnectorSettings settings) : Connector(std::move(settings)) {}
 
   TModules Modules;
+  TStatistics Statistics;
   TLogs Logs;
   platform::Thread SystemLog{"SystemLog", AppendLogSystem};
   TConnectorThread Connector;
@@ -84,7 +92,6 @@ bool StartSession(TConnectorSettings settings, const TSetCallbacks& setCallbacks
   if (runs()) return false;
   std::unique_ptr<TSession>& session = *g_Session;
   session.reset();  // one whose thread has ended by itself
-  if (!ExtractEmbeddedDlls()) throw std::runtime_error("TLS is not available");
   session = std::make_unique<TSession>(std::move(settings));
   setCallbacks(*g_ConnectorCallback);
   session->SystemLog.SetPriority(platform::Thread::Priority::Lowest);
@@ -231,6 +238,7 @@ int32_t KCALL InitializeCustom(TStateCallback StateCallback) {
 int32_t KCALL DLLFinalize(void) {
   return Export("ConnectorLibrary.DLLFinalize", [] {
     const TSessionLock lock;
+    FinalizeStatisticWriter();
     TellLastStates();
     g_Session->reset();
     return BX_OK;
