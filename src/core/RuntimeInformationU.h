@@ -93,6 +93,16 @@ inline constinit std::atomic<platform::WindowId> g_FilesManagerHandle = 0;
 inline constinit std::atomic<platform::WindowId> g_MainWindowHandle = 0;
 inline constinit std::atomic<platform::WindowId> g_NewsManager = 0;
 
+// By how many minutes the market-data server's wall time is ahead of universal time.
+inline constinit std::atomic<int32_t> g_nTimeZoneServer = -180;
+
+// What the calculation thread is at. It sets the start, then the message, and 0 when the message is done.
+struct TThreadActivity {
+  std::atomic<int64_t> nStartProcessing = 0;  // HighResNowNs()
+  std::atomic<uint32_t> nMsgProcessing = 0;
+};
+inline constinit TThreadActivity g_CalcActivity;
+
 // How many objects of a kind exist: raised by their constructors, lowered by their destructors.
 using TObjectCount = std::atomic<int64_t>;
 inline constinit TObjectCount g_nBrokerCount = 0;

@@ -25,10 +25,15 @@ int64_t MillisecondTicks() {
   return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
 }
 
-int64_t MonotonicNanoseconds() {
-  const timespec time = Read(CLOCK_MONOTONIC);
+namespace {
+int64_t Nanoseconds(clockid_t clock) {
+  const timespec time = Read(clock);
   return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
 }
+}  // namespace
+
+int64_t MonotonicNanoseconds() { return Nanoseconds(CLOCK_MONOTONIC); }
+int64_t ThreadCpuNanoseconds() { return Nanoseconds(CLOCK_THREAD_CPUTIME_ID); }
 
 int64_t UnixMilliseconds() {
   const timespec time = Read(CLOCK_REALTIME);

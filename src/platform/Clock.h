@@ -10,6 +10,8 @@ namespace kestro::platform {
 int64_t MillisecondTicks();
 // Nanoseconds of a clock that never goes back.
 int64_t MonotonicNanoseconds();
+// Nanoseconds that the calling thread has run on a processor.
+int64_t ThreadCpuNanoseconds();
 
 // A calendar moment. All zero: not known.
 struct CalendarTime {

@@ -1,6 +1,7 @@
 #include "startup/Managers.h"
 
 #include "api/ConnectorSenderU.h"
+#include "core/ClockManagerU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
@@ -37,7 +38,7 @@ constinit TManagers g_Managers{
     .DataFeeder = {.Create = CreateDataFeederWithPing, .Stop = StopDataFeeder, .Destroy = DestroyDataFeeder},
     .LoginManager = {.Create = CreateLoginManager, .Destroy = DestroyLoginManager},
     .FilesManager = {},
-    .ClockManager = {},
+    .ClockManager = {.Create = CreateClockManager, .Destroy = DestroyClockManager},
     .FilesThread = {},
     .ExchangeManager = {},
     .LumeranManager = {},

@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+#include "core/ClockManagerU.h"
+#include "core/ComponentStatisticWriterU.h"
+#include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+int g_Calls = 0;
+
+void HandlePosted() {
+  platform::Message message;
+  while (platform::PeekMessage(message)) {
+    if (message.window != 0) platform::DispatchMessage(message);
+  }
+}
+
+TEST(ClockManager, SetsTheProgramsClock) {
+  test::RunOnThread([] {
+    CreateClockManager();
+    const TServerTimeMarker marker =
+        MakeServerTimeMarker(DateTimeToServerTime(45'000.5), CaptureTimeMarker());
+    SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
+    HandlePosted();
+    EXPECT_TRUE(GetServerTimeMarker().m_bIsSynchronized);
+    EXPECT_NEAR(GetSynchronizedNow(), 45'000.5, 1e-4);
+    DestroyClockManager();
+    EXPECT_EQ(g_hClockManagerWnd, 0u);
+  });
+}
+
+TEST(ClockManager, TellsTheHostOnlyOfAnotherTimeZoneAndTheCalculationOfEach) {
+  test::RunOnThread([] {
+    CreateClockManager();
+    g_TimeZoneChangedCallback = [] { ++g_Calls; };
+    g_nCalcThreadID = platform::CurrentThreadId();
+    for (const int32_t timeZone : {-180, -120, -120}) {
+      SafePostMessage(g_hClockManagerWnd, WM_TIMEZONE_SERVER, timeZone);
+    }
+    std::vector<int64_t> forwarded;
+    platform::Message message;
+    while (platform::PeekMessage(message)) {
+      if (message.window == 0) forwarded.push_back(message.wParam);
+      platform::DispatchMessage(message);
+    }
+    EXPECT_EQ(forwarded, (std::vector<int64_t>{-180, -120, -120}));
+    EXPECT_EQ(g_Calls, 1);
+    EXPECT_EQ(g_nTimeZoneServer, -120);
+    g_nCalcThreadID = 0;
+    DestroyClockManager();
+  });
+}
+
+TEST(ClockManager, ReportsEachMessageThatTheCalculationIsStuckInOnce) {
+  test::RunOnThread([] {
+    CreateClockManager();
+    static std::vector<std::string> reported;
+    SetComponentStatisticWriter(
+        [](TStatisticType type, std::string_view, std::string_view value, std::string_view) {
+          if (type == TStatisticType::stThreadLoop) reported.emplace_back(value);
+        });
+    const auto clock = [](uint32_t busyWith, int64_t seconds) {
+      g_CalcActivity.nStartProcessing = HighResNowNs() - seconds * 1'000'000'000;
+      g_CalcActivity.nMsgProcessing = busyWith;
+      SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>());
+      HandlePosted();
+    };
+    clock(0, 61);
+    clock(WM_LOGIN, 59);
+    clock(WM_LOGIN, 61);
+    clock(WM_LOGIN, 61);
+    clock(WM_REPLAY_SYNC_CLOCK, 61);
+    EXPECT_EQ(reported, (std::vector<std::string>{GetWindowMessageName(WM_LOGIN),
+                                                  GetWindowMessageName(WM_REPLAY_SYNC_CLOCK)}));
+    SetComponentStatisticWriter(nullptr);
+    DestroyClockManager();
+  });
+}
+
+}  // namespace
+}  // namespace kestro
