@@ -18,16 +18,6 @@ constexpr uint8_t kLastMessage = 46;
 
 std::string Flag(bool value) { return std::string(BoolToText(value)); }
 
-std::string InfoServiceToStr(TInfoService service) {
-  static constexpr TCodeName kNames[] = {
-      {0, "Recommendation"},   {1, "Shop"},        {2, "YoutubeService"},    {3, "NewsService"},
-      {4, "ProfileService"},   {5, "TradingRoom"}, {6, "Notification"},      {7, "Sefiras"},
-      {8, "Pelmor"},           {9, "PriceAlarm"},  {12, "StrategyStore"},    {15, "PriceAlarmSwitcher"},
-      {16, "MessageSwitcher"}, {17, "Social"},     {18, "MessageServiceHB"}, {19, "MediaService"},
-      {20, "SocialCache"},     {21, "KestroAI"}};
-  return CodeToName(kNames, service, "");
-}
-
 }  // namespace
 
 struct TInfoClientProcessor::TMessageInfo {
@@ -93,7 +83,7 @@ TInfoClient& TInfoClientProcessor::Client() { return static_cast<TInfoClient&>(m
 void TInfoClientProcessor::AddDecoder(std::unique_ptr<IInfoDecoder> decoder,
                                       std::initializer_list<uint8_t> messageIDs, TInfoService service) {
   for (const uint8_t id : messageIDs) m_arDecoderOfMessage[id] = decoder.get();
-  if (service != TInfoService::None) m_arDecoderOfService[static_cast<uint8_t>(service)] = decoder.get();
+  if (service != kNoInfoService) m_arDecoderOfService[static_cast<uint8_t>(service)] = decoder.get();
   m_lstDecoders.push_back(std::move(decoder));
 }
 
@@ -239,8 +229,8 @@ void TInfoClientProcessor::ProcessServiceState(TProtocolFieldDecoder& fields) {
   const auto state = static_cast<TServiceConnectionStatus>(fields.GetByteFromBuffer());
   if (fields.Failed()) return;
   if (IInfoDecoder* const decoder = m_arDecoderOfService[service]) decoder->ConnectionStatusChanged(state);
-  Log("TInfoClientProcessor.ProcessServiceState : " + InfoServiceToStr(static_cast<TInfoService>(service)) +
-      " State=" + ConnectionStatusToStr(state));
+  Log("TInfoClientProcessor.ProcessServiceState : " +
+      InfoServiceToString(static_cast<TInfoService>(service)) + " State=" + ConnectionStatusToStr(state));
 }
 
 void TInfoClientProcessor::SendChangeLanguage(uint16_t language) {

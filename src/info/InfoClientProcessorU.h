@@ -12,6 +12,8 @@
 
 #include "info/InfoDecoder.h"
 #include "net/CustomClientProcessorU.h"
+#include "records/MarketRequestRecords.h"
+#include "records/NoticeRecords.h"
 
 namespace kestro {
 
@@ -20,24 +22,7 @@ class TInfoClient;
 // Adds the decoders of all services that this library has. Written where they are (info/InfoDecoders.cpp).
 void AddInfoDecoders(class TInfoClientProcessor& processor);
 
-// Services behind the Info server, as it numbers them.
-enum class TInfoService : uint8_t {
-  Shop = 1,
-  NewsService = 3,
-  ProfileService = 4,
-  TradingRoom = 5,
-  Notification = 6,
-  Sefiras = 7,
-  PriceAlarm = 9,
-  StrategyStore = 12,
-  KestroAI = 21,
-  None = 255,
-};
-
-struct TNpsAnswer {  // to the satisfaction survey
-  int32_t nScore = 0;
-  std::string strFeedback;
-};
+inline constexpr TInfoService kNoInfoService{255};
 
 // The session with the Info server: login, tokens and account requests. What else travels on the connection
 // belongs to the decoders.
@@ -48,7 +33,7 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
 
   // Gives a decoder the messages with these ids, and the states of its service.
   void AddDecoder(std::unique_ptr<IInfoDecoder> decoder, std::initializer_list<uint8_t> messageIDs,
-                  TInfoService service = TInfoService::None);
+                  TInfoService service = kNoInfoService);
   // Has a request handled that another thread posts to the client with TInfoClient::Request().
   template <class T>
   void OnRequest(uint32_t message, std::function<void(T)> handler) {

@@ -10,6 +10,11 @@
 // What a user interface shows and lets the user choose.
 namespace kestro {
 
+struct TNpsAnswer {  // to the satisfaction survey
+  int32_t nScore = 0;
+  std::string strFeedback;
+};
+
 enum class TNotificationType : uint8_t {
   ntRoteamento,
   ntOrders,
