@@ -1,6 +1,5 @@
 #pragma once
 
-#include "core/MessageUtilsU.h"
 #include "info/InfoClientProcessorU.h"
 #include "net/CustomClientU.h"
 
@@ -12,12 +11,6 @@ class TInfoClient final : public TCustomClient {
  public:
   TInfoClient(platform::WindowId parentHandle, IPingManager* ping, TConnectionMode a_cmPreferedMode);
   ~TInfoClient() override;
-
-  template <class T>
-  void Request(uint32_t message, T record) {
-    SafePostThreadMessage(ThreadID(), message, std::make_unique<T>(std::move(record)));
-  }
-  void Request(uint32_t message) { SafePostThreadMessage(ThreadID(), message); }
 
   void RequestNewToken();
   void RequestSSOToken(const TSSOInfo& infoSSO);

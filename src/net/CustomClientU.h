@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "core/KestroTimerU.h"
+#include "core/MessageUtilsU.h"
 #include "net/ClientDataTypesU.h"
 #include "net/CustomClientProcessorU.h"
 #include "net/NetInterfaces.h"
@@ -53,6 +54,14 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void AddExchangeInfo(std::unique_ptr<ExchangeInfoRec> info);
   void AckRequest();
   void PingDisconnect() override;
+
+  // Hands a request of the service to the client thread.
+  void Request(platform::Message message) { SafePostThreadMessage(ThreadID(), std::move(message)); }
+  template <class T>
+  void Request(uint32_t message, T record) {
+    Request(MessageWith(message, std::make_unique<T>(std::move(record))));
+  }
+  void Request(uint32_t message) { Request(platform::Message{.id = message}); }
 
   void Connect();
   void Reconnect(bool bIsPingReconnect);

@@ -102,6 +102,20 @@ void TDataFeedManager::ConfigureProxy() {
   for (const TClientPtr& client : Clients()) client->ConfigureProxy();
 }
 
+void TDataFeedManager::TellKrell(platform::Message request) {
+  if (const TClientPtr client = KrellClient()) client->Request(std::move(request));
+}
+
+void TDataFeedManager::LogSocketsRcvBytes() const {
+  uint64_t marketData = 0;
+  for (const TLumeranClientPtr& client : LumeranClients()) marketData += client->GetBytesReceived();
+  const TClientPtr krell = KrellClient();
+  LogAnalise("TDataFeedManager.LogSocketsRcvBytes: Total received count (in bytes): Info=" +
+             std::to_string(m_InfoClient->GetBytesReceived()) +
+             "; Krell=" + (krell ? std::to_string(krell->GetBytesReceived()) : "NIL") +
+             "; Lumeran=" + (marketData != 0 ? std::to_string(marketData) : "NIL"));
+}
+
 void TDataFeedManager::GetThreadStatus(bool& bLumeran, bool& bKrell, bool& bInfo) const {
   bLumeran = GetLumeranConnectionCount() > 0;
   bKrell = HasKrellClient();

@@ -36,6 +36,7 @@ class TDataFeedManager final : public IDataFeedManager {
   TConnectionState ConnectionStateChanged(const ConnectionStateRec& rec) override;
   void ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) override;
   void ConfigureProxy() override;
+  void LogSocketsRcvBytes() const override;
   void GetThreadStatus(bool& bLumeran, bool& bKrell, bool& bInfo) const override;
   platform::WindowId GetWndHandle() const override { return m_Window.Id(); }
   IPingManager* GetPing() const override { return m_Ping.get(); }
@@ -83,6 +84,8 @@ class TDataFeedManager final : public IDataFeedManager {
   void TellLumeran(const TServerRequest& request, const TLumeranCall& call) override;
   bool CancelPendingRequest(const TServerRequest& request) override;
   void TellAllLumerans(const TLumeranCall& call) override { ForEachLumeranClient(call); }
+  void TellInfo(platform::Message request) override { m_InfoClient->Request(std::move(request)); }
+  void TellKrell(platform::Message request) override;
 
   // Servers (ServerAddressesU.cpp)
   std::string GetInfoAddress() const override;

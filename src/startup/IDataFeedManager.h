@@ -6,9 +6,12 @@
 
 #include "net/ClientDataTypesU.h"
 #include "platform/Thread.h"
+#include "startup/IDataFeedCommunity.h"
 #include "startup/IDataFeedConnections.h"
+#include "startup/IDataFeedInfo.h"
 #include "startup/IDataFeedLogin.h"
-#include "startup/IDataFeedRequests.h"
+#include "startup/IDataFeedMarketData.h"
+#include "startup/IDataFeedRouting.h"
 
 namespace kestro {
 
@@ -17,7 +20,12 @@ class IPingManager;
 // The one facade through which the library reaches its server clients. Every operation may be called from any
 // thread unless it says otherwise, and none waits for a server. Each family of operations has an interface of
 // its own.
-class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections, public IDataFeedRequests {
+class IDataFeedManager : public IDataFeedLogin,
+                         public IDataFeedConnections,
+                         public IDataFeedMarketData,
+                         public IDataFeedInfo,
+                         public IDataFeedCommunity,
+                         public IDataFeedRouting {
  public:
   // Start and end, on the connector thread
   virtual void InitializeServices() = 0;             // makes the clients that a logged-in user needs
@@ -31,15 +39,14 @@ class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections, pub
   // Takes a new list of the servers of a service from the Info server; its first line is the version.
   virtual void ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) = 0;
   virtual void ConfigureProxy() = 0;  // the proxy settings have changed
+  virtual void LogSocketsRcvBytes() const = 0;
 
   virtual void GetThreadStatus(bool& bLumeran, bool& bKrell, bool& bInfo) const = 0;  // which clients exist
   virtual platform::WindowId GetWndHandle() const = 0;
   virtual IPingManager* GetPing() const = 0;
   virtual bool GetInfoReady() const = 0;
-  virtual bool HasKrellClient() const = 0;
   virtual TConnectionState GetLumeranState() const = 0;  // of the first market-data connection
   virtual TConnectionState GetKrellState() const = 0;
-  virtual TConnectionState GetInfoState() const = 0;
 
  protected:
   ~IDataFeedManager() = default;

@@ -2,9 +2,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
+#include "core/MessageUtilsU.h"
+#include "core/WindowMessages.h"
+#include "net/ClientDataTypesU.h"
 #include "records/AssetDataTypesU.h"
 
 namespace kestro {
@@ -17,27 +22,59 @@ struct TServerRequest {
   uint8_t nExchange = ' ';   // whose client serves it; a blank: any client without replays
   TAssetIdentifier AssetID = TAssetIdentifier::Empty();
   std::string strParameters = {};  // the others: "StartDate=... EndDate=..."
-
-  bool operator==(const TServerRequest&) const = default;
 };
 
-// The roads that all requests for market data take. The call runs on the thread of the caller or, after a
-// wait, on the connector thread; it only hands the request to the client.
+// The roads to the servers, which the operations of the other families take.
 class IDataFeedRequests {
  public:
   using TLumeranCall = std::function<void(TCustomLumeranClient&)>;
 
-  // For requests that want data. Waits until the servers of the exchange are known, and makes the client that
-  // serves it when there is none. Dropped, with a line in the log, when no server serves the exchange.
+  // For requests that want market data. Waits until the servers of the exchange are known, and makes the
+  // client that serves it when there is none. Dropped, with a line in the log, when no server serves the
+  // exchange. The call runs on the thread of the caller or, after a wait, on the connector thread; it only
+  // hands the request to the client.
   virtual void RequestFromLumeran(const TServerRequest& request, TLumeranCall call) = 0;
   // For requests that stop or refresh something: neither waits nor makes a client.
   virtual void TellLumeran(const TServerRequest& request, const TLumeranCall& call) = 0;
-  // Takes back a request that still waits; false when it does not.
+  // Takes back the requests that still wait and are the same, as far as the parameters go that are given
+  // here; false when there are none.
   virtual bool CancelPendingRequest(const TServerRequest& request) = 0;
   virtual void TellAllLumerans(const TLumeranCall& call) = 0;
 
+  virtual void TellInfo(platform::Message request) = 0;
+  virtual TConnectionState GetInfoState() const = 0;
+
+  virtual void TellKrell(platform::Message request) = 0;  // frees it when there is no routing client
+  virtual bool HasKrellClient() const = 0;
+
  protected:
   ~IDataFeedRequests() = default;
+
+  template <class T>
+  void TellInfo(uint32_t message, T record) {
+    TellInfo(MessageWith(message, std::make_unique<T>(std::move(record))));
+  }
+  void TellInfo(uint32_t message) { TellInfo(platform::Message{.id = message}); }
+  template <class T>
+  void TellKrell(uint32_t message, T record) {
+    TellKrell(MessageWith(message, std::make_unique<T>(std::move(record))));
+  }
+  void TellKrell(uint32_t message) { TellKrell(platform::Message{.id = message}); }
 };
+
+// An operation that takes a record and hands it to the client of a server by that message. A template, so
+// that only those who call it compile it.
+//
+//   KESTRO_TO_KRELL(RoteamentoSendOrderCancel, KrellOrderCancelRec, WM_KRELL_ORDER_CANCEL)
+#define KESTRO_TO_KRELL(Operation, Record, message) \
+  template <class = void>                           \
+  void Operation(Record request) {                  \
+    TellKrell(message, std::move(request));         \
+  }
+#define KESTRO_TO_INFO(Operation, Record, message) \
+  template <class = void>                          \
+  void Operation(Record request) {                 \
+    TellInfo(message, std::move(request));         \
+  }
 
 }  // namespace kestro

@@ -268,10 +268,8 @@ void TDataFeedManager::StartDataRequest(BrevantiServiceType a_nstService,
 }
 
 void TDataFeedManager::AddExchangeTimeZoneOffset(uint8_t a_nExchange, int32_t a_nTimeOffset) {
-  if (const TClientPtr client = KrellClient()) {
-    SafePostThreadMessage(client->ThreadID(), WM_KRELL_ADD_EXCHANGE_TIMEZONE_OFFSET,
-                          std::make_unique<ExchangeOffset>(ExchangeOffset{a_nExchange, a_nTimeOffset}));
-  }
+  IDataFeedRequests::TellKrell(WM_KRELL_ADD_EXCHANGE_TIMEZONE_OFFSET,
+                               ExchangeOffset{a_nExchange, a_nTimeOffset});
 }
 
 // The exchanges of the login, which are kept for the next start

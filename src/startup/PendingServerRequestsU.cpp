@@ -34,9 +34,13 @@ void TDataFeedManager::TellLumeran(const TServerRequest& request, const TLumeran
 }
 
 bool TDataFeedManager::CancelPendingRequest(const TServerRequest& request) {
+  const std::string given = request.strParameters.empty() ? "" : request.strParameters + ' ';
   std::lock_guard lock(m_PendingMutex);
-  return std::erase_if(m_lstPendingRequests,
-                       [&](const auto& pending) { return pending.Request == request; }) > 0;
+  return std::erase_if(m_lstPendingRequests, [&](const TPendingServerRequest& pending) {
+           const TServerRequest& other = pending.Request;
+           return other.strName == request.strName && other.nExchange == request.nExchange &&
+                  other.AssetID == request.AssetID && (other.strParameters + ' ').starts_with(given);
+         }) > 0;
 }
 
 void TDataFeedManager::AddPendingRequest(TPendingServerRequest pending) {

@@ -55,6 +55,8 @@ class TIdleDataFeed : public IDataFeedManager {
   void TellLumeran(const TServerRequest&, const TLumeranCall&) override {}
   bool CancelPendingRequest(const TServerRequest&) override { return {}; }
   void TellAllLumerans(const TLumeranCall&) override {}
+  void TellInfo(platform::Message) override {}
+  void TellKrell(platform::Message) override {}
   void InitializeServices() override {}
   void Start() override {}
   void Release() override {}
@@ -63,6 +65,7 @@ class TIdleDataFeed : public IDataFeedManager {
   TConnectionState ConnectionStateChanged(const ConnectionStateRec&) override { return {}; }
   void ServerFileUpdate(BrevantiServiceType, std::vector<std::string>) override {}
   void ConfigureProxy() override {}
+  void LogSocketsRcvBytes() const override {}
   void GetThreadStatus(bool&, bool&, bool&) const override {}
   platform::WindowId GetWndHandle() const override { return {}; }
   IPingManager* GetPing() const override { return {}; }

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "core/GlobalTimeUtilsU.h"
+#include "records/KrellOrderRecords.h"
+#include "records/SpecialOrderDataTypesU.h"
+
+// What is asked of the back office and of the treasury-bond service, and orders with a strategy. nMessageID
+// pairs a request with its answer.
+namespace kestro {
+
+struct KrellOrderStrategyRec {
+  KrellNewOrderRec Order;
+  StrategyDefinitionRec OCODefinition;
+};
+
+struct KrellBackOfficeAccountRec {
+  int32_t nBrokerID = 0;
+  std::string strAccountID;
+  int64_t nMessageID = 0;
+};
+
+// The brokerage notes of an account, its balance, its income from corporate events.
+struct KrellNotasListRequestRec {
+  int32_t nBrokerID = 0;
+  int64_t nMessageID = 0;
+  std::string strAccountID;
+};
+using KrellBalanceRequestRec = KrellNotasListRequestRec;
+using KrellProventosRequestRec = KrellNotasListRequestRec;
+
+// The brokerage note of a day, or the account statement, which is for no exchange.
+struct KrellNotasRequestRec {
+  int32_t nBrokerID = 0;
+  int64_t nMessageID = 0;
+  std::string strAccountID;
+  uint8_t nBolsa = ' ';
+  TDateTime dtDate = 0;
+};
+
+struct KrellCorretagemRequestRec {
+  int32_t nBrokerID = 0;
+  int64_t nMessageID = 0;
+  TDateTime dtStartDate = 0, dtEndDate = 0;
+};
+
+struct KrellBackOfficeNewPositionRec {
+  int32_t nBrokerID = 0;
+  int64_t nMessageID = 0;
+  bool bSubscribe = false;
+};
+
+struct KrellExtratoRequest {
+  int64_t nMessageID = 0;
+  int32_t nRequestID = 0, nBrokerID = 0;
+  std::string strAccount;
+  TDateTime dtStartDate = 0, dtFinalDate = 0;
+};
+
+// An order for treasury bonds. strSenha holds the trading password and belongs in no text.
+struct TransactionTitleRec {
+  int32_t nMessageID = 0;
+  int64_t nKestroID = 0;
+  int32_t nBrokerID = 0;
+  std::string strAccountID, strSenha;
+  int32_t nMercadoCode = 0, nTituloCode = 0;
+  double sTituloQnt = 0;
+  uint8_t ttsSide = 0;
+};
+
+}  // namespace kestro
