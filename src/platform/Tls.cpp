@@ -114,7 +114,11 @@ TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expect
   X509_VERIFY_PARAM* rules = SSL_get0_param(ssl);
   if (!X509_VERIFY_PARAM_set1_ip_asc(rules, expectedName.c_str())) {
     X509_VERIFY_PARAM_set_hostflags(rules, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
-    X509_VERIFY_PARAM_set1_host(rules, expectedName.data(), expectedName.size());
+    if (!X509_VERIFY_PARAM_set1_host(rules, expectedName.data(), expectedName.size())) {
+      // Without a name to check, any trusted certificate would do.
+      m_Peer.error = X509_V_ERR_HOSTNAME_MISMATCH;
+      m_Peer.errorText = "no host can have this name";
+    }
     SSL_set_tlsext_host_name(ssl, expectedName.c_str());
   }
 }
@@ -122,7 +126,8 @@ TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expect
 Progress TlsStream::Handshake() {
   const TlsUse use;
   ERR_clear_error();
-  const Progress progress = Result(SSL_do_handshake(m_Ssl.get()), 0);
+  const Progress progress =
+      m_Peer.error == 0 ? Result(SSL_do_handshake(m_Ssl.get()), 0) : Progress{Progress::Failed};
   if (progress.kind == Progress::Ended || progress.kind == Progress::Failed) {
     if (m_Peer.error == 0) m_Peer.error = kSocketHandshakeFailed;
     if (m_Peer.errorText.empty()) m_Peer.errorText = m_Errors.empty() ? "connection closed" : m_Errors;

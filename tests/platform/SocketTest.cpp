@@ -170,6 +170,20 @@ TEST_F(SocketTest, ExpectedNameIsCheckedWhateverIsDialled) {
   });
 }
 
+TEST_F(SocketTest, NoCertificateFitsANameThatNoHostCanHave) {
+  Server server({.certificate = Certificate::Good});
+  RunOnThread([&] {
+    Client client;
+    client.socket->SetTarget({.host = "127.0.0.1",
+                              .port = server.Port(),
+                              .tls = true,
+                              .expectedName = std::string("localhost\0x", 11)});
+    client.socket->Connect();
+    EXPECT_TRUE(client.Events(3));
+    EXPECT_THAT(client.events, ElementsAre("connected 0", "handshake 62", "closed 20000"));
+  });
+}
+
 TEST_F(SocketTest, FailedAttemptsEndInOneEvent) {
   uint16_t closedPort = 0;
   {
