@@ -360,7 +360,7 @@ bool PeekMessage(Message& message) { return t_Loop && t_Loop->Next(message, fals
 bool QuitRequested() { return t_Loop && t_Loop->quitAt != kNotQuit; }
 
 void DispatchMessage(Message& message) {
-  const Message owned = std::move(message);
+  Message owned = std::move(message);
   if (!t_Loop || owned.window == 0) return;
   std::shared_ptr<Callee<Message&>> procedure;
   {
@@ -368,7 +368,7 @@ void DispatchMessage(Message& message) {
     const auto found = t_Loop->windows.find(owned.window);
     if (found != t_Loop->windows.end()) procedure = found->second;
   }
-  if (procedure) procedure->Call("window", const_cast<Message&>(owned));
+  if (procedure) procedure->Call("window", owned);
 }
 
 void RunMessageLoop() {
@@ -473,7 +473,9 @@ bool HasMessageQueue() { return t_Loop != nullptr; }
 Window::Window(Procedure procedure) {
   const ThreadId thread = LoopThread();
   uint64_t expected = 0;
+  size_t tries = 0;
   do {  // ids stay below 2^31, since some callers keep them in signed 32-bit fields
+    if (tries++ == kMaxWindows) throw std::runtime_error("Too many windows");
     expected = 0;
     m_Id = 0x10000 + (++g_LastWindow - 0x10000) % 0x7FFE0000;
   } while (!g_Windows[m_Id % kMaxWindows].compare_exchange_strong(expected, uint64_t{m_Id} << 32 | thread));
