@@ -515,34 +515,6 @@ uint64_t Socket::BytesRead() const { return m_Connection->bytesRead; }
 uint64_t Socket::BytesWritten() const { return m_Connection->bytesWritten; }
 size_t Socket::BytesWaiting() const { return m_Connection->inputEnd - m_Connection->inputBegin; }
 
-namespace {
-
-tcp::endpoint PeerOf(const std::optional<tcp::socket>& socket) {
-  asio::error_code ignored;
-  return socket ? socket->remote_endpoint(ignored) : tcp::endpoint();
-}
-
-tcp::endpoint LocalOf(const std::optional<tcp::socket>& socket) {
-  asio::error_code ignored;
-  return socket ? socket->local_endpoint(ignored) : tcp::endpoint();
-}
-
-std::string AddressText(const tcp::endpoint& endpoint) {
-  return endpoint.port() ? endpoint.address().to_string() : std::string();
-}
-
-}  // namespace
-
-std::string Socket::PeerAddress() const { return AddressText(PeerOf(m_Connection->socket)); }
-uint16_t Socket::PeerPort() const { return PeerOf(m_Connection->socket).port(); }
-std::string Socket::LocalAddress() const { return AddressText(LocalOf(m_Connection->socket)); }
-uint16_t Socket::LocalPort() const { return LocalOf(m_Connection->socket).port(); }
 int Socket::Handle() const { return m_Connection->socket ? m_Connection->socket->native_handle() : -1; }
-
-int Socket::SetNoDelay(bool on) {
-  asio::error_code error = asio::error::not_connected;
-  if (m_Connection->socket) m_Connection->socket->set_option(tcp::no_delay(on), error);
-  return error.value();
-}
 
 }  // namespace kestro::platform

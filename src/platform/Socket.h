@@ -94,7 +94,7 @@ class Socket final {
   bool Connect();
 
   // Takes the whole text or nothing, and answers how much: 0 when the socket is not connected, is closing, or
-  // has too much waiting. Before the end of the TLS handshake the bytes wait inside.
+  // has too much waiting. Small texts leave at once; before the end of the TLS handshake they wait inside.
   size_t Send(std::string_view data);
   // Takes up to `size` bytes of application data; 0 when there are none. The peer's end of the connection is
   // told after all that came before it has been taken.
@@ -120,15 +120,7 @@ class Socket final {
   uint64_t BytesWritten() const;
   size_t BytesWaiting() const;  // arrived and not yet received
 
-  // Of the two ends, empty and 0 when not connected. Through a proxy the peer is the proxy.
-  std::string PeerAddress() const;
-  uint16_t PeerPort() const;
-  std::string LocalAddress() const;
-  uint16_t LocalPort() const;
   int Handle() const;  // the system's number of it, -1 for none
-
-  // Small sends leave at once; on by default. Answers the system's error, 0 for none.
-  int SetNoDelay(bool on);
 
  private:
   struct Connection;
