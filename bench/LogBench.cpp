@@ -1,11 +1,9 @@
 #include <benchmark/benchmark.h>
-#include <stdlib.h>
 
-#include <filesystem>
-#include <string>
 #include <thread>
 #include <vector>
 
+#include "BenchHome.h"
 #include "logging/LogStartU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
@@ -17,17 +15,10 @@ using namespace kestro;
 constexpr int kThreads = 4;
 constexpr int64_t kLines = 50'000;  // of each thread; all of them fit into the writer's queue
 
-// The library's folder, for as long as the program runs.
-struct Home {
-  std::string folder = (std::filesystem::temp_directory_path() / "kestro-bench-XXXXXX").string();
-  Home() { setenv("KESTRO_HOME", mkdtemp(folder.data()), 1); }
-  ~Home() { std::filesystem::remove_all(folder); }
-};
-
 // Four threads log, and the writer puts everything into its file.
 template <class Function>
 void LogFromFourThreads(benchmark::State& state, Function&& log) {
-  static const Home home;
+  UseTemporaryHome();
   for (auto _ : state) {
     InitializeLogs();
     std::vector<std::jthread> threads;

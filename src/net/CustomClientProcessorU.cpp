@@ -135,11 +135,12 @@ TCustomClientProcessor::TFrame TCustomClientProcessor::Discard(std::string_view 
   return {start == data.npos ? data.size() : std::max<size_t>(start, 1), kMsgInvalid};
 }
 
-void TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id) {
-  if (IPingManager* const ping = PingManager()) ping->UpdateLastRecvMsg();
-  const int64_t start = HighResNowNs();
+// Answers when the frame was done. The next one counts from there: reading the clock takes longer than most
+// frames.
+int64_t TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id, int64_t start) {
   ProcessMessage(frame, id);
-  const int64_t elapsed = HighResNowNs() - start;
+  const int64_t end = HighResNowNs();
+  const int64_t elapsed = end - start;
   if (elapsed > m_nSlowMessage) {
     LogPerformance(std::string(ClassName(this)) + ".ProcessMessage(" + GetMessageName(id) + ") : ", elapsed,
                    ServiceToPerformanceLogType(m_nstService), false, GetClientIndex());
@@ -152,6 +153,7 @@ void TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id) {
   time.nBytes += static_cast<int64_t>(frame.size());
   m_nLastDecodedMsg = id;
   m_nLastDecodedMsgSize = frame.size();
+  return end;
 }
 
 void TCustomClientProcessor::ProcessBuffer() {
@@ -162,7 +164,9 @@ void TCustomClientProcessor::ProcessBuffer() {
   m_nProcessImAliveBytesCnt += static_cast<int64_t>(received);
   m_nSendImAliveBytesCnt += static_cast<int64_t>(received);
 
-  const int64_t now = HighResNowNs();
+  IPingManager* const ping = PingManager();
+  if (ping) ping->UpdateLastRecvMsg();
+  int64_t now = HighResNowNs();
   size_t position = 0;
   bool dispatched = false;
   int id = kMsgInvalid;
@@ -181,7 +185,7 @@ void TCustomClientProcessor::ProcessBuffer() {
       }
       if (id != kMsgInvalid) {
         const auto messageID = static_cast<uint8_t>(id);
-        Dispatch(data.substr(0, frame.nLength), messageID);
+        now = Dispatch(data.substr(0, frame.nLength), messageID, now);
         dispatched = true;
         CountFrame(m_Received, messageID, frame.nLength, now);
       } else if (!dispatched) {
@@ -203,7 +207,7 @@ void TCustomClientProcessor::ProcessBuffer() {
                    line + " Service=" + BrevantiServiceTypeToString(m_nstService));
   }
 
-  if (IPingManager* const ping = PingManager()) ping->UpdateLastRecvMsg();
+  if (ping) ping->UpdateLastRecvMsg();
   position = std::min(position, m_nBufSize);
   const bool stuck = position == 0 && m_nBufSize == m_Buffer.size();
   m_nBufSize = m_bBufferError || stuck ? 0 : m_nBufSize - position;
@@ -377,13 +381,13 @@ std::unique_ptr<TLoginFailRec> TCustomClientProcessor::GetLoginFailInfo(TLoginRe
 }
 
 std::string TCustomClientProcessor::GetLoginLogText(std::string_view machineID) const {
-  return " MachineID=" + std::string(machineID) + " HardLogin=" + std::string(BoolToText(m_bHardLogin)) +
+  return " MachineID=" + std::string(machineID) + " HardLogin=" + BoolToText(m_bHardLogin) +
          m_LoginRec.ToString();
 }
 
 std::string TCustomClientProcessor::GetStateText() const {
   return " SocketState=" + (m_Socket ? SocketStateToStr(m_Socket->State()) : "nil") +
-         " Logged=" + std::string(BoolToText(m_bLogged));
+         " Logged=" + BoolToText(m_bLogged);
 }
 
 std::array<uint8_t, 4> TCustomClientProcessor::GetFileVersionBytes() {

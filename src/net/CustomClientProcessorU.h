@@ -130,7 +130,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
 
   TFrame VerifyBuffer(std::string_view data) const;
   TFrame Discard(std::string_view data, int id) const;
-  void Dispatch(std::string_view frame, uint8_t id);
+  int64_t Dispatch(std::string_view frame, uint8_t id, int64_t start);
   void CloseOnBadData(TCloseReasonType reason, int id, const std::string& logText,
                       const std::string& reportText);
   void CountFrame(TFrameTraffic& traffic, uint8_t id, size_t bytes, int64_t now);
