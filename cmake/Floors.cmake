@@ -1,0 +1,43 @@
+# The folders of src/ are floors, the lowest first. A file includes headers of its own floor and of those below;
+# of higher ones only interfaces, which are named like IDataFeedManager.h or listed here.
+set(interfaces api/ConnectorSenderU.h)
+set(floors
+  "platform"
+  "core logging"
+  "records"
+  "net"
+  "info marketdata routing/client"
+  "assets dataload series calc indicators"
+  "routing/accounts routing/positions routing/broker routing/manager routing/services wallets algo community background"
+  "startup"
+  "api")
+
+function(kestro_check_floors source_dir)
+  set(floor 0)
+  foreach(folders IN LISTS floors)
+    math(EXPR floor "${floor} + 1")
+    separate_arguments(folders)
+    foreach(folder IN LISTS folders)
+      set("floor_${folder}" ${floor})
+    endforeach()
+  endforeach()
+
+  file(GLOB_RECURSE files RELATIVE ${source_dir} ${source_dir}/*.h ${source_dir}/*.cpp)
+  foreach(file IN LISTS files)
+    get_filename_component(folder ${file} DIRECTORY)
+    if(NOT DEFINED "floor_${folder}")
+      message(FATAL_ERROR "cmake/Floors.cmake does not know the folder src/${folder}")
+    endif()
+    file(STRINGS ${source_dir}/${file} includes REGEX "^#include \".+/.+\"")
+    foreach(include IN LISTS includes)
+      string(REGEX REPLACE "^#include \"(.+)\".*" "\\1" header "${include}")
+      get_filename_component(header_folder ${header} DIRECTORY)
+      if(header MATCHES "/I[A-Z][^/]*$" OR header IN_LIST interfaces)
+        continue()
+      endif()
+      if("${floor_${header_folder}}" GREATER "${floor_${folder}}")
+        message(SEND_ERROR "src/${file} includes ${header} of a higher floor")
+      endif()
+    endforeach()
+  endforeach()
+endfunction()
