@@ -10,8 +10,9 @@
 
 #include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SystemInfoU.h"
 #include "core/WindowMessages.h"
-#include "platform/Stack.h"
+#include "logging/StackTextU.h"
 
 namespace kestro {
 
@@ -34,14 +35,6 @@ std::string ReceiverText(TReceiverId receiver) {
   return fmt::format("{}={}", IsWindowId(receiver) ? "Handle" : "ThreadID", receiver);
 }
 
-std::string StackText(size_t maxFrames) {
-  std::vector<platform::CodeAddress> frames(maxFrames);
-  frames.resize(platform::CaptureStack(frames, 1));
-  std::string text;
-  for (const platform::CodeAddress address : frames) text += fmt::format("{:016X}\r\n", address);
-  return text;
-}
-
 TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thread) {
   return message.window ? message.window : thread;
 }
@@ -50,7 +43,8 @@ TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thre
 
 PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& message) {
   if (receiver == 0) {
-    LogCompError("TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n" + StackText(24));
+    LogCompError("TSafeMessageObject.InnerPostMessage: Invalid Handle and ThreadId\r\n" +
+                 StackArrayToText(CaptureStackArray()));
     return PostResult::Gone;
   }
   const uint32_t id = message.id;
@@ -194,7 +188,7 @@ bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath
       const int64_t now = HighResNowNs();
       if (now - m_nLastStackLogClock > kStackLogIntervalNs) {
         m_nLastStackLogClock = now;
-        aftermath.Log("CurrentStack: \r\n{}", StackText(64));
+        aftermath.Log("CurrentStack: \r\n{}", GetCurrentStackText(0));
       }
       return false;
     }

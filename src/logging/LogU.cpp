@@ -157,7 +157,7 @@ PerformanceLogType ServiceToPerformanceLogType(BrevantiServiceType service) {
   return found ? found->performance : PerformanceLogType::pltUnknown;
 }
 
-std::string_view BoolToText(bool value) { return value ? "True" : "False"; }
+std::string BoolToText(bool value) { return value ? "True" : "False"; }
 
 std::string DescribeObject(TSender object) { return std::string(ClassName(object)); }
 

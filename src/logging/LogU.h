@@ -71,7 +71,7 @@ void LogServerDownload(std::string_view text, int64_t elapsed);
 void LogServerDelay(std::string_view text, int64_t delay);
 PerformanceLogType ServiceToPerformanceLogType(BrevantiServiceType service);
 
-std::string_view BoolToText(bool value);
+std::string BoolToText(bool value);  // "True" or "False"
 // Class name of the object behind an interface; "NIL" for none.
 std::string DescribeObject(TSender object);
 

@@ -114,7 +114,7 @@ const TStructuredFiles::TKnownFormat& TStructuredFiles::FindFormat(const std::st
 std::vector<std::string> FormatEach(const TFormat& format, const TFmtBlock& block) {
   std::vector<FormatArgument> arguments;
   for (const TVarRecByCopy& argument : block.arArgs) arguments.push_back(ViewArgument(argument));
-  const TFormatSettings settings = GetFormatSettings();
+  const TFormatSettings& settings = GetFormatSettings();
   std::vector<std::string> texts;
   size_t first = 0;
   for (const TFormatArg& specifier : format.arArgs) {

@@ -15,8 +15,6 @@ namespace {
 constexpr int64_t kSecond = 1'000'000'000;
 constexpr std::chrono::milliseconds kRetryPause{100};
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 std::string DescribeAdapter(const platform::NetworkAdapter& adapter) {
   using enum platform::NetworkAdapter::Kind;
   const std::string_view kind = adapter.kind == Ethernet   ? "Ethernet (6)"
@@ -112,7 +110,7 @@ void TCustomClient::StartAttempt() {
     PostConnectionState(TConnectionState::csConnecting);
     ArmAliveTimer(interval);
     m_Socket->Connect();
-    Log("TCustomClient.HandleClientConnect: HardLogout=" + Flag(m_bHardLogout) + GetSocketStateText());
+    Log("TCustomClient.HandleClientConnect: HardLogout=" + BoolToText(m_bHardLogout) + GetSocketStateText());
   } catch (const std::exception& error) {
     const std::string line = "TCustomClient.HandleClientConnect : ERROR=" + std::string(ClassName(&error)) +
                              " : " + error.what() + GetSocketStateText();
@@ -144,8 +142,8 @@ void TCustomClient::Reconnect(bool bIsPingReconnect) {
 void TCustomClient::DoReconnect(bool pingReconnect) {
   m_nLastSocketData = HighResNowNs();
   if (Terminating() || !m_Socket) return;
-  std::string text =
-      GetSocketStateText() + " PingReconnect=" + Flag(pingReconnect) + " HardLogout=" + Flag(m_bHardLogout);
+  std::string text = GetSocketStateText() + " PingReconnect=" + BoolToText(pingReconnect) +
+                     " HardLogout=" + BoolToText(m_bHardLogout);
   const bool closed = m_Socket->State() == platform::SocketState::Closed;
   if (m_bHardLogout) {
     text += closed ? " | Staying disconnected on HardLogout" : " | Keeping connection open on HardLogout";

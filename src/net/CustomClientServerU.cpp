@@ -17,8 +17,6 @@ namespace {
 constexpr int32_t kFreeSlot = -1;
 constexpr std::chrono::seconds kLookupLimit{5};
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 int32_t Sibling(int32_t addressIndex) { return addressIndex ^ 1; }
 
 bool UsesTLS(BrevantiServiceType service) {
@@ -149,7 +147,7 @@ void TCustomClient::ConfigureSocket() {
                                                                                   : "Proxy SOCKS";
   m_Socket->SetTarget(target);
   Log("TCustomClient.ConfigureSocket : " + std::string(proxy) + GetSocketStateText());
-  Log("TCustomClient.ConfigureSocket : " + target.host + " : " + port + " | SSL= " + Flag(target.tls) +
+  Log("TCustomClient.ConfigureSocket : " + target.host + " : " + port + " | SSL= " + BoolToText(target.tls) +
       GetSocketStateText());
 }
 
@@ -178,8 +176,8 @@ platform::SocketTarget TCustomClient::ConfigureServerAndPort() {
   }
   m_ConnectionMode = TConnectionMode::cmForceProduction;
   Log("TCustomClient.ConfigureServerAndPort : ServerIndex=" + std::to_string(m_nServerIndex / 2) +
-      " Count=" + std::to_string(m_ServerManager->Count()) + " ManualConfig=" + Flag(server.bManual) +
-      " UserParamServer=" + Flag(!m_strParamServer.empty()) + " SSL=" + Flag(server.bTLS));
+      " Count=" + std::to_string(m_ServerManager->Count()) + " ManualConfig=" + BoolToText(server.bManual) +
+      " UserParamServer=" + BoolToText(!m_strParamServer.empty()) + " SSL=" + BoolToText(server.bTLS));
   return {.host = server.strAddress,
           .port = static_cast<uint16_t>(TextToInt32(server.strPort).value_or(0)),
           .tls = server.bTLS,

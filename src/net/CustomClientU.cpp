@@ -18,11 +18,11 @@ namespace {
 
 constexpr int64_t kSlowHandling = 30'000'000;
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 std::string DescribeLogin(const LoginRec& login) {
-  return " LoginEmpty=" + Flag(login.strLogin.empty()) + " HasPassword=" + Flag(login.HasPassword()) +
-         " TokenSSOEmpty=" + Flag(login.strTokenSSO.empty()) + " TokenEmpty=" + Flag(login.strToken.empty());
+  return " LoginEmpty=" + BoolToText(login.strLogin.empty()) +
+         " HasPassword=" + BoolToText(login.HasPassword()) +
+         " TokenSSOEmpty=" + BoolToText(login.strTokenSSO.empty()) +
+         " TokenEmpty=" + BoolToText(login.strToken.empty());
 }
 
 TConnectionMode ReadStoredConnectionMode(BrevantiServiceType service) {
@@ -70,12 +70,12 @@ void TCustomClient::RequestToReconnect(const LoginRec& login) {
 }
 
 void TCustomClient::DoHardLogin(bool a_bForceReconnet) {
-  Log("TCustomClient.DoHardLogin: bForceReconnect=" + Flag(a_bForceReconnet));
+  Log("TCustomClient.DoHardLogin: bForceReconnect=" + BoolToText(a_bForceReconnet));
   SafePostThreadMessage(ThreadID(), WM_HARD_LOGIN, a_bForceReconnet);
 }
 
 void TCustomClient::SendLogout(bool a_bCloseSocket) {
-  Log("TCustomClient.SendLogout: CloseSocket=" + Flag(a_bCloseSocket));
+  Log("TCustomClient.SendLogout: CloseSocket=" + BoolToText(a_bCloseSocket));
   SafePostThreadMessage(ThreadID(), WM_LOGOUT, a_bCloseSocket);
 }
 
@@ -129,8 +129,8 @@ void TCustomClient::Log(std::string_view text) const { LogConnection(text, m_nst
 
 std::string TCustomClient::GetSocketStateText() const {
   std::string text = " SocketState=" + (m_Socket ? SocketStateToStr(m_Socket->State()) : "nil") +
-                     " AliveTimer=" + Flag(m_AliveTimer.Enabled());
-  if (m_Socket) text += " SSL=" + Flag(m_Socket->Target().tls);
+                     " AliveTimer=" + BoolToText(m_AliveTimer.Enabled());
+  if (m_Socket) text += " SSL=" + BoolToText(m_Socket->Target().tls);
   return text;
 }
 
@@ -318,7 +318,7 @@ void TCustomClient::HandleReconnect(const LoginRec& login) {
 }
 
 void TCustomClient::HandleHardLogin(bool force) {
-  Log("TCustomClient.HandleHardLogin: bForceReconnect=" + Flag(force) + GetSocketStateText());
+  Log("TCustomClient.HandleHardLogin: bForceReconnect=" + BoolToText(force) + GetSocketStateText());
   if (force || !Connected()) {
     m_Processor->SetHardLogin();
     BeforeHardLoginReconnect();

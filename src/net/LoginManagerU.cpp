@@ -18,8 +18,6 @@ namespace {
 
 constexpr int64_t kMillisecond = 1'000'000;
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 void DisconnectServices(std::initializer_list<BrevantiServiceType> services) {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (!dataFeed) return;
@@ -94,8 +92,8 @@ void TLoginManager::ProcessConnectionState(const ConnectionStateRec& state) {
 
 void TLoginManager::ProcessLoginResult(const LoginInfoType& result, const LoginRec& login) {
   LogKestro("TLoginManager.ProcessLoginResult: LoginResult=" + LoginResultToStr(result.LoginResult) +
-            " Bypass=" + Flag(result.bBypassRetry) + " HardLogout=" + Flag(result.bHardLogout) +
-            " HasToken=" + Flag(!login.strToken.empty()) + " Currency=" +
+            " Bypass=" + BoolToText(result.bBypassRetry) + " HardLogout=" + BoolToText(result.bHardLogout) +
+            " HasToken=" + BoolToText(!login.strToken.empty()) + " Currency=" +
             std::string(CurrencyIdToSymbol(result.nCurrency)) + "(" + std::to_string(result.nCurrency) + ")");
   m_lstLoginSubscribers.Notify(
       {.strWhere = "TLoginManager.NotifyLoginResult: ", .nSlowCall = 200 * kMillisecond},

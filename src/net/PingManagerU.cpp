@@ -99,7 +99,7 @@ void TPingManager::ProcessMessage(uint32_t message) {
       m_PingTimeoutTimer.SetEnabled(false);
       m_PingTimeoutTimer.SetEnabled(m_bCanEvaluate && Silence() > kRecentMessage);
       LogError("TPingManager.HandlePingActivateAckTimer : PingTimeoutTimerEnabled=" +
-               std::string(BoolToText(m_PingTimeoutTimer.Enabled())) + " PingTimerEnabled=False");
+               BoolToText(m_PingTimeoutTimer.Enabled()) + " PingTimerEnabled=False");
       break;
     default:
       break;

@@ -44,7 +44,7 @@ class TPingManager final : public IPingManager {
 
   std::atomic<int64_t> m_nLastRecvMsg;
   std::atomic<bool> m_bIpv6PingTested{false};
-  std::recursive_mutex m_ClientsMutex;  // held while clients are told to drop; they only post
+  std::mutex m_ClientsMutex;  // held while clients are told to drop; they only post
   std::vector<IPingClient*> m_lstClients;
 
   // On the ping thread

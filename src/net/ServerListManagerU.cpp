@@ -177,9 +177,8 @@ void TServerListManager::LoadFromFile() {
   const auto list = GetServerList(m_nstServiceType, m_cmMode);
   SetEntries(*list);
   m_svVersion = list->svVersion;
-  LogConnection(
-      "TServerListManager.LoadFromFile: NoFile=" + std::string(BoolToText(list->lstServers.empty())),
-      m_nstServiceType, m_nClientIndex);
+  LogConnection("TServerListManager.LoadFromFile: NoFile=" + BoolToText(list->lstServers.empty()),
+                m_nstServiceType, m_nClientIndex);
   if (m_lstEntries.empty()) ResetToDefault();
 }
 

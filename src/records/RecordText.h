@@ -6,7 +6,6 @@
 
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
-#include "logging/LogU.h"
 
 // The log texts of records: labels and values in turn, written as they will read.
 //
@@ -28,7 +27,7 @@ class TRecordTextPart {
   template <class T>
   static FormatArgument ToArgument(const T& value) {
     if constexpr (std::is_same_v<T, bool>) {
-      return BoolToText(value);
+      return std::string_view(value ? "True" : "False");
     } else {
       return detail::ToFormatArgument(value);
     }
