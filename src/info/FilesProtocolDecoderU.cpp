@@ -210,14 +210,11 @@ void TFilesProtocolDecoder::ProcessFileMessage(uint8_t id, TProtocolFieldDecoder
   const std::optional<std::string> data = packed.empty() ? std::string() : Inflate(packed);
   const std::string digest =
       id == kAgentsFile && last && fields.RemainingSize() > 0 ? fields.GetText8() : std::string();
-  if (!data) fields.Fail();
 
   std::optional<std::string>& buffer = m_dictBuffers.try_emplace(file, std::string()).first->second;
-  if (fields.Failed() || !buffer || buffer->size() + data->size() > kMaxFileSize) {
-    buffer.reset();
-  } else {
-    *buffer += *data;
-  }
+  if (!data || (buffer && buffer->size() + data->size() > kMaxFileSize)) fields.Fail();
+  if (fields.Failed()) buffer.reset();
+  if (buffer) *buffer += *data;
   if (last) {
     const std::optional<std::string> whole = std::move(m_dictBuffers.extract(file).mapped());
     if (whole) ProcessFileReceived(file, *whole, digest);

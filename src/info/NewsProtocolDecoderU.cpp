@@ -1,7 +1,6 @@
 #include "info/NewsProtocolDecoderU.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <utility>
 
@@ -24,7 +23,7 @@ std::u16string ReadUtf16(TProtocolFieldDecoder& fields, bool wide) {
   const std::string_view bytes = fields.GetBytes(wide ? size_t{2} * length : length);
   std::u16string text(wide ? bytes.size() / 2 : bytes.size(), u'\0');
   if (wide) {
-    std::memcpy(text.data(), bytes.data(), bytes.size());
+    bytes.copy(reinterpret_cast<char*>(text.data()), bytes.size());
   } else {
     std::ranges::transform(bytes, text.begin(), [](char byte) { return static_cast<uint8_t>(byte); });
   }
