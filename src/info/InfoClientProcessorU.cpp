@@ -233,9 +233,9 @@ void TInfoClientProcessor::ProcessServiceState(TProtocolFieldDecoder& fields) {
       InfoServiceToString(static_cast<TInfoService>(service)) + " State=" + ConnectionStatusToStr(state));
 }
 
-void TInfoClientProcessor::SendChangeLanguage(uint16_t language) {
+void TInfoClientProcessor::SendChangeLanguage(TKestroLanguage language) {
   constexpr uint8_t kLanguageRequest = 2, kVersion = 18;
-  Send(TFrameWriter(24).Byte(kLanguageRequest).Byte(kVersion).Word(language).Finish());
+  Send(TFrameWriter(24).Byte(kLanguageRequest).Byte(kVersion).Word(static_cast<uint16_t>(language)).Finish());
 }
 
 }  // namespace kestro

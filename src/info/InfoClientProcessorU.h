@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/TranslatorU.h"
 #include "info/InfoDecoder.h"
 #include "net/CustomClientProcessorU.h"
 #include "records/MarketRequestRecords.h"
@@ -66,7 +67,7 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   void SetBypassRetry(bool value);
   void SendCreateToken();
   void SendNpsAnswer(const TNpsAnswer& answer);
-  void SendChangeLanguage(uint16_t language);
+  void SendChangeLanguage(TKestroLanguage language);
   void ResetTokenSSO();
 
   void ExecuteCreate() override;

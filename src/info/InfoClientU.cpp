@@ -15,8 +15,8 @@ TInfoClient::TInfoClient(platform::WindowId parentHandle, IPingManager* ping,
   m_nRcvAliveInterval = 90'000;
   AddInfoDecoders(Processor());
   Processor().OnRequest<TSSOInfo>(WM_SSO_REQUEST_TOKEN, [this](const TSSOInfo&) { HandleRequestSSOToken(); });
-  Processor().OnRequest<TNpsAnswer>(WM_NPS_ANSWER,
-                                    [this](const TNpsAnswer& answer) { Processor().SendNpsAnswer(answer); });
+  Processor().OnRequest(WM_NPS_ANSWER, &Processor(), &TInfoClientProcessor::SendNpsAnswer);
+  Processor().OnRequest(WM_INFO_CHANGE_LANGUAGE, &Processor(), &TInfoClientProcessor::SendChangeLanguage);
   if (m_ServerManager->Count() == 0) {
     TExceptionObject::SilentException(this, "TInfoClient.Create: ServerCount=0 FilterExchange=" +
                                                 m_ServerManager->FilterExchange().ToString() +
@@ -36,9 +36,6 @@ void TInfoClient::ResetTokenSSO() { SafePostThreadMessage(ThreadID(), WM_SSO_RES
 void TInfoClient::SetBypassRetry(bool bRetry) {
   SafePostThreadMessage(ThreadID(), WM_LOGIN_BYPASS_RETRY, bRetry);
 }
-void TInfoClient::ChangeLanguage(uint16_t language) {
-  SafePostThreadMessage(ThreadID(), WM_INFO_CHANGE_LANGUAGE, language);
-}
 
 void TInfoClient::ProcessMessage(platform::Message& message) {
   if (message.window != 0) return;
@@ -49,8 +46,6 @@ void TInfoClient::ProcessMessage(platform::Message& message) {
       return Processor().ResetTokenSSO();
     case WM_LOGIN_BYPASS_RETRY:
       return Processor().SetBypassRetry(message.wParam != 0);
-    case WM_INFO_CHANGE_LANGUAGE:
-      return Processor().SendChangeLanguage(static_cast<uint16_t>(message.wParam));
     default:
       break;
   }

@@ -16,7 +16,6 @@ class TInfoClient final : public TCustomClient {
   void RequestSSOToken(const TSSOInfo& infoSSO);
   void ResetTokenSSO();
   void SetBypassRetry(bool bRetry);
-  void ChangeLanguage(uint16_t language);
 
  private:
   void ProcessMessage(platform::Message& message) override;

@@ -17,7 +17,7 @@ struct TShopResultLanguage {
   TKestroLanguage plLanguage{};
 };
 
-// The shop service, of which the library knows one answer: that to TInfoClient::ChangeLanguage().
+// The shop service, of which the library knows one answer: that to a change of the language.
 class TShopProtocolDecoder final : public IInfoDecoder {
  public:
   explicit TShopProtocolDecoder(TInfoClientProcessor& parent) : m_Parent(parent) {}

@@ -6,10 +6,6 @@
 
 namespace kestro {
 
-void IDataFeedInfo::ChangeLanguage(TKestroLanguage Lang) {
-  TellInfo(platform::Message{.id = WM_INFO_CHANGE_LANGUAGE, .wParam = static_cast<int64_t>(Lang)});
-}
-
 void IDataFeedInfo::RequestNewsHistory(NewsHistoryRequestRec request, std::string_view a_strAgency) {
   TellInfo(WM_NEWS_HISTORY, request);
   LogPerformance(RecordText("TDataFeedManager.RequestNewsHistory ", a_strAgency, " from ",

@@ -22,7 +22,7 @@ namespace kestro {
 // those who keep them.
 class IDataFeedInfo : public virtual IDataFeedRequests {
  public:
-  void ChangeLanguage(TKestroLanguage Lang);
+  KESTRO_TO_INFO(ChangeLanguage, TKestroLanguage, WM_INFO_CHANGE_LANGUAGE)
   // The tickers in use, by which news are chosen.
   KESTRO_TO_INFO(SendTickersListToInfo, std::vector<TAssetIdentifier>, WM_INFO_TICKERS)
 

@@ -10,6 +10,7 @@
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
 #include "startup/DataFeedManagerU.h"
+#include "startup/ITickerInfoRepoManager.h"
 
 namespace kestro {
 namespace {
@@ -48,7 +49,7 @@ constinit TManagers g_Managers{
     .TesouroManager = {},
     .AgentManager = {},
     .HolidayManager = {},
-    .TickerInfoRepo = {},
+    .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
     .AdjustManager = {},
     .DataLoader = {},
     .DataManager = {},

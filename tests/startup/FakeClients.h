@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -34,6 +35,9 @@ class TClientDiary {
   static inline std::mutex s_Mutex;
   static inline std::vector<std::string> s_Lines;
 };
+
+// Sees each message to a fake client first; true when it has taken it. Set while there are no clients.
+inline std::function<bool(const std::string& client, platform::Message& message)> g_OnClientMessage;
 
 // Logs in with id 6 and is accepted by id 1, on the frames of the routing link.
 class TFakeProcessor final : public TCustomClientProcessor {
@@ -80,6 +84,7 @@ class TFakeClient final : public Base {
            (this->m_nClientIndex < 0 ? "" : std::to_string(this->m_nClientIndex));
   }
   void ProcessMessage(platform::Message& message) override {
+    if (g_OnClientMessage && g_OnClientMessage(Name(), message)) return;
     if (message.id == WM_LOGIN) TClientDiary::Write(Name() + " Login");
     if (message.id == WM_NEW_TOKEN) TClientDiary::Write(Name() + " NewToken");
     Base::ProcessMessage(message);
