@@ -52,8 +52,7 @@ std::string PeriodText(TDateTime start, TDateTime end) {
 
 TServerRequest ForIVRank(std::string_view name, const TIVRankRequest& request) {
   return ForAsset(name, request.AssetID,
-                  RecordText("Type=", request.stType, " Maturity=", DateTimeToStr(request.dtMaturity), ' ',
-                             PeriodText(request.dtStart, request.dtEnd)));
+                  RecordText("Type=", request.stType, " Maturity=", DateTimeToStr(request.dtMaturity)));
 }
 
 // Takes back the subscription, whether it still waits or has reached a client.
