@@ -4,8 +4,8 @@
  *
  * A session
  *   1. SetErrorCallback, SetInitializedCallback, SetServerAndPort: allowed at any time.
- *   2. DLLInitializeLogin (or DLLInitializeMarketLogin without order routing) starts the library and returns
- * at once. Set the remaining callbacks right after it.
+ *   2. DLLInitializeLogin (or DLLInitializeMarketLogin, without order routing) starts the library and
+ *      returns at once. Set the remaining callbacks right after it.
  *   3. The state callback reports (0, 0) when the login is accepted; the callback of
  *      SetInitializedAfterLoginCallback follows when everything is ready.
  *   4. DLLFinalize ends the session and returns when every thread of the library has ended.
@@ -16,8 +16,8 @@
  *
  * Texts
  *   UTF-16 with a terminating zero (char16_t, never wchar_t). What a callback receives, texts and records
- * alike, is valid until the callback returns: copy what you keep. What you hand in is read during the call
- * only.
+ *   alike, is valid until the callback returns: copy what you keep. What you hand in is read during the
+ *   call only.
  *
  * Dates
  *   Texts read "18/12/2026 09:05:07.042", always 23 characters.
@@ -40,10 +40,10 @@ extern "C" {
 #define KCALL
 #endif
 
-/* ---- Result codes
- * ------------------------------------------------------------------------------------------- Functions
- * return one of these in 32 bits. Those that send an order return the order's local id instead, which is
- * positive, or one of these codes widened to 64 bits. */
+/* ---- Result codes ---- */
+
+/* Functions return one of these in 32 bits. Those that send an order return the order's local id instead,
+ * which is positive, or one of these codes widened to 64 bits. */
 enum {
   BX_OK = 0,
   BX_INTERNAL_ERROR = INT32_MIN + 0x01,  /* something failed inside; the error callback has the text */
@@ -77,10 +77,10 @@ enum {
   BX_NOT_MASTER_ACCOUNT = INT32_MIN + 0x20 /* a sub-account where a master account is needed */
 };
 
-/* ---- Records
- * ------------------------------------------------------------------------------------------------ 64-bit
- * fields start at multiples of 8 on i386 too, which the compiler has to be told. Records with a Version: set
- * it to 0 unless a higher one is described. */
+/* ---- Records ---- */
+
+/* 64-bit fields start at multiples of 8 on i386 too, which the compiler has to be told. Records with a
+ * Version: set it to 0 unless a higher one is described. */
 typedef int64_t KestroInt64 __attribute__((aligned(8)));
 typedef double KestroDouble __attribute__((aligned(8)));
 
@@ -320,26 +320,23 @@ typedef struct TConnectorOrderOut {
   int32_t TextMessageLength;
 } TConnectorOrderOut;
 
-/* ---- Callbacks: the session ------------------------------------------------------------------------------
- */
+/* ---- Callbacks: the session ---- */
 
 /* A state changed.
- *   nStateType 0, login: 0 accepted, 1 wrong user or password, 2 invalid password, 3 password blocked,
- *              4 password expired, 5 password empty, 200 unknown
- *   nStateType 1, order routing, and its brokers: 0 disconnected, 1 connecting, 2 connected, 3 not logged in
- * (of a broker: disconnected), 4 logged in (of a broker: connecting), 5 broker ready for orders nStateType 2,
- * market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in */
+ * - nStateType 0, login: 0 accepted, 1 wrong user or password, 2 invalid password, 3 password blocked, 4
+ *   password expired, 5 password empty, 200 unknown.
+ * - nStateType 1, order routing: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. Its
+ *   brokers come as type 1 too, with 3 disconnected, 4 connecting and 5 ready for orders.
+ * - nStateType 2, market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. */
 typedef void(KCALL *TStateCallback)(int32_t nStateType, int32_t nActResult);
 /* The library has started; from now on its functions may be called. Gives the thread that calls back. */
 typedef void(KCALL *TInitializedCallback)(uint32_t nThreadID);
-/* Everything that follows an accepted login is ready; subscriptions may start. Comes again after every login.
- */
+/* Everything that follows an accepted login is ready; subscriptions may start. Comes after every login. */
 typedef void(KCALL *TCallback)(void);
 /* A function has just failed with BX_INTERNAL_ERROR; this is why. On the thread that called the function. */
 typedef void(KCALL *TErrorCallback)(const char16_t *pwcError);
 
-/* ---- Callbacks: assets -----------------------------------------------------------------------------------
- */
+/* ---- Callbacks: assets ---- */
 
 /* One asset of an asset list. */
 typedef void(KCALL *TAssetListCallback)(TAssetIDRec rAssetID, const char16_t *pwcName);
@@ -361,8 +358,7 @@ typedef void(KCALL *TAssetListInfoCallbackV2)(TAssetIDRec rAssetID, const char16
 /* The server does not know a ticker that you subscribed. */
 typedef void(KCALL *TInvalidTickerCallback)(TConnectorAssetIdentifier AssetID);
 
-/* ---- Callbacks: trades and prices ------------------------------------------------------------------------
- */
+/* ---- Callbacks: trades and prices ---- */
 
 /* A trade. bIsEdit is 1 when it corrects an earlier one. Quantities above 32 bits lose their upper half here
  * and in the other older callbacks: their V2 forms carry them whole. */
@@ -405,11 +401,11 @@ typedef void(KCALL *TAdjustHistoryCallbackV2)(TAssetIDRec rAssetID, double sValu
                                               const char16_t *dtAjuste, const char16_t *dtDeliber,
                                               const char16_t *dtPagamento, uint32_t nFlags, double dMult);
 
-/* ---- Callbacks: books
- * ---------------------------------------------------------------------------------------- Sides: 0 buy, 1
- * sell. Position 0 is the best one. Actions: 0 add at the position; 1 edit the one there (quantity, count and
- * offer id are changes to add to what you hold); 2 delete it; 3 delete positions 0 to the given one; 4
- * replace the whole book. A price of minus infinity means an order without a price.
+/* ---- Callbacks: books ---- */
+
+/* Sides: 0 buy, 1 sell. Position 0 is the best one. Actions: 0 add at the position; 1 edit the one there
+ * (quantity, count and offer id are changes to add to what you hold); 2 delete it; 3 delete positions 0 to
+ * the given one; 4 replace the whole book. A price of minus infinity means an order without a price.
  *
  * Only action 4 carries arrays, from the worst entry to the best. They are yours: give each one back with
  * FreePointer. Nothing in them is aligned. */
@@ -440,8 +436,7 @@ typedef void(KCALL *TPriceBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction,
                                           int32_t Side, int64_t nQtds, int64_t nCount, double sPrice,
                                           void *pArraySell, void *pArrayBuy);
 
-/* ---- Callbacks: accounts and orders ----------------------------------------------------------------------
- */
+/* ---- Callbacks: accounts and orders ---- */
 
 /* An account: broker, the broker's full name, account id, holder. */
 typedef void(KCALL *TAccountCallback)(int32_t nCorretora, const char16_t *CorretoraNomeCompleto,
@@ -487,8 +482,7 @@ typedef void(KCALL *TKrellResultCallback)(PKrellResult Result);
 /* One order of an enumeration, on the thread that asked for it. Return 0 to stop. */
 typedef int32_t(KCALL *TConnectorEnumerateOrdersProc)(PConnectorOrder a_Order, intptr_t a_Param);
 
-/* ---- Start and stop --------------------------------------------------------------------------------------
- */
+/* ---- Start and stop ---- */
 
 /* Starts a session with market data and order routing, and logs in. Every callback may be null. BX_OK means
  * that the library is starting: the state callback tells how the login went. While a session runs, further
@@ -513,20 +507,18 @@ KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
  * returns BX_INTERNAL_ERROR. Afterwards a new session may start, with its callbacks set again. */
 KESTRO_API int32_t KCALL DLLFinalize(void);
 
-/* ---- Settings --------------------------------------------------------------------------------------------
- */
+/* ---- Settings ---- */
 
 /* The market-data server of the next session, in place of the library's own choice. Empty texts undo it. */
 KESTRO_API int32_t KCALL SetServerAndPort(const char16_t *pwcServer, const char16_t *pwcPort);
-/* The same for order routing. */
+/* The same for order routing. Null stands for the staging server that the settings name, if any. */
 KESTRO_API int32_t KCALL SetServerAndPortRoteamento(const char16_t *pwcServer, const char16_t *pwcPort);
-/* Switches the log of the running session on or off (0). */
+/* Whether the logs of the running session hold all details; 0 leaves some out. */
 KESTRO_API int32_t KCALL SetEnabledLogToDebug(int32_t bEnabled);
-/* Switches the order history of the running session on or off (0). */
+/* Whether the running session wants order histories. Remembered, but nothing heeds it yet. */
 KESTRO_API int32_t KCALL SetEnabledHistOrder(int32_t bEnabled);
 
-/* ---- Memory and diagnosis --------------------------------------------------------------------------------
- */
+/* ---- Memory and diagnosis ---- */
 
 /* Gives back a block that the library handed to you, such as the array of a book. Null is allowed; the size
  * is not used. Returns 0. */
@@ -534,10 +526,10 @@ KESTRO_API int32_t KCALL FreePointer(void *pBlock, int32_t nSize);
 /* Where in the library a code address lies. Valid until the same thread asks again. */
 KESTRO_API const char16_t *KCALL GetLocationInfo(void *pCodeAddress);
 
-/* ---- Callback setters
- * -------------------------------------------------------------------------------------- Each replaces one
- * callback; null switches it off. They need a session: before one starts, and after DLLFinalize, they answer
- * BX_NOT_INITIALIZED. The old callback may still be called once. */
+/* ---- Callback setters ---- */
+
+/* Each replaces one callback; null switches it off. They need a session: before one starts, and after
+ * DLLFinalize, they answer BX_NOT_INITIALIZED. The old callback may still be called once. */
 KESTRO_API int32_t KCALL SetStateCallback(TStateCallback Callback);
 KESTRO_API int32_t KCALL SetInitializedAfterLoginCallback(TCallback Callback);
 
