@@ -1,8 +1,8 @@
 #include "api/ApiErrorU.h"
 
-#include <cxxabi.h>
 #include <fmt/format.h>
 
+#include "api/HostCallU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
 #include "records/KestroAPIPersistent.h"
@@ -20,15 +20,8 @@ void HandleApiException(std::string_view context, const std::exception& error) {
 }
 
 void InvokeErrorCallback(std::string_view message) {
-  const TErrorCallback callback = g_ErrorCallback;
-  if (!callback) return;
-  try {
-    callback(Utf16FromText(message).c_str());
-  } catch (abi::__forced_unwind&) {
-    throw;  // the host ends this thread
-  } catch (...) {
-    SilentExceptionText("InvokeErrorCallback: the host's callback threw");
-  }
+  if (const TErrorCallback callback = g_ErrorCallback)
+    CallHost("InvokeErrorCallback", callback, Utf16FromText(message).c_str());
 }
 
 }  // namespace kestro

@@ -120,6 +120,7 @@ constinit std::mutex g_OverrideLock;
 constinit NoDestroy<TServerOverride> g_LumeranServer, g_KrellServer;
 
 int32_t SetServer(NoDestroy<TServerOverride>& server, std::string_view exportName, TServerOverride value) {
+  value = {std::string(Trim(value.strServer)), std::string(Trim(value.strPort))};
   LogDLL(std::string(exportName) + ": Server=" + value.strServer + ":" + value.strPort);
   std::lock_guard lock(g_OverrideLock);
   *server = std::move(value);
