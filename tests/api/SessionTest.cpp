@@ -126,6 +126,19 @@ TEST_F(Session, TellsTheHostOfABlockedPassword) {
               ElementsAre("initialized", "0 3", "0 1 elsewhere", "1 0 elsewhere", "2 0 elsewhere"));
 }
 
+TEST_F(Session, MayBeLeftByAHostThatNeverEndsIt) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "it would report the threads that nobody joins, which is the point here";
+#endif
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto leave = [this] {
+    Serve(standin::LoginAccepted());
+    Login();
+    exit(THost::WaitForCalls(2) ? 0 : 1);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Session, LogsWhoStartsItAndNoSecret) {
   Serve(standin::LoginAccepted());
   SetServerAndPort(u"127.0.0.1", u"1");
