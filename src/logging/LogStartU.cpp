@@ -10,6 +10,7 @@
 #include "core/RegistryUtilsU.h"
 #include "logging/EventWriterU.h"
 #include "logging/FunctionPatcher.h"
+#include "logging/LeakTrackerU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "platform/Files.h"
@@ -63,6 +64,7 @@ void InitializeLogs() {
   SetComponentsMainWriter(WriteDesktopLog);
   SetComponentsMessagesWriter(WriteMessagesLog);
   StartFunctionPatcher();
+  LogLeakTracker();
 }
 
 void FinalizeLogs() {

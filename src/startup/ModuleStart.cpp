@@ -8,6 +8,7 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/ExceptionObjectU.h"
+#include "logging/LeakTrackerU.h"
 #include "logging/StatisticWriterU.h"
 #include "platform/Network.h"
 
@@ -21,6 +22,7 @@ struct Module {
 
 // In the order in which they build on each other; stopped in reverse.
 constexpr Module kModules[] = {
+    {StartLeakTracker, FinishLeakTracker},
     {platform::StartNetwork, platform::StopNetwork},
     {StartGlobalTimeUtilsU, nullptr},
     {StartRuntimeInformationU, StopRuntimeInformationU},

@@ -1,0 +1,176 @@
+#include "logging/LeakTrackerU.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <new>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "core/GlobalTimeUtilsU.h"
+#include "logging/LogU.h"
+#include "platform/Files.h"
+#include "platform/HostArguments.h"
+#include "platform/Stack.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kFrames = 8;
+
+#pragma pack(push, 1)
+struct TAllocation {  // as it stands in the report
+  uint8_t nFlags = 0;
+  uint8_t nCount = 0;
+  double dtClock = 0;
+  int64_t nAllocSizeBytes = 0;
+  std::array<uint64_t, kFrames> ccsStack{};
+};
+#pragma pack(pop)
+static_assert(sizeof(TAllocation) == 82);
+
+// Memory that is not itself tracked.
+template <class T>
+struct TUntracked {
+  using value_type = T;
+  TUntracked() = default;
+  template <class Other>
+  TUntracked(const TUntracked<Other>&) {}  // NOLINT(google-explicit-constructor)
+  T* allocate(size_t count) {
+    if (void* const memory = std::malloc(count * sizeof(T))) return static_cast<T*>(memory);
+    throw std::bad_alloc();
+  }
+  void deallocate(T* memory, size_t) { std::free(memory); }
+  bool operator==(const TUntracked&) const = default;
+};
+
+struct TBlock {
+  size_t nSize;
+  TWindowsTick nTick;
+  size_t nCount;
+  std::array<platform::CodeAddress, kFrames> arStack;
+};
+
+struct TBlocks {
+  std::mutex m_Lock;
+  std::unordered_map<void*, TBlock, std::hash<void*>, std::equal_to<>,
+                     TUntracked<std::pair<void* const, TBlock>>>
+      m_ByAddress;
+};
+TBlocks& Blocks() {
+  alignas(TBlocks) static char memory[sizeof(TBlocks)];
+  static TBlocks& blocks = *new (memory) TBlocks;  // other threads may still free while the process ends
+  return blocks;
+}
+
+constinit std::atomic<bool> g_IsTracking = false;
+
+__attribute__((noinline)) void Remember(void* address, size_t size) {
+  TBlock block{.nSize = size, .nTick = platform::MillisecondTicks(), .nCount = 0, .arStack = {}};
+  block.nCount = platform::CaptureStack(block.arStack, 2);
+  std::lock_guard lock(Blocks().m_Lock);
+  Blocks().m_ByAddress.insert_or_assign(address, block);
+}
+
+void Forget(void* address) {
+  std::lock_guard lock(Blocks().m_Lock);
+  Blocks().m_ByAddress.erase(address);
+}
+
+std::string Report() {
+  std::lock_guard lock(Blocks().m_Lock);
+  const auto bytes = [](const auto& value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+  };
+  std::string report =
+      bytes(static_cast<int32_t>(Blocks().m_ByAddress.size())) + bytes(int32_t{sizeof(TAllocation)});
+  for (const auto& [address, block] : Blocks().m_ByAddress) {
+    TAllocation allocation{.nCount = static_cast<uint8_t>(block.nCount),
+                           .dtClock = LocalTimeToDateTime(LocalTimeAtTick(block.nTick)),
+                           .nAllocSizeBytes = static_cast<int64_t>(block.nSize)};
+    std::ranges::copy(block.arStack, allocation.ccsStack.begin());
+    report += bytes(allocation);
+  }
+  return report;
+}
+
+bool IsWanted() {
+  std::vector<std::string> arguments = platform::HostArguments();
+  if (arguments.size() > 2) arguments.resize(2);
+  return std::ranges::find(arguments, "--dev-enable-leak-detection") != arguments.end() &&
+         std::ranges::find(arguments, "--no-leak-detection") == arguments.end();
+}
+
+constexpr std::string_view kFileName = "KestroLeakReport.leak";
+
+}  // namespace
+
+void StartLeakTracker() { g_IsTracking = IsWanted(); }
+
+void LogLeakTracker() {
+  if (!g_IsTracking) return;
+  LogKestro("Leaks will be listed in " + platform::HostExecutableFolder() + std::string(kFileName));
+}
+
+void FinishLeakTracker() {
+  if (!g_IsTracking.exchange(false)) return;
+  const std::string report = Report();
+  for (const std::string& folder : {platform::HostExecutableFolder(), platform::ModuleFolder()}) {
+    try {
+      platform::WriteWholeFile(folder + std::string(kFileName), report);
+      return;
+    } catch (const std::exception&) {  // NOLINT(bugprone-empty-catch): the next folder may do
+    }
+  }
+}
+
+}  // namespace kestro
+
+// Everything that links this file is linked with --wrap for `new` and `delete`: those of this library's own
+// code come through here, while those of the host and of other libraries go their usual way.
+#ifdef __x86_64__
+#define KESTRO_SIZE "m"
+#else
+#define KESTRO_SIZE "j"
+#endif
+
+namespace {
+
+void* Taken(void* address, size_t size) {
+  if (kestro::g_IsTracking.load(std::memory_order_relaxed)) kestro::Remember(address, size);
+  return address;
+}
+
+void* GivenBack(void* address) {
+  if (address && kestro::g_IsTracking.load(std::memory_order_relaxed)) kestro::Forget(address);
+  return address;
+}
+
+}  // namespace
+
+void* RealNew(size_t size) __asm__("__real__Znw" KESTRO_SIZE);
+void* RealNewArray(size_t size) __asm__("__real__Zna" KESTRO_SIZE);
+void RealDelete(void* address) __asm__("__real__ZdlPv");
+void RealDeleteArray(void* address) __asm__("__real__ZdaPv");
+void RealDeleteSized(void* address, size_t size) __asm__("__real__ZdlPv" KESTRO_SIZE);
+void RealDeleteArraySized(void* address, size_t size) __asm__("__real__ZdaPv" KESTRO_SIZE);
+
+void* TrackedNew(size_t size) __asm__("__wrap__Znw" KESTRO_SIZE);
+void* TrackedNewArray(size_t size) __asm__("__wrap__Zna" KESTRO_SIZE);
+void TrackedDelete(void* address) __asm__("__wrap__ZdlPv");
+void TrackedDeleteArray(void* address) __asm__("__wrap__ZdaPv");
+void TrackedDeleteSized(void* address, size_t size) __asm__("__wrap__ZdlPv" KESTRO_SIZE);
+void TrackedDeleteArraySized(void* address, size_t size) __asm__("__wrap__ZdaPv" KESTRO_SIZE);
+
+void* TrackedNew(size_t size) { return Taken(RealNew(size), size); }
+void* TrackedNewArray(size_t size) { return Taken(RealNewArray(size), size); }
+void TrackedDelete(void* address) { RealDelete(GivenBack(address)); }
+void TrackedDeleteArray(void* address) { RealDeleteArray(GivenBack(address)); }
+void TrackedDeleteSized(void* address, size_t size) { RealDeleteSized(GivenBack(address), size); }
+void TrackedDeleteArraySized(void* address, size_t size) { RealDeleteArraySized(GivenBack(address), size); }
