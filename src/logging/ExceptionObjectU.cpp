@@ -8,7 +8,6 @@
 #include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
-#include "core/WindowMessages.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/LogU.h"
 

@@ -141,13 +141,13 @@ void TExceptionObjectInternal::AddMemory() {
   m_lstStackList.push_back("Free Disk Space        : " +
                            (disk ? Format("%.0n MB", static_cast<double>(*disk / kMegabyte)) : " - "));
   m_lstStackList.push_back(Format("Mem Load          : %d %% ... - Memoria Em Uso (Platform) :  - ", load));
-  m_lstStackList.push_back(
-      Format("Mem Fisica Livre / Total  : %s / %s  - Mem PageFile Livre / Total  : %s / %s - Mem Virtual "
-             "Livre / Total  "
-             ": %s / %s",
-             Kilobytes(memory.availablePhysical, kLittle), Kilobytes(memory.totalPhysical, kSmallMachine),
-             Kilobytes(memory.availablePageFile), Kilobytes(memory.totalPageFile),
-             Kilobytes(memory.availableVirtual, kLittle), Kilobytes(memory.totalVirtual)));
+  const std::string physical =
+      Kilobytes(memory.availablePhysical, kLittle) + " / " + Kilobytes(memory.totalPhysical, kSmallMachine);
+  const std::string pageFile = Kilobytes(memory.availablePageFile) + " / " + Kilobytes(memory.totalPageFile);
+  const std::string virtuals =
+      Kilobytes(memory.availableVirtual, kLittle) + " / " + Kilobytes(memory.totalVirtual);
+  m_lstStackList.push_back("Mem Fisica Livre / Total  : " + physical + "  - Mem PageFile Livre / Total  : " +
+                           pageFile + " - Mem Virtual Livre / Total  : " + virtuals);
 }
 
 void TExceptionObjectInternal::SendUsageStatistic() const {

@@ -24,17 +24,6 @@ namespace {
 
 constexpr size_t kFrames = 8;
 
-#pragma pack(push, 1)
-struct TAllocation {  // as it stands in the report
-  uint8_t nFlags = 0;
-  uint8_t nCount = 0;
-  double dtClock = 0;
-  int64_t nAllocSizeBytes = 0;
-  std::array<uint64_t, kFrames> ccsStack{};
-};
-#pragma pack(pop)
-static_assert(sizeof(TAllocation) == 82);
-
 // Memory that is not itself tracked.
 template <class T>
 struct TUntracked {
@@ -83,19 +72,22 @@ void Forget(void* address) {
   Blocks().m_ByAddress.erase(address);
 }
 
+template <class... Fields>
+void Append(std::string& report, const Fields&... fields) {
+  (report.append(reinterpret_cast<const char*>(&fields), sizeof fields), ...);
+}
+
 std::string Report() {
+  constexpr int32_t kRecordSize = 82;
   std::lock_guard lock(Blocks().m_Lock);
-  const auto bytes = [](const auto& value) {
-    return std::string(reinterpret_cast<const char*>(&value), sizeof value);
-  };
-  std::string report =
-      bytes(static_cast<int32_t>(Blocks().m_ByAddress.size())) + bytes(int32_t{sizeof(TAllocation)});
+  std::string report;
+  Append(report, static_cast<int32_t>(Blocks().m_ByAddress.size()), kRecordSize);
   for (const auto& [address, block] : Blocks().m_ByAddress) {
-    TAllocation allocation{.nCount = static_cast<uint8_t>(block.nCount),
-                           .dtClock = LocalTimeToDateTime(LocalTimeAtTick(block.nTick)),
-                           .nAllocSizeBytes = static_cast<int64_t>(block.nSize)};
-    std::ranges::copy(block.arStack, allocation.ccsStack.begin());
-    report += bytes(allocation);
+    std::array<uint64_t, kFrames> stack{};
+    std::ranges::copy(block.arStack, stack.begin());
+    constexpr uint8_t kFlags = 0;
+    Append(report, kFlags, static_cast<uint8_t>(block.nCount),
+           LocalTimeToDateTime(LocalTimeAtTick(block.nTick)), static_cast<int64_t>(block.nSize), stack);
   }
   return report;
 }

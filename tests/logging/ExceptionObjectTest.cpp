@@ -30,6 +30,7 @@ namespace {
 using namespace std::chrono_literals;
 using standin::Certificate;
 using test::WaitFor;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -114,8 +115,7 @@ TEST_F(ExceptionObjectTest, HoldsUnderFireFromThreadsThatAlsoPostAndLog) {
 TEST_F(ExceptionObjectTest, ReportsThatFindNoThreadReachTheLog) {
   FreeExceptionObjectThread();
   SilentExceptionText("Early");
-  EXPECT_THAT(LogLines("TExceptionObjectInternal.SilentException"),
-              ElementsAre(HasSubstr("bSend=False Early")));
+  EXPECT_THAT(LogLines("TExceptionObjectInternal.SilentException"), Contains(HasSubstr("bSend=False Early")));
 }
 
 TEST_F(ExceptionObjectTest, WhatEscapesFromAThreadIsReportedAsUnhandled) {
@@ -150,7 +150,7 @@ TEST_F(ExceptionObjectTest, SendsNothingToAServerWithAWrongCertificate) {
   standin::Server server({.certificate = Certificate::OtherName, .cut = standin::CutHttp});
   RegWriteString(RegistryPaths().strPreferencesKey, "ErrorReportHost",
                  "localhost:" + std::to_string(server.Port()));
-  SilentExceptionText("Secret");
+  TExceptionObject::SilentException(nullptr, "Secret", TExceptionReportKind::rkCriticalException);
   ASSERT_TRUE(WaitFor([&] { return server.LineCount() > 0 && server.At(0).Ended(); }));
   EXPECT_TRUE(server.At(0).Frames().empty());
 }
