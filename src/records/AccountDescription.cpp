@@ -4,6 +4,7 @@
 
 #include <tuple>
 
+#include "core/Lookup3.h"
 #include "core/Text.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
@@ -83,8 +84,8 @@ bool TAccountDescComparer::operator()(const TAccountDescription& a, const TAccou
 }
 
 size_t TAccountDescComparer::operator()(const TAccountDescription& description) const {
-  return HashAccountKey(description.nCorretoraID,
-                        description.strAccountID + "_" + description.strSubAccountID, 0);
+  return Lookup3Text(fmt::format("_{}_{}_{}", description.nCorretoraID, description.strAccountID,
+                                 description.strSubAccountID));
 }
 
 uint64_t HashAccountKey(int32_t brokerID, std::string_view accountID, int64_t walletID) {

@@ -4,9 +4,9 @@
 #include <thread>
 
 #include "core/MessageUtilsU.h"
+#include "logging/LogStartU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "records/KrellOrderRecords.h"
-#include "support/Support.h"
 
 namespace kestro {
 namespace {
@@ -73,6 +73,7 @@ TEST(KrellOrderRec, IsCorruptBeyondItsLimits) {
 TEST(KrellOrderRec, TravelsBetweenThreads) {
   constexpr int64_t kReports = 2'000;
   constexpr uint32_t kReportsWaiting = 3000;
+  InitializeLogs();
   std::vector<KrellOrderRec> kept;
   std::unique_ptr<TMessageQueueHandler<std::unique_ptr<KrellOrderRec>>> queue;
   platform::Thread manager("Manager", [&] {
@@ -92,6 +93,7 @@ TEST(KrellOrderRec, TravelsBetweenThreads) {
   });
   decoder.join();
   manager.Join();
+  FinalizeLogs();
   ASSERT_EQ(kept.size(), kReports);
   for (int64_t id = 0; id < kReports; ++id) {
     ASSERT_EQ(kept[id].ToString(), Report(id).ToString());
