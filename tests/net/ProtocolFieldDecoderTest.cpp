@@ -75,7 +75,7 @@ TEST(ProtocolFieldDecoder, ReadsNumbersDatesAndTexts) {
 TEST(ProtocolFieldDecoder, RemembersThatAFieldWasMissing) {
   TProtocolFieldDecoder decoder(
       "\x05"
-      "ab"s);
+      "ab");
   EXPECT_EQ(decoder.GetText1(), "") << "longer than the frame";
   EXPECT_EQ(decoder.Position(), 1);
   EXPECT_TRUE(decoder.Failed());
