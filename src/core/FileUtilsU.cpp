@@ -244,4 +244,11 @@ TDateTime GetDateFromFileName(std::string_view path, std::string_view prefix) {
   return times ? LocalDateTime(times->write) : 0;
 }
 
+bool IsPlainFileName(std::string_view name) {
+  const auto unfit = [](char c) {
+    return static_cast<unsigned char>(c) < ' ' || c == '\x7F' || c == '/' || c == '\\' || c == ':';
+  };
+  return !name.empty() && name != "." && name.find("..") == name.npos && std::ranges::none_of(name, unfit);
+}
+
 }  // namespace kestro

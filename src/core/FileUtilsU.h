@@ -178,6 +178,9 @@ class TKestroFileHelper final {
   TSectionedBinaryReader m_Reader;
 };
 
+// Whether a name from outside names a file and nothing else: no folder, no device, nothing invisible.
+bool IsPlainFileName(std::string_view name);
+
 void DeleteFileIfExists(std::string_view path);
 void DeleteFilesInFolder(std::string_view folder);  // leaves its folders alone
 std::string GetMD5FIle(std::string_view path);      // upper-case hexadecimal; empty when it cannot be read

@@ -127,6 +127,11 @@ TFrameWriter& TFrameWriter::Counted(std::string_view bytes, size_t countSize) {
   return Bytes(bytes);
 }
 
+TFrameWriter& TFrameWriter::Count1(size_t count) {
+  if (count > 0xFF) m_Overflow = true;
+  return Byte(static_cast<uint8_t>(count));
+}
+
 TFrameWriter& TFrameWriter::Text8(std::string_view text) { return Counted(BytesFromText(text), 2); }
 TFrameWriter& TFrameWriter::Text1(std::string_view text) { return Counted(BytesFromText(text), 1); }
 TFrameWriter& TFrameWriter::TextAnsi(std::string_view text) { return Counted(AnsiFromText(text), 2); }

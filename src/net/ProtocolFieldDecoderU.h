@@ -73,6 +73,7 @@ class TFrameWriter {
   explicit TFrameWriter(uint8_t id) : m_Frame{kFrameStart, static_cast<char>(id), 0, 0} {}
 
   TFrameWriter& Byte(uint8_t value) { return Fixed(value); }
+  TFrameWriter& Count1(size_t count);  // 8 bits: how many entries follow
   TFrameWriter& Bool(bool value) { return Fixed(static_cast<uint8_t>(value)); }
   TFrameWriter& Word(uint16_t value) { return Fixed(value); }
   TFrameWriter& Integer(int32_t value) { return Fixed(value); }
