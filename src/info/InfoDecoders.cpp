@@ -3,6 +3,7 @@
 #include "info/InfoLogUploadU.h"
 #include "info/NewsProtocolDecoderU.h"
 #include "info/ProfileProtocolDecoderU.h"
+#include "info/SefiraProtocolDecoderU.h"
 #include "info/ShopProtocolDecoderU.h"
 
 namespace kestro {
@@ -13,6 +14,7 @@ void AddInfoDecoders(TInfoClientProcessor& processor) {
   processor.AddDecoder(std::make_unique<TNewsProtocolDecoder>(processor), {18});
   processor.AddDecoder(std::make_unique<TProfileProtocolDecoder>(processor), {19, 27});
   processor.AddDecoder(std::make_unique<TShopProtocolDecoder>(processor), {24});
+  processor.AddDecoder(std::make_unique<TSefiraProtocolDecoder>(processor), {25}, TInfoService::Sefiras);
 }
 
 }  // namespace kestro

@@ -2,6 +2,8 @@
 
 #include <fmt/ranges.h>
 
+#include <tuple>
+
 #include "records/DataSerieRecords.h"
 #include "records/RecordText.h"
 
@@ -18,6 +20,14 @@ std::string CalendarEventsRequestToStr(const CalendarEventsRec& request) {
                     " DateEnd=", DateToLogString(request.dtEnd),
                     " Language=", LanguageToCode(request.plLanguage),
                     " CountryCodes=", fmt::format("{}", fmt::join(request.lstCountryCodes, ",")));
+}
+
+bool SameCalendarEvents(const CalendarEventsRec& a, const CalendarEventsRec& b) {
+  const auto filter = [](const CalendarEventsRec& request) {
+    return std::tie(request.nRelevance, request.dtStart, request.dtEnd, request.plLanguage,
+                    request.lstCountryCodes, request.lstCategories);
+  };
+  return filter(a) == filter(b);
 }
 
 std::string CryptoCalendarEventsRequestToStr(const CryptoCalendarEventsRec& request) {

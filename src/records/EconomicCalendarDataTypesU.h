@@ -35,6 +35,7 @@ struct CalendarEventsRec {
   std::vector<uint8_t> lstCategories;
 };
 std::string CalendarEventsRequestToStr(const CalendarEventsRec& request);
+bool SameCalendarEvents(const CalendarEventsRec& a, const CalendarEventsRec& b);  // whoever asks
 
 struct EconCalendarEventRec {
   TDateTime dtDate = 0;

@@ -1,7 +1,5 @@
 #include "records/IconDataTypesU.h"
 
-#include <algorithm>
-
 #include "records/RecordText.h"
 
 namespace kestro {
@@ -31,13 +29,6 @@ std::string TServerIconFileData::ToString() const {
   return RecordText(strName, " - ", IconTypeToStr(nType), " - ", IconFormatToStr(nFormat), " - ",
                     IconDimensionToStr(nDimensions), " - ", IconThemeToStr(nTheme), " - ", strFileName, " - ",
                     nFileSize, " | ", nChecksum);
-}
-
-bool IsPlainFileName(std::string_view name) {
-  const auto unfit = [](char c) {
-    return static_cast<unsigned char>(c) < ' ' || c == '\x7F' || c == '/' || c == '\\' || c == ':';
-  };
-  return !name.empty() && name != "." && name.find("..") == name.npos && std::ranges::none_of(name, unfit);
 }
 
 }  // namespace kestro

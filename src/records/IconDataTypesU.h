@@ -52,7 +52,4 @@ struct TServerIconProcessData {
   bool bLastPacket = false;
 };
 
-// Whether it names a file and nothing else: no folder, no device, nothing invisible.
-bool IsPlainFileName(std::string_view name);
-
 }  // namespace kestro
