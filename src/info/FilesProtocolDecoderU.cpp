@@ -69,6 +69,21 @@ std::string VersionToStr(BrevantiServiceType service, const TServerVersion& vers
          " MultiRegionID=\"" + version.strMultiRegionID + "\"";
 }
 
+// Follows the last part of the agents. Without it the file still counts.
+std::string ReadDigest(TProtocolFieldDecoder fields) {
+  if (fields.Failed() || fields.RemainingSize() < 2) return {};
+  const int32_t frameLength = fields.Position() + fields.RemainingSize() + 1;
+  const uint16_t size = fields.GetSimpleWordFromBuffer();
+  std::string digest = fields.GetCharacters(size);
+  if (fields.Failed()) {
+    const std::string line = "TFilesProtocolDecoder.ProcessAgentsFileReceived : nLength" +
+                             std::to_string(frameLength) + " nSize" + std::to_string(size);
+    LogError(line);
+    SilentExceptionText(line);
+  }
+  return digest;
+}
+
 std::vector<std::string> SplitLines(std::string_view text) {
   std::vector<std::string> lines;
   while (!text.empty()) {
@@ -208,8 +223,7 @@ void TFilesProtocolDecoder::ProcessFileMessage(uint8_t id, TProtocolFieldDecoder
   }
   const std::string_view packed = fields.GetBytes(size);
   const std::optional<std::string> data = packed.empty() ? std::string() : Inflate(packed);
-  const std::string digest =
-      id == kAgentsFile && last && fields.RemainingSize() > 0 ? fields.GetText8() : std::string();
+  const std::string digest = id == kAgentsFile && last ? ReadDigest(fields) : std::string();
 
   std::optional<std::string>& buffer = m_dictBuffers.try_emplace(file, std::string()).first->second;
   if (!data || (buffer && buffer->size() + data->size() > kMaxFileSize)) fields.Fail();

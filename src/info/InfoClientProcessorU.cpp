@@ -15,6 +15,7 @@ namespace kestro {
 namespace {
 
 constexpr uint8_t kLastMessage = 46;
+constexpr int64_t kLongestQueueDelay = 2'592'000'000;  // ms
 
 std::string Flag(bool value) { return std::string(BoolToText(value)); }
 
@@ -94,7 +95,7 @@ void TInfoClientProcessor::ForEachDecoder(std::string_view step,
       call(*decoder);
     } catch (const std::exception& error) {
       const std::string line = "TInfoClientProcessor." + std::string(step) +
-                               " : ERROR=" + std::string(ClassName(decoder.get())) + " : " + error.what();
+                               " : ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
       Log(line);
       TExceptionObject::SilentException(this, line);
     }
@@ -117,7 +118,7 @@ void TInfoClientProcessor::ReportBadFrame(std::string_view decoder, std::string_
 
 void TInfoClientProcessor::ExecuteCreate() {
   TCustomClientProcessor::ExecuteCreate();
-  m_LoginTimeout.SetInterval(15'000);
+  m_LoginTimeout.SetInterval(m_nLoginLimit);
   m_LoginTimeout.SetOnTimer([this] { OnLoginTimeoutProc(); });
   ForEachDecoder("ExecuteCreate", [](IInfoDecoder& decoder) { decoder.ExecuteCreate(); });
 }
@@ -144,6 +145,7 @@ void TInfoClientProcessor::Connected() {
 
 void TInfoClientProcessor::Disconnect() {
   TCustomClientProcessor::Disconnect();
+  m_LoginTimeout.SetEnabled(false);  // it is not to end the next connection
   m_bWaitingToken = false;
   ForEachDecoder("Disconnect", [](IInfoDecoder& decoder) { decoder.Disconnect(); });
 }
@@ -176,9 +178,12 @@ void TInfoClientProcessor::ProcessImAlive(TProtocolFieldDecoder& fields) {
   if (fields.Failed()) return;
   const TMessageTimeMarker marker = CaptureMessageTimeMarker();
   m_stmLastServerTime = MakeServerTimeMarker(DateTimeToServerTime(serverTime), marker);
+  const double delay = static_cast<double>(marker.m_nQueueDelay) * 1000;
+  if (marker.m_nQueueDelay > kLongestQueueDelay) {
+    LogError(Format("TInfoClientProcessor.ProcessImAlive: Mensagem em fila por muito tempo! %.0n", delay));
+  }
   Log(Format("TInfoClientProcessor.ProcessImAlive : %s.%.3d | TimeSpentInQueue=%.0n | CanSendMessage=%s",
-             DateTimeToStr(serverTime), MillisecondOfTime(serverTime),
-             static_cast<double>(marker.m_nQueueDelay) * 1000, BoolToText(CanSendMessage())) +
+             DateTimeToStr(serverTime), MillisecondOfTime(serverTime), delay, BoolToText(CanSendMessage())) +
       GetStatisticsText());
 }
 
@@ -214,6 +219,7 @@ void TInfoClientProcessor::ProcessHardlogout(TProtocolFieldDecoder& fields) {
   fields.GetByteFromBuffer();
   const auto result = static_cast<TLoginResultType>(fields.GetByteFromBuffer());
   const std::string message = fields.GetText8();
+  if (fields.Failed()) return;
   Log("TInfoClientProcessor.ProcessHardlogout : HardLogoutResult=" + LoginResultToStr(result) +
       " Message=" + message);
   m_bHardLogout = true;

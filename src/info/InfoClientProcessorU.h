@@ -64,6 +64,8 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   // Logs a frame that is shorter than its fields say.
   void ReportBadFrame(std::string_view decoder, std::string_view frame) const;
 
+  uint32_t m_nLoginLimit = 15'000;  // milliseconds that the server has to answer a login
+
   void SetBypassRetry(bool value);
   void SendCreateToken();
   void SendNpsAnswer(const TNpsAnswer& answer);

@@ -15,6 +15,9 @@ TInfoClient::TInfoClient(platform::WindowId parentHandle, IPingManager* ping,
   m_nRcvAliveInterval = 90'000;
   AddInfoDecoders(Processor());
   Processor().OnRequest<TSSOInfo>(WM_SSO_REQUEST_TOKEN, [this](const TSSOInfo&) { HandleRequestSSOToken(); });
+  Processor().OnRequest(WM_SSO_RESET_TOKEN, [this] { Processor().ResetTokenSSO(); });
+  Processor().OnRequest(WM_REQUEST_NEW_TOKEN, [this] { Processor().SendCreateToken(); });
+  Processor().OnRequest(WM_LOGIN_BYPASS_RETRY, &Processor(), &TInfoClientProcessor::SetBypassRetry);
   Processor().OnRequest(WM_NPS_ANSWER, &Processor(), &TInfoClientProcessor::SendNpsAnswer);
   Processor().OnRequest(WM_INFO_CHANGE_LANGUAGE, &Processor(), &TInfoClientProcessor::SendChangeLanguage);
   if (m_ServerManager->Count() == 0) {
@@ -30,25 +33,13 @@ TInfoClient::~TInfoClient() {
   WaitFor();
 }
 
-void TInfoClient::RequestNewToken() { SafePostThreadMessage(ThreadID(), WM_REQUEST_NEW_TOKEN); }
+void TInfoClient::RequestNewToken() { Request(WM_REQUEST_NEW_TOKEN); }
 void TInfoClient::RequestSSOToken(const TSSOInfo& infoSSO) { Request(WM_SSO_REQUEST_TOKEN, infoSSO); }
-void TInfoClient::ResetTokenSSO() { SafePostThreadMessage(ThreadID(), WM_SSO_RESET_TOKEN); }
-void TInfoClient::SetBypassRetry(bool bRetry) {
-  SafePostThreadMessage(ThreadID(), WM_LOGIN_BYPASS_RETRY, bRetry);
-}
+void TInfoClient::ResetTokenSSO() { Request(WM_SSO_RESET_TOKEN); }
+void TInfoClient::SetBypassRetry(bool bRetry) { Request(WM_LOGIN_BYPASS_RETRY, bRetry); }
 
 void TInfoClient::ProcessMessage(platform::Message& message) {
   if (message.window != 0) return;
-  switch (message.id) {
-    case WM_REQUEST_NEW_TOKEN:
-      return Processor().SendCreateToken();
-    case WM_SSO_RESET_TOKEN:
-      return Processor().ResetTokenSSO();
-    case WM_LOGIN_BYPASS_RETRY:
-      return Processor().SetBypassRetry(message.wParam != 0);
-    default:
-      break;
-  }
   const int64_t start = HighResNowNs();
   try {
     if (!Processor().HandleRequest(message)) return TCustomClient::ProcessMessage(message);

@@ -7,7 +7,7 @@ namespace kestro {
 
 // The connection to the Info server. Other threads ask for its services by posting a record, which the
 // decoder of that service has said it handles (TInfoClientProcessor::OnRequest).
-class TInfoClient final : public TCustomClient {
+class TInfoClient : public TCustomClient {
  public:
   TInfoClient(platform::WindowId parentHandle, IPingManager* ping, TConnectionMode a_cmPreferedMode);
   ~TInfoClient() override;
@@ -17,10 +17,12 @@ class TInfoClient final : public TCustomClient {
   void ResetTokenSSO();
   void SetBypassRetry(bool bRetry);
 
+ protected:
+  TInfoClientProcessor& Processor() { return static_cast<TInfoClientProcessor&>(*m_Processor); }
+
  private:
   void ProcessMessage(platform::Message& message) override;
   void HandleRequestSSOToken();
-  TInfoClientProcessor& Processor() { return static_cast<TInfoClientProcessor&>(*m_Processor); }
 };
 
 }  // namespace kestro

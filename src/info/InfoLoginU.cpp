@@ -113,8 +113,10 @@ void TInfoClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& fields) {
   if (fields.Failed())
     result = {.LoginResult = TLoginResultType::Error, .strMessage = result.strMessage, .nQtd2FA = 6};
 
-  Log("TInfoClientProcessor.ProcessLoginResult :\r\n  Mensagem=" + result.strMessage + "\r\n  HasToken=" +
-      Flag(!result.strToken.empty()) + "\r\n  ExchangeType=" + ServerExchangesToStr(result.arExchanges));
+  Log("TInfoClientProcessor.ProcessLoginResult :");
+  Log("  Mensagem=" + result.strMessage);
+  Log("  HasToken=" + Flag(!result.strToken.empty()));
+  Log("  ExchangeType=" + ServerExchangesToStr(result.arExchanges));
   const bool good = result.LoginResult == TLoginResultType::OK;
   good ? LoginSucceeded() : LoginFailed(result);
 
@@ -293,16 +295,17 @@ void TInfoClientProcessor::ProcessSSOToken(TProtocolFieldDecoder& fields) {
   if (!answer.is_object()) return LogError("TInfoClientProcessor.ProcessSSOToken : NoJSON");
   const auto text = [&](const char* name) {
     const auto member = answer.find(name);
-    return member != answer.end() && member->is_string() ? member->get<std::string>() : std::string();
+    return member != answer.end() && member->is_string() ? std::optional(member->get<std::string>())
+                                                         : std::nullopt;
   };
-  if (answer.contains("token")) {
-    Log("TInfoClientProcessor.ProcessSSOToken : Length=" + std::to_string(TextLength(text("token"))));
+  if (const auto token = text("token")) {
+    Log("TInfoClientProcessor.ProcessSSOToken : Length=" + std::to_string(TextLength(*token)));
     LogError("TInfoClientProcessor.ParseSSOToken : NoLoginForm");
-  } else if (answer.contains("error")) {
+  } else if (const auto error = text("error")) {
     const auto id = answer.find("error_id");
     LogError("TInfoClientProcessor.ProcessSSOToken : ErrorID=" +
              std::to_string(id != answer.end() && id->is_number_integer() ? id->get<int64_t>() : 0) +
-             " | Error=" + text("error") + " | ErrorDesc=" + text("error_description"));
+             " | Error=" + *error + " | ErrorDesc=" + text("error_description").value_or(""));
   } else {
     LogError("TInfoClientProcessor.ProcessSSOToken : NoToken");
   }

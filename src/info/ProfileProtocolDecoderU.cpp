@@ -87,6 +87,7 @@ void TProfileProtocolDecoder::Disconnect() {
 void TProfileProtocolDecoder::RefreshProfileState(platform::WindowId window) {
   m_ProfileManagerHandle = window;
   m_bStopped = window == 0;
+  if (m_bStopped) m_arrAuxResult.clear();  // the rest of the file is not read any more
 }
 
 void TProfileProtocolDecoder::Send(std::string_view frame) {

@@ -150,6 +150,25 @@ TEST(ServerFiles, ComeWholeAlsoWhenTheConnectionWasLostMidway) {
   });
 }
 
+TEST(ServerFiles, AgentsCountWithoutTheirDigestToo) {
+  RunOnThread([] {
+    TOwners owners;
+    test::TInfoSession session;
+    const std::string data = Deflate("agents", 6);
+    for (const std::string digest : {"", "\x09", "\x09\x01MD5"}) {
+      owners.m_Files.clear();
+      session.Line().Send(TFrameWriter(5)
+                              .Bool(true)
+                              .Word(static_cast<uint16_t>(data.size()))
+                              .Bytes(data)
+                              .Bytes(digest)
+                              .Finish());
+      EXPECT_TRUE(WaitFor([&] { return owners.m_Files[WM_RELOAD_NEW_AGENT_FILE] == "agents"; }));
+      EXPECT_EQ(RegReadStringPath(RegistryPaths().strBaseKey, "INFO_AGENT_MD5", "none"), "");
+    }
+  });
+}
+
 TEST(ServerFiles, AreNotHandedOnWithAPartMissing) {
   RunOnThread([] {
     TOwners owners;

@@ -30,10 +30,11 @@ LoginRec SomeLogin() {
   return login;
 }
 
-// An Info server that answers each login with the frame, and the login manager that hears of it.
+// An Info server that answers each login with the frame, and the login manager that hears of it. It can be
+// deaf to the first logins; the client then loses its patience soon.
 class TSession {
  public:
-  explicit TSession(std::string answer)
+  explicit TSession(std::string answer, int deafTo = 0)
       : m_Window([this](platform::Message& message) {
           if (const auto state = message.Take<ConnectionStateRec>()) m_States.push_back(state->csState);
           if (auto result = message.Take<TLoginResultRec>()) m_Results.push_back(*result);
@@ -41,15 +42,15 @@ class TSession {
           if (const auto token = message.Take<std::string>()) m_Token = *token;
         }),
         m_Server({.certificate = standin::Certificate::Good,
-                  .answer = [reply = std::move(answer)](Line& line, const std::string& frame) {
-                    if (frame[1] == 13) line.Send(reply);
+                  .answer = [this, deafTo, reply = std::move(answer)](Line& line, const std::string& frame) {
+                    if (frame[1] == 13 && m_nLogins++ >= deafTo) line.Send(reply);
                     if (frame[1] == 35)
                       line.Send(TFrameWriter(33).Byte(0).Byte(0).Text8("").Text8("NEW").Finish());
                   }}) {
     standin::TrustTestAuthority();
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(m_Server.Port())});
     g_LoginManagerHandle = m_Window.Id();
-    m_Client.emplace(0, nullptr, TConnectionMode::cmDefault);
+    m_Client.emplace(deafTo > 0 ? 300 : 15'000);
     m_Client->Start();
     m_Client->Login(SomeLogin());
   }
@@ -63,9 +64,16 @@ class TSession {
   std::vector<TConnectionState> m_States;
   std::vector<TLoginResultRec> m_Results;
   std::string m_HardLogout, m_Token;
+  std::atomic<int> m_nLogins{0};
   platform::Window m_Window;
   standin::Server m_Server;
-  std::optional<TInfoClient> m_Client;
+
+  struct TClient final : TInfoClient {
+    explicit TClient(uint32_t loginLimit) : TInfoClient(0, nullptr, TConnectionMode::cmDefault) {
+      Processor().m_nLoginLimit = loginLimit;
+    }
+  };
+  std::optional<TClient> m_Client;
 };
 
 TEST(InfoLogin, SendsTheLoginAndHandsOnWhatItBrings) {
@@ -107,6 +115,19 @@ TEST(InfoLogin, TellsWhyALoginWasRefused) {
       EXPECT_FALSE(session.m_Client->GetLogged());
     });
   }
+}
+
+TEST(InfoLogin, TriesAnotherConnectionWhenTheServerKeepsSilent) {
+  RunOnThread([] {
+    TSession session(kAccepted, 2);
+    EXPECT_EQ(session.Result().info.LoginResult, TLoginResultType::OK);
+    EXPECT_GE(session.m_Server.LineCount(), 3u);
+    using enum TConnectionState;
+    ASSERT_GE(session.m_States.size(), 4u);
+    session.m_States.resize(4);
+    EXPECT_EQ(session.m_States,
+              (std::vector{csConnecting, csConnectedWaiting, csConnectedNotLogged, csDisconnected}));
+  });
 }
 
 TEST(InfoLogin, TakesAResultThatWasCutForAnError) {
