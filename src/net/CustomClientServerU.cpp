@@ -188,7 +188,8 @@ platform::SocketTarget TCustomClient::ConfigureServerAndPort() {
 // The list names such a server by its name alone, behind which there are several.
 std::string TCustomClient::ResolveLoadBalancer(const std::string& name) const {
   const int64_t start = HighResNowNs();
-  const platform::Addresses addresses = platform::LookUp(name, kLookupLimit);
+  const platform::Addresses addresses =
+      platform::LookUp(name, kLookupLimit, [this] { return !Terminating(); });
   const std::string address = addresses.empty() ? "" : addresses.front();
   const int64_t elapsed = HighResNowNs() - start;
   LogPerformance("TCustomClient.ConfigureServerAndPort Load Balancer=" + name + " IP=" + address, elapsed,

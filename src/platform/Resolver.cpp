@@ -121,12 +121,17 @@ LookupId StartLookup(const std::string& host, std::function<void(const Addresses
 
 void CancelLookup(LookupId lookup) { All().answers.Cancel(lookup); }
 
-Addresses LookUp(const std::string& host, std::chrono::milliseconds limit) {
+Addresses LookUp(const std::string& host, std::chrono::milliseconds limit,
+                 const std::function<bool()>& wanted) {
+  constexpr std::chrono::milliseconds kStep{50};
   const auto answer = std::make_shared<std::promise<Addresses>>();
   auto future = answer->get_future();
   const LookupId lookup =
       Start(host, 0, [answer](const Addresses& addresses) { answer->set_value(addresses); });
-  if (future.wait_for(limit) == std::future_status::ready) return future.get();
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while ((!wanted || wanted()) && std::chrono::steady_clock::now() < end) {
+    if (future.wait_for(kStep) == std::future_status::ready) return future.get();
+  }
   CancelLookup(lookup);
   return {};
 }

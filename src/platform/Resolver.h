@@ -20,8 +20,9 @@ LookupId StartLookup(const std::string& host, std::function<void(const Addresses
 // After this call, on the thread that asked, `done` does not run any more.
 void CancelLookup(LookupId lookup);
 
-// Waits for the answer, at most so long.
-Addresses LookUp(const std::string& host, std::chrono::milliseconds limit);
+// Waits for the answer, at most so long and only while it is wanted.
+Addresses LookUp(const std::string& host, std::chrono::milliseconds limit,
+                 const std::function<bool()>& wanted = nullptr);
 
 // Waits until no look-up runs, at most so long. One that the system holds up ends later, on its own.
 void WaitForLookups(std::chrono::milliseconds limit);

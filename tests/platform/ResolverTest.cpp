@@ -35,6 +35,7 @@ TEST(Resolver, WaitsOnRequest) {
   EXPECT_THAT(LookUp("10.1.2.3", 30s), ElementsAre("10.1.2.3"));
   for (const char* host : {"", "0.0.0.0", "::", "0", "nowhere.invalid"})
     EXPECT_THAT(LookUp(host, 30s), IsEmpty());
+  EXPECT_THAT(LookUp("localhost", 30s, [] { return false; }), IsEmpty());
 }
 
 }  // namespace
