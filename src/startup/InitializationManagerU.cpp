@@ -96,12 +96,15 @@ void TInitializationManager::InitializeAfterLogin() {
             {14, "OrganizeMarketView", OrganizeMarketView},
             {19, "DeleteAlarmsReferences", DeleteAlarmsReferences},
             {25, "CountLogin", CountLogin},
+            {26, "LogRTD", [] { LogRTD("RTDInitString="); }},
             {29, "CreateReplayManager", managers.ReplayManager.Create},
             {30, "CreateSelicAsset", managers.SelicAsset.Create}},
            32, log);
   m_bHasInitialized = true;
   g_bInitializedAfterLogin = true;
-  RunSteps({{33, "SendMonitorInformation", SendMonitorInformation}}, 34, log);
+  RunSteps(
+      {{33, "SendMonitorInformation", SendMonitorInformation}, {33, "WriteUninstallKey", WriteUninstallKey}},
+      34, log);
   LogTime("InitializeAfterLogin : ", start);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -104,7 +105,7 @@ void ReportCloseCrash(const std::string& key) {
   const bool overflow = RegReadBoolDefault(key, "StackOverflow", false);
   if (overflow) {
     LogError("TInitializationManager.VerifyInstall : StackOverflow");
-    CallReported(nullptr, "TInitializationManager.SendStackOverflow: ", SendStackOverflow);
+    CallReported(nullptr, "TInitializationManager.SendStackOverflow: Error reading=", SendStackOverflow);
   }
   if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stCloseCrash, Flag(overflow));
   if (const platform::ThreadId files = g_nFilesThreadID; files != 0) {
@@ -167,6 +168,25 @@ void SendMonitorInformation() {
   }
 }
 
+void WriteUninstallKey() {
+  const std::string& folder = GetModuleFolder();
+  const std::string version = GetProgramVersion();
+  const std::pair<std::string_view, std::string> values[] = {
+      {"DisplayName", "Brevanti Kestro Dll"},
+      {"DisplayIcon", folder + "kestrochart.exe"},
+      {"DisplayVersion", version},
+      {"InstallLocation", folder},
+      {"Publisher", "Brevanti"},
+      {"URLInfoAbout", ""},
+      {"NoModify", "1"},
+      {"NoRepair", "1"},
+      {"Language", "1046"},
+      {"Version", version},
+      {"UninstallString", '"' + folder + "Desinstalar.exe\""},
+  };
+  for (const auto& [name, value] : values) RegWriteStringPath(RegistryPaths().strUninstallKey, name, value);
+}
+
 // Layouts
 
 namespace {
@@ -176,9 +196,7 @@ std::string_view WithoutNumber(std::string_view name) {
   return name.size() >= 2 && isDigit(name[0]) && isDigit(name[1]) ? name.substr(2) : name;
 }
 
-void NumberSubkeys(const RegistryKey& key) {
-  std::vector<std::string> names = key.Subkeys();
-  if (names.size() > 100) return;  // a third digit would be taken for part of the name
+std::vector<std::string> NumberNames(const std::vector<std::string>& names) {
   std::vector<std::string> wanted;
   for (const std::string& name : names) {
     const size_t index = wanted.size();
@@ -189,22 +207,40 @@ void NumberSubkeys(const RegistryKey& key) {
     wanted.push_back(ZeroPadNumber(static_cast<int32_t>(index), text, 2) +
                      (same > 0 ? "_" + std::to_string(same) : ""));
   }
+  return wanted;
+}
+
+void NumberSubkeys(std::string_view caller, const RegistryKey& key) {
+  const auto attempt = [&](int number, const std::function<void()>& change) {
+    try {
+      change();
+    } catch (const std::exception& error) {
+      LogError("TInitializationManager." + std::string(caller) + ": Exception " + std::to_string(number) +
+               "=" + error.what());
+    }
+  };
+  std::vector<std::string> names;
+  attempt(1, [&] { names = key.Subkeys(); });
+  if (names.size() > 100) return;  // a third digit would be taken for part of the name
+  const std::vector<std::string> wanted = NumberNames(names);
   // The new name of one may be the old one of another, which then has to move first.
   for (bool moved = true; moved;) {
     moved = false;
     for (size_t index = 0; index < names.size(); ++index) {
       if (names[index] == wanted[index]) continue;
-      if (!key.Subkey(names[index]).MoveTo(key.Subkey(wanted[index]))) continue;
-      names[index] = wanted[index];
-      moved = true;
+      attempt(2, [&] {
+        if (!key.Subkey(names[index]).MoveTo(key.Subkey(wanted[index]))) return;
+        names[index] = wanted[index];
+        moved = true;
+      });
     }
   }
 }
 
 }  // namespace
 
-void OrganizeLayouts() { NumberSubkeys(RegistryPaths().strLayoutGraphicKey); }
-void OrganizeMarketView() { NumberSubkeys(RegistryPaths().strMarketViewKey); }
+void OrganizeLayouts() { NumberSubkeys("OrganizeLayouts", RegistryPaths().strLayoutGraphicKey); }
+void OrganizeMarketView() { NumberSubkeys("OrganizeMarketView", RegistryPaths().strMarketViewKey); }
 
 void DeleteAlarmsReferences() {
   const std::string& key = RegistryPaths().strBaseKey;

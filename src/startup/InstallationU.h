@@ -16,6 +16,7 @@ void ConfirmCleanEnd();  // by which the next start knows that this run did
 
 void CountLogin();
 void SendMonitorInformation();
+void WriteUninstallKey();  // the entry by which the system lists the product
 
 // Saved layouts begin with a two-digit number. These number them anew, 00, 01, 02 ..., and tell apart those
 // that differ in nothing else.

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -57,10 +56,6 @@ class THost {
   static inline std::vector<std::string> s_Heard;
 };
 
-size_t CountThreads() {
-  return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
-}
-
 std::string ReadLogs() {
   const std::string folder = test::HomeFolder() + "/Logs/";
   std::string text;
@@ -104,7 +99,7 @@ class Session : public testing::Test {
 
 TEST_F(Session, TellsTheHostOfALoginAndOfOneThatWasLostAndRegained) {
   Serve(standin::LoginAccepted());
-  const size_t threads = CountThreads();
+  const size_t threads = test::CountThreads();
   EXPECT_EQ(Login(), BX_OK);
   EXPECT_EQ(SetInitializedAfterLoginCallback(THost::OnAfterLogin), BX_OK);
   ASSERT_TRUE(THost::WaitForCalls(3));
@@ -113,7 +108,7 @@ TEST_F(Session, TellsTheHostOfALoginAndOfOneThatWasLostAndRegained) {
   EXPECT_EQ(DLLFinalize(), BX_OK);
   EXPECT_THAT(THost::Heard(), ElementsAre("initialized", "0 0", "after login", "0 0", "after login",
                                           "0 1 elsewhere", "1 0 elsewhere", "2 0 elsewhere"));
-  EXPECT_EQ(CountThreads(), threads);
+  EXPECT_TRUE(test::WaitFor([&] { return test::CountThreads() == threads; }));
 }
 
 TEST_F(Session, TellsTheHostOfABlockedPassword) {
@@ -191,7 +186,7 @@ TEST_F(Session, EndsWhenFailuresPileUpAndCanStartAgain) {
 
 TEST_F(Session, MayEndWhileOthersUseIt) {
   Serve(standin::LoginAccepted());
-  const size_t threads = CountThreads();
+  const size_t threads = test::CountThreads();
   std::atomic<bool> done{false};
   std::vector<std::thread> hosts;
   for (int host = 0; host < 3; ++host) {
@@ -215,7 +210,7 @@ TEST_F(Session, MayEndWhileOthersUseIt) {
   }
   done = true;
   for (std::thread& host : hosts) host.join();
-  EXPECT_EQ(CountThreads(), threads);
+  EXPECT_TRUE(test::WaitFor([&] { return test::CountThreads() == threads; }));
 }
 
 }  // namespace

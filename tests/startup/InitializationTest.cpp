@@ -33,6 +33,7 @@ TEST(Initialization, EndsInTimeWhateverIsUnderWay) {
   enum { kBeforeTheLogin, kDuringTheLogin, kUnderRequests };
   for (const int moment : {kBeforeTheLogin, kDuringTheLogin, kUnderRequests}) {
     RunOnThread([&] {
+      const size_t threads = test::CountThreads();
       auto scene = std::make_unique<TScene>();
       if (moment == kDuringTheLogin) scene->Login();
       if (moment == kUnderRequests) {
@@ -57,6 +58,7 @@ TEST(Initialization, EndsInTimeWhateverIsUnderWay) {
       }
       scene.reset();
       EXPECT_LT(std::chrono::steady_clock::now() - start, 2s) << moment;
+      EXPECT_TRUE(test::WaitFor([&] { return test::CountThreads() <= threads; })) << moment;
     });
   }
 }

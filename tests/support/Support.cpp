@@ -43,6 +43,10 @@ bool WaitFor(const std::function<bool()>& condition, std::chrono::seconds limit)
   return true;
 }
 
+size_t CountThreads() {
+  return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+}
+
 }  // namespace kestro::test
 
 int main(int argc, char** argv) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <functional>
 #include <string>
 
@@ -18,5 +19,8 @@ void RunOnThread(const std::function<void()>& function);
 // Serves the calling thread's messages until the condition holds; false when it does not within the time.
 // On a thread without a queue it only looks again and again.
 bool WaitFor(const std::function<bool()>& condition, std::chrono::seconds limit = std::chrono::seconds(30));
+
+// Of this process. One that was joined may still be counted for a moment.
+size_t CountThreads();
 
 }  // namespace kestro::test
