@@ -91,6 +91,11 @@ bool TJobSignal::Signal(int32_t delay) const {
   return result != PostResult::Gone;
 }
 
+bool TJobSignal::IsReceiverGone() const {
+  return IsWindowId(m_nReceiverID) ? platform::WindowThread(m_nReceiverID) == 0
+                                   : !platform::HasMessageQueue(m_nReceiverID);
+}
+
 bool TJobSignal::IsDelayed() const {
   return m_nDelayedUntil != 0 && platform::MonotonicNanoseconds() < m_nDelayedUntil;
 }

@@ -67,6 +67,7 @@ class TJobSignal {
 
   // Posts the message, at once or after a delay in ms. False when the receiver is gone.
   bool Signal(int32_t delay) const;
+  bool IsReceiverGone() const;
   // Whether a delayed message is on its way. These two are called with the queue's lock held.
   bool IsDelayed() const;
   void SetDelay(int32_t delay);
@@ -134,10 +135,13 @@ class TJobQueue final : private TJobSignal {
 
  private:
   static constexpr size_t kJobsPerLock = 64;
+  static constexpr size_t kJobsPerCheck = 1024;
 
   void Add(TJob job, int32_t delay, bool hurry) {
     std::unique_lock lock(m_csMutex);
-    const bool notify = IsDelayed() ? hurry : m_Jobs.Empty();
+    // A receiver that ended and left jobs behind: the queue would never get empty and tell of it.
+    const bool isGone = m_Jobs.Size() % kJobsPerCheck == kJobsPerCheck - 1 && IsReceiverGone();
+    const bool notify = isGone || (IsDelayed() ? hurry : m_Jobs.Empty());
     if (notify) SetDelay(delay);
     m_Jobs.Put(std::move(job));
     lock.unlock();

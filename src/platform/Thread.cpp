@@ -466,6 +466,10 @@ ThreadId CurrentThreadId() {
   return t_Id;
 }
 
+bool HasMessageQueue(ThreadId thread) {
+  return WithLoop(thread, [](Loop&) {});
+}
+
 bool HasMessageQueue() { return t_Loop != nullptr; }
 
 // Windows

@@ -97,6 +97,8 @@ class Thread final {
 
 // The id of the calling thread; host threads get one at their first call.
 ThreadId CurrentThreadId();
+// Whether messages to the thread can still be read.
+bool HasMessageQueue(ThreadId thread);
 // Whether the calling thread has a message queue of ours.
 bool HasMessageQueue();
 
@@ -156,6 +158,6 @@ void StopServiceThread();
 using UncaughtHandler = void (*)(std::string_view where, std::exception_ptr error);
 void SetUncaughtHandler(UncaughtHandler handler);
 void ReportUncaught(std::string_view where) noexcept;  // call inside a catch block
-size_t UncaughtCount();  // how much has escaped on the calling thread so far
+size_t UncaughtCount();                                // how much has escaped on the calling thread so far
 
 }  // namespace kestro::platform

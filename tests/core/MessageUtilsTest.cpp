@@ -298,18 +298,20 @@ TEST(JobQueue, ADelayOutlivesTheProducer) {
   consumer.End();
 }
 
-TEST(JobQueue, AConsumerThatEndsLeavesOneLineAndNoJobs) {
+TEST(JobQueue, AConsumerThatEndsInTheMiddleLeavesOneLineAndFewJobs) {
+  constexpr int kJobs = 20'000;
   ComponentsLog log;
-  const auto tracked = std::make_shared<int>(0);
-  StallingReader consumer(0);
-  TMessageQueueHandler<std::shared_ptr<int>> queue(consumer.Id(), 3000);
-  queue.Send(tracked);
-  consumer.LetGo();
-  consumer.End();
-  while (queue.Get()) {
-  }
-  for (int job = 0; job < 100; ++job) queue.Send(tracked);
-  EXPECT_EQ(tracked.use_count(), 1);
+  StallingReader consumer(1'000);
+  TMessageQueueHandler<int> queue(consumer.Id(), 3000);
+  RunProducers(8, [&](size_t producer) {
+    for (int job = 0; job < kJobs; ++job) {
+      queue.Send(job);
+      if (producer != 0 || job != kJobs / 2) continue;
+      consumer.LetGo();
+      consumer.End();
+    }
+  });
+  EXPECT_LT(queue.GetCount(), 1'024u);
   EXPECT_EQ(log.Count("destino encerrado"), 1);
 }
 
