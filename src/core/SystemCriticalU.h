@@ -3,16 +3,18 @@
 #include <atomic>
 #include <cstdint>
 
+#include "platform/Awake.h"
 #include "platform/Machine.h"
 
 namespace kestro {
 
-// Whether the library is at work and the machine should not go to sleep. It is recorded only: holding off
-// sleep is up to the host.
+// Whether the library is at work. While it is, the machine does not go to sleep by itself.
 class TSystemCritical final {
  public:
   bool IsCritical() const { return m_bIsCritical; }
-  void SetIsCritical(bool value) { m_bIsCritical = value; }
+  void SetIsCritical(bool value) {
+    if (m_bIsCritical.exchange(value) != value) platform::KeepAwake(value);
+  }
 
  private:
   std::atomic<bool> m_bIsCritical = false;
