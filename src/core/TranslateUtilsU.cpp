@@ -1,5 +1,6 @@
 #include "core/TranslateUtilsU.h"
 
+#include "core/RegistryUtilsU.h"
 #include "core/Resources.h"
 #include "core/Text.h"
 #include "core/TranslatorU.h"
@@ -25,6 +26,11 @@ std::string BoolToYesNo(bool value) { return TTranslator::Translate("QuorvUtils"
 
 std::string_view GetDateFormatText() { return IsEnglish() ? "MM/dd/yyyy" : "dd/MM/yyyy"; }
 std::string_view GetDateTimeFormatText() { return IsEnglish() ? "mm/dd/yyyy hh:nn" : "dd/mm/yyyy hh:nn"; }
+
+std::string HelpArticlesBaseURL() {
+  const std::string host = RegReadStringPath(RegistryPaths().strPreferencesKey, "HelpHost", "");
+  return host.empty() ? "" : "https://" + host + "/hc/pt-br/articles/";
+}
 
 std::string TranslateSectorName(std::string_view name, bool bToPortuguese) {
   if (name.empty()) return {};
