@@ -95,7 +95,8 @@ void SendStackOverflow() {
     const std::string path =
         GetModuleFolder() + "Logs/LogStackOverflow_" + FormatDateTime("yyyy_mm_dd", Now() - days) + ".log";
     if (!platform::FileExists(path)) continue;
-    auto lines = std::make_unique<std::vector<std::string>>(SplitText(platform::ReadWholeFile(path), '\n'));
+    const std::string text = ReplaceAll(platform::ReadWholeFile(path), "\r\n", "\n");
+    auto lines = std::make_unique<std::vector<std::string>>(SplitText(text, '\n'));
     return SafePostThreadMessage(g_ExceptionThreadId, WM_SEND_STACK_OVERFLOW, std::move(lines));
   }
 }
