@@ -8,6 +8,7 @@
 #include <system_error>
 #include <utility>
 
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/GlobalTimeUtilsU.h"
 #include "core/SystemInfoU.h"
@@ -218,7 +219,9 @@ void TSafeMessageObject::StartRetries() {
   const platform::ThreadId service = platform::ServiceThread();
   if (m_nRetryThread == service) return;
   m_nRetryThread = service;
-  m_RetryTimer = platform::StartTimer(service, kRetryInterval, [this] { RetryPending(); });
+  m_RetryTimer = platform::StartTimer(service, kRetryInterval, [this] {
+    CallReported(nullptr, "TSafeMessageObject.SafePostThreadMessage Exception=", [this] { RetryPending(); });
+  });
 }
 
 void TSafeMessageObject::RetryPending() {

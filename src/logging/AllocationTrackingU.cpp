@@ -16,6 +16,7 @@ namespace kestro {
 namespace {
 
 constexpr size_t kMostObjects = 16'384;
+constexpr int64_t kSlow = 1'000'000;            // ns
 constexpr int64_t kQuietTime = 10'000'000'000;  // ns without a violation before the next one is reported
 
 class TAllocationTable final {
@@ -66,13 +67,15 @@ TAllocationTable& Table() {
 
 void ReportViolation(const void* object, const TIndAllocInfo& info, bool freedTwice, const TStackArr& stack) {
   if (!Table().IsQuiet()) return;
-  auto violation = std::make_unique<TAllocationViolationRec>(TAllocationViolationRec{
-      .pObject = object, .aiInfo = info, .bFreedTwice = freedTwice, .arCurrentStack = stack});
-  if (const platform::ThreadId files = g_nFilesThreadID) {
-    SafePostThreadMessage(files, WM_MEMORY_DEBUG_INFO, std::move(violation));
-  } else {
-    LogAllocationViolation(*violation);
-  }
+  CallTimed("AllocationTrackingLog ", kSlow, PerformanceLogType::pltKestro, [&] {
+    auto violation = std::make_unique<TAllocationViolationRec>(TAllocationViolationRec{
+        .pObject = object, .aiInfo = info, .bFreedTwice = freedTwice, .arCurrentStack = stack});
+    if (const platform::ThreadId files = g_nFilesThreadID) {
+      SafePostThreadMessage(files, WM_MEMORY_DEBUG_INFO, std::move(violation));
+    } else {
+      LogAllocationViolation(*violation);
+    }
+  });
 }
 
 std::string FormatStackFrames(const TStackArr& stack) {
@@ -95,7 +98,9 @@ void AllocationTrackingPush(const void* object) noexcept {
 void AllocationTrackingPop(const void* object) noexcept {
   const TStackArr stack = CaptureStackArray(1);
   CallReported(nullptr, "AllocationTrackingFree Exception=", [&] {
-    const auto info = Table().Free(object, stack);
+    std::optional<TIndAllocInfo> info;
+    CallTimed("AllocationTrackingFree ", kSlow, PerformanceLogType::pltKestro,
+              [&] { info = Table().Free(object, stack); });
     if (info && info->nFreeCount != 1) ReportViolation(object, *info, true, stack);
   });
 }

@@ -161,7 +161,8 @@ void CreateExceptionObjectThread() {
   std::lock_guard lock(g_ThreadMutex);
   if (*g_ExceptionObjectThread) return;
   try {
-    *g_ExceptionObjectThread = std::make_unique<TExceptionObjectThread>();
+    CallTimed("TExceptionObjectThread : ", kSecond, PerformanceLogType::pltException,
+              [] { *g_ExceptionObjectThread = std::make_unique<TExceptionObjectThread>(); });
     g_ExceptionThreadId = (*g_ExceptionObjectThread)->Id();
   } catch (...) {
     LogError("TExceptionObjectThread.CreateExceptionObjectThread : Error=" + CurrentExceptionText());

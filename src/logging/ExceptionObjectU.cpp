@@ -58,10 +58,7 @@ constinit TReportLimit g_ReportLimit;
 // Reports are rare and short; the steps that are not tell the log.
 template <class Step>
 void Timed(std::string_view name, Step&& step) {
-  const int64_t start = HighResNowNs();
-  step();
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed >= 10 * kMillisecond) LogPerformance(name, elapsed, PerformanceLogType::pltException);
+  CallTimed(name, 10 * kMillisecond, PerformanceLogType::pltException, std::forward<Step>(step));
 }
 
 TExceptionStackRec CaptureCurrentStack() {

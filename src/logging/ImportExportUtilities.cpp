@@ -160,7 +160,8 @@ void TLogPackage::GenerateDumpsFile() {
   LogError(Format(
       "ImportExportUtilities.GenerateDumpsFile Compressed Dump File Size Exceeded %g MB. Total size => %g",
       kMaxDumpArchive / 1e6, size / 1e6));
-  platform::DeleteFile(archive);
+  CallLogged("ImportExportUtilities.GenerateDumpsFile Failed to delete file. Error Message: ",
+             [&] { fs::remove(platform::NativePath(archive)); });
 }
 
 void TLogPackage::ZipProfileHistory() {

@@ -84,14 +84,10 @@ void PostClockToEventWriters(const TServerTimeMarker& marker) {
 void PostClockToStructuredLog(const TServerTimeMarker& marker) { g_StructuredLog.PostClock(marker); }
 
 void AppendLogSystem() {
-  const int64_t start = HighResNowNs();
-  if (!CallReported(nullptr, "AppendLogSystem: ", WriteMachine)) {
-    LogError("Não foi possível obter diagnóstico do sistema");
-    return;
-  }
-  constexpr int64_t kWorthALine = 99'999'999;
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed > kWorthALine) LogPerformance("AppendLogSystemDiag: ", elapsed, PerformanceLogType::pltFiles);
+  const bool isWritten = CallReported(nullptr, "AppendLogSystem: ", [] {
+    CallTimed("AppendLogSystemDiag: ", 100'000'000, PerformanceLogType::pltFiles, WriteMachine);
+  });
+  if (!isWritten) LogError("Não foi possível obter diagnóstico do sistema");
 }
 
 }  // namespace kestro

@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
+#include "core/GlobalTimeUtilsU.h"
 
 // The loggers of the whole library. Each puts its tag in front of the text and hands the line to a log
 // writer. All may be called from any thread at any time; before the log start-up and after its end they do
@@ -69,6 +71,14 @@ void LogServerPerformance(std::string_view text, int64_t responseTime, int64_t c
                           BrevantiServiceType service, int32_t clientIndex = 0);
 void LogServerDownload(std::string_view text, int64_t elapsed);
 void LogServerDelay(std::string_view text, int64_t delay);
+// Runs the step. When that takes as long as `slow`, the name gets a performance line.
+template <class Step>
+void CallTimed(std::string_view name, int64_t slow, PerformanceLogType type, Step&& step) {
+  const int64_t start = HighResNowNs();
+  std::forward<Step>(step)();
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed >= slow) LogPerformance(name, elapsed, type);
+}
 PerformanceLogType ServiceToPerformanceLogType(BrevantiServiceType service);
 
 std::string BoolToText(bool value);  // "True" or "False"

@@ -174,6 +174,7 @@ void TStatisticWriter::Execute() {
   LogError("TStatisticWriter.GetDefaultConfig");  // marks each start
   m_Proxy = ReadProxySettings([](std::string_view) {});
   if (!m_strConfigHost.empty()) GetRemoteConfig();
+  if (m_Statistics.bEnabled) LogKestro("TStatisticWriter.CreateContext : OK");
   CreateClient(m_Statistics);
   CreateClient(m_Performance);
   {
