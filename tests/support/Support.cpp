@@ -1,8 +1,12 @@
 #include "support/Support.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <thread>
 
@@ -15,6 +19,25 @@ namespace {
 std::string& Home() {
   static std::string folder;
   return folder;
+}
+
+// Removes the folder when this process has ended. Death tests and runs that are killed never come to the end
+// of main(), so another process waits for that.
+void RemoveAtEnd(const std::string& folder) {
+  int life[2];  // nothing is written; the writing end closes with this process
+  if (pipe2(life, O_CLOEXEC) != 0) return;
+  const pid_t child = fork();
+  if (child > 0) waitpid(child, nullptr, 0);
+  if (child != 0) return;
+  if (daemon(0, 0) != 0) _exit(1);
+  dup2(life[0], STDIN_FILENO);
+  close_range(STDERR_FILENO + 1, ~0u, 0);
+  char nothing;
+  while (read(STDIN_FILENO, &nothing, 1) < 0 && errno == EINTR) {
+  }
+  std::error_code ignored;
+  std::filesystem::remove_all(folder, ignored);
+  _exit(0);
 }
 
 }  // namespace
@@ -54,12 +77,11 @@ int main(int argc, char** argv) {
   if (!mkdtemp(pattern.data())) return 1;
   kestro::test::Home() = pattern;
   setenv("KESTRO_HOME", pattern.c_str(), 1);
+  kestro::test::RemoveAtEnd(pattern);
 
   testing::InitGoogleTest(&argc, argv);
   kestro::StartModules();
   const int result = RUN_ALL_TESTS();
   kestro::StopModules();
-  std::error_code ignored;
-  std::filesystem::remove_all(pattern, ignored);
   return result;
 }
