@@ -8,6 +8,7 @@
 #include "logging/HandleMessageU.h"
 #include "net/LoginManagerU.h"
 #include "records/RoutingCodes.h"
+#include "routing/manager/IRoteamentoManager.h"
 
 namespace kestro {
 namespace {
@@ -52,6 +53,10 @@ void TConnectorCallbackManager::ExecuteCreate() {
   g_ConnectorSender = this;
 }
 
+void TConnectorCallbackManager::InitializeAfterLogin() {
+  if (IRoteamentoManager* const routing = g_Roteamento) routing->AddAuthSubscriber(this);
+}
+
 void TConnectorCallbackManager::ExecuteDestroy() {
   m_hwdHandle.reset();  // queues without a receiver keep nothing
   if (m_Queues) m_Queues->Discard();
@@ -59,6 +64,7 @@ void TConnectorCallbackManager::ExecuteDestroy() {
     loginManager->RemoveServerConnectionSubscriber(this);
     loginManager->RemoveLoginSubscriber(this);
   }
+  if (IRoteamentoManager* const routing = g_Roteamento) routing->RemoveAuthSubscriber(this);
 }
 
 // States

@@ -29,7 +29,8 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   ~TConnectorCallbackManager() override;
 
   void ExecuteCreate();
-  void ExecuteDestroy();  // producers may go on: what they send is freed
+  void InitializeAfterLogin();  // after each good login, when the managers that it needs are there
+  void ExecuteDestroy();        // producers may go on: what they send is freed
 
   void InvokeStateCallback(THostState type, int32_t value);
   void InvokeInitializedAfterLogin();

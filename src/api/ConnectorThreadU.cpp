@@ -172,6 +172,7 @@ void TConnectorThread::LoginResult(const LoginRec& login, const LoginInfoType& r
     TInitializationManager* const managers = g_InitializationManager;
     if (!managers->HasInitialized()) managers->InitializeAfterLogin();
   });
+  step([] { g_ConnectorCallback.load()->InitializeAfterLogin(); });
   step([&] { dataFeed->DoFullLogin(login); });
   if (!started) return;
   g_bLoginDone = true;

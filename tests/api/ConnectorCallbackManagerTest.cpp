@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "api/ConnectorCallbackManagerU.h"
+#include "routing/manager/IRoteamentoManager.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -19,11 +20,19 @@ void KCALL OnState(int32_t type, int32_t value) {
   throw std::runtime_error("host");  // which changes nothing
 }
 
+struct TRouting final : IRoteamentoManager {
+  TRouting() { g_Roteamento = this; }
+  ~TRouting() { g_Roteamento = nullptr; }
+  void Disconnect() override {}
+  void AddAuthSubscriber(IRotAuthNotifiable* added) override { subscriber = added; }
+  void RemoveAuthSubscriber(IRotAuthNotifiable*) override { subscriber = nullptr; }
+  IRotAuthNotifiable* subscriber = nullptr;
+};
+
 TEST(ConnectorCallbackManager, TellsLoginsAndConnectionsAsStates) {
   TConnectorCallbackManager callbacks;
   ILoginNotifiable& logins = callbacks;
   IServerConnectionNotifiable& connections = callbacks;
-  IRotAuthNotifiable& passwords = callbacks;
   logins.LoginResult({}, {});  // nobody listens yet
   callbacks.m_StateCallback = OnState;
   for (const int result : {0, 14, 9, 8, 12, 4, 30, 255})
@@ -36,8 +45,16 @@ TEST(ConnectorCallbackManager, TellsLoginsAndConnectionsAsStates) {
     connections.ServerConnectionChange(TConnectionState::csConnectedLogged, 1,
                                        static_cast<BrevantiServiceType>(service));
   }
-  passwords.AuthResult(5, "");
-  EXPECT_EQ(g_States, (std::vector<TState>{{2, 4}, {1, 4}, {0, 5}}));
+  EXPECT_EQ(g_States, (std::vector<TState>{{2, 4}, {1, 4}}));
+
+  g_States.clear();
+  TRouting routing;
+  callbacks.InitializeAfterLogin();
+  ASSERT_TRUE(routing.subscriber);
+  routing.subscriber->AuthResult(5, "");
+  EXPECT_EQ(g_States, (std::vector<TState>{{0, 5}}));
+  callbacks.ExecuteDestroy();
+  EXPECT_FALSE(routing.subscriber);
 }
 
 TEST(ConnectorCallbackManager, TakesDataWhileItStops) {

@@ -4,10 +4,15 @@
 
 namespace kestro {
 
-// The routing manager, as lower floors see it.
+class IRotAuthNotifiable;
+
+// The routing manager, as other floors see it.
 class IRoteamentoManager {
  public:
   virtual void Disconnect() = 0;  // the routing server is lost
+  // Who is told when a routing password was checked. One that is listed already is not added again.
+  virtual void AddAuthSubscriber(IRotAuthNotifiable* subscriber) = 0;
+  virtual void RemoveAuthSubscriber(IRotAuthNotifiable* subscriber) = 0;
 
  protected:
   ~IRoteamentoManager() = default;
