@@ -509,7 +509,8 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
 
 /* ---- Settings ---- */
 
-/* The market-data server of the next session, in place of the library's own choice. Empty texts undo it. */
+/* The market-data server of the next session, in place of the library's own choice. An empty server undoes
+ * it; with a port that is none (1 to 65535) nothing changes and the answer is BX_INVALID_ARGS. */
 KESTRO_API int32_t KCALL SetServerAndPort(const char16_t *pwcServer, const char16_t *pwcPort);
 /* The same for order routing. Null stands for the staging server that the settings name, if any. */
 KESTRO_API int32_t KCALL SetServerAndPortRoteamento(const char16_t *pwcServer, const char16_t *pwcPort);

@@ -24,6 +24,7 @@
 #include "logging/LogStartU.h"
 #include "logging/StackTextU.h"
 #include "logging/StatisticWriterU.h"
+#include "net/CustomClientU.h"
 #include "platform/Files.h"
 #include "records/ResultCodesU.h"
 #include "startup/ModuleStart.h"
@@ -122,6 +123,8 @@ constinit NoDestroy<TServerOverride> g_LumeranServer, g_KrellServer;
 int32_t SetServer(NoDestroy<TServerOverride>& server, std::string_view exportName, TServerOverride value) {
   value = {std::string(Trim(value.strServer)), std::string(Trim(value.strPort))};
   LogDLL(std::string(exportName) + ": Server=" + value.strServer + ":" + value.strPort);
+  if (!value.strServer.empty() && !TCustomClient::IsServer(value.strServer, value.strPort))
+    return BX_INVALID_ARGS;
   std::lock_guard lock(g_OverrideLock);
   *server = std::move(value);
   return BX_OK;

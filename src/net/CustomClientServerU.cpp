@@ -17,6 +17,12 @@ namespace {
 constexpr int32_t kFreeSlot = -1;
 constexpr std::chrono::seconds kLookupLimit{5};
 
+// 0 for a text that is no port.
+uint16_t Port(std::string_view text) {
+  const int32_t port = TextToInt32(text).value_or(0);
+  return port > 0 && port <= 65'535 ? static_cast<uint16_t>(port) : 0;
+}
+
 int32_t Sibling(int32_t addressIndex) { return addressIndex ^ 1; }
 
 bool UsesTLS(BrevantiServiceType service) {
@@ -179,7 +185,7 @@ platform::SocketTarget TCustomClient::ConfigureServerAndPort() {
       " Count=" + std::to_string(m_ServerManager->Count()) + " ManualConfig=" + BoolToText(server.bManual) +
       " UserParamServer=" + BoolToText(!m_strParamServer.empty()) + " SSL=" + BoolToText(server.bTLS));
   return {.host = server.strAddress,
-          .port = static_cast<uint16_t>(TextToInt32(server.strPort).value_or(0)),
+          .port = Port(server.strPort),
           .tls = server.bTLS,
           .expectedName = expectedName,
           .proxy = {}};
@@ -221,8 +227,7 @@ void TCustomClient::ParseServerSwitches(const std::vector<std::string>& words, T
         server.bManual = true;
         ++index;
       } else if (index + 2 < words.size()) {
-        const int32_t port = TextToInt32(words[index + 2]).value_or(0);
-        if (port < 1 || port > 65'535) continue;  // a host's own switch of that name
+        if (!IsServer(words[index + 1], words[index + 2])) continue;  // a host's own switch of that name
         server.strAddress = words[index + 1];
         server.strPort = words[index + 2];
         server.bManual = server.bForcedAddress = true;
@@ -230,6 +235,10 @@ void TCustomClient::ParseServerSwitches(const std::vector<std::string>& words, T
       }
     }
   }
+}
+
+bool TCustomClient::IsServer(std::string_view address, std::string_view port) {
+  return !address.empty() && address.find(' ') == address.npos && Port(port) != 0;
 }
 
 void TCustomClient::SetServerAddress(std::string_view strParams) {

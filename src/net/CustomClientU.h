@@ -68,6 +68,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void Disconnect();  // stays away until the next login or Connect()
   // Uses this server from now on; the text is of the kind "-i 127.0.0.1 9547 -i-nossl".
   void SetServerAddress(std::string_view strParams);
+  static bool IsServer(std::string_view address, std::string_view port);  // and such texts name one
   void SetConnectionMode(TConnectionMode value);
 
   bool GetLogged() const { return m_bLogged; }
@@ -139,6 +140,16 @@ class TCustomClient : public ICustomClient, public IPingClient {
  private:
   void Execute();
   void ReportLoopError(const std::exception& error);
+  void ReportError(std::string_view where, const std::exception& error);
+  // For calls whose failure must not keep the client from going on.
+  template <class Call>
+  void Guard(std::string_view where, Call&& call) {
+    try {
+      call();
+    } catch (const std::exception& error) {
+      ReportError(where, error);
+    }
+  }
   bool Terminating() const { return m_bReleased; }
 
   void HandleLogin(const LoginRec& login);
@@ -161,6 +172,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void FWSocketSessionClosed(int error);
   void FWSocketDataAvailable();
   void FWSocketSslHandshakeDone(const platform::TlsPeer& peer);
+  void FWSocketBgException(const std::exception& error);
   void LogCertificates(const platform::TlsPeer& peer);
 
   // The choice of the server
@@ -193,6 +205,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   int64_t m_nLastLoop;                // when ControlLoopReconnection() ran last
   int64_t m_nLastSocketData;
   int64_t m_nLastAdapterLog = 0;
+  int m_nCountException = 0;  // reported failures of socket events
   TCloseReasonType m_crCloseReason = TCloseReasonType::crUnknown;
   platform::Thread m_Thread;  // last: it uses all of the above
 };

@@ -154,6 +154,17 @@ TEST_F(Session, LogsWhoStartsItAndNoSecret) {
   EXPECT_THAT(log, Not(HasSubstr("E5E9FA1BA31ECD1AE84F75CAAA474F3A663F05F4"))) << "as good as the password";
 }
 
+TEST_F(Session, RefusesAServerThatCannotBe) {
+  using TServer = std::pair<const char16_t*, const char16_t*>;
+  for (const auto& [server, port] : {TServer{u"host", u""}, TServer{u"host", nullptr}, TServer{u"host", u"0"},
+                                     TServer{u"host", u"65536"}, TServer{u"a host", u"1"}}) {
+    EXPECT_EQ(SetServerAndPort(server, port), BX_INVALID_ARGS);
+  }
+  EXPECT_EQ(SetServerAndPortRoteamento(u"host", u"x"), BX_INVALID_ARGS);
+  EXPECT_EQ(SetServerAndPort(u" host ", u"65535"), BX_OK);
+  EXPECT_EQ(SetServerAndPort(nullptr, nullptr), BX_OK);
+}
+
 TEST_F(Session, CannotBeStartedOrEndedByACallback) {
   static std::atomic<int> answers{0};
   EXPECT_EQ(InitializeCustom([](int32_t, int32_t) KCALL {
@@ -197,6 +208,7 @@ TEST_F(Session, MayEndWhileOthersUseIt) {
         SetEnabledLogToDebug(0);
         SetEnabledHistOrder(1);
         SetServerAndPort(u"", u"");
+        GetLocationInfo(reinterpret_cast<void*>(&DLLFinalize));
         std::this_thread::sleep_for(std::chrono::microseconds(100));  // each call is a line in the log
       }
     });
