@@ -184,8 +184,9 @@ void TServerListManager::LoadFromFile() {
 
 void TServerListManager::ResetToDefault() {
   const TConnectionBusinessRules rules = RulesOf(m_nstServiceType);
-  SetEntries(
-      ParseServerList(Lines(GetResource(rules.strResource)), "ResetToDefault", rules.nDefaultPort, false));
+  const TServerList list =
+      ParseServerList(Lines(GetResource(rules.strResource)), "ResetToDefault", rules.nDefaultPort, false);
+  if (!list.lstServers.empty()) SetEntries(list);
 }
 
 void TServerListManager::SetEntries(const TServerList& list) {

@@ -50,7 +50,7 @@ class TServerListManager {
                      TServerExchangeRec filterExchange = {});
 
   void LoadFromFile();    // takes the shared list anew
-  void ResetToDefault();  // takes the built-in list
+  void ResetToDefault();  // takes the built-in list, unless it is empty
   void SetMode(TConnectionMode mode) { m_cmMode = mode; }
   const TServerVersion& Version() const { return m_svVersion; }
   const TServerExchangeRec& FilterExchange() const { return m_seFilterExchange; }

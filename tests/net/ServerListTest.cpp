@@ -80,6 +80,12 @@ TEST(ServerList, KeepsToTheExchangeOfAMarketDataClient) {
   EXPECT_TRUE(TServerListManager::GetServerList(BrevantiServiceType::Lumeran, {})->arExchanges.empty());
 }
 
+TEST(ServerList, IsNotGivenUpForABuiltInOneWithoutServers) {
+  TServerListManager manager = Manager(kInfo, "//01/01/2024 00:00:00.000\n0:1.1.1.1:one:1\n");
+  manager.ResetToDefault();  // as a client does that cannot connect for long
+  EXPECT_EQ(manager.Count(), 1);
+}
+
 TEST(ServerList, WithoutServersThereIsNothingToDraw) {
   const TServerListManager manager = Manager(kInfo, "");
   std::mt19937_64 random;
