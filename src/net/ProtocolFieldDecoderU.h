@@ -67,6 +67,10 @@ constexpr size_t kMaxFrameSize = 4096;
 constexpr char kFrameStart = 2;  // STX
 constexpr char kFrameEnd = 3;    // ETX
 
+// Whole length of the frame that begins there, on the market-data and replay links; -1 when there is no such
+// message. Looks at the first four bytes.
+int32_t MarketDataFrameLength(std::string_view data);
+
 // Builds a frame of the Info and routing links: start, id, 16-bit length, fields, end.
 class TFrameWriter {
  public:

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <map>
 #include <random>
 
 #include "core/KestroDateUtils.h"
@@ -114,6 +115,31 @@ TEST(ProtocolFieldDecoder, NeverReadsBeyondTheFrame) {
     }
     ASSERT_GE(decoder.RemainingSize(), 0);
   }
+}
+
+TEST(MarketDataFrame, TellsItsLengthByItsId) {
+  // First and last id of each kind; all others are no messages.
+  constexpr uint8_t kOneByte[][2] = {{0, 2},   {7, 7},   {10, 11}, {16, 16}, {18, 22}, {25, 27}, {29, 30},
+                                     {35, 39}, {41, 43}, {46, 46}, {53, 53}, {55, 55}, {65, 65}, {97, 97}};
+  constexpr uint8_t kTwoBytes[][2] = {{8, 9},   {12, 15}, {17, 17}, {23, 24},  {28, 28}, {31, 34},
+                                      {40, 40}, {44, 45}, {47, 48}, {50, 52},  {54, 54}, {56, 56},
+                                      {58, 59}, {64, 64}, {66, 67}, {70, 74},  {78, 79}, {81, 85},
+                                      {89, 91}, {95, 96}, {99, 99}, {102, 110}};
+  std::map<int, int32_t> lengths{{3, 11}, {4, 3}, {5, 3}, {6, 4}};
+  for (const auto& [first, last] : kOneByte) {
+    for (int id = first; id <= last; ++id) lengths[id] = 0x10;
+  }
+  for (const auto& [first, last] : kTwoBytes) {
+    for (int id = first; id <= last; ++id) lengths[id] = 0x1005;
+  }
+  for (int id = 0; id < 256; ++id) {
+    const auto length = lengths.find(id);
+    EXPECT_EQ(MarketDataFrameLength({"\x02"s + static_cast<char>(id) + "\x10\x05"}),
+              length == lengths.end() ? -1 : length->second)
+        << id;
+  }
+  EXPECT_EQ(MarketDataFrameLength("\x02\x00\x03\x00"s), -1) << "shorter than its own head and end";
+  EXPECT_EQ(MarketDataFrameLength("\x02\x08\x00\x04"s), -1);
 }
 
 TEST(FrameWriter, FillsInTheLengthAndRefusesWhatDoesNotFit) {
