@@ -62,7 +62,7 @@ void TCustomClient::BuildSocket() {
             try {
               std::rethrow_exception(error);
             } catch (const std::exception& exception) {
-              ReportLoopError(exception);
+              FWSocketBgException(exception);
             }
           },
   });
@@ -112,10 +112,7 @@ void TCustomClient::StartAttempt() {
     m_Socket->Connect();
     Log("TCustomClient.HandleClientConnect: HardLogout=" + BoolToText(m_bHardLogout) + GetSocketStateText());
   } catch (const std::exception& error) {
-    const std::string line = "TCustomClient.HandleClientConnect : ERROR=" + std::string(ClassName(&error)) +
-                             " : " + error.what() + GetSocketStateText();
-    Log(line);
-    TExceptionObject::SilentException(this, line);
+    ReportError("HandleClientConnect :", error);
     ControlLoopReconnection();
   }
 }
@@ -127,10 +124,11 @@ void TCustomClient::OnTimerProc() {
       " Disconnected by Timeout");
   m_Processor->ClearLogging();
   if (!m_bHardLogout) {
-    const TCloseReasonType reason = std::exchange(m_crCloseReason, TCloseReasonType::crUnknown);
-    m_Processor->SendCloseReason(reason != TCloseReasonType::crUnknown ? reason
-                                 : receiveTimeout                      ? TCloseReasonType::crDisconnectAlive
-                                                  : TCloseReasonType::crReconnectConnection);
+    TCloseReasonType reason = std::exchange(m_crCloseReason, TCloseReasonType::crUnknown);
+    if (reason == TCloseReasonType::crUnknown) {
+      reason = receiveTimeout ? TCloseReasonType::crDisconnectAlive : TCloseReasonType::crReconnectConnection;
+    }
+    Guard("OnTimerProc :", [&] { m_Processor->SendCloseReason(reason); });
   }
   DoReconnect(false);
 }
@@ -188,6 +186,17 @@ void TCustomClient::FWSocketSessionClosed(int error) {
   AfterCloseSocket(error);
 }
 
+// A handler of socket events has failed; the socket closes by itself.
+void TCustomClient::FWSocketBgException(const std::exception& error) {
+  const std::string text = std::string(ClassName(&error)) + " : " + error.what();
+  Log("TCustomClient.FWSocketBgException : " + text + GetSocketStateText());
+  m_AliveTimer.SetEnabled(true);
+  constexpr int kMostReports = 3;
+  if (++m_nCountException > kMostReports) return;
+  TExceptionObject::SilentException(this, "TCustomClient.FWSocketBgException : ERROR=" + text,
+                                    TExceptionReportKind::rkInformation);
+}
+
 void TCustomClient::AfterCloseSocket(int error) {
   m_crCloseReason = TCloseReasonType::crFWSocketClosed;
   m_AliveTimer.SetEnabled(false);
@@ -200,7 +209,7 @@ void TCustomClient::AfterCloseSocket(int error) {
     Log("TCustomClient.AfterCloseSocket : Error:" + std::to_string(error) +
         " GetLastError:" + std::to_string(lastError));
   }
-  m_Processor->Disconnect();
+  Guard("AfterCloseSocket :", [this] { m_Processor->Disconnect(); });
   if (ours) return;
   PostConnectionState(TConnectionState::csDisconnected);
   ControlLoopReconnection();

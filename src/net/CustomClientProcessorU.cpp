@@ -107,12 +107,12 @@ void TCustomClientProcessor::PostConnectionState(TConnectionState state) {
 
 // Receiving
 
-TCustomClientProcessor::TFrame TCustomClientProcessor::VerifyBuffer(std::string_view data) const {
+TCustomClientProcessor::TFrame TCustomClientProcessor::VerifyBuffer(std::string_view data, int lastID) const {
   constexpr int32_t kSmallestFrame = 4;
   if (data.size() < kSmallestFrame) return {0, kMsgInvalid};
   if (data[0] != kFrameStart) {
     Log("TCustomClientProcessor.VerifyBuffer : PACOTE SEM STX");
-    return Discard(data, kMsgInvalid);
+    return Discard(data, lastID);
   }
   const auto id = static_cast<uint8_t>(data[1]);
   const int32_t length = GetMessageLength(data, id);
@@ -174,7 +174,7 @@ void TCustomClientProcessor::ProcessBuffer() {
     // A handler may end the connection, and with it empty the buffer.
     while (position < m_nBufSize && !m_bBufferError) {
       const std::string_view data(m_Buffer.data() + position, m_nBufSize - position);
-      const TFrame frame = VerifyBuffer(data);
+      const TFrame frame = VerifyBuffer(data, id);
       id = frame.nMessageID;
       if (frame.nLength == 0) {
         if (!dispatched && data.size() < 4) {
@@ -244,6 +244,7 @@ size_t TCustomClientProcessor::SendMessageToServer(std::string_view frame) {
   size_t sent = 0;
   if (m_Socket && m_Socket->State() == platform::SocketState::Connected) {
     sent = m_Socket->Send(frame);
+    m_TimerImAlive.SetEnabled(true);
     m_TimerImAlive.Restart();
   }
   if (frame.size() > 1) CountFrame(m_Sent, static_cast<uint8_t>(frame[1]), sent, HighResNowNs());

@@ -128,7 +128,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
     int64_t nTime = 0, nCount = 0, nBytes = 0;
   };
 
-  TFrame VerifyBuffer(std::string_view data) const;
+  TFrame VerifyBuffer(std::string_view data, int lastID) const;
   TFrame Discard(std::string_view data, int id) const;
   int64_t Dispatch(std::string_view frame, uint8_t id, int64_t start);
   void CloseOnBadData(TCloseReasonType reason, int id, const std::string& logText,

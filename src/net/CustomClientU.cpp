@@ -174,6 +174,14 @@ void TCustomClient::ReportLoopError(const std::exception& error) {
   if (m_Socket) m_Socket->CloseDelayed();
 }
 
+void TCustomClient::ReportError(std::string_view where, const std::exception& error) {
+  const std::string line = "TCustomClient." + std::string(where) +
+                           " ERROR=" + std::string(ClassName(&error)) + " : " + error.what() +
+                           GetSocketStateText();
+  Log(line);
+  TExceptionObject::SilentException(this, line);
+}
+
 void TCustomClient::ExecuteCreate() {
   m_bDoingLogout = false;
   const std::vector<std::string> arguments = platform::HostArguments();
@@ -194,19 +202,12 @@ void TCustomClient::ExecuteCreate() {
 
 void TCustomClient::ExecuteDestroy() {
   LogKestro("TCustomClient.ExecuteDestroy ThreadID=" + std::to_string(ThreadID()));
-  try {
-    m_AliveTimer.SetEnabled(false);
-    m_Processor->Disconnect();
-    m_Processor->SetSocket(nullptr);
-    if (m_Socket) m_Socket->Finish();  // the logout is to reach the server
-    m_Socket.reset();
-    m_Processor->ExecuteDestroy();
-  } catch (const std::exception& error) {
-    const std::string line =
-        "TCustomClient.ExecuteDestroy : ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
-    Log(line);
-    TExceptionObject::SilentException(this, line);
-  }
+  m_AliveTimer.SetEnabled(false);
+  Guard("ExecuteDestroy :", [this] { m_Processor->Disconnect(); });
+  m_Processor->SetSocket(nullptr);
+  if (m_Socket) m_Socket->Finish();  // the logout is to reach the server
+  m_Socket.reset();
+  Guard("ExecuteDestroy :", [this] { m_Processor->ExecuteDestroy(); });
   m_Processor.reset();
   m_bLogged = m_bHardLogout = false;
 }
@@ -260,10 +261,7 @@ void TCustomClient::ProcessMessage(platform::Message& message) {
         if (!m_bLogged) Log("TCustomClient.ProcessMessage: UnhandledMessage=" + std::to_string(message.id));
     }
   } catch (const std::exception& error) {
-    const std::string line = "TCustomClient.ProcessMessage : MsgID=" + name +
-                             " ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
-    Log(line);
-    TExceptionObject::SilentException(this, line);
+    ReportError("ProcessMessage : MsgID=" + name, error);
   }
   const int64_t elapsed = HighResNowNs() - start;
   if (elapsed > kSlowHandling) {
@@ -319,6 +317,7 @@ void TCustomClient::HandleReconnect(const LoginRec& login) {
 
 void TCustomClient::HandleHardLogin(bool force) {
   Log("TCustomClient.HandleHardLogin: bForceReconnect=" + BoolToText(force) + GetSocketStateText());
+  m_bDoingLogout = false;
   if (force || !Connected()) {
     m_Processor->SetHardLogin();
     BeforeHardLoginReconnect();
@@ -415,7 +414,7 @@ void TCustomClient::FWSocketDataAvailable() {
     return;
   }
   m_Processor->ProcessBuffer();
-  if (!Connected()) return;
+  if (!Connected()) return Log("TCustomClient.FWSocketDataAvailable :" + GetSocketStateText());
   m_nLastSocketData = HighResNowNs();
   m_nBytesReceived = m_Socket->BytesRead();
   ArmAliveTimer(m_nRcvAliveInterval);

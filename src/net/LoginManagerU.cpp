@@ -8,6 +8,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "logging/HandleMessageU.h"
+#include "net/TokenUtilsU.h"
 #include "records/CurrencyTable.h"
 #include "records/LoginRecords.h"
 #include "routing/manager/IRoteamentoManager.h"
@@ -69,9 +70,16 @@ void TLoginManager::ProcessMessage(platform::Message& message) {
 void TLoginManager::ProcessConnectionState(const ConnectionStateRec& state) {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   const bool changed = dataFeed && dataFeed->ConnectionStateChanged(state) != state.csState;
+  const auto failed = [this](const TFailedSubscriber& subscriber) {
+    const std::string line =
+        "TLoginManager.NotifyServerConnection: nIndex=" + std::to_string(subscriber.nIndex) +
+        " Class=" + std::string(subscriber.strName) + " Exception=\"" + std::string(subscriber.strError) +
+        "\"";
+    LogError(line);
+    TExceptionObject::SilentException(this, line);
+  };
   m_lstConnectionNotifiables.Notify(
-      {.strWhere = "TLoginManager.NotifyServerConnection: ", .Order = TNotifyOrder::FirstToLast},
-      [&](IServerConnectionNotifiable& subscriber) {
+      {.Order = TNotifyOrder::FirstToLast, .evFailed = failed}, [&](IServerConnectionNotifiable& subscriber) {
         subscriber.ServerConnectionChange(state.csState, state.nClientIndex, state.nstClient);
       });
 
@@ -95,8 +103,13 @@ void TLoginManager::ProcessLoginResult(const LoginInfoType& result, const LoginR
             " Bypass=" + BoolToText(result.bBypassRetry) + " HardLogout=" + BoolToText(result.bHardLogout) +
             " HasToken=" + BoolToText(!login.strToken.empty()) + " Currency=" +
             std::string(CurrencyIdToSymbol(result.nCurrency)) + "(" + std::to_string(result.nCurrency) + ")");
+  const auto failed = [this](const TFailedSubscriber& subscriber) {
+    const std::string error(subscriber.strError);
+    TExceptionObject::SilentException(this, "TLoginManager.NotifyLoginResult: " + error);
+    LogError("TLoginManager.NotifyLoginResult :" + error);
+  };
   m_lstLoginSubscribers.Notify(
-      {.strWhere = "TLoginManager.NotifyLoginResult: ", .nSlowCall = 200 * kMillisecond},
+      {.strWhere = "TLoginManager.NotifyLoginResult: ", .nSlowCall = 200 * kMillisecond, .evFailed = failed},
       [&](ILoginNotifiable& subscriber) { subscriber.LoginResult(login, result); });
 }
 
@@ -128,8 +141,10 @@ LoginRec GetCurrentLogin() {
 }
 
 void SetCurrentLogin(const LoginRec& login) {
+  const bool validToken = IsValidJWT(login.strTokenSSO);
   std::lock_guard lock(g_CurrentLoginMutex);
   *g_CurrentLogin = login;
+  if (!validToken) g_CurrentLogin->strTokenSSO.clear();
 }
 
 void SetCurrentLoginToken(std::string_view token) {

@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <mutex>
-#include <thread>
+#include <random>
+#include <stdexcept>
 
+#include "core/ComponentStatisticWriterU.h"
 #include "net/CustomClientU.h"
 #include "net/LoginManagerU.h"
 #include "platform/HostArguments.h"
@@ -31,8 +32,10 @@ class TTestProcessor final : public TCustomClientProcessor {
   explicit TTestProcessor(TCustomClient& parent)
       : TCustomClientProcessor(parent, BrevantiServiceType::Krell) {
     m_nSendAliveInterval = 100;
+    m_nSilenceLimit = 100;
   }
   std::atomic<int> m_nFrames{0};
+  std::atomic<bool> m_bFailsToDisconnect{false};
 
  private:
   int32_t GetMessageLength(std::string_view data, uint8_t id) const override {
@@ -45,6 +48,10 @@ class TTestProcessor final : public TCustomClientProcessor {
   void Connected() override {
     TCustomClientProcessor::Connected();
     DoLogIn();
+  }
+  void Disconnect() override {
+    TCustomClientProcessor::Disconnect();
+    if (m_bFailsToDisconnect) throw std::runtime_error("failed");
   }
   void DoLogIn() override { SendMessageToServer(TFrameWriter(6).Finish()); }
   void SendCloseReason(TCloseReasonType reason, std::string_view text) override {
@@ -77,6 +84,7 @@ class TTestClient final : public TCustomClient {
     WaitFor();
   }
   int Frames() const { return m_Test->m_nFrames; }
+  void FailToDisconnect() { m_Test->m_bFailsToDisconnect = true; }
 
  private:
   TTestProcessor* m_Test;
@@ -154,42 +162,67 @@ TEST(Client, LogsInOnceAndStaysConnectedWhileOnlyKeepAlivesAreAnswered) {
 }
 
 TEST(Client, DispatchesFramesHoweverTheyArrive) {
-  std::string stream;
-  for (int count = 0; count < 700; ++count) stream += KeepAlive();
-  for (const size_t piece : {stream.size(), size_t{4097}, size_t{997}}) {
+  constexpr struct {
+    int frames;
+    size_t piece;
+  } kCases[] = {{700, 9100}, {700, 4097}, {700, 997}, {20, 1}};
+  for (const auto& [frames, piece] : kCases) {
+    std::string stream;
+    for (int count = 0; count < frames; ++count) stream += KeepAlive();
     Script script = Healthy();
     script.answer = [&](Line& line, const std::string& frame) {
       if (frame[1] == 6) line.SendInPieces(stream, piece);
     };
     Play(std::move(script), [&](standin::Server& server, TScene&, TTestClient& client) {
-      EXPECT_TRUE(WaitFor([&] { return client.Frames() == 700; })) << "in pieces of " << piece;
+      EXPECT_TRUE(WaitFor([&] { return client.Frames() == frames; })) << "in pieces of " << piece;
       EXPECT_EQ(server.LineCount(), 1u);
     });
   }
 }
 
 TEST(Client, ClosesOnABrokenStreamAndConnectsAgain) {
-  std::atomic<int> lines{0};
-  Script script = Healthy();
-  script.opened = [&](Line& line) {
-    if (lines++ == 0) line.Send("\0\0\0\0"s);
-  };
-  Play(std::move(script), [](standin::Server& server, TScene& scene, TTestClient&) {
-    ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 1 && server.LineCount() == 2; }));
-    const std::vector<std::string> frames = server.At(0).Frames();
-    EXPECT_EQ(frames.back(), "\x02\x02\x09\x00\x11\x00\x00\x00\x03"s) << "the close reason 17";
-  });
+  std::string noise(20'000, '\0');
+  std::ranges::generate(noise, std::mt19937(5));
+  // Then: no such message, a frame shorter than its own length field, one that does not end.
+  for (const std::string& bytes :
+       {noise, "\0\0\0\0"s, "\x02\x18\x05\x00\x03"s, "\x02\x05\x03\x00"s, "\x02\x05\x05\x00\x00"s}) {
+    std::atomic<int> lines{0};
+    Script script = Healthy();
+    script.opened = [&](Line& line) {
+      if (lines++ == 0) line.Send(bytes);
+    };
+    Play(std::move(script), [](standin::Server& server, TScene& scene, TTestClient&) {
+      ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 1 && server.LineCount() == 2; }));
+      const std::vector<std::string> frames = server.At(0).Frames();
+      EXPECT_EQ(frames.back(), "\x02\x02\x09\x00\x11\x00\x00\x00\x03"s) << "the close reason 17";
+    });
+  }
 }
 
 TEST(Client, ConnectsAgainAfterTheServerLeaves) {
+  static std::atomic<int> error;
+  SetComponentStatisticWriter(
+      [](TStatisticType type, std::string_view, std::string_view value, std::string_view) {
+        if (type == TStatisticType::stSocketClosed) error = std::stoi(std::string(value));
+      });
   for (const bool reset : {false, true}) {
     Play(Healthy(), [&](standin::Server& server, TScene& scene, TTestClient& client) {
       ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
       reset ? server.At(0).Reset() : server.At(0).Close();
       ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
       EXPECT_EQ(scene.Count(csDisconnected), 1u);
+      EXPECT_EQ(error, reset ? platform::kSocketReset : 0);
     });
   }
+}
+
+TEST(Client, ConnectsAgainWhateverFailsAtTheEndOfAConnection) {
+  Play(Healthy(), [](standin::Server& server, TScene& scene, TTestClient& client) {
+    ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+    client.FailToDisconnect();
+    server.At(0).Close();
+    EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
+  });
 }
 
 TEST(Client, GivesUpASilentServer) {
@@ -262,6 +295,21 @@ TEST(Client, StaysAwayAfterAHardLogoutUntilTheNextLogin) {
     client.Login(SomeLogin());
     EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
   });
+}
+
+TEST(Client, StaysAwayAfterALogoutUntilTheNextLogin) {
+  for (const bool hard : {false, true}) {
+    Play(Healthy(), [&](standin::Server& server, TScene& scene, TTestClient& client) {
+      ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+      client.SendLogout(true);
+      EXPECT_FALSE(WaitFor([&] { return server.LineCount() > 1; }, 2s));
+      EXPECT_EQ(scene.Count(csDisconnected), 0u);
+      hard ? client.DoHardLogin(false) : client.Login(SomeLogin());
+      ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
+      server.At(1).Close();
+      EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 3; })) << "a loss counts again";
+    });
+  }
 }
 
 TEST(Client, SendsItsLogoutBeforeItEnds) {

@@ -171,6 +171,14 @@ TEST(Token, IsValidByItsForm) {
   EXPECT_FALSE(valid("?", kPayload));
   EXPECT_FALSE(IsValidJWT(kHeader));
   EXPECT_FALSE(IsValidJWT(""));
+
+  LoginRec login;
+  for (const auto& [token, kept] : {std::pair{std::string(kHeader) + "." + std::string(kPayload), true},
+                                    std::pair{std::string("token"), false}}) {
+    login.strTokenSSO = token;
+    SetCurrentLogin(login);
+    EXPECT_EQ(GetCurrentLogin().strTokenSSO, kept ? token : "");
+  }
 }
 
 }  // namespace
