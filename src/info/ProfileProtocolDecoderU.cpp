@@ -8,6 +8,7 @@
 #include "core/Text.h"
 #include "core/WindowMessages.h"
 #include "info/InfoClientProcessorU.h"
+#include "logging/ExceptionObjectU.h"
 
 namespace kestro {
 namespace {
@@ -255,7 +256,13 @@ void TProfileProtocolDecoder::ProcessGetResult(TProtocolFieldDecoder& fields) {
   const size_t received = m_arrAuxResult.size();
   const auto total = static_cast<size_t>(std::max(file.nTotalContentLength, 0));
   const bool incomplete = last && received > 0 && received < total;
-  if (file.nTotalContentLength < 0 || total > kMaxFileSize || received > total || incomplete) fields.Fail();
+  if (!fields.Failed() &&
+      (file.nTotalContentLength < 0 || total > kMaxFileSize || received > total || incomplete)) {
+    SilentExceptionText("TProfileProtocolDecoder.ProcessGetResult : Filename=" + file.strProfileName +
+                        " TotalSize=" + std::to_string(file.nTotalContentLength) + " ChunkSize=" +
+                        std::to_string(file.nContentLength) + " Index=" + std::to_string(received));
+    fields.Fail();
+  }
   if (fields.Failed()) return m_arrAuxResult.clear();
   if (!last) return;
   const bool lastProfile = file.bLastProfile;
