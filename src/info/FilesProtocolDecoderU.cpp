@@ -69,6 +69,11 @@ std::string VersionToStr(BrevantiServiceType service, const TServerVersion& vers
          " MultiRegionID=\"" + version.strMultiRegionID + "\"";
 }
 
+bool HasServerList(BrevantiServiceType service) {
+  using enum BrevantiServiceType;
+  return service == Lumeran || service == Replay || service == Krell || service == Info;
+}
+
 // Follows the last part of the agents. Without it the file still counts.
 std::string ReadDigest(TProtocolFieldDecoder fields) {
   if (fields.Failed() || fields.RemainingSize() < 2) return {};
@@ -214,6 +219,7 @@ void TFilesProtocolDecoder::ProcessFileMessage(uint8_t id, TProtocolFieldDecoder
   bool last;
   if (id == kServerConfigFile) {
     file.second = fields.GetByteFromBuffer();
+    if (!HasServerList(static_cast<BrevantiServiceType>(file.second))) return;
     size = fields.GetSimpleWordFromBuffer();
     last = fields.GetByteFromBuffer() != 0;
   } else {
@@ -264,8 +270,6 @@ void TFilesProtocolDecoder::ProcessFileReceived(TFileKey file, const std::string
 }
 
 void TFilesProtocolDecoder::ProcessServerConfigReceived(BrevantiServiceType service, std::string_view text) {
-  using enum BrevantiServiceType;
-  if (service != Lumeran && service != Replay && service != Krell && service != Info) return;
   std::vector<std::string> lines = SplitLines(text);
   UpdateServerConfigVersion(service, lines.empty() ? "" : lines.front());
   if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->ServerFileUpdate(service, std::move(lines));

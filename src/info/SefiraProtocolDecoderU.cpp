@@ -348,6 +348,9 @@ void TSefiraProtocolDecoder::ProcessMessage(std::string_view frame) {
   const auto kind = std::ranges::find(kAnswers, subID, &TAnswerKind::nSubID);
   if (kind != std::end(kAnswers) && !fields.Failed()) {
     TAnswer answer{requestID, GetPendingRequest(requestID), fields};
+    // An answer of many parts is late only when the next one is.
+    TPacedRequests* const paced = answer.pRequest ? FindPaced(answer.pRequest->artType) : nullptr;
+    if (paced) paced->tmrTimeout.Restart();
     (this->*kind->Process)(answer);
   }
   if (fields.Failed()) m_InfoClientProcessor.ReportBadFrame("TSefiraProtocolDecoder.ProcessMessage", frame);
