@@ -51,7 +51,7 @@ void ClearDatabaseTempFiles() {
 
 void ClearTempFolder() {
   std::error_code ignored;
-  std::filesystem::remove_all(platform::NativePath(GetModuleFolder() + "temp"), ignored);
+  std::filesystem::remove_all(platform::NativePath(GetModuleFolder() + "Temp"), ignored);
 }
 
 // Updates
