@@ -30,7 +30,9 @@ int main(int argc, char** argv) {
   std::string service = "-i", address = "127.0.0.1", port = std::to_string(server.Port());
   char* const arguments[] = {argv[1], service.data(), address.data(), port.data(), nullptr};
   pid_t host = 0;
-  if (posix_spawn(&host, argv[1], &actions, nullptr, arguments, environ) != 0) return 1;
+  const int failed = posix_spawn(&host, argv[1], &actions, nullptr, arguments, environ);
+  posix_spawn_file_actions_destroy(&actions);
+  if (failed) return 1;
   close(output[1]);
 
   int logins = 0;
