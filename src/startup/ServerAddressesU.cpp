@@ -120,7 +120,6 @@ void TDataFeedManager::ForceConnectService(TConnectionMode a_cmMode) {
     m_arServerAddresses.clear();
   }
   TServerListManager::ChangeConnectionType();
-  LogKestro("TServerListManager.ChangeConnectionType: Cleared List");
   TellServerFileVersions(a_cmMode);
   for (const TClientPtr& client : Clients()) {
     client->SetConnectionMode(a_cmMode);

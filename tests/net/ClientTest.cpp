@@ -297,14 +297,23 @@ TEST(Client, StaysAwayAfterAHardLogoutUntilTheNextLogin) {
   });
 }
 
-TEST(Client, StaysAwayAfterALogoutUntilTheNextLogin) {
-  for (const bool hard : {false, true}) {
+TEST(Client, StaysAwayWhenToldToUntilItIsWantedAgain) {
+  const auto logOut = [](TTestClient& client) { client.SendLogout(true); };
+  const struct {
+    std::function<void(TTestClient&)> leave, comeBack;
+    size_t losses;  // of which the others are told
+  } kCases[] = {
+      {logOut, [](TTestClient& client) { client.Login(SomeLogin()); }, 0},
+      {logOut, [](TTestClient& client) { client.DoHardLogin(false); }, 0},
+      {[](TTestClient& client) { client.Disconnect(); }, [](TTestClient& client) { client.Connect(); }, 1},
+  };
+  for (const auto& [leave, comeBack, losses] : kCases) {
     Play(Healthy(), [&](standin::Server& server, TScene& scene, TTestClient& client) {
       ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
-      client.SendLogout(true);
+      leave(client);
       EXPECT_FALSE(WaitFor([&] { return server.LineCount() > 1; }, 2s));
-      EXPECT_EQ(scene.Count(csDisconnected), 0u);
-      hard ? client.DoHardLogin(false) : client.Login(SomeLogin());
+      EXPECT_EQ(scene.Count(csDisconnected), losses);
+      comeBack(client);
       ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
       server.At(1).Close();
       EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 3; })) << "a loss counts again";
