@@ -84,35 +84,6 @@ void PostFakeAssetAction(IDataFeedRequests& feed, uint8_t action, int32_t value 
   });
 }
 
-// Each exchange gets its own assets, and those without any get none.
-void ShareVintrelExport(IDataFeedRequests& feed, std::vector<std::string> lines) {
-  constexpr std::string_view kName = "VintrelExportReconfig";
-  constexpr size_t kHeader = 2;
-  constexpr int kFirstExchange = 'A', kLastExchange = 254;
-  if (lines.size() <= kHeader) {
-    const auto post = Post(WM_SCEXPORT_RECONFIG, TVintrelExportConfig{std::move(lines), 0});
-    return feed.TellAllLumerans([&](TCustomLumeranClient& client) {
-      if (!client.IsReplayClient()) post(client);
-    });
-  }
-  const std::vector<std::string> header(lines.begin(), lines.begin() + kHeader);
-  std::map<uint8_t, std::vector<std::string>> exchanges;
-  for (; lines.size() > kHeader; lines.pop_back()) {
-    const uint8_t exchange = StrToAssetIdentifier(lines.back()).nBolsa;
-    exchanges.try_emplace(exchange, header).first->second.push_back(lines.back());
-  }
-  for (const auto& [exchange, assets] : exchanges) {
-    feed.RequestFromLumeran(ForExchange(kName, exchange),
-                            Post(WM_SCEXPORT_RECONFIG, TVintrelExportConfig{assets, exchange}));
-  }
-  for (int code = kFirstExchange; code <= kLastExchange; ++code) {
-    const auto exchange = static_cast<uint8_t>(code);
-    if (exchanges.contains(exchange)) continue;
-    feed.TellLumeran(ForExchange(kName, exchange),
-                     Post(WM_SCEXPORT_RECONFIG, TVintrelExportConfig{header, exchange}));
-  }
-}
-
 }  // namespace
 
 // Books
@@ -386,9 +357,36 @@ void IDataFeedMarketData::ClearExchangeManager(uint8_t nExchange) {
   TellAllLumerans(Post(WM_CLEAR_EXCHANGE_MANAGER, nExchange));
 }
 
+// Each exchange gets its own assets, and those without any get none.
 void IDataFeedMarketData::VintrelExportReconfig(const std::vector<std::string>& lstAssets) {
-  RequestFromLumeran({.strName = "VintrelExportReconfig"},
-                     [this, lstAssets](TCustomLumeranClient&) { ShareVintrelExport(*this, lstAssets); });
+  constexpr std::string_view kName = "VintrelExportReconfig";
+  constexpr size_t kHeader = 2;
+  constexpr int kFirstExchange = 'A', kLastExchange = 254;
+  // What still waits is out of date.
+  for (int code = kFirstExchange; code <= kLastExchange; ++code)
+    CancelPendingRequest(ForExchange(kName, static_cast<uint8_t>(code)));
+  if (lstAssets.size() <= kHeader) {
+    const auto post = Post(WM_SCEXPORT_RECONFIG, TVintrelExportConfig{lstAssets, 0});
+    return TellAllLumerans([&](TCustomLumeranClient& client) {
+      if (!client.IsReplayClient()) post(client);
+    });
+  }
+  const std::vector<std::string> header(lstAssets.begin(), lstAssets.begin() + kHeader);
+  std::map<uint8_t, std::vector<std::string>> exchanges;
+  for (size_t line = lstAssets.size(); line-- > kHeader;) {
+    const uint8_t exchange = StrToAssetIdentifier(lstAssets[line]).nBolsa;
+    exchanges.try_emplace(exchange, header).first->second.push_back(lstAssets[line]);
+  }
+  for (const auto& [exchange, assets] : exchanges) {
+    RequestFromLumeran(ForExchange(kName, exchange),
+                       Post(WM_SCEXPORT_RECONFIG, TVintrelExportConfig{assets, exchange}));
+  }
+  for (int code = kFirstExchange; code <= kLastExchange; ++code) {
+    const auto exchange = static_cast<uint8_t>(code);
+    if (exchanges.contains(exchange)) continue;
+    TellLumeran(ForExchange(kName, exchange),
+                Post(WM_SCEXPORT_RECONFIG, TVintrelExportConfig{header, exchange}));
+  }
 }
 
 // Replays

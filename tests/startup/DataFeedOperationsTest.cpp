@@ -506,7 +506,9 @@ TEST(DataFeedOperations, TakeBackSubscriptionsThatStillWait) {
   std::mutex mutex;
   std::vector<uint32_t> received;
   test::g_OnClientMessage = [&](const std::string&, platform::Message& message) {
-    if (message.id < WM_SUBSCRIBE_AGENT_SUMMARY || message.id > WM_REQUEST_NEW_INFO_TICKER) return false;
+    const bool isSubscription =
+        message.id >= WM_SUBSCRIBE_AGENT_SUMMARY && message.id <= WM_REQUEST_NEW_INFO_TICKER;
+    if (!isSubscription && message.id != WM_SCEXPORT_RECONFIG) return false;
     std::lock_guard lock(mutex);
     received.push_back(message.id);
     return true;
@@ -523,6 +525,8 @@ TEST(DataFeedOperations, TakeBackSubscriptionsThatStillWait) {
     feed.SubscribeDataSerie({asset, TDataSerieLevel::Minute, 5}, {});
     feed.SubscribeDataSerie({asset, TDataSerieLevel::Day, 1}, {});
     feed.SubscribeDataSerie({other, TDataSerieLevel::Day, 1}, {});
+    feed.VintrelExportReconfig({"1", "/export", "PETR4_B_0"});
+    feed.VintrelExportReconfig({"0", "/export"});
     feed.UnsubscribeBook(asset);
     feed.UnsubscribePlayer('B', 3);
     feed.UnSubscribeAllDataSeries(asset);
