@@ -29,11 +29,12 @@ void IDataFeedCommunity::ChangeChannelTyping(int64_t nChannelID, bool bWriting) 
 }
 
 void IDataFeedCommunity::ChangeChannelNotification(int64_t nChannelID, uint8_t nState) {
-  TradingRoomChannelRequest({nChannelID, crtNotificationState, -1, nState});
+  TellInfo(WM_TRADINGROOM_CHANNEL_REQUEST, ChannelRequestRec{nChannelID, crtNotificationState, -1, nState});
 }
 
 void IDataFeedCommunity::ChangeChannelUserState(int64_t nChannelID, int64_t nUserID, uint8_t nState) {
-  TradingRoomChannelRequest({nChannelID, crtUserStateChange, nUserID, nState});
+  TellInfo(WM_TRADINGROOM_CHANNEL_REQUEST,
+           ChannelRequestRec{nChannelID, crtUserStateChange, nUserID, nState});
 }
 
 // Messages and files

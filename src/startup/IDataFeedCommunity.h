@@ -13,7 +13,7 @@
 namespace kestro {
 
 // What the chat, the strategy store and the notification centre are asked for, which stand behind the Info
-// server. A request about a channel needs one: with a negative id it is dropped.
+// server. Most requests about a channel are dropped when its id is negative.
 class IDataFeedCommunity : public virtual IDataFeedRequests {
  public:
   // ---- Users
