@@ -315,7 +315,8 @@ void TSefiraProtocolDecoder::ProcessInsiderAlarmTrigger(TAnswer& answer) {
   answer.fields.GetByteFromBuffer();  // version
   TInsiderAlarmTrigger trigger{.nAlarmID = answer.fields.GetInt64FromBuffer2(),
                                .strMessage = answer.fields.GetStringFromBufferUTF8()};
-  if (answer.fields.Failed()) return;
+  if (answer.fields.Failed())
+    return LogError("TSefiraProtocolDecoder.ProcessInsiderAlarmTrigger: Decode Error");
   if (answer.fields.RemainingSize() >= 8) trigger.dtDate = answer.fields.GetDateTimeFromBuffer();
   if (g_InsiderInformationManagerHandle == 0)
     return LogError("TSefiraProtocolDecoder.ProcessInsiderAlarmTrigger: Handle Is 0");

@@ -186,17 +186,18 @@ void TSefiraProtocolDecoder::RequestDone(int32_t nRequestID) {
                                      std::to_string(nRequestID));
   }
   const std::string text = SefiraDataRequestToStr(*found);
-  m_InfoClientProcessor.Log("TSefiraProtocolDecoder.RequestDone: " + text);
   TPacedRequests* const paced = FindPaced(found->artType);
   m_lstPendingMessages.erase(found);
   m_Collected.Forget(nRequestID);
-  if (!paced) return;
-  paced->tmrTimeout.SetEnabled(false);
-  if (IsDeveloper()) {
-    m_InfoClientProcessor.Log(RecordText("TSefiraProtocolDecoder.Request", paced->strName, "Complete: ", text,
-                                         "| Success=True", QueueText(*paced)));
+  if (paced) {
+    paced->tmrTimeout.SetEnabled(false);
+    if (IsDeveloper()) {
+      m_InfoClientProcessor.Log(RecordText("TSefiraProtocolDecoder.Request", paced->strName,
+                                           "Complete: ", text, "| Success=True", QueueText(*paced)));
+    }
+    SendPaced(*paced);
   }
-  SendPaced(*paced);
+  m_InfoClientProcessor.Log("TSefiraProtocolDecoder.RequestDone: " + text);
 }
 
 // Sending
@@ -222,16 +223,18 @@ void TSefiraProtocolDecoder::Send(TSefiraDataRequest& request) {
 
 void TSefiraProtocolDecoder::SendPaced(TPacedRequests& paced) {
   size_t sent = CountSent(paced);
+  bool isWaiting = sent > 0;  // for an answer, or to try again
   for (TSefiraDataRequest& request : m_lstPendingMessages) {
     if (sent >= kMaxPacedRequests || !CanSend()) break;
     if (request.artType != paced.artType || request.bSent) continue;
     paced.tmrTimeout.SetEnabled(false);  // the countdown begins anew
     request.bSent = m_InfoClientProcessor.Send(request.strFrame);
     if (request.bSent) ++sent;
+    isWaiting = true;
     m_InfoClientProcessor.Log(OperationName(paced.artType) + SefiraDataRequestToStr(request) +
                               RecordText(" | AvailableRequests=", kMaxPacedRequests - sent));
   }
-  paced.tmrTimeout.SetEnabled(sent > 0);
+  paced.tmrTimeout.SetEnabled(isWaiting);
   if (!IsDeveloper()) return;
   m_InfoClientProcessor.Log(
       RecordText("TSefiraProtocolDecoder.Process", paced.strName, "Queue: ", QueueText(paced)));
