@@ -17,7 +17,6 @@ class IDataFeedConnections {
   // The exchanges of the user's login; none means every exchange.
   virtual void SetExchanges(const TServerExchanges& a_arExchanges) = 0;
   virtual TServerExchanges GetExchanges() const = 0;
-  virtual TServerExchangeRec GetExchange(uint8_t a_nExchange) const = 0;
   virtual bool HasExchange(uint8_t a_nExchange) const = 0;
 
   virtual bool IsLumeranConnected(uint8_t a_nExchange) const = 0;  // its own kind of connection is logged in

@@ -138,14 +138,10 @@ void IDataFeedMarketData::UnSubscribeAllDataSeries(const TAssetIdentifier& a_Ass
 }
 
 void IDataFeedMarketData::RequestQuoteSerie(const DataSerieRequest& SerieRequest) {
-  RequestFromLumeran(
-      ForSerie("RequestQuoteSerie", SerieRequest.DataSerieID), [SerieRequest](TCustomLumeranClient& client) {
-        // Exchanges with a delay have no single trades.
-        const TServerExchangeRec exchange =
-            FindServerExchange(client.GetLoginExchanges(), SerieRequest.DataSerieID.AssetID.nBolsa);
-        if (SerieRequest.DataSerieID.IsTradeSerie() && exchange.IsDelayed()) return;
-        client.Request(WM_DATA_SERIE_REQUEST, SerieRequest);
-      });
+  const TDataSerieIdentifier& serie = SerieRequest.DataSerieID;
+  // Exchanges with a delay have no single trades.
+  if (serie.IsTradeSerie() && GetExchange(serie.AssetID.nBolsa).IsDelayed()) return;
+  RequestFromLumeran(ForSerie("RequestQuoteSerie", serie), Post(WM_DATA_SERIE_REQUEST, SerieRequest));
 }
 
 void IDataFeedMarketData::RemoveDataSerieRequest(const TDataSerieIdentifier& a_DataSerieID) {

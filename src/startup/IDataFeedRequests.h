@@ -40,6 +40,7 @@ class IDataFeedRequests {
   // here; false when there are none.
   virtual bool CancelPendingRequest(const TServerRequest& request) = 0;
   virtual void TellAllLumerans(const TLumeranCall& call) = 0;
+  virtual TServerExchangeRec GetExchange(uint8_t a_nExchange) const = 0;  // as the user's login has it
 
   virtual void TellInfo(platform::Message request) = 0;
   virtual TConnectionState GetInfoState() const = 0;

@@ -52,13 +52,16 @@ class TRecordingFeed final : public test::TIdleDataFeed {
   }
 
   std::vector<TLetter> Take() { return std::exchange(m_Letters, {}); }
-  TCustomLumeranClient& Client() { return *m_Client; }
   TConnectionState m_InfoState = TConnectionState::csConnectedLogged;
+  TServerExchanges m_arExchanges;  // of the login
 
   void TellInfo(platform::Message request) override { m_Letters.push_back({"Info", std::move(request)}); }
   void TellKrell(platform::Message request) override { m_Letters.push_back({"Krell", std::move(request)}); }
   bool HasKrellClient() const override { return true; }
   TConnectionState GetInfoState() const override { return m_InfoState; }
+  TServerExchangeRec GetExchange(uint8_t exchange) const override {
+    return FindServerExchange(m_arExchanges, exchange);
+  }
   void RequestFromLumeran(const TServerRequest& request, TLumeranCall call) override {
     Deliver(ExchangeToStr(request.nExchange), call);
   }
@@ -409,7 +412,7 @@ TEST(DataFeedOperations, SeriesThatNoServerHasAreNotAskedFor) {
   feed.SubscribeBook({"", 'F', 0});
   EXPECT_TRUE(feed.Take().empty());
 
-  feed.Client().SetLoginExchanges({{'F', 2, 0}, {'B', 1, 0}});  // F has a delay
+  feed.m_arExchanges = {{'F', 2, 0}, {'B', 1, 0}};  // F has a delay
   const auto isSent = [&](uint8_t exchange, int32_t offset) {
     feed.RequestQuoteSerie({.DataSerieID = {{"X", exchange, 0}, TDataSerieLevel::Trade, offset}});
     return !feed.Take().empty();
