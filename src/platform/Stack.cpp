@@ -246,13 +246,15 @@ int AddModule(dl_phdr_info* info, size_t, void* result) {
 }  // namespace
 
 CodeLocation LocateCode(CodeAddress returnAddress) {
-  static backtrace_state* const state = backtrace_create_state(nullptr, 1, &IgnoreError, nullptr);
+  static constinit std::mutex mutex;  // for the reader of the debug information
+  static backtrace_state* const state = backtrace_create_state(nullptr, 0, &IgnoreError, nullptr);
   CodeLocation location;
   Dl_info module{};
   if (returnAddress == 0 || dladdr(reinterpret_cast<void*>(returnAddress), &module) == 0) return location;
   location.module = module.dli_fname ? module.dli_fname : "";
   const CodeAddress call = returnAddress - 1;
   if (!state) return location;
+  const std::lock_guard lock(mutex);
   backtrace_pcinfo(state, call, &AddSourceLine, &IgnoreError, &location);
   backtrace_syminfo(state, call, &AddSymbol, &IgnoreError, &location);
   return location;

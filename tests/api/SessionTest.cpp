@@ -208,6 +208,7 @@ TEST_F(Session, MayEndWhileOthersUseIt) {
         SetEnabledLogToDebug(0);
         SetEnabledHistOrder(1);
         SetServerAndPort(u"", u"");
+        GetLocationInfo(reinterpret_cast<void*>(&DLLFinalize));
         std::this_thread::sleep_for(std::chrono::microseconds(100));  // each call is a line in the log
       }
     });
