@@ -17,8 +17,6 @@ namespace {
 constexpr uint8_t kLastMessage = 46;
 constexpr int64_t kLongestQueueDelay = 2'592'000'000;  // ms
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 }  // namespace
 
 struct TInfoClientProcessor::TMessageInfo {
@@ -140,7 +138,7 @@ void TInfoClientProcessor::Connected() {
   }
   ForEachDecoder("Connected", [](IInfoDecoder& decoder) { decoder.Connected(); });
   if (IPingManager* const ping = PingManager()) ping->TestIpv6Connectivity();
-  Log("TInfoClientProcessor.Connected | BypassRetry=" + Flag(m_BypassRetry));
+  Log("TInfoClientProcessor.Connected | BypassRetry=" + BoolToText(m_BypassRetry));
 }
 
 void TInfoClientProcessor::Disconnect() {

@@ -23,7 +23,6 @@ constexpr uint8_t kProtocolVersion = 18;
 constexpr uint8_t kProductFamily = 255;
 constexpr size_t kMaxLoginTexts = 3972;  // characters of all its texts together
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
 uint8_t Language() { return static_cast<uint8_t>(TTranslator::CurrentLanguage()); }
 uint8_t InfoServiceID() { return static_cast<uint8_t>(BrevantiServiceType::Info); }
 
@@ -77,8 +76,8 @@ bool TInfoClientProcessor::SendLoginMessage() {
   m_bLogging = true;
   m_bWaitingToken = true;
   Log(Send(frame)
-          ? "TInfoClientProcessor.SendLoginMessage : HardLogin=" + Flag(m_bHardLogin) + login.ToString()
-          : "TInfoClientProcessor.SendLoginMessage : Not Sent | HardLogin: " + Flag(m_bHardLogin));
+          ? "TInfoClientProcessor.SendLoginMessage : HardLogin=" + BoolToText(m_bHardLogin) + login.ToString()
+          : "TInfoClientProcessor.SendLoginMessage : Not Sent | HardLogin: " + BoolToText(m_bHardLogin));
   m_LoginTimeout.SetEnabled(true);
   m_LoginTimeout.Restart();
   return true;
@@ -115,7 +114,7 @@ void TInfoClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& fields) {
 
   Log("TInfoClientProcessor.ProcessLoginResult :");
   Log("  Mensagem=" + result.strMessage);
-  Log("  HasToken=" + Flag(!result.strToken.empty()));
+  Log("  HasToken=" + BoolToText(!result.strToken.empty()));
   Log("  ExchangeType=" + ServerExchangesToStr(result.arExchanges));
   const bool good = result.LoginResult == TLoginResultType::OK;
   good ? LoginSucceeded() : LoginFailed(result);
@@ -188,14 +187,14 @@ void TInfoClientProcessor::LoginFailed(const LoginInfoType& result) {
                   result.LoginResult == UnsafeConnection;
   SafePostMessage(g_LoginManagerHandle, WM_LOGIN_FAIL, GetLoginFailInfo(result.LoginResult));
   Log("TInfoClientProcessor.ProcessLoginResult: LoginResult=" + LoginResultToStr(result.LoginResult) +
-      " Message=\"" + result.strMessage + "\" HardLogout=" + Flag(m_bHardLogout));
+      " Message=\"" + result.strMessage + "\" HardLogout=" + BoolToText(m_bHardLogout));
   m_bWasLogged = false;
   PostConnectionState(TConnectionState::csConnectedNotLogged);
 }
 
 void TInfoClientProcessor::SetBypassRetry(bool value) {
   m_BypassRetry = value;
-  Log("TInfoClient.HandleBypassRetry: BypassRetry=" + Flag(value));
+  Log("TInfoClient.HandleBypassRetry: BypassRetry=" + BoolToText(value));
 }
 
 void TInfoClientProcessor::ResetTokenSSO() {
@@ -257,12 +256,12 @@ void TInfoClientProcessor::ProcessPasswordRecover(TProtocolFieldDecoder& fields)
 
 void TInfoClientProcessor::SendCreateToken() {
   const std::string state = " SocketState=" + (m_Socket ? SocketStateToStr(m_Socket->State()) : "nil") +
-                            " Valid=True Logged=" + Flag(m_bLogged);
+                            " Valid=True Logged=" + BoolToText(m_bLogged);
   if (m_bWaitingToken) {
     Log("TInfoClientProcessor.SendCreateToken: NotSent | WaitingToken=True" + state);
   } else if (CanSendMessage()) {
     m_bWaitingToken = Send(TFrameWriter(35).Byte(kProtocolVersion).Finish());
-    Log("TInfoClientProcessor.SendCreateToken: Sent=" + Flag(m_bWaitingToken));
+    Log("TInfoClientProcessor.SendCreateToken: Sent=" + BoolToText(m_bWaitingToken));
   } else if (m_Socket && m_Socket->SessionOpen()) {
     DoLogIn();  // which brings one
     Log("TInfoClientProcessor.SendCreateToken: DoLogin | WaitingToken=False" + state);
@@ -329,7 +328,7 @@ void TInfoClientProcessor::ProcessShowNps(TProtocolFieldDecoder& fields) {
   }
   if (error.empty()) {
     return Log("TInfoClientProcessor.ProcessShowNps : Version=" + std::to_string(version) + " ShowNPS=" +
-               Flag(show) + " PayloadSize=" + std::to_string(size) + " SubmissionID=" + submissionID);
+               BoolToText(show) + " PayloadSize=" + std::to_string(size) + " SubmissionID=" + submissionID);
   }
   LogError("TInfoClientProcessor.ProcessShowNps: ERROR=" + error);
   TExceptionObject::SilentException(this, "TInfoClientProcessor.ProcessShowNps: ERROR=" + error);
@@ -338,7 +337,7 @@ void TInfoClientProcessor::ProcessShowNps(TProtocolFieldDecoder& fields) {
 void TInfoClientProcessor::SendNpsAnswer(const TNpsAnswer& answer) {
   std::string error;
   if (m_strSubmissionID.empty()) {
-    error = "Invalid submissionID ShowNPS=" + Flag(m_bShowNps);
+    error = "Invalid submissionID ShowNPS=" + BoolToText(m_bShowNps);
   } else if (!m_bShowNps) {
     error = "SendNpsAnswer : Nps survey not available";
   } else if (!Send(TFrameWriter(32)

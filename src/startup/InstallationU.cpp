@@ -25,8 +25,6 @@ namespace {
 
 constexpr std::string_view kMonitors = "Software\\Brevanti\\Monitors";
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 }  // namespace
 
 void ApplyFormatSettings() {
@@ -66,7 +64,7 @@ void ReportUpdate(const std::string& before, const std::string& wanted) {
     return ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, "DEV");
   }
   const bool good = running == wanted;
-  ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, Flag(good));
+  ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, BoolToText(good));
   const std::string versions = " Version=" + before + ". Update Version=" + wanted;
   good ? LogUpdater(line + "UpdateSuccess" + versions) : LogError(line + "UpdateFail" + versions);
 }
@@ -108,7 +106,7 @@ void ReportCloseCrash(const std::string& key) {
     LogError("TInitializationManager.VerifyInstall : StackOverflow");
     CallReported(nullptr, "TInitializationManager.SendStackOverflow: Error reading=", SendStackOverflow);
   }
-  if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stCloseCrash, Flag(overflow));
+  if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stCloseCrash, BoolToText(overflow));
   if (const platform::ThreadId files = g_nFilesThreadID; files != 0) {
     SafePostThreadMessage(files, WM_CHECK_CLOSE_CRASH_REASON);
   }
@@ -164,7 +162,7 @@ void SendMonitorInformation() {
     const auto read = [&](std::string_view name) {
       return std::to_string(RegReadIntegerDefault(monitor, name, 0));
     };
-    ComponentSendStatistic(TStatisticType::stMonitorInfo, Flag(read("Primary") == "1"),
+    ComponentSendStatistic(TStatisticType::stMonitorInfo, BoolToText(read("Primary") == "1"),
                            read("Width") + "x" + read("Height"), read("PPI"));
   }
 }

@@ -7,11 +7,9 @@
 namespace kestro {
 namespace {
 
-std::string Flag(bool value) { return std::string(BoolToText(value)); }
-
 void LogKrellClient(std::string_view caller, bool exists) {
   LogConnection("TDataFeedManager." + std::string(caller) + ": KrellClient=" + (exists ? "Created" : "nil") +
-                    " HasRoteamento=" + Flag(GetRunModeSettings().bRoutingAvailable()),
+                    " HasRoteamento=" + BoolToText(GetRunModeSettings().bRoutingAvailable()),
                 BrevantiServiceType::Krell, -1);
 }
 
@@ -47,13 +45,14 @@ void TDataFeedManager::DoFullLogin(const LoginRec& login) {
   const bool available = GetRunModeSettings().bRoutingAvailable();
   LogKrellClient("DoFullLogin", routing != nullptr);
   if (!routing || !available) {
-    LogError("TDataFeedManager.DoFullLogin : (m_KrellClient = nil)? " + Flag(!routing) + " Roteamento? " +
-             Flag(available));
+    LogError("TDataFeedManager.DoFullLogin : (m_KrellClient = nil)? " + BoolToText(!routing) +
+             " Roteamento? " + BoolToText(available));
   } else if (!routing->GetLogged()) {
     routing->Login(login);
   }
   LogKestro("TDataFeedManager.DoFullLogin: LoginType=" + LoginTypeToString(login.bxtLoginType) +
-            " LoginEmpty=" + Flag(login.strLogin.empty()) + " PasswordEmpty=" + Flag(!login.HasPassword()));
+            " LoginEmpty=" + BoolToText(login.strLogin.empty()) +
+            " PasswordEmpty=" + BoolToText(!login.HasPassword()));
 }
 
 void TDataFeedManager::DoChangeLogin(const LoginRec& login) {
