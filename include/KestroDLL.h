@@ -46,7 +46,7 @@ extern "C" {
  * which is positive, or one of these codes widened to 64 bits. */
 enum {
   BX_OK = 0,
-  BX_INTERNAL_ERROR = INT32_MIN + 0x01,  /* something failed inside; the error callback has the text */
+  BX_INTERNAL_ERROR = INT32_MIN + 0x01,  /* something failed inside; the log has the text */
   BX_NOT_INITIALIZED = INT32_MIN + 0x02, /* no session, or its start has not finished */
   BX_INVALID_ARGS = INT32_MIN + 0x03,    /* a required argument is missing or malformed */
   BX_WAITING_SERVER = INT32_MIN + 0x04,  /* asked of the server just now: call again later */
@@ -333,7 +333,8 @@ typedef void(KCALL *TStateCallback)(int32_t nStateType, int32_t nActResult);
 typedef void(KCALL *TInitializedCallback)(uint32_t nThreadID);
 /* Everything that follows an accepted login is ready; subscriptions may start. Comes after every login. */
 typedef void(KCALL *TCallback)(void);
-/* A function has just failed with BX_INTERNAL_ERROR; this is why. On the thread that called the function. */
+/* Why a function has just failed with BX_INTERNAL_ERROR, on the thread that called it. None of the functions
+ * below tells it yet: they write it to the log alone. */
 typedef void(KCALL *TErrorCallback)(const char16_t *pwcError);
 
 /* ---- Callbacks: assets ---- */
