@@ -216,7 +216,7 @@ void TCustomClient::ProcessMessage(platform::Message& message) {
   constexpr uint32_t kFirst = WM_CONNECT, kLast = 2128;
   if (message.window != 0 || message.id < kFirst || message.id > kLast) return;
   const int64_t start = HighResNowNs();
-  const std::string name = GetWindowMessageName(static_cast<int32_t>(message.id));
+  const auto name = [&] { return GetWindowMessageName(static_cast<int32_t>(message.id)); };
   try {
     switch (message.id) {
       case WM_CONNECT:
@@ -231,7 +231,7 @@ void TCustomClient::ProcessMessage(platform::Message& message) {
         HandleServerFileUpdate();
         break;
       case WM_LOGIN:
-        if (const auto login = message.Take<LoginRec>()) HandleLogin(*login);
+        if (const auto login = message.Take<LoginRec>()) DoLogin(*login);
         break;
       case WM_PING_DISCONNECT:
         m_Processor->SendCloseReason(TCloseReasonType::crReconnectPing);
@@ -261,18 +261,16 @@ void TCustomClient::ProcessMessage(platform::Message& message) {
         if (!m_bLogged) Log("TCustomClient.ProcessMessage: UnhandledMessage=" + std::to_string(message.id));
     }
   } catch (const std::exception& error) {
-    ReportError("ProcessMessage : MsgID=" + name, error);
+    ReportError("ProcessMessage : MsgID=" + name(), error);
   }
   const int64_t elapsed = HighResNowNs() - start;
   if (elapsed > kSlowHandling) {
-    LogPerformance("TCustomClient.ProcessMessage : " + name, elapsed,
+    LogPerformance("TCustomClient.ProcessMessage : " + name(), elapsed,
                    ServiceToPerformanceLogType(m_nstService), false, m_nClientIndex);
   }
 }
 
 // Logging in and out
-
-void TCustomClient::HandleLogin(const LoginRec& login) { DoLogin(login); }
 
 void TCustomClient::DoLogin(const LoginRec& login) {
   Log("TCustomClient.DoLogin: LoginType=" + LoginTypeToString(login.bxtLoginType) + DescribeLogin(login));

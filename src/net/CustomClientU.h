@@ -152,7 +152,6 @@ class TCustomClient : public ICustomClient, public IPingClient {
   }
   bool Terminating() const { return m_bReleased; }
 
-  void HandleLogin(const LoginRec& login);
   void HandleReconnect(const LoginRec& login);
   void HandleHardLogin(bool force);
   void HandleLogout(bool closeSocket);
