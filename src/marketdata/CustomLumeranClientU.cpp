@@ -18,7 +18,7 @@ TServerExchanges FindExchangeGroup(const TServerExchangeRec& exchange) {
   delayed.push_back({'c', 1, 0});
   for (const TServerExchanges& group :
        {MakeGroup("AF#BDVE", 1), delayed, MakeGroup("MXNYO\x10R\\`bdfei", 1)}) {
-    if (std::ranges::find(group, exchange) != group.end()) return group;
+    if (ContainsServerExchangeRec(group, exchange)) return group;
   }
   return {};
 }

@@ -1,12 +1,10 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 
-#include "core/MessageUtilsU.h"
 #include "core/WindowMessages.h"
 #include "net/CustomClientU.h"
 
@@ -22,10 +20,8 @@ class TCustomLumeranClient : public TCustomClient {
 
   bool IsReplayClient() const { return GetServiceType() == BrevantiServiceType::Replay; }
   bool MatchExchanges(const TServerExchanges& a_arExchanges) const;  // serves exactly these
-  void SetHardLogin() { SafePostThreadMessage(ThreadID(), WM_SET_HARD_LOGIN); }
-  void NewToken(std::string_view a_strToken) {
-    SafePostThreadMessage(ThreadID(), WM_NEW_TOKEN, std::make_unique<std::string>(a_strToken));
-  }
+  void SetHardLogin() { Request(WM_SET_HARD_LOGIN); }
+  void NewToken(std::string_view a_strToken) { Request(WM_NEW_TOKEN, std::string(a_strToken)); }
 
   // The exchanges of the user's login.
   void SetLoginExchanges(TServerExchanges exchanges) {

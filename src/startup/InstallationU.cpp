@@ -56,10 +56,12 @@ void ClearTempFolder() {
 
 namespace {
 
+bool IsDeveloperBuild(std::string_view version) { return version == "6.0.0.0" || version == "2.0.0.0"; }
+
 void ReportUpdate(const std::string& before, const std::string& wanted) {
   const std::string running = GetProgramVersion();
   const std::string line = "TInitializationManager.VerifyInstall : (Novo Updater) ";
-  if (running == "6.0.0.0" || running == "2.0.0.0") {  // a developer's build
+  if (IsDeveloperBuild(running)) {
     LogUpdater(line + "DEV");
     return ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, "DEV");
   }
@@ -73,7 +75,7 @@ void ReportUpdate(const std::string& before, const std::string& wanted) {
 void ReportOldUpdate(const std::string& before) {
   const std::string running = GetProgramVersion();
   const std::string line = "TInitializationManager.VerifyInstall : (Antigo Updater) ";
-  if (running == "6.0.0.0" || running == "2.0.0.0") {
+  if (IsDeveloperBuild(running)) {
     LogUpdater(line + "DEV");
     ComponentSendStatistic(TStatisticType::stUpdateOldSuccess, before, running, "DEV");
   } else if (running != before) {

@@ -263,7 +263,7 @@ void TDataFeedManager::StartDataRequest(BrevantiServiceType a_nstService,
                                         const TServerExchanges& a_arExchanges) {
   for (const TLumeranClientPtr& client : LumeranClients()) {
     if (client->GetServiceType() != a_nstService || !client->MatchExchanges(a_arExchanges)) continue;
-    SafePostThreadMessage(client->ThreadID(), WM_START_DATA_REQUEST);
+    client->Request(WM_START_DATA_REQUEST);
   }
 }
 
