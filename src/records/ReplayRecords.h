@@ -20,7 +20,7 @@ inline std::string DaysRequestIntervalToString(TDaysRequestInterval interval) {
 }
 
 // An asset in replay. It has an identifier of its own there.
-struct ActiveReplayRec {
+struct TReplayAsset {
   TAssetIdentifier TranslatedAssetID, OriginalAssetID;
   int32_t nReplayID = 0;
   bool bActive = false;
@@ -28,6 +28,9 @@ struct ActiveReplayRec {
   TAssetIdentifier RefAssetID;
   TReplayStatus Status{};
   int32_t nSpeed = 0;
+};
+
+struct ActiveReplayRec : TReplayAsset {
   TDateTime dtGoToStart = 0, dtGoToEnd = 0;
   bool bHasToDelete = false;
 };
@@ -48,11 +51,7 @@ struct ReplayActionRequestRec {
   int32_t nAgentID = 0;
 };
 
-struct ReplayActionRequestResultRec {
-  TAssetIdentifier AssetID;
-  int32_t nReplayID = 0;
-  bool bResult = false;
-  std::string strMsg;
+struct ReplayActionRequestResultRec : ReplayRequestResultRec {
   TReplayAction Action{};
   int32_t nSpeed = 0;
   TDateTime dtDate = 0;
@@ -82,14 +81,8 @@ struct DaysRequestResultRec {
 
 // ---- Rooms in which several clients follow one replay
 
-struct ReplayRoomAssetItem {
-  TAssetIdentifier TranslatedAssetID, OriginalAssetID;
-  int32_t nReplayID = 0;
-  bool bActive = false;
-  TDateTime dtReplayDate = 0;
-  TAssetIdentifier RefAssetID;
-  TReplayStatus Status{};
-  int32_t nSpeed = 0, nProgress = 0;
+struct ReplayRoomAssetItem : TReplayAsset {
+  int32_t nProgress = 0;
 };
 
 struct ReplayRoomActionRequestRec {

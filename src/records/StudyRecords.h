@@ -280,23 +280,23 @@ struct VolumePriceRec {
   double sBuyVol = 0, sSellVol = 0, sVol = 0;
 };
 
-// What was traded at each price of one period.
-struct VolumeProfileRec {
+struct TVolumeProfileTotals {
   TDateTime dtLastTrade = 0;
-  std::vector<VolumePriceRec> lstPrices;
   int64_t nQtdMax = 0;  // the largest quantity, and its price
   double dQtdMaxPrice = 0;
   double dAgentVolume = 0, dAgentBalance = 0, dAgentAvgPrice = 0;
 };
 
-struct VolumeProfileResultRec {
+// What was traded at each price of one period.
+struct VolumeProfileRec : TVolumeProfileTotals {
+  std::vector<VolumePriceRec> lstPrices;
+};
+
+struct VolumeProfileResultRec : TVolumeProfileTotals {
   TAssetIdentifier AssetID;
   int32_t nID = 0;
   std::optional<std::vector<VolumeProfileRec>> lstVolume;
   VolumePriceRec Price;
-  TDateTime dtLastTrade = 0;
-  int64_t nQtdMax = 0;
-  double dQtdMaxPrice = 0, dAgentVolume = 0, dAgentBalance = 0, dAgentAvgPrice = 0;
 };
 
 // One price of a market profile: the letters of the periods that traded it, and their number.
@@ -306,21 +306,22 @@ struct MarketPriceRec {
   int32_t nTPO = 0;
 };
 
-// A market profile: the value area (VAH, VAL), the point of control (POC) and the initial balance (IB) as
+// The value area (VAH, VAL), the point of control (POC) and the initial balance (IB) of a market profile, as
 // indices into its prices.
-struct MarketProfileRec {
-  int32_t nVAHIndex = 0, nPOCIndex = 0, nVALIndex = 0, nIBUpperIndex = 0, nIBLowerIndex = 0, nOpenIndex = 0,
-          nTPOSum = 0;
+struct TMarketProfileLevels {
+  int32_t nVAHIndex = 0, nPOCIndex = 0, nVALIndex = 0, nIBUpperIndex = 0, nIBLowerIndex = 0, nOpenIndex = 0;
   double curMaxValue = 0, curOpen = 0, curClose = 0;
+};
+
+struct MarketProfileRec : TMarketProfileLevels {
+  int32_t nTPOSum = 0;
   TDateTime dtStart = 0, dtEnd = 0;
   std::vector<MarketPriceRec> lstPrices;
 };
 
-struct MarketProfileResultRec {
+struct MarketProfileResultRec : TMarketProfileLevels {
   TAssetIdentifier AssetID;
-  int32_t nID = 0, nVAHIndex = 0, nPOCIndex = 0, nVALIndex = 0, nIBUpperIndex = 0, nIBLowerIndex = 0,
-          nOpenIndex = 0;
-  double curMaxValue = 0, curOpen = 0, curClose = 0;
+  int32_t nID = 0;
   MarketPriceRec MarketPrice;
   std::optional<std::vector<MarketProfileRec>> lstProfiles;
 };

@@ -22,7 +22,23 @@ struct TradedAssetRec {
 };
 using TAssetsPerClass = std::map<TAssetClassType, std::vector<TradedAssetRec>>;
 
-struct TNewWallet {
+// How a wallet follows a signal.
+struct TCopySettings {
+  double dDailyLossLimit = 0, dMonthlyLossLimit = 0, dDailyGainLimit = 0;
+  double dDailyDrawdown = 0, dMonthlyDrawdown = 0;
+  double dMultiplier = 0;  // of the copied quantities
+  TCopyOrderStrategy cosEntryStrategy = TCopyOrderStrategy::cosMarket;
+  double dEntrySpread = 0;
+  int32_t nEntrySpreadTimer = 0;
+  TCopyOrderStrategy cosOutStrategy = TCopyOrderStrategy::cosMarket;
+  double dOutSpread = 0;
+  int32_t nOutSpreadTimer = 0;
+  bool bCopyWhenFollow = false;  // copy the position that is open when following starts
+  bool bFollowInverted = false;  // buy what is sold
+  bool bPlayOnFollow = false;    // start as soon as the request is accepted
+};
+
+struct TNewWallet : TCopySettings {
   int64_t nInstanceID = -1, nMessageID = -1;
   std::string strWalletName, strStrategyName;
   int64_t nWalletID = -1;
@@ -50,26 +66,14 @@ struct TNewWallet {
   std::vector<int32_t> lstAllowedBrokers;  // through which it may be followed
   TApprovalStatus asApprovalStatus{};
 
-  // The signal that it follows, and how.
+  // The signal that it follows.
   int64_t nSignalUserID = -1, nSignalWalletID = -1;
   int32_t nSignalBrokerID = 0;
   std::string strSignalAccountID, strSignalSubAccountID;
   TSignalStatus wssStatus = TSignalStatus::wssNone;
   uint8_t pcCurrency = 0;
-  double dDailyLossLimit = 0, dMonthlyLossLimit = 0, dDailyGainLimit = 0;
-  double dDailyDrawdown = 0, dMonthlyDrawdown = 0;
-  double dMultiplier = 0;  // of the copied quantities
-  TCopyOrderStrategy cosEntryStrategy = TCopyOrderStrategy::cosMarket;
-  double dEntrySpread = 0;
-  int32_t nEntrySpreadTimer = 0;
-  TCopyOrderStrategy cosOutStrategy = TCopyOrderStrategy::cosMarket;
-  double dOutSpread = 0;
-  int32_t nOutSpreadTimer = 0;
-  bool bCopyWhenFollow = false;  // copy the position that is open when following starts
-  bool bPlayOnFollow = false;    // start as soon as the request is accepted
   bool bSignalEnabled = false;
   std::string strRejectionHint;
-  bool bFollowInverted = false;  // buy what is sold
 
   double dStopEscudo = 0;  // protective stop
   int64_t nQtdBMFMini = 0, nQtdBMFFull = 0;
@@ -206,7 +210,7 @@ struct WalletStrategyListRec {
 };
 
 // Asks to follow a strategy, to follow it otherwise or no longer.
-struct FollowStrategyRequestRec {
+struct FollowStrategyRequestRec : TCopySettings {
   bool bCreate = false;
   int64_t nInstanceID = 0, nMessageID = 0;
   int32_t nSignalBrokerID = 0;
@@ -216,18 +220,8 @@ struct FollowStrategyRequestRec {
   int64_t nFollowWalletID = 0;
   TDateTime dtStartOperation = 0, dtEndOperation = 0;
   uint8_t pcCurrency = 0;
-  double dDailyLossLimit = 0, dMonthlyLossLimit = 0, dDailyGainLimit = 0;
-  double dDailyDrawdown = 0, dMonthlyDrawdown = 0;
   double dFinancialTotal = 0, dMarginFutures = 0, dMarginSpot = 0, dOptionsLimit = 0;
-  double dMultiplier = 0;
   bool bAllowSpot = false, bAllowFuture = false, bAllowOptions = false, bAllowOptionSell = false;
-  TCopyOrderStrategy cosEntryStrategy = TCopyOrderStrategy::cosMarket;
-  double dEntrySpread = 0;
-  int32_t nEntrySpreadTimer = 0;
-  TCopyOrderStrategy cosOutStrategy = TCopyOrderStrategy::cosMarket;
-  double dOutSpread = 0;
-  int32_t nOutSpreadTimer = 0;
-  bool bCopyWhenFollow = false, bFollowInverted = false, bPlayOnFollow = false;
 
   std::string ToString() const;
 };
@@ -285,10 +279,7 @@ struct StrategyInfoResultRec {
   std::string ToString() const;
 };
 
-struct ChartInfoRequestRec {
-  int64_t nInstanceID = 0, nMessageID = 0, nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
-  std::string strAccount, strSubAccount;
+struct ChartInfoRequestRec : StrategyInfoRequestRec {
   TDateTime dtStart = 0;
   int32_t nDays = 0;
 };
