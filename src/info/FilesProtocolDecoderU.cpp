@@ -207,8 +207,7 @@ void TFilesProtocolDecoder::HandleExchangeInfo(ExchangeInfoRec info) {
 void TFilesProtocolDecoder::ProcessMessage(std::string_view frame) {
   const auto id = static_cast<uint8_t>(frame[1]);
   if (id == kAfterFile) return;
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   id == kServerConfigAck ? ProcessServerConfigAck(fields) : ProcessFileMessage(id, fields);
   if (fields.Failed()) m_Parent.ReportBadFrame("TFilesProtocolDecoder.ProcessFileMessage", frame);
 }

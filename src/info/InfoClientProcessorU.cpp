@@ -165,8 +165,7 @@ void TInfoClientProcessor::ProcessMessage(std::string_view frame, uint8_t id) {
   if (IInfoDecoder* const decoder = m_arDecoderOfMessage[id]) return decoder->ProcessMessage(frame);
   const TMessageInfo* const message = FindMessage(id);
   if (!message || !message->Handler) return TCustomClientProcessor::ProcessMessage(frame, id);
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   (this->*message->Handler)(fields);
   if (fields.Failed()) ReportBadFrame("TInfoClientProcessor.ProcessMessage", frame);
 }

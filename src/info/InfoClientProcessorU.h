@@ -55,9 +55,7 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   bool HandleRequest(platform::Message& message);  // false when nobody handles it
 
   // For the decoders.
-  using TCustomClientProcessor::CanLogFlood;
   using TCustomClientProcessor::CanSendMessage;
-  using TCustomClientProcessor::GetServerDateTime;
   using TCustomClientProcessor::Log;
   // Answers whether the frame has left; an empty one, which was too long, has not.
   bool Send(std::string_view frame) { return !frame.empty() && SendMessageToServer(frame) == frame.size(); }
@@ -94,7 +92,7 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   // Calls it for every decoder; one that throws doesn't keep it from the others.
   void ForEachDecoder(std::string_view step, const std::function<void(IInfoDecoder&)>& call);
 
-  bool SendLoginMessage();
+  void SendLoginMessage();
   void ProcessImAlive(TProtocolFieldDecoder& fields);
   void ProcessLoginResult(TProtocolFieldDecoder& fields);
   void ReadLoginTail(TProtocolFieldDecoder& fields, LoginInfoType& result);

@@ -3,10 +3,16 @@
 #include <string_view>
 
 #include "net/ClientDataTypesU.h"
+#include "net/ProtocolFieldDecoderU.h"
 
 namespace kestro {
 
-class TInfoClientProcessor;
+// Reads a frame from its first field on, up to its end mark.
+inline TProtocolFieldDecoder FieldsOf(std::string_view frame) {
+  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
+  fields.ResetPos(4);
+  return fields;
+}
 
 // One data service that travels on the Info connection: it reads its own messages and builds its own
 // requests. Lives on the Info client thread.

@@ -30,8 +30,7 @@ std::string BuildLogPacket(std::string_view block, uint8_t nTipoLogID, bool endO
 }  // namespace
 
 void TInfoLogUpload::ProcessMessage(std::string_view frame) {
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   frame[1] == kLogRequest ? ProcessInfoLogRequest(fields) : ProcessInfoLogPacketAck(fields);
   if (fields.Failed()) m_Parent.ReportBadFrame("TInfoLogUpload.ProcessMessage", frame);
 }

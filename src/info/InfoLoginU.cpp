@@ -37,12 +37,11 @@ void TInfoClientProcessor::DoLogIn() {
   Log("TInfoClientProcessor.DoLogIn : LoginType=" + LoginTypeToString(m_LoginRec.bxtLoginType));
 }
 
-bool TInfoClientProcessor::SendLoginMessage() {
+void TInfoClientProcessor::SendLoginMessage() {
   const std::string computer = platform::ComputerName();
   const LoginRec& login = m_LoginRec;
   if (login.strLogin.empty()) {
-    Log("TInfoClientProcessor.SendLoginMessage: Login=\"\" |" + login.ToString());
-    return false;
+    return Log("TInfoClientProcessor.SendLoginMessage: Login=\"\" |" + login.ToString());
   }
   const size_t length = TextLength(computer) + TextLength(login.strLogin) + TextLength(login.GetPassword()) +
                         TextLength(login.str2FAPin);
@@ -69,9 +68,8 @@ bool TInfoClientProcessor::SendLoginMessage() {
                                 .Bool(login.bReqResendPin)
                                 .Finish();
   if (length > kMaxLoginTexts || frame.empty()) {
-    Log("TInfoClientProcessor.SendLoginMessage: Length (" + std::to_string(length + 29) +
-        ") > Buffer (4001) |" + login.ToString());
-    return false;
+    return Log("TInfoClientProcessor.SendLoginMessage: Length (" + std::to_string(length + 29) +
+               ") > Buffer (4001) |" + login.ToString());
   }
   m_bLogging = true;
   m_bWaitingToken = true;
@@ -80,7 +78,6 @@ bool TInfoClientProcessor::SendLoginMessage() {
           : "TInfoClientProcessor.SendLoginMessage : Not Sent | HardLogin: " + BoolToText(m_bHardLogin));
   m_LoginTimeout.SetEnabled(true);
   m_LoginTimeout.Restart();
-  return true;
 }
 
 void TInfoClientProcessor::OnLoginTimeoutProc() {

@@ -126,8 +126,7 @@ void TNewsProtocolDecoder::ProcessMessage(std::string_view frame) {
       {"Body", &TNewsProtocolDecoder::ProcessNewsBody},
       {"Comment", &TNewsProtocolDecoder::ProcessNewsComment},
   };
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   const uint8_t kind = fields.GetByteFromBuffer();
   if (kind >= std::size(kAnswers)) return;
   const auto& [name, handler] = kAnswers[kind];

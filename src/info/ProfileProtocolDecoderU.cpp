@@ -209,8 +209,7 @@ void TProfileProtocolDecoder::SubscriberProfiles(const ProfileSubscribersRequest
 // Answers
 
 void TProfileProtocolDecoder::ProcessMessage(std::string_view frame) {
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   const uint8_t kind = fields.GetByteFromBuffer();
   if (frame[1] == kLoginCount) {
     ProcessLoginCountMessage(fields);

@@ -11,8 +11,6 @@
 namespace kestro {
 namespace {
 
-using enum TSefiraRequestType;
-
 std::vector<uint8_t> ReadCategoryIDs(TProtocolFieldDecoder& fields) {
   const std::string_view ids = fields.GetBytes(fields.GetByteFromBuffer());
   return {ids.begin(), ids.end()};

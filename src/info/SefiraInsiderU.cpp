@@ -14,7 +14,6 @@
 namespace kestro {
 namespace {
 
-using enum TSefiraRequestType;
 using TFields = TProtocolFieldDecoder;
 
 // Reads a list whose entries begin with their own size and may hold more than what is known of them here.

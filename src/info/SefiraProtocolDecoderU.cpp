@@ -337,8 +337,7 @@ void TSefiraProtocolDecoder::ProcessMessage(std::string_view frame) {
                                              {21, &T::ProcessInsiderScreening},
                                              {22, &T::ProcessInsiderAlarmTrigger}};
 
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   const int32_t requestID = fields.GetSimpleIntegerFromBuffer();
   const uint8_t subID = fields.GetByteFromBuffer();
   // Coin lists carry a number of the caller's.

@@ -17,6 +17,8 @@
 
 namespace kestro {
 
+class TInfoClientProcessor;
+
 // The data service "Sefira": financials, calendars, icons, Zeredi figures and insider information.
 //
 // Other threads ask for something by posting its request record; the constructor lists the message of each. A

@@ -13,8 +13,6 @@
 namespace kestro {
 namespace {
 
-using enum TSefiraRequestType;
-
 void PostToZerediManager(uint32_t message, auto record, int64_t lParam = 0) {
   SafePostMessage(g_ZerediDataManagerHandle, message, std::make_unique<decltype(record)>(std::move(record)),
                   0, lParam);

@@ -9,8 +9,7 @@ namespace kestro {
 
 void TShopProtocolDecoder::ProcessMessage(std::string_view frame) {
   constexpr uint8_t kLanguageAnswer = 1;
-  TProtocolFieldDecoder fields(frame.substr(0, frame.size() - 1));
-  fields.ResetPos(4);
+  TProtocolFieldDecoder fields = FieldsOf(frame);
   if (fields.GetByteFromBuffer() != kLanguageAnswer) return;
   fields.GetByteFromBuffer();
   auto result = std::make_unique<TShopResultLanguage>();

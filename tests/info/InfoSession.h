@@ -6,7 +6,7 @@
 
 #include "info/InfoClientU.h"
 #include "platform/HostArguments.h"
-#include "standin/StandInServer.h"
+#include "standin/StandInInfo.h"
 #include "support/Support.h"
 
 namespace kestro::test {
@@ -22,7 +22,7 @@ class TInfoSession final {
   explicit TInfoSession(TAnswer answer = nullptr, const TPrepare& prepare = nullptr)
       : m_Server({.answer =
                       [reply = std::move(answer)](standin::Line& line, const std::string& frame) {
-                        if (frame[1] == 13) line.Send(Accepted());
+                        if (frame[1] == 13) line.Send(standin::LoginAccepted());
                         if (reply) reply(line, frame);
                       }}),
         m_Client(MakeClient(m_Server.Port())) {
@@ -57,9 +57,6 @@ class TInfoSession final {
   }
 
  private:
-  static std::string Accepted() {
-    return TFrameWriter(1).Byte(0).Text8("").Word(0).Word(0).Text8("").Text8("").Byte(0).Finish();
-  }
   static std::unique_ptr<TInfoClient> MakeClient(uint16_t port) {
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(port), "-i-nossl"});
     return std::make_unique<TInfoClient>(0, nullptr, TConnectionMode::cmDefault);
