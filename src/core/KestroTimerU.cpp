@@ -38,7 +38,10 @@ std::string Describe(std::string_view name, uint32_t interval, const void* timer
 struct TKestroTimer::TSchedule {
   std::string strName;
   std::unique_ptr<TPerfStatistics> psDelayStatistics;
-  std::recursive_mutex busy;           // held while the event runs
+  std::recursive_mutex busy;  // held while the event runs
+  // Held while the timer is set up or cancelled: its first tick may come before that ends, on another thread,
+  // and change it again.
+  std::mutex change;
   std::atomic<uint64_t> nVersion = 0;  // a tick that was set up for an earlier one counts no more
   std::atomic<platform::TimerId> nTimer = 0;
   std::atomic<platform::ThreadId> nThread = 0;
@@ -113,6 +116,7 @@ void TKestroTimer::UpdateSchedule() {
     Unschedule();
     return;
   }
+  std::lock_guard lock(m_pSchedule->change);
   const uint64_t version = ++m_pSchedule->nVersion;
   m_pSchedule->Cancel();
   const platform::ThreadId thread = platform::LoopThread();
@@ -123,14 +127,15 @@ void TKestroTimer::UpdateSchedule() {
   if (timer == 0) throw std::runtime_error("Not enough timers available | Error=The thread has ended");
   m_pSchedule->nThread = thread;
   m_pSchedule->nTimer = timer;
-  // The first tick may already have run, on another thread, and changed the timer.
-  if (m_pSchedule->nVersion != version) m_pSchedule->Cancel();
 }
 
 void TKestroTimer::Unschedule() {
   do {
-    ++m_pSchedule->nVersion;
-    m_pSchedule->Cancel();
+    {
+      std::lock_guard lock(m_pSchedule->change);
+      ++m_pSchedule->nVersion;
+      m_pSchedule->Cancel();
+    }
     std::lock_guard waitForTick(m_pSchedule->busy);
   } while (IsScheduled());  // by that tick
 }
