@@ -8,8 +8,8 @@
 #include <thread>
 #include <utility>
 
+#include "core/GlobalTimeUtilsU.h"
 #include "core/WindowMessages.h"
-#include "platform/Clock.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -28,9 +28,7 @@ PostResult PostWithRetries(TReceiverId receiver, platform::Message&& message, in
 }
 
 std::string LocalTimeText() {
-  const int64_t now = platform::UnixMilliseconds();
-  const auto local =
-      platform::CalendarFromMilliseconds(now + int64_t{platform::LocalOffsetSeconds(now / 1000)} * 1000);
+  const TLocalTime local = CaptureTimeMarker().m_stLocalTime;
   return fmt::format("{:02}/{:02}/{:04} {:02}:{:02}:{:02}", local.wDay, local.wMonth, local.wYear,
                      local.wHour, local.wMinute, local.wSecond);
 }

@@ -7,8 +7,8 @@
 
 // The user's choice of a proxy, kept in the settings below "Preferences\": "ProxySelection" is 0 none, 1 the
 // system's, 2 an HTTP proxy ("ProxyServer", "ProxyPort"), 3 a SOCKS proxy ("ProxySocksServer",
-// "ProxySocksPort"). With "ProxyAuthentication" 1 the user name and the password of StoreProxyCredentials()
-// are sent.
+// "ProxySocksPort"). With "ProxyAuthentication" 1 the user name and the password that were
+// stored are sent.
 namespace kestro {
 
 // For server connections. Tells the log which kind it found.

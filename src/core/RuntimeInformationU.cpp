@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "core/KestroDateUtils.h"
 #include "core/NoDestroy.h"
 #include "core/RegistryUtilsU.h"
 #include "platform/Machine.h"
@@ -56,8 +57,7 @@ TDateTime GetSynchronizedNow(bool bReplay) {
   const TReplayClock clock = GetReplayClock();
   if (!(clock.dtReplaySignal > 0)) return 0;
   if (!clock.bIsPlaying) return clock.dtReplaySignal;
-  const TDateTime now = LocalTimeToDateTime(CaptureTimeMarker().m_stLocalTime);
-  return clock.dtReplaySignal + (now - clock.dtReplaySignalRcvd) * clock.dSpeed;
+  return clock.dtReplaySignal + (Now() - clock.dtReplaySignalRcvd) * clock.dSpeed;
 }
 
 TRunModeSettings GetRunModeSettings() { return Read(&RuntimeInformation::runMode); }
