@@ -35,7 +35,6 @@ constinit std::atomic<size_t> g_Told = 0;
 constinit std::atomic<int> g_Describing = 0;
 sigjmp_buf g_Escape;
 constinit std::array<CodeAddress, 64> g_Stack{};
-constinit size_t g_StackSize = 0;
 
 struct NamedRegister {
   std::string_view name;
@@ -109,10 +108,11 @@ FaultKind KindOf(const siginfo_t& info, const greg_t* registers) {
 
 void Tell(FaultObserver observer, bool hostHandlesIt, const siginfo_t& info, const void* context) {
   const greg_t* registers = static_cast<const ucontext_t*>(context)->uc_mcontext.gregs;
-  g_StackSize = 0;
   // A broken stack can make its own description fault; what was found until then has to do.
-  if (sigsetjmp(g_Escape, 0) == 0) g_StackSize = CaptureInterruptedStack(g_Stack, context);
-  const std::span stack(g_Stack.data(), g_StackSize);
+  g_Stack = {};
+  if (sigsetjmp(g_Escape, 0) == 0) CaptureInterruptedStack(g_Stack, context);
+  // The first address is 0 after a call of a null pointer.
+  const std::span stack(g_Stack.begin(), std::find(g_Stack.begin() + 1, g_Stack.end(), 0));
   if (hostHandlesIt && std::ranges::none_of(stack, IsOwnCode)) return;
   if (++g_Told > kMostFaults) return;
 

@@ -29,6 +29,12 @@ void HandleAsHost(int) { _exit(kHostHandled); }
 volatile uintptr_t g_Nowhere = 64;
 __attribute__((noinline)) void WriteToNowhere() { *reinterpret_cast<volatile int*>(g_Nowhere) = 1; }
 
+// Faults with a caller whose frame can no longer be found.
+__attribute__((noinline)) void FaultOnABrokenStack() {
+  *static_cast<volatile uintptr_t*>(__builtin_frame_address(0)) = g_Nowhere;
+  WriteToNowhere();
+}
+
 __attribute__((noinline)) int Recurse(int depth) {  // NOLINT(misc-no-recursion)
   volatile char frame[512];
   frame[0] = static_cast<char>(depth);
@@ -80,6 +86,15 @@ TEST(FunctionPatcher, LeavesAFaultThatNobodyHandlesItsUsualEnd) {
   EXPECT_TRUE(WIFSIGNALED(status));
   EXPECT_EQ(WTERMSIG(status), SIGSEGV);
   EXPECT_THAT(ReadReport("LogExceptionReport_"), HasSubstr("Access violation writing location="));
+}
+
+TEST(FunctionPatcher, ReportsWhatIsLeftOfABrokenStack) {
+  FaultInChild(true, [] { FaultOnABrokenStack(); });
+  const std::string report = ReadReport("LogExceptionReport_");
+  const size_t address = report.find("\r\nAddress=");
+  ASSERT_NE(address, std::string::npos);
+  EXPECT_THAT(LocationText(std::stoull(report.substr(address + 10, 16), nullptr, 16) + 1),
+              HasSubstr("WriteToNowhere"));
 }
 
 TEST(FunctionPatcher, RemembersAStackOverflowForTheNextStart) {
