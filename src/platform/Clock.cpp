@@ -12,33 +12,18 @@
 namespace kestro::platform {
 namespace {
 
-timespec Read(clockid_t clock) {
+int64_t Nanoseconds(clockid_t clock) {
   timespec time{};
   clock_gettime(clock, &time);
-  return time;
-}
-
-}  // namespace
-
-int64_t MillisecondTicks() {
-  const timespec time = Read(CLOCK_BOOTTIME);
-  return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
-}
-
-namespace {
-int64_t Nanoseconds(clockid_t clock) {
-  const timespec time = Read(clock);
   return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
 }
+
 }  // namespace
 
+int64_t MillisecondTicks() { return Nanoseconds(CLOCK_BOOTTIME) / 1'000'000; }
 int64_t MonotonicNanoseconds() { return Nanoseconds(CLOCK_MONOTONIC); }
 int64_t ThreadCpuNanoseconds() { return Nanoseconds(CLOCK_THREAD_CPUTIME_ID); }
-
-int64_t UnixMilliseconds() {
-  const timespec time = Read(CLOCK_REALTIME);
-  return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000;
-}
+int64_t UnixMilliseconds() { return Nanoseconds(CLOCK_REALTIME) / 1'000'000; }
 
 CalendarTime CalendarFromMilliseconds(int64_t millisecondsSince1970) {
   using namespace std::chrono;

@@ -24,6 +24,7 @@
 #include <typeinfo>
 
 #include "platform/Clock.h"
+#include "platform/Files.h"
 #include "platform/Loop.h"
 
 // Set by the linker: where this library lies, or the program that holds it.
@@ -275,10 +276,7 @@ std::vector<LoadedModule> GetLoadedModules() {
   std::vector<LoadedModule> modules;
   dl_iterate_phdr(&AddModule, &modules);
   // The program itself comes first, without a name.
-  std::array<char, 4096> program{};
-  if (!modules.empty() && readlink("/proc/self/exe", program.data(), program.size() - 1) > 0) {
-    modules[0].path = program.data();
-  }
+  if (!modules.empty()) modules[0].path = HostExecutable();
   return modules;
 }
 

@@ -417,9 +417,8 @@ Thread::Thread(std::string name, std::function<void()> body) {
 
 Thread::~Thread() {
   Quit();
-  const bool started = m_Impl->thread.joinable();
   Join();
-  if (!started && m_Impl->loop.id == m_Impl->id) ReleaseLoop(m_Impl->loop);
+  if (HasMessageQueue(Id())) ReleaseLoop(m_Impl->loop);  // it was never started
 }
 
 ThreadId Thread::Id() const { return m_Impl->id; }
