@@ -72,7 +72,8 @@ class TStructuredFiles final {
         m_Blob(basePath + "/LogStructuredBlb_" + date + ".blb") {}
   ~TStructuredFiles() { Flush(); }
 
-  // False, and nothing is written, while the disk takes nothing and the buffers are full.
+  // False, and nothing is written, while the disk takes nothing and the buffers are full, or when the day's
+  // files are.
   bool Write(const TBaseLogEntry& entry, TDateTime time, const TFmtBlock& block);
 
  private:
@@ -135,7 +136,8 @@ std::vector<std::string> FormatEach(const TFormat& format, const TFmtBlock& bloc
 
 bool TStructuredFiles::Write(const TBaseLogEntry& entry, TDateTime time, const TFmtBlock& block) {
   if (Buffered() >= kMaxHeldBytes) Flush();
-  if (Buffered() >= kMaxHeldBytes || m_Blob.Size() > UINT32_MAX) return false;
+  const bool isFull = std::max(m_FmtText.Size(), m_Blob.Size()) > UINT32_MAX;  // offsets have 32 bits
+  if (isFull || Buffered() >= kMaxHeldBytes) return false;
   const TKnownFormat& format = FindFormat(block.strFmtText);
   const auto argumentOffset = static_cast<uint32_t>(m_Blob.Size());
   const std::vector<std::string> texts = FormatEach(format.Format, block);
