@@ -24,7 +24,6 @@ constexpr uint32_t kLineMessage = 1524;  // a number of the writers' own
 constexpr size_t kBlockSize = 32'768;
 constexpr size_t kMaxHeldBytes = 4 << 20;
 constexpr TMillisecond kIdleBeforeWrite = 4'000;
-constexpr size_t kTagLength = 17;
 constexpr size_t kThreadTextLength = 5;  // "#1A2B"
 
 struct TEventMessageRec {
@@ -195,7 +194,7 @@ void TDailyLog::AppendLine(TWindowsTick tick, platform::ThreadId threadId, std::
     rest.remove_prefix(piece.size());
     Hold(start + std::string(piece));
     if (isFirst && !rest.empty()) {  // the lines that follow repeat the tag
-      if (text.starts_with('#') && TextLength(text) > kTagLength) start += TextLeft(text, kTagLength);
+      if (text.starts_with('#') && TextLength(text) > kLogTagLength) start += TextLeft(text, kLogTagLength);
       start += "    ";
     }
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,9 @@ class TEventWriter final : public TLogThread {
                bool bCreateEventDirectory = false,
                std::chrono::milliseconds pingInterval = std::chrono::seconds(5));
 };
+
+// Of every tag, in characters: the writer repeats them on the lines that continue the first.
+inline constexpr size_t kLogTagLength = 17;
 
 // Hands over a line: a tag and its text. Any thread, any time; never throws.
 void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept;

@@ -50,14 +50,11 @@ class TExceptionObjectThread final {
     platform::Message message;
     while (platform::ReadMessage(message)) {
       const std::string name = GetWindowMessageName(static_cast<int32_t>(message.id));
-      const int64_t start = HighResNowNs();
-      CallReported(this, "TExceptionObjectThread.ProcessMessage: Message: " + name + " | ",
-                   [&] { ProcessMessage(message); });
-      const int64_t elapsed = HighResNowNs() - start;
-      if (elapsed > kSecond) {
-        LogPerformance("TExceptionObjectThread.ProcessMessage(" + name + ")", elapsed,
-                       PerformanceLogType::pltThreads);
-      }
+      CallTimed("TExceptionObjectThread.ProcessMessage(" + name + ")", kSecond,
+                PerformanceLogType::pltThreads, [&] {
+                  CallReported(this, "TExceptionObjectThread.ProcessMessage: Message: " + name + " | ",
+                               [&] { ProcessMessage(message); });
+                });
       platform::DispatchMessage(message);
     }
   }

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/NoDestroy.h"
 #include "logging/LogU.h"
 #include "platform/Files.h"
 #include "platform/HostArguments.h"
@@ -53,9 +54,8 @@ struct TBlocks {
       m_ByAddress;
 };
 TBlocks& Blocks() {
-  alignas(TBlocks) static char memory[sizeof(TBlocks)];
-  static TBlocks& blocks = *new (memory) TBlocks;  // other threads may still free while the process ends
-  return blocks;
+  static NoDestroy<TBlocks> blocks;  // other threads may still free while the process ends
+  return *blocks;
 }
 
 constinit std::atomic<bool> g_IsTracking = false;

@@ -13,13 +13,10 @@
 namespace kestro {
 namespace {
 
-// Every tag has 17 characters: the writer repeats them on the lines that continue the first.
-constexpr size_t kTagLength = 17;
-
 struct Tag {
   template <size_t size>
   consteval Tag(const char (&characters)[size]) : text(characters) {  // NOLINT(google-explicit-constructor)
-    static_assert(size == kTagLength + 1);
+    static_assert(size == kLogTagLength + 1);
   }
   std::string_view text;
 };
@@ -31,7 +28,7 @@ bool IsQuiet() { return GetRunModeSettings().bQuietLog; }
 // A client index stands right behind the name; one of several digits makes the tag longer.
 std::string MakeTag(std::string_view kind, std::string_view name, std::optional<int32_t> clientIndex = {}) {
   std::string tag = fmt::format("#{}#{}", kind, name);
-  const size_t blanks = kTagLength - tag.size() - (clientIndex ? 1 : 0);
+  const size_t blanks = kLogTagLength - tag.size() - (clientIndex ? 1 : 0);
   if (clientIndex) tag += std::to_string(*clientIndex);
   return tag.append(blanks, ' ');
 }
