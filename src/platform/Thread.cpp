@@ -190,6 +190,10 @@ bool Loop::Next(Message& message, bool wait, std::optional<TimePoint> deadline) 
   }
 }
 
+// Host threads have ids of their own, so that none is ever taken for a thread of ours.
+constexpr ThreadId kLastOwnId = 0x7FFF;
+constexpr ThreadId kHostIds = 0x8000;
+
 constexpr size_t kMaxLoops = 1024;
 constexpr size_t kMaxWindows = 4096;
 
@@ -204,6 +208,7 @@ constinit LoopTable g_Loops{};
 // Window and owning thread in one word, so that a post finds the thread without a lock.
 constinit std::array<std::atomic<uint64_t>, kMaxWindows> g_Windows{};
 constinit std::atomic<uint32_t> g_LastWindow{0xFFFF};
+constinit std::atomic<ThreadId> g_HostThreads{0};
 constinit std::atomic<uint64_t> g_LastTimer{0};
 constinit std::atomic<ThreadId> g_HomeThread{0};
 
@@ -211,15 +216,10 @@ thread_local Loop* t_Loop = nullptr;
 thread_local ThreadId t_Id = 0;
 thread_local size_t t_UncaughtCount = 0;
 
-ThreadId NextId() {  // with the table's lock held
-  g_Loops.lastId = g_Loops.lastId % 0xFFFF + 1;
-  return g_Loops.lastId;
-}
-
 Loop& AcquireLoop() {
   std::lock_guard tableLock(g_Loops.mutex);
   for (size_t tries = 0; tries < kMaxLoops; ++tries) {
-    const ThreadId id = NextId();
+    const ThreadId id = g_Loops.lastId = g_Loops.lastId % kLastOwnId + 1;
     auto& entry = g_Loops.loops[id % kMaxLoops];
     Loop* loop = entry.load();
     if (!loop) {
@@ -458,10 +458,7 @@ void Thread::Join() {
 bool Thread::IsRunning() const { return m_Impl->running; }
 
 ThreadId CurrentThreadId() {
-  if (t_Id == 0) {
-    std::lock_guard lock(g_Loops.mutex);
-    t_Id = NextId();
-  }
+  if (t_Id == 0) t_Id = kLastOwnId + 1 + g_HostThreads++ % kHostIds;
   return t_Id;
 }
 

@@ -150,6 +150,11 @@ TEST(Thread, HostThreadsPostButTheirWindowsLiveOnTheHomeThread) {
   SetHomeThread(0);
 }
 
+TEST(Thread, NoThreadEverGetsTheIdOfAHostThread) {
+  const ThreadId host = CurrentThreadId();
+  for (int made = 0; made < 0x10000; ++made) ASSERT_NE(Thread("Short", [] {}).Id(), host);
+}
+
 TEST(Thread, ManyProducersKeepTheirOrder) {
   constexpr int kProducers = 8;
   constexpr int64_t kMessages = 5'000;
