@@ -92,10 +92,6 @@ void TCustomClient::UpdateServerFile() { SafePostThreadMessage(ThreadID(), WM_SE
 void TCustomClient::AckRequest() { SafePostThreadMessage(ThreadID(), WM_PING_ACK_REQUEST); }
 void TCustomClient::PingDisconnect() { SafePostThreadMessage(ThreadID(), WM_PING_DISCONNECT); }
 
-void TCustomClient::AddExchangeInfo(std::unique_ptr<ExchangeInfoRec> info) {
-  SafePostThreadMessage(ThreadID(), WM_EXCHANGE_INFO, std::move(info));
-}
-
 bool TCustomClient::GetUseToken() const {
   return m_nstService == BrevantiServiceType::Lumeran || m_nstService == BrevantiServiceType::Replay;
 }

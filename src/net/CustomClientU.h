@@ -51,7 +51,6 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void RecoverPassword(const PasswordRec& request);
   void ConfigureProxy();    // the proxy settings have changed
   void UpdateServerFile();  // the server list has changed
-  void AddExchangeInfo(std::unique_ptr<ExchangeInfoRec> info);
   void AckRequest();
   void PingDisconnect() override;
 

@@ -233,8 +233,7 @@ TEST(ServerFiles, AreAskedForByTheVersionsThatTheLibraryHas) {
 
     // Only a new exchange that is no replay is worth a question.
     for (const uint8_t exchange : {'B', 'R', 'N'}) {
-      session.Client().AddExchangeInfo(
-          std::make_unique<ExchangeInfoRec>(ExchangeInfoRec{.nExchange = exchange}));
+      session.Client().Request(WM_EXCHANGE_INFO, ExchangeInfoRec{.nExchange = exchange});
     }
     EXPECT_EQ(session.Sent(28, 2).at(1), TFrameWriter(28).Double(0).Word(1).Byte('N').Finish());
 
