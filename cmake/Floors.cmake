@@ -6,8 +6,11 @@ set(floors
   "core logging"
   "records"
   "net"
+  "reference pages"
   "info marketdata routing/client"
-  "assets dataload series calc indicators"
+  "assets"
+  "dataload calc series"
+  "indicators"
   "routing/accounts routing/positions routing/broker routing/manager routing/services wallets algo community background"
   "startup"
   "api")
