@@ -1,0 +1,74 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "records/AssetDataTypesU.h"
+#include "records/BookRecords.h"
+#include "records/CorporateEventRecords.h"
+#include "records/DataSerieRecords.h"
+#include "records/MarketDataRecords.h"
+#include "records/TickerInfoRecords.h"
+
+namespace kestro {
+
+class IAssetReleasable;
+class ITickerInfoManager;
+class TAsset;
+class TAssetQuote;
+
+// The assets of the connector thread and the data that other threads have for them. Operations named "Safe"
+// and those of the second group may be called from any thread; they own what they are given.
+class IDataLoader {
+ public:
+  // ---- On the connector thread
+  struct TGetAssetOptions {
+    bool bCreateAsset = true;
+    bool a_bManualTinyBookSubs = false;
+  };
+  // Null for identifiers that cannot be an asset, and for unknown ones that are not to be made.
+  // `strFromClass` tells the log who asked.
+  virtual TAsset* GetAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass,
+                           TGetAssetOptions options) = 0;
+  TAsset* GetAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass) {
+    return GetAsset(AssetID, strFromClass, {});
+  }
+  virtual ITickerInfoManager* GetTickerInfoManager() = 0;
+  virtual void UpdateInfo(const TNewTickerInfo& Info) = 0;
+  virtual void SubscribeTinyBook(const TAssetIdentifier& a_AssetID) = 0;
+  virtual void RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
+                                         TIVRankSubscribeType a_stType, TDateTime dtMaturity) = 0;
+  // Tells the quote's subscribers a little later, together with what else changes until then.
+  virtual void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) = 0;
+  virtual void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) = 0;
+  virtual void RemoveReleaseSubscriber(IAssetReleasable* subscriber) = 0;
+  virtual void ReleasePending() = 0;
+
+  // ---- From the calculation thread and the market-data clients
+  virtual void AddQuoteSignal(FullQuoteAssetSignal Quote) = 0;
+  virtual void AddTinyBookMessageSafe(TinyBookAggregatedData TinyBook) = 0;
+  virtual void AddTheoreticalPriceSafe(TheoreticalPrice Theoretical) = 0;
+  virtual void AddIVRankMessageSafe(TIVRankSignal Signal) = 0;
+  virtual void AddAssetCloseSignalSafe(FullLastCloseAssetSignal AssetClose) = 0;
+  virtual void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) = 0;
+  virtual void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) = 0;
+  virtual void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
+                                 std::vector<TAdjustMultiplier> lstAdjustMultipliers) = 0;
+  virtual void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
+  virtual void SetAssetInvalid(const TAssetIdentifier& AssetID) = 0;
+  // The asset was unsubscribed at the server, since nobody watched it: what its quote shows is old.
+  virtual void SetAssetParked(const TAssetIdentifier& AssetID) = 0;
+
+ protected:
+  ~IDataLoader() = default;
+};
+
+inline constinit std::atomic<IDataLoader*> g_DataLoader{nullptr};
+
+void CreateDataLoader();
+void DestroyDataLoader();
+
+}  // namespace kestro
