@@ -14,7 +14,7 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/HandleMessageU.h"
 #include "net/LoginManagerU.h"
-#include "records/MarketDataRecords.h"
+#include "reference/ExchangeManagerU.h"
 #include "startup/IDataFeedManager.h"
 #include "startup/InitializationManagerU.h"
 
@@ -148,7 +148,7 @@ void TConnectorThread::ProcessMessage(platform::Message& message) {
   HandleMessage(
       this, "TConnectorThread.ProcessMessage: ", message,
       [&] {
-        IExchangeManager* const exchanges = g_ExchangeManager;
+        TExchangeManager* const exchanges = g_ExchangeManager;
         auto info = message.Take<ExchangeInfoRec>();
         if (exchanges && info) exchanges->AddExchangeInfo(std::move(info));
       },

@@ -94,15 +94,13 @@ class IExchangeManager {
   virtual ~IExchangeManager() = default;
   // False when the exchange was known already, and is now brought up to date.
   virtual bool AddExchangeInfo(std::unique_ptr<ExchangeInfoRec> info) = 0;
-  virtual void LoadFromFile() = 0;  // takes what the last run knew
+  virtual void Remove(uint8_t nExchange) = 0;  // 0: all of them
+  virtual void LoadFromFile() = 0;             // takes what the last run knew
   virtual std::vector<uint8_t> GetExchanges() const = 0;
   virtual bool IsReplay(uint8_t exchange) const = 0;
 };
 
 // Makes the exchange manager of one connection; absent until the module that implements it has started.
 inline constinit std::atomic<std::unique_ptr<IExchangeManager> (*)()> g_CreateExchangeManager{nullptr};
-
-// The one of the whole program, which may be asked from any thread.
-inline constinit std::atomic<IExchangeManager*> g_ExchangeManager{nullptr};
 
 }  // namespace kestro

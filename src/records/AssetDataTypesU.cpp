@@ -11,8 +11,6 @@
 namespace kestro {
 namespace {
 
-constexpr std::string_view kCryptoExchanges = "\x0C\x0D\x0E\x10!$&'+-13456789;=JKLQSTUZ[\xFF";
-constexpr std::string_view kForexExchanges = "OR\\`bdefhi";
 constexpr std::string_view kSuffixOptionExchanges = "135QU$\x0D";
 constexpr std::string_view kReservedCharacters = "\"*/:<>?\\|";
 

@@ -15,6 +15,10 @@ namespace kestro {
 
 inline constexpr uint8_t kNoFeed = 255;
 
+// Exchanges by what is traded there, one character a code.
+inline constexpr std::string_view kCryptoExchanges = "\x0C\x0D\x0E\x10!$&'+-13456789;=JKLQSTUZ[\xFF";
+inline constexpr std::string_view kForexExchanges = "OR\\`bdefhi";
+
 struct TAssetIdentifier {
   std::string strTicker;  // as given: neither case nor blanks are changed
   uint8_t nBolsa = 0;     // exchange: as a rule the code of one printable character; 0 is none

@@ -10,6 +10,7 @@
 #include "net/LoginManagerU.h"
 #include "records/AccountRecords.h"
 #include "records/LumeranSubscribeDataTypesU.h"
+#include "reference/ExchangeManagerU.h"
 #include "startup/ClientFactories.h"
 #include "startup/DataFeedManagerU.h"
 
@@ -58,7 +59,7 @@ const TDataFeedManager::TLumeranConnection* TDataFeedManager::FindConnection(
 // The client of an exchange
 
 BrevantiServiceType TDataFeedManager::ServiceOfExchange(uint8_t exchange) {
-  const IExchangeManager* const exchanges = g_ExchangeManager;
+  const TExchangeManager* const exchanges = g_ExchangeManager;
   return exchanges && exchanges->IsReplay(exchange) ? BrevantiServiceType::Replay
                                                     : BrevantiServiceType::Lumeran;
 }

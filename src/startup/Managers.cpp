@@ -9,6 +9,7 @@
 #include "logging/StatisticWriterU.h"
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
+#include "reference/ExchangeManagerU.h"
 #include "startup/DataFeedManagerU.h"
 #include "startup/ITickerInfoRepoManager.h"
 
@@ -41,7 +42,7 @@ constinit TManagers g_Managers{
     .FilesManager = {},
     .ClockManager = {.Create = CreateClockManager, .Destroy = DestroyClockManager},
     .FilesThread = {},
-    .ExchangeManager = {},
+    .ExchangeManager = {.Create = CreateExchangeManager, .Destroy = DestroyExchangeManager},
     .LumeranManager = {},
     .ZerediDataManager = {},
     .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },

@@ -11,6 +11,7 @@
 #include "logging/LeakTrackerU.h"
 #include "logging/StatisticWriterU.h"
 #include "platform/Network.h"
+#include "reference/ExchangeManagerU.h"
 
 namespace kestro {
 namespace {
@@ -30,6 +31,7 @@ constexpr Module kModules[] = {
     {StartExceptionObjectU, StopExceptionObjectU},
     {StartExceptionObjectThreadU, StopExceptionObjectThreadU},
     {StartStatisticWriterU, StopStatisticWriterU},
+    {StartExchangeManagerU, nullptr},
 };
 
 constinit std::mutex g_Mutex;

@@ -190,6 +190,7 @@ TEST(ServerFiles, AreNotHandedOnWithAPartMissing) {
 class TTwoExchanges final : public IExchangeManager {
  public:
   bool AddExchangeInfo(std::unique_ptr<ExchangeInfoRec> info) override { return info->nExchange == 'N'; }
+  void Remove(uint8_t) override {}
   void LoadFromFile() override {}
   std::vector<uint8_t> GetExchanges() const override { return {'B', 'R'}; }
   bool IsReplay(uint8_t exchange) const override { return exchange == 'R'; }

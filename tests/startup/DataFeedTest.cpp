@@ -4,6 +4,7 @@
 #include <mutex>
 #include <thread>
 
+#include "reference/ExchangeManagerU.h"
 #include "startup/Scene.h"
 
 namespace kestro {
@@ -181,19 +182,12 @@ TEST(DataFeed, KnowsTheSwitchesThatAskForAConnection) {
   }
 }
 
-// Knows one exchange, on which past days are replayed.
-struct TReplayExchanges final : IExchangeManager {
-  TReplayExchanges() { g_ExchangeManager = this; }
-  ~TReplayExchanges() override { g_ExchangeManager = nullptr; }
-  bool AddExchangeInfo(std::unique_ptr<ExchangeInfoRec>) override { return false; }
-  void LoadFromFile() override {}
-  std::vector<uint8_t> GetExchanges() const override { return {'F'}; }
-  bool IsReplay(uint8_t exchange) const override { return exchange == 'F'; }
-};
-
 TEST(DataFeed, AReplayWaitsNoLongerThanOthersAndIsNeverThePrimary) {
   RunOnThread([] {
-    const TReplayExchanges exchanges;
+    TExchangeManager exchanges;
+    exchanges.AddExchangeInfo(
+        std::make_unique<ExchangeInfoRec>(ExchangeInfoRec{.nExchange = 'F', .bReplay = true}));
+    g_ExchangeManager = &exchanges;
     TScene scene(false);  // neither list is ever confirmed
     std::vector<bool> primary;
     const auto note = [&](TCustomLumeranClient& client) { primary.push_back(client.m_bPrimary); };
@@ -202,6 +196,7 @@ TEST(DataFeed, AReplayWaitsNoLongerThanOthersAndIsNeverThePrimary) {
     ASSERT_TRUE(WaitFor([&] { return primary.size() == 2; }));
     EXPECT_EQ(primary, (std::vector<bool>{false, true}));
     EXPECT_EQ(TClientDiary::Read(), (std::vector<std::string>{"LumeranReplay0", "Lumeran1"}));
+    g_ExchangeManager = nullptr;
   });
 }
 
