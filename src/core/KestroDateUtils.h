@@ -102,6 +102,11 @@ struct TISOWeek {
 };
 TISOWeek DecodeISOWeek(TDateTime date);
 inline int ISODayOfWeek(TDateTime date) { return DecodeISOWeek(date).nDayOfWeek; }
+// 1 for Sunday to 7 for Saturday, without a look at the calendar.
+inline int DayOfWeek(TDateTime date) {
+  const int64_t day = static_cast<int64_t>(DatePartOf(date)) % 7;
+  return static_cast<int>((day + 13) % 7) + 1;
+}
 inline int ISOWeekOfDate(TDateTime date) { return DecodeISOWeek(date).nWeek; }
 
 enum class TLocalTimeType : uint8_t {

@@ -58,10 +58,10 @@ struct AfterRecord {
   uint8_t nHoraAfter = 0;
   uint8_t nMinutoAfter = 0;
   uint8_t nBolsa = 0;
-  std::string strTicker;  // at most 12 characters of one byte
-  uint8_t nOffsetDays = 0;
-  uint8_t nMarketDays = 0;
-  uint32_t nAfterDuration = 0;
+  std::string strTicker;        // "*" stands for any text
+  uint8_t nOffsetDays = 0;      // between the start of the session and its end
+  uint8_t nMarketDays = 0;      // mask of weekdays, Monday first; 0: every day
+  uint32_t nAfterDuration = 0;  // minutes
   uint8_t nAfterType = 0;
 };
 

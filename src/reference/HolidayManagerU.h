@@ -16,6 +16,8 @@ namespace kestro {
 // The holidays of all exchanges, as the Info server sends them. May be asked from any thread.
 class THolidayManager final {
  public:
+  THolidayManager() { ParseHolidayFile({}); }
+
   void ParseHolidayFile(std::string_view strData);  // replaces all holidays
   TDateTime Version() const { return m_Holidays.Get()->svVersion.dtVersion; }
 

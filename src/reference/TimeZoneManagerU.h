@@ -27,6 +27,8 @@ class ITimeZoneNotifiable {
 class TQuorvTimeZoneManager final {
  public:
   TQuorvTimeZoneManager();  // with what the last run knew
+  TQuorvTimeZoneManager(const TQuorvTimeZoneManager&) = delete;
+  TQuorvTimeZoneManager& operator=(const TQuorvTimeZoneManager&) = delete;
 
   // Takes the zones of all exchanges as the Info server sends them.
   void ReloadTimeZones(std::string_view strTimezones, bool bSaveFile);
@@ -58,7 +60,7 @@ class TQuorvTimeZoneManager final {
   using TBolsas = std::map<uint8_t, std::vector<TTimeZoneOffsetItem>>;
 
   void ParseTimeZone(std::string_view text);
-  int64_t LocalOffset() const;  // milliseconds
+  int32_t LocalOffset() const;
 
   TSnapshot<TBolsas> m_lstBolsas;
   mutable std::atomic<int32_t> m_TimeZoneOffset = 0;  // of this machine, in seconds

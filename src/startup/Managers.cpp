@@ -10,6 +10,8 @@
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
 #include "reference/ExchangeManagerU.h"
+#include "reference/HolidayManagerU.h"
+#include "reference/TimeZoneManagerU.h"
 #include "startup/DataFeedManagerU.h"
 #include "startup/ITickerInfoRepoManager.h"
 
@@ -34,7 +36,7 @@ void StopDataFeeder() {
 }  // namespace
 
 constinit TManagers g_Managers{
-    .TimeZoneManager = {},
+    .TimeZoneManager = {.Create = CreateTimeZoneManager, .Destroy = DestroyTimeZoneManager},
     .IndicatorCatalogue = {},
     .ExceptionObjectThread = {.Create = CreateExceptionObjectThread, .Destroy = FreeExceptionObjectThread},
     .DataFeeder = {.Create = CreateDataFeederWithPing, .Stop = StopDataFeeder, .Destroy = DestroyDataFeeder},
@@ -49,7 +51,7 @@ constinit TManagers g_Managers{
                         .Destroy = FinalizeStatisticWriter},
     .TesouroManager = {},
     .AgentManager = {},
-    .HolidayManager = {},
+    .HolidayManager = {.Create = CreateHolidayManager, .Destroy = DestroyHolidayManager},
     .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
     .AdjustManager = {},
     .DataLoader = {},
