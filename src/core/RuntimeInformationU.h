@@ -36,6 +36,7 @@ struct TRunModeSettings {
   static constexpr int32_t nProductCode = 22;
   static constexpr bool bAlphaVersion = false;
   static constexpr bool bEditionServerFolders = false;
+  static constexpr bool bDelvaneEdition = false;  // quotes tell their subscribers a little later, together
 
   bool bMarketOnly = false;  // no accounts, orders and positions
   bool bQuietLog = false;    // leaves out some detailed log lines

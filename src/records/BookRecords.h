@@ -17,6 +17,10 @@ namespace kestro {
 KESTRO_CODES(TBookSide, Buy, Sell, Both = 254, None);
 inline std::string BookSideToString(TBookSide side) { return CodeToName(side); }
 
+// No price: of an empty level, of the theoretical price while there is no auction, and of an offer that
+// stands at the theoretical price.
+inline constexpr double kInvalidPrice = -std::numeric_limits<double>::infinity();
+
 struct BookOffer {
   TDateTime dtOffer = 0;
   double dPrice = 0;

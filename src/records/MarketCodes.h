@@ -18,6 +18,7 @@ inline std::string TickerStateToString(TTickerState state) { return CodeToName(s
 // How a trade came about. Shown in the user's language.
 KESTRO_CODES(TTradeType, CrossTrade = 1, Buyer, Seller, Auction, Surveillance, Expit, OptionExercise,
              OverTheCounter, DerivativeTerm, IndexType, BTC, OnBehalf, RLP);
+inline constexpr TTradeType kNoTradeType{32};
 std::string TradeTypeToString(TTradeType type);
 
 // What kind of signal updates a quote.

@@ -92,6 +92,8 @@ struct TLastCloses {
   double dAdjustedLastMonthClose = 0;
   double dAdjustedLastYearClose = 0;
   double dAdjustedLast12MonthsClose = 0;
+
+  bool operator==(const TLastCloses&) const = default;
 };
 
 // As the market-data link sends them.
@@ -100,6 +102,8 @@ struct FullLastCloseAssetSignal : TLastCloses {
   double dLast6Months = 0;
   double dLastTrim = 0;  // quarter
   double dLastSem = 0;   // half-year
+
+  bool operator==(const FullLastCloseAssetSignal&) const = default;
 };
 
 // As the calculation keeps them.
@@ -137,9 +141,8 @@ struct QuoteAssetSignal {
   QuoteTimeStampTrack TimeStamp;
 };
 
-// All values of an asset's session so far.
-struct FullQuoteAssetSignal {
-  TAssetIdentifier AssetID;
+// The values of an asset's session so far.
+struct TDayQuote {
   TDateTime dtDate = 0;
   TQuoteIdentifier qidLastSession;  // last item of the session before
   double curOpen = 0;
@@ -163,15 +166,22 @@ struct FullQuoteAssetSignal {
   double curVolProjetado = 0;
   int64_t nLastQtd = 0;  // of the last trade
   double curLastVol = 0;
-  TTradeType LastTradeType{};
-  TTickerState AssetState{};
-  TDateTime dtReinicio = 0;  // when trading resumes
-  QuoteTimeStampTrack TimeStamp;
+  TTradeType LastTradeType = kNoTradeType;
   double curMarkPrice = 0;
   bool bQuoteToday = false;  // there was a trade today
   double dBandaMax = 0;      // price band
   double dBandaMin = 0;
   double dReferencePrice = 0;
+
+  bool operator==(const TDayQuote&) const = default;
+};
+
+// The same on its way from the calculation thread, with the state of trading.
+struct FullQuoteAssetSignal : TDayQuote {
+  TAssetIdentifier AssetID;
+  TTickerState AssetState{};
+  TDateTime dtReinicio = 0;  // when trading resumes
+  QuoteTimeStampTrack TimeStamp;
 };
 
 // All that is shown of an asset.

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <string_view>
+#include <unordered_map>
+
+#include "assets/AssetSubscribers.h"
+#include "assets/CustomAssetQuoteU.h"
+
+namespace kestro {
+
+class TAsset;
+
+// The live quote of an asset on the connector thread. It tells its subscribers there and then; they may join,
+// leave and throw meanwhile. While somebody watches it the server keeps sending; some time after the last one
+// left, the asset is parked.
+class TAssetQuote final : public TCustomAssetQuote {
+ public:
+  explicit TAssetQuote(TAsset& a_Parent);
+  ~TAssetQuote() override;
+
+  TAsset& Asset() const { return m_Parent; }
+  const TAssetIdentifier& GetAssetID() const override;
+
+  // ---- What comes from the data loader
+
+  void AddQuote(const FullQuoteAssetSignal& Quote);
+  void AddTinyBook(const TinyBookAggregatedData& TinyBookAgg);
+  void AddTheoreticalPrice(const TheoreticalPrice& Theoretical);
+  void AddIVRank(const TIVRankSignal& Signal);
+  void AddLastClose(const FullLastCloseAssetSignal& AssetClose);
+  void SetParked();  // the server sends no more: what is here is old until the next quote
+
+  // ---- Subscribers
+
+  // Also asks for the tiny book, where that is not subscribed with the asset.
+  void AddCotationSubscriber(IAssetCotationNotifiable* a_Notifiable, std::string_view a_strName = {},
+                             bool a_bSkipSubscribeTinyBook = false);
+  void RemoveCotationSubscriber(IAssetCotationNotifiable* a_Notifiable);
+  size_t CotationSubscriberCount() const { return m_lstCotationSubscribers.Count(); }
+  void AddStateSubscriber(IAssetStateNotifiable* a_Notifiable, std::string_view a_strName = {});
+  void RemoveStateSubscriber(IAssetStateNotifiable* a_Notifiable);
+  // The first subscriber of a value asks the server for it.
+  void AddIVRankSubscriber(IAssetIVRankNotifiable* a_Notifiable, TIVRankSubscribeType kind,
+                           TDateTime dtMaturity = 0);
+  void RemoveIVRankSubscriber(IAssetIVRankNotifiable* a_Notifiable, TIVRankSubscribeType kind,
+                              TDateTime dtMaturity = 0);
+  // For those who read prices without being told of changes: a parked asset comes back, and stays.
+  void KeepSubscribed();
+
+  void NotifyCotationChange();
+  void NotifyTinyBookChange(TBookSide side);
+  // At once, where the edition gathers changes.
+  void DoNotifyCotationChange();
+  void DoNotifyTinyBookChange(TBookSide side);
+  int64_t ClockLastNotify() const { return m_nClockLastNotify; }  // of gathered changes
+  void SetClockLastNotify(int64_t value) { m_nClockLastNotify = value; }
+
+  // ---- Values. All others are in Day() and Closes().
+
+  double GetClose() const override;  // adjusted for corporate events when that is known
+  // From the price book while somebody keeps that subscribed, else as they came.
+  double BuyOfferPrice() const;
+  double SellOfferPrice() const;
+  int64_t BuyOfferQtd() const;
+  int64_t SellOfferQtd() const;
+  double LastBuyOfferPrice() const;  // before the last change
+  double LastSellOfferPrice() const;
+  TBookSide LastUpdateSide() const { return m_bsLastUpdateSide; }  // of the best offers
+  double LastTheoricalPrice() const { return m_dLastTheoricalPrice; }
+  double DisplayOpen() const;  // rounded to the digits that the asset shows
+  double DisplayMax() const;
+  double DisplayMin() const;
+  double DisplayClose() const;
+  double DisplayQtd() const;                     // of the last trade
+  double AssetIV() const { return m_dAssetIV; }  // implied volatility
+  double IVRank() const { return m_dIVRank; }
+  double MaturityIV(TDateTime dtMaturity) const;  // 0 when it is not known
+  TDateTime LastTinyUpdate() const { return m_dtLastTinyUpdate; }
+  TDateTime LastQuoteUpdate() const { return m_dtLastQuoteUpdate; }
+
+  // Changes in percent: against the closes as they were, and against those adjusted for corporate events.
+  struct TVariations {
+    double dDay = 0;
+    double dWeek = 0;
+    double dMonth = 0;
+    double dYear = 0;
+    double d12Months = 0;
+  };
+  const TVariations& Variations() const { return m_Variations; }
+  const TVariations& AdjustedVariations() const { return m_AdjustedVariations; }
+  double VariacaoLeilao() const { return m_dAdjustedVariacaoLeilao; }  // of the auction's price
+
+ private:
+  void UpdatePercentages();
+
+  TAsset& m_Parent;
+  TVariations m_Variations;
+  TVariations m_AdjustedVariations;
+  double m_dAdjustedVariacaoLeilao = 0;
+  double m_dLastTheoricalPrice = 0;
+  TBookSide m_bsLastUpdateSide = TBookSide::None;
+  double m_dLastBuyOfferPrice = 0;
+  double m_dLastSellOfferPrice = 0;
+  TDateTime m_dtLastTinyUpdate = 0;
+  TDateTime m_dtLastQuoteUpdate = 0;
+  int64_t m_nClockLastNotify = HighResNowNs();
+  double m_dAssetIV = 0;
+  double m_dIVRank = 0;
+  std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
+  bool m_bParked = false;
+  TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
+  TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
+  std::unordered_map<TIVRankKey, TListSubscriber<IAssetIVRankNotifiable>> m_dctIVRankSubscribers;
+};
+
+}  // namespace kestro

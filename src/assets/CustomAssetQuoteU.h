@@ -1,0 +1,38 @@
+#pragma once
+
+#include "records/AssetNotifiableU.h"
+#include "records/MarketDataRecords.h"
+
+namespace kestro {
+
+// What is known of an asset's prices: the session so far, the closes before it, the best offers and the state
+// of trading. The asset of the connector thread and that of the calculation thread have one each.
+class TCustomAssetQuote : public IAssetSender {
+ public:
+  virtual ~TCustomAssetQuote() = default;
+  TCustomAssetQuote(const TCustomAssetQuote&) = delete;
+  TCustomAssetQuote& operator=(const TCustomAssetQuote&) = delete;
+
+  virtual double GetClose() const = 0;  // the last price; 0 when there is none
+
+  const TDayQuote& Day() const { return m_Day; }
+  const FullLastCloseAssetSignal& Closes() const { return m_Closes; }
+  TTickerState TickerState() const { return m_tsTickerState; }
+  TDateTime AssetReOpen() const { return m_dtReinicio; }              // when trading resumes
+  double GetTheoreticalPrice() const { return m_dTheoreticalPrice; }  // of the auction
+  int64_t GetTheoreticalQtd() const { return m_nTheoreticalQtd; }
+  bool IsInvalidTheoricPrice() const { return m_dTheoreticalPrice == kInvalidPrice; }
+
+ protected:
+  TCustomAssetQuote() = default;
+
+  TDayQuote m_Day;
+  FullLastCloseAssetSignal m_Closes;
+  TinyBookAggregatedData m_TinyBook;  // the best offers as they came
+  TTickerState m_tsTickerState = TTickerState::tsStateNone;
+  TDateTime m_dtReinicio = 0;
+  double m_dTheoreticalPrice = 0;
+  int64_t m_nTheoreticalQtd = 0;
+};
+
+}  // namespace kestro
