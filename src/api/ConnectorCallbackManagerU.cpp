@@ -126,8 +126,8 @@ void TConnectorCallbackManager::TQueues::Discard() {
           m_mhAdjustHistory, m_mhInvalidTicker);
 }
 
-void TConnectorCallbackManager::AddQuoteRTSafe(TDataSerieQuote quote) {
-  m_Queues->m_mhQuoteSignal.Send(std::move(quote));
+void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) {
+  for (TRealtimeTrade& trade : trades) m_Queues->m_mhQuoteSignal.Send(trade);
 }
 void TConnectorCallbackManager::AddQuoteHistorySafe(TDataSerieQuote quote) {
   m_Queues->m_mhQuoteHistory.Send(std::move(quote));
@@ -146,6 +146,11 @@ void TConnectorCallbackManager::AddAdjustment(TAdjustmentRec adjustment) {
 }
 void TConnectorCallbackManager::AddInvalidTicker(TAssetIdentifier asset) {
   m_Queues->m_mhInvalidTicker.Send(std::move(asset));
+}
+
+size_t TConnectorCallbackManager::CountWaiting() const {
+  return m_Queues->m_mhQuoteSignal.GetCount() + m_Queues->m_mhOfferBook.GetCount() +
+         m_Queues->m_mhPriceBook.GetCount();
 }
 
 void TConnectorCallbackManager::ProcessMessage(platform::Message& message) {

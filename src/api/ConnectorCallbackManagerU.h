@@ -76,7 +76,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     explicit TQueues(platform::WindowId receiver);
     void Discard();  // frees what waits
 
-    TMessageQueueHandler<TDataSerieQuote> m_mhQuoteSignal;
+    TMessageQueueHandler<TRealtimeTrade> m_mhQuoteSignal;
     TMessageQueueHandler<TDataSerieQuote> m_mhQuoteHistory;
     TMessageQueueHandler<TDataSerieProgress> m_mhSerieProgress;
     TMessageQueueHandler<std::unique_ptr<BookOfferUpdateSignal>> m_mhOfferBook;
@@ -85,13 +85,14 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     TMessageQueueHandler<TAssetIdentifier> m_mhInvalidTicker;
   };
 
-  void AddQuoteRTSafe(TDataSerieQuote quote) override;
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) override;
   void AddQuoteHistorySafe(TDataSerieQuote quote) override;
   void AddProgressSafe(TDataSerieProgress progress) override;
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override;
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) override;
   void AddAdjustment(TAdjustmentRec adjustment) override;
   void AddInvalidTicker(TAssetIdentifier asset) override;
+  size_t CountWaiting() const override;
 
   void LoginResult(const LoginRec& login, const LoginInfoType& result) override;
   void ServerConnectionChange(TConnectionState state, int32_t clientIndex,

@@ -1,26 +1,38 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <memory>
+#include <vector>
 
 #include "records/BookRecords.h"
 #include "records/CorporateEventRecords.h"
 #include "records/DataSerieRecords.h"
+#include "records/SerieItems.h"
 
 // What the floors below know of the callback manager, which brings everything to the host.
 namespace kestro {
+
+// A trade as it happens, of an asset that KeepAssetID() answered.
+struct TRealtimeTrade {
+  const TAssetIdentifier* pAssetID;
+  IntraSignal Trade;
+};
 
 // Takes market data for the host, from any thread and without waiting. While there is one, data of these
 // kinds goes here and not to the data manager. Producers end before the callback manager does.
 class IConnectorSender {
  public:
-  virtual void AddQuoteRTSafe(TDataSerieQuote quote) = 0;
+  // All trades that came together, in order.
+  virtual void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) = 0;
   virtual void AddQuoteHistorySafe(TDataSerieQuote quote) = 0;
   virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;
   virtual void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) = 0;
   virtual void AddAdjustment(TAdjustmentRec adjustment) = 0;
   virtual void AddInvalidTicker(TAssetIdentifier asset) = 0;
+  // Trades and book changes that the host has not taken yet.
+  virtual size_t CountWaiting() const = 0;
 
  protected:
   ~IConnectorSender() = default;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "api/ConnectorCallbackManagerU.h"
+#include "records/KeptAssets.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "support/Support.h"
 
@@ -67,7 +68,7 @@ TEST(ConnectorCallbackManager, TakesDataWhileItStops) {
     for (int producer = 0; producer < 4; ++producer) {
       producers.emplace_back([&] {
         for (IConnectorSender& sender = *g_ConnectorSender; !done; ++sent) {
-          sender.AddQuoteRTSafe({.pQuote = TSerieItem(IntraSignal{})});
+          sender.AddQuoteRTSafe({{KeepAssetID({"PETR4", 'B', 0}), {}}});
           sender.AddOfferBookSafe(std::make_unique<BookOfferUpdateSignal>());
           sender.AddInvalidTicker({"PETR4", 'B', 0});
         }
