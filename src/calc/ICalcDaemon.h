@@ -2,8 +2,8 @@
 
 #include <atomic>
 
+#include "core/RuntimeInformationU.h"
 #include "net/ClientDataTypesU.h"
-#include "platform/Thread.h"
 #include "records/DataSerieRecords.h"
 
 namespace kestro {
@@ -39,8 +39,7 @@ class ICalcDaemon {
   ~ICalcDaemon() = default;
 };
 
-// Both are empty before the first login and after the end of the thread.
+// Empty, as is g_CalcDaemonThreadID, before the first login and after the end of the thread.
 inline constinit std::atomic<ICalcDaemon*> g_CalcDaemonIntf{nullptr};
-inline constinit std::atomic<platform::ThreadId> g_CalcDaemonThreadID{0};
 
 }  // namespace kestro

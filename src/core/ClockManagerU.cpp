@@ -86,7 +86,7 @@ class TClockManager final {
         LogError("TKestroAPICallbackManager.InvokeTimeZoneChangedCallback: " + CurrentExceptionText());
       }
     }
-    if (const platform::ThreadId calculation = g_nCalcThreadID) {
+    if (const platform::ThreadId calculation = g_CalcDaemonThreadID) {
       SafePostThreadMessage(calculation, WM_TIMEZONE_SERVER, timeZone);
     }
   }

@@ -86,7 +86,7 @@ inline constinit std::atomic<bool> g_bHighlightCursor = false;
 
 // Where to post to. Each is set by the thread or window itself while it exists, and 0 otherwise.
 inline constinit std::atomic<platform::ThreadId> g_hConnectorThread = 0;
-inline constinit std::atomic<platform::ThreadId> g_nCalcThreadID = 0;
+inline constinit std::atomic<platform::ThreadId> g_CalcDaemonThreadID = 0;
 inline constinit std::atomic<platform::ThreadId> g_nFilesThreadID = 0;
 inline constinit std::atomic<platform::WindowId> g_hClockManagerWnd = 0;
 inline constinit std::atomic<platform::WindowId> g_FilesManagerHandle = 0;

@@ -46,6 +46,8 @@ class IDataLoader {
   virtual void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) = 0;
   virtual void RemoveReleaseSubscriber(IAssetReleasable* subscriber) = 0;
   virtual void ReleasePending() = 0;
+  // Stores the hours of an exchange as the Info server sends them, and goes by them from now on.
+  virtual void ReloadAfterFile(uint8_t nExchange, std::string_view strData) = 0;
 
   // ---- From the calculation thread and the market-data clients
   virtual void AddQuoteSignal(FullQuoteAssetSignal Quote) = 0;

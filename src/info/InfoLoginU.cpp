@@ -120,7 +120,7 @@ void TInfoClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& fields) {
   result.bBypassRetry = m_BypassRetry;
   result.bHardLogout = m_bHardLogout;
   m_actLastLoginResult = result.LoginResult;
-  const platform::ThreadId calculation = g_nCalcThreadID;
+  const platform::ThreadId calculation = g_CalcDaemonThreadID;
   if (good && calculation != 0) {
     SafePostThreadMessage(calculation, WM_LOGIN_RESULT, std::make_unique<LoginInfoType>(result));
   }

@@ -11,6 +11,11 @@ bool TMarketSession::IsInAfterMarket(TDateTime time) const {
   return CompareDateTimeMs(dtStartAfter, time) <= 0 && CompareDateTimeMs(time, dtEndAfter) < 0;
 }
 
+bool TMarketSession::Contains(TDateTime time) const {
+  return (CompareDateTimeMs(dtStart, time) <= 0 && CompareDateTimeMs(time, dtStartAfter) < 0) ||
+         IsInAfterMarket(time);
+}
+
 std::string TMarketSession::ToString() const {
   return fmt::format("[{} {} {} {}]", DateToLogString(dtStart), DateToLogString(dtEnd),
                      DateToLogString(dtStartAfter), DateToLogString(dtEndAfter));

@@ -26,7 +26,9 @@ struct TMarketSession {
   TDateTime dtEndAfter = 0;
   TDateTime dtMarket = 0;
 
-  bool IsInAfterMarket(TDateTime time) const;  // to the millisecond, the end excluded
+  // To the millisecond, the end excluded.
+  bool IsInAfterMarket(TDateTime time) const;
+  bool Contains(TDateTime time) const;  // with the after-market and the break before it
   std::string ToString() const;
 };
 

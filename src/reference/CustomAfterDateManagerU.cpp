@@ -206,16 +206,11 @@ bool TCustomAfterDateManager::GetSessionForDateMarket(TDateTime dtData, uint8_t 
 
 bool TCustomAfterDateManager::GetSession(TDateTime dtData, uint8_t nBolsa, TMarketSession& a_msSession,
                                          std::string_view strTicker) const {
-  const auto contains = [&](const TMarketSession& session) {
-    return (CompareDateTimeMs(session.dtStart, dtData) <= 0 &&
-            CompareDateTimeMs(dtData, session.dtStartAfter) < 0) ||
-           session.IsInAfterMarket(dtData);
-  };
   const bool found = GetSessionForDay(dtData, nBolsa, a_msSession, strTicker);
   if (found && CompareDateTimeMs(dtData, a_msSession.dtStart) >= 0) return true;
   TMarketSession yesterday;
   GetSessionForDay(AddHoursTo(dtData, -24), nBolsa, yesterday, strTicker);
-  if (!contains(yesterday)) return found;
+  if (!yesterday.Contains(dtData)) return found;
   a_msSession = std::move(yesterday);
   return true;
 }

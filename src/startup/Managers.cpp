@@ -5,10 +5,12 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "dataload/FilesManagerU.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/StatisticWriterU.h"
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
+#include "reference/AgentManagerU.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "reference/TimeZoneManagerU.h"
@@ -41,7 +43,7 @@ constinit TManagers g_Managers{
     .ExceptionObjectThread = {.Create = CreateExceptionObjectThread, .Destroy = FreeExceptionObjectThread},
     .DataFeeder = {.Create = CreateDataFeederWithPing, .Stop = StopDataFeeder, .Destroy = DestroyDataFeeder},
     .LoginManager = {.Create = CreateLoginManager, .Destroy = DestroyLoginManager},
-    .FilesManager = {},
+    .FilesManager = {.Create = CreateFilesManager, .Destroy = DestroyFilesManager},
     .ClockManager = {.Create = CreateClockManager, .Destroy = DestroyClockManager},
     .FilesThread = {},
     .ExchangeManager = {.Create = CreateExchangeManager, .Destroy = DestroyExchangeManager},
@@ -50,8 +52,13 @@ constinit TManagers g_Managers{
     .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },
                         .Destroy = FinalizeStatisticWriter},
     .TesouroManager = {},
-    .AgentManager = {},
-    .HolidayManager = {.Create = CreateHolidayManager, .Destroy = DestroyHolidayManager},
+    .AgentManager = {.Create = CreateAgentManager, .Destroy = DestroyAgentManager},
+    .HolidayManager = {.Create =
+                           [] {
+                             CreateHolidayManager();
+                             LoadHolidays();
+                           },
+                       .Destroy = DestroyHolidayManager},
     .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
     .AdjustManager = {},
     .DataLoader = {},

@@ -40,7 +40,7 @@ TEST(ClockManager, TellsTheHostOnlyOfAnotherTimeZoneAndTheCalculationOfEach) {
   test::RunOnThread([] {
     CreateClockManager();
     g_TimeZoneChangedCallback = [] { ++g_Calls; };
-    g_nCalcThreadID = platform::CurrentThreadId();
+    g_CalcDaemonThreadID = platform::CurrentThreadId();
     for (const int32_t timeZone : {-180, -120, -120}) {
       SafePostMessage(g_hClockManagerWnd, WM_TIMEZONE_SERVER, timeZone);
     }
@@ -53,7 +53,7 @@ TEST(ClockManager, TellsTheHostOnlyOfAnotherTimeZoneAndTheCalculationOfEach) {
     EXPECT_EQ(forwarded, (std::vector<int64_t>{-180, -120, -120}));
     EXPECT_EQ(g_Calls, 1);
     EXPECT_EQ(g_nTimeZoneServer, -120);
-    g_nCalcThreadID = 0;
+    g_CalcDaemonThreadID = 0;
     DestroyClockManager();
   });
 }
