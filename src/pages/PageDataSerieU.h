@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pages/PageDataSerieNotifiableU.h"
+#include "records/DataSerieRecords.h"
+
+namespace kestro {
+
+class TDataSerieFile;
+
+// The items of one data series in the order of their quote identifiers, addressed by position. They are kept
+// in one file for each day (single trades) or year (all else), of which only the frames in use are in memory.
+//
+// A store belongs to one thread at a time; whoever gets it from another takes it whole. Reading moves frames,
+// too, so there is no reading from several threads. An item that was handed out stays where it is until the
+// next call that changes the store or releases memory.
+class TPageDataSerie final {
+ public:
+  // Without a folder, saved items go to a file without a name, which nobody else sees and which is gone with
+  // the process. With one, the store starts with what lies there, unless that is prevented. A temporary store
+  // can never get a folder.
+  explicit TPageDataSerie(TDataSerieIdentifier a_DataSerieID, std::string_view strFilePath = {},
+                          IPageDataSerieNotibiable* a_Parent = nullptr, bool bPreventInitialize = false,
+                          bool a_bTemporarySerie = false);
+  ~TPageDataSerie();  // saves nothing
+  TPageDataSerie(const TPageDataSerie&) = delete;
+  TPageDataSerie& operator=(const TPageDataSerie&) = delete;
+
+  const TDataSerieIdentifier& DataSerieID() const { return m_DataSerieID; }
+  int32_t Count() const { return m_nTotalItemCount; }
+  size_t ItemSize() const { return m_nItemSize; }
+  TDateTime LatestDate() const { return m_dtLatestDate; }  // of the days or years it ever had; 0 for none
+  // False once so many files went missing that reports of it are of no more use.
+  bool CanNotifyExcept() const;
+
+  void SetParent(IPageDataSerieNotibiable* parent) { m_Parent = parent; }
+  void SetPathToFiles(std::string_view strFilePath);  // the next save writes everything there
+  // Keeps the newest frame of each file, and what is not saved yet.
+  void ReleaseMemory();
+
+  // Nothing when there is no such item, or when its file can no longer be read.
+  const void* GetItem(int32_t nIndex);
+  template <class Record>
+  const Record* GetItem(int32_t nIndex) {
+    return static_cast<const Record*>(GetItem(nIndex));
+  }
+  const void* Last() { return m_nTotalItemCount > 0 ? GetItem(m_nTotalItemCount - 1) : nullptr; }
+  TQuoteIdentifier GetQuoteID(int32_t nIndex);  // all zero when there is no such item
+  TQuoteIdentifier FirstQuoteID() { return m_nTotalItemCount > 0 ? GetQuoteID(0) : TQuoteIdentifier(); }
+  TQuoteIdentifier LastQuoteID() {
+    return m_nTotalItemCount > 0 ? GetQuoteID(Count() - 1) : TQuoteIdentifier();
+  }
+  // Whether there is an item with this very key. nPos is its position, or that of the last item before the
+  // key: -1 for none.
+  bool Find(TDateTime dtDate, uint32_t nTradeNumber, int32_t& nPos);
+
+  // These copy the item. Within a day (a year) the order is the caller's business.
+  int32_t Add(const void* pItem);                   // its position; -1 when it is older than the last day
+  void PutItem(int32_t nIndex, const void* pItem);  // throws when the item belongs to another day
+  void Insert(int32_t nIndex, const void* pItem);   // throws when the item belongs to another day
+  void Delete(int32_t nIndex);
+  void Clear();  // the files go with the next save
+
+  void SaveToFile();  // never throws; what could not be written is written by the next save
+
+  // Appends items of another store, all of them with a count of -1. With a_bDisposeRemote the other one loses
+  // each day that has been used. Throws when an item is older than the first day, or cannot be read.
+  void AddBatch(TPageDataSerie& lstRemoteQuotes, int32_t a_nRemoteIndexStart = 0, int32_t a_nCount = -1,
+                bool a_bDisposeRemote = false);
+  // Hands every item to the function, oldest first, and frees each day behind it. The store is empty then.
+  // Throws when an item cannot be read.
+  template <class Function>
+  void TakeItems(Function&& function) {
+    while (const int64_t count = FirstFileCount()) {
+      for (int64_t index = 0; index < count; ++index) function(RequireItem(index));
+      DropFirstFile();
+    }
+  }
+  // Moves all items of another store, which lie before this one's or on its first day, in front of them.
+  void InsertBeforeFirst(TPageDataSerie& lstRemoteQuotes);
+  // A copy under another identifier; nothing when it fails. Without a folder, old files are copied when they
+  // are first read.
+  std::unique_ptr<TPageDataSerie> Clone(std::string_view a_strNewPath,
+                                        const TDataSerieIdentifier& a_NewDataSerieID);
+  // Puts the other store's items in the place of a whole day, or of a day up to the given moment.
+  void ReplaceDay(TPageDataSerie& lstRemoteQuotes, const TQuoteIdentifier& a_qidLocal,
+                  int32_t a_nRemoteIndexStart = 0);
+  // Replaces whole days by those of a checksum answer; items after the last one checked stay. Returns the
+  // position from which on items may have changed.
+  int32_t ReloadFile(std::span<const std::shared_ptr<TPageDataSerie>> a_lstChecksum,
+                     std::span<const TQuoteIdentifier> a_lstQuoteID);
+
+ private:
+  using FileList = std::vector<std::unique_ptr<TDataSerieFile>>;
+  struct Place {
+    size_t file;     // its index
+    int64_t offset;  // of the item within the file
+  };
+
+  int64_t FirstFileCount() const;
+  void DropFirstFile();
+  const void* RequireItem(int64_t nIndex);
+
+  int32_t m_nTotalItemCount = 0;
+  size_t m_nItemSize;
+  TDateTime m_dtEarliestDate = 0;
+  TDateTime m_dtLatestDate = 0;
+  TDataSerieIdentifier m_DataSerieID;
+  IPageDataSerieNotibiable* m_Parent;
+  bool m_bTemporarySerie;
+  FileList m_lstFiles;  // those that hold items, oldest first
+};
+
+}  // namespace kestro
