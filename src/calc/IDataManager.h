@@ -25,12 +25,6 @@ class ICalcDaemon;
 // One item of a series as the server sends it.
 using TSerieSignalItem = std::variant<IntraSignal, QuoteRec, QuoteUpdateRec, PriceActionRec, VolumeQuoteRec>;
 
-// Ticker information from the server.
-struct TInfoHolderRec {
-  uint8_t nAction = 0;  // 0: new or changed, 1: removed
-  TNewTickerInfo Info;
-};
-
 // The one door to the calculation thread. Every operation may be called from any thread, hands its arguments
 // over and returns at once. After the end of the thread they free what they are given.
 class IDataManager {

@@ -54,4 +54,22 @@ struct PlayerHistory {
   std::vector<TPlayerTrade> lstTrades;
 };
 
+// What one agent bought and sold.
+struct AgentsSummaryItemRec {
+  int32_t nAgentID = 0;
+  double dFirstValue = 0;  // in money
+  int64_t nFirstQtd = 0;
+  double dSecondValue = 0;
+  int64_t nSecondQtd = 0;
+
+  bool operator==(const AgentsSummaryItemRec&) const = default;
+};
+
+// All agents of an exchange.
+struct AgentsSummaryRec {
+  uint8_t nBolsa = 0;
+  int64_t nHeader = 0;
+  std::vector<AgentsSummaryItemRec> lstItems;
+};
+
 }  // namespace kestro

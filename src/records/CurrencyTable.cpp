@@ -46,4 +46,9 @@ bool IsCurrencyCode(std::string_view code) {
   return currency != std::end(kCurrencies) && currency->nID < kFirstCryptoID;
 }
 
+uint8_t FindPriceCurrencyByName(std::string_view code) {
+  const auto* const currency = std::ranges::find(kCurrencies, code, &TCurrency::strCode);
+  return currency != std::end(kCurrencies) ? currency->nID : 0;
+}
+
 }  // namespace kestro

@@ -11,5 +11,8 @@ std::string_view CurrencyIdToCode(uint8_t id);
 std::string_view CurrencyIdToSymbol(uint8_t id);
 // Whether the text is the code of a national currency or a metal; crypto currencies are not looked for.
 bool IsCurrencyCode(std::string_view code);
+// The id with that code, crypto currencies included; 0 when there is none.
+uint8_t FindPriceCurrencyByName(std::string_view code);
+constexpr uint8_t GetDefaultPriceCurrency() { return 1; }  // the local one
 
 }  // namespace kestro

@@ -150,4 +150,10 @@ struct TNewTickerInfo {
   std::string ToString() const;
 };
 
+// What a server says of an asset.
+struct TInfoHolderRec {
+  uint8_t nAction = 0;  // 0: new or changed, 1: removed
+  TNewTickerInfo Info;
+};
+
 }  // namespace kestro
