@@ -104,6 +104,13 @@ class TJobQueue final : private TJobSignal {
     return m_Jobs.Take();
   }
 
+  // Takes back the jobs that match.
+  template <class Predicate>
+  void Remove(Predicate&& matches) {
+    std::lock_guard lock(m_csMutex);
+    m_Jobs.Remove(std::forward<Predicate>(matches));
+  }
+
   size_t GetCount() const {
     std::lock_guard lock(m_csMutex);
     return m_Jobs.Size();
@@ -178,6 +185,10 @@ struct TFirstInFirstOut {
     m_Jobs.pop_front();
     return job;
   }
+  template <class Predicate>
+  void Remove(Predicate&& matches) {
+    std::erase_if(m_Jobs, matches);
+  }
   bool Empty() const { return m_Jobs.empty(); }
   size_t Size() const { return m_Jobs.size(); }
 
@@ -195,6 +206,10 @@ struct TLastInFirstOut {
     T job = std::move(m_Jobs.back());
     m_Jobs.pop_back();
     return job;
+  }
+  template <class Predicate>
+  void Remove(Predicate&& matches) {
+    std::erase_if(m_Jobs, matches);
   }
   bool Empty() const { return m_Jobs.empty(); }
   size_t Size() const { return m_Jobs.size(); }

@@ -100,13 +100,6 @@ void TInfoClientProcessor::ForEachDecoder(std::string_view step,
   }
 }
 
-bool TInfoClientProcessor::HandleRequest(platform::Message& message) {
-  const auto found = m_arRequests.find(message.id);
-  if (found == m_arRequests.end()) return false;
-  found->second(message);
-  return true;
-}
-
 void TInfoClientProcessor::ReportBadFrame(std::string_view decoder, std::string_view frame) const {
   LogError(std::string(decoder) + " : Bad frame | MsgID=" + std::to_string(static_cast<uint8_t>(frame[1])) +
            " Length=" + std::to_string(frame.size()));

@@ -5,14 +5,12 @@
 #include <initializer_list>
 #include <memory>
 #include <string>
-#include <type_traits>
-#include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "core/TranslatorU.h"
 #include "info/InfoDecoder.h"
 #include "net/CustomClientProcessorU.h"
+#include "net/RequestHandlers.h"
 #include "records/MarketRequestRecords.h"
 #include "records/NoticeRecords.h"
 
@@ -27,7 +25,7 @@ inline constexpr TInfoService kNoInfoService{255};
 
 // The session with the Info server: login, tokens and account requests. What else travels on the connection
 // belongs to the decoders.
-class TInfoClientProcessor final : public TCustomClientProcessor {
+class TInfoClientProcessor final : public TCustomClientProcessor, public TRequestHandlers {
  public:
   explicit TInfoClientProcessor(TInfoClient& parent);
   ~TInfoClientProcessor() override;
@@ -35,25 +33,6 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   // Gives a decoder the messages with these ids, and the states of its service.
   void AddDecoder(std::unique_ptr<IInfoDecoder> decoder, std::initializer_list<uint8_t> messageIDs,
                   TInfoService service = kNoInfoService);
-  // Has a request handled that another thread posts to the client with TInfoClient::Request().
-  template <class T>
-  void OnRequest(uint32_t message, std::function<void(T)> handler) {
-    m_arRequests[message] = [handle = std::move(handler)](platform::Message& posted) {
-      if (auto record = posted.Take<T>()) handle(std::move(*record));
-    };
-  }
-  // The same with a member function.
-  template <class Decoder, class T>
-  void OnRequest(uint32_t message, Decoder* decoder, void (Decoder::*handler)(T)) {
-    OnRequest<std::decay_t<T>>(
-        message, [decoder, handler](std::decay_t<T> request) { (decoder->*handler)(std::move(request)); });
-  }
-  // The same for one that carries no record.
-  void OnRequest(uint32_t message, std::function<void()> handler) {
-    m_arRequests[message] = [handle = std::move(handler)](platform::Message&) { handle(); };
-  }
-  bool HandleRequest(platform::Message& message);  // false when nobody handles it
-
   // For the decoders.
   using TCustomClientProcessor::CanSendMessage;
   using TCustomClientProcessor::Log;
@@ -112,7 +91,6 @@ class TInfoClientProcessor final : public TCustomClientProcessor {
   std::vector<std::unique_ptr<IInfoDecoder>> m_lstDecoders;
   std::array<IInfoDecoder*, 256> m_arDecoderOfMessage{};
   std::array<IInfoDecoder*, 256> m_arDecoderOfService{};
-  std::unordered_map<uint32_t, std::function<void(platform::Message&)>> m_arRequests;
 
   TKestroTimer m_LoginTimeout;
   int64_t m_nDelayLogout = 0;    // when the last close reason was sent

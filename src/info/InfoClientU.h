@@ -6,7 +6,7 @@
 namespace kestro {
 
 // The connection to the Info server. Other threads ask for its services by posting a record, which the
-// decoder of that service has said it handles (TInfoClientProcessor::OnRequest).
+// decoder of that service has said it handles (TRequestHandlers::OnRequest).
 class TInfoClient : public TCustomClient {
  public:
   TInfoClient(platform::WindowId parentHandle, IPingManager* ping, TConnectionMode a_cmPreferedMode);

@@ -4,6 +4,7 @@
 
 #include "core/ComponentStatisticWriterU.h"
 #include "core/ProxyUtilsU.h"
+#include "core/RegistryUtilsU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/CustomClientU.h"
@@ -25,8 +26,10 @@ uint16_t Port(std::string_view text) {
 
 int32_t Sibling(int32_t addressIndex) { return addressIndex ^ 1; }
 
+// Market-data servers speak plain TCP, unless the user says otherwise.
 bool UsesTLS(BrevantiServiceType service) {
-  return service == BrevantiServiceType::Krell || service == BrevantiServiceType::Info;
+  return service == BrevantiServiceType::Krell || service == BrevantiServiceType::Info ||
+         RegReadBoolDefault(RegistryPaths().strPreferencesKey, "MarketDataTLS", false);
 }
 
 std::string_view SwitchPrefix(BrevantiServiceType service) {

@@ -44,10 +44,12 @@ TCustomClient::TCustomClient(platform::WindowId parentHandle, IPingManager* ping
       m_AliveTimer("TCustomClient.m_AliveTimer " + BrevantiServiceTypeToString(service)),
       m_ConnectionMode(preferredMode != TConnectionMode::cmDefault ? preferredMode
                                                                    : ReadStoredConnectionMode(service)),
+      m_ReceiveTimer("TCustomClient.m_ReceiveTimer " + BrevantiServiceTypeToString(service)),
       m_nLastLoop(HighResNowNs()),
       m_nLastSocketData(m_nLastLoop),
       m_Thread("Kestro." + BrevantiServiceTypeToString(service), [this] { Execute(); }) {
   m_AliveTimer.SetEnabled(false);
+  m_ReceiveTimer.SetEnabled(false);
   Log("TCustomClient.Create: ConnectionMode=" + ConnectionModeToStr(m_ConnectionMode) + GetSocketStateText());
 }
 
@@ -189,6 +191,10 @@ void TCustomClient::ExecuteCreate() {
   }
   m_AliveTimer.SetInterval(static_cast<uint32_t>(m_nManualConnectionTimeout.value_or(2000)));
   m_AliveTimer.SetOnTimer([this] { OnTimerProc(); });
+  m_ReceiveTimer.SetOnTimer([this] {
+    m_ReceiveTimer.SetEnabled(false);
+    if (Connected()) FWSocketDataAvailable();
+  });
   Log("TCustomClient.ExecuteCreate: AliveTimer Interval=" + std::to_string(m_AliveTimer.Interval()));
   m_Processor->ExecuteCreate();
   Log("TCustomClient.ExecuteCreate : Start" + GetSocketStateText());
@@ -199,6 +205,7 @@ void TCustomClient::ExecuteCreate() {
 void TCustomClient::ExecuteDestroy() {
   LogKestro("TCustomClient.ExecuteDestroy ThreadID=" + std::to_string(ThreadID()));
   m_AliveTimer.SetEnabled(false);
+  m_ReceiveTimer.SetEnabled(false);
   Guard("ExecuteDestroy :", [this] { m_Processor->Disconnect(); });
   m_Processor->SetSocket(nullptr);
   if (m_Socket) m_Socket->Finish();  // the logout is to reach the server
@@ -375,7 +382,7 @@ void TCustomClient::FWSocketSslHandshakeDone(const platform::TlsPeer& peer) {
   if (m_bHardLogout) {
     Log("TCustomClient.FWSocketSslHandshakeDone: [HardLogout] |" + GetSocketStateText());
   } else {
-    m_Processor->Connected();
+    StartSession();
   }
 }
 
@@ -407,11 +414,21 @@ void TCustomClient::FWSocketDataAvailable() {
     m_Socket->Abort();
     return;
   }
+  if (HoldsBack()) return WaitForReceivers();
   m_Processor->ProcessBuffer();
   if (!Connected()) return Log("TCustomClient.FWSocketDataAvailable :" + GetSocketStateText());
   m_nLastSocketData = HighResNowNs();
   m_nBytesReceived = m_Socket->BytesRead();
   ArmAliveTimer(m_nRcvAliveInterval);
+}
+
+// The server is not silent meanwhile.
+void TCustomClient::WaitForReceivers() {
+  constexpr uint32_t kPause = 10;  // milliseconds
+  m_nLastSocketData = HighResNowNs();
+  ArmAliveTimer(m_nRcvAliveInterval);
+  m_ReceiveTimer.SetInterval(kPause);
+  m_ReceiveTimer.SetEnabled(true);
 }
 
 }  // namespace kestro

@@ -105,6 +105,8 @@ class TCustomClient : public ICustomClient, public IPingClient {
   virtual bool IsServerAcceptable() { return true; }
   virtual bool ExpandCriteria() { return false; }  // true once, to widen the choice
   virtual void AfterInitializeServerIndex() {}
+  // Whether what arrives has to stay in the socket for now, since its receivers are behind.
+  virtual bool HoldsBack() { return false; }
 
   void DoLogin(const LoginRec& login);
   void InitializeServerIndex();
@@ -169,6 +171,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void ArmAliveTimer(int32_t interval);
   void FWSocketSessionClosed(int error);
   void FWSocketDataAvailable();
+  void WaitForReceivers();
   void FWSocketSslHandshakeDone(const platform::TlsPeer& peer);
   void FWSocketBgException(const std::exception& error);
   void LogCertificates(const platform::TlsPeer& peer);
@@ -191,6 +194,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   TServerAddress m_Server;
   TServerExchanges m_arExchanges;
 
+  TKestroTimer m_ReceiveTimer;   // looks again whether the receivers have caught up
   std::string m_strParamServer;  // set by SetServerAddress()
   std::optional<int32_t> m_nManualConnectionTimeout;
   std::vector<int32_t> m_arUsedServer{0};  // address indexes tried in this round, -1 for a free slot

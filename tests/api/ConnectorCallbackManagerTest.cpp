@@ -27,6 +27,8 @@ struct TRouting final : IRoteamentoManager {
   void Disconnect() override {}
   void AddAuthSubscriber(IRotAuthNotifiable* added) override { subscriber = added; }
   void RemoveAuthSubscriber(IRotAuthNotifiable*) override { subscriber = nullptr; }
+  bool HasOpenOrders(bool) const override { return false; }
+  std::optional<TTestBrokerRequest> NewTestBrokerRequest() override { return std::nullopt; }
   IRotAuthNotifiable* subscriber = nullptr;
 };
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
+#include <optional>
 
 namespace kestro {
 
@@ -13,6 +15,14 @@ class IRoteamentoManager {
   // Who is told when a routing password was checked. One that is listed already is not added again.
   virtual void AddAuthSubscriber(IRotAuthNotifiable* subscriber) = 0;
   virtual void RemoveAuthSubscriber(IRotAuthNotifiable* subscriber) = 0;
+
+  // For replays, whose prices fill the orders of the simulator
+  virtual bool HasOpenOrders(bool bReplay) const = 0;
+  struct TTestBrokerRequest {
+    int32_t nBrokerID = 0;
+    int64_t nMessageID = 0;  // a new one
+  };
+  virtual std::optional<TTestBrokerRequest> NewTestBrokerRequest() = 0;  // nothing without a simulator
 
  protected:
   ~IRoteamentoManager() = default;
