@@ -97,10 +97,12 @@ consteval std::array<TCodeName, Count> ParseCodes(std::string_view list) {
 }  // namespace detail
 
 // Stands in a namespace, never in a class. Codes are written as decimal numbers.
-#define KESTRO_CODES(Type, ...)                                         \
-  enum class Type : uint8_t;                                            \
+#define KESTRO_CODES(Type, ...) KESTRO_SIZED_CODES(uint8_t, Type, __VA_ARGS__)
+// The same for those that need more than a byte.
+#define KESTRO_SIZED_CODES(Size, Type, ...)                             \
+  enum class Type : Size;                                               \
   constexpr std::string_view ListOfCodes(Type) { return #__VA_ARGS__; } \
-  enum class Type : uint8_t { __VA_ARGS__ }
+  enum class Type : Size { __VA_ARGS__ }
 
 template <class Code>
 inline constexpr auto kCodeNames =

@@ -6,6 +6,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "dataload/FilesManagerU.h"
+#include "indicators/IndicatorCatalogue.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/StatisticWriterU.h"
 #include "net/LoginManagerU.h"
@@ -39,7 +40,7 @@ void StopDataFeeder() {
 
 constinit TManagers g_Managers{
     .TimeZoneManager = {.Create = CreateTimeZoneManager, .Destroy = DestroyTimeZoneManager},
-    .IndicatorCatalogue = {},
+    .IndicatorCatalogue = {.Create = RegisterIndicatorCatalogue},
     .ExceptionObjectThread = {.Create = CreateExceptionObjectThread, .Destroy = FreeExceptionObjectThread},
     .DataFeeder = {.Create = CreateDataFeederWithPing, .Stop = StopDataFeeder, .Destroy = DestroyDataFeeder},
     .LoginManager = {.Create = CreateLoginManager, .Destroy = DestroyLoginManager},

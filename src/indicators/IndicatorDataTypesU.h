@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace kestro {
+
+enum class QuorvAverageType : uint8_t {
+  kaArithmetic,
+  kaExponential,  // weight 2 / (n + 1)
+  kaWelles,       // weight 1 / n
+  kaWeighted,     // 1 to n, the latest most
+  kaADX,          // as kaWelles
+  kaTovrel        // none: values stay as they are
+};
+
+// Marks a place in a list that has no value.
+inline constexpr double EmptyValueMarker = -1e16;
+
+// What users choose between in the settings of indicators.
+enum class TIndicatorOptions : uint8_t { Volumes, Prices, Settlement, Periods, Averages };
+std::vector<std::string> GetIndicatorOptionTexts(TIndicatorOptions options);  // in the user's language
+
+}  // namespace kestro
