@@ -1,14 +1,18 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 #include <unordered_map>
 
 #include "assets/AssetSubscribers.h"
 #include "assets/CustomAssetQuoteU.h"
+#include "assets/DailyCloseU.h"
 
 namespace kestro {
 
 class TAsset;
+class TPriceBook;
 
 // The live quote of an asset on the connector thread. It tells its subscribers there and then; they may join,
 // leave and throw meanwhile. While somebody watches it the server keeps sending; some time after the last one
@@ -44,14 +48,14 @@ class TAssetQuote final : public TCustomAssetQuote {
                            TDateTime dtMaturity = 0);
   void RemoveIVRankSubscriber(IAssetIVRankNotifiable* a_Notifiable, TIVRankSubscribeType kind,
                               TDateTime dtMaturity = 0);
-  // For those who read prices without being told of changes: a parked asset comes back, and stays.
+  // For those who read prices without being told of changes: brings a parked asset back.
   void KeepSubscribed();
 
   void NotifyCotationChange();
-  void NotifyTinyBookChange(TBookSide side);
+  void NotifyTinyBookChange();
   // At once, where the edition gathers changes.
   void DoNotifyCotationChange();
-  void DoNotifyTinyBookChange(TBookSide side);
+  void DoNotifyTinyBookChange();
   int64_t ClockLastNotify() const { return m_nClockLastNotify; }  // of gathered changes
   void SetClockLastNotify(int64_t value) { m_nClockLastNotify = value; }
 
@@ -67,10 +71,10 @@ class TAssetQuote final : public TCustomAssetQuote {
   double LastSellOfferPrice() const;
   TBookSide LastUpdateSide() const { return m_bsLastUpdateSide; }  // of the best offers
   double LastTheoricalPrice() const { return m_dLastTheoricalPrice; }
-  double DisplayOpen() const;  // rounded to the digits that the asset shows
-  double DisplayMax() const;
-  double DisplayMin() const;
-  double DisplayClose() const;
+  double DisplayOpen() const { return DisplayPrice(m_Day.curOpen); }  // with the digits that are shown
+  double DisplayMax() const { return DisplayPrice(m_Day.curMax); }
+  double DisplayMin() const { return DisplayPrice(m_Day.curMin); }
+  double DisplayClose() const { return DisplayPrice(GetClose()); }
   double DisplayQtd() const;                     // of the last trade
   double AssetIV() const { return m_dAssetIV; }  // implied volatility
   double IVRank() const { return m_dIVRank; }
@@ -91,7 +95,18 @@ class TAssetQuote final : public TCustomAssetQuote {
   double VariacaoLeilao() const { return m_dAdjustedVariacaoLeilao; }  // of the auction's price
 
  private:
+  std::string Key() const { return GetAssetID().ToString(); }
+  double DisplayPrice(double price) const;
+  const TPriceBook* WatchedPriceBook() const;
+  bool IsFresh() const;
+  bool NotifyLater(bool bTiny);
   void UpdatePercentages();
+  void PublishClose();
+  void LastCotationSubscriberLeft();
+  void NotifyStateChange(TTickerState previous);
+  TNotification Notification(const char* pass, size_t statistic, int64_t slowCall) const;
+  template <class Call>
+  void Tell(const char* pass, size_t statistic, int64_t slowCall, Call&& call);
 
   TAsset& m_Parent;
   TVariations m_Variations;
@@ -108,6 +123,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dIVRank = 0;
   std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
   bool m_bParked = false;
+  std::optional<TDailyClose> m_PublishedClose;
   TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
   std::unordered_map<TIVRankKey, TListSubscriber<IAssetIVRankNotifiable>> m_dctIVRankSubscribers;

@@ -18,10 +18,9 @@ class TAsset : public TCustomAsset {
          const TCustomAfterDateManager& a_AfterDateManager);
   ~TAsset() override;
 
-  TAssetQuote& GetQuote() override { return *m_Quote; }
-  const TAssetQuote& Quote() const { return *m_Quote; }
-  void RefreshCotations() { m_Quote->NotifyCotationChange(); }
-  void AddDescription(const TNewTickerInfo& Info) override;
+  TAssetQuote& GetQuote() override { return m_Quote; }
+  const TAssetQuote& Quote() const { return m_Quote; }
+  void RefreshCotations() { m_Quote.NotifyCotationChange(); }
   void AddPriceUpdateList(
       const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) override;
 
@@ -34,12 +33,13 @@ class TAsset : public TCustomAsset {
   bool HasValidDataFromServer() const;
   bool IsDeferred() const;  // the exchange publishes its data late
   int32_t CurrencyDisplayDigits() const;
-  int64_t GetDaysForTrades() const;  // how many sessions of trades are worth asking for
+  // How many sessions of trades are worth asking for.
+  static constexpr int32_t GetDaysForTrades() { return 360; }
   // All that watch an asset want each change.
   static constexpr TFrequencySerieUpdate GetDesiredFrequency() { return TFrequencySerieUpdate::fsuRealTime; }
 
  private:
-  std::unique_ptr<TAssetQuote> m_Quote;
+  TAssetQuote m_Quote;
 };
 
 // The asset if the data loader has it; makes none.

@@ -75,9 +75,10 @@ class TCustomAsset : public IAssetSender {
   bool IsBlockfills() const { return IsRerize() && IsThisExchange(TExchangeGroup::BlockFills); }
   bool IsDeribit() const { return IsRerize() && Bolsa() == '$'; }
   bool IsOXR() const { return Bolsa() == 'O'; }
-  bool IsAmerican() const;   // not replays
-  bool IsMarrowick() const;  // not replays
-  bool IsOTC() const;        // not replays
+  bool IsAmerican() const;                                                        // not replays
+  bool IsMarrowick() const;                                                       // not replays
+  bool IsOTC() const;                                                             // not replays
+  bool MustNotify() const { return IsThisExchange(TExchangeGroup::MustNotify); }  // also of old quotes
   bool HasAgressor() const;  // trades tell who started them
 
   // ---- Prices
@@ -99,7 +100,7 @@ class TCustomAsset : public IAssetSender {
   // ---- Quantities. They are whole numbers of the asset's own step (QtdIncrement); orders on their way to
   // the broker count in another one (QtdRotIncrement), and those functions have "Rot" in their names.
 
-  double QtdIncrement() const { return m_dQtdDigits; }
+  double QtdIncrement() const;
   double QtdRotIncrement() const { return m_Info.dQtdIncrement; }
   int64_t Lote() const { return m_Info.nLote; }
   double LoteDouble() const { return static_cast<double>(Lote()) * QtdIncrement(); }
@@ -178,13 +179,27 @@ class TCustomAsset : public IAssetSender {
   const TCustomAfterDateManager& m_AfterDateManager;
 
  private:
-  int64_t ToRotQtd(int64_t nQtd) const;
+  std::string Key() const { return GetAssetID().ToString(); }
   bool IsThisExchange(TExchangeGroup group) const { return m_ExchangeManager.IsThisExchange(Bolsa(), group); }
+  bool IsFutureOf(std::initializer_list<std::string_view> roots) const;  // on a futures exchange
+  // The server tells how the exchange's quantities count.
+  bool HasNewInfoData() const { return IsThisExchange(TExchangeGroup::HasNewInfoData); }
+  bool IsNews(const TNewTickerInfo& Info) const;
+  void ReplaceUnusable();
+  double CalcMinPriceIncrement() const;
+  double CalcMinOrderIncrement() const;
+  void UpdateRealFloatDigits();
+  void UpdateCurrencyInfo();
+  bool ContractMultiplierChanged(bool bFromServer);
+  void NotifyInfoSubscribers();
+  int64_t ToRotQtd(int64_t nQtd) const;
+  virtual std::unique_ptr<TPriceBook> CreatePriceBook();
+  virtual std::unique_ptr<TOfferBook> CreateOfferBook();
 
   TNewTickerInfo m_Info;
   TDataStatus m_dsStatusData = TDataStatus::dsUnloaded;
   double m_dMinPriceIncrement = 0;
-  double m_dQtdDigits = 1;
+  int64_t m_nLoteVol = 0;
   int32_t m_nRealFloatDigits = 2;  // the digits that the steps need
   int32_t m_nRealQtdDigits = 0;
   int32_t m_nRealBookDigits = 2;

@@ -62,7 +62,10 @@ void TCustomSubscriberList::AddDelay(const TNotification& notification, size_t i
   if (notification.nStatistic < item.arStatistics.size()) {
     Sum(item.arStatistics[notification.nStatistic], {1, delay});
   }
-  if (notification.nSlowCall > 0 && delay >= notification.nSlowCall) {
+  if (notification.nSlowCall == 0 || delay < notification.nSlowCall) return;
+  if (notification.evSlow) {
+    notification.evSlow(item.strName, delay);
+  } else {
     LogPerformance(std::string(notification.strWhere) + item.strName + " | ", delay, notification.pltArea);
   }
 }

@@ -34,8 +34,9 @@ struct TNotification {
   int64_t nSlowCall = 0;  // ns; a call that takes as long gets a performance line. 0: none
   PerformanceLogType pltArea = PerformanceLogType::pltKestro;
   size_t nStatistic = 0;  // in a collection: which of its statistics the calls count for
-  // Reports a subscriber that threw, where the standard line does not fit.
+  // Report a subscriber that threw or was slow, where the standard line does not fit.
   std::function<void(const TFailedSubscriber&)> evFailed = {};
+  std::function<void(std::string_view subscriber, int64_t elapsed)> evSlow = {};
 };
 
 struct TStatisticRec {

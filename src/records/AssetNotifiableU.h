@@ -79,6 +79,13 @@ class IAssetIconNotifiable {
   virtual void AssetIconChange(IAssetSender& sender) = 0;
 };
 
+// The corporate events of an asset.
+class IAdjustListNotifiable {
+ public:
+  virtual ~IAdjustListNotifiable() = default;
+  virtual void AdjustListChange(IAssetSender& sender) = 0;
+};
+
 // Holds data of an asset that it can do without.
 class IAssetReleasable {
  public:

@@ -1,6 +1,9 @@
 #include "records/CorporateEventRecords.h"
 
+#include <algorithm>
 #include <bit>
+
+#include "core/KestroDateUtils.h"
 
 namespace kestro {
 
@@ -31,6 +34,16 @@ bool TAdjustMultiplier::operator==(const TAdjustMultiplier& other) const {
   };
   return same(dSplitMult, other.dSplitMult) && same(dDividendMult, other.dDividendMult) &&
          same(dQtdMult, other.dQtdMult);
+}
+
+TAdjustMultiplier FindAdjustMultiplierForDate(const std::vector<TAdjustmentRec>& lstAdjusts,
+                                              const std::vector<TAdjustMultiplier>& lstAdjustMultipliers,
+                                              TDateTime dtDate) {
+  if (lstAdjusts.size() != lstAdjustMultipliers.size()) return {};
+  const auto next = std::ranges::upper_bound(
+      lstAdjusts, dtDate, [](TDateTime a, TDateTime b) { return CompareDateTimeMs(a, b) < 0; },
+      &TAdjustmentRec::dtAjuste);
+  return next != lstAdjusts.end() ? lstAdjustMultipliers[next - lstAdjusts.begin()] : TAdjustMultiplier{};
 }
 
 }  // namespace kestro

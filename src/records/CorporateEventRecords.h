@@ -62,6 +62,12 @@ struct TAdjustMultiplier {
 };
 using TAdjustMultiplierChecksum = TAdjustMultiplier;
 
+// What applies to a value of that date: the multiplier that belongs to the first event after it. The events
+// are in the order of their dates; unless each has its multiplier, nothing is adjusted.
+TAdjustMultiplier FindAdjustMultiplierForDate(const std::vector<TAdjustmentRec>& lstAdjusts,
+                                              const std::vector<TAdjustMultiplier>& lstAdjustMultipliers,
+                                              TDateTime dtDate);
+
 // The events of an asset as the server lists them, with its checksum of the list.
 struct AdjustMessageResultRec {
   std::vector<TAdjustmentRec> lstAdjusts;

@@ -44,6 +44,7 @@ constexpr auto kGroups = [] {
   add("MNXY[", Tallowmere);
   add("\x0C+6789T", BlockFills);
   add("135QU", Binance);
+  add("\x0C\x0E;3U", RerizeFutures);
   return groups;
 }();
 

@@ -39,6 +39,7 @@ enum class TExchangeGroup : uint32_t {
   KestroUltra = 1 << 16,
   MustNotify = 1 << 17,
   HasNewInfoData = 1 << 18,  // its ticker information has the extended fields
+  RerizeFutures = 1 << 19,   // trades nothing but futures of crypto currencies
 };
 
 // The exchanges that the servers have told of, and what the library knows of an exchange by its code. A

@@ -32,8 +32,6 @@ void ApplyFormatSettings() {
     return TTranslator::Translate("InitializationManagerU", key);
   };
   TFormatSettings settings = GetFormatSettings();
-  settings.ThousandSeparator = text("ThousandSeparator");
-  settings.DecimalSeparator = text("DecimalSeparator");
   settings.DateSeparator = "/";
   settings.TimeSeparator = ":";
   settings.ShortDateFormat = text("DateYear");

@@ -1,6 +1,7 @@
 #include "startup/Managers.h"
 
 #include "api/ConnectorSenderU.h"
+#include "assets/AdjustManagerU.h"
 #include "core/ClockManagerU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -61,7 +62,7 @@ constinit TManagers g_Managers{
                            },
                        .Destroy = DestroyHolidayManager},
     .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
-    .AdjustManager = {},
+    .AdjustManager = {.Create = CreateAdjustManager, .Destroy = DestroyAdjustManager},
     .DataLoader = {},
     .DataManager = {},
     .CurrencyConverter = {},
