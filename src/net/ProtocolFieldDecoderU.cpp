@@ -169,4 +169,10 @@ std::string TFrameWriter::Finish() {
   return std::move(m_Frame);
 }
 
+std::string TFrameWriter::FinishBigEndian() {
+  std::string frame = Finish();
+  if (!frame.empty()) std::swap(frame[2], frame[3]);
+  return frame;
+}
+
 }  // namespace kestro

@@ -92,6 +92,7 @@ class TFrameWriter {
 
   // The whole frame; empty when it is longer than a frame may be or a text did not fit its length.
   std::string Finish();
+  std::string FinishBigEndian();  // market-data and replay servers read the length so
 
  private:
   template <class T>
