@@ -22,6 +22,18 @@ inline double RoundToDecimals(double value, int decimals) {
   return std::isfinite(scaled) ? std::nearbyint(scaled) / factor : value;
 }
 
+// Sums of values from the network. Past an end of the range they go on at the other one; a sum that saturates
+// stays at the upper one.
+constexpr int64_t AddWrapping(int64_t a, int64_t b) {
+  return static_cast<int64_t>(static_cast<uint64_t>(a) + static_cast<uint64_t>(b));
+}
+constexpr int64_t SubtractWrapping(int64_t a, int64_t b) {
+  return static_cast<int64_t>(static_cast<uint64_t>(a) - static_cast<uint64_t>(b));
+}
+constexpr int64_t AddSaturating(int64_t sum, int64_t value) {
+  return sum > 0 && value > INT64_MAX - sum ? INT64_MAX : AddWrapping(sum, value);
+}
+
 // -1, 0 or 1.
 constexpr int CompareIntegers(int32_t a, int32_t b) { return (a > b) - (a < b); }
 constexpr int CompareCardinals(uint32_t a, uint32_t b) { return (a > b) - (a < b); }

@@ -105,5 +105,7 @@ struct TBookUpdateRange {
   static constexpr TBookUpdateRange Create(int32_t position) { return {position, position}; }
   bool operator==(const TBookUpdateRange&) const = default;
 };
+inline constexpr TBookUpdateRange BookRangeNone{};
+inline constexpr TBookUpdateRange BookRangeAll{0, TBookUpdateRange::kEnd};
 
 }  // namespace kestro
