@@ -96,12 +96,15 @@ bool TJobSignal::IsReceiverGone() const {
                                    : !platform::HasMessageQueue(m_nReceiverID);
 }
 
-bool TJobSignal::IsDelayed() const {
-  return m_nDelayedUntil != 0 && platform::MonotonicNanoseconds() < m_nDelayedUntil;
-}
-
-void TJobSignal::SetDelay(int32_t delay) {
-  m_nDelayedUntil = delay > 0 ? platform::MonotonicNanoseconds() + int64_t{delay} * 1'000'000 : 0;
+bool TJobSignal::Plan(int32_t delay) {
+  m_Notice = delay > 0 ? TNotice::Delayed : TNotice::Due;
+  if (delay <= 0) return true;
+  const int64_t now = platform::MonotonicNanoseconds();
+  const int64_t due = now + int64_t{delay} * 1'000'000;
+  // A delayed message that was overtaken by jobs in a hurry still comes.
+  if (now < m_nDelayedUntil && m_nDelayedUntil <= due) return false;
+  m_nDelayedUntil = due;
+  return true;
 }
 
 }  // namespace kestro

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
+#include <iterator>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -63,164 +65,214 @@ void StopMessageUtilsU();  // frees what is still held back
 // What all job queues share: how they tell their receiver that jobs wait.
 class TJobSignal {
  protected:
+  // Due: a notice is on its way, or the receiver is at work and looks again before it ends.
+  enum class TNotice : uint8_t { None, Delayed, Due };
+
   TJobSignal(std::string_view strClass, TReceiverId nReceiverID, uint32_t MsgID);
 
   // Posts the message, at once or after a delay in ms. False when the receiver is gone.
   bool Signal(int32_t delay) const;
   bool IsReceiverGone() const;
-  // Whether a delayed message is on its way. These two are called with the queue's lock held.
-  bool IsDelayed() const;
-  void SetDelay(int32_t delay);
+  // Plans a notice; the answer is whether it has to be posted. Called with the queue's lock held.
+  bool Plan(int32_t delay);
+
+  TNotice m_Notice = TNotice::None;  // guarded by the queue's lock
 
  private:
   TReceiverId m_nReceiverID;
   uint32_t m_MsgID;
-  int64_t m_nDelayedUntil = 0;  // ns
+  int64_t m_nDelayedUntil = 0;  // when the last delayed message arrives, in ns
 };
 
-// A queue of jobs for one receiver, a window or a thread. Any thread sends; the receiver gets one message
-// when the queue turns from empty to filled, and then drains it:
+// Waiting jobs in the order in which they are handed out.
+template <class T, bool kNewestFirst>
+class TJobList {
+ public:
+  void Put(T job) { m_Jobs.push_back(std::move(job)); }
+  // Leaves the vector without jobs, often with room for the next ones.
+  void Put(std::vector<T>&& jobs) {
+    if (Empty()) {
+      std::swap(m_Jobs, jobs);
+    } else {
+      m_Jobs.insert(m_Jobs.end(), std::make_move_iterator(jobs.begin()), std::make_move_iterator(jobs.end()));
+    }
+  }
+  T Take() {
+    T job = std::move(kNewestFirst ? m_Jobs.back() : m_Jobs[m_nFirst]);
+    if constexpr (kNewestFirst) {
+      m_Jobs.pop_back();
+    } else if (++m_nFirst * 2 > m_Jobs.size()) {  // each job moves up once at most, on average
+      DropTaken();
+    }
+    return job;
+  }
+  // Swaps the jobs with an empty vector.
+  void TakeAll(std::vector<T>& jobs) {
+    DropTaken();
+    std::swap(m_Jobs, jobs);
+    if constexpr (kNewestFirst) std::ranges::reverse(jobs);
+  }
+  template <class Predicate>
+  std::vector<T> RemoveIf(Predicate&& isUnwanted) {
+    DropTaken();
+    const auto unwanted =
+        std::stable_partition(m_Jobs.begin(), m_Jobs.end(), [&](const T& job) { return !isUnwanted(job); });
+    std::vector<T> removed(std::make_move_iterator(unwanted), std::make_move_iterator(m_Jobs.end()));
+    m_Jobs.erase(unwanted, m_Jobs.end());
+    return removed;
+  }
+  size_t Size() const { return m_Jobs.size() - m_nFirst; }
+  bool Empty() const { return Size() == 0; }
+
+ private:
+  void DropTaken() {
+    m_Jobs.erase(m_Jobs.begin(), m_Jobs.begin() + static_cast<std::ptrdiff_t>(std::exchange(m_nFirst, 0)));
+  }
+
+  std::vector<T> m_Jobs;
+  size_t m_nFirst = 0;  // those before it are taken
+};
+
+// A queue of jobs for one receiver, a window or a thread. Any thread sends. The receiver gets one message,
+// however many jobs come, and the next one only after it has looked at the queue again:
 //
 //   case WM_SUBSCRIBE_BOOK:
 //     m_mhSubscribeBook.Drain(30, 100, "TFooClient.ProcessMessage : ", [&](TAssetIdentifier asset) { ... });
 //
 // Jobs own what they refer to and may be move-only. Once the receiver is gone they are freed.
-template <class Container>
+template <class T, bool kNewestFirst>
 class TJobQueue final : private TJobSignal {
  public:
-  using TJob = typename Container::TJob;
+  TJobQueue(TReceiverId nReceiverID, uint32_t MsgID)
+      : TJobSignal(kNewestFirst ? "TMessageStackHandler<T>" : "TMessageQueueHandler<T>", nReceiverID, MsgID) {
+  }
 
-  TJobQueue(TReceiverId nReceiverID, uint32_t MsgID) : TJobSignal(Container::kClass, nReceiverID, MsgID) {}
+  void Send(T job) { Add(job, 1, 0, false); }
 
-  void Send(TJob job) { Add(std::move(job), 0, false); }
+  // All jobs under one lock. The vector comes back empty, often with room for the next batch.
+  template <std::same_as<T> Job>  // so that a job in braces is never taken for a batch
+  void Send(std::vector<Job>&& jobs) {
+    if (!jobs.empty()) Add(jobs, jobs.size(), 0, false);
+    jobs.clear();
+  }
 
   // Lets jobs gather: the receiver hears of them after the delay in ms. With 0 it hears at once, also of
   // those that were gathering.
-  void SendOnTimer(TJob job, int32_t a_nTimeout) { Add(std::move(job), a_nTimeout, a_nTimeout == 0); }
+  void SendOnTimer(T job, int32_t a_nTimeout) { Add(job, 1, a_nTimeout, a_nTimeout == 0); }
 
-  std::optional<TJob> Get() {
-    std::lock_guard lock(m_csMutex);
-    if (m_Jobs.Empty()) return std::nullopt;
-    return m_Jobs.Take();
-  }
+  // How many jobs wait. Takes no lock, so producers can ask before each read of a socket.
+  size_t GetCount() const { return m_nCount.load(std::memory_order_relaxed); }
 
-  // Takes back the jobs that match.
+  // Removes waiting jobs; what the receiver has taken already is not among them. Answers how many. The
+  // predicate runs under the queue's lock.
   template <class Predicate>
-  void Remove(Predicate&& matches) {
+  size_t RemoveIf(Predicate&& isUnwanted) {
+    std::vector<T> removed;  // freed outside the lock
     std::lock_guard lock(m_csMutex);
-    m_Jobs.Remove(std::forward<Predicate>(matches));
+    removed = m_Jobs.RemoveIf(isUnwanted);
+    Changed();
+    return removed.size();
   }
 
-  size_t GetCount() const {
-    std::lock_guard lock(m_csMutex);
-    return m_Jobs.Size();
-  }
-
-  // Tells the receiver again when jobs remain, at once or after a delay in ms. Answers whether any do.
-  bool Resend(int32_t a_nTimeout = 0) {
-    std::unique_lock lock(m_csMutex);
-    if (m_Jobs.Empty()) return false;
-    const bool notify = a_nTimeout == 0 || !IsDelayed();
-    if (notify) SetDelay(a_nTimeout);
-    lock.unlock();
-    if (notify) Notify(a_nTimeout);
-    return true;
-  }
+  // The rest is for the receiver, when the message reaches it.
 
   // Handles up to `limit` jobs, then resends. What a job throws is reported as `where` and the exception's
   // message, and the next job follows. The handler must not destroy the queue.
   template <class Handler>
   bool Drain(size_t limit, int32_t resendAfter, std::string_view where, Handler&& handle) {
-    while (limit > 0) {
-      std::vector<TJob> jobs = TakeSome(std::min(limit, kJobsPerLock));
-      if (jobs.empty()) break;
-      limit -= jobs.size();
-      for (TJob& job : jobs) CallReported(nullptr, where, [&] { handle(std::move(job)); });
-    }
+    CallReported(nullptr, where, [&] {
+      std::vector<T> jobs;
+      while (TakeSome(std::min(limit, kJobsPerLock), jobs)) {
+        limit -= jobs.size();
+        for (T& job : jobs) CallReported(nullptr, where, [&] { handle(std::move(job)); });
+      }
+    });
     return Resend(resendAfter);
+  }
+
+  // Takes everything at once, by a swap: the vector's former jobs are freed, its room is used again.
+  void TakeAll(std::vector<T>& jobs) {
+    jobs.clear();
+    if (jobs.capacity() > kMaxRoom) std::vector<T>().swap(jobs);  // left by a backlog
+    std::lock_guard lock(m_csMutex);
+    m_Jobs.TakeAll(jobs);
+    m_Notice = TNotice::None;
+    Changed();
+  }
+
+  // One job. Go on until there is none or end with Resend(): no message comes before.
+  std::optional<T> Get() {
+    std::lock_guard lock(m_csMutex);
+    if (m_Jobs.Empty()) {
+      m_Notice = TNotice::None;
+      return std::nullopt;
+    }
+    std::optional<T> job = m_Jobs.Take();
+    Changed();
+    return job;
+  }
+
+  // Tells the receiver again when jobs remain, at once or after a delay in ms. Answers whether any do.
+  bool Resend(int32_t a_nTimeout = 0) {
+    std::unique_lock lock(m_csMutex);
+    if (m_Jobs.Empty()) {
+      m_Notice = TNotice::None;
+      return false;
+    }
+    const bool notify = Plan(a_nTimeout);
+    lock.unlock();
+    if (notify) Notify(a_nTimeout);
+    return true;
   }
 
  private:
   static constexpr size_t kJobsPerLock = 64;
   static constexpr size_t kJobsPerCheck = 1024;
+  static constexpr size_t kMaxRoom = 100'000;
 
-  void Add(TJob job, int32_t delay, bool hurry) {
+  template <class Jobs>
+  void Add(Jobs& jobs, size_t count, int32_t delay, bool hurry) {
     std::unique_lock lock(m_csMutex);
-    // A receiver that ended and left jobs behind: the queue would never get empty and tell of it.
-    const bool isGone = m_Jobs.Size() % kJobsPerCheck == kJobsPerCheck - 1 && IsReceiverGone();
-    const bool notify = isGone || (IsDelayed() ? hurry : m_Jobs.Empty());
-    if (notify) SetDelay(delay);
-    m_Jobs.Put(std::move(job));
+    const size_t before = m_Jobs.Size();
+    // A receiver that ended and left jobs behind would never take them and so free the queue.
+    const bool isGone = before / kJobsPerCheck != (before + count) / kJobsPerCheck && IsReceiverGone();
+    const bool isWanted = isGone || m_Notice == TNotice::None || (m_Notice == TNotice::Delayed && hurry);
+    m_Jobs.Put(std::move(jobs));
+    m_nCount.store(m_Jobs.Size(), std::memory_order_relaxed);
+    const bool notify = isWanted && Plan(delay);
     lock.unlock();
     if (notify) Notify(delay);
   }
 
-  std::vector<TJob> TakeSome(size_t limit) {
-    std::vector<TJob> jobs;
+  bool TakeSome(size_t limit, std::vector<T>& jobs) {
+    jobs.clear();
     std::lock_guard lock(m_csMutex);
-    jobs.reserve(std::min(limit, m_Jobs.Size()));
+    m_Notice = TNotice::Due;
     while (jobs.size() < limit && !m_Jobs.Empty()) jobs.push_back(m_Jobs.Take());
-    return jobs;
+    Changed();
+    return !jobs.empty();
+  }
+
+  // Called with the lock held after jobs were taken.
+  void Changed() {
+    m_nCount.store(m_Jobs.Size(), std::memory_order_relaxed);
+    if (m_Jobs.Empty() && m_Notice == TNotice::Delayed) m_Notice = TNotice::None;
   }
 
   void Notify(int32_t delay) {
     if (Signal(delay)) return;
-    Container freed;  // outside the lock
-    std::lock_guard lock(m_csMutex);
-    std::swap(freed, m_Jobs);
+    std::vector<T> freed;  // outside the lock
+    TakeAll(freed);
   }
 
   mutable std::mutex m_csMutex;
-  Container m_Jobs;
+  TJobList<T, kNewestFirst> m_Jobs;
+  std::atomic<size_t> m_nCount = 0;
 };
 
 template <class T>
-struct TFirstInFirstOut {
-  using TJob = T;
-  static constexpr std::string_view kClass = "TMessageQueueHandler<T>";
-
-  void Put(T job) { m_Jobs.push_back(std::move(job)); }
-  T Take() {
-    T job = std::move(m_Jobs.front());
-    m_Jobs.pop_front();
-    return job;
-  }
-  template <class Predicate>
-  void Remove(Predicate&& matches) {
-    std::erase_if(m_Jobs, matches);
-  }
-  bool Empty() const { return m_Jobs.empty(); }
-  size_t Size() const { return m_Jobs.size(); }
-
- private:
-  std::deque<T> m_Jobs;
-};
-
+using TMessageQueueHandler = TJobQueue<T, false>;
 template <class T>
-struct TLastInFirstOut {
-  using TJob = T;
-  static constexpr std::string_view kClass = "TMessageStackHandler<T>";
-
-  void Put(T job) { m_Jobs.push_back(std::move(job)); }
-  T Take() {
-    T job = std::move(m_Jobs.back());
-    m_Jobs.pop_back();
-    return job;
-  }
-  template <class Predicate>
-  void Remove(Predicate&& matches) {
-    std::erase_if(m_Jobs, matches);
-  }
-  bool Empty() const { return m_Jobs.empty(); }
-  size_t Size() const { return m_Jobs.size(); }
-
- private:
-  std::vector<T> m_Jobs;
-};
-
-template <class T>
-using TMessageQueueHandler = TJobQueue<TFirstInFirstOut<T>>;
-template <class T>
-using TMessageStackHandler = TJobQueue<TLastInFirstOut<T>>;
+using TMessageStackHandler = TJobQueue<T, true>;
 
 }  // namespace kestro

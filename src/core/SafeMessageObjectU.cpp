@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <map>
 #include <system_error>
 #include <utility>
 
@@ -40,7 +39,18 @@ TReceiverId ReceiverOf(const platform::Message& message, platform::ThreadId thre
   return message.window ? message.window : thread;
 }
 
+platform::ThreadId ThreadOf(TReceiverId receiver) {
+  return IsWindowId(receiver) ? platform::WindowThread(receiver) : receiver;
+}
+
 }  // namespace
+
+bool TSafeMessageObject::TLineInterval::IsOver(int64_t interval) {
+  const int64_t now = HighResNowNs();
+  if (now < nNext) return false;
+  nNext = now + interval;
+  return true;
+}
 
 PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& message) {
   if (receiver == 0) {
@@ -49,8 +59,8 @@ PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& me
     return PostResult::Gone;
   }
   const uint32_t id = message.id;
-  // While nothing is held back anywhere, posts share no lock.
-  if (!m_bHasPending && PostTo(receiver, std::move(message)) == PostResult::Posted) {
+  // Only posts to a thread that has messages waiting share a lock.
+  if (PendingCount(ThreadOf(receiver)) == 0 && PostTo(receiver, std::move(message)) == PostResult::Posted) {
     Remember(receiver, id, true);
     return PostResult::Posted;
   }
@@ -65,16 +75,15 @@ PostResult TSafeMessageObject::Post(TReceiverId receiver, platform::Message&& me
 PostResult TSafeMessageObject::PostInOrder(TReceiverId receiver, platform::Message&& message,
                                            TAftermath& aftermath) {
   const uint32_t id = message.id;
-  const platform::ThreadId thread = IsWindowId(receiver) ? platform::WindowThread(receiver) : receiver;
+  const platform::ThreadId thread = ThreadOf(receiver);
   if (TSpilloverMessageQueue* queue = FindQueue(thread)) {
-    ++m_CountTryPending;
+    ++queue->m_CountTryPending;
     if (!TryFlushQueue(*queue, aftermath)) {
       if (IsWindowId(receiver)) message.window = receiver;
       Hold(*queue, std::move(message), 0, aftermath);
       return PostResult::Full;
     }
   }
-  m_CountTryPending = 0;
   const PostResult result = PostTo(receiver, std::move(message));
   if (result == PostResult::Posted) Remember(receiver, id, true);
   if (result == PostResult::Gone) Drop(receiver, std::move(message), aftermath);
@@ -91,22 +100,20 @@ void TSafeMessageObject::Hold(TSpilloverMessageQueue& queue, platform::Message&&
   queue.Queue.push_back(std::move(message));
   const platform::Message& held = queue.Queue.back();
 
-  if (queue.Queue.size() % kMessagesBetweenCounts == 0) {
-    std::map<TReceiverId, int> countByReceiver;
-    std::map<uint32_t, int> countByMessage;
-    for (const platform::Message& waiting : queue.Queue) {
-      ++countByReceiver[ReceiverOf(waiting, queue.nThreadId)];
-      ++countByMessage[waiting.id];
+  ++queue.CountByReceiver[ReceiverOf(held, queue.nThreadId)];
+  ++queue.CountByMessage[held.id];
+
+  if (queue.Queue.size() % kMessagesBetweenCounts == 0 && queue.Counts.IsOver()) {
+    for (const auto& [receiver, count] : queue.CountByReceiver) {
+      if (count > 0) aftermath.Log("InnerPostMessage Handle/Thread {} Count={}", receiver, count);
     }
-    for (const auto& [receiver, count] : countByReceiver) {
-      aftermath.Log("InnerPostMessage Handle/Thread {} Count={}", receiver, count);
-    }
-    for (const auto& [id, count] : countByMessage) {
-      aftermath.Log("InnerPostMessage MsgID {} Count={}", MessageName(id), count);
+    for (const auto& [id, count] : queue.CountByMessage) {
+      if (count > 0) aftermath.Log("InnerPostMessage MsgID {} Count={}", MessageName(id), count);
     }
   }
 
-  if (!held.window && m_CountTryPending <= kTriesBeforeThreadReport) return;
+  if (!held.window && queue.m_CountTryPending <= kTriesBeforeThreadReport) return;
+  if (!queue.Held.IsOver()) return;
   aftermath.Log("TSafeMessageObject.InnerPostMessage: SysErrorCode={} Enviado ao main: {} MsgID={}", error,
                 ReceiverText(ReceiverOf(held, queue.nThreadId)), MessageName(held.id));
   if (m_MainThreadHandle && m_nMainMessageID) aftermath.Report = CriticalError(queue, error);
@@ -163,7 +170,7 @@ TSafeMessageObject::TSpilloverMessageQueue& TSafeMessageObject::AddQueue(platfor
   log("OtherThreadID = ", std::to_string(last(OtherThread).nReceiver));
   log("OtherThreadMsg = ", lastName(OtherThread));
 
-  m_bHasPending = true;
+  ++PendingCount(thread);
   StartRetries();
   m_arPendingMsgs.push_back(std::make_unique<TSpilloverMessageQueue>());
   m_arPendingMsgs.back()->nThreadId = thread;
@@ -174,7 +181,7 @@ TSafeMessageObject::TSpilloverMessageQueue& TSafeMessageObject::AddQueue(platfor
 bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath& aftermath) {
   const platform::ThreadId thread = queue.nThreadId;
   while (!queue.Queue.empty()) {
-    if (queue.Queue.size() % kMessagesBetweenCounts == 0) {
+    if (queue.Queue.size() % kMessagesBetweenCounts == 0 && queue.Length.IsOver()) {
       aftermath.Log("TSafeMessageObject.TryFlushQueue : (ThreadID={}) mensagens acumuladas : {}", thread,
                     queue.Queue.size());
     }
@@ -183,22 +190,21 @@ bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath
     const TReceiverId receiver = ReceiverOf(head, thread);
     const PostResult result = PostTo(receiver, std::move(head));
     if (result == PostResult::Full) {
+      if (!queue.Refused.IsOver()) return false;
       aftermath.Log(
           "TSafeMessageObject.TryFlushQueue: tentou reenviar lista : primeira msg da lista {} Msg={}",
           ReceiverText(receiver), MessageName(id));
-      const int64_t now = HighResNowNs();
-      if (now - m_nLastStackLogClock > kStackLogIntervalNs) {
-        m_nLastStackLogClock = now;
-        aftermath.Log("CurrentStack: \r\n{}", GetCurrentStackText(0));
-      }
+      aftermath.bStack |= m_LastStackLogClock.IsOver(kStackLogIntervalNs);
       return false;
     }
     if (result == PostResult::Posted) Remember(receiver, id, false);
     if (result == PostResult::Gone) Drop(receiver, std::move(head), aftermath);
     queue.Queue.pop_front();
+    --queue.CountByReceiver[receiver];
+    --queue.CountByMessage[id];
   }
   std::erase_if(m_arPendingMsgs, [&](const auto& other) { return other.get() == &queue; });
-  m_bHasPending = !m_arPendingMsgs.empty();
+  --PendingCount(thread);
   aftermath.Log("TSafeMessageObject.InnerPostMessage (ThreadID={}) : esvaziamos a lista", thread);
   return true;
 }
@@ -230,8 +236,9 @@ void TSafeMessageObject::RetryPending() {
   {
     std::lock_guard lock(m_Lock);
     for (size_t index = m_arPendingMsgs.size(); index-- > 0;) {
-      aftermath.Log("TSafeMessageObject.OnTimerPendingDataFunc");
-      TryFlushQueue(*m_arPendingMsgs[index], aftermath);
+      TSpilloverMessageQueue& queue = *m_arPendingMsgs[index];
+      if (queue.Tick.IsOver()) aftermath.Log("TSafeMessageObject.OnTimerPendingDataFunc");
+      TryFlushQueue(queue, aftermath);
     }
     if (m_arPendingMsgs.empty()) {
       finished = std::exchange(m_RetryTimer, 0);
@@ -245,6 +252,7 @@ void TSafeMessageObject::RetryPending() {
 void TSafeMessageObject::Finish(TAftermath& aftermath) {
   if (aftermath.nRefused) LogLostPost(aftermath.nRefused, aftermath.nRefusedMessage, PostResult::Full);
   for (const std::string& line : aftermath.arLines) WriteComponentsMessageLog(line);
+  if (aftermath.bStack) WriteComponentsMessageLog("CurrentStack: \r\n" + GetCurrentStackText(0));
   if (aftermath.Report.window) PostTo(aftermath.Report.window, std::move(aftermath.Report));
 }
 
@@ -258,7 +266,7 @@ void TSafeMessageObject::Clear() {
   std::vector<std::unique_ptr<TSpilloverMessageQueue>> pending;
   std::lock_guard lock(m_Lock);
   std::swap(pending, m_arPendingMsgs);
-  m_bHasPending = false;
+  for (const auto& queue : pending) --PendingCount(queue->nThreadId);
 }
 
 std::atomic<TSafeMessageObject::TLastPost>& TSafeMessageObject::SlotOf(TReceiverId receiver) {

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -63,9 +64,19 @@ class TSafeMessageObject final {
     uint16_t nSender = 0;
   };
 
+  // Says when a line may be written again: a thread that is stuck must not flood the log, too.
+  struct TLineInterval {
+    int64_t nNext = 0;  // ns
+    bool IsOver(int64_t interval = 1'000'000'000);
+  };
+
   struct TSpilloverMessageQueue {
     platform::ThreadId nThreadId = 0;
     std::deque<platform::Message> Queue;
+    std::map<TReceiverId, size_t> CountByReceiver;
+    std::map<uint32_t, size_t> CountByMessage;
+    int32_t m_CountTryPending = 0;  // posts in a row that found older messages waiting
+    TLineInterval Counts, Held, Refused, Length, Tick;
   };
 
   // What is left to do once the lock is free: logs, receivers and destructors may post themselves.
@@ -75,6 +86,7 @@ class TSafeMessageObject final {
       arLines.push_back(fmt::format(format, std::forward<Arguments>(arguments)...));
     }
     std::vector<std::string> arLines;
+    bool bStack = false;  // adds the calling stack to them
     std::vector<platform::Message> arDropped;
     platform::Message Report;  // to nobody while it has no window
     TReceiverId nRefused = 0;  // its queue was full
@@ -88,6 +100,9 @@ class TSafeMessageObject final {
   TSpilloverMessageQueue* FindQueue(platform::ThreadId thread);
   TSpilloverMessageQueue& AddQueue(platform::ThreadId thread, uint32_t message, TAftermath& aftermath);
   bool TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath& aftermath);
+  std::atomic<int32_t>& PendingCount(platform::ThreadId thread) {
+    return m_arPendingCounts[thread % m_arPendingCounts.size()];
+  }
   void Drop(TReceiverId receiver, platform::Message&& message, TAftermath& aftermath);
   void StartRetries();
 
@@ -101,15 +116,15 @@ class TSafeMessageObject final {
   std::array<std::atomic<TLastPost>, OtherThread + 1> m_arLastPosts{};
   std::atomic<TLastPost> m_LastDirectPost{};
 
-  std::atomic<bool> m_bHasPending = false;  // whether m_arPendingMsgs holds any queue
+  // How many of the queues below belong to threads with these ids; live threads never share an entry.
+  std::array<std::atomic<int32_t>, platform::kMaxThreads> m_arPendingCounts{};
   std::mutex m_Lock;
   // One for each thread that has messages waiting.
   std::vector<std::unique_ptr<TSpilloverMessageQueue>> m_arPendingMsgs;
   std::vector<TReceiverId> m_arGone;  // receivers whose end was logged
   platform::ThreadId m_nRetryThread = 0;
   platform::TimerId m_RetryTimer = 0;
-  int32_t m_CountTryPending = 0;  // posts in a row that found older messages waiting
-  int64_t m_nLastStackLogClock = 0;
+  TLineInterval m_LastStackLogClock;
   platform::WindowId m_MainThreadHandle = 0;
   uint32_t m_nMainMessageID = 0;
 };

@@ -194,12 +194,11 @@ bool Loop::Next(Message& message, bool wait, std::optional<TimePoint> deadline) 
 constexpr ThreadId kLastOwnId = 0x7FFF;
 constexpr ThreadId kHostIds = 0x8000;
 
-constexpr size_t kMaxLoops = 1024;
 constexpr size_t kMaxWindows = 4096;
 
 struct LoopTable {
-  alignas(Loop) std::byte storage[kMaxLoops][sizeof(Loop)];
-  std::array<std::atomic<Loop*>, kMaxLoops> loops;
+  alignas(Loop) std::byte storage[kMaxThreads][sizeof(Loop)];
+  std::array<std::atomic<Loop*>, kMaxThreads> loops;
   std::mutex mutex;
   uint32_t lastId;
 };
@@ -218,12 +217,12 @@ thread_local size_t t_UncaughtCount = 0;
 
 Loop& AcquireLoop() {
   std::lock_guard tableLock(g_Loops.mutex);
-  for (size_t tries = 0; tries < kMaxLoops; ++tries) {
+  for (size_t tries = 0; tries < kMaxThreads; ++tries) {
     const ThreadId id = g_Loops.lastId = g_Loops.lastId % kLastOwnId + 1;
-    auto& entry = g_Loops.loops[id % kMaxLoops];
+    auto& entry = g_Loops.loops[id % kMaxThreads];
     Loop* loop = entry.load();
     if (!loop) {
-      loop = new (g_Loops.storage[id % kMaxLoops]) Loop;
+      loop = new (g_Loops.storage[id % kMaxThreads]) Loop;
       entry.store(loop);
     }
     std::lock_guard lock(loop->mutex);
@@ -238,7 +237,7 @@ Loop& AcquireLoop() {
 // Calls the function with the locked loop of the thread; false when the thread is gone.
 template <class Function>
 bool WithLoop(ThreadId id, Function&& function) {
-  Loop* loop = id ? g_Loops.loops[id % kMaxLoops].load(std::memory_order_acquire) : nullptr;
+  Loop* loop = id ? g_Loops.loops[id % kMaxThreads].load(std::memory_order_acquire) : nullptr;
   if (!loop) return false;
   std::lock_guard lock(loop->mutex);
   if (loop->id != id) return false;

@@ -17,6 +17,7 @@
 namespace kestro::platform {
 
 using ThreadId = uint32_t;  // 1 to 65,535, not reused soon; 0 is no thread
+inline constexpr size_t kMaxThreads = 1024;  // at a time; their ids differ modulo this
 using WindowId = uint32_t;  // 65,536 and up, not reused soon; 0 is no window
 using TimerId = uint64_t;   // never reused; 0 is no timer
 

@@ -26,6 +26,7 @@ using test::ComponentsLog;
 using test::RunOnThread;
 using test::WaitFor;
 using testing::ElementsAre;
+using testing::Pointee;
 
 // Who sent it and its running number there.
 using Numbered = std::pair<size_t, int64_t>;
@@ -78,23 +79,25 @@ void ExpectAllInOrder(const std::vector<Numbered>& read, size_t producers, int64
 
 TEST(SafePost, AFullQueueLosesNothingAndKeepsTheOrder) {
   constexpr size_t kProducers = 8;
-  constexpr int64_t kMessages = 1'000;
+  constexpr int64_t kMessages = 5'000;
   ComponentsLog log;
   std::vector<Numbered> read;
   std::atomic<size_t> count = 0;
-  StallingReader reader(1'000, [&](Message& message) {
+  StallingReader reader(2'000, [&](Message& message) {
     read.emplace_back(message.wParam, message.lParam);
     ++count;
   });
+  // The reader takes what there is while more comes, so that its queue is full now and free then.
   RunProducers(kProducers, [&](size_t producer) {
     for (int64_t value = 0; value < kMessages; ++value) {
+      if (producer == 0 && value == 1'000) reader.LetGo();
       SafePostThreadMessage(reader.Id(), 3000, static_cast<int64_t>(producer), value);
     }
   });
-  EXPECT_EQ(log.Count("primeira mensagem acumulada"), 1);
-  reader.LetGo();
   EXPECT_TRUE(WaitFor([&] { return count == kProducers * kMessages; }));
-  EXPECT_TRUE(WaitFor([&] { return log.Count("esvaziamos a lista") == 1; }));
+  EXPECT_GE(log.Count("primeira mensagem acumulada"), 1);
+  EXPECT_TRUE(
+      WaitFor([&] { return log.Count("esvaziamos a lista") == log.Count("primeira mensagem acumulada"); }));
   reader.End();
   ExpectAllInOrder(read, kProducers, kMessages);
 }
@@ -146,6 +149,14 @@ TEST(SafePost, TellsWhatItHoldsBack) {
     SafeSetCriticalErrorHandle(0, 0);
     reader.LetGo();
   });
+}
+
+TEST(SafePost, AThreadThatReadsNothingFloodsNoLog) {
+  ComponentsLog log;
+  StallingReader stuck(1);
+  for (int message = 0; message < 10'000; ++message) SafePostMessage(stuck.WindowId(), WM_CLOCK);
+  EXPECT_LT(log.Take().size(), 200u);
+  stuck.LetGo();
 }
 
 TEST(SafePost, WithoutAReceiverItLogsAndFreesTheRecord) {
@@ -248,6 +259,66 @@ TEST_F(JobQueueOfOneThread, NotifiesOncePerBatch) {
   });
 }
 
+TEST_F(JobQueueOfOneThread, NoSecondNoticeComesWhileTheReceiverIsAtWork) {
+  RunOnThread([&] {
+    TMessageQueueHandler<int> queue(platform::CurrentThreadId(), 3000);
+    int handled = 0;
+    queue.Send(0);
+    EXPECT_EQ(Notifications([&] {
+                queue.Drain(1'000, 0, "", [&](int job) {
+                  ++handled;
+                  if (job < 500) queue.Send(job + 1);  // the queue was empty
+                });
+              }),
+              1);
+    EXPECT_EQ(handled, 501);
+    queue.Send(0);
+    EXPECT_EQ(Notifications([&] {
+                while (const std::optional<int> job = queue.Get()) {
+                  if (*job < 500) queue.Send(*job + 1);
+                }
+              }),
+              1);
+    queue.Send(0);
+    EXPECT_EQ(Notifications(), 1);
+  });
+}
+
+TEST_F(JobQueueOfOneThread, BatchesTravelWhole) {
+  RunOnThread([&] {
+    TMessageQueueHandler<std::unique_ptr<int>> queue(platform::CurrentThreadId(), 3000);
+    std::vector<std::unique_ptr<int>> batch, taken;
+    for (int round = 0; round < 3; ++round) {
+      for (const int job : {1, 2}) batch.push_back(std::make_unique<int>(round * 10 + job));
+      queue.Send(std::move(batch));
+      EXPECT_TRUE(batch.empty());  // NOLINT(bugprone-use-after-move): it can be filled again
+    }
+    queue.Send(std::make_unique<int>(30));
+    EXPECT_EQ(queue.GetCount(), 7u);
+    EXPECT_EQ(**queue.Get(), 1);
+    taken.push_back(nullptr);
+    queue.TakeAll(taken);
+    EXPECT_EQ(queue.GetCount(), 0u);
+    EXPECT_THAT(taken,
+                ElementsAre(Pointee(2), Pointee(11), Pointee(12), Pointee(21), Pointee(22), Pointee(30)));
+    EXPECT_EQ(Notifications(), 1);
+    queue.Send(std::make_unique<int>(40));
+    EXPECT_EQ(Notifications(), 1);
+  });
+}
+
+TEST_F(JobQueueOfOneThread, JobsThatNobodyWantsAnyMoreAreTakenBack) {
+  RunOnThread([&] {
+    TMessageQueueHandler<int> queue(platform::CurrentThreadId(), 3000);
+    for (int job = 0; job < 10; ++job) queue.Send(job);
+    EXPECT_EQ(queue.Get(), 0);
+    EXPECT_EQ(queue.RemoveIf([](int job) { return job % 3 != 0; }), 6u);
+    std::vector<int> left;
+    queue.TakeAll(left);
+    EXPECT_THAT(left, ElementsAre(3, 6, 9));
+  });
+}
+
 TEST_F(JobQueueOfOneThread, AStackHandsOutTheNewestFirst) {
   RunOnThread([&] {
     TMessageStackHandler<int> stack(platform::CurrentThreadId(), 3000);
@@ -268,6 +339,20 @@ TEST_F(JobQueueOfOneThread, GatheringJobsWaitUntilTheDelayEndsOrSomebodyHurries)
     EXPECT_TRUE(queue.Resend(3'600'000));
     EXPECT_EQ(Notifications(), 0);
     queue.SendOnTimer(4, 0);
+    EXPECT_EQ(Notifications(), 1);
+  });
+}
+
+TEST_F(JobQueueOfOneThread, TheDelayEndsWithTheLastJobThatWaited) {
+  RunOnThread([&] {
+    TMessageQueueHandler<int> queue(platform::CurrentThreadId(), 3000);
+    queue.SendOnTimer(1, 3'600'000);
+    EXPECT_EQ(queue.Get(), 1);
+    queue.Send(2);
+    EXPECT_EQ(Notifications(), 1);
+    EXPECT_TRUE(queue.Resend(3'600'000));
+    EXPECT_EQ(queue.RemoveIf([](int) { return true; }), 1u);
+    queue.Send(3);
     EXPECT_EQ(Notifications(), 1);
   });
 }
