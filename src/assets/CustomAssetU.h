@@ -193,8 +193,8 @@ class TCustomAsset : public IAssetSender {
   bool ContractMultiplierChanged(bool bFromServer);
   void NotifyInfoSubscribers();
   int64_t ToRotQtd(int64_t nQtd) const;
-  virtual std::unique_ptr<TPriceBook> CreatePriceBook();
-  virtual std::unique_ptr<TOfferBook> CreateOfferBook();
+  template <class Book>
+  Book& MakeBook(std::unique_ptr<Book>& book);
 
   TNewTickerInfo m_Info;
   TDataStatus m_dsStatusData = TDataStatus::dsUnloaded;

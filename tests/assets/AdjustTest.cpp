@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "assets/AdjustManagerU.h"
+#include "support/IdleCalculation.h"
 
 namespace kestro::test {
 namespace {
@@ -13,6 +14,34 @@ struct TListWatcher final : IAdjustListNotifiable {
   int nCount = 0;
   bool bThrows = false;
 };
+
+// Notes what the calculation thread is asked and told.
+class TCalculation final : public TIdleDataManager {
+ public:
+  TCalculation() { g_DataManager = this; }
+  ~TCalculation() { g_DataManager = nullptr; }
+  void RequestAdjusts(const TAssetIdentifier&) override { ++nRequests; }
+  void ChangeAdjustState(bool bAdjusts, bool bSplits) override { arStates.push_back({bAdjusts, bSplits}); }
+
+  int nRequests = 0;
+  std::vector<std::pair<bool, bool>> arStates;
+};
+
+TEST(Adjust, AsksTheCalculationOnce) {
+  TCalculation calculation;
+  TAdjustManager manager;
+  TAdjustAsset& asset = *manager.GetAdjustAsset({"PETR4", 'B', 0});
+  EXPECT_EQ(calculation.nRequests, 0);
+  EXPECT_EQ(asset.AjustaQuantidade(0, 50), 0);
+  EXPECT_EQ(asset.AjustaPreco(10, 50), 10);
+  EXPECT_EQ(asset.AdjustCount(), 0);
+  EXPECT_EQ(calculation.nRequests, 1);
+
+  manager.SetAdjustData(true);
+  manager.SetAdjustData(true);
+  manager.SetAdjustDataForSplits(true);
+  EXPECT_EQ(calculation.arStates, (std::vector<std::pair<bool, bool>>{{true, false}, {true, true}}));
+}
 
 TEST(Adjust, ConvertsValuesOfTheirDate) {
   TAdjustManager manager;

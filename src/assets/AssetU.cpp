@@ -1,0 +1,106 @@
+#include "assets/AssetU.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "assets/PriceBookU.h"
+#include "core/RuntimeInformationU.h"
+#include "dataload/IDataLoader.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+
+namespace kestro {
+
+TAsset::TAsset(TAssetIdentifier AssetID, const TExchangeManager& a_ExchangeManager,
+               const TCustomAfterDateManager& a_AfterDateManager)
+    : TCustomAsset(std::move(AssetID), a_ExchangeManager, a_AfterDateManager, false), m_Quote(*this) {
+  ++AssetCount;
+}
+
+TAsset::~TAsset() { --AssetCount; }
+
+void TAsset::AddPriceUpdateList(const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) {
+  const TDateTime now = GetSynchronizedNow();
+  TCustomAsset::AddPriceUpdateList(a_lstUpdate);
+  // The best offers that came by themselves fall behind the book.
+  if (m_Quote.LastTinyUpdate() < now && WholeSecondsBetween(m_Quote.LastTinyUpdate(), now) > 3) {
+    m_Quote.NotifyTinyBookChange();
+  }
+}
+
+// ---- Market orders
+
+double TAsset::GetRefPriceForMarketOrder(TKrellOrderSide side) const {
+  // The last price of a replayed day says nothing before that day.
+  const bool hasTrades = !IsReplay() || SameWholeDay(m_Quote.Day().dtDate, GetSynchronizedNow(true));
+  const double close = m_Quote.GetClose(), theoretical = m_Quote.GetTheoreticalPrice();
+  const double buy = m_Quote.BuyOfferPrice(), sell = m_Quote.SellOfferPrice();
+  const double lastClose = m_Quote.Closes().dAdjustedLastDayClose;
+  double price = MinOrderIncrement();
+  if (hasTrades && close > 0) {
+    price = close;
+  } else if (!m_Quote.IsInvalidTheoricPrice() && m_Quote.GetTheoreticalQtd() >= 1) {
+    price = theoretical;
+  } else if (side == TKrellOrderSide::Sell && buy > 0) {
+    price = buy;
+  } else if (side == TKrellOrderSide::Buy && sell > 0) {
+    price = sell;
+  } else if (lastClose > 0) {
+    price = lastClose;
+  } else {
+    LogRoteamento("TAsset.PriceForMarketOrder: Ativo sem trades anteriores");
+  }
+  const TPriceBook* const book = FindPriceBook();
+  LogRoteamento(RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", GetAssetID().ToString(),
+                           " Close=", close, " TheoreticalPrice=", theoretical, " BuyOfferPrice=", buy,
+                           " SellOfferPrice=", sell, " LastClose=", lastClose, " Result=", price,
+                           " HasPriceBook=", book && book->GetSubscriberCount() > 0,
+                           " LastTinyUpdate=", DateTimeToStr(m_Quote.LastTinyUpdate()), " (ServerClock)",
+                           " LastQuoteUpdate=", DateTimeToStr(m_Quote.LastQuoteUpdate()), " (ServerClock)"));
+  return price;
+}
+
+double TAsset::PriceForMarketOrder(TKrellOrderSide side) const {
+  const double reference = GetRefPriceForMarketOrder(side);
+  if (!(reference > 0)) return reference;
+  const double tunnel = GetRejectTunnel(reference), step = MinOrderIncrement();
+  const double limit = side == TKrellOrderSide::Buy ? reference + tunnel : reference - tunnel;
+  const double price = std::nearbyint(limit / step) * step;
+  return price > 0 ? price : step;
+}
+
+// ---- State
+
+bool TAsset::IsExpired(bool bIsPaint) const {
+  if (IsRerize()) return !IsValid() || m_Quote.TickerState() == TTickerState::tsClosed;
+  const TDateTime validity = Info().dtValidity;
+  if (validity > 0) return !IsValid() || (!IsReplay() && DatePartOf(GetSynchronizedNow()) > validity);
+  if (!bIsPaint) {
+    LogError("TAsset.IsExpired: Asset Validity=0 AssetID=" + GetAssetID().ToString() +
+             " Date=" + DateToLogString(validity));
+  }
+  return !IsValid();
+}
+
+bool TAsset::HasValidDataFromServer() const {
+  const bool isInformation = IsReference() && Info().cstCryptoSubType == TCryptoSubType::csInfo;
+  return IsValidFromServer() && m_Quote.TickerState() != TTickerState::tsClosed && !IsSynthetic() &&
+         !isInformation;
+}
+
+bool TAsset::IsDeferred() const {
+  const auto info = m_ExchangeManager.GetExchangeInfo(Bolsa());
+  return info && info->bIsDeferred;
+}
+
+int32_t TAsset::CurrencyDisplayDigits() const {
+  if (IsRerizeFuture()) return CurrencyCode() == "BNB" ? 8 : 2;
+  return std::max(DisplayDigits(), 2);
+}
+
+TAsset* GetMainAsset(const TAssetIdentifier& AssetID) {
+  IDataLoader* const loader = g_DataLoader;
+  return loader ? loader->GetAsset(AssetID, "", {.bCreateAsset = false}) : nullptr;
+}
+
+}  // namespace kestro
