@@ -88,7 +88,7 @@ TTipoAtivo GetTipoAtivo(const TExchangeManager& a_ExchangeManager, const TNewTic
       a_ExchangeManager.IsThisExchange(exchange, TExchangeGroup::Bee4)) {
     return TTipoAtivo::Ativo;
   }
-  return exchange == 'Q' ? TTipoAtivo::International : TTipoAtivo::Economic;
+  return TTipoAtivo::Economic;
 }
 
 void AssignTickerInfo(const TExchangeManager& a_ExchangeManager, TNewTickerInfo& Dest,

@@ -36,6 +36,8 @@ class IDataLoader {
   TAsset* GetAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass) {
     return GetAsset(AssetID, strFromClass, {});
   }
+  // Those that there are under a ticker.
+  virtual std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const = 0;
   virtual ITickerInfoManager* GetTickerInfoManager() = 0;
   virtual void UpdateInfo(const TNewTickerInfo& Info) = 0;
   virtual void SubscribeTinyBook(const TAssetIdentifier& a_AssetID) = 0;

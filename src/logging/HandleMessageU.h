@@ -19,7 +19,8 @@ inline constexpr int64_t kSlowWindowMessage = 1'000'000;  // ns
 // "TLoginManager.ProcessMessage : ".
 template <class Handler>
 void HandleMessage(TSender sender, std::string_view where, const platform::Message& message,
-                   Handler&& handler, int64_t slow = kSlowWindowMessage) {
+                   Handler&& handler, int64_t slow = kSlowWindowMessage,
+                   PerformanceLogType area = PerformanceLogType::pltKestro) {
   const int64_t start = HighResNowNs();
   const auto line = [&] {
     return std::string(where) + "Message=" + GetWindowMessageName(static_cast<int32_t>(message.id));
@@ -30,7 +31,7 @@ void HandleMessage(TSender sender, std::string_view where, const platform::Messa
     TExceptionObject::SilentException(sender, line() + " ERROR=" + CurrentExceptionText());
   }
   const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed >= slow) LogPerformance(line(), elapsed, PerformanceLogType::pltKestro);
+  if (elapsed >= slow) LogPerformance(line(), elapsed, area);
 }
 
 }  // namespace kestro

@@ -7,6 +7,7 @@
 #include "logging/EventWriterU.h"
 #include "logging/LogFiles.h"
 #include "platform/Files.h"
+#include "support/FileSizeLimit.h"
 #include "support/Support.h"
 
 namespace kestro {

@@ -68,12 +68,6 @@ std::vector<std::string> NamesInZip(const std::string& path) {
   return Lines(result.output, '\n');
 }
 
-FileSizeLimit::FileSizeLimit(rlim_t bytes) {
-  getrlimit(RLIMIT_FSIZE, &m_Before);
-  const rlimit limit{bytes, m_Before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &limit);
-}
-
 TServerTimeMarker ServerClock(uint16_t year, uint16_t month, uint16_t day, uint16_t hour) {
   TServerTime time;
   time.wYear = year;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sys/resource.h>
-
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,18 +20,6 @@ bool AreLogsIntact(const std::string& folder);
 
 // The files in a zip archive, as another program reads it.
 std::vector<std::string> NamesInZip(const std::string& path);
-
-// As long as it lives, no file of this process grows beyond that many bytes.
-class FileSizeLimit final {
- public:
-  explicit FileSizeLimit(rlim_t bytes);
-  ~FileSizeLimit() { setrlimit(RLIMIT_FSIZE, &m_Before); }
-  FileSizeLimit(const FileSizeLimit&) = delete;
-  FileSizeLimit& operator=(const FileSizeLimit&) = delete;
-
- private:
-  rlimit m_Before{};
-};
 
 // A server clock that shows this moment now.
 TServerTimeMarker ServerClock(uint16_t year, uint16_t month, uint16_t day, uint16_t hour = 12);

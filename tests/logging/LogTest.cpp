@@ -20,6 +20,7 @@
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "platform/Files.h"
+#include "support/FileSizeLimit.h"
 #include "support/Support.h"
 
 namespace kestro {
