@@ -86,7 +86,15 @@ class TTestClient final : public TCustomClient {
   int Frames() const { return m_Test->m_nFrames; }
   void FailToDisconnect() { m_Test->m_bFailsToDisconnect = true; }
 
+  std::atomic<bool> m_bReceiversBehind{false};
+  std::atomic<int> m_nHeldBack{0};  // how often it had to wait for them
+
  private:
+  bool HoldsBack() override {
+    m_nHeldBack += m_bReceiversBehind;
+    return m_bReceiversBehind;
+  }
+
   TTestProcessor* m_Test;
 };
 
@@ -223,6 +231,27 @@ TEST(Client, ConnectsAgainWhateverFailsAtTheEndOfAConnection) {
     server.At(0).Close();
     EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
   });
+}
+
+// However long that takes, and although the server may say nothing for so long only.
+TEST(Client, LeavesDataAtTheServerWhileItsReceiversAreBehind) {
+  constexpr int32_t kSilence = 400;
+  constexpr int kFrames = 1000;
+  Play(
+      Healthy(),
+      [](standin::Server& server, TScene&, TTestClient& client) {
+        ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+        client.m_bReceiversBehind = true;
+        ASSERT_TRUE(WaitFor([&] { return client.m_nHeldBack > 0; }));
+        const int before = client.Frames();
+        for (int frame = 0; frame < kFrames; ++frame) server.At(0).Send(KeepAlive());
+        ASSERT_TRUE(WaitFor([&] { return client.m_nHeldBack * 10 > 2 * kSilence; }));
+        EXPECT_EQ(client.Frames(), before);
+        client.m_bReceiversBehind = false;
+        EXPECT_TRUE(WaitFor([&] { return client.Frames() >= before + kFrames; }));
+        EXPECT_EQ(server.LineCount(), 1u);
+      },
+      kSilence);
 }
 
 TEST(Client, GivesUpASilentServer) {
