@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
+#include "assets/ITickerInfoManager.h"
 #include "logging/LogU.h"
 #include "reference/ExchangeManagerU.h"
 
@@ -23,6 +25,56 @@ auto FindNewest(List& list, Member member, const Value& value) {
 }
 
 }  // namespace
+
+// Assets. The repository has a lock of its own; ours keeps both sides of an answer together.
+
+TLumeranManager::TLumeranManager(std::shared_ptr<ITickerInfoManager> a_TickerInfoManager)
+    : m_TickerInfoManager(std::move(a_TickerInfoManager)) {}
+TLumeranManager::~TLumeranManager() = default;
+
+void TLumeranManager::SetValidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient& a_LumeranClient) {
+  std::lock_guard lock(m_csTickerList);
+  const bool wasInvalid = m_dctInvalidAssets.erase(a_AssetID) != 0;
+  LogFrom(&a_LumeranClient,
+          std::string("SetValidAsset: ") + (wasInvalid ? "[InvalidFound] | " : "") + a_AssetID.ToString());
+  m_TickerInfoManager->SetIsInvalid(false, a_AssetID, true);
+}
+
+void TLumeranManager::SetInvalidAsset(const TAssetIdentifier& a_AssetID,
+                                      const ICustomClient& a_LumeranClient) {
+  std::lock_guard lock(m_csTickerList);
+  const bool isNew = m_dctInvalidAssets.insert(a_AssetID).second;
+  LogFrom(&a_LumeranClient,
+          std::string("SetInvalidAsset: ") + (isNew ? "[Found] | " : "[NotFound] | ") + a_AssetID.ToString());
+  m_TickerInfoManager->SetIsInvalid(true, a_AssetID, true);
+}
+
+bool TLumeranManager::IsAssetValid(const TAssetIdentifier& a_AssetID) const {
+  std::lock_guard lock(m_csTickerList);
+  if (m_dctInvalidAssets.contains(a_AssetID)) return false;
+  const TTickerInfoRef info = m_TickerInfoManager->GetTicker(a_AssetID);
+  return !info || !info->bIsInvalid;
+}
+
+void TLumeranManager::AddSyntheticAsset(const TAssetIdentifier& a_AssetID) {
+  std::lock_guard lock(m_csTickerList);
+  m_lstSyntheticAsset.insert(a_AssetID);
+}
+
+bool TLumeranManager::CanSubscribeByRules(const TAssetIdentifier& a_AssetID) const {
+  std::lock_guard lock(m_csTickerList);
+  if (m_lstSyntheticAsset.contains(a_AssetID)) return false;
+  const TTickerInfoRef info = m_TickerInfoManager->GetTicker(a_AssetID);
+  return !info || (info->ctCryptoType != TCryptoType::ctSyntetic &&
+                   (info->ctCryptoType != TCryptoType::ctReference ||
+                    info->cstCryptoSubType != TCryptoSubType::csInfo));
+}
+
+void TLumeranManager::AddTickerInfo(const TNewTickerInfo& a_tiTickerInfo) {
+  m_TickerInfoManager->AddTickerInfo(a_tiTickerInfo);
+}
+
+// Replays
 
 std::string TLumeranManager::TAssetIDTranslation::Describe() const {
   const std::string translated = "Translated=" + TranslatedAssetID.ToString();

@@ -20,6 +20,7 @@ struct TNewTickerInfo;
 // names replays know the assets. Any thread may ask and tell.
 class TLumeranManager final {
  public:
+  // The ticker information that the clients learn goes to the repository, too.
   explicit TLumeranManager(std::shared_ptr<ITickerInfoManager> a_TickerInfoManager);
   ~TLumeranManager();
   TLumeranManager(const TLumeranManager&) = delete;
@@ -55,7 +56,7 @@ class TLumeranManager final {
   };
 
   const std::shared_ptr<ITickerInfoManager> m_TickerInfoManager;
-  mutable std::mutex m_csTickerList;  // of the repository, too
+  mutable std::mutex m_csTickerList;
   std::unordered_set<TAssetIdentifier> m_lstSyntheticAsset;
   std::unordered_set<TAssetIdentifier> m_dctInvalidAssets;
 
