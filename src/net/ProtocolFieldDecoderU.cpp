@@ -119,19 +119,30 @@ int64_t TProtocolFieldDecoder::DateTimeToInt64(TDateTime dtValue, TDateTime dtLa
 
 // Frames
 
+namespace {
+
+// By message id: the length is in one byte behind the id, in two (the high one first), or always the same.
+constexpr std::string_view kLengthKinds =
+    "111FFFF1221122221211"  // 0
+    "11122111211222211111"  // 20
+    "211122122-2221212-22"  // 40
+    "----2122--22222---22"  // 60
+    "-22222---222---221-2"  // 80
+    "--222222222";          // 100
+char LengthKind(uint8_t id) { return id < kLengthKinds.size() ? kLengthKinds[id] : '-'; }
+
+}  // namespace
+
+size_t MarketDataHeaderSize(uint8_t id) {
+  const char kind = LengthKind(id);
+  return kind == '1' ? 3 : kind == '2' ? 4 : 2;
+}
+
 int32_t MarketDataFrameLength(std::string_view data) {
-  // By message id: the length is in one byte behind the id, in two (the high one first), or always the same.
-  constexpr std::string_view kKinds =
-      "111FFFF1221122221211"                   // 0
-      "11122111211222211111"                   // 20
-      "211122122-2221212-22"                   // 40
-      "----2122--22222---22"                   // 60
-      "-22222---222---221-2"                   // 80
-      "--222222222";                           // 100
   constexpr int32_t kFixed[] = {11, 3, 3, 4};  // from id 3 on
   const auto byte = [data](size_t at) { return static_cast<uint8_t>(data[at]); };
   const uint8_t id = byte(1);
-  const char kind = id < kKinds.size() ? kKinds[id] : '-';
+  const char kind = LengthKind(id);
   if (kind == 'F') return kFixed[id - 3];
   const int32_t length = kind == '1' ? byte(2) : kind == '2' ? byte(2) << 8 | byte(3) : 0;
   const int32_t smallest = kind == '1' ? 4 : 5;

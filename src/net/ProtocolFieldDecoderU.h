@@ -70,6 +70,7 @@ constexpr char kFrameEnd = 3;    // ETX
 // Whole length of the frame that begins there, on the market-data and replay links; -1 when there is no such
 // message. Looks at the first four bytes.
 int32_t MarketDataFrameLength(std::string_view data);
+size_t MarketDataHeaderSize(uint8_t id);  // of such a message: what comes before its fields
 
 // Builds a frame of the Info and routing links: start, id, 16-bit length, fields, end.
 class TFrameWriter {

@@ -1,0 +1,333 @@
+#include "marketdata/LumeranClientProcessorU.h"
+
+#include <utility>
+
+#include "calc/ICalcDaemon.h"
+#include "calc/IDataManager.h"
+#include "core/Format.h"
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "core/SystemInfoU.h"
+#include "core/Text.h"
+#include "core/TranslatorU.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogStartU.h"
+#include "marketdata/LumeranManagerU.h"
+#include "marketdata/LumeranMessagesU.h"
+#include "net/LoginManagerU.h"
+#include "reference/ExchangeManagerU.h"
+#include "startup/IDataFeedManager.h"
+
+namespace kestro {
+
+TLumeranClientProcessor::TLumeranClientProcessor(TCustomLumeranClient& parent)
+    : TCustomClientProcessor(parent, parent.GetServiceType()),
+      m_Client(parent),
+      m_tmrSubscriberCountStats(
+          "TLumeranClientProcessor.m_tmrSubscriberCountStats", 300'000, [this] { OnSubscriberStatsTimer(); },
+          false) {}
+
+TLumeranClientProcessor::~TLumeranClientProcessor() = default;
+
+void TLumeranClientProcessor::ExecuteCreate() {
+  TCustomClientProcessor::ExecuteCreate();
+  const int32_t client = GetClientIndex();
+  m_ssrTinyBook.emplace("TinyBook", m_nstService, client, [this](int64_t id, const TAssetIdentifier& asset) {
+    return OnSendTinyBookRequest(id, asset);
+  });
+  m_ssrDataSerie.emplace(
+      "DataSerie", m_nstService, client,
+      [this](int64_t id, const TDataSerieSubscribeRequest& job) { return OnSubscribeDataSerie(id, job); });
+  m_ssrInfoTicker.emplace(
+      "InfoTicker", m_nstService, client,
+      [this](int64_t id, const TAssetIdentifier& asset) { return OnSendInfoTickerRequest(id, asset); });
+}
+
+void TLumeranClientProcessor::ExecuteDestroy() {
+  m_tmrSubscriberCountStats.SetEnabled(false);
+  m_ssrTinyBook.reset();
+  m_ssrDataSerie.reset();
+  m_ssrInfoTicker.reset();
+  TCustomClientProcessor::ExecuteDestroy();
+}
+
+// Connection and login
+
+void TLumeranClientProcessor::Connected() {
+  TCustomClientProcessor::Connected();
+  DoLogIn();
+  IDataManager* const dataManager = g_DataManager;
+  if (IsReplayService()) return;
+  if (dataManager) dataManager->ClearChecksum(m_Client.GetExchanges());
+  m_nDataSerieSubscriberCount = m_nTinyBookSubscriberCount = m_nVintrelRankAssetSubscriberCount = 0;
+  m_tmrSubscriberCountStats.SetEnabled(true);
+  m_tmrSubscriberCountStats.Restart();
+}
+
+void TLumeranClientProcessor::Disconnect() {
+  const auto step = [this](std::string_view number, auto&& call) {
+    CallReported(this, "TLumeranClientProcessor.Disconnect : " + std::string(number) + " : ERROR=", call);
+  };
+  m_CountBook = m_CountTrade = m_CountQuote = {};
+  step("1", [this] {
+    if (IDataManager* const dataManager = g_DataManager) {
+      dataManager->ClearCalcPendingQuotes(m_Client.GetExchanges());
+      dataManager->AddConnectionStateSafe({.nstClient = m_nstService,
+                                           .nClientIndex = GetClientIndex(),
+                                           .arExchanges = m_Client.GetExchanges()});
+    }
+    if (m_ssrTinyBook) {
+      m_ssrTinyBook->Stop();
+      m_ssrDataSerie->Stop();
+      m_ssrInfoTicker->Stop();
+    }
+    FreeHistoricLists();
+  });
+  m_lstTickerList.clear();
+  step("4", [this] { MarkAllUnsubscribed(); });
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (m_Client.m_bPrimary && dataFeed) dataFeed->ChangePrimaryLumeran(GetClientIndex());
+  Log("TLumeranClientProcessor.Disconnect : BeforeInherited");
+  TCustomClientProcessor::Disconnect();
+}
+
+void TLumeranClientProcessor::DoLogIn() {
+  const bool expired = m_LoginRec.bxtLoginType == TLoginType::GoogleToken &&
+                       CompareDateTimeMs(Now(), m_LoginRec.dtExpiration) > 0;
+  const bool hasCredentials =
+      m_LoginRec.HasPassword() || !m_LoginRec.strToken.empty() || !m_LoginRec.strTokenSSO.empty();
+  if (!expired && hasCredentials) {
+    SendLoginMessage();
+  } else {
+    PostState(TConnectionState::csConnectedNotLogged);
+  }
+}
+
+bool TLumeranClientProcessor::SendLoginMessage() {
+  if (m_bLogged) {
+    const std::string text = "TLumeranClientProcessor.SendLoginMessage : Already Connected and Logged";
+    LogError(text);
+    TExceptionObject::SilentException(this, text);
+    return false;
+  }
+  constexpr std::string_view kNoAdapter = "00:00:00:00:00:00";
+  const std::string adapter = GetPhysicalAdapterMAC();
+  const bool useToken = m_Client.GetUseToken();
+  const std::string frame = lumeran::Login({.arVersion = GetFileVersionBytes(),
+                                            .strComputer = GetComputerNetBIOSName(),
+                                            .strAdapter = adapter.empty() ? std::string(kNoAdapter) : adapter,
+                                            .nLanguage = static_cast<uint8_t>(TTranslator::CurrentLanguage()),
+                                            .bHardLogin = m_bHardLogin,
+                                            .bUseToken = useToken,
+                                            .nService = static_cast<uint8_t>(m_nstService)},
+                                           m_LoginRec);
+  const std::string login = GetLoginLogText(GetRunModeSettings().strMachineID);
+  if (frame.empty()) {
+    Log("TLumeranClientProcessor.SendLoginMessage: Length > Buffer |" + login);
+    return false;
+  }
+  m_bLogging = true;
+  if (SendWhole(frame)) {
+    Log("TLumeranClientProcessor.SendLoginMessage: UseToken=" + BoolToText(useToken) + " |" + login);
+  } else {
+    Log("TLumeranClientProcessor.SendLoginMessage: Not Sent | HardLogin=" + BoolToText(m_bHardLogin));
+  }
+  return true;
+}
+
+void TLumeranClientProcessor::DoHardLogin() {
+  m_nWrongTokenAttempts = 0;
+  TCustomClientProcessor::DoHardLogin();
+}
+void TLumeranClientProcessor::SetHardLogin() {
+  m_nWrongTokenAttempts = 0;
+  TCustomClientProcessor::SetHardLogin();
+}
+
+bool TLumeranClientProcessor::KeepNewToken(std::string_view strToken) {
+  if (!m_bLogging) return false;
+  SetToken(strToken);
+  m_bHasNewToken = true;
+  return true;
+}
+
+void TLumeranClientProcessor::PostState(TConnectionState state) {
+  if (IDataManager* const dataManager = g_DataManager) {
+    dataManager->AddConnectionStateSafe({.strServer = m_Client.GetServer().strAddress,
+                                         .csState = state,
+                                         .nstClient = m_nstService,
+                                         .nClientIndex = GetClientIndex(),
+                                         .arExchanges = m_Client.GetExchanges()});
+  }
+  PostConnectionState(state);
+}
+
+std::string TLumeranClientProcessor::LoginFlagsText() const {
+  return " WrongTokenAtt=" + std::to_string(m_nWrongTokenAttempts) +
+         " WasLogged=" + BoolToText(m_bWasLogged) + " Logged=" + BoolToText(m_bLogged) +
+         " HardLogout=" + BoolToText(m_bHardLogout) + " HardLogin=" + BoolToText(m_bHardLogin) +
+         " UseToken=" + BoolToText(m_Client.GetUseToken()) + " HasNewToken=" + BoolToText(m_bHasNewToken);
+}
+
+void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder) {
+  constexpr int32_t kMostTokenAttempts = 5;
+  m_bLogging = false;
+  const auto result = static_cast<TLoginResultType>(decoder.GetByteFromBuffer());
+  const std::string name = LoginResultToStr(result);
+  Log("TLumeranClientProcessor.ProcessLoginResult: Start | LoginResult=" + name + LoginFlagsText());
+  m_bLogged = result == TLoginResultType::OK;
+  if (m_bLogged) {
+    m_bWasLogged = true;
+    m_bHardLogout = m_bHardLogin = m_bHasNewToken = false;
+    m_nWrongTokenAttempts = 0;
+    PostState(TConnectionState::csConnectedLogged);
+    if (ICalcDaemon* const calc = g_CalcDaemonIntf) {
+      calc->StartDataRequest(m_nstService, m_Client.GetExchanges(), false);
+    } else {
+      StartDataRequest();
+    }
+  } else if (result == TLoginResultType::WrongToken) {
+    IDataFeedManager* const dataFeed = g_DataFeeder;
+    if (std::exchange(m_bHasNewToken, false)) {
+      DoLogIn();
+    } else if (m_nWrongTokenAttempts < kMostTokenAttempts) {
+      m_bHardLogout = true;
+      PostState(TConnectionState::csConnectedWaiting);
+      ++m_nWrongTokenAttempts;
+      if (dataFeed) dataFeed->RequestNewToken();
+    } else {
+      m_bHardLogout = true;
+      PostState(TConnectionState::csConnectedNotLogged);
+    }
+  } else {
+    FreeHistoricLists();
+    ResetProtocolAssets();
+    m_bHardLogout = result == TLoginResultType::WrongPass || result == TLoginResultType::ExpiredToken ||
+                    result == TLoginResultType::UnsafeConnection;
+    SafePostMessage(g_LoginManagerHandle, WM_LOGIN_FAIL, GetLoginFailInfo(result));
+    m_bWasLogged = false;
+    PostState(TConnectionState::csConnectedNotLogged);
+  }
+  m_actLastLoginResult = result;
+  Log("TLumeranClientProcessor.ProcessLoginResult: End | LoginResult=" + name + LoginFlagsText());
+}
+
+void TLumeranClientProcessor::ProcessHardlogout(TProtocolFieldDecoder& decoder) {
+  decoder.GetByteFromBuffer();
+  const auto result = static_cast<TLoginResultType>(decoder.GetByteFromBuffer());
+  std::string text = decoder.GetTextAnsi();
+  if (decoder.Failed()) return;
+  Log("TLumeranClientProcessor.ProcessHardlogout : HardLogoutResult=" + LoginResultToStr(result) +
+      " Message=" + text);
+  m_bHardLogout = true;
+  SafePostMessage(g_LoginManagerHandle, WM_HARD_LOGOUT,
+                  std::make_unique<THardLogoutRec>(m_nstService, GetClientIndex(), result, std::move(text)));
+}
+
+// Keep-alive and clock
+
+int32_t TLumeranClientProcessor::GetMessageLength(std::string_view data, uint8_t) const {
+  return MarketDataFrameLength(data);
+}
+
+void TLumeranClientProcessor::SendImAlive(TDateTime dtNow, std::string_view strText) {
+  SendMessageToServer(lumeran::ImAlive(dtNow));
+  Log("TLumeranClientProcessor.SendImAlive : " + std::string(strText));
+}
+
+void TLumeranClientProcessor::SendAckRequest() {
+  Log("TLumeranClientProcessor.SendAckRequest");
+  SendMessageToServer(lumeran::AckRequest(GetServerDateTime()));
+  if (IPingManager* const ping = PingManager()) ping->ActivateAckTimer();
+}
+
+void TLumeranClientProcessor::SendCloseReason(TCloseReasonType crCloseReason, std::string_view strText) {
+  const std::string text = DateTimeToStr(m_dtLastAckReceived) + " " + std::string(strText);
+  const bool sent = SendWhole(lumeran::CloseReason(static_cast<uint8_t>(crCloseReason), text));
+  Log(std::string("TLumeranClientProcessor.SendCloseReason : Disconnected - ") +
+      (sent ? "Message sent to server" : "Unable to send message to server") +
+      " | Reason: " + CloseReasonToStr(crCloseReason) + " Text=" + text);
+  TCustomClientProcessor::SendCloseReason(crCloseReason, text);
+}
+
+bool TLumeranClientProcessor::CloseOnBadSignal(TCloseReasonType reason, const std::string& text) {
+  SendCloseReason(reason);
+  if (m_Socket) m_Socket->CloseDelayed();
+  Log(text);
+  return false;
+}
+
+void TLumeranClientProcessor::ProcessImAlive(TProtocolFieldDecoder& decoder) {
+  constexpr int64_t kMuchTooLong = 2'592'000'000;  // ms
+  const auto waited = static_cast<double>(CaptureMessageTimeMarker().m_nQueueDelay);
+  const TDateTime serverTime = decoder.GetDoubleFromBuffer();
+  if (decoder.Failed()) return;
+  m_stmLastServerTime = MakeServerTimeMarker(DateTimeToServerTime(serverTime), CaptureTimeMarker());
+  if (waited > kMuchTooLong) {
+    LogError(Format("TLumeranClientProcessor.ProcessImAlive: Mensagem em fila por muito tempo! %.0n",
+                    waited * 1'000));
+  }
+  Log(Format("TLumeranClientProcessor.ProcessImAlive : %s.%.3d | TimeSpentInQueue=%.0n | CanSendMessage=%s "
+             "BookBMF=%d "
+             "BookBovespa=%d BookRerize=%d TradesBMF=%d TradesBovespa=%d TradesRerize=%d QuotesBMF=%d "
+             "QuotesBovespa=%d QuotesRerize=%d",
+             DateTimeToStr(serverTime), MillisecondOfTime(serverTime), waited * 1'000,
+             BoolToText(CanSendMessage()), m_CountBook.nBMF, m_CountBook.nBovespa, m_CountBook.nRerize,
+             m_CountTrade.nBMF, m_CountTrade.nBovespa, m_CountTrade.nRerize, m_CountQuote.nBMF,
+             m_CountQuote.nBovespa, m_CountQuote.nRerize) +
+      GetStatisticsText());
+  m_CountBook = m_CountTrade = m_CountQuote = {};
+  if (!IsReplayService() && m_Client.m_bPrimary) SendClock(m_stmLastServerTime);
+}
+
+// One connection sets the clocks of the whole library.
+void TLumeranClientProcessor::SendClock(const TServerTimeMarker& marker) {
+  if (!m_bSentTimezone) SendTimeZone();
+  SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
+  PostClockToEventWriters(marker);
+  PostClockToStructuredLog(marker);
+  SafePostThreadMessage(g_CalcDaemonThreadID, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
+}
+
+void TLumeranClientProcessor::SendTimeZone() {
+  if (g_hClockManagerWnd == 0) return;
+  SafePostMessage(g_hClockManagerWnd, WM_TIMEZONE_SERVER, m_nTimeZone);
+  m_bSentTimezone = true;
+  Log("TLumeranClientProcessor.ProcessImAlive : TimeZone : " + std::to_string(m_nTimeZone));
+}
+
+void TLumeranClientProcessor::ProcessTimeZoneServer(TProtocolFieldDecoder& decoder) {
+  const int32_t zone = decoder.GetSimpleIntegerFromBuffer();
+  if (decoder.Failed()) return;
+  m_nTimeZone = zone;
+  m_bSentTimezone = false;
+  if (m_Client.m_bPrimary) SendTimeZone();
+  Log("TLumeranClientProcessor.ProcessTimeZoneServer : TimeZone : " + std::to_string(zone));
+}
+
+// Sending
+
+bool TLumeranClientProcessor::SendWhole(const std::string& frame) {
+  return !frame.empty() && SendMessageToServer(frame) == frame.size();
+}
+
+bool TLumeranClientProcessor::IsReplayExchange(uint8_t exchange) const {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  return exchanges && exchanges->IsReplay(exchange);
+}
+
+void TLumeranClientProcessor::OnSubscriberStatsTimer() {
+  m_tmrSubscriberCountStats.SetEnabled(false);
+  const std::string series = std::to_string(m_nDataSerieSubscriberCount),
+                    tinyBooks = std::to_string(m_nTinyBookSubscriberCount),
+                    rankings = std::to_string(m_nVintrelRankAssetSubscriberCount);
+  SendStatistic(TStatisticType::stLumeranSubscriber, "DataSeries", series);
+  SendStatistic(TStatisticType::stLumeranSubscriber, "TinyBook", tinyBooks);
+  SendStatistic(TStatisticType::stLumeranSubscriber, "VintrelRankAsset", rankings);
+  LogPerformance("TLumeranClientProcessor.OnSubscriberStatsTimer: DataSeriesCount=" + series +
+                     " TinyBookCount=" + tinyBooks + " VintrelRankAssetCount=" + rankings,
+                 0, PerformanceType(), false, GetClientIndex());
+}
+
+}  // namespace kestro

@@ -1,0 +1,288 @@
+#include "marketdata/LumeranClientRTProcessorU.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "calc/IDataManager.h"
+#include "core/KestroDateUtils.h"
+#include "logging/ExceptionObjectU.h"
+#include "marketdata/LumeranManagerU.h"
+#include "marketdata/LumeranMessagesU.h"
+#include "reference/ExchangeManagerU.h"
+
+namespace kestro {
+
+TLumeranClientRTProcessor::~TLumeranClientRTProcessor() = default;
+
+// Messages
+
+constexpr TLumeranClientRTProcessor::TMessage TLumeranClientRTProcessor::kMessages[] = {
+    {0, "MsgFastTicker", &TLumeranClientRTProcessor::ProcessFastTicker},
+    {1, "MsgDailySignal", &TLumeranClientRTProcessor::ProcessNewDailySignal},
+    {2, "MsgMiniBookSignal"},
+    {3, "MsgClockSignal", &TLumeranClientRTProcessor::ProcessImAlive},
+    {4, "MsgMarketOpen"},
+    {5, "MsgMarketClose"},
+    {6, "MsgLoginResult", &TLumeranClientRTProcessor::ProcessLoginResult},
+    {7, "MsgTradeCancel",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTradeCancel,
+                                              &IDataManager::AddTradeCancelSafe>},
+    {11, "MsgNewsHeader"},
+    {12, "MsgInfoHistory"},
+    {13, "MsgNewsHistory"},
+    {14, "MsgNewsBody"},
+    {15, "MsgFullBookSignal",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessFullBook>},
+    {16, "MsgTinyBookSignal"},
+    {18, "MsgBookUpdateSignal"},
+    {19, "MsgBookCancelSignal"},
+    {21, "MsgTickerStateSignal",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessAssetState,
+                                              &IDataManager::AddNewAssetStateSafe>},
+    {22, "MsgTheoreticalPriceSignal",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTheoreticalPrice,
+                                              &IDataManager::AddNewTheoreticalPriceSafe>},
+    {23, "MsgTickerListSignal", &TLumeranClientRTProcessor::ProcessTickerListSignal},
+    {24, "MsgInfoTickerSignal"},
+    {35, "MsgBookUpdateBigSignal"},
+    {37, "MsgBookAddOffer",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookAddOffer>},
+    {38, "MsgBookEditOffer",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookEditOffer>},
+    {39, "MsgBookDeleteOffer",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookDeleteOffer>},
+    {40, "MsgProtocolDesrerizer", &TLumeranClientRTProcessor::ProcessProtocolDesrerizer},
+    {41, "MsgPriceDepthBookAddPrice",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessPriceDepthBookAddGroup>},
+    {42, "MsgPriceDepthBookEditPrice",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessPriceDepthBookEditGroup>},
+    {43, "MsgPriceDepthBookDeletePrice",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessPriceDepthBookDeleteGroup>},
+    {44, "MsgPriceDepthFullBook",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessFullPriceDepthBook>},
+    {46, "MsgNewTinyBook", &TLumeranClientRTProcessor::ProcessNewTinyBook},
+    {54, "MsgProcessAdjusts", &TLumeranClientRTProcessor::ProcessAdjusts},
+    {55, "MsgCloseMessageID", &TLumeranClientRTProcessor::ProcessCloseMessage},
+    {58, "MsgHolidayListReceived"},
+    {64, "MsgCotGridFileReceived"},
+    {73, "MsgAssetRemove", &TLumeranClientRTProcessor::ProcessAssetRemove},
+    {74, "MsgExchangeInfo", &TLumeranClientRTProcessor::ProcessExchangeInfo},
+    {82, "MsgDataSerieQuote", &TLumeranClientRTProcessor::ProcessDataSerieQuote},
+    {83, "MsgDataSerieQuoteDelete", &TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete},
+    {90, "MsgNewInfoTickerDynamic", &TLumeranClientRTProcessor::ProcessNewInfoTickerDynamic},
+    {91, "MsgServerTimezone", &TLumeranClientRTProcessor::ProcessTimeZoneServer},
+    {95, "MsgInsiderInformationResult"},
+    {107, "MsgSubscribeResponse", &TLumeranClientRTProcessor::ProcessSubscribeResponse},
+    {108, "MsgProcessTradeDataSerie", &TLumeranClientRTProcessor::ProcessDataSerieTrade},
+    {110, "MsgHardLogout", &TLumeranClientRTProcessor::ProcessHardlogout},
+};
+
+const TLumeranClientRTProcessor::TMessage* TLumeranClientRTProcessor::FindMessage(uint8_t id) {
+  static const auto byID = [] {
+    std::array<const TMessage*, 256> table{};
+    for (const TMessage& message : kMessages) table[message.nID] = &message;
+    return table;
+  }();
+  return byID[id];
+}
+
+std::string TLumeranClientRTProcessor::GetMessageName(uint8_t id) const {
+  const TMessage* const message = FindMessage(id);
+  return message ? std::string(message->strName) : TLumeranClientProcessor::GetMessageName(id);
+}
+
+void TLumeranClientRTProcessor::ProcessMessage(std::string_view frame, uint8_t id) {
+  constexpr uint8_t kAckReply = 65;
+  if (id == kAckReply) return ProcessAckReply();
+  const TMessage* const message = FindMessage(id);
+  if (!message) return TLumeranClientProcessor::ProcessMessage(frame, id);
+  if (!message->Handle) return;
+  const size_t header = MarketDataHeaderSize(id);
+  TProtocolFieldDecoder decoder(frame.substr(header, frame.size() - header - 1));
+  (this->*message->Handle)(decoder);
+  if (decoder.Failed()) {
+    Log("TLumeranClientRTProcessor.ProcessMessage(" + std::string(message->strName) +
+        ") : Currupted | Length=" + std::to_string(frame.size()));
+  }
+}
+
+// Everything that one read of the socket brought for the host goes over at once.
+void TLumeranClientRTProcessor::BufferDone() {
+  if (!m_Batch.Trades.empty()) {
+    if (IConnectorSender* const host = g_ConnectorSender) {
+      host->AddQuoteRTSafe(std::move(m_Batch.Trades));
+    } else if (IDataManager* const dataManager = g_DataManager) {
+      for (const TRealtimeTrade& trade : m_Batch.Trades)
+        dataManager->AddTradeSignalSafe(*trade.pAssetID, trade.Trade, 0);
+    }
+    m_Batch.Trades.clear();
+  }
+  m_Batch.nNow = 0;
+}
+
+// Assets
+
+TLumeranProtocolAsset* TLumeranClientRTProcessor::GetProtocolAsset(int64_t number) const {
+  TLumeranProtocolAsset* asset = nullptr;
+  if (number >= 0 && number < static_cast<int64_t>(m_AssetsByNumber.size())) {
+    asset = m_AssetsByNumber[static_cast<size_t>(number)];
+  } else if (const auto found = m_ProtocolTableByID.find(number); found != m_ProtocolTableByID.end()) {
+    asset = found->second.get();
+  }
+  return asset && asset->m_bNotify ? asset : nullptr;
+}
+
+TLumeranProtocolAsset* TLumeranClientRTProcessor::FindProtocolAsset(const TAssetIdentifier& serverID) const {
+  const auto found = std::ranges::find_if(m_ProtocolTableByID, [&](const auto& entry) {
+    const TAssetIdentifier& asset = entry.second->m_AssetID;
+    return serverID.nBolsa == ' ' ? asset.strTicker == serverID.strTicker : asset == serverID;
+  });
+  return found == m_ProtocolTableByID.end() ? nullptr : found->second.get();
+}
+
+void TLumeranClientRTProcessor::ProcessProtocolDesrerizer(TProtocolFieldDecoder& decoder) {
+  const int64_t number = decoder.GetInt64FromBuffer();
+  TAssetIdentifier asset{.strTicker = decoder.GetStringFromBuffer()};
+  asset.nBolsa = decoder.GetByteFromBuffer();
+  const int32_t multiplier = decoder.GetIntegerFromBuffer();
+  const int32_t digits = decoder.GetIntegerFromBuffer();
+  if (decoder.Failed()) return;
+  if (TLumeranProtocolAsset* const known = GetProtocolAsset(number))
+    return known->SetScaling(multiplier, digits);
+
+  TLumeranProtocolAsset::TMarket market;
+  if (const TExchangeManager* const exchanges = g_ExchangeManager) {
+    market = {.bReplay = exchanges->IsReplay(asset.nBolsa),
+              .bBMF = exchanges->IsBMF(asset.nBolsa) || exchanges->BMFSynthetic(asset.nBolsa),
+              .bBovespa = exchanges->IsBovespa(asset.nBolsa),
+              .bRerize = exchanges->IsRerize(asset.nBolsa),
+              .bDeferred = exchanges->GetDeferringSeconds(asset.nBolsa) > 0};
+  }
+  auto created =
+      std::make_unique<TLumeranProtocolAsset>(std::move(asset), number, multiplier, digits, market);
+  Log("TLumeranProtocolAsset.Create :  Number=" + std::to_string(number) +
+      "        AssetID=" + created->m_AssetID.ToString());
+  if (const TLumeranManager* const lumeran = g_LumeranManager)
+    created->SetTranslateID(lumeran->TranslateAssetID(created->m_AssetID));
+  if (market.bReplay) {  // the replay has started anew: the older number is void
+    for (const auto& [other, older] : m_ProtocolTableByID) {
+      if (other != number && older->m_Market.bReplay &&
+          older->m_AssetTranslateID == created->m_AssetTranslateID)
+        older->m_bNotify = false;
+    }
+  }
+  created->m_bSubscribed = FindRegister(created->m_AssetID) != nullptr;
+  if (m_lstFullBookClient.IndexOf(created->m_AssetID) >= 0) created->AddOfferBook();
+  if (number >= 0 && number < kMostIndexed) {
+    const auto index = static_cast<size_t>(number);
+    if (m_AssetsByNumber.size() <= index) m_AssetsByNumber.resize(index + 1);
+    m_AssetsByNumber[index] = created.get();
+  }
+  m_ProtocolTableByID[number] = std::move(created);
+}
+
+void TLumeranClientRTProcessor::SeriesWanted(const TAssetIdentifier& AssetID, bool bWanted) {
+  for (const auto& [number, asset] : m_ProtocolTableByID) {
+    if (asset->m_AssetID == AssetID) asset->m_bSubscribed = bWanted;
+  }
+}
+
+void TLumeranClientRTProcessor::Disconnect() {
+  BufferDone();
+  m_AssetsByNumber.clear();
+  m_ProtocolTableByID.clear();
+  m_bLogFastTicker = true;
+  TLumeranClientProcessor::Disconnect();
+}
+
+void TLumeranClientRTProcessor::FreeHistoricLists() {
+  TLumeranClientProcessor::FreeHistoricLists();
+  m_lstReceivingAdjusts.clear();
+}
+
+void TLumeranClientRTProcessor::ResetProtocolAssets() {
+  for (const auto& [number, asset] : m_ProtocolTableByID) asset->Reset();
+}
+
+void TLumeranClientRTProcessor::SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) {
+  TLumeranClientProcessor::SubscribeBook(AssetID, bForce);
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  TLumeranProtocolAsset* const asset =
+      FindProtocolAsset(lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID);
+  if (asset) asset->AddOfferBook();
+}
+
+void TLumeranClientRTProcessor::UnsubscribeBook(const TAssetIdentifier& AssetID) {
+  TLumeranClientProcessor::UnsubscribeBook(AssetID);
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  TLumeranProtocolAsset* const asset =
+      FindProtocolAsset(lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID);
+  if (asset) asset->RemoveOfferBook();
+}
+
+void TLumeranClientRTProcessor::StartDataRequest() {
+  TLumeranClientProcessor::StartDataRequest();
+  if (!CanSendMessage()) return;
+  for (const auto& [asset, request] : std::exchange(m_PendingAdjusts, {}))
+    RequestAdjusts(asset, request.first, request.second);
+}
+
+// Corporate events
+
+void TLumeranClientRTProcessor::RequestAdjusts(const TAssetIdentifier& AssetID, TDateTime dtStart,
+                                               bool bChecksumReload) {
+  m_PendingAdjusts.insert_or_assign(AssetID, std::pair(dtStart, bChecksumReload));
+  if (!CanSendMessage()) return;
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  SendMessageToServer(
+      lumeran::Adjusts(lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID, dtStart, bChecksumReload));
+  LogPerformance("TLumeranClientRTProcessor.RequestAdjusts : " + AssetID.ToString() +
+                     " Reload=" + BoolToText(bChecksumReload) + " Date=" + DateToLogString(dtStart),
+                 0, PerformanceType(), false, GetClientIndex());
+}
+
+void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
+  constexpr int32_t kSmallestEvent = 5;
+  TAssetIdentifier asset{.strTicker = decoder.GetStringFromBuffer()};
+  asset.nBolsa = decoder.GetByteFromBuffer();
+  const bool last = decoder.GetByteFromBuffer();
+  const int64_t checksum = decoder.GetInt64FromBuffer();
+  if (decoder.Failed()) return;
+  if (const TLumeranManager* const lumeran = g_LumeranManager) asset = lumeran->TranslateAssetID(asset);
+  IConnectorSender* const host = g_ConnectorSender;
+  try {
+    while (decoder.RemainingSize() >= kSmallestEvent) {
+      TAdjustmentRec adjust{.AssetID = asset, .atTipo = static_cast<AdjustType>(decoder.GetByteFromBuffer())};
+      adjust.strObserv = decoder.GetStringFromBuffer();
+      adjust.strValue = decoder.GetStringFromBuffer();
+      adjust.dValue = decoder.GetDoubleFromBuffer();
+      int64_t date = 0;
+      adjust.dtAjuste = decoder.GetDateFromBuffer(0, date);
+      adjust.dtDeliber = decoder.GetDateFromBuffer(0, date);
+      adjust.dtPagamento = decoder.GetDateFromBuffer(0, date);
+      adjust.bAfetaPreco = decoder.GetByteFromBuffer();
+      adjust.bSoma = decoder.GetByteFromBuffer();
+      if (decoder.Failed()) break;
+      if (host) host->AddAdjustment(adjust);
+      m_lstReceivingAdjusts.push_back(std::move(adjust));
+    }
+  } catch (const std::exception& error) {
+    Log("TLumeranClientRTProcessor.ProcessAdjusts : ERROR : " + std::string(error.what()));
+    m_lstReceivingAdjusts.clear();
+  }
+  if (!last) return;
+  m_PendingAdjusts.erase(asset);
+  std::vector<TAdjustmentRec> adjusts = std::exchange(m_lstReceivingAdjusts, {});
+  std::string text;
+  if (!adjusts.empty()) {
+    text = " First=" + DateToLogString(adjusts.front().dtAjuste) +
+           " Last=" + DateToLogString(adjusts.back().dtAjuste) +
+           " Price=" + FloatToStr(adjusts.back().dValue);
+  }
+  if (IDataManager* const dataManager = g_DataManager)
+    dataManager->AddAdjustSafe({std::move(adjusts), asset, static_cast<uint32_t>(checksum)});
+  Log("TLumeranClientRTProcessor.ProcessAdjusts: [" + asset.ToString() + "] | " + text);
+}
+
+}  // namespace kestro

@@ -1,0 +1,137 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "api/ConnectorSenderU.h"
+#include "marketdata/LumeranClientProcessorU.h"
+#include "marketdata/LumeranProtocolAssetU.h"
+
+namespace kestro {
+
+class IDataManager;
+
+// Decodes what a market-data server streams, and hands it on: trades, books and adjustments to the host's
+// side while there is one, all else to the calculation thread.
+class TLumeranClientRTProcessor : public TLumeranClientProcessor {
+ public:
+  using TLumeranClientProcessor::TLumeranClientProcessor;
+  ~TLumeranClientRTProcessor() override;
+
+  void Disconnect() override;
+  void SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) override;
+  void UnsubscribeBook(const TAssetIdentifier& AssetID) override;
+  // The events of an asset since that day. Asked for again when the connection was lost before they came.
+  void RequestAdjusts(const TAssetIdentifier& AssetID, TDateTime dtStart, bool bChecksumReload);
+  void StartDataRequest() override;
+
+  // ---- Histories and checksums
+  void RequestDataSerie(DataSerieRequest) {}
+  void RemoveRequestsFromQueue(const TDataSerieIdentifier&) {}
+  virtual void DataSerieChecksumRequest(const kestro::DataSerieChecksumRequest&) {}
+  virtual void SendRequestDataSerieCheckSum() {}
+  void RequestHistoryIVRank(const TIVRankRequest&) {}
+
+  // ---- Agents, indexes, rankings, days that can be replayed
+  void UpdateHandles() {}
+  void BovespaMarketSessionChange(const TMarketSession&) {}
+  void SubscribeAgentSummary(uint8_t, TDateTime, TDateTime) {}
+  void UnsubscribeAgentSummary(uint8_t) {}
+  void SubscribePlayer(uint8_t, int32_t, TDateTime, TDateTime) {}
+  void UnsubscribePlayer(uint8_t, int32_t) {}
+  void RequestIndexList() {}
+  void RequestIndexComposition(const std::string&) {}
+  void RequestAssetRankingList(platform::WindowId, uint8_t) {}
+  void SubscribeAssetRanking(const std::string&, uint8_t) {}
+  void UnsubscribeAssetRanking(const std::string&, uint8_t) {}
+  void SubscribeVintrelRanking() {}
+  void SubscribeVintrelRanking(const TAssetIdentifier&) {}
+  void UnsubscribeVintrelRanking() {}
+  void UnsubscribeVintrelRanking(const TAssetIdentifier&) {}
+  void RequestSecurityList(const std::string&, uint8_t, TSecurityListType, TBrevantiType) {}
+  void DaysRequest(const DaysRequestRec&) {}
+  void RequestAssetMomentPrice(const std::string&, uint8_t, TDateTime) {}
+  void RequestExchangeRankingList() {}
+  void SubsUnsSubscribeExchangeRanking(uint16_t, bool) {}
+
+ protected:
+  // All messages of the connection. Those without a handler are accepted and not read.
+  struct TMessage {
+    uint8_t nID;
+    std::string_view strName;
+    void (TLumeranClientRTProcessor::*Handle)(TProtocolFieldDecoder& decoder) = nullptr;
+  };
+  static const TMessage* FindMessage(uint8_t id);
+
+  void ProcessMessage(std::string_view frame, uint8_t id) override;
+  void BufferDone() override;
+  std::string GetMessageName(uint8_t id) const override;
+  void FreeHistoricLists() override;
+  void ResetProtocolAssets() override;
+  void SeriesWanted(const TAssetIdentifier& AssetID, bool bWanted) override;
+
+  TLumeranProtocolAsset* GetProtocolAsset(int64_t number) const;
+  // Reads the number. Null when the server has not described it.
+  TLumeranProtocolAsset* ReadAsset(TProtocolFieldDecoder& decoder) const {
+    return GetProtocolAsset(decoder.GetInt64FromBuffer());
+  }
+  TLumeranProtocolAsset* FindProtocolAsset(const TAssetIdentifier& serverID) const;
+  virtual TDateTime ReplayClock() const { return 0; }
+
+ private:
+  void ProcessProtocolDesrerizer(TProtocolFieldDecoder& decoder);
+
+  // Trades
+  void ProcessDataSerieTrade(TProtocolFieldDecoder& decoder);
+  void ProcessDataSerieQuote(TProtocolFieldDecoder& decoder);
+  void ProcessDataSerieQuoteDelete(TProtocolFieldDecoder& decoder);
+  void ProcessTradeSignal(TLumeranProtocolAsset& asset, const IntraSignal& trade, bool bFirst);
+  void WatchTradeDelay(const TLumeranProtocolAsset& asset, const IntraSignal& trade, int64_t delay);
+  void WatchDailyDelay(TLumeranProtocolAsset& asset, const TLumeranProtocolAsset::TSerieValue& value);
+  void ProcessFastTicker(TProtocolFieldDecoder& decoder);
+  void ProcessNewDailySignal(TProtocolFieldDecoder& decoder);
+
+  // Books
+  template <auto Decode>
+  void ProcessOfferBook(TProtocolFieldDecoder& decoder);
+  template <auto Decode>
+  void ProcessPriceBook(TProtocolFieldDecoder& decoder);
+  void ProcessNewTinyBook(TProtocolFieldDecoder& decoder);
+  void WatchTinyBook(TLumeranProtocolAsset& asset);
+
+  // Events of assets, and exchanges
+  template <auto Decode, auto HandOn>
+  void ProcessEvent(TProtocolFieldDecoder& decoder);
+  void ProcessCloseMessage(TProtocolFieldDecoder& decoder);
+  void ProcessAssetRemove(TProtocolFieldDecoder& decoder);
+  void ProcessExchangeInfo(TProtocolFieldDecoder& decoder);
+  void ProcessAdjusts(TProtocolFieldDecoder& decoder);
+
+  static const TMessage kMessages[];
+
+  static constexpr int64_t kMostIndexed = 1 << 20;
+  std::unordered_map<int64_t, std::unique_ptr<TLumeranProtocolAsset>> m_ProtocolTableByID;
+  std::vector<TLumeranProtocolAsset*> m_AssetsByNumber;  // the same, for numbers below kMostIndexed
+
+  // What holds for the trades of one read of the socket
+  struct TBatch {
+    std::vector<TRealtimeTrade> Trades;  // for the host
+    int64_t nNow = 0;                    // HighResNowNs(); 0: not asked yet
+    TDateTime dtServer = 0;
+  };
+  TBatch m_Batch;
+
+  uint64_t m_nTradeDelayCount = 0;
+  int64_t m_nDailyDelayCount = 0;
+  int64_t m_nLastWinReceived = 0;
+  int64_t m_nLastSendStat = 0;
+  bool m_bSentStat = false;
+  bool m_bLogFastTicker = true, m_bLogNewDailySignal = true;
+
+  std::vector<TAdjustmentRec> m_lstReceivingAdjusts;
+  std::unordered_map<TAssetIdentifier, std::pair<TDateTime, bool>> m_PendingAdjusts;  // not answered yet
+};
+
+}  // namespace kestro

@@ -1,0 +1,155 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <unordered_set>
+#include <vector>
+
+#include "calc/IDataManager.h"
+#include "net/ProtocolFieldDecoderU.h"
+#include "records/BookRecords.h"
+#include "records/DataSerieRecords.h"
+#include "records/LumeranProtocolDataTypesU.h"
+#include "records/MarketDataRecords.h"
+#include "records/SerieItems.h"
+
+namespace kestro {
+
+// Turns the date numbers of the wire, DDMMYYYYhhmmssmmm, into date-times. The calendar is asked once a day.
+class TWireDates final {
+ public:
+  TDateTime Of(int64_t number);  // throws when it is no date
+
+ private:
+  int64_t m_nDay = -1;
+  int64_t m_nDayStart = 0;  // Unix milliseconds
+};
+
+// How the server's messages about one asset are to be read on one connection. It names the asset by a number
+// and sends most values as differences from the last ones, which are kept here.
+//
+// The decoders get the payload behind the asset's number, without the end of the frame. They answer nothing
+// when the message cannot be read with what came before it.
+class TLumeranProtocolAsset final {
+ public:
+  // Of the exchange: what it replays counts, for a replay.
+  struct TMarket {
+    bool bReplay = false, bBMF = false, bBovespa = false, bRerize = false, bDeferred = false;
+  };
+
+  TLumeranProtocolAsset(TAssetIdentifier AssetID, int64_t nAssetNumberID, int32_t nQtdMultiplier,
+                        int32_t nFloatDigits, TMarket market);
+
+  void SetTranslateID(TAssetIdentifier AssetID);
+  void SetScaling(int32_t nQtdMultiplier, int32_t nFloatDigits);
+  // Forgets the books and what their differences refer to; series go on.
+  void Reset();
+  void AddOfferBook() { m_bHasOfferBook = true; }
+  void RemoveOfferBook();
+
+  // ---- Offer book
+  std::unique_ptr<BookOfferUpdateSignal> ProcessBookAddOffer(TProtocolFieldDecoder& decoder);
+  std::unique_ptr<BookOfferUpdateSignal> ProcessBookEditOffer(TProtocolFieldDecoder& decoder);
+  std::unique_ptr<BookOfferUpdateSignal> ProcessBookDeleteOffer(TProtocolFieldDecoder& decoder);
+  std::unique_ptr<BookOfferUpdateSignal> ProcessFullBook(
+      TProtocolFieldDecoder& decoder);  // with the last part
+
+  // ---- Price book
+  std::unique_ptr<BookPriceDepthUpdateSignal> ProcessPriceDepthBookAddGroup(TProtocolFieldDecoder& decoder);
+  std::unique_ptr<BookPriceDepthUpdateSignal> ProcessPriceDepthBookEditGroup(TProtocolFieldDecoder& decoder);
+  std::unique_ptr<BookPriceDepthUpdateSignal> ProcessPriceDepthBookDeleteGroup(
+      TProtocolFieldDecoder& decoder);
+  std::unique_ptr<BookPriceDepthUpdateSignal> ProcessFullPriceDepthBook(TProtocolFieldDecoder& decoder);
+
+  // ---- Best offers
+  std::optional<NewTinyBookSignal> ProcessTinyBook(TProtocolFieldDecoder& decoder);
+
+  // ---- Series
+  struct TSerieValue {
+    TDataSerieIdentifier DataSerieID;
+    TDataSerieDataType DataType{};
+    TSerieSignalItem Item;
+    bool bFirst = false;     // a full value, the first of a subscription
+    bool bIsUpdate = false;  // of the day so far, sent again
+  };
+  std::optional<TSerieValue> ProcessDataSerieQuote(TProtocolFieldDecoder& decoder);
+  // A trade of the asset, into the caller's record.
+  enum class TTradeResult { None, Full, Difference };
+  TTradeResult ProcessDataSerieTrade(TProtocolFieldDecoder& decoder, IntraSignal& trade);
+  struct TQuoteDelete {
+    TDataSerieIdentifier DataSerieID;
+    TQuoteIdentifier QuoteID;
+  };
+  TQuoteDelete ProcessQuoteDelete(TProtocolFieldDecoder& decoder);
+
+  // ---- Events
+  AssetCloseRec ProcessAssetClose(TProtocolFieldDecoder& decoder) const;
+  TickState ProcessAssetState(TProtocolFieldDecoder& decoder) const;
+  TheoreticalPrice ProcessTheoreticalPrice(TProtocolFieldDecoder& decoder) const;
+  TradeCancel ProcessTradeCancel(TProtocolFieldDecoder& decoder) const;
+  TTunnelSignal ProcessTunnel(TProtocolFieldDecoder& decoder) const;
+
+  const TAssetIdentifier m_AssetID;     // as the server names it
+  TAssetIdentifier m_AssetTranslateID;  // as the library knows it; differs for replays
+  const TAssetIdentifier* m_pKeptID;    // the same, for trades (see KeepAssetID)
+  const int64_t m_nAssetNumberID;
+  const TMarket m_Market;
+  const bool m_bCheckTinyBook;  // best offers that stall are worth a report
+  const bool m_bLogsDaily;
+  bool m_bSubscribed = false;       // somebody wants its trades
+  bool m_bNotify = true;            // false: a later number stands for the same replay
+  int32_t m_nDailyLog = 0;          // lines written about its daily values
+  int64_t m_nLastTinyReceived = 0;  // HighResNowNs()
+  int64_t m_nLastTradeReceived = 0;
+  int64_t m_nTinyRcvdQtdBuy = 0, m_nTinyRcvdQtdSell = 0;
+  std::unordered_set<TIVRankKey> m_hshIVRankLogged;
+
+ private:
+  static constexpr size_t kMostFields = 20;
+  using TFieldValues = std::array<int64_t, kMostFields>;
+  struct TSerieState {  // what the differences of a series refer to
+    TDataSerieLevel Level;
+    int32_t Offset, Factor;
+    TDataSerieDataType DataType;
+    TFieldValues Values{};
+  };
+
+  double Price(int64_t mantissa, double scale) const;
+  double Price(int64_t mantissa) const { return Price(mantissa, m_dPriceScale); }
+  double AddToPrice(double price, double difference) const;
+  int64_t ReadQuantity(TProtocolFieldDecoder& decoder) const;
+  TDataSerieIdentifier ReadSerie(TProtocolFieldDecoder& decoder) const;
+  IntraSignal MakeTrade(const TFieldValues& values);
+  TSerieSignalItem MakeItem(const TSerieState& state);
+  void ReadFields(TProtocolFieldDecoder& decoder, TDataSerieDataType type, bool isDaySerie, uint32_t mask,
+                  int64_t multiplier, TFieldValues& values);
+  std::unique_ptr<BookOfferUpdateSignal> NewBookOfferUpdate(TActionType action) const;
+  std::unique_ptr<BookPriceDepthUpdateSignal> NewPriceDepthUpdate(TActionType action) const;
+
+  int32_t m_nQtdMultiplier = 1;
+  int32_t m_nFloatDigits = 0;
+  double m_dPriceScale = 1, m_dVolumeScale = 1;
+  TWireDates m_Dates;
+
+  bool m_bHasOfferBook = false;
+  std::optional<BookOfferUpdateSignal> m_LastBookAddOffer;
+  int64_t m_nLastBookAddOfferDate = 0;
+  std::unique_ptr<BookOfferUpdateSignal> m_FullBookUpdate;  // so far
+  std::unique_ptr<BookPriceDepthUpdateSignal> m_FullPriceBookUpdate;
+
+  struct TTinySide {
+    bool bHasFull = false;
+    double dPrice = 0;
+    int64_t nQtd = 0;
+  };
+  TTinySide m_TinyBuy, m_TinySell;
+
+  std::vector<TSerieState> m_Series;
+  bool m_bHasTrades = false;
+  TFieldValues m_Trade{};  // of the trades that come in messages of their own
+  bool m_bWrongTradeMessageLog = true;
+};
+
+}  // namespace kestro

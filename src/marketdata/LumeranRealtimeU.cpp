@@ -1,0 +1,339 @@
+// What a market-data server streams about assets.
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "calc/IDataManager.h"
+#include "core/Format.h"
+#include "core/KestroDateUtils.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "marketdata/LumeranClientRTProcessorU.h"
+#include "marketdata/LumeranManagerU.h"
+#include "startup/IDataFeedManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSecond = 1'000'000'000;                                    // ns
+constexpr int64_t kDay = 86'400'000, kSlowTrade = 5'000, kSlowDaily = 2'000;  // ms
+
+template <class Counters>
+void Count(Counters& counters, const TLumeranProtocolAsset::TMarket& market) {
+  if (market.bBMF) {
+    ++counters.nBMF;
+  } else if (market.bBovespa) {
+    ++counters.nBovespa;
+  } else if (market.bRerize) {
+    ++counters.nRerize;
+  }
+}
+
+bool IsValid(const IntraSignal& trade) {
+  constexpr TDateTime kFirst = 10, kLast = 55'000;  // 1900 to 2050
+  return trade.dtDate >= kFirst && trade.dtDate <= kLast &&
+         trade.dPrice != -std::numeric_limits<double>::infinity();
+}
+
+}  // namespace
+
+// Trades. This is the road of each of them: what holds for all that one read of the socket brought, or for
+// the asset, is not worked out here again.
+
+void TLumeranClientRTProcessor::ProcessDataSerieTrade(TProtocolFieldDecoder& decoder) {
+  TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  IntraSignal trade;
+  const auto result = asset->ProcessDataSerieTrade(decoder, trade);
+  if (result == TLumeranProtocolAsset::TTradeResult::None) {
+    CloseOnBadSignal(TCloseReasonType::crProcessNewDailySignal,
+                     "TLumeranClientRTProcessor.ProcessDataSerieTrade : ERROR : CheckSignalValidity");
+    return;
+  }
+  const bool first = result == TLumeranProtocolAsset::TTradeResult::Full;
+  ProcessTradeSignal(*asset, trade, first);
+  if (first) m_ssrDataSerie->DoneByKey(TDataSerieIdentifier::CreateTrade(asset->m_AssetTranslateID));
+}
+
+void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset, const IntraSignal& trade,
+                                                   bool bFirst) {
+  Count(m_CountTrade, asset.m_Market);
+  if (!IsValid(trade)) {
+    CloseOnBadSignal(TCloseReasonType::crProcessNewTrade,
+                     "TLumeranClientRTProcessor.ProcessTradeSignal : ERROR : CheckSignalValidity");
+    return;
+  }
+  if (m_Batch.nNow == 0) {
+    m_Batch.nNow = HighResNowNs();
+    m_Batch.dtServer = GetServerDateTime();
+  }
+  asset.m_nLastTradeReceived = m_Batch.nNow;
+  const TDateTime now = asset.m_Market.bReplay ? ReplayClock() : m_Batch.dtServer;
+  const double delay = std::abs(now - trade.dtDate) * kDay;
+  const bool isExchange = asset.m_Market.bBMF || asset.m_Market.bBovespa;
+  if (delay > static_cast<double>(isExchange ? kSlowTrade : kDay) && !bFirst)
+    WatchTradeDelay(asset, trade, static_cast<int64_t>(delay));
+  if (!asset.m_bSubscribed) {
+    return LogError("TLumeranClientRTProcessor.ProcessTradeSignal: Dispose(a_pTrade) " +
+                    asset.m_AssetTranslateID.ToString());
+  }
+  m_Batch.Trades.push_back({asset.m_pKeptID, trade});
+}
+
+void TLumeranClientRTProcessor::WatchTradeDelay(const TLumeranProtocolAsset& asset, const IntraSignal& trade,
+                                                int64_t delay) {
+  constexpr uint64_t kAllLogged = 500, kOneIn = 100;
+  const auto quote = [&] { return TQuoteIdentifier{trade.dtDate, trade.nTradeNumber}.ToString(); };
+  if (m_nTradeDelayCount < kAllLogged || m_nTradeDelayCount % kOneIn == 0) {
+    Log(
+        Format("TLumeranClientRTProcessor.ProcessTradeSignal : %s : Delay=%n segundos.Total trades=%d Close: "
+               "%f Date:%s",
+               asset.m_AssetTranslateID.ToString(), static_cast<double>(delay) / 1'000, m_nTradeDelayCount,
+               double{trade.dPrice}, quote()));
+  }
+  ++m_nTradeDelayCount;
+  if (delay > kDay && !std::exchange(m_bSentStat, true))
+    SendStatistic(TStatisticType::stDelayTrade, asset.m_AssetTranslateID.ToString(), quote());
+  if (m_Batch.nNow - m_nLastSendStat > 600 * kSecond && asset.m_AssetID.strTicker.starts_with("WIN")) {
+    m_nLastSendStat = m_Batch.nNow;
+    const TCustomClient::TServerAddress server = m_Client.GetServer();
+    SendStatistic(TStatisticType::stDelayTradeRT, std::to_string(delay / 1'000),
+                  server.strAddress + " " + server.strPort, asset.m_AssetID.ToString());
+  }
+}
+
+void TLumeranClientRTProcessor::ProcessFastTicker(TProtocolFieldDecoder& decoder) {
+  const int64_t number = decoder.GetInt64FromBuffer();
+  if (const TLumeranProtocolAsset* const asset = GetProtocolAsset(number)) {
+    if (std::exchange(m_bLogFastTicker, false))
+      LogError("TLumeranClientRTProcessor.ProcessNewTrade: Got FastTicker | " +
+               asset->m_AssetTranslateID.ToString());
+  } else if (CanLogFlood()) {
+    Log("TLumeranClientRTProcessor.ProcessNewTrade: NoAsset : " + std::to_string(number));
+  }
+}
+
+void TLumeranClientRTProcessor::ProcessNewDailySignal(TProtocolFieldDecoder&) {
+  if (std::exchange(m_bLogNewDailySignal, false))
+    LogError("TLumeranClientRTProcessor.ProcessNewDailySignal: Got NewDailySignal");
+}
+
+// Other series
+
+void TLumeranClientRTProcessor::ProcessDataSerieQuote(TProtocolFieldDecoder& decoder) {
+  TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  std::optional<TLumeranProtocolAsset::TSerieValue> value = asset->ProcessDataSerieQuote(decoder);
+  if (!value) {
+    CloseOnBadSignal(TCloseReasonType::crProcessNewDailySignal,
+                     "TLumeranClientRTProcessor.ProcessDataSerieQuote : ERROR : CheckSignalValidity");
+    return;
+  }
+  IDataManager* const dataManager = g_DataManager;
+  if (value->DataType == TDataSerieDataType::dstTrade) {
+    ProcessTradeSignal(*asset, std::get<IntraSignal>(value->Item), value->bFirst);
+  } else {
+    Count(m_CountQuote, asset->m_Market);
+    if (value->DataType == TDataSerieDataType::dstDaily && value->DataSerieID.IsDailySerie())
+      WatchDailyDelay(*asset, *value);
+    if (asset->m_bSubscribed && dataManager && value->DataType != TDataSerieDataType::dstVolumeQuote)
+      dataManager->AddQuoteSignalSafe(value->DataSerieID, std::move(value->Item), HighResNowNs());
+  }
+  if (value->bFirst) m_ssrDataSerie->DoneByKey(value->DataSerieID);
+}
+
+void TLumeranClientRTProcessor::WatchDailyDelay(TLumeranProtocolAsset& asset,
+                                                const TLumeranProtocolAsset::TSerieValue& value) {
+  constexpr int32_t kMostDailyLines = 6;
+  constexpr int64_t kAllLogged = 800, kOneIn = 100;
+  const auto& quote = std::get<QuoteUpdateRec>(value.Item);
+  const std::string text = "TLumeranClientRTProcessor.ProcessDataSerieQuote";
+  if (!value.bFirst && asset.m_AssetID.strTicker.starts_with("WIN")) {
+    const int64_t now = HighResNowNs(), gap = now - std::exchange(m_nLastWinReceived, now);
+    if (gap != now && gap >= kSecond) {
+      Log(Format("%s : %s : Delay Last Received=%n segundos.", text, value.DataSerieID.ToString(),
+                 static_cast<double>(gap) / kSecond));
+    }
+  }
+  if (asset.m_nDailyLog < kMostDailyLines && asset.m_bLogsDaily) {
+    Log(text + ": " + value.DataSerieID.ToString() + " | DailyCount=" + std::to_string(asset.m_nDailyLog) +
+        " | " + quote.ToStringShort());
+    ++asset.m_nDailyLog;
+  }
+  const TDateTime now = asset.m_Market.bReplay ? ReplayClock() : GetServerDateTime();
+  const int64_t delay = AbsMillisecondsBetween(now, quote.dtDate);
+  const bool isExchange = asset.m_Market.bBMF || asset.m_Market.bBovespa;
+  if (delay <= (isExchange ? kSlowDaily : kDay) || value.bFirst || value.bIsUpdate) return;
+  if (m_nDailyDelayCount < kAllLogged || m_nDailyDelayCount % kOneIn == 0) {
+    Log(Format("%s : %s : Delay=%n segundos.Total Quotes=%d Close: %f Date:%s", text,
+               value.DataSerieID.ToString(), static_cast<double>(delay) / 1'000, m_nDailyDelayCount,
+               quote.dClose, TQuoteIdentifier{quote.dtDate, quote.nQuoteNumber}.ToString()));
+  }
+  ++m_nDailyDelayCount;
+}
+
+void TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete(TProtocolFieldDecoder& decoder) {
+  TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  const TLumeranProtocolAsset::TQuoteDelete deleted = asset->ProcessQuoteDelete(decoder);
+  IDataManager* const dataManager = g_DataManager;
+  if (!decoder.Failed() && dataManager) dataManager->AddQuoteCancelSafe(deleted.DataSerieID, deleted.QuoteID);
+}
+
+// Books
+
+template <auto Decode>
+void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder) {
+  TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  std::unique_ptr<BookOfferUpdateSignal> update = (asset->*Decode)(decoder);
+  if (!update || decoder.Failed()) return;
+  if (update->Action == TActionType::atAdd) Count(m_CountBook, asset->m_Market);
+  if (update->Action == TActionType::atFullBook) {
+    Log("TLumeranClientRTProcessor.ProcessFullBook: " + asset->m_AssetID.ToString() + " | BuyCount=" +
+        std::to_string(update->lstBuy.size()) + " SellCount=" + std::to_string(update->lstSell.size()));
+  }
+  if (IConnectorSender* const host = g_ConnectorSender) return host->AddOfferBookSafe(std::move(update));
+  std::vector<std::unique_ptr<BookOfferUpdateSignal>> updates;
+  updates.push_back(std::move(update));
+  if (IDataManager* const dataManager = g_DataManager) dataManager->AddBookMessageSafe(std::move(updates));
+}
+
+template <auto Decode>
+void TLumeranClientRTProcessor::ProcessPriceBook(TProtocolFieldDecoder& decoder) {
+  TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  std::unique_ptr<BookPriceDepthUpdateSignal> update = (asset->*Decode)(decoder);
+  if (!update || decoder.Failed()) return;
+  if (update->Action == TActionType::atFullBook) {
+    Log("TLumeranClientRTProcessor.ProcessFullBookPriceDepth: " + asset->m_AssetID.ToString() +
+        " | BuyCount=" + std::to_string(update->lstBuy.size()) +
+        " SellCount=" + std::to_string(update->lstSell.size()));
+  }
+  if (IConnectorSender* const host = g_ConnectorSender) return host->AddPriceBookSafe(std::move(update));
+  std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> updates;
+  updates.push_back(std::move(update));
+  if (IDataManager* const dataManager = g_DataManager)
+    dataManager->AddPriceBookMessageSafe(std::move(updates));
+}
+
+void TLumeranClientRTProcessor::ProcessNewTinyBook(TProtocolFieldDecoder& decoder) {
+  constexpr std::string_view kError = "TLumeranClientRTProcessor.ProcessNewTinyBook : ERROR : ";
+  TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return LogError("TLumeranClientRTProcessor.ProcessNewTinyBook Asset not found");
+  std::optional<NewTinyBookSignal> best = asset->ProcessTinyBook(decoder);
+  if (!best || best->nQtd < 0) {  // the differences lead nowhere: a new connection starts from full values
+    const std::string text =
+        best ? Format("%sAssetID=%s dPrice=%g nQtd=%d Side=%s RcvdQtdBuy=%d RcvdQtdSell=%d", kError,
+                      best->AssetID.ToString(), best->dPrice, best->nQtd, BookSideToString(best->Side),
+                      asset->m_nTinyRcvdQtdBuy, asset->m_nTinyRcvdQtdSell)
+             : std::string(kError) + "(TinyBook = nil)";
+    CloseOnBadSignal(TCloseReasonType::crProcessFullTinyBook, text);
+    return TExceptionObject::SilentException(this, text);
+  }
+  if (asset->m_bCheckTinyBook && !asset->m_Market.bDeferred) WatchTinyBook(*asset);
+  m_ssrTinyBook->DoneByKey(asset->m_AssetTranslateID);
+  if (IDataManager* const dataManager = g_DataManager) dataManager->AddTinyBookMessageSafe(std::move(*best));
+}
+
+void TLumeranClientRTProcessor::WatchTinyBook(TLumeranProtocolAsset& asset) {
+  const int64_t now = HighResNowNs();
+  const int64_t last = std::exchange(asset.m_nLastTinyReceived, now);
+  const int64_t sinceTiny = now - last, sinceTrade = now - asset.m_nLastTradeReceived;
+  if (last == 0 || sinceTrade + 2 * kSecond >= sinceTiny || sinceTiny <= 10 * kSecond) return;
+  LogServerDownload(Format("TLumeranClientRTProcessor.ProcessNewTinyBook: %s TradeDelay Time=%.0n TinyDelay",
+                           asset.m_AssetID.ToString(), static_cast<double>(sinceTrade) / 1'000),
+                    sinceTiny);
+  SendStatistic(TStatisticType::stDelayTiny, asset.m_AssetID.ToString(), std::to_string(sinceTiny / kSecond),
+                std::to_string(sinceTrade / kSecond));
+}
+
+// Events
+
+template <auto Decode, auto HandOn>
+void TLumeranClientRTProcessor::ProcessEvent(TProtocolFieldDecoder& decoder) {
+  const int64_t number = decoder.GetInt64FromBuffer();
+  const TLumeranProtocolAsset* const asset = GetProtocolAsset(number);
+  if (!asset) return;
+  auto event = (asset->*Decode)(decoder);
+  IDataManager* const dataManager = g_DataManager;
+  if (!decoder.Failed() && dataManager) (dataManager->*HandOn)(std::move(event));
+}
+
+void TLumeranClientRTProcessor::ProcessCloseMessage(TProtocolFieldDecoder& decoder) {
+  constexpr int32_t kMostDailyLines = 3;
+  const TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  AssetCloseRec close = asset->ProcessAssetClose(decoder);
+  if (decoder.Failed()) return;
+  if (asset->m_nDailyLog < kMostDailyLines && asset->m_bLogsDaily) {
+    Log(Format(
+        "TLumeranClientRTProcessor.ProcessCloseMessage : %s [Date: %s Close: %g AClose: %g LastTrade: %s]",
+        close.AssetID.ToString(), DateToLogString(close.dtToday), close.dLastClose, close.dAdjustedLastClose,
+        DateTimeToStr(close.dtLastTrade)));
+  }
+  if (IDataManager* const dataManager = g_DataManager) dataManager->AddAssetCloseSignalSafe(std::move(close));
+}
+
+void TLumeranClientRTProcessor::ProcessAssetRemove(TProtocolFieldDecoder& decoder) {
+  constexpr int64_t kByName = -1;
+  const int64_t number = decoder.GetInt64FromBuffer();
+  TAssetIdentifier removed;
+  if (number == kByName) {
+    removed.nBolsa = decoder.GetByteFromBuffer();
+    removed.strTicker = decoder.GetStringFromBuffer();
+  } else if (const TLumeranProtocolAsset* const asset = GetProtocolAsset(number)) {
+    removed = asset->m_AssetID;
+  }
+  Log("TLumeranClientRTProcessor.ProcessAssetRemove - AssetID= " + removed.strTicker +
+      " Bolsa=" + ExchangeToStr(removed.nBolsa));
+  if (!decoder.Failed() && !removed.strTicker.empty()) DoAssetRemove(removed);
+}
+
+void TLumeranClientRTProcessor::ProcessExchangeInfo(TProtocolFieldDecoder& decoder) {
+  ExchangeInfoRec info{.bNew = true};
+  info.nExchange = decoder.GetByteFromBuffer();
+  info.strName = decoder.GetStringFromBuffer();
+  info.bReplay = decoder.GetByteFromBuffer();
+  info.nReplayOriginalExchange = decoder.GetByteFromBuffer();
+  if (decoder.RemainingSize() > 0) info.bIsRerize = decoder.GetByteFromBuffer();
+  if (decoder.RemainingSize() > 0) info.bIsDeferred = decoder.GetByteFromBuffer();
+  if (info.bIsDeferred) info.nDeferringSeconds = decoder.GetIntegerFromBuffer();
+  if (decoder.Failed()) return;
+  Log("TLumeranClientRTProcessor.ProcessExchangeInfo: Deferred=" + BoolToText(info.bIsDeferred) +
+      " IsReplay=" + BoolToText(info.bReplay) + " Bolsa=" + info.strName + " " +
+      ExchangeToStr(info.nExchange));
+  if (IExchangeManager* const exchanges = ExchangeManager())
+    exchanges->AddExchangeInfo(std::make_unique<ExchangeInfoRec>(info));
+  if (IDataManager* const dataManager = g_DataManager) dataManager->AddExchangeInfo(info);
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->AddExchangeInfo(info);
+  SafePostThreadMessage(g_hConnectorThread, WM_EXCHANGE_INFO,
+                        std::make_unique<ExchangeInfoRec>(std::move(info)));
+}
+
+// The handlers in the table of messages.
+template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessFullBook>(
+    TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookAddOffer>(
+    TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookEditOffer>(
+    TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookDeleteOffer>(
+    TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessPriceBook<
+    &TLumeranProtocolAsset::ProcessPriceDepthBookAddGroup>(TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessPriceBook<
+    &TLumeranProtocolAsset::ProcessPriceDepthBookEditGroup>(TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessPriceBook<
+    &TLumeranProtocolAsset::ProcessPriceDepthBookDeleteGroup>(TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessFullPriceDepthBook>(
+    TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessEvent<
+    &TLumeranProtocolAsset::ProcessTradeCancel, &IDataManager::AddTradeCancelSafe>(TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessEvent<
+    &TLumeranProtocolAsset::ProcessAssetState, &IDataManager::AddNewAssetStateSafe>(TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTheoreticalPrice,
+                                                      &IDataManager::AddNewTheoreticalPriceSafe>(
+    TProtocolFieldDecoder&);
+
+}  // namespace kestro

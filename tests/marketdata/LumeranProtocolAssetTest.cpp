@@ -1,0 +1,188 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <random>
+
+#include "core/KestroDateUtils.h"
+#include "marketdata/LumeranProtocolAssetU.h"
+
+namespace kestro {
+namespace {
+
+std::string Bytes(std::string_view hex) {
+  std::string bytes;
+  for (size_t i = 0; i + 1 < hex.size() + 1; i += 3)
+    bytes.push_back(static_cast<char>(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16)));
+  return bytes;
+}
+
+// The fields behind the asset's number.
+TProtocolFieldDecoder Fields(const std::string& frame) {
+  const size_t header = MarketDataHeaderSize(static_cast<uint8_t>(frame[1]));
+  TProtocolFieldDecoder decoder(std::string_view(frame).substr(header, frame.size() - header - 1));
+  EXPECT_EQ(decoder.GetInt64FromBuffer(), 7);
+  return decoder;
+}
+
+class ProtocolAsset : public testing::Test {
+ protected:
+  TLumeranProtocolAsset m_Asset{{"PETR4", 'B', 0}, 7, 1, 2, {}};
+
+  IntraSignal Trade(std::string_view hex) {
+    const std::string frame = Bytes(hex);
+    TProtocolFieldDecoder decoder = Fields(frame);
+    IntraSignal trade;
+    EXPECT_NE(m_Asset.ProcessDataSerieTrade(decoder, trade), TLumeranProtocolAsset::TTradeResult::None);
+    EXPECT_FALSE(decoder.Failed());
+    return trade;
+  }
+};
+
+constexpr std::string_view kTrade =
+    "02 6C 00 1F 87 00 00 00 00 01 03 10 2B 47 3D 71 59 9A 81 0A 9E 20 6D 2D 92 64 80 88 83 01 03";
+constexpr std::string_view kNextTrade = "02 6C 00 0F 87 E0 00 00 00 00 6D 86 81 FF 03";
+
+TEST_F(ProtocolAsset, ReadsTradesInFullAndAsDifferences) {
+  IntraSignal trade = Trade(kTrade);
+  EXPECT_EQ(DateTimeToUnixMs(trade.dtDate), DateTimeToUnixMs(MakeDateTime(2024, 3, 15, 10, 30, 45, 123)));
+  EXPECT_EQ(trade.nTradeNumber, 1u);
+  EXPECT_EQ(double{trade.dPrice}, 38.50);
+  EXPECT_EQ(double{trade.sVol}, 3850);
+  EXPECT_EQ(int64_t{trade.nQtd}, 100);
+  EXPECT_EQ(int{trade.nBuyAgent}, 8);
+  EXPECT_EQ(int{trade.nSellAgent}, 3);
+  EXPECT_EQ(trade.TradeType, TTradeType::CrossTrade);
+
+  trade = Trade(kNextTrade);
+  EXPECT_EQ(DateTimeToUnixMs(trade.dtDate), DateTimeToUnixMs(MakeDateTime(2024, 3, 15, 10, 30, 46)));
+  EXPECT_EQ(trade.nTradeNumber, 2u);
+  EXPECT_EQ(double{trade.dPrice}, 38.49);
+  EXPECT_EQ(int64_t{trade.nQtd}, 100);
+}
+
+TEST_F(ProtocolAsset, RefusesADifferenceFromNothing) {
+  const std::string trade = Bytes(kNextTrade), best = Bytes("02 2E 0B 87 01 09 9E 64 80 00 03");
+  IntraSignal signal;
+  TProtocolFieldDecoder decoder = Fields(trade);
+  EXPECT_EQ(m_Asset.ProcessDataSerieTrade(decoder, signal), TLumeranProtocolAsset::TTradeResult::None);
+  decoder = Fields(best);
+  EXPECT_FALSE(m_Asset.ProcessTinyBook(decoder));
+}
+
+TEST_F(ProtocolAsset, FollowsTheBestOffersOfEachSide) {
+  const auto best = [&](std::string_view hex) {
+    const std::string frame = Bytes(hex);
+    TProtocolFieldDecoder decoder = Fields(frame);
+    return *m_Asset.ProcessTinyBook(decoder);
+  };
+  NewTinyBookSignal buy = best("02 2E 0B 87 01 09 9E 64 80 01 03");
+  EXPECT_EQ(buy.Side, TBookSide::Buy);
+  EXPECT_EQ(buy.dPrice, 38.49);
+  EXPECT_EQ(buy.nQtd, 100);
+  buy = best("02 2E 08 87 01 FF 81 03");  // without the flag: a difference
+  EXPECT_EQ(buy.dPrice, 38.48);
+  EXPECT_EQ(buy.nQtd, 101);
+}
+
+TEST_F(ProtocolAsset, PutsAnOfferBookTogetherAndAddsToIt) {
+  const std::string sell = Bytes("02 0F 00 18 87 00 00 1F 0B 9E 48 81 83 03 10 2B 47 3D 71 59 9A 69 87 03");
+  const std::string buy =
+      Bytes("02 0F 00 1C 87 01 01 1F 09 9E 64 80 88 03 10 2B 47 3D 71 59 9A 6A 87 18 FF 48 81 03");
+  const std::string add = Bytes("02 25 17 87 7F 80 01 0A 9E 2C 82 88 03 10 2B 47 3D 71 59 9A 6B 87 03");
+  TProtocolFieldDecoder decoder = Fields(sell);
+  EXPECT_FALSE(m_Asset.ProcessFullBook(decoder));  // not subscribed
+  m_Asset.AddOfferBook();
+  decoder = Fields(sell);
+  EXPECT_FALSE(m_Asset.ProcessFullBook(decoder));  // more follows
+  decoder = Fields(buy);
+  const auto book = m_Asset.ProcessFullBook(decoder);
+  ASSERT_TRUE(book);
+  ASSERT_EQ(book->lstSell.size(), 1u);
+  EXPECT_EQ(book->lstSell[0].dPrice, 38.51);
+  EXPECT_EQ(book->lstSell[0].nAgent, 3);
+  ASSERT_EQ(book->lstBuy.size(), 2u);
+  EXPECT_EQ(book->lstBuy[1].dPrice, 38.48);
+  EXPECT_EQ(book->lstBuy[1].nQtd, 300);
+  EXPECT_EQ(book->lstBuy[1].nOfferID, book->lstBuy[0].nOfferID);
+
+  decoder = Fields(add);
+  const auto offer = m_Asset.ProcessBookAddOffer(decoder);
+  ASSERT_TRUE(offer);
+  EXPECT_EQ(offer->Side, TBookSide::Buy);
+  EXPECT_EQ(offer->dPrice, 38.50);
+  EXPECT_EQ(offer->nQtd, 300);
+  EXPECT_TRUE(offer->bHasDate && offer->bHasOfferID);
+}
+
+TEST_F(ProtocolAsset, PutsAPriceBookTogether) {
+  const std::string sell = Bytes("02 2C 00 0D 87 00 00 0B 9E 48 81 81 03");
+  const std::string buy = Bytes("02 2C 00 11 87 01 01 09 9E 64 80 81 FF 48 81 81 03");
+  TProtocolFieldDecoder decoder = Fields(sell);
+  EXPECT_FALSE(m_Asset.ProcessFullPriceDepthBook(decoder));
+  decoder = Fields(buy);
+  const auto book = m_Asset.ProcessFullPriceDepthBook(decoder);
+  ASSERT_TRUE(book);
+  ASSERT_EQ(book->lstBuy.size(), 2u);
+  EXPECT_EQ(book->lstSell[0].nQtd, 200);
+  EXPECT_EQ(book->lstBuy[1].dPrice, 38.48);
+  EXPECT_EQ(book->lstBuy[1].nQtd, 300);
+  EXPECT_EQ(book->lstBuy[1].nCount, 2u);
+}
+
+// Whatever the server sends, nothing outside the frame is read (which the sanitizers watch), and no decoder
+// runs for ever.
+TEST_F(ProtocolAsset, BearsAnyBytes) {
+  std::mt19937 random(1);
+  m_Asset.AddOfferBook();
+  for (int round = 0; round < 20'000; ++round) {
+    const std::unique_ptr<char[]> bytes(new char[64]);
+    const size_t size = random() % 64;
+    for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(random());
+    TProtocolFieldDecoder decoder({bytes.get(), size});
+    IntraSignal trade;
+    try {
+      switch (round % 12) {
+        case 0:
+          m_Asset.ProcessBookAddOffer(decoder);
+          break;
+        case 1:
+          m_Asset.ProcessBookEditOffer(decoder);
+          break;
+        case 2:
+          m_Asset.ProcessBookDeleteOffer(decoder);
+          break;
+        case 3:
+          m_Asset.ProcessFullBook(decoder);
+          break;
+        case 4:
+          m_Asset.ProcessPriceDepthBookAddGroup(decoder);
+          break;
+        case 5:
+          m_Asset.ProcessFullPriceDepthBook(decoder);
+          break;
+        case 6:
+          m_Asset.ProcessTinyBook(decoder);
+          break;
+        case 7:
+          m_Asset.ProcessDataSerieQuote(decoder);
+          break;
+        case 8:
+          m_Asset.ProcessDataSerieTrade(decoder, trade);
+          break;
+        case 9:
+          m_Asset.ProcessAssetClose(decoder);
+          break;
+        case 10:
+          m_Asset.ProcessQuoteDelete(decoder);
+          break;
+        default:
+          m_Asset.ProcessTunnel(decoder);
+      }
+    } catch (const std::exception&) {  // no date
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kestro
