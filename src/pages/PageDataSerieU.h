@@ -1,12 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <limits>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "pages/DataSerieFolderU.h"
 #include "pages/PageDataSerieNotifiableU.h"
 #include "records/DataSerieRecords.h"
 
@@ -32,12 +36,12 @@ class TPageDataSerie final {
   TPageDataSerie(const TPageDataSerie&) = delete;
   TPageDataSerie& operator=(const TPageDataSerie&) = delete;
 
-  const TDataSerieIdentifier& DataSerieID() const { return m_DataSerieID; }
+  const TDataSerieIdentifier& DataSerieID() const { return m_Folder.DataSerieID; }
   int32_t Count() const { return m_nTotalItemCount; }
-  size_t ItemSize() const { return m_nItemSize; }
+  size_t ItemSize() const { return m_Folder.nItemSize; }
   TDateTime LatestDate() const { return m_dtLatestDate; }  // of the days or years it ever had; 0 for none
   // False once so many files went missing that reports of it are of no more use.
-  bool CanNotifyExcept() const;
+  bool CanNotifyExcept() const { return m_Folder.nRetryCount < 100; }
 
   void SetParent(IPageDataSerieNotibiable* parent) { m_Parent = parent; }
   void SetPathToFiles(std::string_view strFilePath);  // the next save writes everything there
@@ -77,9 +81,14 @@ class TPageDataSerie final {
   // Throws when an item cannot be read.
   template <class Function>
   void TakeItems(Function&& function) {
-    while (const int64_t count = FirstFileCount()) {
-      for (int64_t index = 0; index < count; ++index) function(RequireItem(index));
-      DropFirstFile();
+    while (!m_lstFiles.empty()) {
+      for (int64_t index = 0, count = CountBefore(1); index < count;) {
+        for (auto items = RequireItems(index, count - index); !items.empty(); ++index) {
+          function(static_cast<const void*>(items.data()));
+          items = items.subspan(ItemSize());
+        }
+      }
+      RemoveFile(0);
     }
   }
   // Moves all items of another store, which lie before this one's or on its first day, in front of them.
@@ -97,24 +106,51 @@ class TPageDataSerie final {
                      std::span<const TQuoteIdentifier> a_lstQuoteID);
 
  private:
-  using FileList = std::vector<std::unique_ptr<TDataSerieFile>>;
-  struct Place {
-    size_t file;     // its index
-    int64_t offset;  // of the item within the file
-  };
+  // Gives the bytes of some new items, from the given one on and at most so many.
+  using TReadItems = std::function<std::span<const std::byte>(int64_t index, int64_t count)>;
 
-  int64_t FirstFileCount() const;
-  void DropFirstFile();
-  const void* RequireItem(int64_t nIndex);
+  std::string Text() const { return m_Folder.DataSerieID.ToString(); }  // for the logs
+  bool HasFolder() const { return !m_Folder.strPathToFiles.empty(); }
+  TQuoteIdentifier KeyOf(const void* item) const;
+  int32_t RequireSlot(TDateTime date) const;
+  std::span<const std::byte> RequireItems(int64_t nIndex, int64_t nCount);
 
-  int32_t m_nTotalItemCount = 0;
-  size_t m_nItemSize;
-  TDateTime m_dtEarliestDate = 0;
-  TDateTime m_dtLatestDate = 0;
-  TDataSerieIdentifier m_DataSerieID;
+  size_t FileFrom(int32_t slot) const;     // the index of the first file that is not older
+  size_t FileOfItem(int64_t nIndex);       // its index
+  TDataSerieFile* FileAt(int32_t slot);    // null when that day (year) has no items
+  int64_t CountBefore(size_t file) const;  // the position at which a file begins
+  std::unique_ptr<TDataSerieFile> NewFile(int32_t slot, int64_t itemCount = 0);
+  void RemoveFile(size_t file);
+  void DeletePageFile(size_t file);
+  void Renumber(size_t file);  // the positions from this file on, after a change of counts
+
+  // The one way in which items come and go anywhere but at the end. The day (the year) need not exist before,
+  // and is gone when nothing is left in it. Changes nothing when it throws.
+  void ReplaceItems(int32_t slot, int64_t offset, int64_t removed, int64_t inserted, const TReadItems& read);
+  void PlaceAtEdge(int32_t slot, bool bEnd, const TSerieItem& item);
+  void ReplaceFile(int32_t slot, TPageDataSerie& source, int64_t sourceIndex);  // a whole day, or year
+  // Puts what another store holds of a day into the place of the items between two keys. Later items stay,
+  // unless they are older than the new ones.
+  void ReplaceRange(int32_t slot, const TQuoteIdentifier& begin, const TQuoteIdentifier& end,
+                    TPageDataSerie& source, int64_t sourceIndex, bool bKeepLater);
+  int64_t PositionAfter(const TQuoteIdentifier& key, bool& bExact);  // of the first item behind the key
+
+  std::vector<std::pair<TDateTime, std::string>> FilesInFolder() const;
+  void LoadFileList();
+  void DeleteStaleFiles();
+  void DeleteFile(const std::string& strName);
+  void SetEarliestAccessedFile(int32_t slot);
+
+  TDataSerieFolder m_Folder;
   IPageDataSerieNotibiable* m_Parent;
   bool m_bTemporarySerie;
-  FileList m_lstFiles;  // those that hold items, oldest first
+  std::vector<std::unique_ptr<TDataSerieFile>> m_lstFiles;  // none is empty; oldest first
+  int32_t m_nTotalItemCount = 0;
+  size_t m_nLastAccessedIndex = 0;  // the file in which the last item was found
+  TDateTime m_dtEarliestDate = 0;   // of all files there ever were
+  TDateTime m_dtLatestDate = 0;
+  bool m_bStaleFiles = false;  // the folder may hold files of days that are not in the list
+  int32_t m_nEarliestAccessedSlot = std::numeric_limits<int32_t>::max();
 };
 
 }  // namespace kestro

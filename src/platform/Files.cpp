@@ -88,6 +88,8 @@ int OpenFlags(File::Access access) {
       return O_WRONLY | O_CREAT | O_APPEND;
     case File::Access::CreateNew:
       return O_WRONLY | O_CREAT | O_EXCL;
+    case File::Access::Update:
+      return O_RDWR | O_CREAT;
   }
   return O_RDONLY;
 }
@@ -119,7 +121,9 @@ std::string HostExecutable() {
   return fs::read_symlink("/proc/self/exe", error).string();
 }
 
-std::string HostExecutableFolder() { return WithSeparator(fs::path(HostExecutable()).parent_path().string()); }
+std::string HostExecutableFolder() {
+  return WithSeparator(fs::path(HostExecutable()).parent_path().string());
+}
 
 std::string UserConfigFolder() { return NamedHome().value_or(UserFolder("XDG_CONFIG_HOME", ".config")); }
 
@@ -225,6 +229,14 @@ File::File(std::string_view path, Access access, Sharing sharing) {
   }
 }
 
+File File::WithoutName(std::string_view folder) {
+  std::string name = NativePath(folder).string() + "/.XXXXXX";
+  const int descriptor = mkostemp(name.data(), O_CLOEXEC);
+  if (descriptor < 0) ThrowLastError("Cannot make a file in " + std::string(folder));
+  unlink(name.c_str());
+  return File(descriptor);
+}
+
 File::~File() {
   if (m_Descriptor >= 0) close(m_Descriptor);
 }
@@ -256,6 +268,37 @@ size_t File::TryWrite(std::string_view bytes) noexcept {
     size += static_cast<size_t>(part);
   }
   return size;
+}
+
+size_t File::ReadAt(int64_t position, std::span<std::byte> bytes) const {
+  size_t size = 0;
+  while (size < bytes.size()) {
+    const ssize_t part =
+        pread(m_Descriptor, bytes.data() + size, bytes.size() - size, position + static_cast<int64_t>(size));
+    if (part < 0 && errno == EINTR) continue;
+    if (part < 0) ThrowLastError("Cannot read file");
+    if (part == 0) break;
+    size += static_cast<size_t>(part);
+  }
+  return size;
+}
+
+void File::WriteAt(int64_t position, std::span<const std::byte> bytes) {
+  while (!bytes.empty()) {
+    const ssize_t part = pwrite(m_Descriptor, bytes.data(), bytes.size(), position);
+    if (part < 0 && errno == EINTR) continue;
+    if (part <= 0) ThrowLastError("Cannot write file");
+    bytes = bytes.subspan(static_cast<size_t>(part));
+    position += part;
+  }
+}
+
+void File::DiscardAt(int64_t position, int64_t size) noexcept {
+  fallocate(m_Descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position, size);
+}
+
+void File::SetSize(int64_t size) {
+  if (ftruncate(m_Descriptor, size) != 0) ThrowLastError("Cannot cut file");
 }
 
 int64_t File::Size() const {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -65,6 +66,7 @@ class File final {
     Write,      // made or emptied
     Append,     // made when missing; positioned at the end
     CreateNew,  // the file must not exist
+    Update,     // made when missing; to read and write at any position
   };
   enum class Sharing {
     Full,
@@ -72,6 +74,9 @@ class File final {
   };
 
   File(std::string_view path, Access access, Sharing sharing = Sharing::Full);
+  // To read and write at any position. Nobody else can open it, and it goes with this object, even when the
+  // process dies. The folder only says on which disk it lies.
+  static File WithoutName(std::string_view folder);
   File(File&& other) noexcept : m_Descriptor(std::exchange(other.m_Descriptor, -1)) {}
   File& operator=(File&& other) noexcept {
     std::swap(m_Descriptor, other.m_Descriptor);
@@ -83,7 +88,12 @@ class File final {
   void Write(std::string_view bytes);
   // How many bytes were written: fewer than given when the disk is full or fails.
   size_t TryWrite(std::string_view bytes) noexcept;
+  // At a position, from any thread.
+  size_t ReadAt(int64_t position, std::span<std::byte> bytes) const;  // fewer only at the end of the file
+  void WriteAt(int64_t position, std::span<const std::byte> bytes);
+  void DiscardAt(int64_t position, int64_t size) noexcept;  // gives the disk its space back, where it can
   int64_t Size() const;
+  void SetSize(int64_t size);
   void Flush();  // to the disk itself
   // Waits until the file is locked for this object alone; throws when that takes longer.
   void Lock(std::chrono::milliseconds limit);
@@ -91,6 +101,8 @@ class File final {
   bool IsAt(std::string_view path) const;
 
  private:
+  explicit File(int descriptor) : m_Descriptor(descriptor) {}
+
   int m_Descriptor;
 };
 
