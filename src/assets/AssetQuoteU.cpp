@@ -7,6 +7,7 @@
 #include "assets/AssetU.h"
 #include "assets/DailyCloseU.h"
 #include "assets/PriceBookU.h"
+#include "assets/ReplayManagerU.h"
 #include "calc/ICalcDaemon.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -79,6 +80,8 @@ void TAssetQuote::AddQuote(const FullQuoteAssetSignal& Quote) {
     m_dtReinicio = Quote.dtReinicio;
     NotifyStateChange(previous);
   }
+  TReplayManager* const replays = m_Parent.IsReplay() ? g_ReplayManager.load() : nullptr;
+  if (replays && MillisecondsOfDay(m_Day.dtDate) != 0) replays->NewReplaySignal(m_Day.dtDate);
   if (isNewPrice) UpdatePercentages();
   if (isChanged) NotifyCotationChange();
 }

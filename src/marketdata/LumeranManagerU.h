@@ -33,6 +33,7 @@ class TLumeranManager final {
   void AddSyntheticAsset(const TAssetIdentifier& a_AssetID);          // made by the program itself
   bool CanSubscribeByRules(const TAssetIdentifier& a_AssetID) const;  // no server has synthetic assets
   void AddTickerInfo(const TNewTickerInfo& a_tiTickerInfo);
+  const ITickerInfoManager& TickerInfo() const { return *m_TickerInfoManager; }  // all that is known
 
   // ---- Replays. A replay server has its own identifier for an asset, the original; the program knows the
   // asset by another, the translated one. Without a translation both are the same.

@@ -2,6 +2,8 @@
 
 #include "api/ConnectorSenderU.h"
 #include "assets/AdjustManagerU.h"
+#include "assets/ReplayManagerU.h"
+#include "assets/TickerInfoManagerU.h"
 #include "core/ClockManagerU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -10,6 +12,7 @@
 #include "indicators/IndicatorCatalogue.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/StatisticWriterU.h"
+#include "marketdata/LumeranManagerU.h"
 #include "net/LoginManagerU.h"
 #include "net/PingManagerU.h"
 #include "reference/AgentManagerU.h"
@@ -30,6 +33,14 @@ void CreateDataFeederWithPing() {
   CreateDataFeeder(std::make_unique<TPingManager>(std::move(servers)));
 }
 
+// The market-data clients share ticker information that begins with what the last run knew.
+void CreateLumeranManager() {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  if (g_LumeranManager || !exchanges) return;
+  g_LumeranManager = new TLumeranManager(std::make_shared<TTickerInfoManager>(*exchanges));
+}
+void DestroyLumeranManager() { delete g_LumeranManager.exchange(nullptr); }
+
 void StopDataFeeder() {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (!dataFeed) return;
@@ -49,7 +60,7 @@ constinit TManagers g_Managers{
     .ClockManager = {.Create = CreateClockManager, .Destroy = DestroyClockManager},
     .FilesThread = {},
     .ExchangeManager = {.Create = CreateExchangeManager, .Destroy = DestroyExchangeManager},
-    .LumeranManager = {},
+    .LumeranManager = {.Create = CreateLumeranManager, .Destroy = DestroyLumeranManager},
     .ZerediDataManager = {},
     .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },
                         .Destroy = FinalizeStatisticWriter},
@@ -66,7 +77,7 @@ constinit TManagers g_Managers{
     .DataLoader = {},
     .DataManager = {},
     .CurrencyConverter = {},
-    .ReplayManager = {},
+    .ReplayManager = {.Create = CreateReplayManager, .Destroy = DestroyReplayManager},
     .SelicAsset = {},
     .Alarms = {},
     .ConnectorCallback = {.Destroy = DestroyConnectorCallbackManager},

@@ -117,6 +117,10 @@ std::string HistoryItem(const Trade& trade, int32_t decimals) {
 
 std::string AssetText(std::string_view ticker, char exchange) { return std::string(ticker) + ':' + exchange; }
 
+// Codes of replays
+constexpr int kReplayReady = 1, kReplayGone = 2, kReplayPaused = 3, kReplayPlaying = 4;
+constexpr int kStopReplay = 2;
+
 // What the server remembers of an asset while a connection lasts.
 struct Asset {
   std::string name;
@@ -196,6 +200,7 @@ struct MarketDataServer::Impl {
   size_t historyItems = SIZE_MAX;
   size_t historyPacketItems = 80;
   size_t logins = 0;
+  std::map<int32_t, std::pair<int, int32_t>> replays;  // status and speed by id
 
   // Of the newest connection
   std::optional<Line> current;
@@ -254,6 +259,12 @@ struct MarketDataServer::Impl {
         return Information(frame);
       case 'L':
         return History(frame);
+      case 'E':
+        return Replay(frame);
+      case 'F':
+        return ReplayCommand(frame);
+      case 'G':
+        return ReplayStatus(frame[4], ReadRaw<int32_t>(frame, 5));
       default:
         return;
     }
@@ -411,6 +422,39 @@ struct MarketDataServer::Impl {
       for (; sent < stop; ++sent) block += HistoryItem(items[sent], ticker.decimals);
       Send(MarketDataFrame(81, Byte(sent == items.size()) + Deflate(block)));
     } while (sent < items.size());
+  }
+
+  // A replayed asset gets a name of its own, which begins with that of the asset.
+  void Replay(const std::string& frame) {
+    const size_t n = ReadRaw<uint16_t>(frame, 5);
+    const std::string name = frame.substr(7, n);
+    const bool granted = Find(AssetText(name, frame[4])).result == 0;
+    const int32_t id = granted ? static_cast<int32_t>(replays.size()) + 1 : 0;
+    Send(MarketDataFrame(70, Byte(frame[4]) + WireText(granted ? name + '+' + std::to_string(id) : name) +
+                                 StopBit(id) + Byte(granted) + WireText(granted ? "" : "no")));
+    if (!granted) return;
+    replays[id] = {kReplayReady, 1};
+    ReplayStatus(frame[4], id);
+  }
+
+  void ReplayStatus(char exchange, int32_t id) {
+    const auto found = replays.find(id);
+    const auto [status, speed] = found == replays.end() ? std::pair(kReplayGone, 0) : found->second;
+    Send(MarketDataFrame(
+        72, Byte(exchange) + StopBit(id) + Byte(status) + StopBit(100) + StopBit(speed) + Raw(Days(Now()))));
+  }
+
+  void ReplayCommand(const std::string& frame) {
+    const auto id = ReadRaw<int32_t>(frame, 5);
+    const auto speed = ReadRaw<int32_t>(frame, 10);
+    const int action = frame[9];
+    const auto found = replays.find(id);
+    const bool done = found != replays.end();
+    Send(MarketDataFrame(71, Byte(frame[4]) + StopBit(id) + Byte(done) + WireText(done ? "" : "no") +
+                                 Byte(action) + StopBit(speed) + StopBit(DateNumber(Now()))));
+    if (!done) return;
+    if (action == kStopReplay) replays.erase(found);
+    if (action == 0 || action == 1) found->second = {action == 0 ? kReplayPlaying : kReplayPaused, speed};
   }
 
   Asset* Known(const std::string& ticker) {

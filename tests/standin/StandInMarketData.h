@@ -79,8 +79,9 @@ int64_t DateNumber(Moment time);  // DDMMYYYYhhmmssmmm
 // The length stands in one byte or in two, by id.
 std::string MarketDataFrame(uint8_t id, std::string_view payload);
 
-// A market-data server for one client at a time: what is said below of subscriptions, numbers and pushed
-// values concerns its newest connection. Everything may be called from any thread.
+// A market-data server, which also grants replays, for one client at a time: what is said below of
+// subscriptions, numbers and pushed values concerns its newest connection. Everything may be called from any
+// thread.
 class MarketDataServer final {
  public:
   explicit MarketDataServer(uint16_t port = 0, Certificate certificate = Certificate::None);
