@@ -49,6 +49,7 @@ class IDataManager {
   virtual void AddNewAssetStateSafe(TickState State) = 0;
   virtual void AddNewTheoreticalPriceSafe(TheoreticalPrice Theoretical) = 0;
   virtual void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
+  // The progress of this history becomes 100 % only behind its last item, also when there is none.
   virtual void AddDataSerieHistorySafe(DataSerieRequest Request, std::shared_ptr<TPageDataSerie> lstData,
                                        bool bPartial) = 0;
   virtual void AddAdjustSafe(AdjustMessageResultRec Adjusts) = 0;

@@ -68,8 +68,11 @@ constexpr TLumeranClientRTProcessor::TMessage TLumeranClientRTProcessor::kMessag
     {64, "MsgCotGridFileReceived"},
     {73, "MsgAssetRemove", &TLumeranClientRTProcessor::ProcessAssetRemove},
     {74, "MsgExchangeInfo", &TLumeranClientRTProcessor::ProcessExchangeInfo},
+    {78, "MsgDataSerieChecksumResult", &TLumeranClientRTProcessor::ProcessDataSerieChecksum},
+    {81, "MsgDataSerieHistoryResult", &TLumeranClientRTProcessor::ProcessDataSerieHistoryResult},
     {82, "MsgDataSerieQuote", &TLumeranClientRTProcessor::ProcessDataSerieQuote},
     {83, "MsgDataSerieQuoteDelete", &TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete},
+    {85, "MsgDataSerieProgress", &TLumeranClientRTProcessor::ProcessDataSerieProgress},
     {90, "MsgNewInfoTickerDynamic", &TLumeranClientRTProcessor::ProcessNewInfoTickerDynamic},
     {91, "MsgServerTimezone", &TLumeranClientRTProcessor::ProcessTimeZoneServer},
     {95, "MsgInsiderInformationResult"},
@@ -188,8 +191,23 @@ void TLumeranClientRTProcessor::SeriesWanted(const TAssetIdentifier& AssetID, bo
   }
 }
 
+void TLumeranClientRTProcessor::ExecuteDestroy() {
+  m_Histories.StopTimer();
+  m_Checksums.Clear();
+  TLumeranClientProcessor::ExecuteDestroy();
+}
+
+void TLumeranClientRTProcessor::Connected() {
+  TLumeranClientProcessor::Connected();
+  m_Histories.SessionBegins();
+  m_Checksums.Clear();
+}
+
 void TLumeranClientRTProcessor::Disconnect() {
   BufferDone();
+  m_Histories.SessionEnded();
+  m_Checksums.Clear();
+  m_PendingIVRankHistories.clear();
   m_AssetsByNumber.clear();
   m_ProtocolTableByID.clear();
   m_bLogFastTicker = true;
@@ -226,7 +244,61 @@ void TLumeranClientRTProcessor::StartDataRequest() {
   if (!CanSendMessage()) return;
   for (const auto& [asset, request] : std::exchange(m_PendingAdjusts, {}))
     RequestAdjusts(asset, request.first, request.second);
+  m_Histories.SendRequestDataSerie();
 }
+
+// Histories
+
+void TLumeranClientRTProcessor::SendRequest(const std::string& frame) {
+  if (!frame.empty()) SendMessageToServer(frame);
+}
+
+void TLumeranClientRTProcessor::LogRequestTime(std::string_view text, int64_t elapsed) const {
+  LogPerformance(text, elapsed, PerformanceType(), false, GetClientIndex());
+}
+
+void TLumeranClientRTProcessor::ProcessDataSerieHistoryResult(TProtocolFieldDecoder& decoder) {
+  const bool last = decoder.GetByteFromBuffer();
+  m_Histories.ProcessResult(decoder.GetBytes(static_cast<size_t>(decoder.RemainingSize())), last);
+}
+
+void TLumeranClientRTProcessor::ProcessDataSerieProgress(TProtocolFieldDecoder& decoder) {
+  const TLumeranProtocolAsset* const asset = ReadAsset(decoder);
+  if (!asset) return;
+  TDataSerieIdentifier serie{.AssetID = asset->m_AssetTranslateID};
+  serie.Level = static_cast<TDataSerieLevel>(decoder.GetByteFromBuffer());
+  serie.Offset = decoder.GetIntegerFromBuffer();
+  serie.Factor = decoder.GetIntegerFromBuffer();
+  const int32_t progress = decoder.GetIntegerFromBuffer();
+  if (decoder.Failed()) return;
+  if (progress < 0) {
+    return Log("TLumeranClientRTProcessor.ProcessDataSerieProgress : ERROR : CheckSignalValidity");
+  }
+  m_Histories.ProcessServerProgress(serie, progress);
+}
+
+void TLumeranClientRTProcessor::RequestHistoryIVRank(const TIVRankRequest& Request) {
+  const std::string text =
+      "AssetID=" + Request.AssetID.ToString() + " Subscribe=" + BoolToText(Request.bSubscribe) +
+      " Type=" + IVRankSubscribeTypeToString(Request.stType) +
+      " Maturity=" + DateToLogString(Request.dtMaturity) + " Start=" + DateToLogString(Request.dtStart) +
+      " End=" + DateToLogString(Request.dtEnd);
+  const std::string method = "TLumeranClientProcessor.RequestHistoryIVRank ";
+  if (!CanSendMessage())
+    return Log(method + ": CanSendMessage : " + text + " Logged=" + BoolToText(m_bLogged));
+  const auto isSame = [&](const auto& pending) {
+    return TIVRankRequest::SameAssetAndPeriod(pending.second, Request);
+  };
+  if (std::ranges::any_of(m_PendingIVRankHistories, isSame))
+    return Log(method + "Already Requested :" + text);
+  const int64_t id = NextSequenceNumber();
+  m_PendingIVRankHistories.emplace(id, Request);
+  SendMessageToServer(lumeran::IVRankHistory(id, Request));
+  Log(method + "Send :" + text);
+}
+
+// What was said about the replay's clock, and how much later it is now.
+TDateTime TLumeranClientRTProcessor::ReplayClock() const { return m_ReplayClock.At(Now()); }
 
 // Corporate events
 

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "api/ConnectorSenderU.h"
+#include "marketdata/ChecksumRequestsU.h"
+#include "marketdata/HistoryRequestsU.h"
 #include "marketdata/LumeranClientProcessorU.h"
 #include "marketdata/LumeranProtocolAssetU.h"
 
@@ -15,11 +17,13 @@ class IDataManager;
 
 // Decodes what a market-data server streams, and hands it on: trades, books and adjustments to the host's
 // side while there is one, all else to the calculation thread.
-class TLumeranClientRTProcessor : public TLumeranClientProcessor {
+class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerieLine {
  public:
   using TLumeranClientProcessor::TLumeranClientProcessor;
   ~TLumeranClientRTProcessor() override;
 
+  void ExecuteDestroy() override;
+  void Connected() override;
   void Disconnect() override;
   void SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) override;
   void UnsubscribeBook(const TAssetIdentifier& AssetID) override;
@@ -28,11 +32,14 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor {
   void StartDataRequest() override;
 
   // ---- Histories and checksums
-  void RequestDataSerie(DataSerieRequest) {}
-  void RemoveRequestsFromQueue(const TDataSerieIdentifier&) {}
-  virtual void DataSerieChecksumRequest(const kestro::DataSerieChecksumRequest&) {}
-  virtual void SendRequestDataSerieCheckSum() {}
-  void RequestHistoryIVRank(const TIVRankRequest&) {}
+  void RequestDataSerie(DataSerieRequest Request) { m_Histories.RequestDataSerie(std::move(Request)); }
+  void RemoveRequestsFromQueue(const TDataSerieIdentifier& a_DataSerieID) {
+    m_Histories.RemoveRequestsFromQueue(a_DataSerieID);
+  }
+  virtual void DataSerieChecksumRequest(const kestro::DataSerieChecksumRequest& Request) {
+    m_Checksums.Request(Request);
+  }
+  void RequestHistoryIVRank(const TIVRankRequest& Request);
 
   // ---- Agents, indexes, rankings, days that can be replayed
   void UpdateHandles() {}
@@ -78,7 +85,21 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor {
     return GetProtocolAsset(decoder.GetInt64FromBuffer());
   }
   TLumeranProtocolAsset* FindProtocolAsset(const TAssetIdentifier& serverID) const;
-  virtual TDateTime ReplayClock() const { return 0; }
+
+  // What the replay server's last clock message said.
+  struct TReplayClock {
+    TDateTime dtReplayDate = 0, dtLastSignalRcvd = 0;  // 0: none came yet
+    bool bPlaying = false;
+    double dSpeed = 0;
+
+    TDateTime At(TDateTime now) const {
+      return dtReplayDate > 0 && bPlaying ? dtReplayDate + (now - dtLastSignalRcvd) * dSpeed : dtReplayDate;
+    }
+  };
+  TDateTime ReplayClock() const;
+
+  TReplayClock m_ReplayClock;
+  std::unordered_map<int64_t, TIVRankRequest> m_PendingIVRankHistories;  // by the id of the request
 
  private:
   void ProcessProtocolDesrerizer(TProtocolFieldDecoder& decoder);
@@ -92,6 +113,16 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor {
   void WatchDailyDelay(TLumeranProtocolAsset& asset, const TLumeranProtocolAsset::TSerieValue& value);
   void ProcessFastTicker(TProtocolFieldDecoder& decoder);
   void ProcessNewDailySignal(TProtocolFieldDecoder& decoder);
+
+  // Histories
+  void ProcessDataSerieHistoryResult(TProtocolFieldDecoder& decoder);
+  void ProcessDataSerieProgress(TProtocolFieldDecoder& decoder);
+  void ProcessDataSerieChecksum(TProtocolFieldDecoder& decoder) { m_Checksums.ProcessResult(decoder); }
+  bool CanSendRequest() const override { return CanSendMessage(); }
+  void SendRequest(const std::string& frame) override;
+  TDateTime ServerDateTime() const override { return GetServerDateTime(); }
+  void LogRequest(std::string_view text) const override { Log(text); }
+  void LogRequestTime(std::string_view text, int64_t elapsed) const override;
 
   // Books
   template <auto Decode>
@@ -110,6 +141,9 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor {
   void ProcessAdjusts(TProtocolFieldDecoder& decoder);
 
   static const TMessage kMessages[];
+
+  THistoryRequests m_Histories{*this};
+  TChecksumRequests m_Checksums{*this};
 
   static constexpr int64_t kMostIndexed = 1 << 20;
   std::unordered_map<int64_t, std::unique_ptr<TLumeranProtocolAsset>> m_ProtocolTableByID;

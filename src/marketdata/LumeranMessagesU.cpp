@@ -4,6 +4,7 @@
 #include <charconv>
 #include <vector>
 
+#include "core/KestroDateUtils.h"
 #include "core/Text.h"
 #include "net/ProtocolFieldDecoderU.h"
 
@@ -59,6 +60,7 @@ std::string Capitals(std::string_view ticker) {
                          [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
   return bytes;
 }
+TDateTime DateOrNone(TDateTime date) { return date == 0 || IsValidDateValue(date) ? date : kNoQuoteDate; }
 uint8_t ExchangeOrBlank(const TAssetIdentifier& asset) { return asset.nBolsa ? asset.nBolsa : uint8_t{' '}; }
 
 }  // namespace
@@ -181,6 +183,45 @@ std::string DataSerie(bool subscribe, int64_t requestID, const TDataSerieIdentif
       .Put(kRealTime)
       .Put(requestID)
       .Put(uint8_t{1})
+      .Finish();
+}
+
+std::string SerieHistory(const DataSerieRequest& request, const TAssetIdentifier& asset) {
+  return TWriter('L', TLength::BigEndian)
+      .Put(ExchangeOrBlank(asset))
+      .Text<uint16_t>(Capitals(asset.strTicker))
+      .Put(static_cast<uint8_t>(request.DataSerieID.Level))
+      .Put(request.DataSerieID.Offset)
+      .Put(request.DataSerieID.Factor)
+      .Put(DateOrNone(request.qidBegin.dtDate))
+      .Put(request.qidBegin.nQuoteNumber)
+      .Put(DateOrNone(request.qidEnd.dtDate))
+      .Put(request.qidEnd.nQuoteNumber)
+      .Put(int64_t{request.nCandles})
+      .Put(static_cast<uint8_t>(request.ThreadID != 0))
+      .Finish();
+}
+
+std::string SerieChecksum(const DataSerieChecksumRequest& request, const TAssetIdentifier& asset) {
+  return TWriter('J', TLength::BigEndian)
+      .Put(asset.nBolsa)
+      .Text<uint16_t>(BytesFromText(asset.strTicker))
+      .Put(DateOrNone(request.dtStart))
+      .Put(static_cast<uint8_t>(request.DataSerieID.Level))
+      .Put(request.DataSerieID.Offset)
+      .Put(request.DataSerieID.Factor)
+      .Finish();
+}
+
+std::string IVRankHistory(int64_t requestID, const TIVRankRequest& request) {
+  return TWriter(0x5C, TLength::BigEndian)
+      .Put(requestID)
+      .Text<uint16_t>(Capitals(request.AssetID.strTicker))
+      .Put(ExchangeOrBlank(request.AssetID))
+      .Put(uint8_t{1})
+      .Put(uint8_t{0})
+      .Put(request.dtStart)
+      .Put(request.dtEnd)
       .Finish();
 }
 

@@ -10,6 +10,7 @@
 #include "records/LoginRecords.h"
 #include "records/MarketDataRecords.h"
 #include "records/MarketRequestRecords.h"
+#include "records/ReplayRecords.h"
 
 // What a market-data client sends: whole frames. A text that is too long for its message gives none, an empty
 // string.
@@ -45,7 +46,10 @@ std::string UnsubscribeTinyBook(const TAssetIdentifier& asset);
 // The asset is named as the server knows it, whatever the series says.
 std::string DataSerie(bool subscribe, int64_t requestID, const TDataSerieIdentifier& serie,
                       const TAssetIdentifier& asset);
+std::string SerieHistory(const DataSerieRequest& request, const TAssetIdentifier& asset);
+std::string SerieChecksum(const DataSerieChecksumRequest& request, const TAssetIdentifier& asset);
 std::string IVRank(const TIVRankRequest& request);
+std::string IVRankHistory(int64_t requestID, const TIVRankRequest& request);
 std::string Tunnel(bool subscribe, const TAssetIdentifier& asset);
 std::string Adjusts(const TAssetIdentifier& asset, TDateTime start, bool checksumReload);
 

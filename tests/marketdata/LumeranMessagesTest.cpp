@@ -31,6 +31,20 @@ TEST(LumeranMessages, HaveTheirBytes) {
       {TickerInfo(1, kPetr), "02 54 13 01 00 00 00 00 00 00 00 42 05 50 45 54 52 34 03"},
       {DataSerie(true, 2, TDataSerieIdentifier::CreateTrade(kPetr), kPetr),
        "02 4D 00 21 01 42 05 00 50 45 54 52 34 00 01 00 00 00 01 00 00 00 00 02 00 00 00 00 00 00 00 01 03"},
+      {SerieHistory({.DataSerieID = TDataSerieIdentifier::CreateTrade(kNameless),
+                     .qidBegin = {2, 1},
+                     .qidEnd = {0, 3},
+                     .nCandles = 4,
+                     .ThreadID = 5},
+                    kNameless),
+       "02 4C 00 35 20 03 00 41 42 43 00 01 00 00 00 01 00 00 00 00 00 00 00 00 00 00 40 01 00 00 00 "
+       "00 00 00 00 00 00 00 00 03 00 00 00 04 00 00 00 00 00 00 00 01 03"},
+      {SerieChecksum({.DataSerieID = {kNameless, TDataSerieLevel::Day, 1, 1}, .dtStart = -5}, kNameless),
+       "02 4A 00 1C 00 03 00 61 62 63 00 00 00 00 00 5D E1 C0 02 01 00 00 00 01 00 00 00 03"},
+      {IVRankHistory(1, {.AssetID = kNameless, .dtStart = 2, .dtEnd = 2}),
+       "02 5C 00 25 01 00 00 00 00 00 00 00 03 00 41 42 43 20 01 00 00 00 00 00 00 00 00 40 00 00 00 00 00 "
+       "00 "
+       "00 40 03"},
       {Tunnel(true, kPetr), "02 64 00 0E 05 00 50 45 54 52 34 42 01 03"},
       {IVRank({.AssetID = kPetr, .bSubscribe = true}), "02 5B 00 0F 00 01 05 00 50 45 54 52 34 42 03"},
       {Adjusts({"PETR4", 0, 0}, 2, true), "02 28 14 05 50 45 54 52 34 20 00 00 00 00 00 00 00 40 01 03"},

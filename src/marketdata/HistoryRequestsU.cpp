@@ -1,0 +1,290 @@
+#include "marketdata/HistoryRequestsU.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "api/ConnectorSenderU.h"
+#include "calc/ICalcDaemon.h"
+#include "calc/IDataManager.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/StatisticWriterU.h"
+#include "marketdata/LumeranManagerU.h"
+#include "marketdata/LumeranMessagesU.h"
+#include "marketdata/ReplayManagerHandle.h"
+#include "reference/ExchangeManagerU.h"
+
+// How histories are asked for. HistoryResultU.cpp has what becomes of the answers.
+namespace kestro {
+namespace {
+
+constexpr uint32_t kTimeout = 25'000;  // ms
+constexpr int32_t kMostFailures = 3;
+
+// The calculation's comparison of series has asked for it, and not somebody who wants to see it.
+bool IsChecksum(const DataSerieRequest& request) { return request.ThreadID != 0; }
+
+auto IsOf(const TDataSerieIdentifier& serie) {
+  return [&serie](const auto& history) { return history.Request.DataSerieID == serie; };
+}
+
+}  // namespace
+
+THistoryRequests::THistoryRequests(ISerieLine& line)
+    : m_Line(line),
+      m_tmrDataSerieTimer(
+          "TLumeranClientProcessor.m_tmrDataSerieTimer", kTimeout, [this] { OnDataSerieTimerProc(); },
+          false) {}
+
+THistoryRequests::~THistoryRequests() = default;
+
+// ---- Waiting
+
+void THistoryRequests::RequestDataSerie(DataSerieRequest request) {
+  AddRequestToQueue({.Request = std::move(request)});
+  SendRequestDataSerie();
+}
+
+void THistoryRequests::AddRequestToQueue(THistory history, bool bLast) {
+  DataSerieRequest& request = history.Request;
+  request.bWaitOthers = request.bLocallySent = false;
+  history.Answer.reset();
+  const std::string text = request.ToString();
+  if (IsChecksum(request)) {
+    if (!IsBatched(request)) {
+      m_Line.LogRequestTime(
+          fmt::format("TLumeranClientProcessor.AddRequestToQueue: Add ChecksumRequest: {} CountInQueue:{}",
+                      text, m_lstHistoryCheckSum.size() + 1));
+    }
+    m_lstHistoryCheckSum.push_back(std::move(history));
+    return;
+  }
+  const auto givenUp = FindTimeouted(request.DataSerieID);
+  if (!IsBatched(request) && givenUp != m_lstTimeoutedRequests.end() &&
+      givenUp->Request.qidBegin == request.qidBegin && givenUp->Request.qidEnd == request.qidEnd) {
+    m_Line.LogRequestTime(
+        fmt::format("TLumeranClientProcessor.AddRequestToQueue: Ignore: Same request in timeoutedlist "
+                    "{} CountInQueue:{}",
+                    text, m_lstHistoryDataSeries.size()));
+    return;
+  }
+  const bool isBatched = IsBatched(request);
+  std::string log = "TLumeranClientProcessor.AddRequestToQueue: " + request.DataSerieID.ToString() +
+                    "\r\nOriginalRequest=" + text;
+  std::string merged;
+  if (const std::optional<size_t> index = MergeAndInsert(history, bLast, merged)) {
+    log += "\r\n   AddedRequest=" + m_lstHistoryDataSeries[*index].Request.ToString() +
+           "\r\n     AddedIndex=" + std::to_string(*index);
+    if (givenUp != m_lstTimeoutedRequests.end()) m_lstTimeoutedRequests.erase(givenUp);
+  }
+  if (!isBatched) m_Line.LogRequest(log + merged);
+}
+
+std::optional<size_t> THistoryRequests::MergeAndInsert(THistory& history, bool bLast, std::string& log) {
+  DataSerieRequest& request = history.Request;
+  THistories& queue = m_lstHistoryDataSeries;
+  THistoryMerge merge;
+  const DataSerieRequest* expanded = nullptr;
+  const auto keep = [&](const THistoryMerge& next) {
+    if (!next.strStep.empty()) merge = next;
+  };
+  if (!IsBatched(request) && request.DataSerieID.Level != TDataSerieLevel::Volume) {
+    for (auto other = queue.rbegin(); other != queue.rend() && !merge.bCovered; ++other) {
+      if (other->Request.DataSerieID != request.DataSerieID) continue;
+      keep(MergeWithWaiting(request, other->Request));
+      expanded = merge.bCovered ? &other->Request : nullptr;
+    }
+    const auto& current = m_RequestDataSerieHistory;
+    if (!merge.bCovered && current && !IsChecksum(current->Request) && IsOf(request.DataSerieID)(*current))
+      keep(MergeWithCurrent(request, m_RequestDataSerieHistory->Request));
+  }
+  if (expanded) log = "\r\nExpandedRequest=" + expanded->ToString();
+  std::optional<size_t> index;
+  if (!merge.bCovered) {
+    // Single trades come after everything else, and each kind in the order of its priorities.
+    const bool isTrades = request.DataSerieID.IsTradeSerie();
+    const auto place = bLast ? queue.end() : std::ranges::find_if(queue, [&](const THistory& other) {
+      const bool otherIsTrades = other.Request.DataSerieID.IsTradeSerie();
+      return otherIsTrades != isTrades ? otherIsTrades : other.Request.nPriority >= request.nPriority;
+    });
+    index = static_cast<size_t>(place - queue.begin());
+    queue.insert(place, std::move(history));
+  }
+  log += "\r\n   CurrentCount=" + std::to_string(queue.size());
+  if (!merge.strStep.empty()) log += "\r\n           Step=" + std::string(merge.strStep);
+  return index;
+}
+
+void THistoryRequests::RemoveRequestsFromQueue(const TDataSerieIdentifier& serie) {
+  std::erase_if(m_lstHistoryDataSeries, [&](const THistory& history) {
+    if (!IsOf(serie)(history)) return false;
+    m_Line.LogRequest("TLumeranClientProcessor.RemoveRequestFromQueue: " + history.Request.ToString());
+    return true;
+  });
+  // The server goes on answering; the timer sees to the next request.
+  if (serie.IsTradeSerie() && m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory)) {
+    m_Line.LogRequest("TLumeranClientProcessor.RemoveRequestFromQueue: [Current] | " +
+                      m_RequestDataSerieHistory->Request.ToString());
+    m_RequestDataSerieHistory.reset();
+  }
+}
+
+std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryRequest() {
+  THistories& queue = m_lstHistoryDataSeries.empty() ? m_lstHistoryCheckSum : m_lstHistoryDataSeries;
+  while (!queue.empty()) {
+    const auto first = queue.begin();
+    // One that has to wait for others of its series goes behind the first of them.
+    const auto other = !first->Request.bWaitOthers
+                           ? queue.end()
+                           : std::find_if(first, queue.end(), [&](const THistory& history) {
+                               return !history.Request.bWaitOthers &&
+                                      history.Request.DataSerieID == first->Request.DataSerieID;
+                             });
+    if (other == queue.end()) {
+      THistory next = std::move(*first);
+      queue.erase(first);
+      next.Request.bWaitOthers = false;
+      return next;
+    }
+    std::rotate(first, first + 1, other + 1);
+  }
+  return std::nullopt;
+}
+
+void THistoryRequests::SendRequestDataSerie() {
+  if (!m_Line.CanSendRequest()) return;
+  if (m_RequestDataSerieHistory) {
+    if (m_lstHistoryDataSeries.size() == 1) {
+      m_Line.LogRequest("TLumeranClientProcessor.SendRequestDataSerie : AlreadyRequesting: " +
+                        m_RequestDataSerieHistory->Request.DataSerieID.ToString() + " | TryingToRequest: " +
+                        m_lstHistoryDataSeries.front().Request.DataSerieID.ToString());
+    }
+    m_tmrDataSerieTimer.SetEnabled(true);
+    return;
+  }
+  m_tmrDataSerieTimer.SetEnabled(false);
+  if (std::optional<THistory> next = TakeNextHistoryRequest()) {
+    SendHistory(std::move(*next));
+  } else {
+    m_Line.LogRequest("TLumeranClientProcessor.SendRequestDataSerie : [NoRequestsLeft]");
+  }
+}
+
+void THistoryRequests::SendHistory(THistory history) {
+  const DataSerieRequest& request = history.Request;
+  const TAssetIdentifier& asset = request.DataSerieID.AssetID;
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  const bool isReplay = exchanges && exchanges->IsReplay(asset.nBolsa);
+  const std::string text = request.ToString();
+  m_Line.LogRequest("TLumeranClientProcessor.SendRequestDataSerie : " +
+                    std::string(IsBatched(request) ? "[Batches] | " : "[Request] | ") + text);
+  if (!IsBatched(request)) {
+    const char* const kind = isReplay ? "Replay   : " : IsChecksum(request) ? "Checksum : " : "Download : ";
+    m_Line.LogRequestTime("TLumeranClientProcessor:   " + std::string(kind) + text);
+  }
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  const std::string frame =
+      lumeran::SerieHistory(request, isReplay && lumeran ? lumeran->DeTranslateAssetID(asset) : asset);
+  history.nStart = HighResNowNs();
+  history.nEmptyPackages = history.nDeletedCotations = 0;
+  history.bHasForeign = false;
+  ReportProgress(history, request.nProgress);
+  m_RequestDataSerieHistory = std::move(history);
+  m_Line.SendRequest(frame);
+  m_tmrDataSerieTimer.SetEnabled(true);
+}
+
+// ---- Sessions
+
+void THistoryRequests::SessionBegins() {
+  SessionEnded();  // a new login on a connection that is still there
+  // Others than the host ask again after the login.
+  std::erase_if(m_lstHistoryDataSeries, [](const THistory& history) { return !IsBatched(history.Request); });
+  m_lstHistoryCheckSum.clear();
+  m_lstTimeoutedRequests.clear();
+}
+
+void THistoryRequests::SessionEnded() {
+  m_tmrDataSerieTimer.SetEnabled(false);
+  std::optional<THistory> history = std::exchange(m_RequestDataSerieHistory, std::nullopt);
+  if (!history || IsChecksum(history->Request)) return;
+  TPageDataSerie* const answer = history->Answer.get();
+  std::string text =
+      "TLumeranClientProcessor.RequestOnDisconect: History : " + history->Request.DataSerieID.ToString();
+  if (answer && answer->Count() > 0) {
+    text += fmt::format(" Count: {} Del: {} [{} - {}] Download", answer->Count(), history->nDeletedCotations,
+                        answer->FirstQuoteID().ToString(), answer->LastQuoteID().ToString());
+  } else {
+    text += fmt::format(" Count: 0 Del:{}", history->nDeletedCotations);
+  }
+  m_Line.LogRequestTime(text, HighResNowNs() - history->nStart);
+  if (IsBatched(history->Request) && history->nFailures < kMostFailures) {
+    AddRequestToQueue(std::move(*history));
+  } else {
+    HandOver(std::move(*history), true);
+  }
+}
+
+// ---- Time-outs
+
+void THistoryRequests::OnDataSerieTimerProc() {
+  m_tmrDataSerieTimer.SetEnabled(false);
+  m_Line.LogRequest(fmt::format("TLumeranClientProcessor.OnDataSerieTimerProc: Timeout : TimerWas:{}",
+                                m_tmrDataSerieTimer.Interval()));
+  if (std::optional<THistory> history = std::exchange(m_RequestDataSerieHistory, std::nullopt)) {
+    const std::string serie = history->Request.DataSerieID.ToString();
+    SendStatistic(TStatisticType::stDataSerieTimeOut, serie);
+    m_Line.LogRequestTime("TLumeranClientProcessor:   TimeOut  : " + serie);
+    OnTimeout(std::move(*history));
+  }
+  SendRequestDataSerie();
+}
+
+void THistoryRequests::OnTimeout(THistory history) {
+  const DataSerieRequest& request = history.Request;
+  const TDataSerieIdentifier serie = request.DataSerieID;
+  if (IsChecksum(request)) {
+    SafePostThreadMessage(request.ThreadID, WM_DATA_SERIE_CHECKSUM_TIMEOUT);
+  } else if (IsBatched(request) && ++history.nFailures < kMostFailures) {
+    AddRequestToQueue(std::move(history), true);
+  } else if (IsBatched(request) || serie.IsDailySerie() || serie.IsTradeSerie()) {
+    history.Answer.reset();  // without its end it leaves a gap
+    HandOver(std::move(history), true);
+  } else {
+    if (ICalcDaemon* const calc = g_CalcDaemonIntf) calc->CreateSerieLocally(serie);
+    const bool hasItems = history.Answer && history.Answer->Count() > 0;
+    if (hasItems || FindTimeouted(serie) != m_lstTimeoutedRequests.end()) return;
+    m_Line.LogRequest("TLumeranClientRTProcessor.AddToTimeoutedList: " + request.ToString());
+    m_lstTimeoutedRequests.push_back(std::move(history));
+  }
+}
+
+THistoryRequests::THistories::iterator THistoryRequests::FindTimeouted(const TDataSerieIdentifier& serie) {
+  return std::ranges::find_if(m_lstTimeoutedRequests, IsOf(serie));
+}
+
+// ---- Progress
+
+void THistoryRequests::ReportProgress(THistory& history, int32_t percent) const {
+  if (percent <= history.nReported) return;
+  history.nReported = history.Request.nProgress = percent;
+  if (IsChecksum(history.Request)) return;
+  const TDataSerieIdentifier& serie = history.Request.DataSerieID;
+  if (IConnectorSender* const host = g_ConnectorSender) {
+    host->AddProgressSafe({serie, percent});
+  } else if (IDataManager* const dataManager = g_DataManager) {
+    dataManager->AddQuoteSerieProgressSafe(serie, percent);
+  }
+}
+
+void THistoryRequests::ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille) {
+  constexpr double kShare = 0.09;  // of a thousandth; the rest is for the download
+  if (m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory))
+    ReportProgress(*m_RequestDataSerieHistory, static_cast<int32_t>(std::llrint(permille * kShare)));
+}
+
+}  // namespace kestro

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/KestroTimerU.h"
+#include "marketdata/HistoryMergeU.h"
+#include "marketdata/ISerieLine.h"
+#include "pages/PageDataSerieU.h"
+#include "records/LumeranProtocolDataTypesU.h"
+
+namespace kestro {
+
+class TBinaryReader;
+
+// The histories of series that are asked for on one connection. The server answers one request at a time, in
+// several packets; the others wait here. A long history is asked for batch by batch, from its end towards its
+// beginning, and survives lost connections and answers that do not come. Everything runs on the client
+// thread.
+//
+// What is complete goes to the data manager, and what the calculation's comparison of series asked for to the
+// thread that asked.
+class THistoryRequests final {
+ public:
+  explicit THistoryRequests(ISerieLine& line);
+  ~THistoryRequests();
+  THistoryRequests(const THistoryRequests&) = delete;
+  THistoryRequests& operator=(const THistoryRequests&) = delete;
+
+  void RequestDataSerie(DataSerieRequest request);
+  void RemoveRequestsFromQueue(const TDataSerieIdentifier& serie);
+  void SendRequestDataSerie();  // the next one, unless an answer is still to come
+
+  void SessionBegins();
+  void SessionEnded();
+  void SetTimeout(uint32_t milliseconds) {
+    m_tmrDataSerieTimer.SetInterval(milliseconds);
+  }                                                            // 25 s unless set
+  void StopTimer() { m_tmrDataSerieTimer.SetEnabled(false); }  // for the end of the thread
+
+  // An answer: whole packets as they lie in the frame. Throws for one that is damaged, which ends the
+  // connection; what was received before is kept.
+  void ProcessResult(std::string_view packed, bool bLastPacket);
+  // How far the server is with preparing the answer.
+  void ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille);
+
+  size_t CountWaiting() const { return m_lstHistoryDataSeries.size() + m_lstHistoryCheckSum.size(); }
+
+ private:
+  struct THistory {
+    DataSerieRequest Request;
+    int32_t nReported = -1;  // percent
+    int32_t nFailures = 0;   // answers that did not come or were damaged, in a row
+    // The answer to what was sent last.
+    std::unique_ptr<TPageDataSerie> Answer = nullptr;
+    int64_t nStart = 0;             // ns
+    int64_t nEmptyPackages = 0;     // without items, though there are some
+    bool bHasForeign = false;       // items behind the end: they answer an earlier request
+    int64_t nDeletedCotations = 0;  // items that went backwards
+  };
+  struct TPacket {
+    TDataSerieIdentifier DataSerieID;
+    int32_t nExpected = 0;  // items of the whole answer
+    TDataSerieDataType DataType{};
+    TQuoteIdentifier qidLastTrade;  // of the series
+  };
+  using THistories = std::vector<THistory>;
+
+  // Waiting
+  void AddRequestToQueue(THistory history, bool bLast = false);
+  // Where it has to wait now; nothing when another request covers it.
+  std::optional<size_t> MergeAndInsert(THistory& history, bool bLast, std::string& log);
+  std::optional<THistory> TakeNextHistoryRequest();
+  void SendHistory(THistory history);
+
+  // Time-outs
+  void OnDataSerieTimerProc();
+  void OnTimeout(THistory history);
+  THistories::iterator FindTimeouted(const TDataSerieIdentifier& serie);
+
+  // Answers
+  static TPacket ReadPacket(TBinaryReader& reader);
+  THistory* FindHistory(const TDataSerieIdentifier& serie);  // whose answer this is; null for none
+  void StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader);
+  void FinishAnswer(THistory history, const TPacket& packet);
+  static int32_t PercentOf(const THistory& history, int32_t nExpected);
+  void LogDownload(const THistory& history) const;
+  void HandOver(THistory history, bool bPartial);
+  void ReportProgress(THistory& history, int32_t percent) const;
+
+  ISerieLine& m_Line;
+  THistories m_lstHistoryDataSeries;
+  THistories m_lstHistoryCheckSum;                    // for other threads; they come after all the others
+  std::optional<THistory> m_RequestDataSerieHistory;  // under way
+  THistories m_lstTimeoutedRequests;                  // given up, but their answers are still welcome
+  TKestroTimer m_tmrDataSerieTimer;
+};
+
+}  // namespace kestro

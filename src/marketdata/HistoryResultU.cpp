@@ -1,0 +1,407 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+#include "calc/IDataManager.h"
+#include "core/CompressionU.h"
+#include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
+#include "core/Text.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "marketdata/HistoryRequestsU.h"
+#include "marketdata/LumeranManagerU.h"
+#include "marketdata/ReplayManagerHandle.h"
+#include "reference/ExchangeManagerU.h"
+
+// What becomes of the answers to requests for histories.
+namespace kestro {
+namespace {
+
+constexpr std::string_view kMethod = "TLumeranClientRTProcessor.ProcessDataSerieHistoryResult";
+constexpr int32_t kMostOfLastBatch = 50;  // an answer with so few items is the last one
+constexpr size_t kBatchesInMemory = 2;
+
+// Items as they travel: little-endian fields one after the other.
+void Read(TBinaryReader& reader, IntraSignal& trade) {
+  constexpr int32_t kMostAgents = 1'000'000;
+  std::memcpy(&trade, reader.ReadBytes(sizeof trade).data(), sizeof trade);  // as series hold them
+  if (std::abs(int64_t{trade.nBuyAgent}) > kMostAgents) trade.nBuyAgent = 0;
+  if (std::abs(int64_t{trade.nSellAgent}) > kMostAgents) trade.nSellAgent = 0;
+}
+
+template <class... Fields>
+void ReadFields(TBinaryReader& reader, Fields&... fields) {
+  ((fields = reader.Read<Fields>()), ...);
+}
+template <class Candle>
+void ReadPrices(TBinaryReader& reader, Candle& c) {
+  ReadFields(reader, c.dOpen, c.dMax, c.dMin, c.dClose, c.sVolume, c.nQtd, c.nNegocios);
+}
+template <class Candle>
+void ReadAggressors(TBinaryReader& reader, Candle& c) {
+  ReadFields(reader, c.sAgrVolBuy, c.sAgrVolSell, c.nAgrQtdBuy, c.nAgrQtdSell, c.nAgrNegBuy, c.nAgrNegSell);
+}
+
+struct TDaily : QuoteMarkRec {};
+void Read(TBinaryReader& reader, TDaily& daily) {
+  daily.dtDate = reader.ReadDouble();
+  ReadPrices(reader, daily);
+  ReadFields(reader, daily.sAjuste, daily.nContOpen);
+  ReadAggressors(reader, daily);
+  ReadFields(reader, daily.dMarkPrice);
+}
+void Read(TBinaryReader& reader, QuoteMarkRec& quote) {
+  quote.dtDate = reader.ReadDouble();
+  ReadFields(reader, quote.nQuoteNumber);
+  ReadPrices(reader, quote);
+  ReadAggressors(reader, quote);
+}
+void Read(TBinaryReader& reader, PriceActionRec& item) {
+  item.dtDate = reader.ReadDouble();
+  ReadFields(reader, item.nQuoteNumber, item.dPrice, item.sVolume, item.nQtd, item.nNegocios);
+  ReadAggressors(reader, item);
+}
+void Read(TBinaryReader& reader, VolumeQuoteRec& item) {
+  ReadFields(reader, item.nQuoteNumber, item.dPrice);
+  for (VolumeQuoteRec::Group& group : item.arGroups)
+    ReadFields(reader, group.nFirst, group.nSecond, group.nNegocios);
+  for (double& value : item.arValues) ReadFields(reader, value);
+  for (int32_t& count : item.arCounts) ReadFields(reader, count);
+}
+
+// The place of an item, ready to be compared a million times.
+struct TKey {
+  int64_t nTime;
+  uint32_t nNumber;
+
+  explicit TKey(const TQuoteIdentifier& quote)
+      : nTime(TItemTime(quote.dtDate).WholeMilliseconds()), nNumber(quote.nQuoteNumber) {}
+  auto operator<=>(const TKey&) const = default;
+};
+
+template <class Item>
+std::string ShortText(const Item& item) {
+  if constexpr (std::is_same_v<Item, IntraSignal>) {
+    return item.ToStringShort();
+  } else {
+    return TQuoteIdentifier{item.dtDate, item.nQuoteNumber}.ToString();
+  }
+}
+
+template <class Item>
+std::string StoredText(TPageDataSerie& answer) {
+  if constexpr (std::is_same_v<Item, IntraSignal>) {
+    return static_cast<const IntraSignal*>(answer.Last())->ToStringShort();
+  } else {
+    return answer.LastQuoteID().ToString();
+  }
+}
+
+template <class Item>
+TQuoteIdentifier KeyOf(const Item& item) {
+  if constexpr (std::is_same_v<Item, IntraSignal>) {
+    return {item.dtDate, item.nTradeNumber};
+  } else {
+    return {item.dtDate, item.nQuoteNumber};
+  }
+}
+
+std::string_view KindText(const DataSerieRequest& request) {
+  return request.ThreadID ? "Checksum" : "History ";
+}
+
+bool IsOnReplay(const TDataSerieIdentifier& serie) {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  return exchanges && exchanges->IsReplay(serie.AssetID.nBolsa);
+}
+
+}  // namespace
+
+void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) {
+  constexpr int64_t kSlow = 100'000'000;
+  const int64_t start = HighResNowNs();
+  const std::optional<std::string> block = Inflate(packed);
+  TBinaryReader reader(block ? std::string_view(*block) : std::string_view());
+  THistory* history = nullptr;
+  TPacket packet;
+  try {
+    packet = ReadPacket(reader);
+    history = FindHistory(packet.DataSerieID);
+    if (history) StoreItems(*history, packet, reader);
+  } catch (...) {
+    // The connection ends now. What is asked for again and damaged each time must not end it for ever.
+    if (m_RequestDataSerieHistory) ++m_RequestDataSerieHistory->nFailures;
+    throw;
+  }
+  if (history && history->Answer->Count() > 0) history->nFailures = 0;
+  if (history && bLastPacket && history->Answer->Count() == 0 && std::exchange(history->bHasForeign, false)) {
+    // The late answer to a request that was repeated since. The one to this request is still to come.
+    m_Line.LogRequest(std::string(kMethod) + " : Late answer : " + packet.DataSerieID.ToString());
+  } else if (history && bLastPacket) {
+    const bool isCurrent = m_RequestDataSerieHistory && history == &*m_RequestDataSerieHistory;
+    THistory finished = std::move(*history);
+    if (isCurrent) {
+      m_RequestDataSerieHistory.reset();
+    } else {
+      m_lstTimeoutedRequests.erase(FindTimeouted(packet.DataSerieID));
+    }
+    FinishAnswer(std::move(finished), packet);
+  } else if (bLastPacket && m_RequestDataSerieHistory) {
+    m_Line.LogRequest(fmt::format("{} : [Error:LastHistoryWrong] : Exptected: {} Received: {}", kMethod,
+                                  m_RequestDataSerieHistory->Request.DataSerieID.ToString(),
+                                  packet.DataSerieID.ToString()));
+  } else if (bLastPacket) {
+    m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
+  }
+  if (!m_RequestDataSerieHistory && bLastPacket) SendRequestDataSerie();
+  m_tmrDataSerieTimer.Restart();  // the server is at work
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow)
+    m_Line.LogRequestTime(std::string(kMethod) + " : ", elapsed);
+}
+
+THistoryRequests::TPacket THistoryRequests::ReadPacket(TBinaryReader& reader) {
+  TPacket packet;
+  TDataSerieIdentifier& serie = packet.DataSerieID;
+  packet.nExpected = reader.ReadInteger();
+  serie.Level = static_cast<TDataSerieLevel>(reader.ReadByte());
+  serie.Offset = reader.ReadInteger();
+  serie.Factor = reader.ReadInteger();
+  packet.DataType = static_cast<TDataSerieDataType>(reader.ReadByte());
+  serie.AssetID.nBolsa = reader.ReadByte();
+  serie.AssetID.strTicker = TextFromBytes(reader.ReadBytes(reader.ReadByte()));
+  packet.qidLastTrade.dtDate = reader.ReadDouble();
+  packet.qidLastTrade.nQuoteNumber = reader.ReadCardinal();
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  if (lumeran && IsOnReplay(serie)) serie.AssetID = lumeran->TranslateAssetID(serie.AssetID);
+  return packet;
+}
+
+THistoryRequests::THistory* THistoryRequests::FindHistory(const TDataSerieIdentifier& serie) {
+  if (m_RequestDataSerieHistory && m_RequestDataSerieHistory->Request.DataSerieID == serie)
+    return &*m_RequestDataSerieHistory;
+  const auto late = FindTimeouted(serie);
+  if (late == m_lstTimeoutedRequests.end()) return nullptr;
+  if (!late->Answer)
+    m_Line.LogRequest(std::string(kMethod) + ": Receiving timeouted request | " + late->Request.ToString());
+  return &*late;
+}
+
+void THistoryRequests::StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader) {
+  constexpr int64_t kMostLines = 10;
+  const DataSerieRequest& request = history.Request;
+  const std::string serie = request.DataSerieID.ToString();
+  if (!history.Answer) {
+    if (!IsBatched(request) || request.lstBatches->empty()) {
+      m_Line.LogRequest(fmt::format("{} : First Packet : {} {} Candles: {}", kMethod,
+                                    request.ThreadID ? "Checksum History" : "Normal History", serie,
+                                    packet.nExpected));
+    }
+    history.Answer =
+        std::make_unique<TPageDataSerie>(request.DataSerieID, "", nullptr, false, IsBatched(request));
+  }
+  TPageDataSerie& answer = *history.Answer;
+  if (reader.Remaining() == 0 && packet.nExpected > 0) ++history.nEmptyPackages;
+
+  // The dates bound the items; the numbers only where the next batch begins.
+  const bool isOpen = request.qidEnd.dtDate <= 0;
+  const bool isNextBatch = IsBatched(request) && !request.lstBatches->empty();
+  const TKey begin({request.qidBegin.dtDate, 0});
+  const TKey end({isOpen ? Now() + 366 : request.qidEnd.dtDate,
+                  isNextBatch ? request.qidEnd.nQuoteNumber : kLastQuoteNumber});
+  const TQuoteIdentifier previous = answer.LastQuoteID();
+  const bool wasEmpty = answer.Count() == 0;
+  std::optional<TQuoteIdentifier> first, last;
+  TKey newest(previous);
+
+  const auto refuse = [&](const std::string& text) {
+    if (++history.nDeletedCotations < kMostLines)
+      LogError(std::string(kMethod) + ": " + serie + " Deleted Quote" + text);
+  };
+  const auto store = [&]<class Item>(bool fits, std::type_identity<Item>) {
+    if (!fits) throw EStreamError("History of another kind of item than " + serie);
+    constexpr bool isTrade = std::is_same_v<Item, IntraSignal>;
+    while (reader.Remaining() > 1) {
+      Item item;
+      Read(reader, item);
+      const TQuoteIdentifier quote = KeyOf(item);
+      const TKey key(quote);
+      const bool isInside = begin <= key && key <= end;
+      if (isInside && (answer.Count() == 0 || key > newest)) {
+        if (answer.Add(&item) >= 0) newest = key;
+      } else if (isInside) {
+        refuse(StoredText<Item>(answer) + " >= " + ShortText(item));
+      }
+      if (key > end) history.bHasForeign = true;
+      if (!isInside && !isTrade) continue;
+      if (!first) first = quote;
+      last = quote;
+    }
+  };
+  const auto storeVolumes = [&] {
+    if (!request.DataSerieID.IsVolumeSerie()) throw EStreamError("History of prices for " + serie);
+    while (reader.Remaining() > 1) {
+      VolumeQuoteRec item;
+      item.dtDate = DatePartOf(m_Line.ServerDateTime());
+      Read(reader, item);
+      const auto* const before =
+          answer.Count() > 0 ? answer.GetItem<VolumeQuoteRec>(answer.Count() - 1) : nullptr;
+      if (before && !(item.dPrice > before->dPrice)) {
+        LogError(std::string(kMethod) + ": " + serie + " Deleted Quote" + VolumeQuoteItemToStringShort(item));
+      } else {
+        answer.Add(&item);
+      }
+    }
+  };
+  if (reader.Remaining() > 1) {
+    const TDataSerieIdentifier& id = request.DataSerieID;
+    switch (packet.DataType) {
+      case TDataSerieDataType::dstTrade:
+        store(id.IsTradeSerie(), std::type_identity<IntraSignal>());
+        break;
+      case TDataSerieDataType::dstDaily:
+        store(id.HasCandleItems(), std::type_identity<TDaily>());
+        break;
+      case TDataSerieDataType::dstQuote:
+        store(id.HasCandleItems(), std::type_identity<QuoteMarkRec>());
+        break;
+      case TDataSerieDataType::dstPriceAction:
+        store(id.Level == TDataSerieLevel::PriceAction, std::type_identity<PriceActionRec>());
+        break;
+      case TDataSerieDataType::dstVolumeQuote:
+        storeVolumes();
+        break;
+      default:
+        throw EStreamError("History of an unknown kind of item");
+    }
+  }
+
+  if (first && *first > *last) {
+    m_Line.LogRequest(fmt::format("{}: [Error] Server DataSerie Scrambled {} | First: {} - Last: {}", kMethod,
+                                  serie, first->ToString(), last->ToString()));
+    SendStatistic(TStatisticType::stLumeranPacketError, serie, "Scrambled");
+  } else if (first && !wasEmpty && previous > *first) {
+    m_Line.LogRequest(
+        fmt::format("{}: [Error] Server DataSerie Out of Order {} | Previous: {} - Received: {}", kMethod,
+                    serie, previous.ToString(), first->ToString()));
+    SendStatistic(TStatisticType::stLumeranPacketError, serie, "OutOfOrder");
+  }
+  ReportProgress(history, PercentOf(history, packet.nExpected));
+}
+
+// 100 is said behind the last item, by whoever hands the items over.
+int32_t THistoryRequests::PercentOf(const THistory& history, int32_t nExpected) {
+  constexpr double kMost = 99;
+  const DataSerieRequest& request = history.Request;
+  TPageDataSerie& answer = *history.Answer;
+  double done = answer.Count(), total = nExpected;
+  if (IsBatched(request)) {
+    // What lies between the end of this batch and the end of the whole is there already.
+    const TDateTime end = request.qidEnd.dtDate > 0 ? request.qidEnd.dtDate : Now();
+    const TDateTime missing = end - request.qidBegin.dtDate;
+    const TDateTime received = answer.LastQuoteID().dtDate - answer.FirstQuoteID().dtDate;
+    total = static_cast<double>(request.nBatchesTotalProgress);
+    done = total - (missing - received) * 86'400'000;
+  }
+  return total <= 0 ? 0 : static_cast<int32_t>(std::clamp(std::floor(done / total * 100), 0.0, kMost));
+}
+
+void THistoryRequests::LogDownload(const THistory& history) const {
+  const DataSerieRequest& request = history.Request;
+  TPageDataSerie& answer = *history.Answer;
+  const std::string serie = request.DataSerieID.ToString();
+  std::string text = "TLumeranClientRTProcessor: " + std::string(KindText(request));
+  if (IsBatched(request)) {
+    int64_t total = answer.Count();
+    for (const auto& batch : *request.lstBatches) total += batch->Count();
+    text += fmt::format("(Batches) : {} Total Count: {} Batch Count:", serie, total);
+  } else {
+    text += " : " + serie + " Count:";
+  }
+  text += fmt::format("{} Del:{}", answer.Count(), history.nDeletedCotations);
+  if (answer.Count() > 0) {
+    text += fmt::format(" [{} - {}] LastClose:{}", answer.FirstQuoteID().ToString(),
+                        answer.LastQuoteID().ToString(), request.DataSerieID.GetItemClose(answer.Last()));
+  }
+  LogServerDownload(text + fmt::format(" EmptyCount:{}", history.nEmptyPackages),
+                    HighResNowNs() - history.nStart);
+}
+
+void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
+  constexpr int64_t kMostEmpty = 5;
+  DataSerieRequest& request = history.Request;
+  TPageDataSerie& answer = *history.Answer;
+  const std::string serie = request.DataSerieID.ToString();
+  LogDownload(history);
+  if (history.nDeletedCotations > 0 || history.nEmptyPackages > kMostEmpty) {
+    SendStatistic(TStatisticType::stDataSerieErrors, serie, std::to_string(history.nDeletedCotations),
+                  std::to_string(history.nEmptyPackages));
+  }
+  const TQuoteIdentifier first = answer.FirstQuoteID();
+  // Some of its packets may have come before the request was repeated.
+  const int32_t size = std::max(answer.Count(), packet.nExpected);
+  const bool more =
+      IsBatched(request) && answer.Count() > 0 && size > kMostOfLastBatch && request.qidBegin < first;
+  if (IsBatched(request)) {
+    request.lstBatches->push_back(std::move(history.Answer));
+    if (request.lstBatches->size() > kBatchesInMemory) {
+      TPageDataSerie& old = **(request.lstBatches->end() - 1 - kBatchesInMemory);
+      old.SaveToFile();
+      old.ReleaseMemory();
+    }
+  }
+  if (more) {
+    request.qidEnd = first.Prior();
+    return AddRequestToQueue(std::move(history));
+  }
+  m_Line.LogRequest(request.ThreadID
+                        ? fmt::format("{} :  Last Packet : Checksum History {}", kMethod, serie)
+                        : fmt::format("{} :  Last Packet : Normal History {} Candles: {} More=False", kMethod,
+                                      serie, packet.nExpected));
+  request.dtLastTrade = packet.qidLastTrade.dtDate;
+  request.nLastTrade = packet.qidLastTrade.nQuoteNumber;
+  HandOver(std::move(history), false);
+}
+
+void THistoryRequests::HandOver(THistory history, bool bPartial) {
+  constexpr int64_t kComplete = 100;
+  DataSerieRequest& request = history.Request;
+  const TDataSerieIdentifier serie = request.DataSerieID;
+  std::unique_ptr<TPageDataSerie> whole = std::move(history.Answer);
+  if (!whole || IsBatched(request)) whole = std::make_unique<TPageDataSerie>(serie);
+  try {
+    if (IsBatched(request)) {
+      const bool isLong = request.lstBatches->size() > kBatchesInMemory;
+      for (; !request.lstBatches->empty(); request.lstBatches->pop_back()) {
+        whole->AddBatch(*request.lstBatches->back(), 0, -1, true);
+        if (!isLong) continue;
+        whole->SaveToFile();
+        whole->ReleaseMemory();
+      }
+    }
+  } catch (...) {
+    bPartial = true;
+    TExceptionObject::SilentException(
+        nullptr, std::string(kMethod) + " : " + serie.ToString() + " : ERROR=" + CurrentExceptionText());
+  }
+  request.lstBatches.reset();
+  if (request.ThreadID) {
+    SafePostThreadMessage(request.ThreadID, WM_CHECK_ASSET_FIX_RESULT, std::move(whole));
+    return;
+  }
+  if (IDataManager* const dataManager = g_DataManager)
+    dataManager->AddDataSerieHistorySafe(std::move(request), std::move(whole), bPartial);
+  if (IsOnReplay(serie)) {
+    SafePostMessage(g_ReplayManagerHandle, WM_DOWNLOADED_INTRA_REPLAY_PROGRESS,
+                    std::make_unique<TAssetIdentifier>(serie.AssetID), kComplete);
+  }
+}
+
+}  // namespace kestro

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/GlobalTimeUtilsU.h"
+
+namespace kestro {
+
+// What the requests for histories and checksums need of the connection that they go over.
+class ISerieLine {
+ public:
+  virtual bool CanSendRequest() const = 0;  // connected and logged in
+  virtual void SendRequest(const std::string& frame) = 0;
+  virtual TDateTime ServerDateTime() const = 0;
+  // Lines of the logs that tell connections apart. The time is in nanoseconds.
+  virtual void LogRequest(std::string_view text) const = 0;
+  virtual void LogRequestTime(std::string_view text, int64_t elapsed = 0) const = 0;
+
+ protected:
+  ~ISerieLine() = default;
+};
+
+}  // namespace kestro

@@ -1,0 +1,243 @@
+#include <gtest/gtest.h>
+
+#include "calc/ICalcDaemon.h"
+#include "core/CompressionU.h"
+#include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
+#include "marketdata/HistoryRequestsU.h"
+#include "support/IdleCalculation.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+constexpr TDateTime kMonday = 45'362;
+const TAssetIdentifier kAsset = {"PETR4", 'B', 0};
+const TDataSerieIdentifier kTrades = TDataSerieIdentifier::CreateTrade(kAsset);
+
+IntraSignal Trade(uint32_t number) {
+  IntraSignal trade;
+  trade.dtDate = kMonday + number / 86'400'000.0;
+  trade.nTradeNumber = number;
+  trade.dPrice = number;
+  return trade;
+}
+
+// What a server would send for some trades, or for items of another kind.
+std::string Packet(const TDataSerieIdentifier& serie, int32_t expected, uint8_t kind,
+                   std::string_view items) {
+  TBinaryWriter writer;
+  writer.Write(expected);
+  writer.Write(static_cast<uint8_t>(serie.Level));
+  writer.Write(serie.Offset);
+  writer.Write(serie.Factor);
+  writer.Write(kind);
+  writer.Write(serie.AssetID.nBolsa);
+  writer.Write(static_cast<uint8_t>(serie.AssetID.strTicker.size()));
+  writer.WriteBytes(serie.AssetID.strTicker);
+  writer.Write(1.0);
+  writer.Write(uint32_t{1});
+  writer.WriteBytes(items);
+  return Deflate(writer.Bytes(), 1);
+}
+std::string TradePacket(uint32_t first, uint32_t last, int32_t expected) {
+  std::string items;
+  for (uint32_t number = first; number <= last; ++number) {
+    const IntraSignal trade = Trade(number);
+    items.append(reinterpret_cast<const char*>(&trade), sizeof trade);
+  }
+  return Packet(kTrades, expected, 0, items);
+}
+
+struct TLine final : ISerieLine {
+  std::vector<std::string> sent;
+  bool CanSendRequest() const override { return true; }
+  void SendRequest(const std::string& frame) override { sent.push_back(frame); }
+  TDateTime ServerDateTime() const override { return kMonday + 0.5; }
+  void LogRequest(std::string_view) const override {}
+  void LogRequestTime(std::string_view, int64_t) const override {}
+};
+
+struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
+  struct TResult {
+    DataSerieRequest request;
+    std::shared_ptr<TPageDataSerie> items;
+    bool partial;
+  };
+  TLine line;
+  std::vector<TResult> results;
+  std::vector<int32_t> progress;
+  std::vector<TDataSerieIdentifier> madeHere;
+  THistoryRequests histories{line};
+
+  TScene() {
+    g_DataManager = this;
+    g_CalcDaemonIntf = this;
+    histories.SetTimeout(20);
+  }
+  ~TScene() {
+    histories.StopTimer();
+    g_DataManager = nullptr;
+    g_CalcDaemonIntf = nullptr;
+  }
+  void AddDataSerieHistorySafe(DataSerieRequest request, std::shared_ptr<TPageDataSerie> items,
+                               bool partial) override {
+    results.push_back({std::move(request), std::move(items), partial});
+  }
+  void AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t percent) override {
+    progress.push_back(percent);
+  }
+  void CreateSerieLocally(const TDataSerieIdentifier& serie) override { madeHere.push_back(serie); }
+
+  void Request(const TDataSerieIdentifier& serie, uint32_t priority = 0, TDateTime begin = kMonday) {
+    DataSerieRequest request{
+        .DataSerieID = serie, .qidBegin = {begin, 0}, .qidEnd = {kMonday + 1, 0}, .nPriority = priority};
+    request.qidOriginalEnd = request.qidEnd;
+    if (serie.IsTradeSerie()) {
+      request.nBatchesTotalProgress = 86'400'000;
+      request.lstBatches.emplace();
+    }
+    histories.RequestDataSerie(std::move(request));
+  }
+  // The trades of the only result, by their numbers.
+  std::vector<uint32_t> Numbers() {
+    std::vector<uint32_t> numbers;
+    if (results.size() != 1) ADD_FAILURE() << results.size() << " results";
+    for (int i = 0; results.size() == 1 && i < results[0].items->Count(); ++i)
+      numbers.push_back(results[0].items->GetItem<IntraSignal>(i)->nTradeNumber);
+    return numbers;
+  }
+};
+
+std::vector<uint32_t> UpTo(uint32_t last) {
+  std::vector<uint32_t> numbers(last);
+  for (uint32_t i = 0; i < last; ++i) numbers[i] = i + 1;
+  return numbers;
+}
+
+// The end of the range that the last request asked for, as the number of a trade.
+uint32_t AskedUpTo(const TLine& line) {
+  uint32_t number;
+  std::memcpy(&number, line.sent.back().data() + 36 + kAsset.strTicker.size(), sizeof number);
+  return number;
+}
+
+TEST(HistoryRequests, LateAnswersNeitherEndADownloadNorDoubleIt) {
+  test::RunOnThread([] {
+    TScene scene;
+    scene.Request(kTrades);
+    scene.histories.ProcessResult(TradePacket(201, 250, 100), false);
+    ASSERT_TRUE(test::WaitFor([&] { return scene.line.sent.size() == 2; }));  // the rest did not come
+    // Now it does, and then all of it once more, and again.
+    scene.histories.ProcessResult(TradePacket(251, 300, 100), true);
+    EXPECT_EQ(AskedUpTo(scene.line), 250u);
+    scene.histories.ProcessResult(TradePacket(201, 300, 100), true);
+    EXPECT_EQ(AskedUpTo(scene.line), 200u);
+    scene.histories.ProcessResult(TradePacket(201, 300, 100), true);
+    EXPECT_EQ(scene.line.sent.size(), 4u);
+    scene.histories.ProcessResult(TradePacket(1, 200, 200), true);
+    scene.histories.ProcessResult(TradePacket(1, 0, 0), true);
+    EXPECT_EQ(scene.Numbers(), UpTo(300));
+    EXPECT_FALSE(scene.results[0].partial);
+    EXPECT_TRUE(std::ranges::is_sorted(scene.progress));
+    EXPECT_LT(scene.progress.back(), 100);
+  });
+}
+
+TEST(HistoryRequests, AServerThatDoesNotAnswerHoldsUpNobodyForEver) {
+  test::RunOnThread([] {
+    TScene scene;
+    const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
+    scene.Request(kTrades);
+    scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
+    scene.Request(other);
+    ASSERT_TRUE(test::WaitFor([&] { return scene.results.size() == 2; }));
+    const auto of = [&](const TDataSerieIdentifier& serie) {
+      return std::ranges::find(scene.results, serie,
+                               [](const auto& result) { return result.request.DataSerieID; });
+    };
+    EXPECT_TRUE(of(kTrades)->partial && of(other)->partial);
+    EXPECT_EQ(of(kTrades)->items->Count(), 100);
+    EXPECT_EQ(of(other)->items->Count(), 0);
+    EXPECT_EQ(scene.line.sent.size(), 7u);  // one that was answered, and three attempts for each
+    EXPECT_NE(scene.line.sent[1].find("PETR4"), std::string::npos);
+    EXPECT_NE(scene.line.sent[2].find("VALE3"), std::string::npos);  // in turn
+  });
+}
+
+TEST(HistoryRequests, GoByKindAndPriorityAndWaitForTheirSeries) {
+  test::RunOnThread([] {
+    TScene scene;
+    const auto minutes = [](int32_t offset) {
+      return TDataSerieIdentifier{kAsset, TDataSerieLevel::Minute, offset, 1};
+    };
+    scene.Request(minutes(1));  // under way
+    scene.Request(minutes(5), 5);
+    scene.Request(minutes(3), 3);
+    scene.Request(kTrades, 1);
+    scene.Request(minutes(4), 3);
+    std::string offsets;
+    while (scene.histories.CountWaiting() > 0 || offsets.size() < 5) {
+      const std::string& frame = scene.line.sent.back();
+      const size_t level = 7 + kAsset.strTicker.size();
+      offsets += frame[level] == 0 ? 't' : static_cast<char>('0' + frame[level + 1]);
+      const TDataSerieIdentifier serie = frame[level] == 0 ? kTrades : minutes(frame[level + 1]);
+      scene.histories.ProcessResult(Packet(serie, 0, 2, ""), true);
+    }
+    EXPECT_EQ(offsets, "1435t");
+    EXPECT_EQ(scene.results.size(), 5u);
+  });
+}
+
+TEST(HistoryRequests, OtherSeriesThatDoNotComeAreMadeHereAndStillWelcome) {
+  test::RunOnThread([] {
+    TScene scene;
+    const TDataSerieIdentifier minutes = {kAsset, TDataSerieLevel::Minute, 5, 1};
+    scene.Request(minutes);
+    ASSERT_TRUE(test::WaitFor([&] { return !scene.madeHere.empty(); }));
+    scene.Request(minutes);  // the same again is not worth another wait
+    EXPECT_EQ(scene.line.sent.size(), 1u);
+    QuoteMarkRec candle;
+    TBinaryWriter item;
+    item.Write(kMonday + 0.5);
+    item.Write(uint32_t{7});
+    for (const double price : {10.0, 12.0, 9.0, 11.0, 5000.0}) item.Write(price);
+    item.Write(int64_t{300});
+    item.Write(uint32_t{4});
+    for (const double volume : {1.0, 2.0}) item.Write(volume);
+    for (const int64_t quantity : {3, 4}) item.Write(quantity);
+    for (const uint32_t count : {5u, 6u}) item.Write(count);
+    scene.histories.ProcessResult(Packet(minutes, 1, 2, item.Bytes()), true);
+    ASSERT_EQ(scene.results.size(), 1u);
+    const auto* quote = scene.results[0].items->GetItem<QuoteRec>(0);
+    ASSERT_TRUE(quote);
+    EXPECT_EQ(quote->nQuoteNumber, 7u);
+    EXPECT_EQ(quote->dClose, 11);
+    EXPECT_EQ(quote->nNegocios, 4u);
+    EXPECT_EQ(quote->nAgrNegSell, 6u);
+  });
+}
+
+TEST(HistoryRequests, DamagedAnswersEndTheConnectionButNotForEver) {
+  test::RunOnThread([] {
+    TScene scene;
+    scene.Request(kTrades);
+    const std::string whole = TradePacket(1, 60, 60);
+    const std::string inside = *Inflate(whole);
+    const std::string damaged[] = {"", whole.substr(0, whole.size() / 2), Deflate(inside.substr(0, 20), 1),
+                                   Deflate(inside.substr(0, inside.size() - 3), 1),
+                                   Packet(kTrades, 1, 1, "candle")};
+    for (const std::string& packet : damaged) {
+      if (!scene.results.empty()) break;
+      EXPECT_ANY_THROW(scene.histories.ProcessResult(packet, true));
+      scene.histories.SessionEnded();
+      scene.histories.SessionBegins();
+      scene.histories.SendRequestDataSerie();
+    }
+    ASSERT_EQ(scene.results.size(), 1u);
+    EXPECT_TRUE(scene.results[0].partial);
+  });
+}
+
+}  // namespace
+}  // namespace kestro
