@@ -88,6 +88,9 @@ class TJobSignal {
 template <class T, bool kNewestFirst>
 class TJobList {
  public:
+  static constexpr std::string_view kClass =
+      kNewestFirst ? "TMessageStackHandler<T>" : "TMessageQueueHandler<T>";
+
   void Put(T job) { m_Jobs.push_back(std::move(job)); }
   // Leaves the vector without jobs, often with room for the next ones.
   void Put(std::vector<T>&& jobs) {
@@ -139,13 +142,14 @@ class TJobList {
 //   case WM_SUBSCRIBE_BOOK:
 //     m_mhSubscribeBook.Drain(30, 100, "TFooClient.ProcessMessage : ", [&](TAssetIdentifier asset) { ... });
 //
-// Jobs own what they refer to and may be move-only. Once the receiver is gone they are freed.
-template <class T, bool kNewestFirst>
+// Jobs own what they refer to and may be move-only. Once the receiver is gone they are freed. `Jobs` keeps
+// those that wait, with the operations of TJobList.
+template <class T, class Jobs>
 class TJobQueue final : private TJobSignal {
  public:
-  TJobQueue(TReceiverId nReceiverID, uint32_t MsgID)
-      : TJobSignal(kNewestFirst ? "TMessageStackHandler<T>" : "TMessageQueueHandler<T>", nReceiverID, MsgID) {
-  }
+  using TJob = T;
+
+  TJobQueue(TReceiverId nReceiverID, uint32_t MsgID) : TJobSignal(Jobs::kClass, nReceiverID, MsgID) {}
 
   void Send(T job) { Add(job, 1, 0, false); }
 
@@ -230,8 +234,8 @@ class TJobQueue final : private TJobSignal {
   static constexpr size_t kJobsPerCheck = 1024;
   static constexpr size_t kMaxRoom = 100'000;
 
-  template <class Jobs>
-  void Add(Jobs& jobs, size_t count, int32_t delay, bool hurry) {
+  template <class Added>
+  void Add(Added& jobs, size_t count, int32_t delay, bool hurry) {
     std::unique_lock lock(m_csMutex);
     const size_t before = m_Jobs.Size();
     // A receiver that ended and left jobs behind would never take them and so free the queue.
@@ -266,13 +270,13 @@ class TJobQueue final : private TJobSignal {
   }
 
   mutable std::mutex m_csMutex;
-  TJobList<T, kNewestFirst> m_Jobs;
+  Jobs m_Jobs;
   std::atomic<size_t> m_nCount = 0;
 };
 
 template <class T>
-using TMessageQueueHandler = TJobQueue<T, false>;
+using TMessageQueueHandler = TJobQueue<T, TJobList<T, false>>;
 template <class T>
-using TMessageStackHandler = TJobQueue<T, true>;
+using TMessageStackHandler = TJobQueue<T, TJobList<T, true>>;
 
 }  // namespace kestro

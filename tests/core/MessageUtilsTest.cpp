@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/ComponentsLog.h"
+#include "core/MergedJobs.h"
 #include "core/MessageUtilsU.h"
 #include "core/SafeMessageObjectU.h"
 #include "core/Text.h"
@@ -398,6 +399,35 @@ TEST(JobQueue, AConsumerThatEndsInTheMiddleLeavesOneLineAndFewJobs) {
   });
   EXPECT_LT(queue.GetCount(), 1'024u);
   EXPECT_EQ(log.Count("destino encerrado"), 1);
+}
+
+struct Sum {
+  std::string strKey;
+  int nValue = 0;
+};
+struct SumRule {
+  static const std::string& Key(const Sum& job) { return job.strKey; }
+  static void Merge(Sum& waiting, Sum&& next) { waiting.nValue += next.nValue; }
+};
+
+TEST(MergedJobs, OneJobWaitsForEachKeyInItsPlace) {
+  std::vector<std::string> taken;
+  RunOnThread([&] {
+    TMergingQueue<Sum, SumRule> queue(platform::CurrentThreadId(), WM_CLOCK);
+    const auto drain = [&](size_t limit) {
+      queue.Drain(limit, 0, "",
+                  [&](const Sum& job) { taken.push_back(job.strKey + std::to_string(job.nValue)); });
+    };
+    queue.Send({"a", 1});
+    queue.Send(std::vector<Sum>{{"b", 1}, {"a", 2}, {"c", 1}, {"b", 3}});
+    EXPECT_EQ(queue.GetCount(), 3);
+    drain(1);
+    queue.Send({"a", 5});  // its turn was over
+    EXPECT_EQ(queue.RemoveIf([](const Sum& job) { return job.strKey == "b"; }), 1);
+    queue.Send({"b", 7});
+    drain(10);
+  });
+  EXPECT_THAT(taken, ElementsAre("a3", "c1", "a5", "b7"));
 }
 
 }  // namespace
