@@ -1,0 +1,91 @@
+#include "calc/CalcAssetU.h"
+
+#include <utility>
+
+#include "core/RuntimeInformationU.h"
+#include "core/TextUtilsU.h"
+#include "logging/LogU.h"
+#include "startup/IDataFeedManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr uint8_t kTunnelExchange = 'c';  // the one that tells price bands
+
+}  // namespace
+
+TCalcAsset::TCalcAsset(TAssetIdentifier AssetID, const TExchangeManager& a_ExchangeManager,
+                       const TCustomAfterDateManager& a_AfterDateManager, bool a_bManualTinyBookSubs)
+    : TCustomAsset(std::move(AssetID), a_ExchangeManager, a_AfterDateManager, true), m_Quote(*this) {
+  SetManualTinyBookSubs(a_bManualTinyBookSubs);
+  ++CalcAssetCount;
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!dataFeed || !IsValidTickerText(Ticker(), static_cast<char>(Bolsa()))) return;
+  SubscribeSerie();
+  if (!a_bManualTinyBookSubs) dataFeed->SubscribeTinyBook(GetAssetID());
+  RequestTunnelSubscription(true);
+}
+
+TCalcAsset::~TCalcAsset() {
+  --CalcAssetCount;
+  RequestTunnelSubscription(false);
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!dataFeed) return;
+  if (!ManualTinyBookSubs()) dataFeed->UnsubscribeTinyBook(GetAssetID());
+  if (!m_Data) dataFeed->UnSubscribeDataSerie(DailySerie());
+}
+
+void TCalcAsset::AddDescription(const TNewTickerInfo& Info) {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  // The server refused what it did not know.
+  if (dataFeed && Info.bFromServer && !IsValid() && !Info.bIsInvalid) {
+    LogKestro("TCalcAsset.AddDescription: SubscribeSeries Asset=" + GetAssetID().ToString() +
+              " Data=" + BoolToText(m_Data != nullptr));
+    if (m_Data) {
+      m_Data->ReSendAllSeries();
+    } else {
+      SubscribeSerie();
+      dataFeed->SubscribeTinyBook(GetAssetID());
+    }
+  }
+  TCustomAsset::AddDescription(Info);
+  if (m_Data) m_Data->UpdateAssetInfo();
+  UpdateAssetHours(GetSynchronizedNow(IsReplay()));
+}
+
+bool TCalcAsset::IsIndex() const {
+  return IsBovespa() && Info().stSecurityType == TSecurityType::Index &&
+         Info().ssSecuritySubType == TSecuritySubType::NonTradeableIndex;
+}
+
+void TCalcAsset::SubscribeSerie() {
+  g_DataFeeder.load()->SubscribeDataSerie(DailySerie(), TFrequencySerieUpdate::fsuRealTime);
+}
+
+void TCalcAsset::SubscribeDailySerie() {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!dataFeed) return;
+  m_bUnsubscribedFromDaily = false;
+  SubscribeSerie();
+  dataFeed->SubscribeTinyBook(GetAssetID());
+}
+
+bool TCalcAsset::UnsubscribeDailySerie() {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!dataFeed || (m_Data && !m_Data->IsBaseDailyOnly())) return false;
+  m_bUnsubscribedFromDaily = true;
+  dataFeed->UnSubscribeDataSerie(DailySerie());
+  if (!ManualTinyBookSubs()) dataFeed->UnsubscribeTinyBook(GetAssetID());
+  return true;
+}
+
+void TCalcAsset::RequestIVRankSubscription(const TIVRankRequest& Request) {
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SubscribeIVRank(Request);
+}
+
+void TCalcAsset::RequestTunnelSubscription(bool a_bSubscribe) {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (dataFeed && Bolsa() == kTunnelExchange) dataFeed->RequestTunnelSubscription(GetAssetID(), a_bSubscribe);
+}
+
+}  // namespace kestro

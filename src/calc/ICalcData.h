@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "calc/SerieSignals.h"
+#include "net/ClientDataTypesU.h"
+#include "records/LumeranProtocolDataTypesU.h"
+#include "records/LumeranSubscribeDataTypesU.h"
+#include "records/TickerInfoRecords.h"
+
+namespace kestro {
+
+struct RequestSerieRec;
+
+// The series of one asset on the calculation thread, with the indicators over them. This library keeps none:
+// there the assets have no such data, and whatever needs it copes with that.
+class ICalcData {
+ public:
+  virtual ~ICalcData() = default;
+
+  // ---- Who wants what. The answer names the strategy that a request started, if it did.
+  virtual std::string Request(RequestSerieRec Request) = 0;
+  virtual void Unrequest(const RequestSerieRec& Request) = 0;
+  virtual void RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) = 0;
+  virtual void RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
+                                TFrequencySerieUpdate fsuFrequency) = 0;
+  virtual void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) = 0;
+  virtual bool IsBaseDailyOnly() const = 0;  // nothing but the daily series keeps the asset subscribed
+
+  // ---- What the servers send
+  virtual void AddQuotes(const TSerieSignals& Signals) = 0;
+  virtual void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) = 0;
+  virtual void AddSerieChecksum(ChecksumResult Result) = 0;
+  virtual void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
+  virtual void SubscribeFail(const TDataSerieIdentifier* DataSerieID) = 0;  // null: of the whole asset
+  virtual void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) = 0;
+  virtual void UpdateAssetInfo() = 0;
+  virtual void RefreshMarketTime(TDateTime dtNow) = 0;  // the hours of the exchange have changed
+
+  // ---- Connections
+  virtual void StartDataRequest(BrevantiServiceType nstService, bool bFromDaily) = 0;
+  virtual void ReSendAllSeries() = 0;
+  virtual void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) = 0;
+
+  // ---- Files and checksums
+  virtual void SaveSerie(const TDataSerieIdentifier& DataSerieID) = 0;
+  virtual void ComputeChecksum() = 0;
+  virtual void ForgetFiles() = 0;  // the asset is removed: nothing is saved any more
+  virtual void RemoveIntraday(TDateTime dtLastCons) = 0;
+
+  // ---- Replays
+  virtual void PrepareReplayAction() = 0;
+  virtual void UpdateDataSeries() = 0;
+  virtual void RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd) = 0;
+  virtual std::shared_ptr<TPageDataSerie> GetLocalDataSerie(const DataSerieRequest& Request) = 0;
+
+  // ---- Comparisons of what was built step by step with what is built at once
+  virtual void RecreateAllQuotes(bool bUseRealtime) = 0;
+  virtual void RecomputeIndicators(bool bUseRealtime) = 0;
+};
+
+}  // namespace kestro
