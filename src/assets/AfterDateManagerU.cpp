@@ -20,7 +20,7 @@ std::optional<int32_t> SessionsForTrades(const TAssetIdentifier& AssetID) {
   const auto* const depth = std::ranges::find_if(
       kDepths, [&](const TDepth& row) { return AssetID.strTicker.starts_with(row.strTicker); });
   if (depth != std::end(kDepths)) return depth->nSessions;
-  const TAsset* const asset = GetMainAsset(AssetID);
+  TAsset* const asset = GetMainAsset(AssetID);
   return asset ? std::optional(asset->GetDaysForTrades()) : std::nullopt;
 }
 

@@ -164,10 +164,17 @@ void TAssetQuote::AddIVRank(const TIVRankSignal& Signal) {
 
   const auto subscribers = m_dctIVRankSubscribers.find(key);
   if (subscribers == m_dctIVRankSubscribers.end()) return;
-  subscribers->second.Notify(Notification("NotifyIVRankChange ", 0, kSlowCall),
-                             [&](IAssetIVRankNotifiable& subscriber) {
-                               subscriber.AssetIVRankChange(*this, Signal.stType, Signal.dtMaturity);
-                             });
+  TNotification notification = Notification("NotifyIVRankChange", 0, kSlowCall);
+  notification.evFailed = [this](const TFailedSubscriber& failed) {
+    TExceptionObject::SilentException(
+        this,
+        fmt::format("TAssetQuote.NotifyIVRankChange : nIndex={} Class={} AssetID={} ReopenDate={} "
+                    "Exception=\"{}\"",
+                    failed.nIndex, failed.strName, Key(), DateToLogString(m_dtReinicio), failed.strError));
+  };
+  subscribers->second.Notify(notification, [&](IAssetIVRankNotifiable& subscriber) {
+    subscriber.AssetIVRankChange(*this, Signal.stType, Signal.dtMaturity);
+  });
 }
 
 void TAssetQuote::SetParked() {

@@ -43,7 +43,8 @@ class TAssetQuote final : public TCustomAssetQuote {
   size_t CotationSubscriberCount() const { return m_lstCotationSubscribers.Count(); }
   void AddStateSubscriber(IAssetStateNotifiable* a_Notifiable, std::string_view a_strName = {});
   void RemoveStateSubscriber(IAssetStateNotifiable* a_Notifiable);
-  // The first subscriber of a value asks the server for it.
+  // The first subscriber of a value asks the server for it, which then sends it as long as there is the
+  // asset.
   void AddIVRankSubscriber(IAssetIVRankNotifiable* a_Notifiable, TIVRankSubscribeType kind,
                            TDateTime dtMaturity = 0);
   void RemoveIVRankSubscriber(IAssetIVRankNotifiable* a_Notifiable, TIVRankSubscribeType kind,

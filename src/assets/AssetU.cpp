@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "assets/DataU.h"
 #include "assets/PriceBookU.h"
+#include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
@@ -18,6 +20,8 @@ TAsset::TAsset(TAssetIdentifier AssetID, const TExchangeManager& a_ExchangeManag
 }
 
 TAsset::~TAsset() { --AssetCount; }
+
+void TAsset::SetData(std::unique_ptr<TData> data) { m_Data = std::move(data); }
 
 void TAsset::AddPriceUpdateList(const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) {
   const TDateTime now = GetSynchronizedNow();
@@ -96,6 +100,21 @@ bool TAsset::IsDeferred() const {
 int32_t TAsset::CurrencyDisplayDigits() const {
   if (IsRerizeFuture()) return CurrencyCode() == "BNB" ? 8 : 2;
   return std::max(DisplayDigits(), 2);
+}
+
+int32_t TAsset::GetDaysForTrades() {
+  constexpr int64_t kTrades = 64'000'000, kMostDays = 360;
+  if (m_nAverageTradesInMonth == 0 && m_Data) {
+    const int32_t daily = m_Data->Registrate(TDataSerieLevel::Day, 1, 1, nullptr);
+    const int32_t count = m_Data->GetCount(daily), days = std::min(count, IsRerize() ? 30 : 21);
+    double trades = 0;
+    for (int32_t day = 1; day <= days; ++day)
+      trades += m_Data->GetValues(count - day, daily, false).nNegocios;
+    if (days > 0) m_nAverageTradesInMonth = Round(trades / days);
+    m_Data->Unreg(daily);
+  }
+  if (m_nAverageTradesInMonth == 0) return kMostDays;
+  return static_cast<int32_t>(std::clamp<int64_t>(kTrades / m_nAverageTradesInMonth, 1, kMostDays));
 }
 
 TAsset* GetMainAsset(const TAssetIdentifier& AssetID) {

@@ -9,6 +9,8 @@
 
 namespace kestro {
 
+class TData;
+
 // An asset of the connector thread, made and kept by the data loader. Ask that for it and keep no pointer
 // beyond the call.
 class TAsset : public TCustomAsset {
@@ -21,6 +23,8 @@ class TAsset : public TCustomAsset {
   TAssetQuote& GetQuote() override { return m_Quote; }
   const TAssetQuote& Quote() const { return m_Quote; }
   void RefreshCotations() { m_Quote.NotifyCotationChange(); }
+  TData* Data() const { return m_Data.get(); }  // series and studies; null in a library for hosts
+  void SetData(std::unique_ptr<TData> data);
   void AddPriceUpdateList(
       const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) override;
 
@@ -33,13 +37,14 @@ class TAsset : public TCustomAsset {
   bool HasValidDataFromServer() const;
   bool IsDeferred() const;  // the exchange publishes its data late
   int32_t CurrencyDisplayDigits() const;
-  // How many sessions of trades are worth asking for.
-  static constexpr int32_t GetDaysForTrades() { return 360; }
+  int32_t GetDaysForTrades();  // how many sessions of trades are worth asking for
   // All that watch an asset want each change.
   static constexpr TFrequencySerieUpdate GetDesiredFrequency() { return TFrequencySerieUpdate::fsuRealTime; }
 
  private:
   TAssetQuote m_Quote;
+  std::unique_ptr<TData> m_Data;
+  int64_t m_nAverageTradesInMonth = 0;  // a day; 0: not known yet
 };
 
 // The asset if the data loader has it; makes none.

@@ -93,6 +93,16 @@ struct TDataSerieQuote {
   bool bIsLast = false;  // the last item of a history
 };
 
+// What the calculation has made of a series: all of it, or a run of items that belongs at a position.
+struct SerieResultRec {
+  TDataSerieIdentifier DataSerieID;
+  std::shared_ptr<TPageDataSerie> Serie;
+  std::vector<TSerieItem> lstQuotes;
+  int32_t nStartQuote = 0;
+  bool DuringChecksum = false;  // a run that repairs the series
+  int64_t dtDelay = 0;          // when it was queued (HighResNowNs)
+};
+
 struct TDataSerieProgress {
   TDataSerieIdentifier DataSerieID;
   int32_t nProgress = 0;  // percent

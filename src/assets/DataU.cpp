@@ -1,0 +1,455 @@
+#include "assets/DataU.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+#include "assets/AdjustManagerU.h"
+#include "assets/AssetU.h"
+#include "calc/IDataManager.h"
+#include "core/BrevantiComponentsExceptionU.h"
+#include "core/MathUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "dataload/IDataLoader.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kKeepUnread = 10'000'000'000;  // ns
+constexpr int64_t kSlowHandOver = 1'000'000'000;
+constexpr int64_t kSlowMerge = 200'000'000;
+constexpr uint32_t kDefaultPriority = 5;
+
+bool IsTradeBased(const TDataSerieIdentifier& id) {
+  using enum TDataSerieLevel;
+  constexpr TDataSerieLevel levels[] = {Minute, Aggressor, Lot, Tick, Inversion, Qtd, VarInv, Second};
+  return std::ranges::find(levels, id.Level) != std::end(levels) || (id.Level == Trade && id.Offset > 1);
+}
+
+TSerieValues ReadTrade(const IntraSignal& trade) {
+  const bool isBuyer = trade.TradeType == TTradeType::Buyer, isSeller = trade.TradeType == TTradeType::Seller;
+  TSerieValues values;
+  values.dtDate = TDateTime{trade.dtDate};
+  values.nQuoteNumber = trade.nTradeNumber;
+  values.dOpen = values.dMax = values.dMin = values.dClose = trade.dPrice;
+  values.sVolume = trade.sVol;
+  values.nQtd = trade.nQtd;
+  values.nNegocios = 1;
+  values.sAgrVolBuy = isBuyer ? values.sVolume : 0;
+  values.sAgrVolSell = isSeller ? values.sVolume : 0;
+  values.nAgrQtdBuy = isBuyer ? values.nQtd : 0;
+  values.nAgrQtdSell = isSeller ? values.nQtd : 0;
+  values.nAgrNegBuy = isBuyer;
+  values.nAgrNegSell = isSeller;
+  values.nBuyAgent = trade.nBuyAgent;
+  values.nSellAgent = trade.nSellAgent;
+  return values;
+}
+
+// Price actions and candles of the book have the fields of a candle, in an order of their own.
+template <class Item>
+void ReadTotals(const Item& item, TSerieValues& values) {
+  values.dtDate = item.dtDate;
+  values.sVolume = item.sVolume;
+  values.nQtd = item.nQtd;
+  values.nNegocios = item.nNegocios;
+  values.sAgrVolBuy = item.sAgrVolBuy;
+  values.sAgrVolSell = item.sAgrVolSell;
+  values.nAgrQtdBuy = item.nAgrQtdBuy;
+  values.nAgrQtdSell = item.nAgrQtdSell;
+  values.nAgrNegBuy = item.nAgrNegBuy;
+  values.nAgrNegSell = item.nAgrNegSell;
+}
+
+TSerieValues ReadItem(const TDataSerieIdentifier& id, const void* item) {
+  TSerieValues values;
+  if (id.IsTradeSerie()) return ReadTrade(*static_cast<const IntraSignal*>(item));
+  if (id.Level == TDataSerieLevel::PriceAction && id.Offset == 1) {
+    const auto& action = *static_cast<const PriceActionRec*>(item);
+    ReadTotals(action, values);
+    values.nQuoteNumber = action.nQuoteNumber;
+    values.dOpen = values.dMax = values.dMin = values.dClose = action.dPrice;
+  } else if (id.Level == TDataSerieLevel::BookMap) {
+    const auto& candle = *static_cast<const BMCotacao*>(item);
+    ReadTotals(candle, values);
+    values.dOpen = candle.dOpen;
+    values.dMax = candle.dMax;
+    values.dMin = candle.dMin;
+    values.dClose = candle.dClose;
+  } else if (id.IsVolumeSerie()) {
+    const auto& volume = *static_cast<const VolumeQuoteRec*>(item);
+    values.dtDate = volume.dtDate;
+    values.nQuoteNumber = volume.nQuoteNumber;
+    values.dOpen = values.dMax = values.dMin = values.dClose = volume.dPrice;
+  } else {
+    static_cast<QuoteRec&>(values) = *static_cast<const QuoteRec*>(item);
+  }
+  return values;
+}
+
+}  // namespace
+
+TData::TData(TAsset& a_ParentAsset, std::string_view strPathToFile)
+    : m_ParentAsset(a_ParentAsset),
+      m_Studies(fmt::format("{}assets/{}/studies", strPathToFile,
+                            AssetIdentifierToFileName(a_ParentAsset.GetAssetID()))) {
+  if (!g_bAllowAssetData) throw std::logic_error("AssetData is not supposed to be created");
+  if (TAdjustManager* const manager = g_AdjustManager) {
+    m_AdjustAsset = manager->GetAdjustAsset(m_ParentAsset.GetAssetID());
+    if (m_AdjustAsset) m_AdjustAsset->AddAdjustListSubscriber(this);
+  }
+  ++DataCount;
+}
+
+TData::~TData() {
+  if (IDataLoader* const loader = g_DataLoader) loader->RemoveReleaseSubscriber(this);
+  if (m_AdjustAsset) m_AdjustAsset->RemoveAdjustListSubscriber(this);
+  --DataCount;
+}
+
+// ---- Registrations
+
+TDataSerieIdentifier TData::SerieID(TDataSerieLevel Level, int32_t nOffset, int32_t nFactor) const {
+  return {m_ParentAsset.GetAssetID(), Level, nOffset, nFactor};
+}
+
+TData::TRegistration* TData::FindRegistration(int32_t nRegID) {
+  const bool isKnown = nRegID >= 0 && static_cast<size_t>(nRegID) < m_lstRegistrations.size();
+  return isKnown && m_lstRegistrations[nRegID].pBasic ? &m_lstRegistrations[nRegID] : nullptr;
+}
+const TData::TRegistration* TData::FindRegistration(int32_t nRegID) const {
+  return const_cast<TData*>(this)->FindRegistration(nRegID);
+}
+
+TData::TBasicSerie* TData::FindBasic(const TDataSerieIdentifier& DataSerieID) const {
+  const auto basic = std::ranges::find_if(
+      m_lstBasicSeries, [&](const auto& known) { return known->DataSerieID == DataSerieID; });
+  return basic != m_lstBasicSeries.end() ? basic->get() : nullptr;
+}
+
+bool TData::HasReaders(const TBasicSerie& basic) const {
+  return std::ranges::find(m_lstRegistrations, &basic, &TRegistration::pBasic) != m_lstRegistrations.end();
+}
+
+int32_t TData::Registrate(TDataSerieLevel Level, int32_t nOffset, int32_t nFactor, IPriceSGDB* cursor,
+                          TDateTime dtStart) {
+  auto place = std::ranges::find(m_lstRegistrations, nullptr, &TRegistration::pBasic);
+  if (place == m_lstRegistrations.end()) place = m_lstRegistrations.emplace(place);
+  *place = {.DataSerieID = SerieID(Level, nOffset, nFactor), .pCursor = cursor};
+  Attach(*place, dtStart);
+  return static_cast<int32_t>(place - m_lstRegistrations.begin());
+}
+
+void TData::Reset(TDataSerieLevel Level, int32_t nOffset, int32_t nFactor, int32_t nRegID,
+                  IPriceSGDB* cursor) {
+  TRegistration* const registration = FindRegistration(nRegID);
+  if (!registration) {
+    TExceptionObject::SilentException(this, "Unused ID Registrate first...");
+    return;
+  }
+  const TDataSerieIdentifier id = SerieID(Level, nOffset, nFactor);
+  if (registration->DataSerieID == id) return;
+  Detach(*registration);
+  *registration = {.DataSerieID = id, .pCursor = cursor};
+  Attach(*registration, 0);
+}
+
+void TData::Unreg(int32_t nRegID) {
+  if (TRegistration* const registration = FindRegistration(nRegID)) {
+    Detach(*registration);
+  } else {
+    LogError(fmt::format("TData.Unreg Asset: {} RegID: {} Length: {}", m_ParentAsset.GetAssetID().ToString(),
+                         nRegID, m_lstRegistrations.size()));
+  }
+}
+
+// Asks for the series, unless it is here or on its way.
+void TData::Attach(TRegistration& registration, TDateTime dtStart) {
+  IPriceSGDB* const cursor = registration.pCursor;
+  const TDataSerieIdentifier& id = registration.DataSerieID;
+  const TFrequencySerieUpdate frequency =
+      cursor ? cursor->GetCurrentFrequency() : TFrequencySerieUpdate::fsuRealTime;
+  TBasicSerie* basic = FindBasic(id);
+  const bool isRead = basic && HasReaders(*basic);
+  const bool isFaster = !basic || frequency < basic->fsuFrequency;
+  if (!basic) {
+    m_lstBasicSeries.push_back(std::make_unique<TBasicSerie>(
+        TBasicSerie{.DataSerieID = id, .Serie = std::make_shared<TPageDataSerie>(id)}));
+    basic = m_lstBasicSeries.back().get();
+    LogKestro("TData.BuildCustomPriceList: " + id.ToString() + " | New serie created");
+  }
+  if (isFaster) basic->fsuFrequency = frequency;
+  basic->nReleased = 0;
+  registration.pBasic = basic;
+  registration.nProgress = basic->nProgress;
+  if (cursor && registration.nProgress == 100) cursor->RefreshConsistency(true);
+
+  IDataManager* const dataManager = g_DataManager;
+  if (!dataManager) return;
+  const TDateTime first = basic->Serie->FirstQuoteID().dtDate;
+  const bool isMoreWanted = dtStart != 0 && first != 0 && dtStart < first;
+  if (isMoreWanted || (basic->Serie->Count() == 0 && !isRead)) {
+    dataManager->RequestDataSerie(id, TQuoteIdentifier::FromDate(dtStart), {},
+                                  cursor ? cursor->RequestPriority() : kDefaultPriority, basic->fsuFrequency);
+  } else if (isFaster) {
+    dataManager->RefreshDataSerieFrequency(id, basic->fsuFrequency);
+  }
+}
+
+void TData::Detach(TRegistration& registration) {
+  TBasicSerie& basic = *std::exchange(registration.pBasic, nullptr);
+  registration.pCursor = nullptr;
+  if (HasReaders(basic)) return;
+  basic.nReleased = HighResNowNs();
+  if (IDataManager* const dataManager = g_DataManager) dataManager->ClearRequestsDataSerie(basic.DataSerieID);
+  if (IDataLoader* const loader = g_DataLoader)
+    loader->AddReleaseSubscriber(this, m_ParentAsset.GetAssetID());
+}
+
+// True when no series waits to be freed any more.
+bool TData::Release(bool bAtOnce) {
+  const int64_t now = HighResNowNs();
+  std::erase_if(m_lstBasicSeries, [&](const auto& basic) {
+    if (basic->nReleased == 0 || (!bAtOnce && now - basic->nReleased < kKeepUnread)) return false;
+    LogKestro(fmt::format("TData.{}: {} | Serie released", bAtOnce ? "ReleasePending" : "ReleaseObjects",
+                          basic->DataSerieID.ToString()));
+    if (IDataManager* const dataManager = g_DataManager) dataManager->UnrequestDataSerie(basic->DataSerieID);
+    return true;
+  });
+  return std::ranges::all_of(m_lstBasicSeries, [](const auto& basic) { return basic->nReleased == 0; });
+}
+
+TDataSerieIdentifier TData::GetDataSerieID(int32_t nRegID) const {
+  const TRegistration* const registration = FindRegistration(nRegID);
+  return registration ? registration->DataSerieID : SerieID(kNoSerieLevel, 0, 0);
+}
+
+int32_t TData::GetLoadingProgress(int32_t nRegID) const {
+  const TRegistration* const registration = FindRegistration(nRegID);
+  return registration ? registration->nProgress : 100;
+}
+
+bool TData::GetMaxCandle(int32_t nRegID) const {
+  const TRegistration* const registration = FindRegistration(nRegID);
+  return registration && registration->pBasic->bMaxCandle;
+}
+
+void TData::ResetProgress(int32_t nRegID) {
+  TRegistration* const registration = FindRegistration(nRegID);
+  if (!registration) return;
+  registration->nProgress = registration->pBasic->nProgress = 0;
+  if (registration->pCursor) registration->pCursor->RefreshProgress();
+}
+
+// ---- Frequencies and views
+
+void TData::RefreshDataSerieFrequency(const TDataSerieIdentifier& DataSerieID) {
+  TBasicSerie* const basic = FindBasic(DataSerieID);
+  if (!basic) return;
+  TFrequencySerieUpdate frequency = TFrequencySerieUpdate::fsuUnknown;
+  if (DataSerieID.IsDailySerie()) frequency = TAsset::GetDesiredFrequency();
+  for (const TRegistration& registration : m_lstRegistrations) {
+    if (registration.pBasic == basic && registration.pCursor) {
+      frequency = std::min(frequency, registration.pCursor->GetCurrentFrequency());
+    }
+  }
+  if (frequency == TFrequencySerieUpdate::fsuUnknown || frequency == basic->fsuFrequency) return;
+  LogKestro(fmt::format("TData.RefreshDataSerieFrequency: {} | [Change] | OldFrequency={} NewFrequency={}",
+                        DataSerieID.ToString(), FrequencySerieUpdateToString(basic->fsuFrequency),
+                        FrequencySerieUpdateToString(frequency)));
+  basic->fsuFrequency = frequency;
+  if (IDataManager* const dataManager = g_DataManager) {
+    dataManager->RefreshDataSerieFrequency(DataSerieID, frequency);
+  }
+}
+
+void TData::RefreshFrequencies() {
+  for (const auto& basic : m_lstBasicSeries) {
+    if (HasReaders(*basic)) RefreshDataSerieFrequency(basic->DataSerieID);
+  }
+}
+
+void TData::RefreshAll() {
+  for (const auto& basic : m_lstBasicSeries) {
+    TellCursors(*basic, [](IPriceSGDB& cursor) { cursor.RefreshData(); });
+  }
+}
+
+void TData::ShowAfterChange() {
+  for (const auto& basic : m_lstBasicSeries) {
+    if (!IsTradeBased(basic->DataSerieID) || !HasReaders(*basic)) continue;
+    basic->nProgress = 0;
+    for (TRegistration& registration : m_lstRegistrations) {
+      if (registration.pBasic == basic.get()) registration.nProgress = 0;
+    }
+    if (IDataManager* const dataManager = g_DataManager) dataManager->RefreshDataSerie(basic->DataSerieID);
+    TellCursors(*basic, [](IPriceSGDB& cursor) {
+      cursor.RefreshProgress();
+      cursor.RefreshData(true, 0, Appended);
+    });
+  }
+}
+
+// They may leave meanwhile.
+template <class Call>
+void TData::TellCursors(const TBasicSerie& basic, Call&& call) {
+  for (size_t index = 0; index < m_lstRegistrations.size(); ++index) {
+    IPriceSGDB* const cursor = m_lstRegistrations[index].pCursor;
+    if (m_lstRegistrations[index].pBasic != &basic || !cursor) continue;
+    CallReported(this,
+                 "TData.AddQuoteSerie : RefreshData : " + m_ParentAsset.GetAssetID().ToString() + " Error=",
+                 [&] { call(*cursor); });
+  }
+}
+
+// ---- What the calculation has made
+
+void TData::AddQuoteSerie(SerieResultRec Result, bool bLog) {
+  TBasicSerie* const basic = FindBasic(Result.DataSerieID);
+  if (!basic) {
+    LogError("TData.AddQuoteSerie: " + Result.DataSerieID.ToString() + " | Serie not found");
+    return;
+  }
+  const int64_t start = HighResNowNs(), delay = start - Result.dtDelay;
+  if (bLog && delay >= kSlowHandOver) {
+    LogPerformance("DelayBetweenThreads: Main Quote " + Result.DataSerieID.ToString(), delay,
+                   PerformanceLogType::pltThreads);
+  }
+  if (Result.Serie) {
+    ReplaceSerie(*basic, std::move(Result.Serie));
+  } else if (!Result.lstQuotes.empty()) {
+    AddRun(*basic, Result);
+  }
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlowMerge) {
+    LogPerformance("TData.AddQuoteSerie: " + Result.DataSerieID.ToString(), elapsed,
+                   PerformanceLogType::pltKestro);
+  }
+}
+
+void TData::ReplaceSerie(TBasicSerie& basic, std::shared_ptr<TPageDataSerie> serie) {
+  bool isProgress = basic.nProgress < 100 || basic.Serie->Count() <= 1;
+  basic.Serie = std::move(serie);
+  basic.nProgress = 100;
+  for (TRegistration& registration : m_lstRegistrations) {
+    if (registration.pBasic == &basic) isProgress |= std::exchange(registration.nProgress, 100) != 100;
+  }
+  TellCursors(basic, [&](IPriceSGDB& cursor) {
+    cursor.RefreshData(false, 0, Complete);
+    if (isProgress) cursor.RefreshProgress();
+  });
+}
+
+// The first item takes the place of the last one here when both have one key; else the run belongs at its
+// position. One that leaves a gap is applied only where it repairs the end of the series.
+void TData::AddRun(TBasicSerie& basic, const SerieResultRec& result) {
+  TPageDataSerie& serie = *basic.Serie;
+  const int32_t count = serie.Count(), start = result.nStartQuote;
+  const TDataSerieIdentifier& id = basic.DataSerieID;
+  const TSerieValues head = ReadItem(id, result.lstQuotes.front().Data());
+  const TQuoteIdentifier key{head.dtDate, head.nQuoteNumber};
+  const bool isGap = start < 0 || start > count;
+  const bool isLast = count > 0 && key == serie.LastQuoteID();
+
+  int32_t first = isGap ? count : start;
+  TSerieRefresh kind = Appended;
+  if (isLast && (isGap ? result.DuringChecksum : start == count - 1)) {
+    first = count - 1;
+    kind = LastReplaced;
+  } else if (isGap && result.DuringChecksum) {
+    if (count > 0 && key < serie.LastQuoteID()) return;
+  } else if (isGap) {
+    if (basic.nProgress < 100) return;
+    LogError(fmt::format("TData.AddQuoteSerie: Descarrilhou {} CalcIndex: {} ({}) MainCount: {}",
+                         id.ToString(), start, key.ToString(), count));
+    basic.nProgress = 0;
+    if (IDataManager* const dataManager = g_DataManager) dataManager->RefreshDataSerie(id);
+    return;
+  } else if (start < count) {
+    kind = CutBack;
+  }
+  while (serie.Count() > first) serie.Delete(serie.Count() - 1);
+  for (const TSerieItem& item : result.lstQuotes) serie.Add(item.Data());
+  TellCursors(basic, [&](IPriceSGDB& cursor) { cursor.RefreshData(false, first, kind); });
+}
+
+void TData::AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) {
+  TBasicSerie* const basic = FindBasic(DataSerieID);
+  if (!basic || nProgress < 0 || nProgress > 100) {
+    LogError(fmt::format("TData.AddQuoteSerieProgress: {}: {} prognew={}",
+                         basic ? "Progreso invalido" : "Not Found", DataSerieID.ToString(), nProgress));
+    return;
+  }
+  if (std::exchange(basic->nProgress, nProgress) == nProgress) return;
+  for (TRegistration& registration : m_lstRegistrations) {  // the request itself was the first fifth
+    if (registration.pBasic == basic)
+      registration.nProgress = static_cast<int32_t>(Round(nProgress * 0.8)) + 20;
+  }
+  TellCursors(*basic, [](IPriceSGDB& cursor) { cursor.RefreshProgress(); });
+}
+
+void TData::AddSerieConsistent(const TDataSerieIdentifier& DataSerieID, bool bConsistent) {
+  const TBasicSerie* const basic = FindBasic(DataSerieID);
+  if (basic) TellCursors(*basic, [&](IPriceSGDB& cursor) { cursor.RefreshConsistency(bConsistent); });
+}
+
+void TData::AddSerieMaxCandle(const TDataSerieIdentifier& DataSerieID, bool bMaxCandle) {
+  if (TBasicSerie* const basic = FindBasic(DataSerieID)) basic->bMaxCandle = bMaxCandle;
+}
+
+// ---- Items
+
+int32_t TData::GetCount(int32_t nRegID) const {
+  const TRegistration* const registration = FindRegistration(nRegID);
+  return registration ? registration->pBasic->Serie->Count() : 0;
+}
+
+const void* TData::GetItem(int32_t nIndex, int32_t nRegID) {
+  const int32_t count = GetCount(nRegID);
+  return count > 0 ? FindRegistration(nRegID)->pBasic->Serie->GetItem(std::clamp(nIndex, 0, count - 1))
+                   : nullptr;
+}
+
+TSerieValues TData::GetValues(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust) {
+  const void* const item = GetItem(nIndex, nRegID);
+  if (!item) return {};
+  TSerieValues values = ReadItem(FindRegistration(nRegID)->DataSerieID, item);
+  if (!bConsiderAdjust || !m_AdjustAsset) return values;
+  const TDateTime date = values.dtDate;
+  for (double* const price : {&values.dOpen, &values.dMax, &values.dMin, &values.dClose})
+    *price = AjustaDado(*price, date);
+  for (double* const volume : {&values.sVolume, &values.sAgrVolBuy, &values.sAgrVolSell}) {
+    *volume = m_AdjustAsset->AjustaVolume(*volume, date);
+  }
+  for (int64_t* const quantity : {&values.nQtd, &values.nAgrQtdBuy, &values.nAgrQtdSell}) {
+    *quantity = m_AdjustAsset->AjustaQuantidade(*quantity, date);
+  }
+  return values;
+}
+
+TQuoteIdentifier TData::GetQuoteID(int32_t nIndex, int32_t nRegID) {
+  const int32_t count = GetCount(nRegID);
+  return count > 0 ? FindRegistration(nRegID)->pBasic->Serie->GetQuoteID(std::clamp(nIndex, 0, count - 1))
+                   : TQuoteIdentifier();
+}
+
+const BMCotacao* TData::GetBookMapCote(int32_t nIndex, int32_t nRegID) {
+  return GetDataSerieID(nRegID).Level == TDataSerieLevel::BookMap
+             ? static_cast<const BMCotacao*>(GetItem(nIndex, nRegID))
+             : nullptr;
+}
+
+bool TData::IndexOf(int32_t nRegID, const TQuoteIdentifier& QuoteID, int32_t& nIndex) {
+  nIndex = 0;
+  const TRegistration* const registration = FindRegistration(nRegID);
+  return registration && registration->pBasic->Serie->Find(QuoteID.dtDate, QuoteID.nQuoteNumber, nIndex);
+}
+
+double TData::AjustaDado(double fValue, TDateTime dtData) {
+  return m_AdjustAsset && !m_ParentAsset.IsRerize() ? m_AdjustAsset->AjustaPreco(fValue, dtData) : fValue;
+}
+
+}  // namespace kestro
