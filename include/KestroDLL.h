@@ -508,6 +508,66 @@ KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
  * returns BX_INTERNAL_ERROR. Afterwards a new session may start, with its callbacks set again. */
 KESTRO_API int32_t KCALL DLLFinalize(void);
 
+/* ---- Market data ---- */
+
+/* Assets are named by ticker and exchange: u"PETR4", u"B". A ticker has at most 10 characters, an exchange at
+ * most one; letter case does not matter. BX_NOT_INITIALIZED comes before the library has started,
+ * BX_INTERNAL_ERROR before the first accepted login.
+ *
+ * BX_OK means that the server is being asked. What you have subscribed is asked for again after each lost
+ * connection. A ticker that the server does not know is told by the invalid-ticker callback, and refused with
+ * BX_INVALID_TICKER from then on. While the server is silent no callback comes; the log tells why.
+ *
+ * These functions never wait, and may be called from callbacks too. */
+
+/* Trades, the best offers, the day's values, the trading state and theoretical prices of an asset. The first
+ * thing to come is what the server knows of the day so far. */
+KESTRO_API int32_t KCALL SubscribeTicker(const char16_t *pwcTicker, const char16_t *pwcExchange);
+/* When this returns, no further callback begins for the asset's trades and values. The same holds for the
+ * books. */
+KESTRO_API int32_t KCALL UnsubscribeTicker(const char16_t *pwcTicker, const char16_t *pwcExchange);
+/* The book by prices: first the whole, then its changes. */
+KESTRO_API int32_t KCALL SubscribePriceBook(const char16_t *pwcTicker, const char16_t *pwcExchange);
+KESTRO_API int32_t KCALL UnsubscribePriceBook(const char16_t *pwcTicker, const char16_t *pwcExchange);
+/* The book by offers: first the whole, then its changes. */
+KESTRO_API int32_t KCALL SubscribeOfferBook(const char16_t *pwcTicker, const char16_t *pwcExchange);
+KESTRO_API int32_t KCALL UnsubscribeOfferBook(const char16_t *pwcTicker, const char16_t *pwcExchange);
+/* The corporate events of an asset. Set one of the adjust-history callbacks first, else the answer is
+ * BX_NOT_INITIALIZED. */
+KESTRO_API int32_t KCALL SubscribeAdjustHistory(const char16_t *pwcTicker, const char16_t *pwcExchange);
+KESTRO_API int32_t KCALL UnsubscribeAdjustHistory(const char16_t *pwcTicker, const char16_t *pwcExchange);
+
+/* All trades from one moment to another, the oldest first, for the history-trade callbacks; the progress
+ * callback tells how far the request has come, and 100 once they have all been handed over. Dates are
+ * u"18/12/2026" or u"18/12/2026 09:05:07". Tickers that begin with WIN or WDO give less than 10 days at a
+ * time. */
+KESTRO_API int32_t KCALL GetHistoryTrades(const char16_t *pwcTicker, const char16_t *pwcExchange,
+                                          const char16_t *dtDateStart, const char16_t *dtDateEnd);
+/* The same from one trade to another: the numbers tell trades of the same time apart. */
+KESTRO_API int32_t KCALL GetSerieHistory(const char16_t *pwcTicker, const char16_t *pwcExchange,
+                                         const char16_t *dtDateStart, const char16_t *dtDateEnd,
+                                         uint32_t nTradeNumberStart, uint32_t nTradeNumberEnd);
+/* The reference data of an asset, once, for the asset-list callbacks. Set one of them first, else the answer
+ * is BX_NOT_INITIALIZED. */
+KESTRO_API int32_t KCALL RequestTickerInfo(const char16_t *pwcTicker, const char16_t *pwcExchange);
+/* The close of the session before, adjusted for corporate events unless bAdjusted is 0. BX_WAITING_SERVER while
+ * the day's values are on their way: ask again a little later. */
+KESTRO_API int32_t KCALL GetLastDailyClose(const char16_t *pwcTicker, const char16_t *pwcExchange,
+                                           double *pClose, int32_t bAdjusted);
+
+/* The values of a trade, inside the callback that passed its handle. Set Version to 0. */
+KESTRO_API int32_t KCALL TranslateTrade(void *a_pTrade, TConnectorTrade *a_Trade);
+
+/* The brokerage firm behind an agent id; the id itself as text when it is not known, and u"Not_Initialized"
+ * before the first accepted login. The texts stay valid; never free them. */
+KESTRO_API const char16_t *KCALL GetAgentNameByID(int32_t nID);
+KESTRO_API const char16_t *KCALL GetAgentShortNameByID(int32_t nID);
+
+/* The time of the market-data server, as far as it is known, in its own time zone: days since 30/12/1899 with
+ * the time as their fraction, and its parts. */
+KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t *nMonth, int32_t *nDay,
+                                        int32_t *nHour, int32_t *nMin, int32_t *nSec, int32_t *nMilisec);
+
 /* ---- Settings ---- */
 
 /* The market-data server of the next session, in place of the library's own choice. An empty server undoes

@@ -5,6 +5,7 @@
 
 #include "api/HostCallU.h"
 #include "core/WindowMessages.h"
+#include "dataload/IDataLoader.h"
 #include "logging/HandleMessageU.h"
 #include "net/LoginManagerU.h"
 #include "records/RoutingCodes.h"
@@ -31,6 +32,11 @@ TRoutingLoginResult RoutingResult(TLoginResultType result) {
   }
 }
 
+ITickerInfoManager* TickerInfoManager() {
+  IDataLoader* const loader = g_DataLoader;
+  return loader ? loader->GetTickerInfoManager() : nullptr;
+}
+
 }  // namespace
 
 void CreateConnectorCallbackManager() {
@@ -54,6 +60,10 @@ void TConnectorCallbackManager::ExecuteCreate() {
 }
 
 void TConnectorCallbackManager::InitializeAfterLogin() {
+  if (ITickerInfoManager* const tickers = TickerInfoManager()) {
+    tickers->RemoveTickerInfoSubscriber(this);
+    tickers->AddTickerInfoSubscriber(this);
+  }
   if (IRoteamentoManager* const routing = g_Roteamento) routing->AddAuthSubscriber(this);
 }
 
@@ -64,7 +74,9 @@ void TConnectorCallbackManager::ExecuteDestroy() {
     loginManager->RemoveServerConnectionSubscriber(this);
     loginManager->RemoveLoginSubscriber(this);
   }
+  if (ITickerInfoManager* const tickers = TickerInfoManager()) tickers->RemoveTickerInfoSubscriber(this);
   if (IRoteamentoManager* const routing = g_Roteamento) routing->RemoveAuthSubscriber(this);
+  m_dctAssets.ForEach([this](TDLLAssetRegister& asset) { RemoveQuoteSubscriptions(asset); });
 }
 
 // States
@@ -107,10 +119,18 @@ void TConnectorCallbackManager::AuthResult(int32_t result, std::string_view) {
   InvokeStateCallback(THostState::Login, result);
 }
 
-// Market data
+// Hand-offs
+
+namespace {
+
+constexpr uint32_t kHostRequest = 1;  // no message of the system
+constexpr size_t kTradeDrainLimit = 200;
+
+}  // namespace
 
 TConnectorCallbackManager::TQueues::TQueues(platform::WindowId receiver)
-    : m_mhQuoteSignal(receiver, WM_CONNECTOR_QUOTE),
+    : m_mhHostRequest(receiver, kHostRequest),
+      m_mhQuoteSignal(receiver, WM_CONNECTOR_QUOTE),
       m_mhQuoteHistory(receiver, WM_CONNECTOR_QUOTE_HISTORY),
       m_mhSerieProgress(receiver, WM_CONNECTOR_PROGRESS),
       m_mhOfferBook(receiver, WM_CONNECTOR_OFFER_BOOK),
@@ -122,15 +142,15 @@ void TConnectorCallbackManager::TQueues::Discard() {
   const auto discard = [](auto&... queues) {
     (queues.Drain(queues.GetCount(), 0, "TConnectorCallbackManager.Discard : ", [](auto&&) {}), ...);
   };
-  discard(m_mhQuoteSignal, m_mhQuoteHistory, m_mhSerieProgress, m_mhOfferBook, m_mhPriceBook,
+  discard(m_mhHostRequest, m_mhQuoteSignal, m_mhQuoteHistory, m_mhSerieProgress, m_mhOfferBook, m_mhPriceBook,
           m_mhAdjustHistory, m_mhInvalidTicker);
 }
 
 void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) {
   for (TRealtimeTrade& trade : trades) m_Queues->m_mhQuoteSignal.Send(trade);
 }
-void TConnectorCallbackManager::AddQuoteHistorySafe(TDataSerieQuote quote) {
-  m_Queues->m_mhQuoteHistory.Send(std::move(quote));
+void TConnectorCallbackManager::AddQuoteHistorySafe(THistoryTrades trades) {
+  m_Queues->m_mhQuoteHistory.Send(std::move(trades));
 }
 void TConnectorCallbackManager::AddProgressSafe(TDataSerieProgress progress) {
   m_Queues->m_mhSerieProgress.Send(std::move(progress));
@@ -154,9 +174,54 @@ size_t TConnectorCallbackManager::CountWaiting() const {
 }
 
 void TConnectorCallbackManager::ProcessMessage(platform::Message& message) {
-  // No host can subscribe to anything yet, so none of it is wanted.
-  HandleMessage(this, "TConnectorCallbackManager.ProcessMessage : ", message,
-                [this] { m_Queues->Discard(); });
+  HandleMessage(this, "TConnectorCallbackManager.ProcessMessage : ", message, [&] {
+    DoHostRequests();
+    DrainQueue(message.id);
+  });
+}
+
+void TConnectorCallbackManager::DrainQueue(uint32_t message) {
+  // What the host wants now counts for each element, and no queue keeps the others waiting for ever.
+  const auto drain = [this](auto& queue, size_t limit, auto&& deliver) {
+    queue.Drain(limit, 0, "TConnectorCallbackManager.ProcessMessage : ", [&](auto element) {
+      DoHostRequests();
+      deliver(element);
+    });
+  };
+  TQueues& queues = *m_Queues;
+  switch (message) {
+    case WM_CONNECTOR_QUOTE:
+      return drain(queues.m_mhQuoteSignal, kTradeDrainLimit,
+                   [this](const TRealtimeTrade& trade) { ProcessTrade(trade); });
+    case WM_CONNECTOR_QUOTE_HISTORY:
+      return drain(queues.m_mhQuoteHistory, queues.m_mhQuoteHistory.GetCount(),
+                   [this](const THistoryTrades& history) { InvokeHistoryTrades(history); });
+    case WM_CONNECTOR_PROGRESS:
+      return drain(queues.m_mhSerieProgress, queues.m_mhSerieProgress.GetCount(),
+                   [this](const TDataSerieProgress& progress) { InvokeSerieProgress(progress); });
+    case WM_CONNECTOR_OFFER_BOOK:
+      return drain(queues.m_mhOfferBook, queues.m_mhOfferBook.GetCount(), [this](auto& update) {
+        const TDLLAssetRegister* const asset = FindActive(THostSubject::OfferBook, update->AssetID);
+        if (asset) InvokeOfferBook(asset->m_HostID, *update);
+      });
+    case WM_CONNECTOR_PRICE_BOOK:
+      return drain(queues.m_mhPriceBook, queues.m_mhPriceBook.GetCount(), [this](auto& update) {
+        const TDLLAssetRegister* const asset = FindActive(THostSubject::PriceBook, update->AssetID);
+        if (asset) InvokePriceBook(asset->m_HostID, *update);
+      });
+    case WM_CONNECTOR_ADJUST_HIST:
+      return drain(queues.m_mhAdjustHistory, queues.m_mhAdjustHistory.GetCount(),
+                   [this](const TAdjustmentRec& adjustment) {
+                     const TDLLAssetRegister* const asset =
+                         FindActive(THostSubject::Adjusts, adjustment.AssetID);
+                     if (asset) InvokeAdjustHistory(asset->m_HostID, adjustment);
+                   });
+    case WM_CONNECTOR_INVALID_TICKER:
+      return drain(queues.m_mhInvalidTicker, queues.m_mhInvalidTicker.GetCount(),
+                   [this](const TAssetIdentifier& asset) { InvokeInvalidTickerCallback(asset); });
+    default:
+      return;
+  }
 }
 
 }  // namespace kestro

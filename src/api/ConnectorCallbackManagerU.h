@@ -2,13 +2,19 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <unordered_set>
+#include <vector>
 
 #include "KestroDLL.h"
 #include "api/ConnectorSenderU.h"
+#include "api/DLLAssetRegisterU.h"
+#include "assets/ITickerInfoManager.h"
 #include "core/MessageUtilsU.h"
 #include "net/NetInterfaces.h"
 #include "platform/Thread.h"
+#include "records/AssetNotifiableU.h"
 
 namespace kestro {
 
@@ -24,7 +30,10 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
                                         public IConnectorSender,
                                         public ILoginNotifiable,
                                         public IServerConnectionNotifiable,
-                                        public IRotAuthNotifiable {
+                                        public IRotAuthNotifiable,
+                                        public ITickerInfoNotifiable,
+                                        public IAssetCotationNotifiable,
+                                        public IAssetStateNotifiable {
  public:
   ~TConnectorCallbackManager() override;
 
@@ -34,6 +43,16 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
 
   void InvokeStateCallback(THostState type, int32_t value);
   void InvokeInitializedAfterLogin();
+
+  // What the host asks for, from any thread. Done in order on the connector thread, and before anything else
+  // is delivered: once Unsubscribe() has returned, no further callback begins for what it names.
+  void Subscribe(THostSubject subject, TAssetIdentifier asset);
+  void Unsubscribe(THostSubject subject, TAssetIdentifier asset);
+  void AddWaitingInfoTicker(
+      TAssetIdentifier asset);             // its information goes to the asset-list callbacks, once
+  void KeepAsset(TAssetIdentifier asset);  // holds its daily values ready
+  bool GetHasAssetListCallback() const;
+  bool GetHasAdjustHistoryCallback() const;
 
   // The host's callbacks. Any thread may change them; the next delivery uses the new one.
   std::atomic<TStateCallback> m_StateCallback{nullptr};
@@ -72,12 +91,19 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   std::atomic<TKrellResultCallback> m_KrellResultCallback{nullptr};
 
  private:
+  struct THostRequest {
+    void (TConnectorCallbackManager::*Do)(THostSubject subject, const TAssetIdentifier& asset);
+    THostSubject Subject;
+    TAssetIdentifier AssetID;
+  };
+
   struct TQueues {
     explicit TQueues(platform::WindowId receiver);
     void Discard();  // frees what waits
 
+    TMessageQueueHandler<THostRequest> m_mhHostRequest;
     TMessageQueueHandler<TRealtimeTrade> m_mhQuoteSignal;
-    TMessageQueueHandler<TDataSerieQuote> m_mhQuoteHistory;
+    TMessageQueueHandler<THistoryTrades> m_mhQuoteHistory;
     TMessageQueueHandler<TDataSerieProgress> m_mhSerieProgress;
     TMessageQueueHandler<std::unique_ptr<BookOfferUpdateSignal>> m_mhOfferBook;
     TMessageQueueHandler<std::unique_ptr<BookPriceDepthUpdateSignal>> m_mhPriceBook;
@@ -86,7 +112,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   };
 
   void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) override;
-  void AddQuoteHistorySafe(TDataSerieQuote quote) override;
+  void AddQuoteHistorySafe(THistoryTrades trades) override;
   void AddProgressSafe(TDataSerieProgress progress) override;
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override;
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) override;
@@ -100,9 +126,42 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void AuthResult(int32_t result, std::string_view password) override;
 
   void ProcessMessage(platform::Message& message);
+  void DrainQueue(uint32_t message);
+
+  // Subscriptions
+  void Send(THostRequest request);
+  void DoHostRequests();
+  void Add(THostSubject subject, const TAssetIdentifier& asset);
+  void Remove(THostSubject subject, const TAssetIdentifier& asset);
+  void AddAsset(TDLLAssetRegister& asset);
+  void RemoveQuoteSubscriptions(TDLLAssetRegister& asset);
+  void WaitForInfoTicker(THostSubject, const TAssetIdentifier& asset);
+  void CreateKeptAsset(THostSubject, const TAssetIdentifier& asset);
+  const TDLLAssetRegister* FindActive(THostSubject subject, const TAssetIdentifier& asset) const;
+
+  // Deliveries. Trades and books build nothing for a callback that is not set.
+  void UpdateTickerInfoChange(const TNewTickerInfo& a_Info) override;
+  void ProcessTrade(const TRealtimeTrade& trade);
+  void InvokeHistoryTrades(const THistoryTrades& history);
+  void InvokeSerieProgress(const TDataSerieProgress& progress);
+  void InvokeInvalidTickerCallback(const TAssetIdentifier& asset);
+  void InvokeOfferBook(const THostAssetID& asset, BookOfferUpdateSignal& update);
+  void InvokePriceBook(const THostAssetID& asset, const BookPriceDepthUpdateSignal& update);
+  void InvokeAdjustHistory(const THostAssetID& asset, const TAdjustmentRec& adjustment);
+  void InvokeTinyBookCallback(const TDLLAssetRegister& asset, TBookSide side);
+  void AssetCotationChange(IAssetSender& sender) override;
+  void AssetTinyBookChange(IAssetSender& sender) override;
+  void AssetTheoreticalChange(IAssetSender& sender) override;
+  void AssetStateChange(IAssetSender& sender, TTickerState previousState) override;
 
   std::optional<platform::Window> m_hwdHandle;
   std::optional<TQueues> m_Queues;
+  std::atomic<bool> m_bHasHostRequests{false};
+
+  // Of the connector thread
+  TDLLAssetRegisters m_dctAssets;
+  std::unordered_set<TAssetIdentifier> m_lstWaitingInfoTicker;
+  THostDateText m_DateText;
 };
 
 inline constinit std::atomic<TConnectorCallbackManager*> g_ConnectorCallback{nullptr};

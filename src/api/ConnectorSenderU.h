@@ -19,13 +19,21 @@ struct TRealtimeTrade {
   IntraSignal Trade;
 };
 
+// Some trades of a history, the oldest first. Hand long histories over in several of these: while the host
+// takes one, it hears nothing else.
+struct THistoryTrades {
+  const TAssetIdentifier* pAssetID;
+  std::vector<IntraSignal> lstTrades;
+  bool bIsLast = false;  // the history ends with them
+};
+
 // Takes market data for the host, from any thread and without waiting. While there is one, data of these
 // kinds goes here and not to the data manager. Producers end before the callback manager does.
 class IConnectorSender {
  public:
   // All trades that came together, in order.
   virtual void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) = 0;
-  virtual void AddQuoteHistorySafe(TDataSerieQuote quote) = 0;
+  virtual void AddQuoteHistorySafe(THistoryTrades trades) = 0;
   virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;
   virtual void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) = 0;

@@ -9,6 +9,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "dataload/FilesManagerU.h"
+#include "dataload/IDataLoader.h"
 #include "indicators/IndicatorCatalogue.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/StatisticWriterU.h"
@@ -74,11 +75,15 @@ constinit TManagers g_Managers{
                        .Destroy = DestroyHolidayManager},
     .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
     .AdjustManager = {.Create = CreateAdjustManager, .Destroy = DestroyAdjustManager},
-    .DataLoader = {},
+    .DataLoader = {.Create = CreateDataLoader, .Destroy = DestroyDataLoader},
     .DataManager = {},
     .CurrencyConverter = {},
     .ReplayManager = {.Create = CreateReplayManager, .Destroy = DestroyReplayManager},
-    .SelicAsset = {},
+    .SelicAsset = {.Create =
+                       [] {
+                         if (IDataLoader* const loader = g_DataLoader)
+                           loader->GetAsset({"SELIC", 'E', 0}, "TInitializationManager.InitializeAfterLogin");
+                       }},
     .Alarms = {},
     .ConnectorCallback = {.Destroy = DestroyConnectorCallbackManager},
     .Roteamento = {},

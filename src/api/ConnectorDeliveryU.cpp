@@ -1,0 +1,240 @@
+// What reaches the host's callbacks, and with which values.
+#include <algorithm>
+#include <span>
+#include <string>
+
+#include "api/BookArraysU.h"
+#include "api/ConnectorCallbackManagerU.h"
+#include "api/HostCallU.h"
+#include "assets/AssetU.h"
+#include "core/Text.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kOfferBookChunkSize = 610;
+constexpr double kNoMultiplier = -9999;
+
+char16_t HostFlag(bool value) { return value ? 1 : 0; }
+int32_t Low32(int64_t value) { return static_cast<int32_t>(value); }
+
+// The order of trades: by time, then by number.
+std::weak_ordering Compare(const IntraSignal& a, const IntraSignal& b) {
+  return TQuoteIdentifier{a.dtDate, a.nTradeNumber} <=> TQuoteIdentifier{b.dtDate, b.nTradeNumber};
+}
+
+}  // namespace
+
+// Trades
+
+void TConnectorCallbackManager::ProcessTrade(const TRealtimeTrade& signal) {
+  TDLLAssetRegister* const asset = m_dctAssets.Find(signal.pAssetID);
+  if (!asset || !asset->IsActive(THostSubject::Ticker)) return;
+  const IntraSignal& trade = signal.Trade;
+  const std::optional<IntraSignal>& last = asset->m_LastTrade;
+  const auto order = last ? Compare(trade, *last) : std::weak_ordering::greater;
+  const bool edit = order < 0;
+  const bool newPrice = !last || (order > 0 && trade.dPrice != last->dPrice);
+
+  if (const auto callback = m_TradeCallback.load()) {
+    CallHost("TConnectorCallbackManager.InvokeTradeCallback", callback, TAssetIDRec(asset->m_HostID),
+             m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice, trade.sVol, Low32(trade.nQtd),
+             trade.nBuyAgent, trade.nSellAgent, static_cast<int32_t>(trade.TradeType), HostFlag(edit));
+  }
+  CallHost("TConnectorCallbackManager.InvokeTradeCallbackV2", m_TradeCallbackV2.load(),
+           TConnectorAssetIdentifier(asset->m_HostID), const_cast<IntraSignal*>(&trade), uint32_t{edit});
+  const auto changeCotation = m_ChangeCotation.load();
+  if (changeCotation && newPrice) {
+    CallHost("TConnectorCallbackManager.InvokeChangeCotation", changeCotation, TAssetIDRec(asset->m_HostID),
+             m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice);
+  }
+  asset->m_LastTrade = trade;
+}
+
+void TConnectorCallbackManager::InvokeHistoryTrades(const THistoryTrades& history) {
+  constexpr uint32_t kLastOfHistory = 2;
+  const THostAssetID asset(*history.pAssetID);
+  for (const IntraSignal& trade : history.lstTrades) {
+    if (const auto callback = m_HistoryTradeCallback.load()) {
+      CallHost("TConnectorCallbackManager.InvokeHistoryTradeCallback", callback, TAssetIDRec(asset),
+               m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice, trade.sVol, Low32(trade.nQtd),
+               trade.nBuyAgent, trade.nSellAgent, static_cast<int32_t>(trade.TradeType));
+    }
+    const bool last = history.bIsLast && &trade == &history.lstTrades.back();
+    CallHost("TConnectorCallbackManager.InvokeHistoryTradeCallbackV2", m_HistoryTradeCallbackV2.load(),
+             TConnectorAssetIdentifier(asset), const_cast<IntraSignal*>(&trade), last ? kLastOfHistory : 0u);
+  }
+}
+
+void TConnectorCallbackManager::InvokeSerieProgress(const TDataSerieProgress& progress) {
+  if (!progress.DataSerieID.IsTradeSerie()) return;
+  const THostAssetID asset(progress.DataSerieID.AssetID);
+  CallHost("TConnectorCallbackManager.InvokeSerieProgress", m_SerieProgressCallback.load(),
+           TAssetIDRec(asset), progress.nProgress);
+}
+
+void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TAssetIdentifier& invalid) {
+  const THostAssetID asset(invalid);
+  CallHost("TConnectorCallbackManager.InvokeInvalidTickerCallback", m_InvalidTickerCallback.load(),
+           TConnectorAssetIdentifier(asset));
+}
+
+// Books
+
+void TConnectorCallbackManager::InvokeOfferBook(const THostAssetID& asset, BookOfferUpdateSignal& update) {
+  if (!update.bHasOfferID) update.nOfferID = 0;
+  if (!update.bHasQtd) update.nQtd = 0;
+  if (!update.bHasPrice) update.dPrice = 0;
+  if (!update.bHasAgent) update.nAgent = 0;
+  if (update.Action == TActionType::atFullBook) update.Side = TBookSide::Buy;
+  const char16_t* const date =
+      m_DateText.Of(update.bHasDate ? update.dtDate : std::numeric_limits<double>::quiet_NaN());
+
+  const auto callback = m_OfferBookCallback.load();
+  const auto callbackV2 = m_OfferBookCallbackV2.load();
+  const auto call = [&](auto target, std::string_view where, auto quantity, TBookArray sell, TBookArray buy) {
+    CallHost(where, target, TAssetIDRec(asset), static_cast<int32_t>(update.Action), update.nPosition,
+             static_cast<int32_t>(update.Side), quantity, static_cast<int32_t>(update.nAgent),
+             update.nOfferID, update.dPrice, HostFlag(update.bHasPrice), HostFlag(update.bHasQtd),
+             HostFlag(update.bHasDate), HostFlag(update.bHasOfferID), HostFlag(update.bHasAgent), date,
+             sell.release(), buy.release());
+  };
+  // One call with the offers of both sides from `start` on.
+  const size_t buys = update.lstBuy.size(), sells = update.lstSell.size();
+  const auto callWith = [&](size_t start) {
+    const auto side = [&](const std::vector<BookOffer>& offers, TBookArrayVersion version) -> TBookArray {
+      if (offers.empty() || start > offers.size()) return nullptr;
+      const size_t count = std::min(kOfferBookChunkSize, offers.size() - start);
+      return MakeOfferArray(std::span(offers).subspan(start, count),
+                            start + kOfferBookChunkSize >= offers.size(), version);
+    };
+    if (callback) {
+      call(callback, "TConnectorCallbackManager.InvokeOfferBookCallback", Low32(update.nQtd),
+           side(update.lstSell, TBookArrayVersion::V1), side(update.lstBuy, TBookArrayVersion::V1));
+    }
+    if (callbackV2) {
+      call(callbackV2, "TConnectorCallbackManager.InvokeOfferBookCallbackV2", update.nQtd,
+           side(update.lstSell, TBookArrayVersion::V2), side(update.lstBuy, TBookArrayVersion::V2));
+    }
+  };
+  size_t start = 0;
+  do {
+    callWith(start);
+    start += kOfferBookChunkSize;
+  } while (start < std::max(buys, sells));
+}
+
+void TConnectorCallbackManager::InvokePriceBook(const THostAssetID& asset,
+                                                const BookPriceDepthUpdateSignal& update) {
+  const auto call = [&](auto target, std::string_view where, auto quantity, auto count,
+                        TBookArrayVersion version) {
+    TBookArray sell = MakePriceArray(update.lstSell, version);
+    TBookArray buy = MakePriceArray(update.lstBuy, version);
+    CallHost(where, target, TAssetIDRec(asset), static_cast<int32_t>(update.Action), update.nPosition,
+             static_cast<int32_t>(update.Side), quantity, count, update.dPrice, sell.release(),
+             buy.release());
+  };
+  if (const auto callback = m_PriceBookCallback.load()) {
+    call(callback, "TConnectorCallbackManager.InvokePriceBookCallback", Low32(update.nQtd),
+         Low32(update.nCount), TBookArrayVersion::V1);
+  }
+  if (const auto callback = m_PriceBookCallbackV2.load()) {
+    call(callback, "TConnectorCallbackManager.InvokePriceBookCallbackV2", update.nQtd, update.nCount,
+         TBookArrayVersion::V2);
+  }
+}
+
+// Reference data
+
+void TConnectorCallbackManager::InvokeAdjustHistory(const THostAssetID& asset,
+                                                    const TAdjustmentRec& adjustment) {
+  const std::u16string type = Utf16FromText(AdjustTypeToString(adjustment.atTipo));
+  const std::u16string remark = Utf16FromText(adjustment.strObserv);
+  THostDateText adjusted, decided, paid;
+  const auto call = [&](std::string_view where, auto callback, auto... last) {
+    CallHost(where, callback, TAssetIDRec(asset), adjustment.dValue, type.c_str(), remark.c_str(),
+             adjusted.Of(adjustment.dtAjuste), decided.Of(adjustment.dtDeliber),
+             paid.Of(adjustment.dtPagamento), last...);
+  };
+  call("TConnectorCallbackManager.InvokeAdjustHistoryCallback", m_AdjustHistoryCallback.load(),
+       int32_t{adjustment.bAfetaPreco});
+  call("TConnectorCallbackManager.InvokeAdjustHistoryCallbackV2", m_AdjustHistoryCallbackV2.load(),
+       uint32_t{adjustment.bAfetaPreco} + 2 * uint32_t{adjustment.bSoma}, kNoMultiplier);
+}
+
+void TConnectorCallbackManager::UpdateTickerInfoChange(const TNewTickerInfo& info) {
+  DoHostRequests();
+  if (m_lstWaitingInfoTicker.erase(info.AssetID) == 0) return;
+  const THostAssetID asset(info.AssetID);
+  const std::u16string name = Utf16FromText(info.strNiceName);
+  const auto callInfo = [&](std::string_view where, auto callback, auto... last) {
+    CallHost(where, callback, TAssetIDRec(asset), name.c_str(), Utf16FromText(info.strDescription).c_str(),
+             Low32(info.nMinOrderQtd), Low32(info.nMaxOrderQtd), Low32(info.nLote),
+             static_cast<int32_t>(info.stSecurityType), static_cast<int32_t>(info.ssSecuritySubType),
+             info.sMinPriceIncrement, info.sContractMultiplier, m_DateText.Of(info.dtValidity),
+             Utf16FromText(info.strISINCode).c_str(), last...);
+  };
+  callInfo("TConnectorCallbackManager.InvokeAssetListInfoCallback", m_AssetListInfoCallback.load());
+  callInfo("TConnectorCallbackManager.InvokeAssetListInfoCallbackV2", m_AssetListInfoCallbackV2.load(),
+           Utf16FromText(info.strSetor).c_str(), Utf16FromText(info.strSubSetor).c_str(),
+           Utf16FromText(info.strSegmento).c_str());
+  CallHost("TConnectorCallbackManager.InvokeAssetListCallback", m_AssetListCallback.load(),
+           TAssetIDRec(asset), name.c_str());
+}
+
+// The live quote of a subscribed ticker
+
+void TConnectorCallbackManager::AssetCotationChange(IAssetSender& sender) {
+  DoHostRequests();
+  const TDLLAssetRegister* const asset = FindActive(THostSubject::Ticker, sender.GetAssetID());
+  const auto callback = m_DailyCallback.load();
+  if (!asset || !callback) return;
+  const TAssetQuote& quote = asset->m_Asset->GetQuote();
+  const TDayQuote& day = quote.Day();
+  constexpr double kNoLimit = 0;
+  CallHost("TConnectorCallbackManager.InvokeDailyCallback", callback, TAssetIDRec(asset->m_HostID),
+           m_DateText.Of(day.dtDate), day.curOpen, day.curMax, day.curMin, quote.GetClose(), day.curVol,
+           day.curAjuste, kNoLimit, kNoLimit, day.curVolBuyer, day.curVolSeller, Low32(day.nQtd),
+           static_cast<int32_t>(day.nNegocios), Low32(day.nContratosOpen), Low32(day.nQtdBuyer),
+           Low32(day.nQtdSeller), static_cast<int32_t>(day.nNegociosBuyer),
+           static_cast<int32_t>(day.nNegociosSeller));
+}
+
+void TConnectorCallbackManager::AssetTheoreticalChange(IAssetSender& sender) {
+  DoHostRequests();
+  const TDLLAssetRegister* const asset = FindActive(THostSubject::Ticker, sender.GetAssetID());
+  if (!asset) return;
+  const TAssetQuote& quote = asset->m_Asset->GetQuote();
+  CallHost("TConnectorCallbackManager.InvokeTheoreticalPriceCallback", m_TheoreticalPriceCallback.load(),
+           TAssetIDRec(asset->m_HostID), quote.GetTheoreticalPrice(), quote.GetTheoreticalQtd());
+}
+
+void TConnectorCallbackManager::AssetStateChange(IAssetSender& sender, TTickerState) {
+  DoHostRequests();
+  const TDLLAssetRegister* const asset = FindActive(THostSubject::Ticker, sender.GetAssetID());
+  if (!asset) return;
+  const TAssetQuote& quote = asset->m_Asset->GetQuote();
+  CallHost("TConnectorCallbackManager.InvokeChangeStateTicker", m_ChangeStateTicker.load(),
+           TAssetIDRec(asset->m_HostID), m_DateText.Of(quote.AssetReOpen()),
+           static_cast<int32_t>(quote.TickerState()));
+}
+
+void TConnectorCallbackManager::AssetTinyBookChange(IAssetSender& sender) {
+  for (const TBookSide side : {TBookSide::Buy, TBookSide::Sell}) {
+    DoHostRequests();
+    const TDLLAssetRegister* const asset = FindActive(THostSubject::Ticker, sender.GetAssetID());
+    if (!asset) return;
+    const TBookSide changed = asset->m_Asset->GetQuote().LastUpdateSide();
+    if (changed == side || changed == TBookSide::Both) InvokeTinyBookCallback(*asset, side);
+  }
+}
+
+void TConnectorCallbackManager::InvokeTinyBookCallback(const TDLLAssetRegister& asset, TBookSide side) {
+  const TAssetQuote& quote = asset.m_Asset->GetQuote();
+  const bool buy = side == TBookSide::Buy;
+  CallHost("TConnectorCallbackManager.InvokeTinyBookCallback", m_TinyBookCallback.load(),
+           TAssetIDRec(asset.m_HostID), buy ? quote.BuyOfferPrice() : quote.SellOfferPrice(),
+           Low32(buy ? quote.BuyOfferQtd() : quote.SellOfferQtd()), static_cast<int32_t>(side));
+}
+
+}  // namespace kestro

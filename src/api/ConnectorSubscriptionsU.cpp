@@ -1,0 +1,126 @@
+// What the host subscribes to.
+#include <utility>
+
+#include "api/ConnectorCallbackManagerU.h"
+#include "assets/AssetU.h"
+#include "dataload/IDataLoader.h"
+#include "startup/IDataFeedManager.h"
+
+namespace kestro {
+
+// From the host's threads
+
+void TConnectorCallbackManager::Subscribe(THostSubject subject, TAssetIdentifier asset) {
+  Send({&TConnectorCallbackManager::Add, subject, std::move(asset)});
+}
+void TConnectorCallbackManager::Unsubscribe(THostSubject subject, TAssetIdentifier asset) {
+  Send({&TConnectorCallbackManager::Remove, subject, std::move(asset)});
+}
+void TConnectorCallbackManager::AddWaitingInfoTicker(TAssetIdentifier asset) {
+  Send({&TConnectorCallbackManager::WaitForInfoTicker, {}, std::move(asset)});
+}
+void TConnectorCallbackManager::KeepAsset(TAssetIdentifier asset) {
+  Send({&TConnectorCallbackManager::CreateKeptAsset, {}, std::move(asset)});
+}
+
+void TConnectorCallbackManager::Send(THostRequest request) {
+  m_Queues->m_mhHostRequest.Send(std::move(request));
+  m_bHasHostRequests = true;
+}
+
+bool TConnectorCallbackManager::GetHasAssetListCallback() const {
+  return m_AssetListCallback.load() || m_AssetListInfoCallback.load() || m_AssetListInfoCallbackV2.load();
+}
+bool TConnectorCallbackManager::GetHasAdjustHistoryCallback() const {
+  return m_AdjustHistoryCallback.load() || m_AdjustHistoryCallbackV2.load();
+}
+
+// On the connector thread
+
+void TConnectorCallbackManager::DoHostRequests() {
+  if (!m_bHasHostRequests) return;  // on the road of each trade: one read
+  m_bHasHostRequests = false;
+  auto& requests = m_Queues->m_mhHostRequest;
+  requests.Drain(requests.GetCount(), 0,
+                 "TConnectorCallbackManager.DoHostRequests : ", [this](const THostRequest& request) {
+                   (this->*request.Do)(request.Subject, request.AssetID);
+                 });
+}
+
+const TDLLAssetRegister* TConnectorCallbackManager::FindActive(THostSubject subject,
+                                                               const TAssetIdentifier& asset) const {
+  const TDLLAssetRegister* const found = m_dctAssets.Find(asset);
+  return found && found->IsActive(subject) ? found : nullptr;
+}
+
+void TConnectorCallbackManager::Add(THostSubject subject, const TAssetIdentifier& AssetID) {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  TDLLAssetRegister& asset = m_dctAssets.Get(AssetID);
+  if (!dataFeed || asset.IsActive(subject)) return m_dctAssets.RemoveInactive(AssetID);
+  if (subject == THostSubject::Ticker) {
+    AddAsset(asset);
+    return m_dctAssets.RemoveInactive(AssetID);
+  }
+  asset.SetActive(subject, true);
+  switch (subject) {
+    case THostSubject::PriceBook:
+      return dataFeed->SubscribeMiniBook(AssetID);
+    case THostSubject::OfferBook:
+      return dataFeed->SubscribeBook(AssetID);
+    default:
+      return dataFeed->SubscribeAdjustHistory(AssetID, 0, false);
+  }
+}
+
+void TConnectorCallbackManager::AddAsset(TDLLAssetRegister& asset) {
+  constexpr std::string_view kName = "TConnectorCallbackManager.AddAsset";
+  IDataLoader* const loader = g_DataLoader;
+  asset.m_Asset = loader ? loader->GetAsset(asset.m_AssetID, kName) : nullptr;
+  if (!asset.m_Asset) return;
+  asset.SetActive(THostSubject::Ticker, true);
+  TAssetQuote& quote = asset.m_Asset->GetQuote();
+  quote.AddCotationSubscriber(this, kName);
+  quote.AddStateSubscriber(this, kName);
+  g_DataFeeder.load()->SubscribeDataSerie(TDataSerieIdentifier::CreateTrade(asset.m_AssetID),
+                                          TFrequencySerieUpdate::fsuRealTime);
+}
+
+void TConnectorCallbackManager::Remove(THostSubject subject, const TAssetIdentifier& AssetID) {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  TDLLAssetRegister* const asset = m_dctAssets.Find(AssetID);
+  if (!dataFeed || !asset) return;
+  if (subject == THostSubject::Ticker) RemoveQuoteSubscriptions(*asset);
+  asset->SetActive(subject, false);
+  m_dctAssets.RemoveInactive(AssetID);
+  switch (subject) {
+    case THostSubject::Ticker:
+      return dataFeed->UnSubscribeDataSerie(TDataSerieIdentifier::CreateTrade(AssetID));
+    case THostSubject::PriceBook:
+      return dataFeed->UnsubscribeMiniBook(AssetID);
+    case THostSubject::OfferBook:
+      return dataFeed->UnsubscribeBook(AssetID);
+    case THostSubject::Adjusts:
+      return;  // comes once, nothing to stop
+  }
+}
+
+void TConnectorCallbackManager::RemoveQuoteSubscriptions(TDLLAssetRegister& asset) {
+  asset.m_LastTrade.reset();
+  TAsset* const held = std::exchange(asset.m_Asset, nullptr);
+  if (!held) return;
+  held->GetQuote().RemoveCotationSubscriber(this);
+  held->GetQuote().RemoveStateSubscriber(this);
+}
+
+void TConnectorCallbackManager::WaitForInfoTicker(THostSubject, const TAssetIdentifier& asset) {
+  m_lstWaitingInfoTicker.insert(asset);
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->RequestInfoTicker(asset);
+}
+
+void TConnectorCallbackManager::CreateKeptAsset(THostSubject, const TAssetIdentifier& asset) {
+  IDataLoader* const loader = g_DataLoader;
+  TAsset* const kept = loader ? loader->GetAsset(asset, "ConnectorLibraryU.GetLastDailyClose") : nullptr;
+  if (kept) kept->GetQuote().KeepSubscribed();
+}
+
+}  // namespace kestro

@@ -1,0 +1,208 @@
+// What other threads have for the assets of the connector thread.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "assets/AdjustManagerU.h"
+#include "core/Format.h"
+#include "dataload/DataLoaderU.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "marketdata/IReplayManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSlowStep = 30'000'000;  // ns
+constexpr int64_t kSecond = 1'000'000'000;
+
+void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
+  IReplayManager* const replays = g_ReplayManager;
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  if (replays && exchanges && exchanges->IsReplay(AssetID.nBolsa)) replays->NewReplaySignal(date);
+}
+
+}  // namespace
+
+// From any thread
+
+void TQuoteSignalRule::Merge(FullQuoteAssetSignal& waiting, FullQuoteAssetSignal&& next) {
+  if (waiting.TimeStamp.bTracking) next.TimeStamp = waiting.TimeStamp;
+  waiting = std::move(next);
+}
+
+void TTinyBookRule::Merge(TinyBookAggregatedData& waiting, TinyBookAggregatedData&& next) {
+  if (next.bHasBuy) {
+    waiting.dBuyPrice = next.dBuyPrice;
+    waiting.nBuyQtd = next.nBuyQtd;
+    waiting.bHasBuy = true;
+  }
+  if (next.bHasSell) {
+    waiting.dSellPrice = next.dSellPrice;
+    waiting.nSellQtd = next.nSellQtd;
+    waiting.bHasSell = true;
+  }
+  waiting.bPriceBook |= next.bPriceBook;
+}
+
+std::string TIVRankRule::Key(const TIVRankSignal& signal) {
+  return fmt::format("{} {} {}", signal.AssetID.ToString(), static_cast<int>(signal.stType),
+                     std::trunc(signal.dtMaturity));
+}
+void TIVRankRule::Merge(TIVRankSignal& waiting, TIVRankSignal&& next) {
+  waiting.dValue = next.dValue;
+  waiting.strMsg = std::move(next.strMsg);
+}
+
+template <class Update>
+void TBookUpdatesRule<Update>::Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next) {
+  for (std::unique_ptr<Update>& update : next.lstUpdate) {
+    if (update->Action == TActionType::atFullBook) waiting.lstUpdate.clear();
+    waiting.lstUpdate.push_back(std::move(update));
+  }
+}
+
+void TBaseDataLoader::AddQuoteSignal(FullQuoteAssetSignal Quote) { m_Queues.Quotes.Send(std::move(Quote)); }
+void TBaseDataLoader::AddTinyBookMessageSafe(TinyBookAggregatedData TinyBook) {
+  m_Queues.TinyBooks.Send(std::move(TinyBook));
+}
+void TBaseDataLoader::AddTheoreticalPriceSafe(TheoreticalPrice Theoretical) {
+  m_Queues.TheoreticalPrices.Send(std::move(Theoretical));
+}
+void TBaseDataLoader::AddIVRankMessageSafe(TIVRankSignal Signal) { m_Queues.IVRanks.Send(std::move(Signal)); }
+void TBaseDataLoader::AddAssetCloseSignalSafe(FullLastCloseAssetSignal AssetClose) {
+  m_Queues.m_mhAssetLastClose.Send(std::move(AssetClose));
+}
+void TBaseDataLoader::AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) {
+  if (lstUpdate.empty()) return;
+  TAssetIdentifier asset = lstUpdate.front()->AssetID;
+  m_Queues.OfferBooks.Send({std::move(asset), std::move(lstUpdate)});
+}
+void TBaseDataLoader::AddPriceBookMessage(
+    std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) {
+  if (lstUpdate.empty()) return;
+  TAssetIdentifier asset = lstUpdate.front()->AssetID;
+  m_Queues.PriceBooks.Send({std::move(asset), std::move(lstUpdate)});
+}
+void TBaseDataLoader::AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
+                                        std::vector<TAdjustMultiplier> lstAdjustMultipliers) {
+  m_Queues.Adjusts.Send({std::move(Adjusts), std::move(lstAdjustMultipliers)});
+}
+void TBaseDataLoader::AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t) {}  // nobody has series
+void TBaseDataLoader::SetAssetInvalid(const TAssetIdentifier& AssetID) {
+  m_Queues.m_mhAssetInvalid.Send(AssetID);
+}
+void TBaseDataLoader::SetAssetParked(const TAssetIdentifier& AssetID) { m_Queues.AssetsParked.Send(AssetID); }
+
+// On the connector thread
+
+void TBaseDataLoader::HandleQuoteSignal() {
+  const size_t waiting = m_Queues.Quotes.GetCount();
+  const size_t limit = std::clamp<size_t>(waiting, 5, 200);
+  m_Queues.Quotes.Drain(
+      limit, 0, "TBaseDataLoader.HandleQuoteSignal : ", [this](FullQuoteAssetSignal signal) {
+        signal.TimeStamp.nTimeStampMainArrive = HighResNowNs();
+        if (TAsset* const asset = FindAsset(signal.AssetID)) {
+          asset->GetQuote().AddQuote(signal);
+          TellReplay(signal.AssetID, signal.dtDate);
+          const int64_t elapsed = HighResNowNs() - signal.TimeStamp.nTimeStampMainArrive;
+          if (elapsed >= kSlowStep) {
+            LogPerformance(
+                "TBaseDataLoader.HandleQuoteSignal (" + signal.AssetID.ToString() + ") : Acquire=0", elapsed,
+                PerformanceLogType::pltKestro);
+          }
+        }
+        if (signal.TimeStamp.bTracking) CountDelay(signal.TimeStamp);
+      });
+  if (waiting >= 200) {
+    LogPerformance(fmt::format("TBaseDataLoader.HandleQuoteSignal : Loop: {} Max loop={} Pending List= {}",
+                               limit, limit, waiting - limit + 1),
+                   0, PerformanceLogType::pltKestro);
+  }
+}
+
+void TBaseDataLoader::CountDelay(const QuoteTimeStampTrack& track) {
+  constexpr int64_t kReportInterval = 600 * kSecond, kFewest = 20;
+  const int64_t now = HighResNowNs();
+  m_Delays.nLumeran += (track.nTimeStampLumeranSent - track.nTimeStampLumeranArrive) / 1'000;
+  m_Delays.nLumeranToCalc += (track.nTimeStampCalcArrive - track.nTimeStampLumeranSent) / 1'000;
+  m_Delays.nCalc += (track.nTimeStampCalcSent - track.nTimeStampCalcArrive) / 1'000;
+  m_Delays.nCalcToMain += (track.nTimeStampMainArrive - track.nTimeStampCalcSent) / 1'000;
+  m_Delays.nMain += (now - track.nTimeStampMainArrive) / 1'000;
+  if (++m_Delays.nCount <= kFewest || now - m_dtDelaySend <= kReportInterval) return;
+
+  const auto average = [this](int64_t sum) { return std::to_string(sum / m_Delays.nCount); };
+  const std::string lumeran = average(m_Delays.nLumeran), toCalc = average(m_Delays.nLumeranToCalc),
+                    calc = average(m_Delays.nCalc), toMain = average(m_Delays.nCalcToMain),
+                    main = average(m_Delays.nMain);
+  SendStatistic(TStatisticType::stProcessingDelay, lumeran, calc, main);
+  SendStatistic(TStatisticType::stSendDelay, toCalc, toMain);
+  LogKestro("Average Signal Delays per Thread= LumeranArrive:" + lumeran + " LumeranSent:" + toCalc +
+            " CalcArrive:" + calc + " CalcSent:" + toMain + " MainArrive:" + main);
+  m_dtDelaySend = now;
+  m_Delays = {};
+}
+
+void TBaseDataLoader::HandleBookUpdateMessage() {
+  constexpr int64_t kSlowBook = 100'000'000;  // ns
+  bool delayLogged = false;
+  auto& books = m_Queues.OfferBooks;
+  books.Drain(
+      std::clamp<size_t>(books.GetCount(), 5, 10), 0,
+      "TBaseDataLoader.HandleBookUpdateMessage Error=", [&](const TBookUpdates<BookOfferUpdateSignal>& book) {
+        CallTimed("TBaseDataLoader.HandleBookUpdateMessage: " + book.AssetID.ToString() + " : ", kSlowBook,
+                  PerformanceLogType::pltKestro, [&] {
+                    if (TAsset* const asset = FindAsset(book.AssetID))
+                      asset->AddOfferUpdateList(book.lstUpdate);
+                  });
+        for (const auto& update : book.lstUpdate) {
+          const int64_t delay = HighResNowNs() - update->nDelay;
+          if (delay > kSecond && !std::exchange(delayLogged, true)) {
+            LogPerformance("DelayBetweenThreads Main Book : " + book.AssetID.ToString(), delay,
+                           PerformanceLogType::pltThreads);
+          }
+          if (update->bHasDate) TellReplay(book.AssetID, update->dtDate);
+        }
+      });
+}
+
+void TBaseDataLoader::HandlePriceBookUpdateMessage() {
+  auto& books = m_Queues.PriceBooks;
+  books.Drain(std::clamp<size_t>(books.GetCount(), 5, 10), 0,
+              "TBaseDataLoader.HandlePriceBookUpdateMessage : ",
+              [&](const TBookUpdates<BookPriceDepthUpdateSignal>& book) {
+                CallTimed(fmt::format("TBaseDataLoader.HandlePriceBookUpdateMessage: {} : {}",
+                                      book.AssetID.ToString(), book.lstUpdate.size()),
+                          kSlowStep, PerformanceLogType::pltKestro, [&] {
+                            if (TAsset* const asset = FindAsset(book.AssetID))
+                              asset->AddPriceUpdateList(book.lstUpdate);
+                          });
+              });
+}
+
+void TBaseDataLoader::ProcessAssetAdjust(TAdjustJob job) {
+  const int64_t start = HighResNowNs();
+  const TAssetIdentifier AssetID = job.Adjusts.AssetID;
+  const size_t count = job.Adjusts.lstAdjusts.size();
+  TAdjustManager* const adjusts = g_AdjustManager;
+  TAdjustAsset* const asset = adjusts ? adjusts->GetAdjustAsset(AssetID) : nullptr;
+  if (asset) asset->AddAdjustList(std::move(job.Adjusts.lstAdjusts), std::move(job.lstMultipliers));
+  if (adjusts) adjusts->NotifyAdjustHistory(AssetID);
+  LogPerformance(Format("TBaseDataLoader.ProcessAssetAdjust [%s] : Added=%s Count=%d", AssetID.ToString(),
+                        BoolToText(asset != nullptr), count),
+                 HighResNowNs() - start, PerformanceLogType::pltKestro);
+}
+
+void TBaseDataLoader::ProcessAssetInvalid(const TAssetIdentifier& AssetID) {
+  try {
+    if (TAsset* const asset = FindAsset(AssetID)) asset->SetIsValid(false);
+    m_TickerInfoManager->SetIsInvalid(true, AssetID, false);
+  } catch (const std::exception&) {
+    LogError("TBaseDataLoader.ProcessAssetInvalid : " + AssetID.ToString());
+  }
+}
+
+}  // namespace kestro

@@ -1,0 +1,190 @@
+#include "dataload/DataLoaderU.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "assets/TickerInfoManagerU.h"
+#include "calc/IDataManager.h"
+#include "core/Format.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/TextUtilsU.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "marketdata/IReplayManager.h"
+#include "reference/HolidayManagerU.h"
+
+namespace kestro {
+namespace {
+
+constexpr uint32_t kAssetParked = 1;       // no message of the system
+constexpr int64_t kSlowStep = 30'000'000;  // ns
+
+// Messages that hold the thread are told in the log, the slowest ones in the usage statistics too.
+void ReportSlowMessage(uint32_t message, int64_t elapsed) {
+  constexpr int64_t kSlow = 200'000'000, kSecond = 1'000'000'000;  // ns
+  if (elapsed < kSlow) return;
+  const std::string name = GetWindowMessageName(static_cast<int32_t>(message));
+  LogPerformance(
+      Format("TBaseDataLoader.ProcessMessage: (%s) Msg:   %.0n Paints:0(0) SlowestPaint:0 -  Timers:0(0) "
+             "Total",
+             name, static_cast<double>(elapsed / 1'000)),
+      elapsed, PerformanceLogType::pltKestro);
+  LogPerformance("TBaseDataLoader.ProcessMessage: PaintList=[]", 0, PerformanceLogType::pltKestro);
+  if (elapsed < kSecond) return;
+  SendStatistic(TStatisticType::stDelayMain, name, Format("%.2f", static_cast<double>(elapsed) / kSecond),
+                elapsed >= 10 * kSecond  ? "10sec"
+                : elapsed >= 5 * kSecond ? "5sec"
+                                         : "1sec");
+}
+
+}  // namespace
+
+void CreateDataLoader() {
+  CallReported(nullptr, "CreateDataLoader Failed | ", [] { g_DataLoader = new TBaseDataLoader; });
+}
+
+void DestroyDataLoader() { delete static_cast<TBaseDataLoader*>(g_DataLoader.exchange(nullptr)); }
+
+TBaseDataLoader::TQueues::TQueues(platform::WindowId receiver)
+    : Quotes(receiver, WM_QUOTE_SIGNAL),
+      TinyBooks(receiver, WM_TINY_BOOK),
+      TheoreticalPrices(receiver, WM_THEORETICAL_PRICE),
+      IVRanks(receiver, WM_IVRANK_UPDATE),
+      OfferBooks(receiver, WM_BOOK_UPDATE),
+      PriceBooks(receiver, WM_PRICE_BOOK_UPDATE),
+      m_mhAssetLastClose(receiver, WM_ASSET_LASTCLOSE),
+      Adjusts(receiver, WM_ASSET_ADJUST),
+      m_mhAssetInvalid(receiver, WM_INVALIDATE_ASSET),
+      AssetsParked(receiver, kAssetParked),
+      m_mhCreateAsset(receiver, WM_CREATE_ASSET) {}
+
+TBaseDataLoader::TBaseDataLoader()
+    : m_AfterDateManager(
+          std::make_unique<TAfterDateManager>(*g_ExchangeManager.load(), SharedHolidayManager())),
+      m_dtDelaySend(HighResNowNs()),
+      m_Window([this](platform::Message& message) { ProcessMessage(message); }),
+      m_Queues(m_Window.Id()) {
+  SetDataLoaderHandle(m_Window.Id());
+  WriteMessagesLog("TBaseDataLoader            Handle:" + std::to_string(m_Window.Id()));
+  m_TickerInfoManager = std::make_unique<TTickerInfoManager>(*g_ExchangeManager.load());
+  LoadMarketHours();
+  LoadPaperList();
+  LoadSyntheticAssetsFromFile();
+  WriteMessagesLog("TBaseDataLoader            Creation Completed");
+}
+
+TBaseDataLoader::~TBaseDataLoader() {
+  SetDataLoaderHandle(0);
+  SaveSyntheticAssetsToFile();
+  // Assets ask the loader for things while they go; they find none any more.
+  std::exchange(m_dctAssets, {}).clear();
+}
+
+template <class Apply>
+void TBaseDataLoader::ApplyToAsset(const TAssetIdentifier& AssetID, std::string_view where, Apply&& apply) {
+  const std::string text =
+      fmt::format("TBaseDataLoader.{} ({}:{}) : ", where, AssetID.strTicker, ExchangeToStr(AssetID.nBolsa));
+  CallTimed(text, kSlowStep, PerformanceLogType::pltKestro, [&] {
+    if (TAsset* const asset = FindAsset(AssetID)) apply(*asset);
+  });
+}
+
+void TBaseDataLoader::ProcessMessage(platform::Message& message) {
+  const int64_t start = HighResNowNs();
+  CallReported(this,
+               "TBaseDataLoader.ProcessMessage (" + GetWindowMessageName(static_cast<int32_t>(message.id)) +
+                   ") Error=",
+               [&] { Dispatch(message.id); });
+  ReportSlowMessage(message.id, HighResNowNs() - start);
+}
+
+void TBaseDataLoader::Dispatch(uint32_t message) {
+  constexpr size_t kClosesPerPass = 100, kInvalidPerPass = 50;
+  constexpr int32_t kInvalidPause = 100;  // ms
+  const auto drain = [](auto& queue, size_t limit, auto&& handle, int32_t pause = 0) {
+    queue.Drain(limit, pause, "TBaseDataLoader.ProcessMessage : ", handle);
+  };
+  switch (message) {
+    case WM_QUOTE_SIGNAL:
+      return HandleQuoteSignal();
+    case WM_TINY_BOOK:
+      return drain(m_Queues.TinyBooks, m_Queues.TinyBooks.GetCount(), [this](TinyBookAggregatedData book) {
+        ApplyToAsset(book.AssetID, "ProcessTinyBook",
+                     [&](TAsset& asset) { asset.GetQuote().AddTinyBook(book); });
+      });
+    case WM_IVRANK_UPDATE:
+      return drain(m_Queues.IVRanks, m_Queues.IVRanks.GetCount(), [this](TIVRankSignal signal) {
+        ApplyToAsset(signal.AssetID, "ProcessIVRankUpdate",
+                     [&](TAsset& asset) { asset.GetQuote().AddIVRank(signal); });
+      });
+    case WM_THEORETICAL_PRICE:
+      return drain(m_Queues.TheoreticalPrices, m_Queues.TheoreticalPrices.GetCount(),
+                   [this](TheoreticalPrice price) {
+                     if (TAsset* const asset = FindAsset(price.AssetID))
+                       asset->GetQuote().AddTheoreticalPrice(price);
+                   });
+    case WM_ASSET_LASTCLOSE:
+      return drain(m_Queues.m_mhAssetLastClose, kClosesPerPass, [this](FullLastCloseAssetSignal close) {
+        CallTimed("TBaseDataLoader.ProcessAssetLastClose: " + close.AssetID.ToString(), kSlowStep,
+                  PerformanceLogType::pltKestro, [&] {
+                    if (TAsset* const asset = FindAsset(close.AssetID)) asset->GetQuote().AddLastClose(close);
+                  });
+      });
+    case WM_BOOK_UPDATE:
+      return HandleBookUpdateMessage();
+    case WM_PRICE_BOOK_UPDATE:
+      return HandlePriceBookUpdateMessage();
+    case WM_ASSET_ADJUST:
+      return drain(m_Queues.Adjusts, m_Queues.Adjusts.GetCount(),
+                   [this](TAdjustJob job) { ProcessAssetAdjust(std::move(job)); });
+    case WM_INVALIDATE_ASSET:
+      return drain(
+          m_Queues.m_mhAssetInvalid, kInvalidPerPass,
+          [this](const TAssetIdentifier& asset) { ProcessAssetInvalid(asset); }, kInvalidPause);
+    case kAssetParked:
+      return drain(m_Queues.AssetsParked, m_Queues.AssetsParked.GetCount(),
+                   [this](const TAssetIdentifier& parked) {
+                     if (TAsset* const asset = FindAsset(parked)) asset->GetQuote().SetParked();
+                   });
+    case WM_CREATE_ASSET:
+      return ProcessCreateAsset();
+    default:
+      return;
+  }
+}
+
+// What assets and quotes ask for
+
+void TBaseDataLoader::SubscribeTinyBook(const TAssetIdentifier& a_AssetID) {
+  const auto found = m_dctAssets.find(a_AssetID);
+  IDataManager* const dataManager = g_DataManager;
+  if (found == m_dctAssets.end() || !found->second->ManualTinyBookSubs() || !dataManager) return;
+  found->second->SetManualTinyBookSubs(false);
+  dataManager->SubscribeTinyBook(a_AssetID);
+}
+
+void TBaseDataLoader::RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
+                                                TIVRankSubscribeType a_stType, TDateTime dtMaturity) {
+  if (!m_dctAssets.contains(AssetID))
+    return LogKestro("TBaseDataLoader.RequestIVRankSubscription: " + AssetID.ToString() + " NOT FOUND");
+  if (IDataManager* const dataManager = g_DataManager)
+    dataManager->RequestIVRankSubscription(AssetID, bSubscribe, a_stType, dtMaturity);
+}
+
+void TBaseDataLoader::AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) {
+  m_QuoteChanges.Add(Quote, bTiny);
+}
+
+void TBaseDataLoader::AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) {
+  m_ReleaseWatch.Add(subscriber, AssetID);
+}
+void TBaseDataLoader::RemoveReleaseSubscriber(IAssetReleasable* subscriber) {
+  m_ReleaseWatch.Remove(subscriber);
+}
+
+}  // namespace kestro

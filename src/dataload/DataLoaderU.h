@@ -1,0 +1,158 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "assets/AfterDateManagerU.h"
+#include "assets/AssetU.h"
+#include "assets/ITickerInfoManager.h"
+#include "core/MergedJobs.h"
+#include "dataload/IDataLoader.h"
+#include "dataload/QuoteChangeNotifier.h"
+#include "dataload/ReleaseWatch.h"
+#include "platform/Thread.h"
+
+namespace kestro {
+
+// How signals that wait for the connector thread are put together, so that it applies only the latest state
+// of each asset when it falls behind.
+struct TQuoteSignalRule {
+  static const TAssetIdentifier& Key(const FullQuoteAssetSignal& signal) { return signal.AssetID; }
+  static void Merge(FullQuoteAssetSignal& waiting, FullQuoteAssetSignal&& next);
+};
+struct TTinyBookRule {
+  static const TAssetIdentifier& Key(const TinyBookAggregatedData& signal) { return signal.AssetID; }
+  static void Merge(TinyBookAggregatedData& waiting, TinyBookAggregatedData&& next);
+};
+struct TTheoreticalPriceRule {
+  static const TAssetIdentifier& Key(const TheoreticalPrice& signal) { return signal.AssetID; }
+  static void Merge(TheoreticalPrice& waiting, TheoreticalPrice&& next) { waiting = std::move(next); }
+};
+struct TIVRankRule {
+  static std::string Key(const TIVRankSignal& signal);  // asset, kind and day of maturity
+  static void Merge(TIVRankSignal& waiting, TIVRankSignal&& next);
+};
+// All changes of one asset's book. A full book makes those before it void.
+template <class Update>
+struct TBookUpdates {
+  TAssetIdentifier AssetID;
+  std::vector<std::unique_ptr<Update>> lstUpdate;
+};
+template <class Update>
+struct TBookUpdatesRule {
+  static const TAssetIdentifier& Key(const TBookUpdates<Update>& updates) { return updates.AssetID; }
+  static void Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next);
+};
+
+// The one data loader: it makes and keeps the assets of the connector thread, and applies to them what other
+// threads have for them.
+class TBaseDataLoader final : public IDataLoader {
+ public:
+  TBaseDataLoader();
+  ~TBaseDataLoader();
+  TBaseDataLoader(const TBaseDataLoader&) = delete;
+  TBaseDataLoader& operator=(const TBaseDataLoader&) = delete;
+
+  using IDataLoader::GetAsset;
+  TAsset* GetAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass,
+                   TGetAssetOptions options) override;
+  // Also for an asset whose exchange is not known yet, a blank. GetAsset() gives it the exchange later.
+  TAsset* AddNewAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass,
+                      bool a_bManualTinyBookSubs);
+  std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const override;
+  size_t GetCount() const { return m_dctAssets.size(); }
+  void RefreshCotations();  // tells the subscribers of all quotes again
+
+  ITickerInfoManager* GetTickerInfoManager() override { return m_TickerInfoManager.get(); }
+  void UpdateInfo(const TNewTickerInfo& Info) override;
+  void SubscribeTinyBook(const TAssetIdentifier& a_AssetID) override;
+  void RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
+                                 TIVRankSubscribeType a_stType, TDateTime dtMaturity) override;
+  void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) override;
+  void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) override;
+  void RemoveReleaseSubscriber(IAssetReleasable* subscriber) override;
+  void ReleasePending() override {}
+  void ReloadAfterFile(uint8_t nExchange, std::string_view strData) override;
+
+  void AddQuoteSignal(FullQuoteAssetSignal Quote) override;
+  void AddTinyBookMessageSafe(TinyBookAggregatedData TinyBook) override;
+  void AddTheoreticalPriceSafe(TheoreticalPrice Theoretical) override;
+  void AddIVRankMessageSafe(TIVRankSignal Signal) override;
+  void AddAssetCloseSignalSafe(FullLastCloseAssetSignal AssetClose) override;
+  void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) override;
+  void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) override;
+  void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
+                         std::vector<TAdjustMultiplier> lstAdjustMultipliers) override;
+  void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;
+  void SetAssetInvalid(const TAssetIdentifier& AssetID) override;
+  void SetAssetParked(const TAssetIdentifier& AssetID) override;
+
+ private:
+  struct TAdjustJob {
+    AdjustMessageResultRec Adjusts;
+    std::vector<TAdjustMultiplier> lstMultipliers;
+  };
+  struct TQueues {
+    explicit TQueues(platform::WindowId receiver);
+
+    TMergingQueue<FullQuoteAssetSignal, TQuoteSignalRule> Quotes;
+    TMergingQueue<TinyBookAggregatedData, TTinyBookRule> TinyBooks;
+    TMergingQueue<TheoreticalPrice, TTheoreticalPriceRule> TheoreticalPrices;
+    TMergingQueue<TIVRankSignal, TIVRankRule> IVRanks;
+    TMergingQueue<TBookUpdates<BookOfferUpdateSignal>, TBookUpdatesRule<BookOfferUpdateSignal>> OfferBooks;
+    TMergingQueue<TBookUpdates<BookPriceDepthUpdateSignal>, TBookUpdatesRule<BookPriceDepthUpdateSignal>>
+        PriceBooks;
+    TMessageQueueHandler<FullLastCloseAssetSignal> m_mhAssetLastClose;
+    TMessageQueueHandler<TAdjustJob> Adjusts;
+    TMessageQueueHandler<TAssetIdentifier> m_mhAssetInvalid;
+    TMessageQueueHandler<TAssetIdentifier> AssetsParked;
+    TMessageQueueHandler<TAssetIdentifier> m_mhCreateAsset;  // for the calculation thread to make its own
+  };
+
+  void ProcessMessage(platform::Message& message);
+  void Dispatch(uint32_t message);
+  // Without making it.
+  TAsset* FindAsset(const TAssetIdentifier& AssetID) {
+    return GetAsset(AssetID, {}, {.bCreateAsset = false});
+  }
+  template <class Apply>
+  void ApplyToAsset(const TAssetIdentifier& AssetID, std::string_view where, Apply&& apply);
+
+  void HandleQuoteSignal();
+  void HandleBookUpdateMessage();
+  void HandlePriceBookUpdateMessage();
+  void ProcessAssetAdjust(TAdjustJob job);
+  void ProcessAssetInvalid(const TAssetIdentifier& AssetID);
+  void ProcessCreateAsset();
+  void CountDelay(const QuoteTimeStampTrack& track);
+
+  void AddAssetToDictionary(const TAssetIdentifier& AssetID, std::unique_ptr<TAsset> asset);
+  void ApplyTickerInfo(TAsset& asset);
+  void LoadPaperList();
+  void LoadMarketHours();
+  void LoadSyntheticAssetsFromFile();
+  void SaveSyntheticAssetsToFile() const;
+
+  std::unique_ptr<TAfterDateManager> m_AfterDateManager;
+  std::unique_ptr<ITickerInfoManager> m_TickerInfoManager;
+  std::unordered_map<TAssetIdentifier, std::unique_ptr<TAsset>> m_dctAssets;
+  std::unordered_set<TAssetIdentifier> m_lstSyntheticAsset;
+  TQuoteChangeNotifier m_QuoteChanges;
+  TReleaseWatch m_ReleaseWatch{"TBaseDataLoader.OnReleaseTimer", "TBaseDataLoader.m_tmrRelease", 10'000};
+
+  // What the quotes took from thread to thread, in microseconds.
+  struct TDelays {
+    int64_t nLumeran = 0, nLumeranToCalc = 0, nCalc = 0, nCalcToMain = 0, nMain = 0;
+    int64_t nCount = 0;
+  } m_Delays;
+  int64_t m_dtDelaySend;
+
+  platform::Window m_Window;
+  TQueues m_Queues;
+};
+
+}  // namespace kestro
