@@ -1,5 +1,3 @@
-#include "dataload/FilesManagerU.h"
-
 #include <gtest/gtest.h>
 
 #include <mutex>
@@ -10,6 +8,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "dataload/FilesManagerU.h"
 #include "platform/Files.h"
 #include "records/MarketDataRecords.h"
 #include "reference/HolidayManagerU.h"
@@ -60,7 +59,9 @@ class TCalculation {
 };
 
 void Send(uint32_t message, std::string text) {
-  std::thread([&] { SafePostMessage(g_FilesManagerHandle, message, std::make_unique<std::string>(text)); }).join();
+  std::thread([&] {
+    SafePostMessage(g_FilesManagerHandle, message, std::make_unique<std::string>(text));
+  }).join();
 }
 
 TEST(FilesManager, KeepsFilesUntilThereIsACalculationThread) {
@@ -68,15 +69,18 @@ TEST(FilesManager, KeepsFilesUntilThereIsACalculationThread) {
     for (const std::string run : {"first", "second"}) {
       CreateFilesManager();
       CreateHolidayManager();
-      Send(WM_NEW_HOLIDAY_FILE, run);
       SafePostMessage(g_FilesManagerHandle,
-                      MessageWith(WM_CALC_BUFFER_MESSAGE, std::make_unique<TMarketHoursData>(TMarketHoursData{'B', "hours"}), 0, WM_RELOAD_AFTER_FILE));
+                      MessageWith(WM_CALC_BUFFER_MESSAGE,
+                                  std::make_unique<TMarketHoursData>(TMarketHoursData{'B', "hours"}), 0,
+                                  WM_RELOAD_AFTER_FILE));
+      Send(WM_NEW_HOLIDAY_FILE, run);
       ASSERT_TRUE(WaitFor([&] { return platform::FileExists(GetModuleFolder() + "holidays.dat"); }));
       {
         TCalculation calculation;
-        ASSERT_TRUE(WaitFor([&] { return calculation.Diary() == run + " hours "; })) << calculation.Diary();
+        ASSERT_TRUE(WaitFor([&] { return calculation.Diary() == "hours " + run + " "; }))
+            << calculation.Diary();
         Send(WM_NEW_TIMEZONE_FILE, "zones");
-        ASSERT_TRUE(WaitFor([&] { return calculation.Diary() == run + " hours zones "; }));
+        ASSERT_TRUE(WaitFor([&] { return calculation.Diary() == "hours " + run + " zones "; }));
       }
       Send(WM_NEW_TIMEZONE_FILE, "late");  // for nobody any more
       DestroyFilesManager();
@@ -99,7 +103,8 @@ TEST(FilesManager, StoresFilesAndHasThemTakenUp) {
     Send(WM_NEW_TIMEZONE_FILE, "//5\r\nB:01/01/2000:-7");
     ASSERT_TRUE(WaitFor([&] { return g_TimeZoneManager.load()->FindTimeZoneOffset(day, 'B') == -7; }));
     EXPECT_TRUE(g_HolidayManager.load()->IsHoliday(day, 'B'));
-    EXPECT_EQ(platform::ReadWholeFile(GetModuleFolder() + "holidays.dat"), "\xEF\xBB\xBF" + holidays + "\r\n");
+    EXPECT_EQ(platform::ReadWholeFile(GetModuleFolder() + "holidays.dat"),
+              "\xEF\xBB\xBF" + holidays + "\r\n");
     EXPECT_TRUE(platform::FileExists(GetModuleFolder() + "timezone2.dat"));
 
     CreateHolidayManager();  // as in the next run

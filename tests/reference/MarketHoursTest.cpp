@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <map>
 #include <random>
 
 #include "reference/MarketHours.h"
@@ -39,6 +40,14 @@ TEST(MarketHours, GiveATickerTheLongestPatternThatFits) {
     for (const AfterRecord& record : records) table += record.strTicker + " ";
     ASSERT_EQ(found ? found->strTicker : "none", best ? best->strTicker : "none")
         << ticker << " in " << table;
+  }
+}
+
+TEST(MarketHours, FindTheEndOfAPattern) {
+  const TMarketHours hours({{.strTicker = "*"}, {.strTicker = "PETR*"}, {.strTicker = "PETR*F"}});
+  for (const auto& [ticker, pattern] : std::map<std::string, std::string>{
+           {"PETRF", "PETR*F"}, {"PETR44F", "PETR*F"}, {"PETRF4", "PETR*"}, {"PETF", "*"}}) {
+    EXPECT_EQ(hours.FindRecord(ticker, 200)->strTicker, pattern) << ticker;
   }
 }
 

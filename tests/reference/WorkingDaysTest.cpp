@@ -53,6 +53,8 @@ TEST_F(WorkingDays, AreCountedInBothDirections) {
   SetHolidays(test::HolidayLine('M', kMonday + 2) + test::HolidayLine('M', kMonday + 5));
   EXPECT_EQ(GetWorkingDays('M', kMonday, kMonday + 7, true), 5) << "counted anew with every file";
   EXPECT_EQ(GetWorkingDays('M', kMonday + 7, kMonday, true), -5);
+  EXPECT_EQ(GetWorkingDays('M', kMonday + 3, kMonday + 2, true), 1)
+      << "added as soon as the count is below 1";
 }
 
 TEST_F(WorkingDays, AreSteppedOver) {
