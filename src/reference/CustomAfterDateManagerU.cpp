@@ -78,17 +78,8 @@ TCustomAfterDateManager::~TCustomAfterDateManager() = default;
 
 void TCustomAfterDateManager::ParseMarketHoursFile(uint8_t nBolsa, std::string_view strData) {
   if (nBolsa == 0) return;
-  std::vector<AfterRecord> records;
-  std::string errors, changes;
-  const std::vector<std::string_view> lines = SplitDataLines(strData);
-  for (size_t i = 1; i < lines.size(); ++i) {  // the first is the version
-    if (lines[i].empty() || lines[i].front() == ',') continue;
-    try {
-      records.push_back(ParseAfterRecord(lines[i]));
-    } catch (const std::exception& error) {
-      errors.append(" ").append(error.what());
-    }
-  }
+  std::vector<AfterRecord> records = ParseAfterRecords(strData);
+  std::string changes;
   {
     std::lock_guard lock(m_ParseLock);
     std::set<uint8_t> changed{nBolsa, 'E'};  // a file can name other exchanges, too
@@ -99,34 +90,46 @@ void TCustomAfterDateManager::ParseMarketHoursFile(uint8_t nBolsa, std::string_v
 
     auto hours = std::make_shared<THours>(*m_Hours.Get());
     if ((*hours)[nBolsa]) changes = "AfterArray.Remove : " + ExchangeToStr(nBolsa) + "; ";
+    (*hours)[nBolsa] = nullptr;
     for (const uint8_t exchange : changed) {
-      std::vector<AfterRecord> own;
-      for (const auto& [code, all] : m_dctFiles) {
-        std::ranges::copy_if(all, std::back_inserter(own),
-                             [&](const AfterRecord& record) { return record.nBolsa == exchange; });
-      }
-      std::shared_ptr<const TMarketHours>& result = (*hours)[exchange];
-      if (!own.empty() && !changes.empty() && (!result || exchange == nBolsa)) {
+      const bool isNew = !(*hours)[exchange];
+      (*hours)[exchange] = BuildHours(exchange);
+      if (isNew && (*hours)[exchange] && !changes.empty()) {
         changes += "AfterArray.Add : " + ExchangeToStr(exchange) + "; ";
-      }
-      if (!own.empty()) {
-        result = std::make_shared<TMarketHours>(std::move(own));
-      } else if (exchange == 'E') {  // economic indicators come at any time
-        result = std::make_shared<TMarketHours>(std::vector{AfterRecord{.nHoraFinal = 23,
-                                                                        .nMinutoFinal = 59,
-                                                                        .nHoraAfter = 23,
-                                                                        .nMinutoAfter = 59,
-                                                                        .nBolsa = 'E',
-                                                                        .strTicker = "*"}},
-                                                false);
-      } else {
-        result = nullptr;
       }
     }
     m_Hours.Set(std::move(hours));
   }
   if (!changes.empty()) LogKestro("TCustomAfterDateManager.ParseMarketHoursFile : " + changes);
+}
+
+// Of all files, with the lock held.
+std::shared_ptr<const TMarketHours> TCustomAfterDateManager::BuildHours(uint8_t exchange) const {
+  std::vector<AfterRecord> records;
+  for (const auto& [code, file] : m_dctFiles) {
+    std::ranges::copy_if(file, std::back_inserter(records),
+                         [&](const AfterRecord& record) { return record.nBolsa == exchange; });
+  }
+  if (!records.empty()) return std::make_shared<TMarketHours>(std::move(records));
+  if (exchange != 'E') return nullptr;
+  // Economic indicators come on any day.
+  return std::make_shared<TMarketHours>(std::vector{AfterRecord{.nBolsa = 'E', .strTicker = "*"}}, false);
+}
+
+std::vector<AfterRecord> TCustomAfterDateManager::ParseAfterRecords(std::string_view text) const {
+  std::vector<AfterRecord> records;
+  std::string errors;
+  const std::vector<std::string_view> lines = SplitDataLines(text);
+  for (size_t i = 1; i < lines.size(); ++i) {  // the first is the version
+    if (lines[i].empty() || lines[i].front() == ',') continue;
+    try {
+      records.push_back(ParseAfterRecord(lines[i]));
+    } catch (const std::exception& error) {
+      errors.append(" ").append(error.what());
+    }
+  }
   if (!errors.empty()) SilentExceptionText("TCustomAfterDateManager.ParseMarketHoursFile : Error=" + errors);
+  return records;
 }
 
 AfterRecord TCustomAfterDateManager::ParseAfterRecord(std::string_view line) const {
@@ -164,6 +167,20 @@ std::shared_ptr<const AfterRecord> TCustomAfterDateManager::FindAfterRecord(TDat
   return bHoliday ? nullptr : std::shared_ptr<const AfterRecord>(hours, record);
 }
 
+// The ticker may be the session's own text.
+bool TCustomAfterDateManager::FindSession(TDateTime day, uint8_t nBolsa, std::string_view strTicker,
+                                          bool endsOnDay, TMarketSession& session, bool& bHoliday) const {
+  session = {.nBolsa = nBolsa, .strTicker = std::string(strTicker)};
+  const auto record = FindAfterRecord(day, nBolsa, session.strTicker, bHoliday);
+  if (record) {
+    LayOut(*record, day, endsOnDay, session);
+  } else {
+    SetDefaultSession(session, day);
+  }
+  session.dtMarket = DatePartOf(session.dtEnd);
+  return record != nullptr;
+}
+
 bool TCustomAfterDateManager::GetSessionForDay(TDateTime dtDate, uint8_t nBolsa, TMarketSession& session,
                                                std::string_view strTicker) const {
   TDateTime day = DatePartOf(dtDate);
@@ -175,33 +192,17 @@ bool TCustomAfterDateManager::GetSessionForDay(TDateTime dtDate, uint8_t nBolsa,
         TExceptionReportKind::rkInformation);
     day = CurrentDate();
   }
-  session = {.nBolsa = nBolsa, .strTicker = std::string(strTicker)};
   bool isHoliday = false;
-  const auto record = FindAfterRecord(day, nBolsa, strTicker, isHoliday);
-  if (record) {
-    LayOut(*record, day, false, session);
-  } else {
-    SetDefaultSession(session, day);
-  }
-  session.dtMarket = DatePartOf(session.dtEnd);
-  return record != nullptr;
+  return FindSession(day, nBolsa, strTicker, false, session, isHoliday);
 }
 
 bool TCustomAfterDateManager::GetSessionForDateMarket(TDateTime dtData, uint8_t nBolsa,
                                                       TMarketSession& a_msSession,
                                                       std::string_view strTicker) const {
-  const TDateTime day = DatePartOf(dtData);
-  a_msSession = {.nBolsa = nBolsa, .strTicker = std::string(strTicker)};
   bool isHoliday = false;
-  const auto record = FindAfterRecord(day, nBolsa, strTicker, isHoliday);
-  if (record) {
-    LayOut(*record, day, true, a_msSession);
-  } else {
-    SetDefaultSession(a_msSession, day);
-    LogMissingSession(a_msSession, day, isHoliday);
-  }
-  a_msSession.dtMarket = DatePartOf(a_msSession.dtEnd);
-  return record != nullptr;
+  const bool found = FindSession(DatePartOf(dtData), nBolsa, strTicker, true, a_msSession, isHoliday);
+  if (!found) LogMissingSession(a_msSession, DatePartOf(dtData), isHoliday);
+  return found;
 }
 
 bool TCustomAfterDateManager::GetSession(TDateTime dtData, uint8_t nBolsa, TMarketSession& a_msSession,
@@ -209,7 +210,7 @@ bool TCustomAfterDateManager::GetSession(TDateTime dtData, uint8_t nBolsa, TMark
   const bool found = GetSessionForDay(dtData, nBolsa, a_msSession, strTicker);
   if (found && CompareDateTimeMs(dtData, a_msSession.dtStart) >= 0) return true;
   TMarketSession yesterday;
-  GetSessionForDay(AddHoursTo(dtData, -24), nBolsa, yesterday, strTicker);
+  GetSessionForDay(AddHoursTo(dtData, -24), nBolsa, yesterday, a_msSession.strTicker);
   if (!yesterday.Contains(dtData)) return found;
   a_msSession = std::move(yesterday);
   return true;

@@ -78,7 +78,11 @@ class TCustomAfterDateManager {
  private:
   using THours = std::array<std::shared_ptr<const TMarketHours>, 256>;  // by exchange
 
+  std::vector<AfterRecord> ParseAfterRecords(std::string_view text) const;
   AfterRecord ParseAfterRecord(std::string_view line) const;
+  std::shared_ptr<const TMarketHours> BuildHours(uint8_t exchange) const;
+  bool FindSession(TDateTime day, uint8_t nBolsa, std::string_view strTicker, bool endsOnDay,
+                   TMarketSession& session, bool& bHoliday) const;
   std::shared_ptr<const AfterRecord> FindAfterRecord(TDateTime day, uint8_t nBolsa,
                                                      std::string_view strTicker, bool& bHoliday) const;
   void SetDefaultSession(TMarketSession& session, TDateTime day) const;

@@ -57,6 +57,7 @@ void TQuorvTimeZoneManager::ParseTimeZone(std::string_view text) {
   for (auto& [exchange, offsets] : *exchanges)
     std::ranges::stable_sort(offsets, {}, &TTimeZoneOffsetItem::dtDate);
   m_lstBolsas.Set(std::move(exchanges));
+  for (std::atomic<bool>& isMissing : m_arMissing) isMissing = false;
 }
 
 // Seconds by which this machine's clock is ahead of universal time.
@@ -82,8 +83,10 @@ int32_t TQuorvTimeZoneManager::FindTimeZoneOffset(TDateTime dtDate, uint8_t nBol
         std::ranges::upper_bound(zone->second, DatePartOf(dtDate), {}, &TTimeZoneOffsetItem::dtDate);
     if (next != zone->second.begin()) return std::prev(next)->nOffset;
   }
-  LogError("TQuorvTimeZoneManager.FindTimeZoneOffset: [NotFound] | Exchange=" + ExchangeToStr(exchange) +
-           " Date=" + DateToLogString(dtDate));
+  if (!m_arMissing[exchange].exchange(true)) {
+    LogError("TQuorvTimeZoneManager.FindTimeZoneOffset: [NotFound] | Exchange=" + ExchangeToStr(exchange) +
+             " Date=" + DateToLogString(dtDate));
+  }
   return exchanges && (exchanges->IsRerize(exchange) || exchanges->IsTallowmere(exchange)) ? 0 : -3;
 }
 

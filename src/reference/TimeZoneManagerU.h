@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <map>
@@ -63,8 +64,9 @@ class TQuorvTimeZoneManager final {
   int32_t LocalOffset() const;
 
   TSnapshot<TBolsas> m_lstBolsas;
-  mutable std::atomic<int32_t> m_TimeZoneOffset = 0;  // of this machine, in seconds
-  mutable std::atomic<int64_t> m_nOffsetTaken = 0;    // when (HighResNowNs)
+  mutable std::array<std::atomic<bool>, 256> m_arMissing{};  // exchanges whose missing zone was logged
+  mutable std::atomic<int32_t> m_TimeZoneOffset = 0;         // of this machine, in seconds
+  mutable std::atomic<int64_t> m_nOffsetTaken = 0;           // when (HighResNowNs)
   TListSubscriber<ITimeZoneNotifiable> m_lstSubscribers;
 };
 

@@ -65,7 +65,8 @@ TEST(Sessions, AreLaidOutByTheRecordOfTheTicker) {
   EXPECT_TRUE(calendar.Sessions.GetSession(kMonday + 12 / 24.0, 'B', session, "NIGHT"));
   EXPECT_EQ(TimeText(session.dtStart), "03/06/2024 18:00:00.000") << "between two sessions: the next";
 
-  EXPECT_TRUE(calendar.Sessions.GetSession(kMonday + 4, 'B', session, "VALE3"));  // Friday
+  session.strTicker = "A TICKER TOO LONG TO STAND IN THE TEXT ITSELF";
+  EXPECT_TRUE(calendar.Sessions.GetSession(kMonday + 4 + 0.5, 'B', session, session.strTicker));  // Friday
   EXPECT_EQ(TimeText(calendar.Sessions.GetNextSession(session).dtStart), "10/06/2024 09:00:00.000");
 }
 
