@@ -7,13 +7,13 @@
 #include "assets/AssetU.h"
 #include "assets/DailyCloseU.h"
 #include "assets/PriceBookU.h"
-#include "assets/ReplayManagerU.h"
 #include "calc/ICalcDaemon.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "marketdata/IReplayManager.h"
 #include "records/RecordText.h"
 #include "reference/QuorvUtils.h"
 
@@ -80,7 +80,7 @@ void TAssetQuote::AddQuote(const FullQuoteAssetSignal& Quote) {
     m_dtReinicio = Quote.dtReinicio;
     NotifyStateChange(previous);
   }
-  TReplayManager* const replays = m_Parent.IsReplay() ? g_ReplayManager.load() : nullptr;
+  IReplayManager* const replays = m_Parent.IsReplay() ? g_ReplayManager.load() : nullptr;
   if (replays && MillisecondsOfDay(m_Day.dtDate) != 0) replays->NewReplaySignal(m_Day.dtDate);
   if (isNewPrice) UpdatePercentages();
   if (isChanged) NotifyCotationChange();

@@ -62,7 +62,7 @@ void CreateReplayManager() {
   if (g_ReplayManager) return;
   CallReported(nullptr, "CreateReplayManager Failed | ", [] { g_ReplayManager = new TReplayManager; });
 }
-void DestroyReplayManager() { delete g_ReplayManager.exchange(nullptr); }
+void DestroyReplayManager() { delete static_cast<TReplayManager*>(g_ReplayManager.exchange(nullptr)); }
 
 void TReplayManager::AddResults() {
   using T = TReplayManager;

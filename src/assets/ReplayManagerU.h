@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -9,6 +8,7 @@
 
 #include "assets/ReplayControllerU.h"
 #include "assets/ReplayListsU.h"
+#include "marketdata/IReplayManager.h"
 #include "net/NetInterfaces.h"
 #include "net/RequestHandlers.h"
 #include "platform/Thread.h"
@@ -20,7 +20,7 @@ namespace kestro {
 // a name of its own for each asset; the rest of the program only sees the asset that it asked for.
 //
 // Lives on the connector thread. The replay connection posts its results to the window.
-class TReplayManager final : public IServerConnectionNotifiable {
+class TReplayManager final : public IReplayManager, public IServerConnectionNotifiable {
  public:
   TReplayManager();
   ~TReplayManager();
@@ -36,7 +36,7 @@ class TReplayManager final : public IServerConnectionNotifiable {
   void ClearlstAssets();  // forgets them all
 
   bool HasActiveReplay() const;
-  bool HasActiveReplay(const TAssetIdentifier& AssetID, bool bFromRef) const;
+  bool HasActiveReplay(const TAssetIdentifier& AssetID, bool bFromRef) const override;
   std::optional<TDateTime> GetReplayDate(const TAssetIdentifier& AssetID) const;
   const ActiveReplayRec* GetReplay(int32_t nReplayID) const;
   TDateTime ReplayStartDate() const { return m_dtReplayStart; }  // 0 until the server has said it
@@ -44,7 +44,7 @@ class TReplayManager final : public IServerConnectionNotifiable {
   // How much faster than real time: codes below 0 are tenths, -5 is 0.5.
   static double CalcRealSpeed(int32_t nSpeed) { return nSpeed < 0 ? (nSpeed + 10) / 10.0 : nSpeed; }
   // The time of a replayed trade, by which the clock is set when it has gone astray.
-  void NewReplaySignal(TDateTime dtDate);
+  void NewReplaySignal(TDateTime dtDate) override;
 
   TReplayController& Controller() { return *m_Controller; }
   TReplayLists& Lists() { return m_Lists; }
@@ -119,8 +119,6 @@ class TReplayManager final : public IServerConnectionNotifiable {
   std::unique_ptr<TReplayController> m_Controller;
   std::optional<platform::Window> m_Window;
 };
-
-inline constinit std::atomic<TReplayManager*> g_ReplayManager{nullptr};
 
 void CreateReplayManager();
 void DestroyReplayManager();

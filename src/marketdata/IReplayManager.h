@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/GlobalTimeUtilsU.h"
 #include "records/AssetDataTypesU.h"
 
 namespace kestro {

@@ -1,10 +1,22 @@
 #include "startup/ClientFactories.h"
 
+#include "marketdata/LumeranReplayClientU.h"
+
 namespace kestro {
+namespace {
+
+template <class Client>
+std::shared_ptr<TCustomLumeranClient> MakeLumeran(platform::WindowId parentHandle, IPingManager* ping,
+                                                  TConnectionMode mode, TServerExchangeRec exchange,
+                                                  int32_t index) {
+  return std::make_shared<Client>(parentHandle, ping, mode, exchange, index);
+}
+
+}  // namespace
 
 constinit TClientFactories g_ClientFactories{
-    .Lumeran = nullptr,
-    .LumeranReplay = nullptr,
+    .Lumeran = MakeLumeran<TLumeranClient>,
+    .LumeranReplay = MakeLumeran<TLumeranReplayClient>,
     .Krell = nullptr,
 };
 
