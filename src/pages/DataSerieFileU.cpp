@@ -141,9 +141,12 @@ void TDataSerieFile::MoveItems(int64_t from, int64_t to, int64_t count) {
 }
 
 void TDataSerieFile::ReleaseMemory() {
-  for (size_t frame = 0; frame + 1 < m_Frames.size(); ++frame) {
-    if (m_Frames[frame].saved) m_Frames[frame].items.reset();
-  }
+  for (int64_t offset = kFrameItems; offset < m_nItemCount; offset += kFrameItems) ReleaseFrame(offset - 1);
+}
+
+void TDataSerieFile::ReleaseFrame(int64_t offset) {
+  TFrame& frame = m_Frames[static_cast<size_t>(offset / kFrameItems)];
+  if (frame.saved) frame.items.reset();
 }
 
 // ---- Reading

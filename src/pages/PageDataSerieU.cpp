@@ -123,6 +123,11 @@ void TPageDataSerie::RemoveFile(size_t file) {
   Renumber(file);
 }
 
+void TPageDataSerie::ReleaseFrameBefore(int64_t nIndex) {
+  TDataSerieFile& file = *m_lstFiles[FileOfItem(nIndex - 1)];
+  file.ReleaseFrame(nIndex - 1 - file.ItemIndexStart);
+}
+
 void TPageDataSerie::DeletePageFile(size_t file) {
   LogPerformance(fmt::format("TPageDataSerie.DeletePageFile: {} | {:08X}", Text(),
                              reinterpret_cast<uintptr_t>(m_lstFiles[file].get())),

@@ -87,6 +87,7 @@ class TPageDataSerie final {
           function(static_cast<const void*>(items.data()));
           items = items.subspan(ItemSize());
         }
+        ReleaseFrameBefore(index);
       }
       RemoveFile(0);
     }
@@ -121,6 +122,7 @@ class TPageDataSerie final {
   int64_t CountBefore(size_t file) const;  // the position at which a file begins
   std::unique_ptr<TDataSerieFile> NewFile(int32_t slot, int64_t itemCount = 0);
   void RemoveFile(size_t file);
+  void ReleaseFrameBefore(int64_t nIndex);  // if it is saved
   void DeletePageFile(size_t file);
   void Renumber(size_t file);  // the positions from this file on, after a change of counts
 

@@ -149,8 +149,8 @@ TEST(HistoryRequests, AServerThatDoesNotAnswerHoldsUpNobodyForEver) {
     TScene scene;
     const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
     scene.Request(kTrades);
-    scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
     scene.Request(other);
+    scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
     ASSERT_TRUE(test::WaitFor([&] { return scene.results.size() == 2; }));
     const auto of = [&](const TDataSerieIdentifier& serie) {
       return std::ranges::find(scene.results, serie,

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <random>
+#include <thread>
 
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
@@ -274,6 +275,23 @@ TEST(PageDataSerieTest, ProcessesShareAFolderAndLeaveNothingBehind) {
   EXPECT_TRUE(FilesIn(GetModuleFolder() + "database/temp").empty());
 }
 
+TEST(PageDataSerieTest, EachThreadGetsBackWhatItSaved) {
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 4; ++thread) {
+    threads.emplace_back([thread] {
+      for (int round = 0; round < 20; ++round) {
+        TPageDataSerie store(kTrades);
+        const Trades trades = TradesOf(kMonday, 1, 9000, thread + round / 100.0);
+        for (const IntraSignal& trade : trades) store.Add(&trade);
+        store.SaveToFile();
+        store.ReleaseMemory();
+        EXPECT_TRUE(ContentOf(store) == trades);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
 TEST(PageDataSerieTest, FindsItemsByTheirKeys) {
   TPageDataSerie store(kTrades);
   AddAll(store, TradesOf(kMonday, 1, 9000) + TradesOf(kMonday + 3, 10, 2));
@@ -401,6 +419,8 @@ TEST(PageDataSerieTest, TakingItemsEmptiesTheStore) {
   TPageDataSerie store(kTrades);
   const Trades trades = TradesOf(kMonday, 1, 5000) + TradesOf(kMonday + 1, 1, 5000);
   AddAll(store, trades);
+  store.SaveToFile();
+  store.ReleaseMemory();
   Trades taken;
   store.TakeItems([&](const void* item) { taken.push_back(*static_cast<const IntraSignal*>(item)); });
   EXPECT_TRUE(taken == trades);
