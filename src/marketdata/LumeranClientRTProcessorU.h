@@ -33,6 +33,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerie
 
   // ---- Histories and checksums
   void RequestDataSerie(DataSerieRequest Request) { m_Histories.RequestDataSerie(std::move(Request)); }
+  void SetHistoryTimeout(uint32_t nMilliseconds) { m_Histories.SetTimeout(nMilliseconds); }
   void RemoveRequestsFromQueue(const TDataSerieIdentifier& a_DataSerieID) {
     m_Histories.RemoveRequestsFromQueue(a_DataSerieID);
   }

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "marketdata/MarketDataScene.h"
 #include "marketdata/LumeranClientU.h"
+#include "marketdata/MarketDataScene.h"
 
 namespace kestro {
 namespace {

@@ -384,6 +384,7 @@ struct MarketDataServer::Impl {
   }
 
   void History(const std::string& frame) {
+    if (faults.historyAnswers != SIZE_MAX && faults.historyAnswers-- == 0) return;
     const size_t n = ReadRaw<uint16_t>(frame, 5);
     const std::string_view name = std::string_view(frame).substr(7, n);
     const Ticker ticker = Find(AssetText(name, frame[4]));

@@ -70,6 +70,7 @@ struct MarketDataFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   size_t historyPackets = SIZE_MAX;        // after that many the line drops, once
+  size_t historyAnswers = SIZE_MAX;        // after that many a request for a history gets none, once
 };
 
 // How values travel.
