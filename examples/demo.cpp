@@ -1,5 +1,6 @@
-// demo HOST: runs the host against a stand-in login server on this computer. The server drops the first
-// connection; when the host has logged in again, it gets a Ctrl-C.
+// demo HOST...: runs the host against stand-in servers on this computer. The market-data server trades while
+// somebody listens. Once the host has heard a few trades, first the login server drops its connection, then
+// the market-data server; when trades come again, the host gets a Ctrl-C.
 #include <signal.h>
 #include <spawn.h>
 #include <stdio.h>
@@ -8,16 +9,39 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <chrono>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "standin/StandInInfo.h"
+#include "standin/StandInMarketData.h"
 
 using namespace kestro::standin;
+
+namespace {
+
+// PETR4 as of an ordinary day, and yesterday's trades.
+Ticker Petr4() {
+  Ticker ticker;
+  for (int level = 0; level < 5; ++level) {
+    ticker.buyLevels.push_back({3'849 - level, 100 * (level + 1), 1});
+    ticker.sellLevels.push_back({3'851 + level, 100 * (level + 1), 1});
+  }
+  for (uint32_t i = 1; i <= 40; ++i)
+    ticker.history.push_back({.time = Now() - 86'400'000 + i * 1'000, .number = i, .price = 3'840 + i % 5});
+  return ticker;
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
   if (argc < 2) return 2;
   TrustTestAuthority();
-  Server server(InfoServer(LoginAccepted()));
+  Server login(InfoServer(LoginAccepted()));
+  MarketDataServer market;
+  market.Answer(Petr4());
   setenv("KESTRO_USER", "demo@example.com", 1);
   setenv("KESTRO_PASSWORD", "demo", 1);
 
@@ -27,28 +51,48 @@ int main(int argc, char** argv) {
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
   posix_spawn_file_actions_addclose(&actions, output[0]);
-  std::string service = "-i", address = "127.0.0.1", port = std::to_string(server.Port());
-  char* const arguments[] = {argv[1], service.data(), address.data(), port.data(), nullptr};
+  std::vector<std::string> words(argv + 1, argv + argc);
+  for (const std::string& word : {std::string("-i"), std::string("127.0.0.1"), std::to_string(login.Port()),
+                                  std::string("-m"), std::string("127.0.0.1"), std::to_string(market.Port())})
+    words.push_back(word);
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  arguments.push_back(nullptr);
   pid_t host = 0;
-  const int failed = posix_spawn(&host, argv[1], &actions, nullptr, arguments, environ);
+  const int failed = posix_spawnp(&host, arguments[0], &actions, nullptr, arguments.data(), environ);
   posix_spawn_file_actions_destroy(&actions);
   if (failed) return 1;
   close(output[1]);
 
-  int logins = 0;
+  std::atomic<bool> done{false};
+  std::thread exchange([&] {
+    for (uint32_t number = 1; !done; ++number) {
+      market.PushTrades("PETR4:B", {{.number = number, .price = 3'850 + number % 3, .quantity = 100}});
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    }
+  });
+
+  int trades = 0;
   char line[256];
   for (FILE* lines = fdopen(output[0], "r"); fgets(line, sizeof line, lines);) {
     printf("host    %s", line);
-    if (strcmp(line, "Ready.\n") != 0) continue;
-    if (++logins == 1) {
-      puts("server  Drops the connection.");
-      server.At(0).Reset();
-    } else {
-      puts("server  Has the host back. Ctrl-C now.");
+    fflush(stdout);
+    if (strncmp(line, "Trade", 5) != 0) continue;
+    ++trades;
+    if (trades == 3) {
+      puts("servers The login server drops the connection.");
+      login.At(0).Reset();
+    } else if (trades == 6) {
+      puts("servers The market-data server drops the connection.");
+      market.DropLine();
+    } else if (trades == 9) {
+      puts("servers The host has its trades back. Ctrl-C now.");
       kill(host, SIGINT);
     }
   }
+  done = true;
+  exchange.join();
   int status = 0;
   waitpid(host, &status, 0);
-  return WIFEXITED(status) && WEXITSTATUS(status) == 0 && logins >= 2 ? 0 : 1;
+  return WIFEXITED(status) && WEXITSTATUS(status) == 0 && trades >= 9 ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-/* A small host: logs in, prints what the library tells it, and ends on Ctrl-C.
+/* A small host: logs in, follows one ticker, prints what the library tells it, and ends on Ctrl-C.
  *
  *   KESTRO_USER=me@example.com KESTRO_PASSWORD=... host -i login.example.com 443
  *
@@ -10,6 +10,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <time.h>
 
 static const char* LoginText(int32_t result) {
   switch (result) {
@@ -50,7 +51,66 @@ static void KCALL OnState(int32_t type, int32_t value) {
   printf("%s: %s (%d, %d)\n", names[type], type == 0 ? LoginText(value) : ConnectionText(value), type, value);
 }
 
-static void KCALL OnReady(void) { printf("Ready.\n"); }
+/* What this host follows. */
+static const char16_t *const kTicker = u"PETR4", *const kExchange = u"B";
+
+/* "18/12/2026", so many days ago. */
+static void Date(int daysAgo, char16_t date[11]) {
+  char text[11];
+  const time_t day = time(NULL) - 86400 * (time_t)daysAgo;
+  strftime(text, sizeof text, "%d/%m/%Y", localtime(&day));
+  for (int i = 0; i < 11; ++i) date[i] = (char16_t)text[i];
+}
+
+/* Comes after every login. Subscriptions last: only the first one has to ask. */
+static void KCALL OnReady(void) {
+  static int subscribed = 0;
+  printf("Ready.\n");
+  if (subscribed++) return;
+  SubscribeTicker(kTicker, kExchange);
+  SubscribePriceBook(kTicker, kExchange);
+  char16_t yesterday[11], today[11];
+  Date(1, yesterday);
+  Date(0, today);
+  GetHistoryTrades(kTicker, kExchange, yesterday, today);
+}
+
+static void KCALL OnTrade(TConnectorAssetIdentifier asset, void* handle, uint32_t flags) {
+  TConnectorTrade trade = {.Version = 0};
+  (void)asset;
+  if (TranslateTrade(handle, &trade) != BX_OK) return;
+  printf("%s %02d:%02d:%02d  %lld at %.2f\n", flags & 1 ? "Corrected" : "Trade    ", trade.TradeDate.wHour,
+         trade.TradeDate.wMinute, trade.TradeDate.wSecond, (long long)trade.Quantity, trade.Price);
+}
+
+static int historyTrades = 0;
+static void KCALL OnHistoryTrade(TConnectorAssetIdentifier asset, void* handle, uint32_t flags) {
+  (void)asset, (void)handle;
+  ++historyTrades;
+  if (flags & 2) printf("History: %d trades\n", historyTrades);
+}
+static void KCALL OnProgress(TAssetIDRec asset, int32_t percent) {
+  (void)asset;
+  printf("History: %d %%\n", percent);
+}
+
+static void KCALL OnBestOffer(TAssetIDRec asset, double price, int32_t quantity, int32_t side) {
+  (void)asset;
+  printf("Best %s  %d at %.2f\n", side == 0 ? "buy " : "sell", quantity, price);
+}
+
+static void KCALL OnPriceBook(TAssetIDRec asset, int32_t action, int32_t position, int32_t side,
+                              int64_t quantity, int64_t count, double price, void* sells, void* buys) {
+  (void)asset, (void)position, (void)side, (void)quantity, (void)count, (void)price;
+  if (action == 4) printf("Book: all of it\n");
+  FreePointer(sells, 0);
+  FreePointer(buys, 0);
+}
+
+static void KCALL OnInvalidTicker(TConnectorAssetIdentifier asset) {
+  (void)asset;
+  printf("The server does not know this ticker.\n");
+}
 
 /* The environment's texts are UTF-8, the library's are UTF-16. */
 static void ReadText(const char* name, char16_t* text, size_t size) {
@@ -87,6 +147,12 @@ int main(void) {
     return puts("The library could not start."), 1;
   }
   SetInitializedAfterLoginCallback(OnReady);
+  SetTradeCallbackV2(OnTrade);
+  SetHistoryTradeCallbackV2(OnHistoryTrade);
+  SetSerieProgressCallback(OnProgress);
+  SetTinyBookCallback(OnBestOffer);
+  SetPriceBookCallbackV2(OnPriceBook);
+  SetInvalidTickerCallback(OnInvalidTicker);
 
   int signal;
   sigwait(&signals, &signal);
