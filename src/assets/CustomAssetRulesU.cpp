@@ -147,9 +147,9 @@ int64_t TCustomAsset::MaxOrderQtd() const {
 
 // A step of the broker's that is larger than the asset's own leaves the quantity as it is.
 int64_t TCustomAsset::ToRotQtd(int64_t nQtd) const {
-  const double ratio = QtdIncrement() / QtdRotIncrement();
-  if (Round(ratio) == 0 || !(std::fabs(static_cast<double>(nQtd) * ratio) < 0x1p62)) return nQtd;
-  return nQtd * Round(ratio);
+  const int64_t ratio = Round(QtdIncrement() / QtdRotIncrement());
+  const bool fits = std::fabs(static_cast<double>(nQtd) * static_cast<double>(ratio)) < 0x1p63;
+  return ratio != 0 && fits ? nQtd * ratio : nQtd;
 }
 
 int32_t TCustomAsset::Precision() const { return IsRerize() ? m_Info.nQtdDigitsSuperDOM : m_nRealQtdDigits; }
