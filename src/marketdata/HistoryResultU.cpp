@@ -328,7 +328,7 @@ void THistoryRequests::LogDownload(const THistory& history) const {
   text += fmt::format("{} Del:{}", answer.Count(), history.nDeletedCotations);
   if (answer.Count() > 0) {
     text += fmt::format(" [{} - {}] LastClose:{}", answer.FirstQuoteID().ToString(),
-                        answer.LastQuoteID().ToString(), request.DataSerieID.GetItemClose(answer.Last()));
+                        answer.LastQuoteID().ToString(), request.DataSerieID.GetItemClose({answer.Last(), answer.ItemSize()}));
   }
   LogServerDownload(text + fmt::format(" EmptyCount:{}", history.nEmptyPackages),
                     HighResNowNs() - history.nStart);

@@ -109,7 +109,7 @@ uint8_t BrokerageExchangeCode(uint8_t exchange) { return Contains("R\\`", exchan
 char OptionTypeToLetter(uint8_t kind) { return kind == 0 ? 'C' : kind == 1 ? 'V' : 'I'; }
 
 int CompareAssetIdentifiers(const TAssetIdentifier& a, const TAssetIdentifier& b) {
-  if (const int order = CompareOrdinal(a.ToString(), b.ToString())) return order;
+  if (const int order = CompareOrdinal(a.strTicker, b.strTicker)) return order;
   return a.nBolsa != b.nBolsa ? a.nBolsa - b.nBolsa : a.ftFeed - b.ftFeed;
 }
 

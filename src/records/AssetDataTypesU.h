@@ -60,7 +60,7 @@ uint8_t StrToExchange(std::string_view text);  // 48, the character "0", when it
 uint8_t BrokerageExchangeCode(uint8_t exchange);
 char OptionTypeToLetter(uint8_t kind);
 
-// Orders by key text in UTF-16 units, then by exchange and feed: 0 only for equal identifiers.
+// Orders by ticker in UTF-16 units, then by exchange and feed: 0 only for equal identifiers.
 int CompareAssetIdentifiers(const TAssetIdentifier& a, const TAssetIdentifier& b);
 struct TAssetIdentifierComparer {
   bool operator()(const TAssetIdentifier& a, const TAssetIdentifier& b) const {

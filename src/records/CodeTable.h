@@ -72,24 +72,42 @@ std::optional<Code> NameToCode(std::span<const TCodeName> names, std::string_vie
 
 namespace detail {
 
-// Reads the list of enumerators as KESTRO_CODES wrote it: "Buy, Sell, Both = 254, None".
+consteval std::string_view TrimBlanks(std::string_view text) {
+  while (text.starts_with(' ')) text.remove_prefix(1);
+  while (text.ends_with(' ')) text.remove_suffix(1);
+  return text;
+}
+
+consteval int32_t ParseCode(std::string_view digits) {
+  int32_t code = 0;
+  for (const char digit : digits) {
+    if (digit < '0' || digit > '9') throw "codes are decimal numbers";
+    code = code * 10 + (digit - '0');
+  }
+  return digits.empty() ? throw "no code after the equals sign" : code;
+}
+
+consteval std::string_view CheckName(std::string_view name) {
+  for (const char character : name) {
+    const char letter = static_cast<char>(character | 0x20);
+    if ((letter < 'a' || letter > 'z') && (character < '0' || character > '9') && character != '_') {
+      throw "a name is no identifier";
+    }
+  }
+  return name.empty() ? throw "no comma after the last code" : name;
+}
+
+// Reads the list of enumerators as it stands in the source: "Buy, Sell, Both = 254, None".
 template <size_t Count>
 consteval std::array<TCodeName, Count> ParseCodes(std::string_view list) {
   std::array<TCodeName, Count> names{};
   int32_t next = 0;
   for (TCodeName& name : names) {
-    std::string_view item = list.substr(0, list.find(','));
-    list.remove_prefix(std::min(list.size(), item.size() + 2));
-    if (const size_t equals = item.find(" = "); equals != item.npos) {
-      next = 0;
-      for (const char digit : item.substr(equals + 3)) {
-        if (digit < '0' || digit > '9') throw "codes are decimal numbers";
-        next = next * 10 + (digit - '0');
-      }
-      item = item.substr(0, equals);
-    }
-    if (item.empty()) throw "no comma after the last code";
-    name = {next++, item};
+    const std::string_view item = list.substr(0, list.find(','));
+    list.remove_prefix(std::min(list.size(), item.size() + 1));
+    const size_t equals = item.find('=');
+    if (equals != item.npos) next = ParseCode(TrimBlanks(item.substr(equals + 1)));
+    name = {next++, CheckName(TrimBlanks(item.substr(0, equals)))};
   }
   return names;
 }

@@ -61,8 +61,8 @@ auto VisitItemType(const TDataSerieIdentifier& serie, Visitor&& visitor) {
 }
 
 template <class Item>
-const Item& ItemAt(std::type_identity<Item>, const void* item) {
-  return *static_cast<const Item*>(item);
+const Item* ItemAt(std::type_identity<Item>, TSerieItemView item) {
+  return item.Size() == sizeof(Item) ? static_cast<const Item*>(item.Data()) : nullptr;
 }
 
 template <class Item>
@@ -122,20 +122,30 @@ size_t TDataSerieIdentifier::GetItemSize() const {
   return VisitItemType(*this, []<class Item>(std::type_identity<Item>) { return sizeof(Item); });
 }
 
-TSerieItem TDataSerieIdentifier::CloneItem(const void* item) const {
-  return item ? TSerieItem(item, GetItemSize()) : TSerieItem();
+TSerieItem TDataSerieIdentifier::CloneItem(TSerieItemView item) const {
+  return item.Size() == GetItemSize() ? TSerieItem(item.Data(), item.Size()) : TSerieItem();
 }
 
-double TDataSerieIdentifier::GetItemClose(const void* item) const {
-  return item ? VisitItemType(*this, [&](auto type) { return CloseOf(ItemAt(type, item)); }) : 0;
+double TDataSerieIdentifier::GetItemClose(TSerieItemView item) const {
+  return VisitItemType(*this, [&](auto type) {
+    const auto* record = ItemAt(type, item);
+    return record ? CloseOf(*record) : 0;
+  });
 }
 
-int64_t TDataSerieIdentifier::GetItemTradeCount(const void* item) const {
-  return item ? VisitItemType(*this, [&](auto type) { return TradeCountOf(ItemAt(type, item)); }) : 0;
+int64_t TDataSerieIdentifier::GetItemTradeCount(TSerieItemView item) const {
+  return VisitItemType(*this, [&](auto type) {
+    const auto* record = ItemAt(type, item);
+    return record ? TradeCountOf(*record) : 0;
+  });
 }
 
-bool TDataSerieIdentifier::ItemsEqual(const void* a, const void* b) const {
-  return VisitItemType(*this, [&](auto type) { return ItemAt(type, a) == ItemAt(type, b); });
+bool TDataSerieIdentifier::ItemsEqual(TSerieItemView a, TSerieItemView b) const {
+  return VisitItemType(*this, [&](auto type) {
+    const auto* left = ItemAt(type, a);
+    const auto* right = ItemAt(type, b);
+    return left && right && *left == *right;
+  });
 }
 
 bool DataSerieIdentifiersEqual(const TDataSerieIdentifier* a, const TDataSerieIdentifier* b) {

@@ -51,14 +51,14 @@ struct TDataSerieIdentifier {
   bool HasCandleItems() const;
   std::string_view GetFileExtension() const;
 
-  // The items of the series: records of one kind and size, described in SerieItems.h. A null item has
-  // the close and the trade count 0.
+  // The items of the series: records of one kind and size, described in SerieItems.h. An item of another size
+  // counts as none; none has no copy and the close and the trade count 0.
   size_t GetItemSize() const;
   TSerieItem NewItem() const { return TSerieItem(GetItemSize()); }  // all bytes zero
-  TSerieItem CloneItem(const void* item) const;                     // null gives none
-  double GetItemClose(const void* item) const;
-  int64_t GetItemTradeCount(const void* item) const;
-  bool ItemsEqual(const void* a, const void* b) const;
+  TSerieItem CloneItem(TSerieItemView item) const;
+  double GetItemClose(TSerieItemView item) const;
+  int64_t GetItemTradeCount(TSerieItemView item) const;
+  bool ItemsEqual(TSerieItemView a, TSerieItemView b) const;  // false unless there are two
 };
 
 // Also for series that may be absent.

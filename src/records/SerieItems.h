@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -183,13 +184,15 @@ class TSerieItem {
   size_t Size() const { return m_nSize; }
   void* Data() { return m_pLarge ? m_pLarge.get() : m_Small.data(); }
   const void* Data() const { return const_cast<TSerieItem*>(this)->Data(); }
+  // The item as a record of its series. Throws when it is smaller.
   template <class Record>
   Record& As() {
+    if (m_nSize < sizeof(Record)) throw std::length_error("The item is of another series");
     return *static_cast<Record*>(Data());
   }
   template <class Record>
   const Record& As() const {
-    return *static_cast<const Record*>(Data());
+    return const_cast<TSerieItem*>(this)->As<Record>();
   }
 
  private:
@@ -202,6 +205,27 @@ class TSerieItem {
   size_t m_nSize = 0;
   std::unique_ptr<std::byte[]> m_pLarge;
   std::array<std::byte, 48> m_Small{};
+};
+
+// An item that somebody else owns, or none. It brings its size, so that a series never reads past the end of
+// an item of another one.
+class TSerieItemView {
+ public:
+  constexpr TSerieItemView(std::nullptr_t = nullptr) {}  // NOLINT(google-explicit-constructor)
+  constexpr TSerieItemView(const void* bytes, size_t size) : m_pData(bytes), m_nSize(bytes ? size : 0) {}
+  TSerieItemView(const TSerieItem& item)  // NOLINT(google-explicit-constructor)
+      : TSerieItemView(item.Data(), item.Size()) {}
+  template <class Record>
+  requires std::is_trivially_copyable_v<Record>
+  constexpr TSerieItemView(const Record* record)  // NOLINT(google-explicit-constructor)
+      : TSerieItemView(record, sizeof(Record)) {}
+
+  const void* Data() const { return m_pData; }
+  size_t Size() const { return m_nSize; }
+
+ private:
+  const void* m_pData = nullptr;
+  size_t m_nSize = 0;
 };
 
 }  // namespace kestro

@@ -73,7 +73,7 @@ TEST(AssetIdentifier, ClassifiesOptions) {
 TEST(AssetIdentifier, KeepsDifferentAssetsApartInSortedLists) {
   // The first two share a key text.
   const TAssetIdentifier assets[] = {
-      {"PETR4", 0, 0}, {"PETR4", 'B', 255}, {"PETR4", 'B', 0}, {"petr4", 'B', 0}};
+      {"PETR4", 0, 0}, {"PETR4", 'B', 255}, {"PETR4F", 'B', 0}, {"PETR4", 'B', 0}, {"petr4", 'B', 0}};
   TAssetIDList list;
   for (const TAssetIdentifier& asset : assets) {
     size_t position = 0;
@@ -85,7 +85,7 @@ TEST(AssetIdentifier, KeepsDifferentAssetsApartInSortedLists) {
     size_t position = 9;
     EXPECT_TRUE(list.BinarySearch(asset, position));
     EXPECT_EQ(list.IndexOf(asset), static_cast<int>(position));
-    EXPECT_EQ(list.IndexOf(asset, 4), -1);
+    EXPECT_EQ(list.IndexOf(asset, 5), -1);
   }
 }
 
@@ -95,6 +95,11 @@ TEST(AssetIdentifier, FindsDatesThatAgreeToTheMillisecond) {
   const std::unordered_set<TAssetDate> dates{{asset, 45'000.5}};
   EXPECT_TRUE(dates.contains({asset, 45'000.5 + 0.3 * millisecond}));
   EXPECT_FALSE(dates.contains({asset, 45'000.5 + millisecond}));
+
+  const TItemTime noon = 45'000.5;
+  EXPECT_FALSE(noon < TItemTime(45'000.5 + 0.3 * millisecond));
+  EXPECT_TRUE(noon >= 45'000.5 + 0.3 * millisecond);
+  EXPECT_TRUE(noon < 45'000.5 + 0.6 * millisecond);
 }
 
 TEST(AssetDisplay, ChoosesIconAndColour) {

@@ -7,6 +7,9 @@ namespace {
 
 KESTRO_CODES(TColour, Red,  // the first is 0
              Green, Blue = 20, Violet, White = 255);
+// clang-format off
+KESTRO_CODES(TShape, Round,Square=4 , Flat_2);
+// clang-format on
 constexpr TCodeName kFlavours[] = {{1, "Sweet"}, {7, "Sour and salty"}};
 
 TEST(CodeTable, NamesCodesAndFallbacks) {
@@ -19,6 +22,8 @@ TEST(CodeTable, NamesCodesAndFallbacks) {
   EXPECT_EQ(CodeToName(kFlavours, uint8_t{7}), "Sour and salty");
   EXPECT_EQ(CodeToName(kFlavours, uint8_t{0}, "None"), "None");
 
+  EXPECT_EQ(NameToCode<TShape>("Square"), TShape::Square);
+  EXPECT_EQ(NameToCode<TShape>("Flat_2"), TShape::Flat_2);
   EXPECT_EQ(NameToCode<TColour>("Violet"), TColour{21});
   EXPECT_EQ(NameToCode<TColour>("violet"), std::nullopt);
   EXPECT_EQ(NameToCode<uint8_t>(kFlavours, "Sweet"), 1);

@@ -94,28 +94,33 @@ TEST(SerieItem, IsReadAndComparedByTheLevelOfItsSeries) {
       volumes{asset, TDataSerieLevel::Volume, 1, 1};
 
   TSerieItem trade(IntraSignal{.dtDate = 45'000, .dPrice = 30.5});
-  TDataSerieQuote quote{trades, trades.CloneItem(trade.Data()), true};
-  EXPECT_EQ(trades.GetItemClose(quote.pQuote.Data()), 30.5);
-  EXPECT_EQ(trades.GetItemTradeCount(quote.pQuote.Data()), 1);
+  TDataSerieQuote quote{trades, trades.CloneItem(trade), true};
+  EXPECT_EQ(trades.GetItemClose(quote.pQuote), 30.5);
+  EXPECT_EQ(trades.GetItemTradeCount(quote.pQuote), 1);
   trade.As<IntraSignal>().dtDate += 0.3 * kMillisecond;
-  EXPECT_TRUE(trades.ItemsEqual(trade.Data(), quote.pQuote.Data()));
+  EXPECT_TRUE(trades.ItemsEqual(trade, quote.pQuote));
   trade.As<IntraSignal>().nSellAgent = 1;
-  EXPECT_FALSE(trades.ItemsEqual(trade.Data(), quote.pQuote.Data()));
+  EXPECT_FALSE(trades.ItemsEqual(trade, quote.pQuote));
 
   TSerieItem day = days.NewItem();
   const TSerieItem sameDay = day;
-  EXPECT_TRUE(days.ItemsEqual(day.Data(), sameDay.Data()));
+  EXPECT_TRUE(days.ItemsEqual(day, sameDay));
   day.As<QuoteMarkRec>().nContOpen = 1;
-  EXPECT_FALSE(days.ItemsEqual(day.Data(), sameDay.Data()));
+  EXPECT_FALSE(days.ItemsEqual(day, sameDay));
   day.As<QuoteMarkRec>().dClose = std::nan("");
-  EXPECT_FALSE(days.ItemsEqual(day.Data(), day.Data()));
+  EXPECT_FALSE(days.ItemsEqual(day, day));
 
   TSerieItem volume = volumes.NewItem();
   for (VolumeQuoteRec::Group& group : volume.As<VolumeQuoteRec>().arGroups) group.nNegocios = 0xFFFFFFFF;
-  EXPECT_EQ(volumes.GetItemTradeCount(volume.Data()), 3 * int64_t{0xFFFFFFFF});
+  EXPECT_EQ(volumes.GetItemTradeCount(volume), 3 * int64_t{0xFFFFFFFF});
 
-  EXPECT_FALSE(days.CloneItem(nullptr));
-  EXPECT_EQ(days.GetItemClose(nullptr), 0);
+  const TSerieItem candle(QuoteRec{});  // has no mark price
+  for (const TSerieItemView none : {TSerieItemView(), TSerieItemView(candle)}) {
+    EXPECT_FALSE(days.CloneItem(none));
+    EXPECT_EQ(days.GetItemClose(none), 0);
+    EXPECT_FALSE(days.ItemsEqual(sameDay, none));
+  }
+  EXPECT_THROW(candle.As<QuoteMarkRec>(), std::length_error);
 }
 
 // The way of a quote: decoded on one thread, kept and copied on another. Trades lie in their record, candles
@@ -146,7 +151,7 @@ TEST(SerieItem, TravelsBetweenThreads) {
 
   ASSERT_EQ(kept.size(), kQuotes);
   for (int i = 0; i < kQuotes; ++i) {
-    ASSERT_EQ(kept[i].DataSerieID.GetItemClose(kept[i].pQuote.Data()), i);
+    ASSERT_EQ(kept[i].DataSerieID.GetItemClose(kept[i].pQuote), i);
   }
 }
 
