@@ -1,5 +1,4 @@
 // The exports that start and end a session, and a few that need none.
-#include <openssl/crypto.h>
 #include <stdlib.h>
 
 #include <functional>
@@ -145,7 +144,7 @@ int32_t StartWithLogin(const TLoginExport& self, const char16_t* user, const cha
     settings.Login.bxtLoginType = LoginRec::GuessLoginType(settings.Login.strLogin);
     std::string secret = TextFromHost(password);
     settings.Login.arPassword[0] = HashPasswordSHA1Hex(secret);
-    OPENSSL_cleanse(secret.data(), secret.size());
+    platform::Wipe(secret);
     {
       std::lock_guard lock(g_OverrideLock);
       settings.strServerAddress = Trim(g_LumeranServer->Switch("-m ") + g_KrellServer->Switch("-h "));

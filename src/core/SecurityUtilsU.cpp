@@ -6,7 +6,6 @@
 #include <exception>
 
 #include "core/BrevantiComponentsExceptionU.h"
-#include "platform/Secrets.h"
 
 namespace kestro {
 
@@ -30,7 +29,7 @@ std::optional<std::string> UnprotectText(std::string_view protectedBytes) {
   }
 }
 
-std::string HashPasswordSHA1Hex(std::string_view password) {
+TSecretText HashPasswordSHA1Hex(std::string_view password) {
   unsigned char digest[SHA_DIGEST_LENGTH];
   SHA1(reinterpret_cast<const unsigned char*>(password.data()), password.size(), digest);
   return fmt::format("{:02X}", fmt::join(digest, ""));

@@ -43,8 +43,8 @@ void TInfoClientProcessor::SendLoginMessage() {
   if (login.strLogin.empty()) {
     return Log("TInfoClientProcessor.SendLoginMessage: Login=\"\" |" + login.ToString());
   }
-  const size_t length = TextLength(computer) + TextLength(login.strLogin) + TextLength(login.GetPassword()) +
-                        TextLength(login.str2FAPin);
+  const size_t length = TextLength(computer) + TextLength(login.strLogin) +
+                        TextLength(login.GetPassword().Reveal()) + TextLength(login.str2FAPin.Reveal());
   const std::array<uint8_t, 4> version = GetFileVersionBytes();
   const std::string frame = TFrameWriter(13)
                                 .Byte(kProtocolVersion)
@@ -59,12 +59,12 @@ void TInfoClientProcessor::SendLoginMessage() {
                                 .Bool(m_bHardLogin)
                                 .Byte(static_cast<uint8_t>(login.bxtLoginType))
                                 .Text8(login.strLogin)
-                                .Text8(login.GetPassword())
+                                .Text8(login.GetPassword().Reveal())
                                 .Text1("")
                                 .Byte(0)
                                 .Byte(kProductFamily)
                                 .Integer(static_cast<int32_t>(platform::OwnProcessId()))
-                                .Text1(login.str2FAPin)
+                                .Text1(login.str2FAPin.Reveal())
                                 .Bool(login.bReqResendPin)
                                 .Finish();
   if (length > kMaxLoginTexts || frame.empty()) {
@@ -208,8 +208,8 @@ void TInfoClientProcessor::SendChangePassword(const PasswordRec& request) {
            .Byte(Language())
            .Byte(request.bxtLoginType)
            .Text8(request.strLogin)
-           .Text8(request.strPassword)
-           .Text8(request.strNewPassword)
+           .Text8(request.strPassword.Reveal())
+           .Text8(request.strNewPassword.Reveal())
            .Finish());
   Log("TInfoClientProcessor.SendChangePassword : Enviou ao servidor pedido de changepassword");
 }
@@ -279,7 +279,7 @@ void TInfoClientProcessor::ProcessCreateToken(TProtocolFieldDecoder& fields) {
     return;
   }
   Log("TInfoClientProcessor.ProcessCreateToken: Got new token | Length=" + std::to_string(TextLength(token)));
-  SafePostMessage(g_LoginManagerHandle, WM_NEW_TOKEN, std::make_unique<std::string>(token));
+  SafePostMessage(g_LoginManagerHandle, WM_NEW_TOKEN, std::make_unique<TSecretText>(token));
   if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->NewToken(token);
 }
 

@@ -21,7 +21,7 @@ class TCustomLumeranClient : public TCustomClient {
   bool IsReplayClient() const { return GetServiceType() == BrevantiServiceType::Replay; }
   bool MatchExchanges(const TServerExchanges& a_arExchanges) const;  // serves exactly these
   void SetHardLogin() { Request(WM_SET_HARD_LOGIN); }
-  void NewToken(std::string_view a_strToken) { Request(WM_NEW_TOKEN, std::string(a_strToken)); }
+  void NewToken(const TSecretText& a_strToken) { Request(WM_NEW_TOKEN, a_strToken); }
 
   // The exchanges of the user's login.
   void SetLoginExchanges(TServerExchanges exchanges) {

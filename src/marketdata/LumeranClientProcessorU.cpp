@@ -145,7 +145,7 @@ void TLumeranClientProcessor::SetHardLogin() {
   TCustomClientProcessor::SetHardLogin();
 }
 
-bool TLumeranClientProcessor::KeepNewToken(std::string_view strToken) {
+bool TLumeranClientProcessor::KeepNewToken(const TSecretText& strToken) {
   if (!m_bLogging) return false;
   SetToken(strToken);
   m_bHasNewToken = true;

@@ -39,7 +39,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   void SendCloseReason(TCloseReasonType crCloseReason, std::string_view strText = {}) override;
   // For a token that comes while a login is under way: that login may fail for its old one, and is then tried
   // again. False when none is.
-  bool KeepNewToken(std::string_view strToken);
+  bool KeepNewToken(const TSecretText& strToken);
   std::string TokenStateText() const { return LoginFlagsText(); }
 
   // Asks for everything that is wanted. The calculation thread has it called after each login.

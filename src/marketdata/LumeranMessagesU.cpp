@@ -91,17 +91,17 @@ std::string Login(const TLoginMessage& message, const LoginRec& login) {
       .Put(static_cast<uint8_t>(message.bHardLogin));
   const auto type = static_cast<uint8_t>(login.bxtLoginType);
   if (login.bxtLoginType == TLoginType::SSOToken) {
-    writer.Put(type).Text<uint16_t>(BytesFromText(login.strTokenSSO));
+    writer.Put(type).Text<uint16_t>(BytesFromText(login.strTokenSSO.Reveal()));
   } else if (!login.strLogin.empty()) {
     writer.Put(type).Text<uint16_t>(BytesFromText(login.strLogin));
-    writer.Text<uint16_t>(message.bUseToken ? std::string() : BytesFromText(login.GetPassword()));
+    writer.Text<uint16_t>(message.bUseToken ? std::string() : BytesFromText(login.GetPassword().Reveal()));
   }
   writer.Text<uint8_t>(BytesFromText(message.strAdapter))
       .Put(kPlatform)
       .Put(kReserved)
       .Put(kNoWindow)
       .Put(message.nService);
-  if (message.bUseToken) writer.Text<uint16_t>(BytesFromText(login.strToken));
+  if (message.bUseToken) writer.Text<uint16_t>(BytesFromText(login.strToken.Reveal()));
   return writer.Finish();
 }
 

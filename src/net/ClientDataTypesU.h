@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "logging/LogU.h"
 #include "platform/Socket.h"
 #include "records/AssetDataTypesU.h"
@@ -141,7 +142,7 @@ struct LoginInfoType {
   std::string strMessage;
   uint8_t nQtd2FA = 0;  // characters of the two-factor PIN
   TCharSet csValidCharSet = TCharSet::csNumbers;
-  std::string strToken;
+  TSecretText strToken;
   bool bBypassRetry = false;
   bool bHardLogout = false;
   uint8_t nCurrency = 0;
@@ -163,8 +164,8 @@ struct PasswordRec {
   uint8_t bxtLoginType = 255;
   std::string strLogin;
   std::string strConfirmation;
-  std::string strPassword;
-  std::string strNewPassword;
+  TSecretText strPassword;
+  TSecretText strNewPassword;
 };
 
 struct THardLogoutRec {
@@ -175,9 +176,9 @@ struct THardLogoutRec {
 };
 
 struct TSSOInfo {
-  std::string strCode;
+  TSecretText strCode;
   std::string strUrlCallback;
-  std::string strCodeVerifier;
+  TSecretText strCodeVerifier;
 };
 
 struct TAssetIDTranslation {

@@ -64,7 +64,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
 
   const LoginRec& Login() const { return m_LoginRec; }
   void SetLoginRec(const LoginRec& login);
-  void SetToken(std::string_view token) { m_LoginRec.strToken = token; }
+  void SetToken(const TSecretText& token) { m_LoginRec.strToken = token; }
   bool Logged() const { return m_bLogged; }
   bool HardLogout() const { return m_bHardLogout; }
   void SetHardLogout(bool value) { m_bHardLogout = value; }

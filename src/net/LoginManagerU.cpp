@@ -63,7 +63,7 @@ void TLoginManager::ProcessMessage(platform::Message& message) {
       LogConnection("TLoginManager.ProcessLoginFail: Result=" + LoginResultToStr(fail->actResult),
                     fail->nstService, fail->nClientIndex);
     }
-    if (const auto token = message.Take<std::string>()) SetCurrentLoginToken(*token);
+    if (const auto token = message.Take<TSecretText>()) SetCurrentLoginToken(*token);
   });
 }
 
@@ -141,13 +141,13 @@ LoginRec GetCurrentLogin() {
 }
 
 void SetCurrentLogin(const LoginRec& login) {
-  const bool validToken = IsValidJWT(login.strTokenSSO);
+  const bool validToken = IsValidJWT(login.strTokenSSO.Reveal());
   std::lock_guard lock(g_CurrentLoginMutex);
   *g_CurrentLogin = login;
   if (!validToken) g_CurrentLogin->strTokenSSO.clear();
 }
 
-void SetCurrentLoginToken(std::string_view token) {
+void SetCurrentLoginToken(const TSecretText& token) {
   std::lock_guard lock(g_CurrentLoginMutex);
   g_CurrentLogin->strToken = token;
 }

@@ -52,6 +52,6 @@ void DestroyLoginManager();
 // The login with which the user is logged in, for clients that are made later.
 LoginRec GetCurrentLogin();
 void SetCurrentLogin(const LoginRec& login);  // keeps a single-sign-on token only when it can be one
-void SetCurrentLoginToken(std::string_view token);
+void SetCurrentLoginToken(const TSecretText& token);
 
 }  // namespace kestro

@@ -112,7 +112,7 @@ void Transfer::SetProxy() {
                                                                               : CURLPROXY_SOCKS5_HOSTNAME));
   if (proxy.user.empty()) return;
   set(CURLOPT_PROXYUSERNAME, proxy.user.c_str());
-  set(CURLOPT_PROXYPASSWORD, proxy.password.c_str());
+  set(CURLOPT_PROXYPASSWORD, std::string(proxy.password.Reveal()).c_str());
 }
 
 void Transfer::Conclude(CURLcode result) {

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/Secrets.h"
+
 namespace kestro::platform {
 
 enum class ProxyKind : uint8_t { None, Http, Socks4, Socks4a, Socks5 };
@@ -13,7 +15,7 @@ struct Proxy {
   std::string host;
   uint16_t port = 0;
   std::string user;
-  std::string password;
+  SecretText password;
 };
 
 }  // namespace kestro::platform

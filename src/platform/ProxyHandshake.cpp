@@ -28,7 +28,9 @@ std::string PortBytes(uint16_t port) {
   return {static_cast<char>(port >> 8), static_cast<char>(port & 0xFF)};
 }
 
-std::string Counted(const std::string& text) { return static_cast<char>(text.size()) + text; }
+std::string Counted(std::string_view text) {
+  return static_cast<char>(text.size()) + std::string(text);
+}
 
 template <class Bytes>
 std::string BytesOf(const Bytes& bytes) {
@@ -40,7 +42,8 @@ std::string HttpRequest(const Proxy& proxy, const std::string& host, uint16_t po
   const std::string target = name + ':' + std::to_string(port);
   std::string request = "CONNECT " + target + " HTTP/1.1\r\nHost: " + target + "\r\n";
   if (!proxy.user.empty()) {
-    request += "Proxy-Authorization: Basic " + Base64(proxy.user + ':' + proxy.password) + "\r\n";
+    request += "Proxy-Authorization: Basic " +
+               Base64(proxy.user + ':' + std::string(proxy.password.Reveal())) + "\r\n";
   }
   return request + "\r\n";
 }
@@ -79,7 +82,7 @@ bool ProxyHandshake::CanAsk(const Proxy& proxy, const std::string& host) {
     case ProxyKind::Socks4a:
       return proxy.user.find('\0') == std::string::npos;
     case ProxyKind::Socks5:
-      return std::max({host.size(), proxy.user.size(), proxy.password.size()}) <= kLongestSocksText;
+      return std::max({host.size(), proxy.user.size(), proxy.password.Reveal().size()}) <= kLongestSocksText;
     default:
       return true;
   }
@@ -138,7 +141,7 @@ ProxyHandshake::Result ProxyHandshake::FeedSocks() {
         AskSocks5ToConnect();
       } else {
         m_Step = Step::SocksLogin;
-        m_Request = '\x01' + Counted(m_Proxy.user) + Counted(m_Proxy.password);
+        m_Request = '\x01' + Counted(m_Proxy.user) + Counted(m_Proxy.password.Reveal());
       }
       return Result::More;
     case Step::SocksLogin:

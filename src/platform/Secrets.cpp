@@ -1,5 +1,6 @@
 #include "platform/Secrets.h"
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
@@ -48,6 +49,20 @@ std::string UserKey() {
 }
 
 }  // namespace
+
+void Wipe(std::string& text) {
+  text.resize(text.capacity());  // what it held before, too
+  OPENSSL_cleanse(text.data(), text.size());
+  text.clear();
+}
+
+SecretText::SecretText(std::string_view secret, int) {
+  if (secret.empty()) return;
+  m_pText = std::shared_ptr<std::string>(new std::string(secret), [](std::string* text) {
+    Wipe(*text);
+    delete text;
+  });
+}
 
 // The result is the nonce, the tag and the encrypted bytes.
 std::string ProtectSecret(std::string_view secret) {

@@ -7,6 +7,7 @@
 
 #include "core/Currency.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/RoutingCodes.h"
 
@@ -33,13 +34,13 @@ struct ResetPassword {
 struct KrellPasswordChangeRequestRec {
   int32_t nBrokerID = 0;
   int64_t nMessageID = 0;
-  std::string strOldPassword, strNewPassword;
+  TSecretText strOldPassword, strNewPassword;
 };
 
 struct KrellPasswordValidateRec {
   int32_t nBrokerID = 0;
   int64_t nMessageID = 0;
-  std::string strPassword;
+  TSecretText strPassword;
 };
 
 // A question of the server with the texts of both answers; sent back with the answer in bConfirm.

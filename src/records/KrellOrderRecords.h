@@ -7,6 +7,7 @@
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/Currency.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/PositionRecords.h"
 #include "records/RoutingCodes.h"
@@ -126,7 +127,8 @@ struct KrellNewOrderRec {
   TDateTime dtValidityDate = 0;
   TKrellOrderType TipoOrdem{};
   TKrellOrderSide Side{};
-  std::string strSenha, strClOrdID;
+  TSecretText strSenha;
+  std::string strClOrdID;
   TKrellStopType TipoStop{};
   double dStopPrice = 0, dStopLossPrice = 0, dLossPrice = 0, dStopGainPrice = 0, dGainPrice = 0;
   TKrellTradeStrategy TradeStrategy{};
@@ -143,7 +145,9 @@ struct KrellNewOrderRec {
 struct KrellOrderCancelRec {
   int64_t nMessageID = 0;
   int32_t nBrokerID = 0;
-  std::string strAccountID, strClOrdID, strSenha, strOperatorID;
+  std::string strAccountID, strClOrdID;
+  TSecretText strSenha;
+  std::string strOperatorID;
   TOrderSourceType ostOrigin{};
   int64_t nStrategyID = 0, nWalletID = 0;
 };
@@ -191,7 +195,7 @@ struct TBasicAccDesc {
 struct TSendBoletaDireta {
   int32_t nBrokerID = 0;
   int64_t nMessageID = 0, nKestroID = 0;
-  std::string strPassword;
+  TSecretText strPassword;
   TAssetIdentifier AssetID;
   double dPrice = 0;
   int64_t nQtd = 0;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "core/SecurityUtilsU.h"
 #include "records/KrellOrderRecords.h"
 #include "records/LanguageDataTypesU.h"
 #include "records/SpecialOrderDataTypesU.h"
@@ -99,7 +100,7 @@ struct LanguageStrategySetStatusRec {
   int32_t nRobotID = 0;
   bool bEnabled = false;
   std::string strMessage;
-  std::string strPassword;  // the routing password, where one is needed
+  TSecretText strPassword;  // the routing password, where one is needed
   std::optional<TPositionLanguage> Position;
   bool bManual = false;
   bool bNeedRotPassword = false;

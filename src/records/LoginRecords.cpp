@@ -30,19 +30,19 @@ std::string HashingAlgorithmToString(THashingAlgorithmType type) {
   return CodeToName(kNames, type);
 }
 
-const std::string& LoginRec::GetPassword() const {
+const TSecretText& LoginRec::GetPassword() const {
   return arPassword[0].empty() ? arPassword[1] : arPassword[0];
 }
 
 std::string LoginRec::ToString() const {
   std::string text =
       RecordText(" LoginType=", LoginTypeToString(bxtLoginType), " UserLen=", TextLength(strLogin),
-                 " SSOTokenLen=", TextLength(strTokenSSO), " TokenLen=", TextLength(strToken),
-                 " Expiration=", DateToLogString(dtExpiration), " 2FALen=", TextLength(str2FAPin),
-                 " 2FAResend=", bReqResendPin);
+                 " SSOTokenLen=", TextLength(strTokenSSO.Reveal()),
+                 " TokenLen=", TextLength(strToken.Reveal()), " Expiration=", DateToLogString(dtExpiration),
+                 " 2FALen=", TextLength(str2FAPin.Reveal()), " 2FAResend=", bReqResendPin);
   for (size_t slot = 0; slot < arPassword.size(); ++slot) {
     text += RecordText(" ", HashingAlgorithmToString(static_cast<THashingAlgorithmType>(slot)),
-                       " Len=", TextLength(arPassword[slot]));
+                       " Len=", TextLength(arPassword[slot].Reveal()));
   }
   return text;
 }

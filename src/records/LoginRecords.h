@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "logging/LogU.h"
 #include "records/CodeTable.h"
 
@@ -41,19 +42,19 @@ std::string HashingAlgorithmToString(THashingAlgorithmType type);
 struct LoginRec {
   TLoginType bxtLoginType = TLoginType::Unknown;
   std::string strLogin;
-  std::array<std::string, 2> arPassword;  // digests, by THashingAlgorithmType
-  std::string strTokenSSO;
-  std::string strToken;
-  std::string strIdToken;
+  std::array<TSecretText, 2> arPassword;  // digests, by THashingAlgorithmType
+  TSecretText strTokenSSO;
+  TSecretText strToken;
+  TSecretText strIdToken;
   TDateTime dtExpiration = 0;  // of the token
-  std::string str2FAPin;
+  TSecretText str2FAPin;
   bool bReqResendPin = false;
   TPlatform paPlatform = TPlatform::Desktop;
 
   void Clear() { *this = {}; }
   void ClearPassword() { arPassword = {}; }
   bool HasPassword() const { return !GetPassword().empty(); }
-  const std::string& GetPassword() const;  // the first digest there is
+  const TSecretText& GetPassword() const;  // the first digest there is
   std::string ToString() const;
 
   static bool SamePassword(const LoginRec& a, const LoginRec& b) { return a.arPassword == b.arPassword; }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/BrevantiComponentsExceptionU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/AccountDescription.h"
 #include "records/SpecialOrderDataTypesU.h"
 
@@ -16,7 +17,8 @@ struct SendOrderRec {
   TAccountDescription AccDesc;
   int32_t nHedgeID = 0;
   TAssetIdentifier AssetID;
-  std::string strOperatorID, strPassword;
+  std::string strOperatorID;
+  TSecretText strPassword;
   double dPrice = 0, dStopPrice = 0;
   int64_t nQtd = 0;
   int64_t nMaxFloor = 0;  // visible quantity of an iceberg order, 0 for all
@@ -38,7 +40,9 @@ struct SendOrderRec {
 // Negative values keep what the order has.
 struct ChangeOrderRec {
   TAccountDescription AccDesc;
-  std::string strOperatorID, strPassword, strClOrdID;
+  std::string strOperatorID;
+  TSecretText strPassword;
+  std::string strClOrdID;
   double dNewPrice = 0, dNewStopPrice = 0;
   int64_t nNewQtd = 0, nNewMaxFloor = 0;
   TDateTime dtNewDate = 0;
@@ -48,7 +52,8 @@ struct ChangeOrderRec {
 
 struct CancelOrderRec {
   TAccountDescription AccDesc;
-  std::string strOperatorID, strClOrdID, strPassword;
+  std::string strOperatorID, strClOrdID;
+  TSecretText strPassword;
   TSender Sender = nullptr;
   TOrderSourceType ostOrderSource{};
 };
@@ -58,7 +63,7 @@ struct CancelOrdersRec {
   std::string strOperatorID;
   int32_t nHedgeID = 0;
   TAssetIdentifier AssetID;
-  std::string strPassword;
+  TSecretText strPassword;
   TSender Sender = nullptr;
   TOrderSourceType ostOrderSource{};
   TKrellOrderSide bosSide{};  // Unknown for both
@@ -72,7 +77,7 @@ struct OCOToPositionRec {
   std::string strOperatorID;
   int32_t nHedgeID = 0;
   TAssetIdentifier AssetID;
-  std::string strPassword;
+  TSecretText strPassword;
   TOrderSourceType ostOrderSource{};
   TSender Sender = nullptr;
   std::string strEntyExitStrategy;
@@ -92,7 +97,7 @@ struct ZeroOrderRec {
   int32_t nHedgeID = 0;
   std::string strOperatorID;
   TAssetIdentifier AssetID;
-  std::string strPassword;
+  TSecretText strPassword;
   TOrderSourceType ostOrderSource{};
   TKrellTradeStrategy Strategy{};
   TSender Sender = nullptr;
@@ -108,7 +113,7 @@ struct ZeroOrderRec {
 
 struct ReverseOrderRec {
   TAccountDescription AccDesc;
-  std::string strSenha;
+  TSecretText strSenha;
   TAssetIdentifier AssetID;
   int32_t nHedgeID = 0;
   TOrderSourceType ostOrderSource{};

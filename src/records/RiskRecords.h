@@ -6,6 +6,7 @@
 
 #include "core/Currency.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/RoutingCodes.h"
 
 // Risk settings: those that a broker gives an account, and the limits that users give themselves, which
@@ -136,7 +137,8 @@ struct RiskPrefixDesc {
 struct KrellRiskPrefixRec : RiskPrefixDesc {
   int32_t nBrokerID = -1;
   int64_t nMessageID = -1;
-  std::string strPassword, strAccount;
+  TSecretText strPassword;
+  std::string strAccount;
   bool bValid = false;
   bool bRendaFixa = false;  // fixed income
 };
@@ -164,7 +166,8 @@ struct RiskAccountDesc : TRiskAccountSettings {
 struct KrellRiskAccountRec : TRiskAccountSettings {
   int32_t nBrokerID = -1;
   int64_t nMessageID = -1;
-  std::string strPassword, strAccount;
+  TSecretText strPassword;
+  std::string strAccount;
   TTypeMargem tmUpdate{};
   TDateTime dtLastUpdate = 0;
   std::vector<KrellRiskPrefixRec> lstPrefixRisk;
@@ -189,7 +192,7 @@ struct RiskGroupDesc {
 struct KrellRiskGroupRec : RiskGroupDesc {
   int32_t nBrokerID = -1;
   int64_t nMessageID = -1;
-  std::string strPassword;
+  TSecretText strPassword;
 };
 
 struct TRiskLimitValues {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/KrellOrderRecords.h"
 #include "records/SpecialOrderDataTypesU.h"
 
@@ -64,7 +65,8 @@ struct TransactionTitleRec {
   int32_t nMessageID = 0;
   int64_t nKestroID = 0;
   int32_t nBrokerID = 0;
-  std::string strAccountID, strSenha;
+  std::string strAccountID;
+  TSecretText strSenha;
   int32_t nMercadoCode = 0, nTituloCode = 0;
   double sTituloQnt = 0;
   uint8_t ttsSide = 0;

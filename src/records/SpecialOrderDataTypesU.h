@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/RoutingCodes.h"
 
@@ -84,7 +85,7 @@ struct OrderStrategyRecord {
   int32_t nBrokerID = 0;
   bool bBrokerIsTest = false;
   std::string strAccountID, strSubAccountID;
-  std::string strPassword;
+  TSecretText strPassword;
   TAssetIdentifier AssetID;
   double sMinPriceIncrement = 0, sContractMultiplier = 0;
   int64_t nLote = 0;
@@ -104,7 +105,7 @@ struct StrategyPositionRec {
   std::string strAccountID, strSubAccountID, strOperatorID;
   TAssetIdentifier AssetID;
   int64_t nMessageID = 0;
-  std::string strPassword;
+  TSecretText strPassword;
   std::optional<StrategyDefinitionRec> Strategy;
   TKrellTradeStrategy stStrategy{};
   int64_t nWalletID = 0;
@@ -117,7 +118,8 @@ struct StrategyModifyRec {
   int32_t nBrokerID = 0;
   std::string strAccountID, strSubAccountID;
   int64_t nMessageID = 0;
-  std::string strPassword, strClOrdID;
+  TSecretText strPassword;
+  std::string strClOrdID;
   int64_t nStrategyID = 0;
   std::optional<StrategyDefinitionRec> Strategy;
 };

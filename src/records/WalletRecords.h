@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/SecurityUtilsU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/PositionRecords.h"
 #include "records/RoutingCodes.h"
@@ -116,7 +117,7 @@ struct TStrategyAdminConfig {
 struct TransferWalletAssetRec {
   int64_t nMessageID = 0;
   std::string strAccountID;
-  std::string strSenha;  // the password: belongs in no text
+  TSecretText strSenha;  // the password: belongs in no text
   TAssetIdentifier AssetID;
   double dPrice = 0;
   int64_t nQtd = 0;

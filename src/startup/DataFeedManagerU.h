@@ -52,7 +52,7 @@ class TDataFeedManager final : public IDataFeedManager {
   void DoChangeLogin(const LoginRec& login) override;
   void DoHardLogin() override;
   void RequestNewToken() override;
-  void NewToken(std::string_view a_strToken) override;
+  void NewToken(const TSecretText& a_strToken) override;
   void DoLoginSSO(const TSSOInfo& infoSSO) override;
   void ResetTokenSSO() override;
   void SetBypassRetry(bool bRetry) override;

@@ -18,7 +18,7 @@ class IDataFeedLogin {
   // Asks the Info server for a new market-data token.
   virtual void RequestNewToken() = 0;
   // Hands a new token to the market-data clients.
-  virtual void NewToken(std::string_view a_strToken) = 0;
+  virtual void NewToken(const TSecretText& a_strToken) = 0;
 
   virtual void DoLoginSSO(const TSSOInfo& infoSSO) = 0;
   virtual void ResetTokenSSO() = 0;

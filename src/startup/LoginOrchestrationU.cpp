@@ -78,7 +78,7 @@ void TDataFeedManager::DoHardLogin() {
 
 void TDataFeedManager::RequestNewToken() { m_InfoClient->RequestNewToken(); }
 
-void TDataFeedManager::NewToken(std::string_view a_strToken) {
+void TDataFeedManager::NewToken(const TSecretText& a_strToken) {
   ForEachLumeranClient([&](TCustomLumeranClient& client) { client.NewToken(a_strToken); });
 }
 

@@ -1,4 +1,7 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include <type_traits>
 
 #include "core/MessageDigest5.h"
 #include "core/RegistryUtilsU.h"
@@ -24,6 +27,20 @@ TEST(SecurityUtilsTest, OnlyTheUsersKeyOpensProtectedTexts) {
   ASSERT_TRUE(platform::DeleteFile(key));
   EXPECT_EQ(UnprotectText(first), std::nullopt);
   EXPECT_EQ(UnprotectText(ProtectText("").value()), "");
+}
+
+// A secret gets into no text by mistake.
+static_assert(!std::is_convertible_v<TSecretText, std::string_view>);
+static_assert(!std::is_constructible_v<std::string, TSecretText>);
+static_assert(!fmt::is_formattable<TSecretText>::value);
+
+TEST(SecurityUtilsTest, SecretsAreWiped) {
+  std::string secret = "a password of some length";
+  secret.resize(10);
+  const std::string_view memory(secret.data(), secret.capacity());
+  platform::Wipe(secret);
+  EXPECT_EQ(secret, "");
+  EXPECT_EQ(memory.find_first_not_of('\0'), memory.npos);
 }
 
 TEST(SecurityUtilsTest, Digests) {

@@ -39,7 +39,7 @@ class TSession {
           if (const auto state = message.Take<ConnectionStateRec>()) m_States.push_back(state->csState);
           if (auto result = message.Take<TLoginResultRec>()) m_Results.push_back(*result);
           if (const auto logout = message.Take<THardLogoutRec>()) m_HardLogout = logout->strMessage;
-          if (const auto token = message.Take<std::string>()) m_Token = *token;
+          if (const auto token = message.Take<TSecretText>()) m_Token = *token;
         }),
         m_Server({.certificate = standin::Certificate::Good,
                   .answer = [this, deafTo, reply = std::move(answer)](Line& line, const std::string& frame) {
@@ -63,7 +63,8 @@ class TSession {
 
   std::vector<TConnectionState> m_States;
   std::vector<TLoginResultRec> m_Results;
-  std::string m_HardLogout, m_Token;
+  std::string m_HardLogout;
+  TSecretText m_Token;
   std::atomic<int> m_nLogins{0};
   platform::Window m_Window;
   standin::Server m_Server;

@@ -12,7 +12,7 @@ class TIdleDataFeed : public IDataFeedManager {
   void DoChangeLogin(const LoginRec&) override {}
   void DoHardLogin() override {}
   void RequestNewToken() override {}
-  void NewToken(std::string_view) override {}
+  void NewToken(const TSecretText&) override {}
   void DoLoginSSO(const TSSOInfo&) override {}
   void ResetTokenSSO() override {}
   void SetBypassRetry(bool) override {}
