@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+
+#include "platform/Thread.h"
 #include "records/AgentTradeRecords.h"
 
 namespace kestro {
@@ -11,5 +14,8 @@ class IPlayerTradeManager {
   virtual void AddNewPlayerTrade(TPlayerTrade Trade) = 0;
   virtual void AddPlayerTradeCancel(TPlayerTradeCancel Cancel) = 0;
 };
+
+// Its window, while it exists. WM_PLAYER_SERVER_HISTORY brings it a PlayerHistory that is complete.
+inline constinit std::atomic<platform::WindowId> g_PlayerTradeHandle{0};
 
 }  // namespace kestro
