@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -114,6 +115,75 @@ TQuoteIdentifier KeyOf(const Item& item) {
   }
 }
 
+// Puts the items of one packet behind those that came before.
+class TIntake final {
+ public:
+  TIntake(const DataSerieRequest& request, TPageDataSerie& answer, int64_t& nDeleted)
+      : m_Begin({request.qidBegin.dtDate, 0}),
+        m_End(EndOf(request)),
+        m_Answer(answer),
+        m_Newest(answer.LastQuoteID()),
+        m_nDeleted(nDeleted) {}
+
+  template <class Item>
+  void StoreItems(TBinaryReader& reader) {
+    while (reader.Remaining() > 1) {
+      Item item;
+      Read(reader, item);
+      const TQuoteIdentifier quote = KeyOf(item);
+      const TKey key(quote);
+      const bool isInside = m_Begin <= key && key <= m_End;
+      if (isInside && (m_Answer.Count() == 0 || key > m_Newest)) {
+        if (m_Answer.Add(&item) >= 0) m_Newest = key;
+      } else if (isInside && ++m_nDeleted < kMostLines) {
+        Refuse(StoredText<Item>(m_Answer) + " >= " + ShortText(item));
+      }
+      bIsBehind |= key > m_End;
+      if (!isInside && !std::is_same_v<Item, IntraSignal>) continue;
+      if (!qidFirst) qidFirst = quote;
+      qidLast = quote;
+    }
+  }
+
+  // The trades at one price each, by their prices.
+  void StoreVolumes(TBinaryReader& reader, TDateTime today) {
+    while (reader.Remaining() > 1) {
+      VolumeQuoteRec item;
+      item.dtDate = today;
+      Read(reader, item);
+      const auto* const before = static_cast<const VolumeQuoteRec*>(m_Answer.Last());
+      if (before && !(item.dPrice > before->dPrice)) {
+        Refuse(VolumeQuoteItemToStringShort(item));
+      } else {
+        m_Answer.Add(&item);
+      }
+    }
+  }
+
+  std::optional<TQuoteIdentifier> qidFirst, qidLast;  // of what was received
+  bool bIsBehind = false;                             // some of it lies behind the end
+
+ private:
+  static constexpr int64_t kMostLines = 10;
+
+  // Dates bound the items; numbers only where the batch after this one begins.
+  static TKey EndOf(const DataSerieRequest& request) {
+    constexpr TDateTime kYear = 366;
+    const TDateTime end = request.qidEnd.dtDate;
+    const bool isNextBatch = IsBatched(request) && !request.lstBatches->empty();
+    return TKey({end < 0 || IsEmptyDate(end) ? Now() + kYear : end,
+                 isNextBatch ? request.qidEnd.nQuoteNumber : kLastQuoteNumber});
+  }
+  void Refuse(const std::string& text) const {
+    LogError(std::string(kMethod) + ": " + m_Answer.DataSerieID().ToString() + " Deleted Quote" + text);
+  }
+
+  const TKey m_Begin, m_End;
+  TPageDataSerie& m_Answer;
+  TKey m_Newest;
+  int64_t& m_nDeleted;
+};
+
 std::string_view KindText(const DataSerieRequest& request) {
   return request.ThreadID ? "Checksum" : "History ";
 }
@@ -195,94 +265,40 @@ THistoryRequests::THistory* THistoryRequests::FindHistory(const TDataSerieIdenti
 }
 
 void THistoryRequests::StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader) {
-  constexpr int64_t kMostLines = 10;
   const DataSerieRequest& request = history.Request;
-  const std::string serie = request.DataSerieID.ToString();
+  const TDataSerieIdentifier& id = request.DataSerieID;
+  const std::string serie = id.ToString();
   if (!history.Answer) {
     if (!IsBatched(request) || request.lstBatches->empty()) {
-      m_Line.LogRequest(fmt::format("{} : First Packet : {} {} Candles: {}", kMethod,
-                                    request.ThreadID ? "Checksum History" : "Normal History", serie,
-                                    packet.nExpected));
+      m_Line.LogRequest(fmt::format("{} : First Packet : {} History {} Candles: {}", kMethod,
+                                    request.ThreadID ? "Checksum" : "Normal", serie, packet.nExpected));
     }
-    history.Answer =
-        std::make_unique<TPageDataSerie>(request.DataSerieID, "", nullptr, false, IsBatched(request));
+    history.Answer = std::make_unique<TPageDataSerie>(id, "", nullptr, false, IsBatched(request));
   }
-  TPageDataSerie& answer = *history.Answer;
   if (reader.Remaining() == 0 && packet.nExpected > 0) ++history.nEmptyPackages;
 
-  // The dates bound the items; the numbers only where the next batch begins.
-  const bool isOpen = request.qidEnd.dtDate <= 0;
-  const bool isNextBatch = IsBatched(request) && !request.lstBatches->empty();
-  const TKey begin({request.qidBegin.dtDate, 0});
-  const TKey end({isOpen ? Now() + 366 : request.qidEnd.dtDate,
-                  isNextBatch ? request.qidEnd.nQuoteNumber : kLastQuoteNumber});
-  const TQuoteIdentifier previous = answer.LastQuoteID();
-  const bool wasEmpty = answer.Count() == 0;
-  std::optional<TQuoteIdentifier> first, last;
-  TKey newest(previous);
-
-  const auto refuse = [&](const std::string& text) {
-    if (++history.nDeletedCotations < kMostLines)
-      LogError(std::string(kMethod) + ": " + serie + " Deleted Quote" + text);
-  };
-  const auto store = [&]<class Item>(bool fits, std::type_identity<Item>) {
-    if (!fits) throw EStreamError("History of another kind of item than " + serie);
-    constexpr bool isTrade = std::is_same_v<Item, IntraSignal>;
-    while (reader.Remaining() > 1) {
-      Item item;
-      Read(reader, item);
-      const TQuoteIdentifier quote = KeyOf(item);
-      const TKey key(quote);
-      const bool isInside = begin <= key && key <= end;
-      if (isInside && (answer.Count() == 0 || key > newest)) {
-        if (answer.Add(&item) >= 0) newest = key;
-      } else if (isInside) {
-        refuse(StoredText<Item>(answer) + " >= " + ShortText(item));
-      }
-      if (key > end) history.bHasForeign = true;
-      if (!isInside && !isTrade) continue;
-      if (!first) first = quote;
-      last = quote;
-    }
-  };
-  const auto storeVolumes = [&] {
-    if (!request.DataSerieID.IsVolumeSerie()) throw EStreamError("History of prices for " + serie);
-    while (reader.Remaining() > 1) {
-      VolumeQuoteRec item;
-      item.dtDate = DatePartOf(m_Line.ServerDateTime());
-      Read(reader, item);
-      const auto* const before =
-          answer.Count() > 0 ? answer.GetItem<VolumeQuoteRec>(answer.Count() - 1) : nullptr;
-      if (before && !(item.dPrice > before->dPrice)) {
-        LogError(std::string(kMethod) + ": " + serie + " Deleted Quote" + VolumeQuoteItemToStringShort(item));
-      } else {
-        answer.Add(&item);
-      }
-    }
-  };
+  const TQuoteIdentifier previous = history.Answer->LastQuoteID();
+  const bool wasEmpty = history.Answer->Count() == 0;
+  TIntake intake(request, *history.Answer, history.nDeletedCotations);
   if (reader.Remaining() > 1) {
-    const TDataSerieIdentifier& id = request.DataSerieID;
-    switch (packet.DataType) {
-      case TDataSerieDataType::dstTrade:
-        store(id.IsTradeSerie(), std::type_identity<IntraSignal>());
-        break;
-      case TDataSerieDataType::dstDaily:
-        store(id.HasCandleItems(), std::type_identity<TDaily>());
-        break;
-      case TDataSerieDataType::dstQuote:
-        store(id.HasCandleItems(), std::type_identity<QuoteMarkRec>());
-        break;
-      case TDataSerieDataType::dstPriceAction:
-        store(id.Level == TDataSerieLevel::PriceAction, std::type_identity<PriceActionRec>());
-        break;
-      case TDataSerieDataType::dstVolumeQuote:
-        storeVolumes();
-        break;
-      default:
-        throw EStreamError("History of an unknown kind of item");
+    if (packet.DataType == TDataSerieDataType::dstTrade && id.IsTradeSerie()) {
+      intake.StoreItems<IntraSignal>(reader);
+    } else if (packet.DataType == TDataSerieDataType::dstDaily && id.HasCandleItems()) {
+      intake.StoreItems<TDaily>(reader);
+    } else if (packet.DataType == TDataSerieDataType::dstQuote && id.HasCandleItems()) {
+      intake.StoreItems<QuoteMarkRec>(reader);
+    } else if (packet.DataType == TDataSerieDataType::dstPriceAction &&
+               id.Level == TDataSerieLevel::PriceAction) {
+      intake.StoreItems<PriceActionRec>(reader);
+    } else if (packet.DataType == TDataSerieDataType::dstVolumeQuote && id.IsVolumeSerie()) {
+      intake.StoreVolumes(reader, DatePartOf(m_Line.ServerDateTime()));
+    } else {
+      throw EStreamError("A history of other items than " + serie + " has");
     }
   }
+  history.bHasForeign |= IsBatched(request) && intake.bIsBehind;
 
+  const auto& [first, last] = std::tie(intake.qidFirst, intake.qidLast);
   if (first && *first > *last) {
     m_Line.LogRequest(fmt::format("{}: [Error] Server DataSerie Scrambled {} | First: {} - Last: {}", kMethod,
                                   serie, first->ToString(), last->ToString()));
@@ -330,7 +346,8 @@ void THistoryRequests::LogDownload(const THistory& history) const {
     text += fmt::format(" [{} - {}] LastClose:{}", answer.FirstQuoteID().ToString(),
                         answer.LastQuoteID().ToString(), request.DataSerieID.GetItemClose({answer.Last(), answer.ItemSize()}));
   }
-  LogServerDownload(text + fmt::format(" EmptyCount:{}", history.nEmptyPackages),
+  const char* const gap = IsBatched(request) && answer.Count() > 0 ? " " : "";
+  LogServerDownload(text + fmt::format(" EmptyCount:{}{}", gap, history.nEmptyPackages),
                     HighResNowNs() - history.nStart);
 }
 
