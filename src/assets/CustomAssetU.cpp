@@ -334,17 +334,24 @@ int32_t TCustomAsset::CalendarDays() const {
 
 // ---- Books
 
+std::unique_ptr<TPriceBook> TCustomAsset::CreatePriceBook() {
+  return std::make_unique<TPriceBook>(m_Info, m_bIsInCalc);
+}
+std::unique_ptr<TOfferBook> TCustomAsset::CreateOfferBook() {
+  return std::make_unique<TOfferBook>(m_Info, m_bIsInCalc);
+}
+
 template <class Book>
-Book& TCustomAsset::MakeBook(std::unique_ptr<Book>& book) {
+Book& TCustomAsset::MakeBook(std::unique_ptr<Book>& book, std::unique_ptr<Book> (TCustomAsset::*create)()) {
   if (!book) {
-    book = std::make_unique<Book>(m_Info, m_bIsInCalc);
+    book = (this->*create)();
     book->SetTheoricPrice(m_dTheoricPrice);
   }
   return *book;
 }
 
-TPriceBook& TCustomAsset::PriceBook() { return MakeBook(m_PriceBook); }
-TOfferBook& TCustomAsset::OfferBook() { return MakeBook(m_OfferBook); }
+TPriceBook& TCustomAsset::PriceBook() { return MakeBook(m_PriceBook, &TCustomAsset::CreatePriceBook); }
+TOfferBook& TCustomAsset::OfferBook() { return MakeBook(m_OfferBook, &TCustomAsset::CreateOfferBook); }
 
 void TCustomAsset::AddPriceUpdateList(
     const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) {

@@ -175,6 +175,9 @@ class TCustomAsset : public IAssetSender {
   TCustomAsset(TAssetIdentifier AssetID, const TExchangeManager& a_ExchangeManager,
                const TCustomAfterDateManager& a_AfterDateManager, bool a_bIsInCalc);
 
+  virtual std::unique_ptr<TPriceBook> CreatePriceBook();
+  virtual std::unique_ptr<TOfferBook> CreateOfferBook();
+
   const TExchangeManager& m_ExchangeManager;
   const TCustomAfterDateManager& m_AfterDateManager;
 
@@ -194,7 +197,7 @@ class TCustomAsset : public IAssetSender {
   void NotifyInfoSubscribers();
   int64_t ToRotQtd(int64_t nQtd) const;
   template <class Book>
-  Book& MakeBook(std::unique_ptr<Book>& book);
+  Book& MakeBook(std::unique_ptr<Book>& book, std::unique_ptr<Book> (TCustomAsset::*create)());
 
   TNewTickerInfo m_Info;
   TDataStatus m_dsStatusData = TDataStatus::dsUnloaded;
