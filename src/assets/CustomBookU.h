@@ -112,10 +112,10 @@ class TCustomBook : public IAssetSender {
   // Calls `call(IAssetBookNotifiable&)` for each subscriber. Position and kind are for the log.
   template <std::invocable<IAssetBookNotifiable&> Call>
   void NotifySubscribers(TBookSide side, int32_t position, TBookChangeKind kind, Call&& call) {
+    if (m_lstBookSubscribers.Empty()) return;
     const TNotice notice{*this, side, position, kind};
-    const size_t before = m_lstBookSubscribers.Count();
     m_lstBookSubscribers.Notify(Notification(notice), std::forward<Call>(call));
-    if (before > 0 && m_lstBookSubscribers.Empty()) LastSubscriberLeft();
+    if (m_lstBookSubscribers.Empty()) LastSubscriberLeft();
   }
 
   // An update did not fit: has the server send the whole book, once until that comes.

@@ -118,7 +118,6 @@ int64_t TCustomPriceBook::LargestQtd(int32_t positions) const {
 }
 
 void TCustomPriceBook::NotifyBookSubscribers(TBookSide side, int32_t position, TBookChangeKind kind) {
-  if (GetSubscriberCount() == 0) return;
   const int32_t shown = ToDisplayPosition(position, side);
   NotifySubscribers(side, shown, kind, [&](IAssetBookNotifiable& subscriber) {
     subscriber.PriceBookChange(*this, side, shown, kind, 0);

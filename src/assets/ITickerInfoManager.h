@@ -34,14 +34,6 @@ class ITickerInfoManager {
   }
   virtual std::vector<TTickerInfoRef> CloneInfoList() const = 0;  // all of them
 
-  // Where a ticker is traded; a blank when that is not known. `bForceNotFuture`: not on the futures markets
-  // of crypto currencies. `bDoRequest`: asks the servers about an unknown ticker, for the next time.
-  virtual uint8_t GetBolsa(std::string_view strTicker, bool bForceNotFuture, bool bDoRequest) const = 0;
-  TAssetIdentifier GetAssetIDFromTicker(std::string_view a_strTicker, bool bForceNotFuture) const {
-    if (a_strTicker.empty()) return TAssetIdentifier::Empty();
-    return {std::string(a_strTicker), GetBolsa(a_strTicker, bForceNotFuture, false), 0};
-  }
-
   virtual void AddTickerInfo(TNewTickerInfo a_tiTickerInfo) = 0;  // in place of what was known
   // What servers say of tickers that they refuse, or take after all. Also for assets of which nothing else is
   // known.
@@ -50,7 +42,16 @@ class ITickerInfoManager {
   // subscribers.
   virtual void AddTickerInfoList(std::vector<TInfoHolderRec> lstNewInfo) = 0;
 
-  // On the owner's thread.
+  // ---- On the owner's thread
+
+  // Where a ticker is traded; a blank when that is not known. `bForceNotFuture`: not on the futures markets
+  // of crypto currencies. `bDoRequest`: asks the servers about an unknown ticker, for the next time.
+  virtual uint8_t GetBolsa(std::string_view strTicker, bool bForceNotFuture, bool bDoRequest) const = 0;
+  TAssetIdentifier GetAssetIDFromTicker(std::string_view a_strTicker, bool bForceNotFuture) const {
+    if (a_strTicker.empty()) return TAssetIdentifier::Empty();
+    return {std::string(a_strTicker), GetBolsa(a_strTicker, bForceNotFuture, false), 0};
+  }
+
   virtual void AddTickerInfoSubscriber(ITickerInfoNotifiable* a_Subscriber) = 0;
   virtual void RemoveTickerInfoSubscriber(ITickerInfoNotifiable* a_Subscriber) = 0;
 };

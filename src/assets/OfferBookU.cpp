@@ -208,8 +208,9 @@ std::optional<TOfferBook::TOfferData> TOfferBook::GetOfferData(int32_t position,
 }
 
 std::optional<TOfferBook::TOfferData> TOfferBook::GetAuctionOfferData(int32_t nIndex, TBookSide Side) const {
-  const std::optional<TOfferData> data = GetOfferData(nIndex, Side);
-  return data && IsInAuctionZone(data->dPrice, Side) ? data : std::nullopt;
+  const auto& offers = m_Offers[Side];
+  const bool isInZone = offers.Has(nIndex) && IsInAuctionZone(offers[nIndex].dPrice, Side);
+  return isInZone ? GetOfferData(nIndex, Side) : std::nullopt;
 }
 
 std::optional<TOfferBook::TOfferData> TOfferBook::GetAllButTheoricOfferData(int32_t nIndex,
@@ -238,8 +239,8 @@ int32_t TOfferBook::FindPriceIndex(TBookSide side, double price) const {
 
 bool TOfferBook::IsInAuctionZone(double price, TBookSide side) const {
   if (!GetIsOnAuction()) return false;
-  const double rounded = RoundPrice(price == kInvalidPrice ? GetTheoricPrice() : price);
-  return rounded <= 0 || CrossesTheoricPrice(side, rounded);
+  const double rounded = RoundPrice(price);
+  return rounded <= 0 || CrossesTheoricPrice(side, rounded);  // 0 and less: offered at the auction's price
 }
 
 // They stand at the top.

@@ -181,6 +181,8 @@ TEST_F(TickerInfo, MarksTickersThatServersRefuse) {
   EXPECT_FALSE(manager.GetTicker(asset)->bIsInvalid);
   EXPECT_TRUE(manager.GetTicker(asset)->bFromServer);
   EXPECT_TRUE(marked->bIsInvalid);  // what somebody holds stays as it was
+  manager.SetIsInvalid(true, asset, false);
+  EXPECT_TRUE(manager.GetTicker(asset)->bFromServer);
 }
 
 struct TServers final : ITickerInfoRepoManager {
