@@ -8,6 +8,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "dataload/CurrencyConverterU.h"
 #include "dataload/FilesManagerU.h"
 #include "dataload/IDataLoader.h"
 #include "indicators/IndicatorCatalogue.h"
@@ -77,7 +78,7 @@ constinit TManagers g_Managers{
     .AdjustManager = {.Create = CreateAdjustManager, .Destroy = DestroyAdjustManager},
     .DataLoader = {.Create = CreateDataLoader, .Destroy = DestroyDataLoader},
     .DataManager = {},
-    .CurrencyConverter = {},
+    .CurrencyConverter = {.Create = CreateCurrencyConverter, .Destroy = DestroyCurrencyConverter},
     .ReplayManager = {.Create = CreateReplayManager, .Destroy = DestroyReplayManager},
     .SelicAsset = {.Create =
                        [] {
