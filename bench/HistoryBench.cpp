@@ -13,7 +13,7 @@ constexpr uint32_t kBatch = 100'000, kPacket = 500;
 
 const TDataSerieIdentifier kTrades = TDataSerieIdentifier::CreateTrade({"PETR4", 'B', 0});
 
-struct TLine final : ISerieLine {
+struct TLine final : IRequestLine {
   bool CanSendRequest() const override { return true; }
   void SendRequest(const std::string&) override { ++nSent; }
   TDateTime ServerDateTime() const override { return kDay; }

@@ -15,7 +15,7 @@
 
 namespace kestro {
 
-TChecksumRequests::TChecksumRequests(ISerieLine& line)
+TChecksumRequests::TChecksumRequests(IRequestLine& line)
     : m_Line(line),
       m_tmrChecksumTimer(
           "TLumeranClientProcessor.m_tmrChecksumTimer", 90'000, [this] { OnChecksumTimerProc(); }, false) {}

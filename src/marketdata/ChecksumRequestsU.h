@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/KestroTimerU.h"
-#include "marketdata/ISerieLine.h"
+#include "marketdata/IRequestLine.h"
 #include "records/ReplayRecords.h"
 
 namespace kestro {
@@ -15,7 +15,7 @@ class TProtocolFieldDecoder;
 // request is answered at a time, in several packets. Everything runs on the client thread.
 class TChecksumRequests final {
  public:
-  explicit TChecksumRequests(ISerieLine& line);
+  explicit TChecksumRequests(IRequestLine& line);
 
   void Request(DataSerieChecksumRequest request);
   void SendNext();  // unless an answer is still to come
@@ -27,7 +27,7 @@ class TChecksumRequests final {
   void TimeOut();
   void Log(std::string_view what, const DataSerieChecksumRequest& request) const;
 
-  ISerieLine& m_Line;
+  IRequestLine& m_Line;
   std::vector<DataSerieChecksumRequest> m_lstRequestCheckSum;
   std::optional<DataSerieChecksumRequest> m_RequestChecksum;  // under way
   std::vector<DataSerieCheckDay> m_lstRcvdDataSerieChecksum;  // of its answer so far

@@ -34,7 +34,7 @@ auto IsOf(const TDataSerieIdentifier& serie) {
 
 }  // namespace
 
-THistoryRequests::THistoryRequests(ISerieLine& line)
+THistoryRequests::THistoryRequests(IRequestLine& line)
     : m_Line(line),
       m_tmrDataSerieTimer(
           "TLumeranClientProcessor.m_tmrDataSerieTimer", kTimeout, [this] { OnDataSerieTimerProc(); },

@@ -10,7 +10,7 @@
 
 #include "core/KestroTimerU.h"
 #include "marketdata/HistoryMergeU.h"
-#include "marketdata/ISerieLine.h"
+#include "marketdata/IRequestLine.h"
 #include "pages/PageDataSerieU.h"
 #include "records/LumeranProtocolDataTypesU.h"
 
@@ -27,7 +27,7 @@ class TBinaryReader;
 // thread that asked.
 class THistoryRequests final {
  public:
-  explicit THistoryRequests(ISerieLine& line);
+  explicit THistoryRequests(IRequestLine& line);
   ~THistoryRequests();
   THistoryRequests(const THistoryRequests&) = delete;
   THistoryRequests& operator=(const THistoryRequests&) = delete;
@@ -93,7 +93,7 @@ class THistoryRequests final {
   void HandOver(THistory history, bool bPartial);
   void ReportProgress(THistory& history, int32_t percent) const;
 
-  ISerieLine& m_Line;
+  IRequestLine& m_Line;
   THistories m_lstHistoryDataSeries;
   THistories m_lstHistoryCheckSum;                    // for other threads; they come after all the others
   std::optional<THistory> m_RequestDataSerieHistory;  // under way

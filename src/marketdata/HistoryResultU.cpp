@@ -344,7 +344,8 @@ void THistoryRequests::LogDownload(const THistory& history) const {
   text += fmt::format("{} Del:{}", answer.Count(), history.nDeletedCotations);
   if (answer.Count() > 0) {
     text += fmt::format(" [{} - {}] LastClose:{}", answer.FirstQuoteID().ToString(),
-                        answer.LastQuoteID().ToString(), request.DataSerieID.GetItemClose({answer.Last(), answer.ItemSize()}));
+                        answer.LastQuoteID().ToString(),
+                        request.DataSerieID.GetItemClose({answer.Last(), answer.ItemSize()}));
   }
   const char* const gap = IsBatched(request) && answer.Count() > 0 ? " " : "";
   LogServerDownload(text + fmt::format(" EmptyCount:{}{}", gap, history.nEmptyPackages),

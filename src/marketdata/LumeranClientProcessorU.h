@@ -106,6 +106,11 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   };
   TCounters m_CountBook, m_CountTrade, m_CountQuote;
 
+  void CountSubscriber(int64_t& counter) {
+    if (!IsReplayService()) ++counter;
+  }
+  int64_t m_nVintrelRankAssetSubscriberCount = 0;
+
  private:
   struct TTickerInfoTags;
 
@@ -130,9 +135,6 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   void SendIVRank(TTickerRegister& asset, TIVRankRequest request);
   bool SendWhole(const std::string& frame);  // false when the connection did not take all of it
   void PostSubscribeFail(const TDataSerieIdentifier& serie) const;
-  void CountSubscriber(int64_t& counter) {
-    if (!IsReplayService()) ++counter;
-  }
   void OnSubscriberStatsTimer();
 
   // Ticker information
@@ -153,8 +155,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   int64_t m_nRequestTickerList = 0;
 
   TKestroTimer m_tmrSubscriberCountStats;  // once for each connection
-  int64_t m_nDataSerieSubscriberCount = 0, m_nTinyBookSubscriberCount = 0,
-          m_nVintrelRankAssetSubscriberCount = 0;
+  int64_t m_nDataSerieSubscriberCount = 0, m_nTinyBookSubscriberCount = 0;
 };
 
 }  // namespace kestro

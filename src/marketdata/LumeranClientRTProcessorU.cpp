@@ -6,6 +6,7 @@
 
 #include "calc/IDataManager.h"
 #include "core/KestroDateUtils.h"
+#include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/LumeranMessagesU.h"
@@ -45,6 +46,12 @@ constexpr TLumeranClientRTProcessor::TMessage TLumeranClientRTProcessor::kMessag
                                               &IDataManager::AddNewTheoreticalPriceSafe>},
     {23, "MsgTickerListSignal", &TLumeranClientRTProcessor::ProcessTickerListSignal},
     {24, "MsgInfoTickerSignal"},
+    {28, "MsgAgentsSummary", &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessAgentsSummary>},
+    {29, "MsgAgentTradeSignal", &TLumeranClientRTProcessor::ProcessNewAgentTrade},
+    {30, "MsgAgentTradeCancel",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessAgentTradeCancel>},
+    {31, "MsgAgentTradeHistory",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessAgentTradeHistory>},
     {35, "MsgBookUpdateBigSignal"},
     {37, "MsgBookAddOffer",
      &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookAddOffer>},
@@ -62,22 +69,53 @@ constexpr TLumeranClientRTProcessor::TMessage TLumeranClientRTProcessor::kMessag
     {44, "MsgPriceDepthFullBook",
      &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessFullPriceDepthBook>},
     {46, "MsgNewTinyBook", &TLumeranClientRTProcessor::ProcessNewTinyBook},
+    {47, "MsgIndexList", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessIndexList>},
+    {48, "MsgIndexComposition", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessIndexComposition>},
+    {50, "MsgAssetsRankingList", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingList>},
+    {51, "MsgAssetsRankingFull", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingFull>},
+    {52, "MsgAssetsRankingNew",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingChange<WM_ASSETS_RANKING_NEW>>},
+    {53, "MsgAssetsRankingUpdate",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingChange<WM_ASSETS_RANKING_UPDATE>>},
     {54, "MsgProcessAdjusts", &TLumeranClientRTProcessor::ProcessAdjusts},
     {55, "MsgCloseMessageID", &TLumeranClientRTProcessor::ProcessCloseMessage},
     {58, "MsgHolidayListReceived"},
     {64, "MsgCotGridFileReceived"},
+    {67, "MsgVintrelRankingFull",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessVintrelRankingFull>},
     {73, "MsgAssetRemove", &TLumeranClientRTProcessor::ProcessAssetRemove},
     {74, "MsgExchangeInfo", &TLumeranClientRTProcessor::ProcessExchangeInfo},
     {78, "MsgDataSerieChecksumResult", &TLumeranClientRTProcessor::ProcessDataSerieChecksum},
     {81, "MsgDataSerieHistoryResult", &TLumeranClientRTProcessor::ProcessDataSerieHistoryResult},
     {82, "MsgDataSerieQuote", &TLumeranClientRTProcessor::ProcessDataSerieQuote},
     {83, "MsgDataSerieQuoteDelete", &TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete},
+    {84, "MsgDaysRequestResult", &TLumeranClientRTProcessor::ProcessDaysRequest},
     {85, "MsgDataSerieProgress", &TLumeranClientRTProcessor::ProcessDataSerieProgress},
+    {89, "MsgSecurityList", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessSecurityList>},
     {90, "MsgNewInfoTickerDynamic", &TLumeranClientRTProcessor::ProcessNewInfoTickerDynamic},
     {91, "MsgServerTimezone", &TLumeranClientRTProcessor::ProcessTimeZoneServer},
     {95, "MsgInsiderInformationResult"},
+    {96, "MsgAssetMomentPrice", &TLumeranClientRTProcessor::ProcessAssetMomentPrice},
+    {97, "MsgAssetsRankingDelete",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingChange<WM_ASSETS_RANKING_DELETE>>},
+    {99, "MsgIVServiceToClient", &TLumeranClientRTProcessor::ProcessIVService},
+    {102, "MsgExchangeTypeList",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessExchangeRankingTypes>},
+    {103, "MsgExchangeRankingFull",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessExchangeRankingFull>},
+    {104, "MsgExchangeRankingNew",
+     &TLumeranClientRTProcessor::ToLists<
+         &TMarketLists::ProcessExchangeRankingChange<WM_EXCHANGE_RANKING_NEW>>},
+    {105, "MsgExchangeRankingUpdate",
+     &TLumeranClientRTProcessor::ToLists<
+         &TMarketLists::ProcessExchangeRankingChange<WM_EXCHANGE_RANKING_UPDATE>>},
+    {106, "MsgVintrelRankingAsset",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessVintrelRankingAsset>},
     {107, "MsgSubscribeResponse", &TLumeranClientRTProcessor::ProcessSubscribeResponse},
     {108, "MsgProcessTradeDataSerie", &TLumeranClientRTProcessor::ProcessDataSerieTrade},
+    {109, "MsgTunnel",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTunnel,
+                                              &IDataManager::AddTunnelSignalSafe>},
     {110, "MsgHardLogout", &TLumeranClientRTProcessor::ProcessHardlogout},
 };
 
@@ -166,8 +204,7 @@ void TLumeranClientRTProcessor::ProcessProtocolDesrerizer(TProtocolFieldDecoder&
       std::make_unique<TLumeranProtocolAsset>(std::move(asset), number, multiplier, digits, market);
   Log("TLumeranProtocolAsset.Create :  Number=" + std::to_string(number) +
       "        AssetID=" + created->m_AssetID.ToString());
-  if (const TLumeranManager* const lumeran = g_LumeranManager)
-    created->SetTranslateID(lumeran->TranslateAssetID(created->m_AssetID));
+  created->SetTranslateID(FromServerAsset(created->m_AssetID));
   if (market.bReplay) {  // the replay has started anew: the older number is void
     for (const auto& [other, older] : m_ProtocolTableByID) {
       if (other != number && older->m_Market.bReplay &&
@@ -207,7 +244,10 @@ void TLumeranClientRTProcessor::Disconnect() {
   BufferDone();
   m_Histories.SessionEnded();
   m_Checksums.Clear();
+  m_Lists.Disconnect();
   m_PendingIVRankHistories.clear();
+  m_dctPendingAssetMomentPrice.clear();
+  m_bCorrupted = false;
   m_AssetsByNumber.clear();
   m_ProtocolTableByID.clear();
   m_bLogFastTicker = true;
@@ -217,31 +257,50 @@ void TLumeranClientRTProcessor::Disconnect() {
 void TLumeranClientRTProcessor::FreeHistoricLists() {
   TLumeranClientProcessor::FreeHistoricLists();
   m_lstReceivingAdjusts.clear();
+  m_Agents.FreeHistoricLists();
 }
 
 void TLumeranClientRTProcessor::ResetProtocolAssets() {
   for (const auto& [number, asset] : m_ProtocolTableByID) asset->Reset();
 }
 
+void TLumeranClientRTProcessor::UpdateHandles() {
+  if (!m_VintrelExport) m_VintrelExport = std::make_unique<TVintrelExport>();
+}
+
+void TLumeranClientRTProcessor::BovespaMarketSessionChange(const TMarketSession& a_msBovespaMarketSession) {
+  LogRequestTime(
+      "TLumeranClientProcessor.BovespaMarketSessionChange OldSession=" + m_msBovespaMarketSession.ToString() +
+      " CurrentSession=" + a_msBovespaMarketSession.ToString());
+  m_msBovespaMarketSession = a_msBovespaMarketSession;
+}
+
+void TLumeranClientRTProcessor::VintrelExportReconfig(const TVintrelExportConfig& Config) {
+  UpdateHandles();
+  m_VintrelExport->RefreshConfig(Config.lstAssets, Config.nExchange);
+}
+
+void TLumeranClientRTProcessor::SubscribeVintrelRanking(const TAssetIdentifier& a_AssetID) {
+  if (m_Agents.SubscribeVintrelRanking(a_AssetID)) CountSubscriber(m_nVintrelRankAssetSubscriberCount);
+}
+
 void TLumeranClientRTProcessor::SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) {
   TLumeranClientProcessor::SubscribeBook(AssetID, bForce);
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  TLumeranProtocolAsset* const asset =
-      FindProtocolAsset(lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID);
-  if (asset) asset->AddOfferBook();
+  if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID))) asset->AddOfferBook();
 }
 
 void TLumeranClientRTProcessor::UnsubscribeBook(const TAssetIdentifier& AssetID) {
   TLumeranClientProcessor::UnsubscribeBook(AssetID);
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  TLumeranProtocolAsset* const asset =
-      FindProtocolAsset(lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID);
-  if (asset) asset->RemoveOfferBook();
+  if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID)))
+    asset->RemoveOfferBook();
 }
 
 void TLumeranClientRTProcessor::StartDataRequest() {
   TLumeranClientProcessor::StartDataRequest();
   if (!CanSendMessage()) return;
+  m_Agents.StartDataRequest();
+  m_Lists.StartDataRequest();
+  if (m_PendigReplayDays) DaysRequest(DaysRequestRec(*m_PendigReplayDays));
   for (const auto& [asset, request] : std::exchange(m_PendingAdjusts, {}))
     RequestAdjusts(asset, request.first, request.second);
   m_Histories.SendRequestDataSerie();
@@ -250,7 +309,8 @@ void TLumeranClientRTProcessor::StartDataRequest() {
 // Histories
 
 void TLumeranClientRTProcessor::SendRequest(const std::string& frame) {
-  if (!frame.empty()) SendMessageToServer(frame);
+  if (frame.empty()) return Log("TLumeranClientRTProcessor.SendRequest : a text is too long for its message");
+  SendMessageToServer(frame);
 }
 
 void TLumeranClientRTProcessor::LogRequestTime(std::string_view text, int64_t elapsed) const {
@@ -277,26 +337,6 @@ void TLumeranClientRTProcessor::ProcessDataSerieProgress(TProtocolFieldDecoder& 
   m_Histories.ProcessServerProgress(serie, progress);
 }
 
-void TLumeranClientRTProcessor::RequestHistoryIVRank(const TIVRankRequest& Request) {
-  const std::string text =
-      "AssetID=" + Request.AssetID.ToString() + " Subscribe=" + BoolToText(Request.bSubscribe) +
-      " Type=" + IVRankSubscribeTypeToString(Request.stType) +
-      " Maturity=" + DateToLogString(Request.dtMaturity) + " Start=" + DateToLogString(Request.dtStart) +
-      " End=" + DateToLogString(Request.dtEnd);
-  const std::string method = "TLumeranClientProcessor.RequestHistoryIVRank ";
-  if (!CanSendMessage())
-    return Log(method + ": CanSendMessage : " + text + " Logged=" + BoolToText(m_bLogged));
-  const auto isSame = [&](const auto& pending) {
-    return TIVRankRequest::SameAssetAndPeriod(pending.second, Request);
-  };
-  if (std::ranges::any_of(m_PendingIVRankHistories, isSame))
-    return Log(method + "Already Requested :" + text);
-  const int64_t id = NextSequenceNumber();
-  m_PendingIVRankHistories.emplace(id, Request);
-  SendMessageToServer(lumeran::IVRankHistory(id, Request));
-  Log(method + "Send :" + text);
-}
-
 // What was said about the replay's clock, and how much later it is now.
 TDateTime TLumeranClientRTProcessor::ReplayClock() const { return m_ReplayClock.At(Now()); }
 
@@ -306,9 +346,7 @@ void TLumeranClientRTProcessor::RequestAdjusts(const TAssetIdentifier& AssetID, 
                                                bool bChecksumReload) {
   m_PendingAdjusts.insert_or_assign(AssetID, std::pair(dtStart, bChecksumReload));
   if (!CanSendMessage()) return;
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  SendMessageToServer(
-      lumeran::Adjusts(lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID, dtStart, bChecksumReload));
+  SendRequest(lumeran::Adjusts(ToServerAsset(AssetID), dtStart, bChecksumReload));
   LogPerformance("TLumeranClientRTProcessor.RequestAdjusts : " + AssetID.ToString() +
                      " Reload=" + BoolToText(bChecksumReload) + " Date=" + DateToLogString(dtStart),
                  0, PerformanceType(), false, GetClientIndex());
@@ -321,7 +359,7 @@ void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
   const bool last = decoder.GetByteFromBuffer();
   const int64_t checksum = decoder.GetInt64FromBuffer();
   if (decoder.Failed()) return;
-  if (const TLumeranManager* const lumeran = g_LumeranManager) asset = lumeran->TranslateAssetID(asset);
+  asset = FromServerAsset(asset);
   IConnectorSender* const host = g_ConnectorSender;
   try {
     while (decoder.RemainingSize() >= kSmallestEvent) {

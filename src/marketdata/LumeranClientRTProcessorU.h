@@ -2,14 +2,20 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "api/ConnectorSenderU.h"
+#include "marketdata/AgentActivityU.h"
 #include "marketdata/ChecksumRequestsU.h"
 #include "marketdata/HistoryRequestsU.h"
 #include "marketdata/LumeranClientProcessorU.h"
 #include "marketdata/LumeranProtocolAssetU.h"
+#include "marketdata/MarketListsU.h"
+#include "marketdata/VintrelExportU.h"
+#include "records/LumeranRequestRecords.h"
 
 namespace kestro {
 
@@ -17,7 +23,7 @@ class IDataManager;
 
 // Decodes what a market-data server streams, and hands it on: trades, books and adjustments to the host's
 // side while there is one, all else to the calculation thread.
-class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerieLine {
+class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IRequestLine {
  public:
   using TLumeranClientProcessor::TLumeranClientProcessor;
   ~TLumeranClientRTProcessor() override;
@@ -42,27 +48,15 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerie
   }
   void RequestHistoryIVRank(const TIVRankRequest& Request);
 
-  // ---- Agents, indexes, rankings, days that can be replayed
-  void UpdateHandles() {}
-  void BovespaMarketSessionChange(const TMarketSession&) {}
-  void SubscribeAgentSummary(uint8_t, TDateTime, TDateTime) {}
-  void UnsubscribeAgentSummary(uint8_t) {}
-  void SubscribePlayer(uint8_t, int32_t, TDateTime, TDateTime) {}
-  void UnsubscribePlayer(uint8_t, int32_t) {}
-  void RequestIndexList() {}
-  void RequestIndexComposition(const std::string&) {}
-  void RequestAssetRankingList(platform::WindowId, uint8_t) {}
-  void SubscribeAssetRanking(const std::string&, uint8_t) {}
-  void UnsubscribeAssetRanking(const std::string&, uint8_t) {}
-  void SubscribeVintrelRanking() {}
-  void SubscribeVintrelRanking(const TAssetIdentifier&) {}
-  void UnsubscribeVintrelRanking() {}
-  void UnsubscribeVintrelRanking(const TAssetIdentifier&) {}
-  void RequestSecurityList(const std::string&, uint8_t, TSecurityListType, TBrevantiType) {}
-  void DaysRequest(const DaysRequestRec&) {}
-  void RequestAssetMomentPrice(const std::string&, uint8_t, TDateTime) {}
-  void RequestExchangeRankingList() {}
-  void SubsUnsSubscribeExchangeRanking(uint16_t, bool) {}
+  // ---- What travels beside the streams
+  void UpdateHandles();
+  void BovespaMarketSessionChange(const TMarketSession& a_msBovespaMarketSession);
+  void VintrelExportReconfig(const TVintrelExportConfig& Config);
+  TMarketLists& Lists() { return m_Lists; }
+  TAgentActivity& Agents() { return m_Agents; }
+  void SubscribeVintrelRanking(const TAssetIdentifier& a_AssetID);
+  void DaysRequest(const DaysRequestRec& Days);
+  void RequestAssetMomentPrice(const TReqAssetPrice& Request);
 
  protected:
   // All messages of the connection. Those without a handler are accepted and not read.
@@ -100,10 +94,20 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerie
   TDateTime ReplayClock() const;
 
   TReplayClock m_ReplayClock;
-  std::unordered_map<int64_t, TIVRankRequest> m_PendingIVRankHistories;  // by the id of the request
 
  private:
+  template <auto Handle>
+  void ToLists(TProtocolFieldDecoder& decoder) {
+    (m_Lists.*Handle)(decoder);
+  }
+  template <auto Handle>
+  void ToAgents(TProtocolFieldDecoder& decoder) {
+    (m_Agents.*Handle)(decoder);
+  }
+
   void ProcessProtocolDesrerizer(TProtocolFieldDecoder& decoder);
+  // False from the first bad signal to the end of the connection: what follows builds on it.
+  bool CheckSignalValidity(TDateTime date, double price);
 
   // Trades
   void ProcessDataSerieTrade(TProtocolFieldDecoder& decoder);
@@ -123,7 +127,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerie
   void SendRequest(const std::string& frame) override;
   TDateTime ServerDateTime() const override { return GetServerDateTime(); }
   void LogRequest(std::string_view text) const override { Log(text); }
-  void LogRequestTime(std::string_view text, int64_t elapsed) const override;
+  void LogRequestTime(std::string_view text, int64_t elapsed = 0) const override;
 
   // Books
   template <auto Decode>
@@ -141,10 +145,32 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerie
   void ProcessExchangeInfo(TProtocolFieldDecoder& decoder);
   void ProcessAdjusts(TProtocolFieldDecoder& decoder);
 
+  // Services
+  void ProcessNewAgentTrade(TProtocolFieldDecoder& decoder);
+  void ProcessIVService(TProtocolFieldDecoder& decoder);
+  void ProcessIVRankHistoryResponse(TProtocolFieldDecoder& decoder);
+  static std::string IVRankRequestText(const TIVRankRequest& request);
+  void RequestReplayDays(const TAssetIdentifier& asset, const DaysRequestRec& days);
+  void ProcessDaysRequest(TProtocolFieldDecoder& decoder);
+  void ProcessAssetMomentPrice(TProtocolFieldDecoder& decoder);
+
   static const TMessage kMessages[];
 
   THistoryRequests m_Histories{*this};
   TChecksumRequests m_Checksums{*this};
+  TMarketLists m_Lists{*this};
+  TAgentActivity m_Agents{*this};
+  std::unique_ptr<TVintrelExport> m_VintrelExport;
+  TMarketSession m_msBovespaMarketSession{.nBolsa = 'B'};
+
+  struct TIVRankHistory {
+    TIVRankRequest Request;
+    std::vector<TIVRankHistoricItem> lstItems;  // received so far
+  };
+  std::unordered_map<int64_t, TIVRankHistory> m_PendingIVRankHistories;   // by the id of the request
+  std::optional<DaysRequestRec> m_PendigReplayDays;                       // not sent yet
+  int64_t m_nRequestDelay = 0;                                            // when the last one was
+  std::unordered_map<std::string, int64_t> m_dctPendingAssetMomentPrice;  // when each was asked for
 
   static constexpr int64_t kMostIndexed = 1 << 20;
   std::unordered_map<int64_t, std::unique_ptr<TLumeranProtocolAsset>> m_ProtocolTableByID;
@@ -158,6 +184,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private ISerie
   };
   TBatch m_Batch;
 
+  bool m_bCorrupted = false;
   uint64_t m_nTradeDelayCount = 0;
   int64_t m_nDailyDelayCount = 0;
   int64_t m_nLastWinReceived = 0;

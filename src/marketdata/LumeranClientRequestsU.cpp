@@ -56,7 +56,7 @@ void TLumeranClient::AddRequests() {
     Processor().RequestTickerList(request);
   });
   m_Requests.OnRequest<SecurityList>(WM_REQUEST_SECURITY_LIST, [this](const SecurityList& request) {
-    Processor().RequestSecurityList(request.strTicker, request.nBolsa, request.slType, request.ntType);
+    Processor().Lists().RequestSecurityList(request);
   });
   m_Requests.OnRequest<DaysRequestRec>(
       WM_REPLAY_AVAILABLE, [this](const DaysRequestRec& request) { Processor().DaysRequest(request); });
@@ -72,45 +72,50 @@ void TLumeranClient::AddRequests() {
   // Agents
   m_Requests.OnRequest<TAgentSummaryRequest>(
       WM_SUBSCRIBE_AGENT_SUMMARY, [this](const TAgentSummaryRequest& request) {
-        Processor().SubscribeAgentSummary(request.nBolsa, request.dtStartDate, request.dtEndDate);
+        Processor().Agents().SubscribeAgentSummary(request.nBolsa, request.dtStartDate, request.dtEndDate);
       });
-  m_Requests.OnRequest<uint8_t>(WM_UNSUBSCRIBE_AGENT_SUMMARY,
-                                [this](uint8_t nBolsa) { Processor().UnsubscribeAgentSummary(nBolsa); });
+  m_Requests.OnRequest<uint8_t>(WM_UNSUBSCRIBE_AGENT_SUMMARY, [this](uint8_t nBolsa) {
+    Processor().Agents().UnsubscribeAgentSummary(nBolsa);
+  });
   m_Requests.OnRequest<TPlayerRequest>(WM_SUBSCRIBE_PLAYER, [this](const TPlayerRequest& request) {
-    Processor().SubscribePlayer(request.nBolsa, request.nAgent, request.dtStartDate, request.dtEndDate);
+    Processor().Agents().SubscribePlayer(request.nBolsa, request.nAgent, request.dtStartDate,
+                                         request.dtEndDate);
   });
   m_Requests.OnRequest<TPlayerRequest>(WM_UNSUBSCRIBE_PLAYER, [this](const TPlayerRequest& request) {
-    Processor().UnsubscribePlayer(request.nBolsa, request.nAgent);
+    Processor().Agents().UnsubscribePlayer(request.nBolsa, request.nAgent);
   });
 
   // Indexes and rankings
-  m_Requests.OnRequest(WM_REQUEST_INDEX_LIST, [this] { Processor().RequestIndexList(); });
+  m_Requests.OnRequest(WM_REQUEST_INDEX_LIST, [this] { Processor().Lists().RequestIndexList(); });
   m_Requests.OnRequest<std::string>(WM_REQUEST_INDEX_COMPOSITION, [this](const std::string& a_strIndice) {
-    Processor().RequestIndexComposition(a_strIndice);
+    Processor().Lists().RequestIndexComposition(a_strIndice);
   });
   m_Requests.OnRequest<TAssetRankingListRequest>(
       WM_REQUEST_ASSET_TRANKING_LIST, [this](const TAssetRankingListRequest& request) {
-        Processor().RequestAssetRankingList(request.hWinHandle, request.nBolsa);
+        Processor().Lists().RequestAssetRankingList(request.hWinHandle, request.nBolsa);
       });
   m_Requests.OnRequest<TSubscribeAssetRankingParam>(
       WM_SUBSCRIBE_RANKING, [this](const TSubscribeAssetRankingParam& request) {
-        Processor().SubscribeAssetRanking(request.strRanking, request.nBolsa);
+        Processor().Lists().SubscribeAssetRanking(request.strRanking, request.nBolsa, true);
       });
   m_Requests.OnRequest<TSubscribeAssetRankingParam>(
       WM_UNSUBSCRIBE_RANKING, [this](const TSubscribeAssetRankingParam& request) {
-        Processor().UnsubscribeAssetRanking(request.strRanking, request.nBolsa);
+        Processor().Lists().SubscribeAssetRanking(request.strRanking, request.nBolsa, false);
       });
   m_Requests.OnRequest(WM_REQUEST_RANKING_EXCHANGE_TYPES,
-                       [this] { Processor().RequestExchangeRankingList(); });
+                       [this] { Processor().Lists().RequestExchangeRankingList(); });
   m_Requests.OnRequest<TExchangeRankingRequest>(
       WM_SUBSCRIBE_EXCHANGE_RANKING, [this](const TExchangeRankingRequest& request) {
-        Processor().SubsUnsSubscribeExchangeRanking(request.nRankID, request.bSubscribe);
+        Processor().Lists().SubsUnsSubscribeExchangeRanking(request.nRankID, request.bSubscribe);
       });
 
   // Exchanges, exports and logins
   m_Requests.OnRequest<TMarketSession>(
       WM_BOVESPA_MARKETSESSION_CHANGE,
       [this](const TMarketSession& session) { Processor().BovespaMarketSessionChange(session); });
+  m_Requests.OnRequest<TVintrelExportConfig>(
+      WM_SCEXPORT_RECONFIG,
+      [this](const TVintrelExportConfig& config) { Processor().VintrelExportReconfig(config); });
   m_Requests.OnRequest<uint8_t>(WM_CLEAR_EXCHANGE_MANAGER, [this](uint8_t nExchange) {
     if (IExchangeManager* const exchanges = m_Processor->ExchangeManager()) exchanges->Remove(nExchange);
   });
@@ -158,9 +163,7 @@ void TLumeranClient::AddBursts() {
   OnBurst(m_mhRequestHistoryIVRank, WM_REQUEST_HISTORY_IVRANK, "HandleRequestHistoryIVRank",
           [this](const TIVRankRequest& request) { Processor().RequestHistoryIVRank(request); });
   OnBurst(m_mhRequestAssetMomentPrice, WM_ASSET_MOMENT_PRICE, "HandleRequestAssetMomentPrice",
-          [this](const TReqAssetPrice& request) {
-            Processor().RequestAssetMomentPrice(request.strTicker, request.nBolsa, request.dtDate);
-          });
+          [this](const TReqAssetPrice& request) { Processor().RequestAssetMomentPrice(request); });
   OnBurst(m_mhSubscribeBook, WM_SUBSCRIBE_BOOK, "HandleSubscribeBook", [this](const TAssetIdentifier& asset) {
     LogRequest("HandleSubscribeBook", asset.ToString());
     Processor().SubscribeBook(asset, false);
@@ -181,7 +184,8 @@ void TLumeranClient::AddBursts() {
           [this](const TAssetIdentifier& asset) {
             const bool full = asset == TAssetIdentifier::Empty();  // that of all assets
             LogRequest("HandleSubscribeVintrelRanking", full ? "Full" : asset.ToString());
-            full ? Processor().SubscribeVintrelRanking() : Processor().SubscribeVintrelRanking(asset);
+            full ? Processor().Agents().SubscribeVintrelRanking(true)
+                 : Processor().SubscribeVintrelRanking(asset);
           });
   OnBurst(m_mhRequestAdjustTicker, WM_REQUEST_ADJUSTS_TICKER, "HandleAdjustHistory",
           [this](const AdjustMessageRequest& request) {
@@ -229,8 +233,9 @@ void TLumeranClient::AddUnsubscriptions() {
   m_Requests.OnRequest<TAssetIdentifier>(
       WM_UNSUBSCRIBE_VINTREL_RANKING, [this](const TAssetIdentifier& asset) {
         m_mhSubscribeVintrelRanking.RemoveIf([&](const auto& job) { return job == asset; });
-        if (asset == TAssetIdentifier::Empty()) return Processor().UnsubscribeVintrelRanking();
-        Processor().UnsubscribeVintrelRanking(asset);
+        TAgentActivity& agents = Processor().Agents();
+        if (asset == TAssetIdentifier::Empty()) return agents.SubscribeVintrelRanking(false);
+        agents.UnsubscribeVintrelRanking(asset);
       });
 }
 

@@ -68,4 +68,14 @@ class TLumeranManager final {
 
 inline constinit std::atomic<TLumeranManager*> g_LumeranManager{nullptr};
 
+// Between the identifier that a server has for an asset and the one that the program knows it by.
+inline TAssetIdentifier FromServerAsset(const TAssetIdentifier& OriginalAssetID) {
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  return lumeran ? lumeran->TranslateAssetID(OriginalAssetID) : OriginalAssetID;
+}
+inline TAssetIdentifier ToServerAsset(const TAssetIdentifier& TranslatedAssetID) {
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  return lumeran ? lumeran->DeTranslateAssetID(TranslatedAssetID) : TranslatedAssetID;
+}
+
 }  // namespace kestro

@@ -252,4 +252,76 @@ std::string Adjusts(const TAssetIdentifier& asset, TDateTime start, bool checksu
       .Finish();
 }
 
+// Agents
+
+std::string Short(TShortRequest request, uint8_t value) {
+  return TWriter(static_cast<uint8_t>(request), TLength::None).Put(value).Finish();
+}
+std::string SubscribeAgentSummary(uint8_t exchange, TDateTime start, TDateTime end) {
+  return TWriter(26, TLength::None).Put(exchange).Put(start).Put(end).Finish();
+}
+std::string SubscribePlayer(uint8_t exchange, int32_t agent, TDateTime start, TDateTime end) {
+  return TWriter(24, TLength::None)
+      .Put(exchange)
+      .Put(static_cast<uint8_t>(agent >> 8))
+      .Put(static_cast<uint8_t>(agent))
+      .Put(start)
+      .Put(end)
+      .Finish();
+}
+std::string UnsubscribePlayer(uint8_t exchange, int32_t agent) {
+  return TWriter(25, TLength::None).Put(exchange).Put(static_cast<uint16_t>(agent)).Finish();
+}
+std::string VintrelRanking(bool subscribe, const TAssetIdentifier& asset) {
+  TWriter writer(subscribe ? 'a' : 'b', TLength::BigEndian);
+  if (subscribe) writer.Put(uint8_t{0});
+  return writer.Put(asset.nBolsa).Text<uint16_t>(BytesFromText(asset.strTicker)).Finish();
+}
+
+// Lists
+
+std::string IndexComposition(std::string_view index) {
+  return TWriter('"', TLength::Byte).Put('B').Bytes(BytesFromText(index)).Finish();
+}
+std::string AssetRanking(bool subscribe, uint8_t exchange, int32_t ranking) {
+  return TWriter(subscribe ? '%' : '&', TLength::None)
+      .Put(exchange)
+      .Put(static_cast<uint8_t>(ranking >> 8))
+      .Put(static_cast<uint8_t>(ranking))
+      .Finish();
+}
+std::string SecurityList(int32_t requestID, const kestro::SecurityList& list) {
+  constexpr int32_t kReserved = 4;
+  return TWriter('S', TLength::BigEndian)
+      .Put(requestID)
+      .Put(static_cast<uint16_t>(list.slType))
+      .Put(list.nBolsa)
+      .Text<uint16_t>(AnsiFromText(list.strTicker))
+      .Put(kReserved)
+      .Put(static_cast<uint8_t>(list.ntType))
+      .Finish();
+}
+std::string ExchangeRankingTypes() { return TWriter('^', TLength::LittleEndian).Finish(); }
+std::string ExchangeRanking(bool subscribe, uint16_t ranking) {
+  return TWriter(subscribe ? '_' : '`', TLength::LittleEndian).Put(ranking).Finish();
+}
+
+// Moments
+
+std::string ReplayDays(const TAssetIdentifier& asset, TDateTime date, TDaysRequestInterval interval) {
+  return TWriter('N', TLength::BigEndian)
+      .Put(asset.nBolsa)
+      .Text<uint16_t>(BytesFromText(asset.strTicker))
+      .Put(date)
+      .Put(static_cast<uint8_t>(interval))
+      .Finish();
+}
+std::string MomentPrice(const TReqAssetPrice& request) {
+  return TWriter('X', TLength::BigEndian)
+      .Text<uint16_t>(BytesFromText(request.strTicker))
+      .Put(request.nBolsa)
+      .Put(request.dtDate)
+      .Finish();
+}
+
 }  // namespace kestro::lumeran

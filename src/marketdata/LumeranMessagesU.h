@@ -53,4 +53,28 @@ std::string IVRankHistory(int64_t requestID, const TIVRankRequest& request);
 std::string Tunnel(bool subscribe, const TAssetIdentifier& asset);
 std::string Adjusts(const TAssetIdentifier& asset, TDateTime start, bool checksumReload);
 
+// Requests that name no more than an exchange, or nothing.
+enum class TShortRequest : uint8_t {
+  UnsubscribeAgentSummary = 27,
+  IndexList = '!',
+  AssetRankingsB3 = '$',
+  AssetRankings = 'Y',
+  SubscribeVintrelRanking = '@',
+  UnsubscribeVintrelRanking = 'A',
+};
+std::string Short(TShortRequest request, uint8_t value);
+std::string SubscribeAgentSummary(uint8_t exchange, TDateTime start, TDateTime end);
+std::string SubscribePlayer(uint8_t exchange, int32_t agent, TDateTime start, TDateTime end);
+std::string UnsubscribePlayer(uint8_t exchange, int32_t agent);
+std::string VintrelRanking(bool subscribe, const TAssetIdentifier& asset);
+
+std::string IndexComposition(std::string_view index);
+std::string AssetRanking(bool subscribe, uint8_t exchange, int32_t ranking);
+std::string SecurityList(int32_t requestID, const kestro::SecurityList& list);
+std::string ExchangeRankingTypes();
+std::string ExchangeRanking(bool subscribe, uint16_t ranking);
+
+std::string ReplayDays(const TAssetIdentifier& asset, TDateTime date, TDaysRequestInterval interval);
+std::string MomentPrice(const TReqAssetPrice& request);
+
 }  // namespace kestro::lumeran

@@ -29,13 +29,13 @@ void Count(Counters& counters, const TLumeranProtocolAsset::TMarket& market) {
   }
 }
 
-bool IsValid(const IntraSignal& trade) {
-  constexpr TDateTime kFirst = 10, kLast = 55'000;  // 1900 to 2050
-  return trade.dtDate >= kFirst && trade.dtDate <= kLast &&
-         trade.dPrice != -std::numeric_limits<double>::infinity();
-}
-
 }  // namespace
+
+bool TLumeranClientRTProcessor::CheckSignalValidity(TDateTime date, double price) {
+  constexpr TDateTime kFirst = 10, kLast = 55'000;  // 1900 to 2050
+  m_bCorrupted |= !(date >= kFirst && date <= kLast) || price == -std::numeric_limits<double>::infinity();
+  return !m_bCorrupted;
+}
 
 // Trades. This is the road of each of them: what holds for all that one read of the socket brought, or for
 // the asset, is not worked out here again.
@@ -58,7 +58,7 @@ void TLumeranClientRTProcessor::ProcessDataSerieTrade(TProtocolFieldDecoder& dec
 void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset, const IntraSignal& trade,
                                                    bool bFirst) {
   Count(m_CountTrade, asset.m_Market);
-  if (!IsValid(trade)) {
+  if (!CheckSignalValidity(trade.dtDate, trade.dPrice)) {
     CloseOnBadSignal(TCloseReasonType::crProcessNewTrade,
                      "TLumeranClientRTProcessor.ProcessTradeSignal : ERROR : CheckSignalValidity");
     return;
@@ -73,6 +73,7 @@ void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset,
   const bool isExchange = asset.m_Market.bBMF || asset.m_Market.bBovespa;
   if (delay > static_cast<double>(isExchange ? kSlowTrade : kDay) && !bFirst)
     WatchTradeDelay(asset, trade, static_cast<int64_t>(delay));
+  if (m_VintrelExport && m_VintrelExport->Active()) m_VintrelExport->AddNewCotation(asset.m_AssetID, trade);
   if (!asset.m_bSubscribed) {
     return LogError("TLumeranClientRTProcessor.ProcessTradeSignal: Dispose(a_pTrade) " +
                     asset.m_AssetTranslateID.ToString());
@@ -233,6 +234,7 @@ void TLumeranClientRTProcessor::ProcessNewTinyBook(TProtocolFieldDecoder& decode
   }
   if (asset->m_bCheckTinyBook && !asset->m_Market.bDeferred) WatchTinyBook(*asset);
   m_ssrTinyBook->DoneByKey(asset->m_AssetTranslateID);
+  if (m_VintrelExport && m_VintrelExport->Active()) m_VintrelExport->AddNewTinyBook(*best);
   if (IDataManager* const dataManager = g_DataManager) dataManager->AddTinyBookMessageSafe(std::move(*best));
 }
 
@@ -332,6 +334,8 @@ template void TLumeranClientRTProcessor::ProcessEvent<
     &TLumeranProtocolAsset::ProcessTradeCancel, &IDataManager::AddTradeCancelSafe>(TProtocolFieldDecoder&);
 template void TLumeranClientRTProcessor::ProcessEvent<
     &TLumeranProtocolAsset::ProcessAssetState, &IDataManager::AddNewAssetStateSafe>(TProtocolFieldDecoder&);
+template void TLumeranClientRTProcessor::ProcessEvent<
+    &TLumeranProtocolAsset::ProcessTunnel, &IDataManager::AddTunnelSignalSafe>(TProtocolFieldDecoder&);
 template void TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTheoreticalPrice,
                                                       &IDataManager::AddNewTheoreticalPriceSafe>(
     TProtocolFieldDecoder&);

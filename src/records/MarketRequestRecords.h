@@ -57,6 +57,8 @@ struct SecurityList {
   uint8_t nBolsa = 0;
   TSecurityListType slType{};
   TBrevantiType ntType{};
+
+  bool operator==(const SecurityList&) const = default;
 };
 
 struct TSecurityAssetID {

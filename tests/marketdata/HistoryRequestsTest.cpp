@@ -49,7 +49,7 @@ std::string TradePacket(uint32_t first, uint32_t last, int32_t expected) {
   return Packet(kTrades, expected, 0, items);
 }
 
-struct TLine final : ISerieLine {
+struct TLine final : IRequestLine {
   std::vector<std::string> sent;
   bool CanSendRequest() const override { return true; }
   void SendRequest(const std::string& frame) override { sent.push_back(frame); }

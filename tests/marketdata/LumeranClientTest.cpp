@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
 #include "marketdata/LumeranClientU.h"
 #include "marketdata/MarketDataScene.h"
 
@@ -71,6 +73,46 @@ TEST(LumeranClient, RenewsItsSubscriptionsAfterALostConnection) {
     for (const std::string& subscription : expected)
       EXPECT_EQ(scene.server.TimesAsked(subscription), 1u) << subscription;
     EXPECT_EQ(scene.server.TimesAsked("trades BBBB3:B"), 0u);
+  });
+}
+
+// Prices of a moment are asked for once on each connection, and histories of ranks until they are complete.
+TEST(LumeranClient, AnswersWhatIsAskedBesideTheStreams) {
+  RunOnThread([] {
+    TMarketDataScene scene;
+    TLumeranClient& client = *scene.client;
+    std::vector<TAssetMomentPrice> prices;
+    std::vector<TIVRankHistoric> histories;
+    platform::Window receiver([&](platform::Message& message) {
+      if (message.id == WM_ASSET_MOMENT_PRICE_RESULT) prices.push_back(*message.Take<TAssetMomentPrice>());
+      if (message.id == WM_NOTIFY_HISTORIC_IVRANK) histories.push_back(*message.Take<TIVRankHistoric>());
+    });
+    g_hCurrencyConverterWnd = g_MainWindowHandle = receiver.Id();
+    ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+    const TReqAssetPrice dollar{"USDBRL", 'x', 45'362.5};
+    for (int i = 0; i < 2; ++i) client.Request(WM_ASSET_MOMENT_PRICE, dollar);
+    client.Request(WM_REQUEST_HISTORY_IVRANK, TIVRankRequest{.AssetID = Asset("PETR4"), .dtStart = 1});
+    ASSERT_TRUE(WaitFor([&] { return scene.server.Received('\\').size() == 1; }));
+    EXPECT_EQ(scene.server.Received('X').size(), 1u);
+
+    const auto raw = [](double value) { return std::string(reinterpret_cast<const char*>(&value), 8); };
+    const auto price = [&](double value) {
+      return standin::MarketDataFrame(96, standin::WireText("USDBRL") + "x" + raw(45'362.5) + raw(value));
+    };
+    int64_t id = 0;
+    std::memcpy(&id, scene.server.Received('\\')[0].data() + 4, sizeof id);
+    const auto rank = [&](char last, double close) {
+      const std::string head = "\x04" + standin::StopBit(id) + std::string(2, '\0') + last;
+      return standin::MarketDataFrame(99, head + std::string("\x01\x00", 2) + raw(45'362) + raw(close));
+    };
+    scene.server.Send(price(5.25) + price(-999.99) + rank(0, 10) + rank(1, 20));
+    ASSERT_TRUE(WaitFor([&] { return histories.size() == 1 && prices.size() == 2; }));
+    EXPECT_EQ(prices[0].dPrice, 5.25);
+    EXPECT_EQ(prices[1].dPrice, -std::numeric_limits<double>::infinity());
+    EXPECT_EQ(histories[0].AssetID, Asset("PETR4"));
+    ASSERT_EQ(histories[0].lstHistoricItems.size(), 2u);
+    EXPECT_EQ(histories[0].lstHistoricItems[1].sClose, 20);
+    g_hCurrencyConverterWnd = g_MainWindowHandle = 0;
   });
 }
 

@@ -8,8 +8,8 @@
 
 namespace kestro {
 
-// What the requests for histories and checksums need of the connection that they go over.
-class ISerieLine {
+// What requests to a market-data server need of the connection that they go over.
+class IRequestLine {
  public:
   virtual bool CanSendRequest() const = 0;  // connected and logged in
   virtual void SendRequest(const std::string& frame) = 0;
@@ -19,7 +19,7 @@ class ISerieLine {
   virtual void LogRequestTime(std::string_view text, int64_t elapsed = 0) const = 0;
 
  protected:
-  ~ISerieLine() = default;
+  ~IRequestLine() = default;
 };
 
 }  // namespace kestro
