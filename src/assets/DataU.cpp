@@ -30,67 +30,6 @@ bool IsTradeBased(const TDataSerieIdentifier& id) {
   return std::ranges::find(levels, id.Level) != std::end(levels) || (id.Level == Trade && id.Offset > 1);
 }
 
-TSerieValues ReadTrade(const IntraSignal& trade) {
-  const bool isBuyer = trade.TradeType == TTradeType::Buyer, isSeller = trade.TradeType == TTradeType::Seller;
-  TSerieValues values;
-  values.dtDate = TDateTime{trade.dtDate};
-  values.nQuoteNumber = trade.nTradeNumber;
-  values.dOpen = values.dMax = values.dMin = values.dClose = trade.dPrice;
-  values.sVolume = trade.sVol;
-  values.nQtd = trade.nQtd;
-  values.nNegocios = 1;
-  values.sAgrVolBuy = isBuyer ? values.sVolume : 0;
-  values.sAgrVolSell = isSeller ? values.sVolume : 0;
-  values.nAgrQtdBuy = isBuyer ? values.nQtd : 0;
-  values.nAgrQtdSell = isSeller ? values.nQtd : 0;
-  values.nAgrNegBuy = isBuyer;
-  values.nAgrNegSell = isSeller;
-  values.nBuyAgent = trade.nBuyAgent;
-  values.nSellAgent = trade.nSellAgent;
-  return values;
-}
-
-// Price actions and candles of the book have the fields of a candle, in an order of their own.
-template <class Item>
-void ReadTotals(const Item& item, TSerieValues& values) {
-  values.dtDate = item.dtDate;
-  values.sVolume = item.sVolume;
-  values.nQtd = item.nQtd;
-  values.nNegocios = item.nNegocios;
-  values.sAgrVolBuy = item.sAgrVolBuy;
-  values.sAgrVolSell = item.sAgrVolSell;
-  values.nAgrQtdBuy = item.nAgrQtdBuy;
-  values.nAgrQtdSell = item.nAgrQtdSell;
-  values.nAgrNegBuy = item.nAgrNegBuy;
-  values.nAgrNegSell = item.nAgrNegSell;
-}
-
-TSerieValues ReadItem(const TDataSerieIdentifier& id, const void* item) {
-  TSerieValues values;
-  if (id.IsTradeSerie()) return ReadTrade(*static_cast<const IntraSignal*>(item));
-  if (id.Level == TDataSerieLevel::PriceAction && id.Offset == 1) {
-    const auto& action = *static_cast<const PriceActionRec*>(item);
-    ReadTotals(action, values);
-    values.nQuoteNumber = action.nQuoteNumber;
-    values.dOpen = values.dMax = values.dMin = values.dClose = action.dPrice;
-  } else if (id.Level == TDataSerieLevel::BookMap) {
-    const auto& candle = *static_cast<const BMCotacao*>(item);
-    ReadTotals(candle, values);
-    values.dOpen = candle.dOpen;
-    values.dMax = candle.dMax;
-    values.dMin = candle.dMin;
-    values.dClose = candle.dClose;
-  } else if (id.IsVolumeSerie()) {
-    const auto& volume = *static_cast<const VolumeQuoteRec*>(item);
-    values.dtDate = volume.dtDate;
-    values.nQuoteNumber = volume.nQuoteNumber;
-    values.dOpen = values.dMax = values.dMin = values.dClose = volume.dPrice;
-  } else {
-    static_cast<QuoteRec&>(values) = *static_cast<const QuoteRec*>(item);
-  }
-  return values;
-}
-
 }  // namespace
 
 TData::TData(TAsset& a_ParentAsset, std::string_view strPathToFile)
@@ -349,7 +288,7 @@ void TData::AddRun(TBasicSerie& basic, const SerieResultRec& result) {
   TPageDataSerie& serie = *basic.Serie;
   const int32_t count = serie.Count(), start = result.nStartQuote;
   const TDataSerieIdentifier& id = basic.DataSerieID;
-  const TSerieValues head = ReadItem(id, result.lstQuotes.front().Data());
+  const TSerieValues head = ReadSerieItem(id, result.lstQuotes.front().Data());
   const TQuoteIdentifier key{head.dtDate, head.nQuoteNumber};
   const bool isGap = start < 0 || start > count;
   const bool isLast = count > 0 && key == serie.LastQuoteID();
@@ -416,7 +355,7 @@ const void* TData::GetItem(int32_t nIndex, int32_t nRegID) {
 TSerieValues TData::GetValues(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust) {
   const void* const item = GetItem(nIndex, nRegID);
   if (!item) return {};
-  TSerieValues values = ReadItem(FindRegistration(nRegID)->DataSerieID, item);
+  TSerieValues values = ReadSerieItem(FindRegistration(nRegID)->DataSerieID, item);
   if (!bConsiderAdjust || !m_AdjustAsset) return values;
   const TDateTime date = values.dtDate;
   for (double* const price : {&values.dOpen, &values.dMax, &values.dMin, &values.dClose})

@@ -11,6 +11,7 @@
 #include "records/AssetNotifiableU.h"
 #include "records/DataSerieRecords.h"
 #include "records/LumeranSubscribeDataTypesU.h"
+#include "records/SerieValues.h"
 
 namespace kestro {
 
@@ -33,12 +34,6 @@ class IPriceSGDB {
 };
 
 enum TSerieRefresh : uint8_t { LastReplaced = 1, CutBack = 3, Complete = 4, Appended = 255 };
-
-// One item of a series, whatever its kind.
-struct TSerieValues : QuoteRec {
-  int32_t nBuyAgent = 0;  // of a single trade
-  int32_t nSellAgent = 0;
-};
 
 // The series and studies of an asset for whoever draws and reads them on the connector thread. Readers of the
 // same series share it; the calculation thread is asked for it and keeps it up to date. It stays for ten

@@ -28,6 +28,9 @@ KESTRO_CODES(AdjustType, ajtNone, ajtUnknown,
              ajtCisao);           // spin-off
 inline std::string AdjustTypeToString(AdjustType type) { return CodeToShortName(type, "ajt"); }
 
+// Which of these events the prices of a series are adjusted for.
+enum class TDataserieAdjustType : uint8_t { datBoth, datNone, datAdjust, datSplit };
+
 struct TAdjustmentRec {
   TAssetIdentifier AssetID;
   AdjustType atTipo{};

@@ -1,0 +1,271 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/KestroTimerU.h"
+#include "logging/ListSubscriberU.h"
+#include "pages/PageDataSerieU.h"
+#include "records/AssetNotifiableU.h"
+#include "records/LumeranSubscribeDataTypesU.h"
+#include "records/SerieValues.h"
+#include "series/ISerieOwner.h"
+#include "series/SGDBNotifiable.h"
+
+namespace kestro {
+
+// A series of the calculation thread: its items, and who is told of their changes. A root series is fed by
+// the server, with a history and with what happens now. A derived one builds its items from another series
+// and follows each change of it. The calculation data of the asset makes, owns and frees them.
+//
+// A kind of series says how items are built from those of a base series, and overrides what it does
+// otherwise.
+class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
+ public:
+  ~TCustomDataSerie() override;
+  TCustomDataSerie(const TCustomDataSerie&) = delete;
+  TCustomDataSerie& operator=(const TCustomDataSerie&) = delete;
+
+  // To be called once it is made: opens the store and subscribes the series.
+  virtual void Init();
+
+  const TDataSerieIdentifier& DataSerieID() const { return m_DataSerieID; }
+  std::string ToString() const { return m_DataSerieID.ToString(); }
+  bool IsReplay() const;
+  void UpdateAssetInfo();  // the digits of the asset have changed
+
+  // ---- Items, as all consumers see them. Those beyond an end are the item at that end; all values are 0
+  // when there is none. What is read stays where it is until the next call that changes the series.
+
+  TPageDataSerie& Serie() const { return m_bExcludeAfter ? *m_DataSerieNoAfter : *m_DataSerie; }
+  int32_t Count() const { return Serie().Count(); }
+  bool HasData() const { return m_bHasData; }  // false once the server has answered that there is none
+  const void* GetItem(int32_t nIndex);
+  // Prices, volumes and quantities for the corporate events since, where this series is to show that.
+  TSerieValues GetValues(int32_t nIndex, bool bAdjusted = true);
+  TQuoteIdentifier GetQuoteID(int32_t nIndex) { return GetValues(nIndex, false).QuoteID(); }
+  TQuoteIdentifier FirstQuoteID() const { return m_DataSerie->FirstQuoteID(); }
+  TQuoteIdentifier LastQuoteID() const { return m_DataSerie->LastQuoteID(); }
+  // Whether there is such an item, and where; else the place of the last one before it, -1 for none.
+  bool IndexOf(const TQuoteIdentifier& QuoteID, int32_t& nIndex) const {
+    return Serie().Find(QuoteID.dtDate, QuoteID.nQuoteNumber, nIndex);
+  }
+
+  // ---- Consumers: cursors, derived series, and the connector thread
+
+  void AddNotifiable(TCustomDataSerie* a_Notifiable);
+  void RemoveNotifiable(TCustomDataSerie* a_Notifiable);
+  void AddSGDB(ICalcPriceSGDB* SGDB);  // as often as it was added it has to leave
+  void RemoveSGDB(ICalcPriceSGDB* SGDB);
+  void AddCandleCloseSGDB(ICalcPriceSGDB* SGDB);
+  void RemoveCandleCloseSGDB(ICalcPriceSGDB* SGDB);
+  size_t SGDBSubscriberCount() const { return m_lstSGDB.Count() + m_bInUseByMain; }
+  size_t TotalSubscriberCount() const { return m_lstNotifiable.Count() + SGDBSubscriberCount(); }
+
+  void AddQuotesMainSafe();  // hands everything to the connector thread, which shows the series from now on
+  bool InUseByMain() const { return m_bInUseByMain; }
+  void SetInUseByMain(bool a_bValue);
+  void SetClonedToMain(bool a_bValue) { m_bClonedToMain = a_bValue; }  // whether that thread has all items
+
+  // Tells every consumer what happened to the items from the index on.
+  virtual void NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote = {});
+  void NotifyNeedRefresh();  // of what was added without telling
+  void NotificaProgress(int32_t nProgress);
+  void SetDownloadProgress(int32_t nProgress) { m_nDownloadProgress = nProgress; }
+  int32_t LoadingProgress() const { return m_nLoadingProgress; }
+  void RefreshData();  // cursors read everything again
+  void RecomputeIndicators(bool bFull);
+
+  // ---- Changes
+
+  // The position of what changed; -1 when nothing did. `bAtualiza`: tells consumers at once.
+  int32_t AddQuote(TSerieItemView Quote, bool bAtualiza);
+  void DeleteQuote(const TQuoteIdentifier& qidQuoteID, bool bAtualiza);
+  virtual void AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request);
+  // The server's items of days that differ, with the identifier of an own item for each.
+  void AddSerieChecksum(const std::vector<std::shared_ptr<TPageDataSerie>>& lstQuotes,
+                        const std::vector<TQuoteIdentifier>& lstDates);
+  TDateTime GetChecksumDate() const { return FirstQuoteID().dtDate; }  // from when on it can be checked
+  void RecreateSerie(bool a_bUseRT);           // from the base series; item by item, or at once
+  void CreateSerieValuesLocally();             // the same when the server cannot serve it
+  void RefreshAfterMarket(bool a_bShowAfter);  // whether consumers are to see the after-market
+  bool ExcludeAfter() const { return m_bExcludeAfter; }
+  void ReloadSerie();  // an item could not be read
+
+  // ---- Requests for history
+
+  virtual void CreateSerieValues();                                  // up to the first item that came live
+  virtual void CreateSerieValues(const TQuoteIdentifier& a_qidEnd);  // the first one, up to a known trade
+  void RequestSerieValues(TQuoteIdentifier a_qidBegin, TQuoteIdentifier a_qidEnd, int32_t a_nRequestCandles);
+  void SetQuoteStart(std::string_view strSender, const TQuoteIdentifier& a_qidStart);  // a reader needs these
+  void IncreaseRequestPriority(uint32_t a_nRequestPriority);  // the smallest number comes first
+  virtual void PrepareReplayAction();
+  int64_t RequestTime() const { return m_nRequestTime; }  // of the loader's request for this series
+  void SetRequestTime(int64_t nTime) { m_nRequestTime = nTime; }
+
+  // ---- Subscription
+
+  void Connect();
+  virtual void Disconnect();
+  virtual void ResetDataSerieState();  // before everything is loaded again
+  void SubscribeFail();
+  void UpdateMainFrequency(TFrequencySerieUpdate a_fsuFrequency);  // as the connector thread wants it
+  void RefreshFrequency();                                         // a cursor wants another one
+  TFrequencySerieUpdate CurrentFrequency() const { return m_fsuCurrentFrequency; }
+  bool NeedDailyUpdate();  // a session has ended since the last history
+
+  // Since when nobody uses it (HighResNowNs); 0 while somebody does. Its owner frees it after a while.
+  int64_t ReleaseTime() const { return m_nRelease; }
+  virtual void Release() { m_nRelease = HighResNowNs(); }
+  virtual void Unrelease() { m_nRelease = 0; }
+
+  // ---- Time
+
+  void ResetCandleCloseTimerInterval();
+  void OnReplaySync(bool bPlaying);
+  void AssetStateChange(IAssetSender& sender, TTickerState previousState) override;
+  bool ReleaseObjects() override;  // whether it waits for a first item no more
+
+ protected:
+  // Throws where series are not allowed.
+  TCustomDataSerie(ISerieOwner& a_Data, TCustomDataSerie* a_BaseDataSerie, TDataSerieLevel a_nLevel,
+                   int32_t a_nOffset, int32_t a_nFactor);
+
+  // ---- For derived kinds: building items from those of the base series. They answer the own position from
+  // which on consumers have to look again; negative for none.
+
+  virtual int32_t CreateSerieValuesFrom(int32_t /*nBaseIndex*/) { return -1; }      // from there to the end
+  virtual int32_t CreateSerieValuesAddTrade(int32_t /*nBaseIndex*/) { return -1; }  // an item came at the end
+  virtual int32_t UpdateFromEditedBaseItem(int32_t nBaseIndex, const TSerieItem& /*OldQuote*/) {
+    return RecreateFromBaseIndex(nBaseIndex);
+  }
+  virtual int32_t UpdateFromInsertedBaseItem(int32_t nBaseIndex) { return RecreateFromBaseIndex(nBaseIndex); }
+  virtual int32_t UpdateFromDeletedBaseItem(int32_t nBaseIndex, const TSerieItem& /*OldQuote*/) {
+    return RecreateFromBaseIndex(nBaseIndex > 0 ? nBaseIndex - 1 : 0);
+  }
+  // Drops the items from the one that holds the base item on, and builds them again.
+  virtual int32_t RecreateFromBaseIndex(int32_t nBaseIndex);
+  virtual void ResetConfig() {}  // forgets what a kind keeps between two items
+
+  TPageDataSerie* BaseSerie() const { return m_BaseDataSerie ? &m_BaseDataSerie->Serie() : nullptr; }
+  TDataserieAdjustType GetAdjustFactor() const;  // the adjustment that built candles take from base items
+  QuoteMarkRec GetAdjustedItem(const QuoteMarkRec& BaseItem);
+  double RoundPrice(double dPrice) const;
+  double RoundVolume(double dVolume) const;
+  void AddTradeToCandle(QuoteRec& candle, const IntraSignal& trade) const;
+  void MergeCandle(QuoteRec& target, const QuoteRec& source) const;  // of a shorter period, the later one
+
+  // ---- For all kinds
+
+  virtual void ClearSerieFiles() {}  // before the store opens
+  void DeleteSerieFiles(std::string_view strExtension) const;
+  std::string GetFilePath() const;  // ends with a separator
+  virtual TDateTime GetRealTimeStartDate();
+  virtual TQuoteIdentifier GetSerieRequestBeginDate();
+  bool IsTradeLike() const;
+  void AddSubscribeTimeout();
+  void RemoveSubscribeTimeout();
+  void UpdateLastConsistent(std::string_view strCaller, const TQuoteIdentifier& a_qid);
+  void NotifyMain(TPageDataSerie& Store, int32_t nIndex, TUpdateType UpdateType);
+  // `bFromHistory`: only series that are built here, or wait for this history, are told.
+  void NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
+                          bool bFromHistory);
+  void NotificaDataConsistent();
+  void NotificaCandleClose(int32_t nIndexClosed);
+  template <class Call>
+  void TellCursors(std::string_view strWhere, Call&& call);
+  std::string QuoteRangeToString() const;
+
+  ISerieOwner& m_Data;
+  TCustomDataSerie* const m_BaseDataSerie;  // null for a root series
+  const TDataSerieIdentifier m_DataSerieID;
+  std::shared_ptr<TPageDataSerie> m_DataSerie;  // all items
+  double m_sPriceIncrement = 0;
+  TListSubscriber<TCustomDataSerie> m_lstNotifiable;  // derived series
+  TListSubscriber<ICalcPriceSGDB> m_lstSGDB;
+
+  bool m_bHasData = true;
+  bool m_bUpdating = true;  // a load is in progress
+  bool m_bConsistent = false;
+  bool m_bRequesting = false;
+  bool m_bMaxCandleRequested = false;  // the server has no more than what was asked for
+  bool m_bCreatedLocal = false;        // built from the base series, not received
+  bool m_bWaitForBaseSerie = false;
+  bool m_bFirstQuoteReceived = false;
+  bool m_bRequestFromReplayAction = false;  // the next history ends at the clock of the replay
+  TQuoteIdentifier m_qidFirstQuote = TQuoteIdentifier::Empty();  // that came live; the history ends there
+  TQuoteIdentifier m_qidQuoteStart = TQuoteIdentifier::Empty();  // the earliest that a reader needs
+  TQuoteIdentifier m_qidLastTrade = TQuoteIdentifier::Empty();   // base item that a derived series waits for
+  TQuoteIdentifier m_qidLastConsistent = TQuoteIdentifier::Empty();  // up to there the server agrees
+  int32_t m_nDownloadProgress = 0;
+
+ private:
+  enum class TSubscribeReason : uint8_t { srNone, srCreate, srDisconnect };
+
+  bool IsSubscribable() const;  // the server sends its items as they come
+  void OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, const TSerieItem& OldQuote);
+  bool WaitingBaseSerie() const;
+  void BaseSerieReceived();
+  void SendCloneToMain(TPageDataSerie& Store);
+  void SendItemsToMain(TPageDataSerie& Store, int32_t nIndex);
+  void NotifyClosedCandles();
+  void ReceiveFirstQuote(TSerieItemView Quote);
+  void ReplaceItem(int32_t nIndex, TSerieItemView Quote, TSerieItem& OldQuote);
+  void DeleteFrom(int32_t nIndex);
+  void RequestQuoteSerieFromServer(DataSerieRequest Request);
+  void EndRequest(TUpdateType UpdateType);
+  void RequestCheckSum() const;
+  TDateTime FirstTradeDate() const;
+  TQuoteIdentifier GetClosedSessionLimit();
+
+  void AddEmptyHistory(const DataSerieRequest& a_Request, bool bFullHistory);
+  void MergeHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request,
+                    bool bFullHistory);
+  void DropOverlap(TPageDataSerie& received);
+  void PutInFront(std::shared_ptr<TPageDataSerie> received);
+  void RebuildFromBase(const DataSerieRequest& a_Request, const TQuoteIdentifier& last);
+  void RebuildLastCandle();
+
+  bool ShouldExcludeAfter(bool a_bShowAfter) const;
+  bool IsInAfterMarket(TDateTime time);
+  std::unique_ptr<TPageDataSerie> NewNoAfterSerie() const;
+  int32_t CopyQuotesToNoAfter(int32_t nIndex);
+  void FillNoAfter();
+
+  void StartCandleCloseTimer();
+  void OnCandleCloseTimer();
+  void UpdateCandleCloseTimer(bool bAlign);
+
+  std::unique_ptr<TPageDataSerie> m_DataSerieNoAfter;  // without the after-market, while that is hidden
+  bool m_bExcludeAfter;
+  TListSubscriber<ICalcPriceSGDB> m_lstCloseSGDB;
+  TKestroTimer m_tmrClose;
+  int32_t m_nLastClosedIndex = 0;
+  double m_dPrcDigits = 1;  // 10 to the power of the digits
+  double m_dVolDigits = 1;
+
+  bool m_bInUseByMain = false;
+  bool m_bClonedToMain = false;
+  bool m_bFirstNotifyProgress = true;
+  int32_t m_nLastNotifiedIndex = -1;  // of the items that the connector thread has
+  TQuoteIdentifier m_qidLastNotified = TQuoteIdentifier::Empty();
+  int32_t m_nNeedRefresh = -1;  // from there on consumers have not been told
+  int32_t m_nLoadingProgress = 0;
+
+  const int64_t m_nCreated = HighResNowNs();
+  int64_t m_nSubscribe = 0;  // when its first item began to be waited for; 0: it is not
+  int64_t m_nRelease = 0;
+  int64_t m_nRequestTime = 0;
+  uint32_t m_nRequestPriority = 5;
+  int32_t m_nQuoteDelayCnt = 0;
+  TSubscribeReason m_srSubscribeReason = TSubscribeReason::srNone;
+  bool m_bIsSerieSubscribe = false;
+  TFrequencySerieUpdate m_fsuMainFrequency = TFrequencySerieUpdate::fsuRealTime;
+  TFrequencySerieUpdate m_fsuCurrentFrequency = TFrequencySerieUpdate::fsuRealTime;
+  TQuoteIdentifier m_dtLastUpdateDate;  // the end of the last history
+};
+
+}  // namespace kestro

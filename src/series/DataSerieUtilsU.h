@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "records/DataSerieRecords.h"
+
+namespace kestro {
+
+// What the parameters of a series may be, both ends included.
+struct TSerieRange {
+  int32_t nMin = 1;
+  int32_t nMax = 1;
+
+  bool Contains(int32_t value) const { return value >= nMin && value <= nMax; }
+};
+TSerieRange GetSerieOffsetRange(TDataSerieLevel level);
+TSerieRange GetSerieFactorRange(TDataSerieLevel level);
+bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor);
+
+// Log what differs between two items. The labels say where each comes from: "server", "local".
+void WriteDifferenceBetweenQuotes(const QuoteRec& a, const QuoteRec& b, std::string_view labelA,
+                                  std::string_view labelB);
+void WriteDifferenceBetweenPriceActions(const PriceActionRec& a, const PriceActionRec& b,
+                                        std::string_view labelA, std::string_view labelB);
+
+}  // namespace kestro
