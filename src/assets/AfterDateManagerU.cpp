@@ -16,14 +16,6 @@ struct TDepth {
 };
 constexpr TDepth kDepths[] = {{"WIN", 8}, {"BTC/USDT", 8}, {"WDO", 30}, {"DOL", 180}, {"IND", 180}};
 
-std::optional<int32_t> SessionsForTrades(const TAssetIdentifier& AssetID) {
-  const auto* const depth = std::ranges::find_if(
-      kDepths, [&](const TDepth& row) { return AssetID.strTicker.starts_with(row.strTicker); });
-  if (depth != std::end(kDepths)) return depth->nSessions;
-  TAsset* const asset = GetMainAsset(AssetID);
-  return asset ? std::optional(asset->GetDaysForTrades()) : std::nullopt;
-}
-
 TDateTime OneYearBefore(TDateTime date) {
   const int year = YearOfDate(date) - 1, month = MonthOfDate(date);
   return ReplaceDateTimeParts(date, year, month, std::min(DayOfDate(date), DaysInMonthOf(year, month)),
@@ -32,6 +24,18 @@ TDateTime OneYearBefore(TDateTime date) {
 
 }  // namespace
 
+std::optional<int32_t> TAfterDateManager::SessionsOfFamily(std::string_view strTicker) {
+  const auto* const depth =
+      std::ranges::find_if(kDepths, [&](const TDepth& row) { return strTicker.starts_with(row.strTicker); });
+  return depth != std::end(kDepths) ? std::optional(depth->nSessions) : std::nullopt;
+}
+
+std::optional<int32_t> TAfterDateManager::SessionsForTrades(const TAssetIdentifier& AssetID) const {
+  if (const std::optional<int32_t> ofFamily = SessionsOfFamily(AssetID.strTicker)) return ofFamily;
+  TAsset* const asset = GetMainAsset(AssetID);
+  return asset ? std::optional(asset->GetDaysForTrades()) : std::nullopt;
+}
+
 TDateTime TAfterDateManager::GetStartDateForTrades(const TAssetIdentifier& AssetID, TDateTime dtDate) {
   TMarketSession session;
   GetSession(dtDate, AssetID.nBolsa, session, AssetID.strTicker);
@@ -39,7 +43,7 @@ TDateTime TAfterDateManager::GetStartDateForTrades(const TAssetIdentifier& Asset
   const TDateTime start = sessions
                               ? IncSessions(AssetID.nBolsa, session.dtStart, -*sessions, AssetID.strTicker)
                               : OneYearBefore(session.dtStart);
-  LogKestro("TAfterDateManager.GetStartDateForTrades " + AssetID.strTicker + "_" +
+  LogKestro(std::string(ClassName(this)) + ".GetStartDateForTrades " + AssetID.strTicker + "_" +
             ExchangeToStr(AssetID.nBolsa) + " " + DateToLogString(start));
   return start;
 }

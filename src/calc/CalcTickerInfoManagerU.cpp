@@ -60,9 +60,10 @@ void TCalcTickerInfoManager::SetIsInvalid(bool bIsInvalid, const TAssetIdentifie
   m_bNeedSave = true;
 }
 
-void TCalcTickerInfoManager::SetImported(const TAssetIdentifier& AssetID) {
-  if (const TTickerInfoRef known = GetTicker(AssetID); known && known->bImport) return;
-  m_Store.Change(AssetID, [](TNewTickerInfo& info) { info.bImport = true; });
+void TCalcTickerInfoManager::SetImported(const TAssetIdentifier& AssetID, bool bImport) {
+  const TTickerInfoRef known = GetTicker(AssetID);
+  if ((known && known->bImport) == bImport) return;
+  m_Store.Change(AssetID, [=](TNewTickerInfo& info) { info.bImport = bImport; });
   m_bNeedSave = true;
 }
 

@@ -28,8 +28,8 @@ class TCalcTickerInfoManager final {
   std::vector<TTickerInfoRef> GetAll() const { return m_Store.GetAll(); }
   void AddTickerInfo(TNewTickerInfo Info);
   void SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID, bool bFromServer);
-  // The calculation has an asset of that identifier.
-  void SetImported(const TAssetIdentifier& AssetID);
+  // Whether the calculation has an asset of that identifier.
+  void SetImported(const TAssetIdentifier& AssetID, bool bImport);
 
  private:
   void ProcessMessage(const platform::Message& message);

@@ -34,31 +34,26 @@ class ICalcData {
   virtual void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) = 0;
   virtual void AddSerieChecksum(ChecksumResult Result) = 0;
   virtual void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
-  virtual void SubscribeFail(const TDataSerieIdentifier* DataSerieID) = 0;  // null: of the whole asset
+  virtual void SubscribeFail(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void UpdateAssetInfo() = 0;
   virtual void RefreshMarketTime(TDateTime dtNow) = 0;  // the hours of the exchange have changed
+
+  virtual void FullProgressAll() = 0;  // computes all indicators again
 
   // ---- Connections
   virtual void StartDataRequest(BrevantiServiceType nstService, bool bFromDaily) = 0;
   virtual void ReSendAllSeries() = 0;
   virtual void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) = 0;
 
-  // ---- Files and checksums
+  // ---- Files
   virtual void SaveSerie(const TDataSerieIdentifier& DataSerieID) = 0;
-  virtual void ComputeChecksum() = 0;
   virtual void ForgetFiles() = 0;  // the asset is removed: nothing is saved any more
-  virtual void RemoveIntraday(TDateTime dtLastCons) = 0;
 
   // ---- Replays
   virtual void PrepareReplayAction() = 0;
   virtual void UpdateDataSeries() = 0;
   virtual void RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd) = 0;
-  virtual std::shared_ptr<TPageDataSerie> GetLocalDataSerie(const DataSerieRequest& Request) = 0;
-
-  // ---- Comparisons of what was built step by step with what is built at once
-  virtual void RecreateAllQuotes(bool bUseRealtime) = 0;
-  virtual void RecomputeIndicators(bool bUseRealtime) = 0;
 };
 
 }  // namespace kestro

@@ -86,9 +86,6 @@ class TClockManager final {
         LogError("TKestroAPICallbackManager.InvokeTimeZoneChangedCallback: " + CurrentExceptionText());
       }
     }
-    if (const platform::ThreadId calculation = g_CalcDaemonThreadID) {
-      SafePostThreadMessage(calculation, WM_TIMEZONE_SERVER, timeZone);
-    }
   }
 
   int64_t m_nLastThreadTime = platform::ThreadCpuNanoseconds();

@@ -4,11 +4,9 @@
 
 #include "core/BufferUtilsU.h"
 #include "core/FileUtilsU.h"
-#include "core/MessageUtilsU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
-#include "core/WindowMessages.h"
 #include "dataload/DataLoaderU.h"
 #include "dataload/LoaderFilesU.h"
 #include "logging/ExceptionObjectU.h"
@@ -104,13 +102,8 @@ void TBaseDataLoader::SaveSyntheticAssetsToFile() const {
 // Market hours
 
 void TBaseDataLoader::LoadMarketHours() {
-  for (TMarketHoursData& hours : LoadMarketHoursFiles()) {
+  for (const TMarketHoursData& hours : LoadMarketHoursFiles())
     m_AfterDateManager->ParseMarketHoursFile(hours.nExchange, hours.strData);
-    // The files manager passes it on to the calculation thread, which may not be there yet.
-    SafePostMessage(g_FilesManagerHandle,
-                    MessageWith(WM_CALC_BUFFER_MESSAGE, std::make_unique<TMarketHoursData>(std::move(hours)),
-                                0, WM_RELOAD_AFTER_FILE));
-  }
 }
 
 void TBaseDataLoader::ReloadAfterFile(uint8_t nExchange, std::string_view strData) {

@@ -3,9 +3,7 @@
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
-#include "core/KestroTimerU.h"
 #include "core/MessageUtilsU.h"
 #include "core/NoDestroy.h"
 #include "core/RegistryUtilsU.h"
@@ -33,9 +31,8 @@ class TFilesManager final {
 
   void LoadHolidays() {
     if (!platform::FileExists(HolidayFile())) return;
-    auto text = std::make_unique<std::string>(ReadDataFile(HolidayFile()));
-    if (THolidayManager* const holidays = g_HolidayManager) holidays->ParseHolidayFile(*text);
-    HandOff(MessageWith(WM_NEW_HOLIDAY_FILE, std::move(text)));
+    if (THolidayManager* const holidays = g_HolidayManager)
+      holidays->ParseHolidayFile(ReadDataFile(HolidayFile()));
   }
 
  private:
@@ -50,10 +47,6 @@ class TFilesManager final {
           return ProcessTimezoneFile(message.Take<std::string>());
         case WM_NEW_HOLIDAY_FILE:
           return ProcessHolidayFile(message.Take<std::string>());
-        case WM_CALC_BUFFER_MESSAGE:  // from the data loader; lParam is what the calculation thread gets it
-                                      // as
-          message.id = static_cast<uint32_t>(std::exchange(message.lParam, 0));
-          return HandOff(std::move(message));
         default:
           return;
       }
@@ -68,14 +61,15 @@ class TFilesManager final {
   void ProcessMarketHours(std::unique_ptr<TMarketHoursData> hours) {
     if (!hours) return;
     if (IDataLoader* const loader = g_DataLoader) loader->ReloadAfterFile(hours->nExchange, hours->strData);
-    HandOff(MessageWith(WM_RELOAD_AFTER_FILE, std::move(hours)));
+    // The calculation thread has sessions of its own. It starts with what is stored.
+    if (const platform::ThreadId calculation = g_CalcDaemonThreadID)
+      SafePostThreadMessage(calculation, WM_RELOAD_AFTER_FILE, std::move(hours));
   }
 
   void ProcessTimezoneFile(std::unique_ptr<std::string> text) {
     if (!text) return;
     LogKestro("TFilesManager.ProcessTimezoneFile : Start");
     if (TQuorvTimeZoneManager* const zones = g_TimeZoneManager) zones->ReloadTimeZones(*text, true);
-    HandOff(MessageWith(WM_NEW_TIMEZONE_FILE, std::move(text)));
     LogKestro("TFilesManager.ProcessTimezoneFile : Done");
   }
 
@@ -88,27 +82,9 @@ class TFilesManager final {
       TExceptionObject::SilentException(
           this, Format("TFilesManager.ProcessHolidayFile: ERROR=%s : %s", ClassName(&error), error.what()));
     }
-    HandOff(MessageWith(WM_NEW_HOLIDAY_FILE, std::move(text)));
   }
 
-  // Gives a file to the calculation thread, after those that still wait for it.
-  void HandOff(platform::Message message) {
-    m_arWaiting.push_back(std::move(message));
-    SendWaiting();
-  }
-
-  void SendWaiting() {
-    const platform::ThreadId calculation = g_CalcDaemonThreadID;
-    m_tmrWaiting.SetEnabled(calculation == 0);
-    if (calculation == 0) return;
-    for (platform::Message& message : std::exchange(m_arWaiting, {})) {
-      SafePostThreadMessage(calculation, std::move(message));
-    }
-  }
-
-  std::vector<platform::Message> m_arWaiting;  // for the calculation thread to come into being
-  TKestroTimer m_tmrWaiting{"TFilesManager.m_tmrWaiting", 100, [this] { SendWaiting(); }, false};
-  platform::Window m_Window;  // ends before what it uses
+  platform::Window m_Window;
 };
 
 constinit NoDestroy<std::unique_ptr<TFilesManager>> g_FilesManager;

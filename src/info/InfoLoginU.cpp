@@ -122,7 +122,8 @@ void TInfoClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& fields) {
   m_actLastLoginResult = result.LoginResult;
   const platform::ThreadId calculation = g_CalcDaemonThreadID;
   if (good && calculation != 0) {
-    SafePostThreadMessage(calculation, WM_LOGIN_RESULT, std::make_unique<LoginInfoType>(result));
+    SafePostThreadMessage(calculation, WM_LOGIN_RESULT,
+                          std::make_unique<TServerExchanges>(result.arExchanges));
   }
   if (good) m_BypassRetry = false;
   SafePostMessage(g_LoginManagerHandle, WM_LOGIN_RESULT,

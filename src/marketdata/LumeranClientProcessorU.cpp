@@ -287,7 +287,6 @@ void TLumeranClientProcessor::SendClock(const TServerTimeMarker& marker) {
   SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
   PostClockToEventWriters(marker);
   PostClockToStructuredLog(marker);
-  SafePostThreadMessage(g_CalcDaemonThreadID, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
 }
 
 void TLumeranClientProcessor::SendTimeZone() {

@@ -134,15 +134,6 @@ struct QuoteTimeStampTrack {
   int64_t nTimeStampMainDone = 0;
 };
 
-// One signal of a series on its way to the calculation thread. The kind tells what the signal points to.
-struct QuoteAssetSignal {
-  TDataSerieIdentifier DataSerieID;
-  TQuoteType QuoteType{};
-  std::shared_ptr<void> Signal;
-  bool bPriority = false;  // goes before other signals
-  QuoteTimeStampTrack TimeStamp;
-};
-
 // The values of an asset's session so far.
 struct TDayQuote {
   TDateTime dtDate = 0;

@@ -4,6 +4,7 @@
 #include "assets/AdjustManagerU.h"
 #include "assets/ReplayManagerU.h"
 #include "assets/TickerInfoManagerU.h"
+#include "calc/IDataManager.h"
 #include "core/ClockManagerU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -77,7 +78,7 @@ constinit TManagers g_Managers{
     .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
     .AdjustManager = {.Create = CreateAdjustManager, .Destroy = DestroyAdjustManager},
     .DataLoader = {.Create = CreateDataLoader, .Destroy = DestroyDataLoader},
-    .DataManager = {},
+    .DataManager = {.Create = CreateDataManager, .Stop = ReleaseDataManager, .Destroy = DestroyDataManager},
     .CurrencyConverter = {.Create = CreateCurrencyConverter, .Destroy = DestroyCurrencyConverter},
     .ReplayManager = {.Create = CreateReplayManager, .Destroy = DestroyReplayManager},
     .SelicAsset = {.Create =

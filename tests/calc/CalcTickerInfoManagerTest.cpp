@@ -37,7 +37,7 @@ TEST_F(CalcTickerInfo, OutlivesTheRun) {
   EXPECT_FALSE(manager->GetTicker(Asset("ABCDM"))->bBuyOption);  // a put
   EXPECT_TRUE(manager->GetTicker(Asset("ABCDZ"))->bBuyOption);   // as the file has it
 
-  manager->SetImported(Asset("NEW"));
+  manager->SetImported(Asset("NEW"), true);
   manager.reset();
   manager = Make();
   EXPECT_EQ(manager->GetAll().size(), 4);
@@ -63,7 +63,7 @@ TEST_F(CalcTickerInfo, KeepsTheOldFileWhenTheNewOneCannotBeWritten) {
   platform::WriteWholeFile(TickerFile(), old);
   test::RunOnThread([&] {  // on a host's thread the limit would raise a signal
     auto manager = Make();
-    manager->SetImported(Asset("NEW"));
+    manager->SetImported(Asset("NEW"), true);
     const test::FileSizeLimit limit(100);
     manager.reset();
   });

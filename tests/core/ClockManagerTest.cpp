@@ -36,24 +36,16 @@ TEST(ClockManager, SetsTheProgramsClock) {
   });
 }
 
-TEST(ClockManager, TellsTheHostOnlyOfAnotherTimeZoneAndTheCalculationOfEach) {
+TEST(ClockManager, TellsTheHostOnlyOfAnotherTimeZone) {
   test::RunOnThread([] {
     CreateClockManager();
     g_TimeZoneChangedCallback = [] { ++g_Calls; };
-    g_CalcDaemonThreadID = platform::CurrentThreadId();
     for (const int32_t timeZone : {-180, -120, -120}) {
       SafePostMessage(g_hClockManagerWnd, WM_TIMEZONE_SERVER, timeZone);
     }
-    std::vector<int64_t> forwarded;
-    platform::Message message;
-    while (platform::PeekMessage(message)) {
-      if (message.window == 0) forwarded.push_back(message.wParam);
-      platform::DispatchMessage(message);
-    }
-    EXPECT_EQ(forwarded, (std::vector<int64_t>{-180, -120, -120}));
+    HandlePosted();
     EXPECT_EQ(g_Calls, 1);
     EXPECT_EQ(g_nTimeZoneServer, -120);
-    g_CalcDaemonThreadID = 0;
     DestroyClockManager();
   });
 }

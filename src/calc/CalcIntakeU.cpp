@@ -1,0 +1,212 @@
+// What market-data clients send for the assets of the calculation thread.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "api/ConnectorSenderU.h"
+#include "calc/CalcDaemonU.h"
+#include "calc/CalcDataLoaderU.h"
+#include "core/WindowMessages.h"
+#include "dataload/IDataLoader.h"
+#include "logging/LogU.h"
+#include "pages/PageDataSerieU.h"
+#include "records/KeptAssets.h"
+#include "reference/ExchangeManagerU.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSlowStep = 30'000'000;  // ns
+constexpr size_t kTradesPerCall = 1'000;
+
+void Append(TSerieSignals& waiting, TSerieSignals&& next) {
+  std::ranges::move(next.lstSignals, std::back_inserter(waiting.lstSignals));
+}
+
+// Some of what waits, so that the thread turns to other things in between.
+template <class Queue>
+size_t SomeOf(const Queue& queue, size_t most) {
+  return std::clamp<size_t>(queue.GetCount(), 10, most);
+}
+
+// Takes the items of a series of trades to the host, in their order.
+void HandToHost(IConnectorSender& host, const TDataSerieIdentifier& serie, TPageDataSerie& items) {
+  const TAssetIdentifier* const asset = KeepAssetID(serie.AssetID);
+  int32_t left = serie.IsTradeSerie() ? items.Count() : 0;
+  std::vector<IntraSignal> trades;
+  if (left > 0) {
+    items.TakeItems([&](const void* item) {
+      trades.push_back(*static_cast<const IntraSignal*>(item));
+      if (--left > 0 && trades.size() < kTradesPerCall) return;
+      host.AddQuoteHistorySafe({asset, std::exchange(trades, {}), left == 0});
+    });
+  }
+  host.AddProgressSafe({serie, 100});  // not before the last trade
+}
+
+}  // namespace
+
+// From any thread
+
+void TTradeSignalsRule::Merge(TSerieSignals& waiting, TSerieSignals&& next) {
+  Append(waiting, std::move(next));
+}
+
+void TSerieSignalsRule::Merge(TSerieSignals& waiting, TSerieSignals&& next) {
+  const bool byDay = IsDayOrLongerLevel(waiting.DataSerieID.Level);
+  for (TSerieSignal& signal : next.lstSignals) {
+    const TQuoteIdentifier id = signal.QuoteID();
+    const auto older = std::ranges::find_if(waiting.lstSignals, [&](const TSerieSignal& other) {
+      const TQuoteIdentifier otherID = other.QuoteID();
+      return otherID == id || (byDay && signal.QuoteType() != TQuoteType::QuoteCancel &&
+                               std::trunc(otherID.dtDate) == std::trunc(id.dtDate));
+    });
+    if (older == waiting.lstSignals.end()) {
+      waiting.lstSignals.push_back(std::move(signal));
+    } else {
+      *older = std::move(signal);
+    }
+  }
+}
+
+void TCalcDataLoader::ClearPendingQuotes(const TServerExchanges& a_arExchanges) {
+  m_Queues.Quotes.RemoveIf([&](const TSerieSignals& signals) {
+    return ContainsServerExchangeRec(a_arExchanges,
+                                     m_Daemon.FindExchange(signals.DataSerieID.AssetID.nBolsa));
+  });
+  LogPerformance(
+      "TCalcDataLoader.ClearCalcPendingQuotes : Count=" + std::to_string(m_Queues.Quotes.GetCount()), 0,
+      PerformanceLogType::pltCalc);
+}
+
+// On the calculation thread
+
+bool TCalcDataLoader::ProcessMessage(uint32_t message) {
+  const auto drain = [](auto& queue, size_t limit, auto&& handle) {
+    queue.Drain(limit, 0, "TCalcDataLoader.ProcessMessage : ", handle);
+    return true;
+  };
+  // Hands each job to the quote of its asset, which is made when it is new.
+  const auto toQuote = [&](auto& queue, size_t limit, auto apply) {
+    return drain(queue, limit, [&](const auto& job) {
+      if (TCalcAsset* const asset = GetAsset(job.AssetID)) (asset->GetQuote().*apply)(job);
+    });
+  };
+  constexpr size_t kPerMessage = 100;
+  switch (message) {
+    case WM_INTRA_SIGNAL:
+      return drain(m_Queues.Trades, SomeOf(m_Queues.Trades, 50),
+                   [this](const TSerieSignals& signals) { ProcessTradeSignal(signals); });
+    case WM_DATASERIE_QUOTE_SIGNAL:
+      return drain(m_Queues.Quotes, SomeOf(m_Queues.Quotes, 50),
+                   [this](const TSerieSignals& signals) { ProcessDataSerieSignal(signals); });
+    case WM_TINY_BOOK:
+      return toQuote(m_Queues.TinyBooks, m_Queues.TinyBooks.GetCount(), &TCalcAssetQuote::AddTinyBook);
+    case WM_IVRANK_UPDATE:
+      return toQuote(m_Queues.IVRanks, m_Queues.IVRanks.GetCount(), &TCalcAssetQuote::AddIVRank);
+    case WM_TUNNEL_UPDATE:
+      return toQuote(m_Queues.Tunnels, m_Queues.Tunnels.GetCount(), &TCalcAssetQuote::AddTunnelSignal);
+    case WM_ASSET_LASTCLOSE:
+      return toQuote(m_Queues.m_mhLastClose, kPerMessage, &TCalcAssetQuote::AddLastClose);
+    case WM_TICKER_STATE:
+      return toQuote(m_Queues.m_mhTickerState, kPerMessage, &TCalcAssetQuote::AddAssetState);
+    case WM_THEORETICAL_PRICE:
+      return toQuote(m_Queues.TheoreticalPrices, kPerMessage, &TCalcAssetQuote::AddTheoreticalInfo);
+    case WM_BOOK_UPDATE:
+      return drain(m_Queues.OfferBooks, SomeOf(m_Queues.OfferBooks, 70),
+                   [this](TBookUpdates<BookOfferUpdateSignal> book) { ProcessBookUpdate(std::move(book)); });
+    case WM_PRICE_BOOK_UPDATE:
+      return drain(
+          m_Queues.PriceBooks, SomeOf(m_Queues.PriceBooks, 70),
+          [this](TBookUpdates<BookPriceDepthUpdateSignal> book) { ProcessBookUpdate(std::move(book)); });
+    case WM_DATA_SERIE_HISTORY:
+      return drain(m_Queues.Histories, 1,
+                   [this](DataSerieHistorySignal history) { HandleDataSerieHistory(std::move(history)); });
+    case WM_DATA_SERIE_CHECKSUM_FIX:
+      return drain(m_Queues.Checksums, 10,
+                   [this](ChecksumResult result) { ProcessChecksum(std::move(result)); });
+    case WM_QUOTE_SERIE_PROGRESS:
+      return drain(m_Queues.Progress, kPerMessage, [this](const QuoteSerieProgressRec& progress) {
+        if (ICalcData* const data = FindData(progress.DataSerieID.AssetID))
+          data->AddQuoteSerieProgress(progress.DataSerieID, progress.nProgress);
+      });
+    case WM_NEW_TICKER_INFO:
+      return drain(m_Queues.TickerInfos, kPerMessage, [this](std::vector<TInfoHolderRec> infos) {
+        if (m_TickerInfoManager) m_TickerInfoManager->AddTickerInfoList(std::move(infos));
+      });
+    case WM_INVALIDATE_ASSET:
+      return drain(m_Queues.InvalidAssets, kPerMessage,
+                   [this](const TAssetIdentifier& asset) { ProcessInvalidateAsset(asset); });
+    default:
+      return false;
+  }
+}
+
+void TCalcDataLoader::LogDiscarded(std::string_view why, const TSerieSignals& signals) {
+  LogError("TCalcDataLoader." + std::string(why) + " | " + signals.DataSerieID.ToString() +
+           " Discarded=" + std::to_string(signals.lstSignals.size()));
+}
+
+void TCalcDataLoader::ProcessTradeSignal(const TSerieSignals& signals) {
+  const TCalcAsset* const asset = GetAsset(signals.DataSerieID.AssetID);
+  if (!asset) return LogDiscarded("ProcessTradeSignal: [AssetNotFound]", signals);
+  if (!asset->Data()) return LogDiscarded("ProcessTradeSignal: [DataNotFound]", signals);
+  asset->Data()->AddQuotes(signals);
+}
+
+void TCalcDataLoader::ProcessDataSerieSignal(const TSerieSignals& signals) {
+  TCalcAsset* const asset = GetAsset(signals.DataSerieID.AssetID);
+  if (!asset) return LogDiscarded("ProcessDataSerieSignal: [AssetNotFound]", signals);
+  if (signals.DataSerieID.IsDailySerie()) return asset->GetQuote().AddQuotes(signals);
+  if (!asset->Data()) return LogDiscarded("ProcessDataSerieSignal: [SignalError]", signals);
+  asset->Data()->AddQuotes(signals);
+}
+
+// The books here come first, then those of the connector thread.
+void TCalcDataLoader::ProcessBookUpdate(TBookUpdates<BookOfferUpdateSignal> book) {
+  CallTimed("TCalcDataLoader.ProcessBookUpdate: " + book.AssetID.strTicker + " : ", kSlowStep,
+            PerformanceLogType::pltCalc, [&] {
+              if (TCalcAsset* const asset = FindAsset(book.AssetID))
+                asset->AddOfferUpdateList(book.lstUpdate);
+              if (IDataLoader* const loader = g_DataLoader) loader->AddBookMessage(std::move(book.lstUpdate));
+            });
+}
+
+void TCalcDataLoader::ProcessBookUpdate(TBookUpdates<BookPriceDepthUpdateSignal> book) {
+  CallTimed("TCalcDataLoader.ProcessPriceBookUpdate: " + book.AssetID.strTicker, kSlowStep,
+            PerformanceLogType::pltCalc, [&] {
+              if (TCalcAsset* const asset = FindAsset(book.AssetID))
+                asset->AddPriceUpdateList(book.lstUpdate);
+              if (IDataLoader* const loader = g_DataLoader)
+                loader->AddPriceBookMessage(std::move(book.lstUpdate));
+            });
+}
+
+void TCalcDataLoader::HandleDataSerieHistory(DataSerieHistorySignal history) {
+  const TDataSerieIdentifier serie = history.Request.DataSerieID;
+  if (IConnectorSender* const host = g_ConnectorSender) {
+    if (history.DataSerie) HandToHost(*host, serie, *history.DataSerie);
+  } else if (ICalcData* const data = FindData(serie.AssetID)) {
+    data->AddDataSerieHistory(std::move(history.DataSerie), std::move(history.Request));
+  } else {
+    LogPerformance("TCalcData.HandleDataSerieHistory : Asset not found to add history", 0,
+                   PerformanceLogType::pltCalc);
+  }
+}
+
+void TCalcDataLoader::ProcessChecksum(ChecksumResult result) {
+  ICalcData* const data = FindData(result.DataSerieID.AssetID);
+  const size_t series = result.PageSeries.size(), dates = result.lstDates.size();
+  if (data && series > 0 && series == dates) return data->AddSerieChecksum(std::move(result));
+  LogError("TCalcDataLoader.ProcessChecksumSignal: " + result.DataSerieID.ToString() +
+           " | Inconsistent sizes: [PageDataSerie] " + std::to_string(series) + " <> " +
+           std::to_string(dates) + " [ListQuoteID]");
+}
+
+void TCalcDataLoader::ProcessInvalidateAsset(const TAssetIdentifier& AssetID) {
+  if (TCalcAsset* const asset = FindAsset(AssetID)) asset->SetIsValid(false);
+  if (m_TickerInfoManager) m_TickerInfoManager->SetIsInvalid(true, AssetID, true);
+  if (IDataLoader* const loader = g_DataLoader) loader->SetAssetInvalid(AssetID);
+}
+
+}  // namespace kestro

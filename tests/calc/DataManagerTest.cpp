@@ -1,0 +1,335 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "api/ConnectorSenderU.h"
+#include "calc/CalcScene.h"
+#include "calc/DataManagerU.h"
+#include "calc/ICalcData.h"
+#include "core/WindowMessages.h"
+#include "pages/PageDataSerieU.h"
+
+namespace kestro {
+namespace {
+
+using test::Settle;
+using testing::ElementsAre;
+
+const TAssetIdentifier kPetr{"PETR4", 'B', 0};
+
+class DataManager : public testing::Test {
+ protected:
+  test::TCalcScene m_Scene;
+};
+
+// What series get to hear, by asset and minute.
+struct TRecords {
+  std::mutex Lock;
+  std::map<std::string, double> Closes;
+  std::vector<std::string> Requests;
+  std::atomic<int> nItems = 0;
+} g_Records;
+
+class TRecordingData final : public ICalcData {
+ public:
+  explicit TRecordingData(TAssetIdentifier asset) : m_AssetID(std::move(asset)) {}
+
+  std::string Request(RequestSerieRec request) override {
+    std::lock_guard lock(g_Records.Lock);
+    g_Records.Requests.push_back(RequestSerieRecToString(request));
+    return {};
+  }
+  void Unrequest(const RequestSerieRec& request) override { Request(request); }
+  void AddQuotes(const TSerieSignals& signals) override {
+    std::lock_guard lock(g_Records.Lock);
+    for (const TSerieSignal& signal : signals.lstSignals) {
+      const QuoteRec& quote = std::get<QuoteRec>(signal.Value);
+      g_Records.Closes[m_AssetID.strTicker + " " + std::to_string(quote.nQuoteNumber)] = quote.dClose;
+    }
+    if (++g_Records.nItems % 10 == 0) throw std::runtime_error("each tenth fails");
+  }
+  void RefreshQuoteSerie(const TDataSerieIdentifier&) override {}
+  void RefreshFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
+  void ResetCandleCloseTimer(const TDataSerieIdentifier&) override {}
+  bool IsBaseDailyOnly() const override { return true; }
+  void AddDataSerieHistory(std::shared_ptr<TPageDataSerie>, DataSerieRequest) override {}
+  void AddSerieChecksum(ChecksumResult) override {}
+  void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}
+  void SubscribeFail(const TDataSerieIdentifier&) override {}
+  void CreateSerieLocally(const TDataSerieIdentifier&) override {}
+  void UpdateAssetInfo() override {}
+  void RefreshMarketTime(TDateTime) override {}
+  void FullProgressAll() override {}
+  void StartDataRequest(BrevantiServiceType, bool) override {}
+  void ReSendAllSeries() override {}
+  void ConnectionChanged(BrevantiServiceType, bool) override {}
+  void SaveSerie(const TDataSerieIdentifier&) override {}
+  void ForgetFiles() override {}
+  void PrepareReplayAction() override {}
+  void UpdateDataSeries() override {}
+  void RequestDataSeries(const TQuoteIdentifier&, const TQuoteIdentifier&) override {}
+
+ private:
+  const TAssetIdentifier m_AssetID;
+};
+
+void MakeSeries() {
+  g_CalcParts.Data = [](TCalcDaemon&, TCalcAsset& asset, TDateTime) -> std::unique_ptr<ICalcData> {
+    return std::make_unique<TRecordingData>(asset.GetAssetID());
+  };
+}
+
+TEST_F(DataManager, StartsAndEndsAtAnyTime) {
+  constexpr int runs = 200;
+  for (int run = 0; run < runs; ++run) {
+    TDataManager manager;
+    EXPECT_EQ(g_CalcDaemonIntf, manager.GetCalcDaemon());
+    std::atomic<bool> stop = false;
+    std::thread flood([&] {
+      while (!stop) {
+        manager.AddAsset({"A" + std::to_string(run), 'B', 0}, {}, false, false);
+        manager.AddTinyBookMessageSafe({.AssetID = kPetr, .dPrice = 1, .Side = TBookSide::Buy});
+      }
+    });
+    if (run % 4 != 0) manager.Start();  // some never start
+    if (run % 4 == 1) Settle(manager);
+    manager.Release();
+    manager.WaitFor();
+    EXPECT_EQ(g_CalcDaemonThreadID, 0u);
+    stop = true;
+    flood.join();
+  }
+}
+
+TEST_F(DataManager, FreesWhatComesAfterTheEnd) {
+  TDataManager manager;
+  manager.Start();
+  Settle(manager);
+  manager.Release();
+  manager.WaitFor();
+  const auto items = std::make_shared<TPageDataSerie>(TDataSerieIdentifier::CreateTrade(kPetr));
+  for (int i = 0; i < 3; ++i) manager.AddDataSerieHistorySafe({}, items, false);
+  EXPECT_EQ(items.use_count(), 1);
+  const auto guard = std::make_shared<int>();
+  static_cast<TCalcDaemon*>(manager.GetCalcDaemon())->Call(WM_REMOVE_ASSET, [guard] {});
+  EXPECT_EQ(guard.use_count(), 1);
+}
+
+// However many producers there are and whatever fails, the newest value of each item arrives.
+TEST_F(DataManager, AppliesTheLatestOfEachItem) {
+  MakeSeries();
+  constexpr int producers = 8, assets = 5, rounds = 2'000, minutes = 20;
+  TDataManager manager;
+  manager.Start();
+  std::vector<std::thread> threads;
+  for (int producer = 0; producer < producers; ++producer) {
+    threads.emplace_back([&manager, producer] {
+      for (int round = 1; round <= rounds; ++round) {
+        const std::string ticker = std::to_string(producer) + "X" + std::to_string(round % assets);
+        if (round <= assets) manager.AddAsset({ticker, 'B', 0}, {}, true, false);
+        QuoteRec quote{.dtDate = 45'000.0, .nQuoteNumber = static_cast<uint32_t>(round % minutes)};
+        quote.dClose = round;
+        manager.AddQuoteSignalSafe({{ticker, 'B', 0}, TDataSerieLevel::Minute, 1, 1}, quote, 1);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  const auto isComplete = [&] {
+    std::lock_guard lock(g_Records.Lock);
+    for (int producer = 0; producer < producers; ++producer) {
+      for (int round = rounds - minutes + 1; round <= rounds; ++round) {
+        const std::string key = std::to_string(producer) + "X" + std::to_string(round % assets) + " " +
+                                std::to_string(round % minutes);
+        if (g_Records.Closes[key] != round) return false;
+      }
+    }
+    return true;
+  };
+  EXPECT_TRUE(test::WaitFor(isComplete));
+}
+
+// Takes histories as the callback manager does.
+class THost final : public IConnectorSender {
+ public:
+  THost() { g_ConnectorSender = this; }
+  ~THost() { g_ConnectorSender = nullptr; }
+
+  void AddQuoteHistorySafe(THistoryTrades trades) override {
+    EXPECT_EQ(*trades.pAssetID, kPetr);
+    EXPECT_LE(trades.lstTrades.size(), 1'000u);
+    for (const IntraSignal& trade : trades.lstTrades) m_bOrdered &= trade.nTradeNumber == m_nTrades++;
+    m_nLast += trades.bIsLast;
+    m_bLastAtEnd = trades.bIsLast;
+  }
+  void AddProgressSafe(TDataSerieProgress progress) override {
+    EXPECT_EQ(progress.nProgress, 100);
+    m_nTradesAtProgress = m_nTrades;
+    ++m_nProgress;
+  }
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>) override {}
+  void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
+  void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
+  void AddAdjustment(TAdjustmentRec) override {}
+  void AddInvalidTicker(TAssetIdentifier) override {}
+  size_t CountWaiting() const override { return 0; }
+
+  uint32_t m_nTrades = 0, m_nTradesAtProgress = 0;
+  int m_nLast = 0;
+  bool m_bOrdered = true, m_bLastAtEnd = false;
+  std::atomic<int> m_nProgress = 0;
+};
+
+TEST_F(DataManager, HandsHistoriesToTheHostInOrder) {
+  constexpr uint32_t trades = 100'000;
+  THost host;
+  TDataManager manager;
+  const auto serie = TDataSerieIdentifier::CreateTrade(kPetr);
+  auto items = std::make_shared<TPageDataSerie>(serie);
+  for (uint32_t i = 0; i < trades; ++i) {
+    const IntraSignal trade{.dtDate = 45'000.0 + i / 50'000, .nTradeNumber = i};
+    items->Add(&trade);
+  }
+  manager.Start();
+  manager.AddDataSerieHistorySafe({.DataSerieID = serie}, std::move(items), false);
+  EXPECT_TRUE(test::WaitFor([&] { return host.m_nProgress == 1; }));
+  EXPECT_EQ(host.m_nTradesAtProgress, trades);
+  EXPECT_TRUE(host.m_bOrdered && host.m_bLastAtEnd);
+  EXPECT_EQ(host.m_nLast, 1);
+  manager.AddDataSerieHistorySafe({.DataSerieID = serie}, std::make_shared<TPageDataSerie>(serie), false);
+  EXPECT_TRUE(test::WaitFor([&] { return host.m_nProgress == 2; }));  // empty: no trade, but an end
+  EXPECT_EQ(host.m_nLast, 1);
+}
+
+TEST_F(DataManager, ParksWhatNobodyWatchesAndBringsItBack) {
+  TDataManager manager({.nUnwatched = std::chrono::milliseconds(50)});
+  ICalcDaemon& daemon = *manager.GetCalcDaemon();
+  const auto wasAsked = [&](const std::string& what, int times) {
+    return [&, what, times] { return m_Scene.Feed.Count(what + " PETR4_B_0") == times; };
+  };
+  manager.Start();
+  daemon.AddToUnsubscribeCandidates(kPetr, false);  // before there is an asset
+  manager.AddAsset(kPetr, {}, false, false);
+  EXPECT_TRUE(test::WaitFor(wasAsked("UnSubscribeDataSerie", 1)));
+  EXPECT_TRUE(test::WaitFor([&] { return m_Scene.Loader.nParked == 1; }));
+  EXPECT_TRUE(wasAsked("SubscribeDataSerie", 1)());
+
+  daemon.RemoveFromUnsubscribeCandidates(kPetr);
+  daemon.RemoveFromUnsubscribeCandidates(kPetr);  // it is back already
+  EXPECT_TRUE(test::WaitFor(wasAsked("SubscribeDataSerie", 2)));
+  Settle(manager);
+  EXPECT_TRUE(wasAsked("SubscribeDataSerie", 2)());
+}
+
+TEST_F(DataManager, HostsSubscribeWhileAssetsAreMade) {
+  constexpr int hosts = 4, assets = 500;
+  TDataManager manager({.nUnwatched = std::chrono::milliseconds(1)});
+  manager.Start();
+  std::vector<std::thread> threads;
+  for (int host = 0; host < hosts; ++host) {
+    threads.emplace_back([&] {
+      for (int i = 0; i < assets; ++i) {
+        const TAssetIdentifier asset{"A" + std::to_string(i), 'B', 0};
+        manager.AddAsset(asset, {}, false, false);
+        manager.GetCalcDaemon()->AddToUnsubscribeCandidates(asset, false);
+        manager.GetCalcDaemon()->RemoveFromUnsubscribeCandidates(asset);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  const auto allAreSubscribed = [&] {
+    for (int i = 0; i < assets; ++i) {
+      const std::string asset = " A" + std::to_string(i) + "_B_0";
+      if (m_Scene.Feed.Count("SubscribeDataSerie" + asset) !=
+          m_Scene.Feed.Count("UnSubscribeDataSerie" + asset) + 1)
+        return false;
+    }
+    return true;
+  };
+  EXPECT_TRUE(test::WaitFor(allAreSubscribed));
+}
+
+TEST_F(DataManager, StartsTheRequestsOfAConnection) {
+  TDataManager manager;
+  auto& daemon = static_cast<TCalcDaemon&>(*manager.GetCalcDaemon());
+  manager.Start();
+  const DataSerieRequest request{.DataSerieID = TDataSerieIdentifier::CreateTrade(kPetr)};
+  bool sent = true;
+  daemon.Call(1, [&] { sent = daemon.RequestQuoteSerieFromServer(request); });
+  Settle(manager);
+  EXPECT_FALSE(sent);
+
+  daemon.StartDataRequest(BrevantiServiceType::Lumeran, {{'F', 1, 0}}, false);
+  Settle(manager);
+  EXPECT_EQ(m_Scene.Feed.Count("StartDataRequest F"), 1);
+  EXPECT_EQ(m_Scene.Feed.Count("RequestQuoteSerie PETR4_B_0"), 0);
+  daemon.StartDataRequest(BrevantiServiceType::Lumeran, {{'B', 1, 0}}, false);
+  Settle(manager);
+  EXPECT_EQ(m_Scene.Feed.Count("RequestQuoteSerie PETR4_B_0"), 1);
+
+  manager.AddConnectionStateSafe({.csState = TConnectionState::csDisconnected, .arExchanges = {{'B', 1, 0}}});
+  daemon.Call(1, [&] { sent = daemon.RequestQuoteSerieFromServer(request); });
+  Settle(manager);
+  EXPECT_FALSE(sent);  // until the next start
+}
+
+TEST_F(DataManager, AnAssetWithoutAnExchangeGetsOneLater) {
+  TDataManager manager;
+  auto& daemon = static_cast<TCalcDaemon&>(*manager.GetCalcDaemon());
+  manager.AddAsset({"PETR4", ' ', 0}, {}, false, false);
+  manager.Start();
+  Settle(manager);
+  daemon.Call(1, [&] {
+    TCalcDataLoader& loader = daemon.Loader();
+    TCalcAsset* const asset = loader.FindAsset({"PETR4", ' ', 0});
+    EXPECT_EQ(loader.FindAsset(kPetr), asset);
+    EXPECT_EQ(asset->GetAssetID(), kPetr);
+    EXPECT_EQ(loader.FindAsset({"PETR4", ' ', 0}), nullptr);
+    EXPECT_EQ(loader.GetAsset({"PETR4", 'r', 0}), nullptr);  // replays come another way
+    EXPECT_EQ(loader.GetAsset({"PE TR4", 'B', 0}), nullptr);
+    EXPECT_EQ(loader.AssetList().size(), 1u);
+  });
+  Settle(manager);
+}
+
+// Requests
+
+TEST(SerieRequests, TheMostUrgentComesFirst) {
+  const auto request = [](uint32_t priority, int32_t id, bool isRequest = true,
+                          TRequestSerieType type = TRequestSerieType::rstQuote, int64_t parent = 0) {
+    return RequestSerieRec{
+        .ReqType = type, .bRequest = isRequest, .nID = id, .nPriority = priority, .nParentID = parent};
+  };
+  using enum TRequestSerieType;
+  TUrgentFirst waiting;
+  waiting.Put({request(1, 9, false), request(5, 4), request(5, 3), request(10, 8, true, rstAdjustment),
+               request(10, 7, true, rstIndicator, 2), request(10, 6, true, rstIndicator, 1), request(10, 5),
+               request(2, 2)});
+  std::vector<int32_t> order;
+  while (!waiting.Empty()) order.push_back(waiting.Take().nID);
+  EXPECT_THAT(order, ElementsAre(2, 3, 4, 5, 6, 7, 8, 9));
+}
+
+TEST_F(DataManager, ARequestThatIsTakenBackNeverRuns) {
+  MakeSeries();
+  const TDataSerieIdentifier minutes{kPetr, TDataSerieLevel::Minute, 1, 1};
+  const TDataSerieIdentifier days{kPetr, TDataSerieLevel::Day, 1, 1};
+  TDataManager manager;
+  manager.RequestDataSerie(minutes, {}, {}, 5, {});
+  manager.RequestDataSerie(days, {}, {}, 7, {});
+  manager.RequestAdjustmentData(kPetr);
+  manager.UnrequestAdjustmentData(kPetr);
+  manager.UnrequestDataSerie(minutes);
+  EXPECT_FALSE(manager.ClearRequestsDataSerie(minutes));
+  manager.Start();
+  EXPECT_TRUE(test::WaitFor([] {
+    std::lock_guard lock(g_Records.Lock);
+    return g_Records.Requests.size() == 2;
+  }));
+  Settle(manager);
+  EXPECT_THAT(g_Records.Requests, ElementsAre(testing::StartsWith("[Request] | " + days.ToString()),
+                                              testing::StartsWith("[Unrequest] | " + minutes.ToString())));
+}
+
+}  // namespace
+}  // namespace kestro

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "dataload/IDataLoader.h"
+
+namespace kestro::test {
+
+// A data loader without assets, for tests to override what they look at.
+class TIdleDataLoader : public IDataLoader {
+ public:
+  TAsset* GetAsset(const TAssetIdentifier&, std::string_view, TGetAssetOptions) override { return {}; }
+  std::vector<TAssetIdentifier> GetAssetIDs(std::string_view) const override { return {}; }
+  ITickerInfoManager* GetTickerInfoManager() override { return {}; }
+  void UpdateInfo(const TNewTickerInfo&) override {}
+  void SubscribeTinyBook(const TAssetIdentifier&) override {}
+  void RequestIVRankSubscription(const TAssetIdentifier&, bool, TIVRankSubscribeType, TDateTime) override {}
+  void AddQuoteChangeToNotify(TAssetQuote&, bool) override {}
+  void AddReleaseSubscriber(IAssetReleasable*, const TAssetIdentifier&) override {}
+  void RemoveReleaseSubscriber(IAssetReleasable*) override {}
+  void ReleasePending() override {}
+  void ReloadAfterFile(uint8_t, std::string_view) override {}
+  void AddQuoteSignal(FullQuoteAssetSignal) override {}
+  void AddTinyBookMessageSafe(TinyBookAggregatedData) override {}
+  void AddTheoreticalPriceSafe(TheoreticalPrice) override {}
+  void AddIVRankMessageSafe(TIVRankSignal) override {}
+  void AddAssetCloseSignalSafe(FullLastCloseAssetSignal) override {}
+  void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>>) override {}
+  void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>) override {}
+  void AddAdjustFullSafe(AdjustMessageResultRec, std::vector<TAdjustMultiplier>) override {}
+  void AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t) override {}
+  void SetAssetInvalid(const TAssetIdentifier&) override {}
+  void SetAssetParked(const TAssetIdentifier&) override {}
+
+ protected:
+  ~TIdleDataLoader() = default;
+};
+
+}  // namespace kestro::test
