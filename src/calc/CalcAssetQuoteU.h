@@ -1,6 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
 
 #include "assets/AssetSubscribers.h"
 #include "assets/CustomAssetQuoteU.h"
@@ -8,17 +12,19 @@
 
 namespace kestro {
 
+class ICalcData;
 class TCalcAsset;
 
-// The live quote of an asset on the calculation thread. What changes goes to the quote of the connector
-// thread as a whole.
+// The live quote of an asset on the calculation thread: the session so far, the closes before it, the best
+// offers and the state of trading. What changes goes to the quote of the connector thread as a whole.
 class TCalcAssetQuote final : public TCustomAssetQuote {
  public:
   explicit TCalcAssetQuote(TCalcAsset& a_Parent);
 
   const TAssetIdentifier& GetAssetID() const override;
   double GetClose() const override { return m_Day.curClose; }
-  size_t SubscriberCount() const { return m_lstCotationSubscribers.Count(); }
+  double GetVariation() const;                                              // of the day, in percent
+  const TQuoteIdentifier& LastQuoteID() const { return m_qidLastQuoteID; }  // the latest ever seen
 
   // ---- What the data loader hands on
 
@@ -32,12 +38,53 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   // The connection that serves the asset was made or lost: closes wait for the next daily quote.
   void ConnectionChanged();
-  void UpdateHistory();     // the asset has a new history
-  void RefreshLastQuote();  // sends everything again
+  void RefreshLastQuote();                     // sends everything again
+  void DeleteTrade(const IntraSignal& Trade);  // the exchange cancelled it
+
+  // ---- For assets with series
+
+  void InitializeData();  // takes the last day and the closes before it from the daily series
+  void UpdateHistory();   // that has changed
+  void ResetDaily();      // writes the day so far into it
+
+  // ---- Subscribers. They may join, leave and throw while they are told.
+
+  size_t SubscriberCount() const { return m_lstCotationSubscribers.Count(); }
+  void AddCotationSubscriber(ICalcAssetCotationNotifiable* a_Notifiable);
+  void RemoveCotationSubscriber(ICalcAssetCotationNotifiable* a_Notifiable);
+  void AddStateSubscriber(IAssetStateNotifiable* a_Notifiable);
+  void RemoveStateSubscriber(IAssetStateNotifiable* a_Notifiable);
 
  private:
+  std::string Key() const { return GetAssetID().ToString(); }
+  bool UpdateDaily(const QuoteMarkRec& quote, TTradeType tradeType, int64_t nLastQtd);
+  void TakeDay(const QuoteMarkRec& quote);
+  void StartNewDay(const QuoteMarkRec& quote);
+  void ApplyLastClose(const AssetCloseRec& AssetClose);
+  void RefreshMarketTime(const TQuoteIdentifier& id);
+  void UpdateAverages();
+  void LogDailyQuote(const QuoteMarkRec& quote) const;
+  TDateTime MarketDate(TDateTime time) const;
+  void TakeLastDay(const ICalcData& data);
+  void TakeClosesFromSerie();
+
+  void SendQuote(bool bStamped = false);
+  void SendCloses();
+  template <class Call>
+  void NotifyCotation(std::string_view where, Call&& call);
+
   TCalcAsset& m_Parent;
+  TMarketSession m_MarketSession;  // of the current quote
+  TQuoteIdentifier m_qidQuoteID;   // the current one
+  TQuoteIdentifier m_qidLastQuoteID;
+  TDateTime m_dtLastCloseRec = 0;  // the last trade of the close that the adjusted close came with
+  std::optional<AssetCloseRec> m_acDelayedCloseSignal;  // came before the first daily quote
+  std::unordered_map<TIVRankKey, double> m_dctIVRanks;
+  QuoteTimeStampTrack m_qttTimeStamp;
+  int64_t m_nUpdateDaily = 0;  // since the connection was made
+  int64_t m_nUpdateLastClose = 0;
   TAssetSubscribers<ICalcAssetCotationNotifiable> m_lstCotationSubscribers;
+  TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
 };
 
 }  // namespace kestro

@@ -23,6 +23,7 @@ class TCalcAsset final : public TCustomAsset {
 
   ICalcData* Data() const { return m_Data.get(); }  // null where no series are kept
   void SetData(std::unique_ptr<ICalcData> data) { m_Data = std::move(data); }
+  const TCustomAfterDateManager& Sessions() const { return m_AfterDateManager; }
   bool IsIndex() const;
   int32_t GetDaysForTrades() const { return 360; }  // how many sessions of trades are worth asking for
 

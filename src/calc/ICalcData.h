@@ -29,6 +29,16 @@ class ICalcData {
   virtual void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual bool IsBaseDailyOnly() const = 0;  // nothing but the daily series keeps the asset subscribed
 
+  // ---- The daily series, the oldest day first. Its values are adjusted for corporate events.
+  struct TDailyBar {
+    QuoteMarkRec Quote;
+    double dRawClose = 0;
+  };
+  virtual int32_t DailyCount() const = 0;
+  virtual TDailyBar GetDailyQuote(int32_t nIndex) const = 0;
+  virtual void AddQuoteDaily(const QuoteMarkRec& Quote) = 0;
+  virtual TQuoteIdentifier LastTradeID() const = 0;  // all zero when there are no trades
+
   // ---- What the servers send
   virtual void AddQuotes(const TSerieSignals& Signals) = 0;
   virtual void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) = 0;

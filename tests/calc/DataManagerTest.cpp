@@ -53,6 +53,10 @@ class TRecordingData final : public ICalcData {
   void RefreshFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
   void ResetCandleCloseTimer(const TDataSerieIdentifier&) override {}
   bool IsBaseDailyOnly() const override { return true; }
+  int32_t DailyCount() const override { return 0; }
+  TDailyBar GetDailyQuote(int32_t) const override { return {}; }
+  void AddQuoteDaily(const QuoteMarkRec&) override {}
+  TQuoteIdentifier LastTradeID() const override { return {}; }
   void AddDataSerieHistory(std::shared_ptr<TPageDataSerie>, DataSerieRequest) override {}
   void AddSerieChecksum(ChecksumResult) override {}
   void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}

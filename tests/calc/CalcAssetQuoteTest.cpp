@@ -1,0 +1,152 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "calc/CalcScene.h"
+
+namespace kestro {
+namespace {
+
+// What reaches the connector thread.
+struct TMainQuotes final : test::TIdleDataLoader {
+  void AddQuoteSignal(FullQuoteAssetSignal quote) override { Quotes.push_back(std::move(quote)); }
+  void AddAssetCloseSignalSafe(FullLastCloseAssetSignal close) override {
+    Closes.push_back(std::move(close));
+  }
+  void AddTinyBookMessageSafe(TinyBookAggregatedData) override { ++nTinyBooks; }
+  void AddIVRankMessageSafe(TIVRankSignal) override { ++nIVRanks; }
+  void AddTheoreticalPriceSafe(TheoreticalPrice price) override { Theoretical = std::move(price); }
+
+  std::vector<FullQuoteAssetSignal> Quotes;
+  std::vector<FullLastCloseAssetSignal> Closes;
+  int nTinyBooks = 0, nIVRanks = 0;
+  TheoreticalPrice Theoretical;
+};
+
+class CalcAssetQuote : public testing::Test {
+ protected:
+  static constexpr TDateTime kMonday = 45'362;  // 11 March 2024
+
+  CalcAssetQuote() { g_DataLoader = &m_Main; }
+
+  // Values of a day as the server sends them, at noon.
+  static TSerieSignal Day(TDateTime date, double close, double settlement = 0) {
+    QuoteUpdateRec quote;
+    quote.dtDate = date + 0.5;
+    quote.dOpen = quote.dMin = 9;
+    quote.dMax = 12;
+    quote.dClose = close;
+    quote.sVolume = 1'000;
+    quote.nQtd = 100;
+    quote.nNegocios = 5;
+    quote.sAjuste = settlement;
+    quote.TradeType = TTradeType::Buyer;
+    return {quote};
+  }
+  void Add(std::vector<TSerieSignal> signals) {
+    m_Quote.AddQuotes({.DataSerieID = {m_Asset.GetAssetID(), TDataSerieLevel::Day, 1, 1},
+                       .lstSignals = std::move(signals)});
+  }
+  static AssetCloseRec Close(TDateTime today, double close) {
+    AssetCloseRec record;
+    record.dtToday = today;
+    record.dLastDayClose = record.dAdjustedLastDayClose = close;
+    record.dAdjustedLastTriClose = 7;
+    return record;
+  }
+
+  test::TCalcScene m_Scene;
+  TMainQuotes m_Main;
+  TCalcAsset m_Asset{{"PETR4", 'B', 0}, m_Scene.Exchanges, m_Scene.Sessions, false};
+  TCalcAssetQuote& m_Quote = m_Asset.GetQuote();
+};
+
+TEST_F(CalcAssetQuote, ABatchGivesOneQuote) {
+  const TDateTime today = CurrentDate();
+  Add({Day(today, 10), Day(today, 11), {TradeCancel{}}});
+  ASSERT_EQ(m_Main.Quotes.size(), 1u);
+  const FullQuoteAssetSignal& quote = m_Main.Quotes.back();
+  EXPECT_EQ(quote.curClose, 11);
+  EXPECT_EQ(quote.curVWAP, 10);
+  EXPECT_EQ(quote.LastTradeType, TTradeType::Buyer);
+  EXPECT_EQ(quote.dtDate, today + 0.5);
+  EXPECT_GT(quote.curVolProjetado, quote.curVol);
+}
+
+TEST_F(CalcAssetQuote, ClosesWaitForTheFirstDailyQuoteOfAConnection) {
+  for (const double close : {8.0, 8.5}) {
+    const size_t before = m_Main.Closes.size();
+    m_Quote.ConnectionChanged();
+    m_Quote.AddLastClose(Close(kMonday, close));
+    EXPECT_EQ(m_Main.Closes.size(), before);
+    Add({Day(kMonday, 10)});
+    ASSERT_EQ(m_Main.Closes.size(), before + 1);
+    EXPECT_EQ(m_Main.Closes.back().dLastDayClose, close);
+    EXPECT_EQ(m_Main.Closes.back().dLastTrim, 7);
+    EXPECT_EQ(m_Main.Closes.back().dtToday, kMonday);
+  }
+  m_Quote.AddLastClose(Close(kMonday, 9));
+  EXPECT_EQ(m_Main.Closes.back().dLastDayClose, 9);
+  EXPECT_NEAR(m_Quote.GetVariation(), 100.0 / 9, 1e-9);
+}
+
+TEST_F(CalcAssetQuote, ANewDayKeepsTheCloseUntilTheServerTellsIt) {
+  Add({Day(kMonday, 10, 3)});
+  m_Quote.AddLastClose(Close(kMonday, 8));
+  Add({Day(kMonday + 1, 11, 4)});
+  EXPECT_EQ(m_Main.Quotes.back().curClose, 11);
+  EXPECT_EQ(m_Main.Quotes.back().curAjusteAnterior, 3);
+  EXPECT_EQ(m_Quote.Closes().dLastDayClose, 8);
+
+  const size_t quotes = m_Main.Quotes.size();
+  Add({Day(kMonday - 3, 5, 2)});  // late news of an old day
+  EXPECT_EQ(m_Main.Quotes.size(), quotes);
+  EXPECT_EQ(m_Quote.Day().curAjusteAnterior, 2);
+  EXPECT_EQ(m_Quote.GetClose(), 11);
+}
+
+TEST_F(CalcAssetQuote, AReplayTakesItsOwnCloses) {
+  TCalcAsset replay({"PETR4", 'r', 0}, m_Scene.Exchanges, m_Scene.Sessions, false);
+  for (const TDateTime day : {kMonday, kMonday + 1})
+    replay.GetQuote().AddQuotes({.lstSignals = {Day(day, 10 + day - kMonday)}});
+  ASSERT_EQ(m_Main.Closes.size(), 1u);
+  EXPECT_EQ(m_Main.Closes.back().dLastDayClose, 10);
+  EXPECT_EQ(replay.GetQuote().GetClose(), 11);
+}
+
+TEST_F(CalcAssetQuote, OnlyChangesAreHandedOn) {
+  for (int i = 0; i < 2; ++i) {
+    m_Quote.AddTinyBook({.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true});
+    m_Quote.AddAssetState({.State = TTickerState::tsAuctioned, .dtInicio = kMonday});
+    m_Quote.AddTheoreticalInfo({.sTheoreticalPrice = 10.254, .nTheoreticalQtd = 5});
+    // The same value of two maturities is news twice.
+    for (const int month : {1, 2})
+      m_Quote.AddIVRank(
+          {.stType = TIVRankSubscribeType::stMaturity, .dtMaturity = kMonday + month, .dValue = 3});
+  }
+  m_Quote.AddIVRank({.dValue = 0, .strMsg = "no such ticker"});
+  EXPECT_EQ(m_Main.nTinyBooks, 1);
+  EXPECT_EQ(m_Main.Quotes.size(), 1u);
+  EXPECT_EQ(m_Main.Quotes.back().AssetState, TTickerState::tsAuctioned);
+  EXPECT_EQ(m_Main.Theoretical.sTheoreticalPrice, 10.25);
+  EXPECT_EQ(m_Main.nIVRanks, 2);
+  m_Quote.AddTinyBook({.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true, .bPriceBook = true});
+  EXPECT_EQ(m_Main.nTinyBooks, 2);
+}
+
+TEST_F(CalcAssetQuote, ACancelledTradeNoLongerCounts) {
+  Add({Day(kMonday, 10)});
+  IntraSignal trade{.dtDate = kMonday + 0.45, .nQtd = 10, .sVol = 100, .TradeType = TTradeType::Seller};
+  m_Quote.DeleteTrade(trade);
+  EXPECT_EQ(m_Quote.Day().curVol, 900);
+  EXPECT_EQ(m_Quote.Day().nQtd, 90);
+  EXPECT_EQ(m_Quote.Day().nNegocios, 4u);
+  EXPECT_EQ(m_Quote.Day().nNegociosSeller, 0u);
+  trade.dtDate = kMonday - 0.5;  // of another day
+  m_Quote.DeleteTrade(trade);
+  EXPECT_EQ(m_Quote.Day().nQtd, 90);
+}
+
+}  // namespace
+}  // namespace kestro
