@@ -5,6 +5,7 @@
 #include "assets/ReplayManagerU.h"
 #include "assets/TickerInfoManagerU.h"
 #include "calc/IDataManager.h"
+#include "calc/ZerediDataManagerU.h"
 #include "core/ClockManagerU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -64,7 +65,7 @@ constinit TManagers g_Managers{
     .FilesThread = {},
     .ExchangeManager = {.Create = CreateExchangeManager, .Destroy = DestroyExchangeManager},
     .LumeranManager = {.Create = CreateLumeranManager, .Destroy = DestroyLumeranManager},
-    .ZerediDataManager = {},
+    .ZerediDataManager = {.Create = CreateZerediDataManager, .Destroy = DestroyZerediDataManager},
     .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },
                         .Destroy = FinalizeStatisticWriter},
     .TesouroManager = {},

@@ -1,5 +1,3 @@
-#include "dataload/FilesManagerU.h"
-
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -10,6 +8,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "dataload/FilesManagerU.h"
 #include "platform/Files.h"
 #include "records/MarketDataRecords.h"
 #include "reference/HolidayManagerU.h"
@@ -23,7 +22,9 @@ using test::RunOnThread;
 using test::WaitFor;
 
 void Send(uint32_t message, std::string text) {
-  std::thread([&] { SafePostMessage(g_FilesManagerHandle, message, std::make_unique<std::string>(text)); }).join();
+  std::thread([&] {
+    SafePostMessage(g_FilesManagerHandle, message, std::make_unique<std::string>(text));
+  }).join();
 }
 
 TEST(FilesManager, TellsTheCalculationThreadOfNewHours) {
@@ -62,7 +63,8 @@ TEST(FilesManager, StoresFilesAndHasThemTakenUp) {
     Send(WM_NEW_TIMEZONE_FILE, "//5\r\nB:01/01/2000:-7");
     ASSERT_TRUE(WaitFor([&] { return g_TimeZoneManager.load()->FindTimeZoneOffset(day, 'B') == -7; }));
     EXPECT_TRUE(g_HolidayManager.load()->IsHoliday(day, 'B'));
-    EXPECT_EQ(platform::ReadWholeFile(GetModuleFolder() + "holidays.dat"), "\xEF\xBB\xBF" + holidays + "\r\n");
+    EXPECT_EQ(platform::ReadWholeFile(GetModuleFolder() + "holidays.dat"),
+              "\xEF\xBB\xBF" + holidays + "\r\n");
     EXPECT_TRUE(platform::FileExists(GetModuleFolder() + "timezone2.dat"));
 
     CreateHolidayManager();  // as in the next run

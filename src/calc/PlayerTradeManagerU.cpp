@@ -1,0 +1,170 @@
+#include "calc/PlayerTradeManagerU.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/WindowMessages.h"
+#include "logging/HandleMessageU.h"
+#include "startup/IDataFeedManager.h"
+
+namespace kestro {
+
+// Trades
+
+int32_t TPlayerTradeHistory::Add(const TPlayerTrade& trade) {
+  if (!m_lstTrades.empty() &&
+      CompareTruncatedDays(trade.qidQuoteID.dtDate, m_lstTrades.back().qidQuoteID.dtDate) < 0) {
+    TExceptionObject::SilentException(
+        this,
+        "TPlayerTradeHistory.Add: Tentativa de adicionar quote no fim da lista com data menor que o último");
+    return -1;
+  }
+  m_lstTrades.push_back(trade);
+  return Count() - 1;
+}
+
+const TPlayerTrade* TPlayerTradeHistory::GetItem(int32_t nIndex) const {
+  return nIndex >= 0 && nIndex < Count() ? &m_lstTrades[static_cast<size_t>(nIndex)] : nullptr;
+}
+
+bool TPlayerTradeHistory::Find(const TAssetIdentifier& AssetID, const TQuoteIdentifier& qidQuoteID,
+                               int32_t& nPos) const {
+  const auto compare = [&](const TPlayerTrade& trade) {
+    return CompareQuoteIdentifierThenAsset(trade.qidQuoteID, qidQuoteID, trade.AssetID, AssetID);
+  };
+  const auto after = std::ranges::partition_point(
+      m_lstTrades, [&](const TPlayerTrade& trade) { return compare(trade) <= 0; });
+  nPos = static_cast<int32_t>(after - m_lstTrades.begin()) - 1;
+  return nPos >= 0 && compare(*GetItem(nPos)) == 0;
+}
+
+void TPlayerTradeHistory::Delete(int32_t nIndex) {
+  if (GetItem(nIndex)) m_lstTrades.erase(m_lstTrades.begin() + nIndex);
+}
+
+// One agent
+
+bool TPlayerTradeSerie::IsTradeInFilter(const TPlayerTrade& trade) const {
+  const auto& [agent, exchange] = m_PlayerSerieID;
+  return trade.AssetID.nBolsa == exchange && (trade.nBuyAgent == agent || trade.nSellAgent == agent);
+}
+
+void TPlayerTradeSerie::UpdatePlayer(const TPlayerTrade& trade) {
+  constexpr int32_t kDuplicatesPerLine = 500;
+  // The last trade of the asset. What is older than the new one says enough.
+  const TPlayerTrade* last = nullptr;
+  for (int32_t index = m_lstMessages.Count() - 1; index >= 0 && !last; --index) {
+    const TPlayerTrade& other = *m_lstMessages.GetItem(index);
+    if (other.AssetID == trade.AssetID) last = &other;
+    if (CompareDateTimeMs(other.qidQuoteID.dtDate, trade.qidQuoteID.dtDate) < 0) break;
+  }
+  if (!last || last->qidQuoteID != trade.qidQuoteID) {
+    if (m_lstMessages.Add(trade) >= 0) Count(trade, 1);
+  } else if (++m_nCountDuplicates == 1 || m_nCountDuplicates % kDuplicatesPerLine == 0) {
+    LogError("TPlayerTradeSerie.UpdatePlayer : DUPLICATES : nTotal=" + std::to_string(m_nCountDuplicates) +
+             " PlayerSerieID=" + m_PlayerSerieID.ToString() + " ptTrade.AssetID=" + trade.AssetID.ToString());
+  }
+}
+
+void TPlayerTradeSerie::CancelTrade(const TPlayerTradeCancel& cancel) {
+  int32_t position = -1;
+  if (!m_lstMessages.Find(cancel.AssetID, cancel.qidQuoteID, position)) return;
+  Count(*m_lstMessages.GetItem(position), -1);
+  m_lstMessages.Delete(position);
+}
+
+void TPlayerTradeSerie::Count(const TPlayerTrade& trade, int32_t change) {
+  TCounts& counts = m_dctCounts[trade.AssetID];
+  const bool buys = trade.nBuyAgent == m_PlayerSerieID.nAgent;
+  const bool sells = trade.nSellAgent == m_PlayerSerieID.nAgent;
+  if (buys) counts.nBuy += change;
+  if (sells) counts.nSell += change;
+  if (buys && sells) counts.nBoth += change;
+}
+
+TPlayerTradeSerie::TCounts TPlayerTradeSerie::GetCounts(const TAssetIdentifier& AssetID) const {
+  const auto found = m_dctCounts.find(AssetID);
+  return found == m_dctCounts.end() ? TCounts{} : found->second;
+}
+
+// All agents
+
+TPlayerTradeManager::TPlayerTradeManager()
+    : m_Window([this](platform::Message& message) { ProcessMessage(message); }),
+      m_mhNewPlayerTrade(m_Window.Id(), WM_PLAYER_TRADE),
+      m_mhNewPlayerTradeCancel(m_Window.Id(), WM_PLAYER_CANCEL_TRADE) {
+  g_PlayerTradeHandle = m_Window.Id();
+}
+
+TPlayerTradeManager::~TPlayerTradeManager() { g_PlayerTradeHandle = 0; }
+
+void TPlayerTradeManager::AddNewPlayerTrade(TPlayerTrade Trade) {
+  if (m_bHasSeries) m_mhNewPlayerTrade.Send(std::move(Trade));
+}
+void TPlayerTradeManager::AddPlayerTradeCancel(TPlayerTradeCancel Cancel) {
+  if (m_bHasSeries) m_mhNewPlayerTradeCancel.Send(std::move(Cancel));
+}
+
+TPlayerTradeSerie* TPlayerTradeManager::GetPlayerTrade(const TPlayerSerieIdentifier& id) {
+  const auto found =
+      std::ranges::find_if(m_lstPlayerSeries, [&](const auto& serie) { return serie->Id() == id; });
+  return found == m_lstPlayerSeries.end() ? nullptr : found->get();
+}
+
+void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
+  constexpr int64_t kSlow = 100'000'000;  // ns
+  constexpr size_t kPerMessage = 100;
+  HandleMessage(
+      this, "TPlayerTradeManager.ProcessMessage: ", message,
+      [&] {
+        switch (message.id) {
+          case WM_PLAYER_TRADE:
+            m_mhNewPlayerTrade.Drain(kPerMessage, 0, "PlayerTradeManager.ProcessNewPlayerTrade : ",
+                                     [this](const TPlayerTrade& trade) {
+                                       for (const auto& serie : m_lstPlayerSeries) {
+                                         if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
+                                       }
+                                     });
+            return;
+          case WM_PLAYER_CANCEL_TRADE:
+            m_mhNewPlayerTradeCancel.Drain(
+                kPerMessage, 0, "PlayerTradeManager.ProcessNewPlayerTradeCancel : ",
+                [this](const TPlayerTradeCancel& cancel) {
+                  if (TPlayerTradeSerie* const serie = GetPlayerTrade({cancel.nAgent, cancel.AssetID.nBolsa}))
+                    serie->CancelTrade(cancel);
+                });
+            return;
+          case WM_PLAYER_SERVER_HISTORY:
+          case WM_PLAYER_LOCAL_HISTORY:
+            if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(*history);
+            return;
+          case WM_PLAYER_NEW:
+            if (const auto id = message.Take<TPlayerSerieIdentifier>(); id && !GetPlayerTrade(*id)) {
+              m_lstPlayerSeries.push_back(std::make_unique<TPlayerTradeSerie>(*id));
+              m_bHasSeries = true;
+            }
+            return;
+          case WM_PLAYER_REMOVE:
+            if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessRemovePlayer(*id);
+            return;
+          default:
+            return;
+        }
+      },
+      kSlow, PerformanceLogType::pltCalc);
+}
+
+void TPlayerTradeManager::ProcessHistory(const PlayerHistory& history) {
+  TPlayerTradeSerie* const serie = GetPlayerTrade({history.nAgent, history.nBolsa});
+  if (!serie) return;
+  for (const TPlayerTrade& trade : history.lstTrades) serie->UpdatePlayer(trade);
+}
+
+void TPlayerTradeManager::ProcessRemovePlayer(const TPlayerSerieIdentifier& id) {
+  if (std::erase_if(m_lstPlayerSeries, [&](const auto& serie) { return serie->Id() == id; }) == 0) return;
+  m_bHasSeries = !m_lstPlayerSeries.empty();
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->UnsubscribePlayer(id.nBolsa, id.nAgent);
+}
+
+}  // namespace kestro

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "calc/IPlayerTradeManager.h"
+#include "core/MessageUtilsU.h"
+#include "platform/Thread.h"
+
+namespace kestro {
+
+// The trades of one agent on one exchange, in the order in which they came, addressed by position. Days only
+// grow: a trade of a day before the last one is refused.
+class TPlayerTradeHistory final {
+ public:
+  int32_t Count() const { return static_cast<int32_t>(m_lstTrades.size()); }
+  int32_t Add(const TPlayerTrade& trade);  // its position; -1: refused
+  const TPlayerTrade* GetItem(int32_t nIndex) const;
+  // Whether there is a trade of this asset and identifier. nPos is its position, or that of the last trade
+  // before it: -1 for none.
+  bool Find(const TAssetIdentifier& AssetID, const TQuoteIdentifier& qidQuoteID, int32_t& nPos) const;
+  void Delete(int32_t nIndex);
+
+ private:
+  std::vector<TPlayerTrade> m_lstTrades;
+};
+
+// What an agent did on an exchange.
+class TPlayerTradeSerie final {
+ public:
+  explicit TPlayerTradeSerie(TPlayerSerieIdentifier id) : m_PlayerSerieID(id) {}
+
+  const TPlayerSerieIdentifier& Id() const { return m_PlayerSerieID; }
+  const TPlayerTradeHistory& Trades() const { return m_lstMessages; }
+  bool IsTradeInFilter(const TPlayerTrade& trade) const;
+  void UpdatePlayer(const TPlayerTrade& trade);  // a trade that is there already is refused
+  void CancelTrade(const TPlayerTradeCancel& cancel);
+
+  struct TCounts {
+    int32_t nBuy = 0, nSell = 0, nBoth = 0;
+  };
+  TCounts GetCounts(const TAssetIdentifier& AssetID) const;
+
+ private:
+  void Count(const TPlayerTrade& trade, int32_t change);
+
+  const TPlayerSerieIdentifier m_PlayerSerieID;
+  TPlayerTradeHistory m_lstMessages;
+  std::unordered_map<TAssetIdentifier, TCounts> m_dctCounts;
+  int32_t m_nCountDuplicates = 0;
+};
+
+// Collects the trades of the agents that somebody follows. While nobody does, trades cost nothing here. It
+// belongs to the thread that made it, and takes these messages at g_PlayerTradeHandle:
+//
+//   WM_PLAYER_NEW, WM_PLAYER_REMOVE    TPlayerSerieIdentifier: follows an agent, and ends that
+//   WM_PLAYER_SERVER_HISTORY           PlayerHistory: his trades before
+class TPlayerTradeManager final : public IPlayerTradeManager {
+ public:
+  TPlayerTradeManager();
+  ~TPlayerTradeManager() override;
+  TPlayerTradeManager(const TPlayerTradeManager&) = delete;
+  TPlayerTradeManager& operator=(const TPlayerTradeManager&) = delete;
+
+  void AddNewPlayerTrade(TPlayerTrade Trade) override;
+  void AddPlayerTradeCancel(TPlayerTradeCancel Cancel) override;
+
+  TPlayerTradeSerie* GetPlayerTrade(const TPlayerSerieIdentifier& id);  // null when nobody follows the agent
+
+ private:
+  void ProcessMessage(platform::Message& message);
+  void ProcessHistory(const PlayerHistory& history);
+  void ProcessRemovePlayer(const TPlayerSerieIdentifier& id);
+
+  std::vector<std::unique_ptr<TPlayerTradeSerie>> m_lstPlayerSeries;
+  std::atomic<bool> m_bHasSeries = false;
+  platform::Window m_Window;
+  TMessageQueueHandler<TPlayerTrade> m_mhNewPlayerTrade;
+  TMessageQueueHandler<TPlayerTradeCancel> m_mhNewPlayerTradeCancel;
+};
+
+}  // namespace kestro

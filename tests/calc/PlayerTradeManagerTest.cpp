@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "calc/PlayerTradeManagerU.h"
+#include "core/WindowMessages.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+constexpr TDateTime kDay = 45'362;
+const TAssetIdentifier kPetr{"PETR4", 'B', 0};
+
+TPlayerTrade Trade(TDateTime date, uint32_t number, int32_t buyer, int32_t seller) {
+  return {.AssetID = kPetr, .qidQuoteID = {date, number}, .nBuyAgent = buyer, .nSellAgent = seller};
+}
+
+TEST(PlayerTradeHistory, FindsTheTradeOrTheOneBefore) {
+  TPlayerTradeHistory history;
+  for (const auto& [date, number] : {std::pair(kDay, 1u), {kDay, 3u}, {kDay + 2, 1u}})
+    history.Add(Trade(date, number, 1, 2));
+  EXPECT_EQ(history.Add(Trade(kDay + 1, 1, 1, 2)), -1);
+  struct {
+    TQuoteIdentifier id;
+    bool found;
+    int32_t position;
+  } const cases[] = {{{kDay, 3}, true, 1},      {{kDay, 2}, false, 0},    {{kDay - 1, 9}, false, -1},
+                     {{kDay + 1, 1}, false, 1}, {{kDay + 2, 1}, true, 2}, {{kDay + 3, 1}, false, 2}};
+  for (const auto& [id, found, position] : cases) {
+    int32_t result = -2;
+    EXPECT_EQ(history.Find(kPetr, id, result), found) << id.ToString();
+    EXPECT_EQ(result, position) << id.ToString();
+  }
+}
+
+TEST(PlayerTradeManager, CollectsTheTradesOfFollowedAgents) {
+  test::RunOnThread([] {
+    TPlayerTradeManager manager;
+    const auto handle = [] {
+      platform::Message message;
+      while (platform::PeekMessage(message)) platform::DispatchMessage(message);
+    };
+    const auto tell = [&](uint32_t message) {
+      SafePostMessage(g_PlayerTradeHandle, message,
+                      std::make_unique<TPlayerSerieIdentifier>(TPlayerSerieIdentifier{8, 'B'}));
+      handle();
+    };
+    manager.AddNewPlayerTrade(Trade(kDay, 1, 8, 3));  // before anybody follows him
+    tell(WM_PLAYER_NEW);
+    for (const auto& trade :
+         {Trade(kDay, 2, 8, 8), Trade(kDay, 2, 8, 8), Trade(kDay, 3, 3, 8), Trade(kDay, 4, 3, 4)})
+      manager.AddNewPlayerTrade(trade);
+    handle();
+    TPlayerTradeSerie* const serie = manager.GetPlayerTrade({8, 'B'});
+    ASSERT_TRUE(serie);
+    EXPECT_EQ(serie->Trades().Count(), 2);
+    manager.AddPlayerTradeCancel({kPetr, 8, {kDay, 3}});
+    manager.AddPlayerTradeCancel({kPetr, 8, {kDay, 9}});
+    handle();
+    EXPECT_EQ(serie->Trades().Count(), 1);
+    const auto counts = serie->GetCounts(kPetr);
+    EXPECT_EQ(counts.nBuy + 10 * counts.nSell + 100 * counts.nBoth, 111);
+    tell(WM_PLAYER_REMOVE);
+    EXPECT_FALSE(manager.GetPlayerTrade({8, 'B'}));
+  });
+}
+
+}  // namespace
+}  // namespace kestro
