@@ -16,6 +16,10 @@ struct THastyClient final : TLumeranClient {
   explicit THastyClient(Arguments&&... arguments) : TLumeranClient(std::forward<Arguments>(arguments)...) {
     Processor().SetHistoryTimeout(500);
   }
+  ~THastyClient() override {
+    Release();
+    WaitFor();
+  }
 };
 
 struct TReceiver final : test::TIdleDataManager {
