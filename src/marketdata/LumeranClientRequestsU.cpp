@@ -74,9 +74,10 @@ void TLumeranClient::AddRequests() {
       WM_SUBSCRIBE_AGENT_SUMMARY, [this](const TAgentSummaryRequest& request) {
         Processor().Agents().SubscribeAgentSummary(request.nBolsa, request.dtStartDate, request.dtEndDate);
       });
-  m_Requests.OnRequest<uint8_t>(WM_UNSUBSCRIBE_AGENT_SUMMARY, [this](uint8_t nBolsa) {
-    Processor().Agents().UnsubscribeAgentSummary(nBolsa);
-  });
+  m_Requests.OnRequest<TAgentSummaryRequest>(WM_UNSUBSCRIBE_AGENT_SUMMARY,
+                                             [this](const TAgentSummaryRequest& request) {
+                                               Processor().Agents().UnsubscribeAgentSummary(request.nBolsa);
+                                             });
   m_Requests.OnRequest<TPlayerRequest>(WM_SUBSCRIBE_PLAYER, [this](const TPlayerRequest& request) {
     Processor().Agents().SubscribePlayer(request.nBolsa, request.nAgent, request.dtStartDate,
                                          request.dtEndDate);
@@ -119,8 +120,8 @@ void TLumeranClient::AddRequests() {
   m_Requests.OnRequest<uint8_t>(WM_CLEAR_EXCHANGE_MANAGER, [this](uint8_t nExchange) {
     if (IExchangeManager* const exchanges = m_Processor->ExchangeManager()) exchanges->Remove(nExchange);
   });
-  m_Requests.OnRequest<std::string>(WM_NEW_TOKEN,
-                                    [this](const std::string& token) { HandleNewToken(token); });
+  m_Requests.OnRequest<TSecretText>(WM_NEW_TOKEN,
+                                    [this](const TSecretText& token) { HandleNewToken(token); });
   m_Requests.OnRequest(WM_SET_HARD_LOGIN, [this] { HandleSetHardLogin(); });
 }
 

@@ -145,7 +145,7 @@ bool TLumeranClient::HoldsBack() {
 
 // Logins
 
-void TLumeranClient::HandleNewToken(const std::string& token) {
+void TLumeranClient::HandleNewToken(const TSecretText& token) {
   Log("TLumeranClient.HandleNewToken: New token received | UseToken=" + BoolToText(GetUseToken()) +
       Processor().TokenStateText());
   if (!GetUseToken() || Processor().KeepNewToken(token)) return;

@@ -36,7 +36,7 @@ class TLumeranClient : public TCustomLumeranClient {
   bool ExpandCriteria() override;
   void AfterInitializeServerIndex() override;
   bool HoldsBack() override;
-  virtual void HandleNewToken(const std::string& token);
+  virtual void HandleNewToken(const TSecretText& token);
 
   TLumeranClientRTProcessor& Processor();
   TRequestHandlers m_Requests;

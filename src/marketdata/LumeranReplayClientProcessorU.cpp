@@ -165,7 +165,7 @@ void TLumeranReplayClientProcessor::SetReplayClock(const TReplayClockRec& clock)
   m_ReplayClock = {clock.dtDate, clock.dtLastSignalReceived, clock.bReplayPlaying, clock.dReplaySpeed};
 }
 
-void TLumeranReplayClientProcessor::KeepTokenForNextRequest(std::string_view strToken) {
+void TLumeranReplayClientProcessor::KeepTokenForNextRequest(const TSecretText& strToken) {
   SetToken(strToken);
   m_bHasUnusedToken = true;
 }

@@ -28,7 +28,7 @@ class TLumeranReplayClientProcessor final : public TLumeranClientRTProcessor {
   void SetIsCrossOrder(bool value);
   void SetReplayClock(const TReplayClockRec& clock);
   // The next request logs in with it.
-  void KeepTokenForNextRequest(std::string_view strToken);
+  void KeepTokenForNextRequest(const TSecretText& strToken);
 
   void ExecuteCreate() override;
   void ExecuteDestroy() override;

@@ -79,7 +79,7 @@ void TLumeranReplayClient::BeforeHardLoginReconnect() {
 }
 
 // Without a replay the token is only kept: the next request logs in with it.
-void TLumeranReplayClient::HandleNewToken(const std::string& token) {
+void TLumeranReplayClient::HandleNewToken(const TSecretText& token) {
   Log("TLumeranReplayClient.HandleNewToken: New token received | UseToken=" + BoolToText(GetUseToken()) +
       Replay().TokenStateText() + " HasReplay=" + BoolToText(m_bHasReplay));
   if (!GetUseToken() || Replay().KeepNewToken(token)) return;

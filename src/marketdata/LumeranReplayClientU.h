@@ -22,7 +22,7 @@ class TLumeranReplayClient final : public TLumeranClient {
   TLumeranReplayClientProcessor& Replay();
   void ControlLoopReconnection() override;
   void BeforeHardLoginReconnect() override;
-  void HandleNewToken(const std::string& token) override;
+  void HandleNewToken(const TSecretText& token) override;
   void OnTimerDisconnectProc();
 
   bool m_bHasReplay = false;  // asked for and not stopped

@@ -7,18 +7,22 @@
 #include <unordered_map>
 #include <utility>
 
+#include "core/BrevantiComponentsExceptionU.h"
+#include "core/WindowMessages.h"
 #include "platform/Thread.h"
 
 namespace kestro {
 
-// What is done with the records that other threads post: the requests to a client (TCustomClient::Request), the
-// results for a window.
+// What is done with the records that other threads post: the requests to a client (TCustomClient::Request),
+// the results for a window.
 class TRequestHandlers {
  public:
   template <class T>
   void OnRequest(uint32_t message, std::function<void(T)> handler) {
     OnMessage(message, [handle = std::move(handler)](platform::Message& posted) {
-      if (auto record = posted.Take<T>()) handle(std::move(*record));
+      if (auto record = posted.Take<T>()) return handle(std::move(*record));
+      ReportComponentException(nullptr, "TRequestHandlers: Wrong record | " +
+                                            GetWindowMessageName(static_cast<int32_t>(posted.id)));
     });
   }
   // The same with a member function.
