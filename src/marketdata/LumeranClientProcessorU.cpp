@@ -112,8 +112,9 @@ bool TLumeranClientProcessor::SendLoginMessage() {
     return false;
   }
   constexpr std::string_view kNoAdapter = "00:00:00:00:00:00";
+  constexpr size_t kBuffer = 4'001;
   const std::string adapter = GetPhysicalAdapterMAC();
-  const bool useToken = m_Client.GetUseToken();
+  const bool useToken = m_Client.GetUseToken() && lumeran::TakesToken(m_LoginRec.bxtLoginType);
   const std::string frame = lumeran::Login({.arVersion = GetFileVersionBytes(),
                                             .strComputer = GetComputerNetBIOSName(),
                                             .strAdapter = adapter.empty() ? std::string(kNoAdapter) : adapter,
@@ -123,13 +124,15 @@ bool TLumeranClientProcessor::SendLoginMessage() {
                                             .nService = static_cast<uint8_t>(m_nstService)},
                                            m_LoginRec);
   const std::string login = GetLoginLogText(GetRunModeSettings().strMachineID);
-  if (frame.empty()) {
-    Log("TLumeranClientProcessor.SendLoginMessage: Length > Buffer |" + login);
+  if (frame.empty() || frame.size() > kBuffer) {
+    Log("TLumeranClientProcessor.SendLoginMessage: Length (" + std::to_string(frame.size()) + ") > Buffer (" +
+        std::to_string(kBuffer) + ") |" + login);
     return false;
   }
   m_bLogging = true;
   if (SendWhole(frame)) {
-    Log("TLumeranClientProcessor.SendLoginMessage: UseToken=" + BoolToText(useToken) + " |" + login);
+    Log("TLumeranClientProcessor.SendLoginMessage: UseToken=" + BoolToText(useToken) + " |" + login +
+        " AccessType=" + PlatformToString(TPlatform::Desktop));
   } else {
     Log("TLumeranClientProcessor.SendLoginMessage: Not Sent | HardLogin=" + BoolToText(m_bHardLogin));
   }
@@ -233,7 +236,23 @@ int32_t TLumeranClientProcessor::GetMessageLength(std::string_view data, uint8_t
 
 void TLumeranClientProcessor::SendImAlive(TDateTime dtNow, std::string_view strText) {
   SendMessageToServer(lumeran::ImAlive(dtNow));
-  Log("TLumeranClientProcessor.SendImAlive : " + std::string(strText));
+  std::string text = "TLumeranClientProcessor.SendImAlive : " + std::string(strText);
+  if (m_Socket) {
+    text += " Socket: ReceivedBytes=" + std::to_string(m_Socket->BytesRead()) +
+            " Socket: WriteBytes=" + std::to_string(m_Socket->BytesWritten()) +
+            " InBufferNotReceivedBytes=" + std::to_string(m_Socket->BytesWaiting());
+  }
+  Log(text);
+}
+
+void TLumeranClientProcessor::ReportSlowMessage(uint8_t id, int64_t elapsed) const {
+  constexpr int64_t kSecond = 1'000'000'000;
+  TCustomClientProcessor::ReportSlowMessage(id, elapsed);
+  SendStatistic(TStatisticType::stDelayLumeran, GetMessageName(id),
+                Format("%.2f", static_cast<double>(elapsed) / kSecond),
+                elapsed >= 10 * kSecond  ? "10sec"
+                : elapsed >= 5 * kSecond ? "5sec"
+                                         : "1sec");
 }
 
 void TLumeranClientProcessor::SendAckRequest() {
@@ -248,6 +267,7 @@ void TLumeranClientProcessor::SendCloseReason(TCloseReasonType crCloseReason, st
   Log(std::string("TLumeranClientProcessor.SendCloseReason : Disconnected - ") +
       (sent ? "Message sent to server" : "Unable to send message to server") +
       " | Reason: " + CloseReasonToStr(crCloseReason) + " Text=" + text);
+  DropInput();
   TCustomClientProcessor::SendCloseReason(crCloseReason, text);
 }
 
@@ -268,32 +288,34 @@ void TLumeranClientProcessor::ProcessImAlive(TProtocolFieldDecoder& decoder) {
     LogError(Format("TLumeranClientProcessor.ProcessImAlive: Mensagem em fila por muito tempo! %.0n",
                     waited * 1'000));
   }
-  Log(Format("TLumeranClientProcessor.ProcessImAlive : %s.%.3d | TimeSpentInQueue=%.0n | CanSendMessage=%s "
-             "BookBMF=%d "
-             "BookBovespa=%d BookRerize=%d TradesBMF=%d TradesBovespa=%d TradesRerize=%d QuotesBMF=%d "
-             "QuotesBovespa=%d QuotesRerize=%d",
+  const auto counted = [](std::string_view what, const TCounters& count) {
+    return Format(" %sBMF=%d %sBovespa=%d %sRerize=%d", what, count.nBMF, what, count.nBovespa, what,
+                  count.nRerize);
+  };
+  std::string quotes = m_dctCountQuote.empty() ? counted("Quotes", m_CountQuote) : std::string();
+  for (const auto& [serie, count] : std::exchange(m_dctCountQuote, {}))
+    quotes += Format(" ReplayAsset=%s (ReplayQuotes=%d)", serie.ToString(), count);
+  Log(Format("TLumeranClientProcessor.ProcessImAlive : %s.%.3d | TimeSpentInQueue=%.0n | CanSendMessage=%s",
              DateTimeToStr(serverTime), MillisecondOfTime(serverTime), waited * 1'000,
-             BoolToText(CanSendMessage()), m_CountBook.nBMF, m_CountBook.nBovespa, m_CountBook.nRerize,
-             m_CountTrade.nBMF, m_CountTrade.nBovespa, m_CountTrade.nRerize, m_CountQuote.nBMF,
-             m_CountQuote.nBovespa, m_CountQuote.nRerize) +
-      GetStatisticsText());
+             BoolToText(CanSendMessage())) +
+      counted("Book", m_CountBook) + counted("Trades", m_CountTrade) + quotes + GetStatisticsText());
   m_CountBook = m_CountTrade = m_CountQuote = {};
   if (!IsReplayService() && m_Client.m_bPrimary) SendClock(m_stmLastServerTime);
 }
 
 // One connection sets the clocks of the whole library.
 void TLumeranClientProcessor::SendClock(const TServerTimeMarker& marker) {
-  if (!m_bSentTimezone) SendTimeZone();
+  if (!m_bSentTimezone && SendTimeZone())
+    Log("TLumeranClientProcessor.ProcessImAlive : TimeZone : " + std::to_string(m_nTimeZone));
   SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
   PostClockToEventWriters(marker);
   PostClockToStructuredLog(marker);
 }
 
-void TLumeranClientProcessor::SendTimeZone() {
-  if (g_hClockManagerWnd == 0) return;
+bool TLumeranClientProcessor::SendTimeZone() {
+  if (g_hClockManagerWnd == 0) return false;
   SafePostMessage(g_hClockManagerWnd, WM_TIMEZONE_SERVER, m_nTimeZone);
-  m_bSentTimezone = true;
-  Log("TLumeranClientProcessor.ProcessImAlive : TimeZone : " + std::to_string(m_nTimeZone));
+  return m_bSentTimezone = true;
 }
 
 void TLumeranClientProcessor::ProcessTimeZoneServer(TProtocolFieldDecoder& decoder) {
@@ -311,9 +333,9 @@ bool TLumeranClientProcessor::SendWhole(const std::string& frame) {
   return !frame.empty() && SendMessageToServer(frame) == frame.size();
 }
 
-bool TLumeranClientProcessor::IsReplayExchange(uint8_t exchange) const {
+bool TLumeranClientProcessor::IsNameless(const TAssetIdentifier& asset, const TAssetIdentifier& serverID) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
-  return exchanges && exchanges->IsReplay(exchange);
+  return asset.strTicker == serverID.strTicker && exchanges && exchanges->IsReplay(asset.nBolsa);
 }
 
 void TLumeranClientProcessor::OnSubscriberStatsTimer() {

@@ -8,16 +8,17 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/ListMapU.h"
 #include "marketdata/CustomLumeranClientU.h"
 #include "marketdata/ServerRequestHandlerU.h"
 #include "marketdata/TickerRegisterU.h"
 #include "net/CustomClientProcessorU.h"
 #include "records/MarketRequestRecords.h"
+#include "records/TickerInfoRecords.h"
 
 namespace kestro {
 
 class IDataManager;
-struct TInfoHolderRec;
 
 // The session of a market-data connection: login, keep-alive, what is subscribed, and reference data. What
 // the server streams is TLumeranClientRTProcessor's. Everything runs on the client thread.
@@ -69,6 +70,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
  protected:
   int32_t GetMessageLength(std::string_view data, uint8_t id) const override;
   void SendImAlive(TDateTime dtNow, std::string_view strText) override;
+  void ReportSlowMessage(uint8_t id, int64_t elapsed) const override;
 
   // Messages of the session
   void ProcessImAlive(TProtocolFieldDecoder& decoder);
@@ -89,7 +91,8 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   void DoAssetRemove(const TAssetIdentifier& AssetID);  // the server does not have it, or no more
   void PostState(TConnectionState state);               // to the login manager and the calculation thread
   bool IsReplayService() const { return m_nstService == BrevantiServiceType::Replay; }
-  bool IsReplayExchange(uint8_t exchange) const;
+  // An asset of a replay for which the server has no name yet.
+  static bool IsNameless(const TAssetIdentifier& asset, const TAssetIdentifier& serverID);
   PerformanceLogType PerformanceType() const { return ServiceToPerformanceLogType(m_nstService); }
   bool CloseOnBadSignal(TCloseReasonType reason, const std::string& text);  // answers false
 
@@ -105,6 +108,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
     int64_t nBMF = 0, nBovespa = 0, nRerize = 0;
   };
   TCounters m_CountBook, m_CountTrade, m_CountQuote;
+  std::unordered_map<TDataSerieIdentifier, int64_t> m_dctCountQuote;  // of replays
 
   void CountSubscriber(int64_t& counter) {
     if (!IsReplayService()) ++counter;
@@ -118,7 +122,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   bool SendLoginMessage();
   std::string LoginFlagsText() const;
   void SendClock(const TServerTimeMarker& marker);
-  void SendTimeZone();
+  bool SendTimeZone();  // false while nobody listens
 
   // Registers
   // One is made when there is none. For a refused asset it is not kept: its validity says so.
@@ -131,8 +135,8 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   TSendAnswer OnSubscribeDataSerie(int64_t requestID, const TDataSerieSubscribeRequest& job);
   TSendAnswer OnSendTinyBookRequest(int64_t requestID, const TAssetIdentifier& asset);
   TSendAnswer OnSendInfoTickerRequest(int64_t requestID, const TAssetIdentifier& asset);
-  void SendUnsubscribe(const TDataSerieIdentifier& serie, const TAssetIdentifier& serverID);
-  void SendIVRank(TTickerRegister& asset, TIVRankRequest request);
+  void SendUnsubscribe(const TDataSerieIdentifier& serie, const TAssetIdentifier& serverID,
+                       std::string_view operation);
   bool SendWhole(const std::string& frame);  // false when the connection did not take all of it
   void PostSubscribeFail(const TDataSerieIdentifier& serie) const;
   void OnSubscriberStatsTimer();
@@ -145,10 +149,10 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   int32_t m_nWrongTokenAttempts = 0;
   bool m_bHasNewToken = false;  // it came while a login was under way
 
-  std::unordered_map<TAssetIdentifier, TTickerRegister> m_dctSubcridedAssets;
+  TListMap<TAssetIdentifier, TTickerRegister> m_dctSubcridedAssets;
   std::optional<TTickerRegister> m_InvalidRegister;  // of the call under way
 
-  std::unordered_map<int64_t, std::optional<TNewTickerInfo>> m_dctPendingRequests;  // and what came so far
+  std::unordered_map<int64_t, std::optional<TInfoHolderRec>> m_dctPendingRequests;  // and what came so far
   std::vector<TickerListItem> m_lstTickerList;                                      // of the answer so far
   std::string m_strLastSearchWord;  // asked for and not answered
   TReqTickerMsgRec m_LastRquestTickerList;

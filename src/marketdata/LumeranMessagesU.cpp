@@ -6,6 +6,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
+#include "logging/LogU.h"
 #include "net/ProtocolFieldDecoderU.h"
 
 namespace kestro::lumeran {
@@ -37,10 +38,14 @@ class TWriter final {
     return *this;
   }
 
-  std::string Finish() {
+  std::string Finish(size_t limit = kMaxFrameSize) {
     m_Frame.push_back(kFrameEnd);
     const size_t size = m_Frame.size();
-    if (m_Overflow || size > (m_Length == TLength::Byte ? 255 : kMaxFrameSize)) return {};
+    if (m_Overflow || size > (m_Length == TLength::Byte ? 255 : limit)) {
+      LogError("TLumeranClientProcessor: Message " + std::to_string(static_cast<uint8_t>(m_Frame[1])) +
+               " is too long | Length=" + std::to_string(size));
+      return {};
+    }
     const auto low = static_cast<char>(size), high = static_cast<char>(size >> 8);
     if (m_Length == TLength::Byte) m_Frame[2] = low;
     if (m_Length == TLength::BigEndian) m_Frame.replace(2, 2, {high, low});
@@ -78,6 +83,8 @@ std::string CloseReason(uint8_t reason, std::string_view text) {
       .Finish();
 }
 
+bool TakesToken(TLoginType type) { return type < TLoginType::Apple || type > TLoginType::SSOToken; }
+
 std::string Login(const TLoginMessage& message, const LoginRec& login) {
   constexpr uint8_t kProtocol = 18, kPlatform = 0, kReserved = 255;
   constexpr size_t kMostOfComputer = 254;
@@ -102,7 +109,7 @@ std::string Login(const TLoginMessage& message, const LoginRec& login) {
       .Put(kNoWindow)
       .Put(message.nService);
   if (message.bUseToken) writer.Text<uint16_t>(BytesFromText(login.strToken.Reveal()));
-  return writer.Finish();
+  return writer.Finish(std::numeric_limits<uint16_t>::max());
 }
 
 // Reference data

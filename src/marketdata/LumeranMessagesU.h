@@ -28,7 +28,8 @@ struct TLoginMessage {
   bool bUseToken = false;
   uint8_t nService = 0;
 };
-std::string Login(const TLoginMessage& message, const LoginRec& login);
+bool TakesToken(TLoginType type);  // some kinds of login have secrets of their own
+std::string Login(const TLoginMessage& message, const LoginRec& login);  // of any size
 
 std::string TickerList(const TReqTickerMsgRec& request);
 std::string TickerInfo(int64_t requestID, const TAssetIdentifier& asset);

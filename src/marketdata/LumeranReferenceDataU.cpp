@@ -141,6 +141,20 @@ TUnderlyings ReadUnderlyings(TProtocolFieldDecoder& decoder, TInfo& info) {
 
 constexpr std::string_view kWhere = "TLumeranClientProcessor.ProcessNewInfoTickerDynamic";
 
+// What is worth a line about the futures that everybody trades.
+void LogContract(uint16_t tag, const TInfo& info) {
+  constexpr uint16_t kValidity = 29, kCurrentContract = 52;
+  const std::string& ticker = info.AssetID.strTicker;
+  const auto isOneOf = [](std::string_view text, std::initializer_list<std::string_view> names) {
+    return std::ranges::find(names, text) != names.end();
+  };
+  if (tag == kValidity && isOneOf(std::string_view(ticker).substr(0, 3), {"WDO", "DOL", "WIN", "IND"}))
+    LogKestro(std::string(kWhere) + " : Ticker=" + ticker + " Validity=" + DateTimeToStr(info.dtValidity));
+  if (tag == kCurrentContract && info.strCurrentContract.empty() &&
+      isOneOf(ticker, {"DOLFUT", "WDOFUT", "INDFUT", "WINFUT", "DOLPRO"}))
+    LogError(std::string(kWhere) + " : CurrentContract vazio");
+}
+
 }  // namespace
 
 // Ticker information
@@ -153,9 +167,9 @@ TSendAnswer TLumeranClientProcessor::OnSendInfoTickerRequest(int64_t requestID,
                                                              const TAssetIdentifier& AssetID) {
   const TLumeranManager* const lumeran = g_LumeranManager;
   const TAssetIdentifier serverID = lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID;
-  if (IsReplayExchange(AssetID.nBolsa) && serverID.strTicker == AssetID.strTicker)
-    return TSendAnswer::NotSent;
-  if (!CanSendMessage()) return TSendAnswer::NotSent;
+  if (!CanSendMessage() || IsNameless(AssetID, serverID)) return TSendAnswer::NotSent;
+  Log("TLumeranClientProcessor.OnSendInfoTickerRequest: AssetID=" + AssetID.ToString() +
+      " RequestID=" + std::to_string(requestID));
   const std::string frame = lumeran::TickerInfo(requestID, serverID);
   if (frame.empty()) return TSendAnswer::Cancel;
   if (!SendWhole(frame)) return TSendAnswer::NotSent;
@@ -166,7 +180,7 @@ TSendAnswer TLumeranClientProcessor::OnSendInfoTickerRequest(int64_t requestID,
 
 void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder& decoder) {
   constexpr int64_t kUnasked = -1;
-  const auto packetSize = static_cast<size_t>(decoder.RemainingSize());
+  const size_t packetSize = MarketDataHeaderSize(90) + static_cast<size_t>(decoder.RemainingSize()) + 1;
   const int64_t requestID = decoder.GetInt64FromBuffer();
   const bool complete = decoder.GetByteFromBuffer();
   const std::string ticker = decoder.GetStringFromBufferUTF8();
@@ -177,9 +191,9 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
 
   TLumeranManager* const lumeran = g_LumeranManager;
   TInfoHolderRec holder;
-  TNewTickerInfo& info = holder.Info;
   if (pending != m_dctPendingRequests.end() && pending->second)
-    info = *std::exchange(pending->second, std::nullopt);
+    holder = *std::exchange(pending->second, std::nullopt);
+  TNewTickerInfo& info = holder.Info;
   info.bFromServer = true;
   info.bHistoric = false;
   const TAssetIdentifier serverID{ticker, exchange, 0};
@@ -196,6 +210,7 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
     ++tagsRead;
     if (known != std::end(kTags)) {
       known->Read(decoder, info);
+      LogContract(tag, info);
     } else if (tag == kStatus) {
       holder.nAction = decoder.GetByteFromBuffer();
       if (holder.nAction == kStatusInvalid) return false;
@@ -225,7 +240,7 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
         this, std::string(kWhere) + " Info = " + info.ToString() + " Error = " + error.what());
   }
   if (!complete) {
-    if (pending != m_dctPendingRequests.end()) pending->second = std::move(info);
+    if (pending != m_dctPendingRequests.end()) pending->second = std::move(holder);
     return;
   }
   CompleteInfo(holder, tagsRead, tags, packetSize);
@@ -303,11 +318,10 @@ void TLumeranClientProcessor::ProcessTickerListSignal(TProtocolFieldDecoder& dec
                                BoolToText(last));
     }
     const TLumeranManager* const lumeran = g_LumeranManager;
-    // Each item has its length in front.
-    for (TProtocolFieldDecoder items(*data); items.RemainingSize() > 1;) {
-      const uint8_t length = items.GetByteFromBuffer();
-      TProtocolFieldDecoder item(
-          items.GetBytes(std::min<size_t>(length, static_cast<size_t>(items.RemainingSize()))));
+    // Each item has its length in front, which may count more than the fields known here.
+    for (TProtocolFieldDecoder item(*data); item.RemainingSize() > 1;) {
+      const int32_t length = item.GetByteFromBuffer();
+      const int32_t next = item.RemainingSize() - length;  // what remains from there on
       TAssetIdentifier asset{.nBolsa = item.GetByteFromBuffer()};
       asset.strTicker = TextFromAnsi(item.GetBytes(item.GetByteFromBuffer()));
       TickerListItem found{.AssetID = lumeran ? lumeran->TranslateAssetID(asset) : asset};
@@ -315,7 +329,9 @@ void TLumeranClientProcessor::ProcessTickerListSignal(TProtocolFieldDecoder& dec
       found.dClose = item.GetDoubleFromBuffer();
       found.dVariation = item.GetDoubleFromBuffer();
       found.csContract = static_cast<TContractStatus>(item.GetByteFromBuffer());
-      if (!item.Failed()) m_lstTickerList.push_back(std::move(found));
+      if (item.Failed()) break;
+      m_lstTickerList.push_back(std::move(found));
+      if (item.RemainingSize() > next) item.NextN(static_cast<uint16_t>(item.RemainingSize() - next));
     }
   }
   if (!last) return;

@@ -1,4 +1,6 @@
 // What is subscribed on a market-data connection.
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "api/ConnectorSenderU.h"
@@ -12,23 +14,27 @@
 namespace kestro {
 namespace {
 
-// What the server calls the asset. Nothing for an asset of a replay that has no name there yet.
-std::optional<TAssetIdentifier> ServerID(const TAssetIdentifier& asset, bool isReplay,
-                                         std::string_view where) {
+// What the server calls the asset.
+TAssetIdentifier ServerID(const TAssetIdentifier& asset) {
   const TLumeranManager* const lumeran = g_LumeranManager;
-  TAssetIdentifier serverID = lumeran ? lumeran->DeTranslateAssetID(asset) : asset;
-  if (isReplay && serverID.strTicker == asset.strTicker) {
-    LogError("TLumeranClientProcessor." + std::string(where) +
-             ": Não foi possível traduzir o ativo de replay : " + serverID.ToString());
-    return std::nullopt;
-  }
-  return serverID;
+  return lumeran ? lumeran->DeTranslateAssetID(asset) : asset;
 }
-TAssetIdentifier ServerID(const TAssetIdentifier& asset) { return *ServerID(asset, false, ""); }
+
+// Both names of an asset that has two.
+std::string GivenText(const TAssetIdentifier& asset, const TAssetIdentifier& serverID) {
+  return asset == serverID ? asset.ToString() : asset.ToString() + "(" + serverID.ToString() + ")";
+}
 
 bool MaySubscribe(const TAssetIdentifier& serverID) {
   const TLumeranManager* const lumeran = g_LumeranManager;
   return !lumeran || lumeran->CanSubscribeByRules(serverID);
+}
+
+std::string IVRankText(const TIVRankRequest& request) {
+  const std::string text = "IVRankType=" + IVRankSubscribeTypeToString(request.stType);
+  return request.stType == TIVRankSubscribeType::stMaturity
+             ? text + " Maturity=" + DateToLogString(request.dtMaturity)
+             : text;
 }
 
 bool HasSubscription(const TDataSerieIdentifier& serie) {
@@ -41,8 +47,7 @@ bool HasSubscription(const TDataSerieIdentifier& serie) {
 // Registers
 
 TTickerRegister* TLumeranClientProcessor::FindRegister(const TAssetIdentifier& serverID) {
-  const auto found = m_dctSubcridedAssets.find(serverID);
-  return found == m_dctSubcridedAssets.end() ? nullptr : &found->second;
+  return m_dctSubcridedAssets.Find(serverID);
 }
 
 TTickerRegister& TLumeranClientProcessor::GetAssetRegister(const TAssetIdentifier& serverID) {
@@ -53,43 +58,44 @@ TTickerRegister& TLumeranClientProcessor::GetAssetRegister(const TAssetIdentifie
       " AssetValid=" + BoolToText(valid));
   if (!valid) return m_InvalidRegister.emplace(serverID, false);
   SeriesWanted(serverID, true);
-  return m_dctSubcridedAssets.try_emplace(serverID, serverID, true).first->second;
+  return m_dctSubcridedAssets.Add(serverID, {serverID, true});
 }
 
 void TLumeranClientProcessor::DropAssetRegister(const TAssetIdentifier& serverID) {
   const TTickerRegister* const asset = FindRegister(serverID);
   if (!asset || asset->HasWishes()) return;
   SeriesWanted(serverID, false);
-  m_dctSubcridedAssets.erase(serverID);
+  m_dctSubcridedAssets.Remove(serverID);
 }
 
 void TLumeranClientProcessor::MarkAllUnsubscribed() {
-  for (auto& [id, asset] : m_dctSubcridedAssets) asset.MarkUnsubscribed();
+  for (TTickerRegister& asset : m_dctSubcridedAssets.Values()) asset.MarkUnsubscribed();
 }
 
 void TLumeranClientProcessor::SubscribeAll() {
   if (!m_strLastSearchWord.empty()) RequestTickerList(TReqTickerMsgRec(m_LastRquestTickerList));
-  std::vector<TDataSerieIdentifier> series;
-  std::vector<TSubscribeActionRec> others;
+  std::vector<TSubscribeActionRec> wishes;
   for (const auto& [id, asset] : m_dctSubcridedAssets) {
     if (!asset.m_bAssetIsValid) {
       Log("TLumeranManager.GetSubscribeAllList: [InvalidAsset] | " + id.ToString());
       continue;
     }
     if (!MaySubscribe(id)) continue;
-    for (const auto& [serie, subscribed] : asset.m_dctDataSeries) {
-      if (!subscribed) series.push_back(serie);
+    if (asset.m_dctDataSeries.empty()) {
+      Log("TLumeranClientProcessor.GetSubscribeAllList: [NotSubscribed] | " + id.ToString() +
+          " HasSeries=False");
     }
-    for (TSubscribeActionRec& wish : asset.OtherWishes()) others.push_back(std::move(wish));
+    std::ranges::move(asset.OpenWishes(), std::back_inserter(wishes));
   }
   const TLumeranManager* const lumeran = g_LumeranManager;
-  const auto known = [&](const TAssetIdentifier& serverID) {
-    return lumeran ? lumeran->TranslateAssetID(serverID) : serverID;
-  };
-  for (const TDataSerieIdentifier& serie : series)
-    m_ssrDataSerie->Send(serie, {serie, TFrequencySerieUpdate::fsuRealTime});
-  for (const TSubscribeActionRec& wish : others) {
-    const TAssetIdentifier asset = known(wish.DataSerieID.AssetID);
+  for (const TSubscribeActionRec& wish : wishes) {
+    if (!CanSendMessage()) return Log("TLumeranClientProcessor.SubscribeAll: [Aborted] | " + GetStateText());
+    if (wish.saAction == TSubscribeAction::saSerie) {
+      m_ssrDataSerie->Send(wish.DataSerieID, {wish.DataSerieID, TFrequencySerieUpdate::fsuRealTime});
+      continue;
+    }
+    const TAssetIdentifier& serverID = wish.DataSerieID.AssetID;
+    const TAssetIdentifier asset = lumeran ? lumeran->TranslateAssetID(serverID) : serverID;
     if (wish.saAction == TSubscribeAction::saTinyBook) m_ssrTinyBook->Send(asset, asset);
     if (wish.saAction == TSubscribeAction::saTunnel) SubscribeTunnel(asset);
     if (wish.saAction == TSubscribeAction::saIVRank) {
@@ -103,6 +109,9 @@ void TLumeranClientProcessor::SubscribeAll() {
 void TLumeranClientProcessor::StartDataRequest() {
   if (!CanSendMessage()) return;
   SubscribeAll();
+  // What was never offered has no register yet.
+  m_ssrDataSerie->Resume();
+  m_ssrTinyBook->Resume();
   for (const TAssetIdentifier& asset : TAssetIDList(m_lstMiniBookClient)) SubscribeMiniBook(asset, true);
   for (const TAssetIdentifier& asset : TAssetIDList(m_lstFullBookClient)) SubscribeBook(asset, true);
   m_ssrInfoTicker->Resume();
@@ -116,7 +125,7 @@ void TLumeranClientProcessor::DoAssetRemove(const TAssetIdentifier& AssetID) {
     dataFeed->UnsubscribeAllIVRanks(AssetID);
   }
   if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->SetInvalidAsset(AssetID, m_Client);
-  if (TTickerRegister* const asset = FindRegister(AssetID)) {
+  if (TTickerRegister* const asset = FindRegister(ServerID(AssetID))) {
     IConnectorSender* const host = g_ConnectorSender;
     if (host && asset->m_bAssetIsValid) host->AddInvalidTicker(AssetID);
     asset->m_bAssetIsValid = false;
@@ -126,11 +135,11 @@ void TLumeranClientProcessor::DoAssetRemove(const TAssetIdentifier& AssetID) {
 
 void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& decoder) {
   const uint8_t protocol = decoder.GetByteFromBuffer();
-  if (protocol != 0) {
+  const int64_t requestID = protocol == 0 ? decoder.GetInt64FromBuffer() : -1;
+  if (requestID < 0) {
     return Log("TLumeranClientProcessor.ProcessSubscribeResponse: [Unknown] | Protocol=" +
                std::to_string(protocol));
   }
-  const int64_t requestID = decoder.GetInt64FromBuffer();
   const auto result = static_cast<TSubscribeResult>(decoder.GetByteFromBuffer());
   const std::string message = decoder.GetStringFromBufferUTF8();
   if (decoder.Failed()) return;
@@ -182,47 +191,52 @@ void TLumeranClientProcessor::SubscribeDataSerie(const TDataSerieIdentifier& a_D
 TSendAnswer TLumeranClientProcessor::OnSubscribeDataSerie(int64_t requestID,
                                                           const TDataSerieSubscribeRequest& job) {
   const TDataSerieIdentifier& serie = job.DataSerieID;
-  const auto serverID = ServerID(serie.AssetID, IsReplayExchange(serie.AssetID.nBolsa), "SubscribeDataSerie");
-  if (!serverID) return TSendAnswer::NotSent;
+  const std::string text = "TLumeranClientProcessor.SubscribeDataSerie: ";
+  const TAssetIdentifier serverID = ServerID(serie.AssetID);
+  if (IsNameless(serie.AssetID, serverID)) {
+    LogError(text + serie.ToString() +
+             " | Não foi possível traduzir o ativo de replay: " + serverID.ToString());
+    return TSendAnswer::NotSent;
+  }
   if (job.fsuFrequency != TFrequencySerieUpdate::fsuRealTime) {
-    LogError("TLumeranClientProcessor.SubscribeDataSerie: " + serie.ToString() +
-             " | Got Unsupported Frequency");
+    LogError(text + serie.ToString() + " | Got Unsupported Frequency");
     SendStatistic(TStatisticType::stUnsupportedFrequency, FrequencySerieUpdateToString(job.fsuFrequency),
                   serie.ToString());
   }
-  const auto log = [&](std::string_view result, const std::string& more = {}) {
-    Log("TLumeranClientProcessor.SubscribeDataSerie: " + std::string(result) + serie.ToString() +
-        " Frequency=RealTime RequestID=" + std::to_string(requestID) + more);
-  };
-  TTickerRegister& asset = GetAssetRegister(*serverID);
+  const std::string id = " RequestID=" + std::to_string(requestID);
+  TTickerRegister& asset = GetAssetRegister(serverID);
+  // The answer may say that the asset is valid after all.
+  if (CanSendMessage() && serie.IsDailySerie() && !asset.m_bRequested)
+    RequestNewInfoTickerDynamic(serie.AssetID);
   if (!asset.m_bAssetIsValid) {
-    log("[InvalidAsset] | ");
+    Log(text + "[InvalidAsset] | " + serie.ToString() + id);
     PostSubscribeFail(serie);
     return TSendAnswer::Cancel;
   }
   bool& subscribed = asset.m_dctDataSeries.try_emplace(serie, false).first->second;
+  const std::string state = " | Subscribed=" + BoolToText(subscribed) + " Frequency=RealTime";
   if (!CanSendMessage()) {  // it is remembered, and asked for after the next login
-    log("[Failed] | ", " | Subscribed=" + BoolToText(subscribed) + " |" + GetStateText());
+    Log(text + "[Failed] | " + serie.ToString() + id + state + " |" + GetStateText());
     return TSendAnswer::Cancel;
   }
   if (subscribed) {
-    log("[SameFrequency] | ");
+    Log(text + "[SameFrequency] | " + serie.ToString() + id + state);
     return TSendAnswer::Cancel;
   }
-  if (serie.IsDailySerie() && !asset.m_bRequested) RequestNewInfoTickerDynamic(serie.AssetID);
-  if (!MaySubscribe(*serverID)) return TSendAnswer::NotSent;
+  if (!MaySubscribe(serverID)) return TSendAnswer::NotSent;
   CountSubscriber(m_nDataSerieSubscriberCount);
-  subscribed = SendWhole(lumeran::DataSerie(true, requestID, serie, *serverID));
-  log(subscribed ? "[Success] | " : "[SocketFail] | ");
+  subscribed = SendWhole(lumeran::DataSerie(true, requestID, serie, serverID));
+  Log(text + (subscribed ? "[Success] | " : "[SocketFail] | ") + serie.ToString() + " Frequency=RealTime" +
+      id);
   return subscribed ? TSendAnswer::Sent : TSendAnswer::NotSent;
 }
 
 void TLumeranClientProcessor::SendUnsubscribe(const TDataSerieIdentifier& serie,
-                                              const TAssetIdentifier& serverID) {
+                                              const TAssetIdentifier& serverID, std::string_view operation) {
   constexpr int64_t kNoRequest = -1;
   if (!CanSendMessage()) return;
   SendMessageToServer(lumeran::DataSerie(false, kNoRequest, serie, serverID));
-  Log("TLumeranClientProcessor.UnSubscribeDataSerie : " + serie.ToString());
+  Log("TLumeranClientProcessor." + std::string(operation) + " : " + serie.ToString());
 }
 
 void TLumeranClientProcessor::UnSubscribeDataSerie(const TDataSerieIdentifier& a_DataSerieID) {
@@ -230,18 +244,17 @@ void TLumeranClientProcessor::UnSubscribeDataSerie(const TDataSerieIdentifier& a
   const TAssetIdentifier serverID = ServerID(a_DataSerieID.AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset || asset->m_dctDataSeries.erase(a_DataSerieID) == 0) return;
-  SendUnsubscribe(a_DataSerieID, serverID);
+  SendUnsubscribe(a_DataSerieID, serverID, "UnSubscribeDataSerie");
   DropAssetRegister(serverID);
 }
 
 void TLumeranClientProcessor::UnSubscribeAllDataSeries(const TAssetIdentifier& AssetID) {
+  m_ssrDataSerie->CancelIf([&](const TDataSerieIdentifier& serie) { return serie.AssetID == AssetID; });
   const TAssetIdentifier serverID = ServerID(AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset) return;
-  for (const auto& [serie, subscribed] : std::exchange(asset->m_dctDataSeries, {})) {
-    m_ssrDataSerie->Cancel(serie);
-    SendUnsubscribe(serie, serverID);
-  }
+  for (const auto& [serie, subscribed] : std::exchange(asset->m_dctDataSeries, {}))
+    SendUnsubscribe(serie, serverID, "UnSubscribeAllDataSeries");
   DropAssetRegister(serverID);
 }
 
@@ -307,29 +320,31 @@ void TLumeranClientProcessor::SubscribeTinyBook(const TAssetIdentifier& a_AssetI
 
 TSendAnswer TLumeranClientProcessor::OnSendTinyBookRequest(int64_t requestID,
                                                            const TAssetIdentifier& AssetID) {
-  const auto serverID = ServerID(AssetID, IsReplayExchange(AssetID.nBolsa), "SubscribeTinyBook ");
-  if (!serverID) return TSendAnswer::NotSent;
-  const auto log = [&](std::string_view result, const std::string& more = {}) {
-    Log("TLumeranClientProcessor.SubscribeTinyBook: " + std::string(result) + AssetID.ToString() +
-        (*serverID == AssetID ? "" : "(" + serverID->ToString() + ")") +
-        " RequestID=" + std::to_string(requestID) + more);
-  };
-  TTickerRegister& asset = GetAssetRegister(*serverID);
+  const std::string text = "TLumeranClientProcessor.SubscribeTinyBook";
+  const TAssetIdentifier serverID = ServerID(AssetID);
+  if (IsNameless(AssetID, serverID)) {
+    LogError(text + " : Não foi possível traduzir o ativo de replay : " + serverID.ToString());
+    return TSendAnswer::NotSent;
+  }
+  const std::string id = " RequestID=" + std::to_string(requestID);
+  TTickerRegister& asset = GetAssetRegister(serverID);
   if (!asset.m_bAssetIsValid) {
-    log("[InvalidAsset] | ");
+    Log(text + ": [InvalidAsset] | " + AssetID.ToString() + id);
     return TSendAnswer::Cancel;
   }
-  const bool subscribed = asset.m_ssTinyBookState == TSubscriptionState::ssSubscribed;
+  TSubscriptionState& state = asset.m_ssTinyBookState;
+  const bool subscribed = state == TSubscriptionState::ssSubscribed;
   if (subscribed || !CanSendMessage()) {  // it is remembered, and asked for after the next login
-    if (!subscribed) asset.m_ssTinyBookState = TSubscriptionState::ssUnsubscribed;
-    log("[Failed] | ", " | bCancel= " + BoolToText(subscribed) + " | " + GetStateText());
+    if (!subscribed) state = TSubscriptionState::ssUnsubscribed;
+    Log(text + ": [Failed] | " + AssetID.ToString() + id + " | bCancel= " + BoolToText(subscribed) +
+        " | TickerActive= True | " + GetStateText());
     return TSendAnswer::Cancel;
   }
-  if (!MaySubscribe(*serverID)) return TSendAnswer::NotSent;
+  if (!MaySubscribe(serverID)) return TSendAnswer::NotSent;
   CountSubscriber(m_nTinyBookSubscriberCount);
-  const bool sent = SendWhole(lumeran::SubscribeTinyBook(requestID, *serverID));
-  asset.m_ssTinyBookState = sent ? TSubscriptionState::ssSubscribed : TSubscriptionState::ssUnsubscribed;
-  log(sent ? "[Success] | " : "[SocketFail] | ");
+  const bool sent = SendWhole(lumeran::SubscribeTinyBook(requestID, serverID));
+  state = sent ? TSubscriptionState::ssSubscribed : TSubscriptionState::ssUnsubscribed;
+  Log(text + (sent ? ": [Success] | " : ": [SocketFail] | ") + GivenText(AssetID, serverID) + id);
   return sent ? TSendAnswer::Sent : TSendAnswer::NotSent;
 }
 
@@ -350,36 +365,27 @@ void TLumeranClientProcessor::UnSubscribeTinyBook(const TAssetIdentifier& a_Asse
 // Implied volatility and price tunnels
 
 void TLumeranClientProcessor::SubscribeIVRank(const TIVRankRequest& Request) {
-  const auto serverID =
-      ServerID(Request.AssetID, IsReplayExchange(Request.AssetID.nBolsa), "SubscribeIVRank ");
-  if (!serverID) return;
-  TTickerRegister& asset = GetAssetRegister(*serverID);
-  if (!asset.m_bAssetIsValid) {
-    return Log("TLumeranClientProcessor.SubscribeIVRank: [InvalidAsset] | " + Request.AssetID.ToString());
+  const std::string text = "TLumeranClientProcessor.SubscribeIVRank";
+  TIVRankRequest request = Request;
+  request.AssetID = ServerID(Request.AssetID);
+  if (IsNameless(Request.AssetID, request.AssetID)) {
+    return LogError(text + " : Não foi possível traduzir o ativo de replay : " + Request.AssetID.ToString());
   }
-  const auto known = asset.m_dctIVRankState.find(Request.GetKey());
-  const auto state = known == asset.m_dctIVRankState.end() ? TSubscriptionState::ssInactive : known->second;
+  TTickerRegister& asset = GetAssetRegister(request.AssetID);
+  const auto known = asset.m_dctIVRankState.try_emplace(request.GetKey(), TSubscriptionState::ssInactive);
+  TSubscriptionState& state = known.first->second;
+  if (Request.bSubscribe && !asset.m_bAssetIsValid)
+    return Log(text + ": [InvalidAsset] | " + Request.AssetID.ToString());
   if (Request.bSubscribe ? state == TSubscriptionState::ssSubscribed : !SubscriptionStateIsActive(state))
     return;
-  TIVRankRequest request = Request;
-  request.AssetID = *serverID;
-  SendIVRank(asset, request);
-}
-
-void TLumeranClientProcessor::SendIVRank(TTickerRegister& asset, TIVRankRequest request) {
-  TSubscriptionState& state = asset.m_dctIVRankState[request.GetKey()];
   state = request.bSubscribe ? TSubscriptionState::ssUnsubscribed : TSubscriptionState::ssInactive;
-  const std::string text =
-      request.AssetID.ToString() + " IVRankType=" + IVRankSubscribeTypeToString(request.stType) +
-      (request.stType == TIVRankSubscribeType::stMaturity ? " Maturity=" + DateToLogString(request.dtMaturity)
-                                                          : "");
   if (!CanSendMessage()) {
-    return Log("TLumeranClientProcessor.SubscribeIVRank: [Failed] | " + text +
+    return Log(text + ": [Failed] | " + Request.AssetID.ToString() +
                " State=" + SubscriptionStateToString(state) + " |" + GetStateText());
   }
   if (request.bSubscribe && !MaySubscribe(request.AssetID)) return;
   if (SendWhole(lumeran::IVRank(request)) && request.bSubscribe) state = TSubscriptionState::ssSubscribed;
-  Log("TLumeranClientProcessor.SubscribeIVRank: [Success] | " + text +
+  Log(text + ": [Success] | " + GivenText(Request.AssetID, request.AssetID) + " " + IVRankText(request) +
       " State=" + SubscriptionStateToString(state));
 }
 
@@ -387,9 +393,12 @@ void TLumeranClientProcessor::UnsubscribeAllIVRanks(const TAssetIdentifier& a_As
   const TAssetIdentifier serverID = ServerID(a_AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset) return;
-  for (const auto& [key, state] : std::unordered_map(asset->m_dctIVRankState)) {
-    if (SubscriptionStateIsActive(state))
-      SendIVRank(*asset, {.AssetID = serverID, .stType = key.stType, .dtMaturity = key.dtMaturity});
+  for (const auto& [key, state] : std::exchange(asset->m_dctIVRankState, {})) {
+    if (!SubscriptionStateIsActive(state) || !CanSendMessage()) continue;
+    const TIVRankRequest request{.AssetID = serverID, .stType = key.stType, .dtMaturity = key.dtMaturity};
+    SendMessageToServer(lumeran::IVRank(request));
+    Log("TLumeranClientProcessor.UnSubscribeIVRank: " + GivenText(a_AssetID, serverID) + " " +
+        IVRankText(request));
   }
   DropAssetRegister(serverID);
 }

@@ -40,9 +40,13 @@ class TServerRequestHandler final {
 
   void Send(const Key& key, Job job) {
     const bool isRunning = m_dctRunningJobs.contains(key);
+    const bool hasRoom = !isRunning && m_dctRunningJobs.size() < kTargetWindow;
     if (const auto pending = m_dctPendingJobs.find(key); pending != m_dctPendingJobs.end()) {
       pending->second.Data = std::move(job);
-      if (!m_dctRunningJobs.empty()) return Log("Send", " | [Found] |" + Counters());
+      if (!hasRoom)
+        return Log("Send",
+                   " | [Found] |" + Counters() + " Requested=" + BoolToText(isRunning) + " Pending=True");
+      if (!m_dctRunningJobs.empty()) return Log("Send", " | [HasRunning] |" + Counters());
       // Nothing runs, and yet jobs wait: the connection has come back.
       SendStatistic(TStatisticType::stLumeranQueueFailSafe, m_strName,
                     BrevantiServiceTypeToString(m_nstService));
@@ -50,29 +54,33 @@ class TServerRequestHandler final {
       return Resume();
     }
     TRequest request{NextSequenceNumber(), std::move(job), 0, HighResNowNs()};
-    if (isRunning || m_dctRunningJobs.size() >= kTargetWindow) {
-      Log("Send", " | [Delayed] |" + Counters() + IDText(request));
-      return AddPending(key, std::move(request));
+    const std::string id = IDText(request);
+    std::string_view result = "[Delayed]";
+    if (hasRoom) {
+      const TSendAnswer answer = Offer(key, std::move(request));
+      result = answer == TSendAnswer::Sent     ? "[Sent]"
+               : answer == TSendAnswer::Cancel ? "[Cancel]"
+                                               : "[NotSent]";
+    } else {
+      AddPending(key, std::move(request));
     }
-    Offer(key, std::move(request));
+    Log("Send", " | " + std::string(result) + " |" + Counters() + id);
   }
 
   // Offers what waits, as far as there is room.
   void Resume() {
     Log("Resume", " | Resumed Jobs | " + Counters());
     std::vector<Key> waiting = std::exchange(m_lstPending, {});
-    std::vector<Key> refused;
     while (!waiting.empty() && m_dctRunningJobs.size() < kTargetWindow) {
       const Key key = std::move(waiting.back());
       waiting.pop_back();
-      const auto pending = m_dctPendingJobs.find(key);
-      if (pending == m_dctPendingJobs.end()) continue;  // taken back
-      const bool waits = m_dctRunningJobs.contains(key) ||
-                         !Offer(key, std::move(m_dctPendingJobs.extract(pending).mapped()), false);
-      if (waits) refused.push_back(key);
+      if (m_dctRunningJobs.contains(key)) {
+        m_lstPending.push_back(key);
+      } else {
+        Offer(key, std::move(m_dctPendingJobs.extract(key).mapped()));
+      }
     }
-    // In front of those that were not offered, and in their old order.
-    waiting.insert(waiting.end(), refused.rbegin(), refused.rend());
+    // Those that were refused will be the first next time.
     waiting.insert(waiting.end(), m_lstPending.begin(), m_lstPending.end());
     m_lstPending = std::move(waiting);
   }
@@ -82,7 +90,7 @@ class TServerRequestHandler final {
     m_tmrTimeout.SetEnabled(false);
     const size_t stopped = m_dctRunningJobs.size();
     for (auto& [key, request] : std::exchange(m_dctRunningJobs, {})) {
-      if (m_dctPendingJobs.contains(key)) {
+      if (request.bWithdrawn || m_dctPendingJobs.contains(key)) {
         m_dctRequestKey.erase(request.nRequestID);
       } else {
         AddPending(key, std::move(request));
@@ -92,9 +100,19 @@ class TServerRequestHandler final {
                     " PendingJobs=" + std::to_string(m_dctPendingJobs.size()));
   }
 
-  // Takes back what was not sent yet.
+  // Takes back the jobs whose keys the function wants: they are not sent, or not again.
+  template <class Function>
+  void CancelIf(Function isMeant) {
+    for (auto& [key, request] : m_dctRunningJobs) request.bWithdrawn |= isMeant(key);
+    std::erase_if(m_dctPendingJobs, [&](const auto& job) {
+      if (!isMeant(job.first)) return false;
+      m_dctRequestKey.erase(job.second.nRequestID);
+      return true;
+    });
+    std::erase_if(m_lstPending, isMeant);
+  }
   void Cancel(const Key& key) {
-    if (const auto entry = m_dctPendingJobs.extract(key)) m_dctRequestKey.erase(entry.mapped().nRequestID);
+    CancelIf([&](const Key& other) { return other == key; });
   }
 
   // The server has answered. Gives the job, unless nothing is known of it.
@@ -114,6 +132,7 @@ class TServerRequestHandler final {
     Job Data;
     int64_t nRequestTime = 0;  // sent last
     int64_t nCreateTime = 0;
+    bool bWithdrawn = false;  // nobody wants the answer any more
   };
   using TRequests = std::unordered_map<Key, TRequest>;
 
@@ -123,10 +142,9 @@ class TServerRequestHandler final {
     m_lstPending.push_back(key);
   }
 
-  // False when it waits again.
-  bool Offer(const Key& key, TRequest request, bool isNew = true) {
+  TSendAnswer Offer(const Key& key, TRequest request) {
     const TSendAnswer answer = m_Send(request.nRequestID, request.Data);
-    const std::string id = IDText(request);
+    Log("InvokeOnSendRequest", " |" + Counters() + IDText(request));
     if (answer == TSendAnswer::Sent) {
       request.nRequestTime = HighResNowNs();
       m_dctRequestKey.insert_or_assign(request.nRequestID, key);
@@ -134,17 +152,10 @@ class TServerRequestHandler final {
       if (!m_tmrTimeout.Enabled()) m_tmrTimeout.SetEnabled(true);
     } else if (answer == TSendAnswer::Cancel) {
       m_dctRequestKey.erase(request.nRequestID);
-    } else if (isNew) {
-      AddPending(key, std::move(request));
     } else {
-      m_dctPendingJobs.insert_or_assign(key, std::move(request));
+      AddPending(key, std::move(request));
     }
-    Log("Send", std::string(" | ") +
-                    (answer == TSendAnswer::Sent     ? "[Sent]"
-                     : answer == TSendAnswer::Cancel ? "[Cancel]"
-                                                     : "[NotSent]") +
-                    " |" + Counters() + id);
-    return answer != TSendAnswer::NotSent;
+    return answer;
   }
 
   void OnRequestTimeout() {
@@ -201,7 +212,7 @@ class TServerRequestHandler final {
   const TSend m_Send;
   TRequests m_dctRunningJobs, m_dctTimeouted, m_dctPendingJobs;
   std::unordered_map<int64_t, Key> m_dctRequestKey;
-  std::vector<Key> m_lstPending;  // the newest last; may hold keys that wait no more
+  std::vector<Key> m_lstPending;  // the newest last
   TKestroTimer m_tmrTimeout;
 };
 

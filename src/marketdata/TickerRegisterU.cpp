@@ -1,5 +1,7 @@
 #include "marketdata/TickerRegisterU.h"
 
+#include <algorithm>
+
 namespace kestro {
 
 void TTickerRegister::MarkUnsubscribed() {
@@ -12,22 +14,27 @@ void TTickerRegister::MarkUnsubscribed() {
   for (auto& [serie, subscribed] : m_dctDataSeries) subscribed = false;
 }
 
-bool TTickerRegister::HasWishes() const { return !m_dctDataSeries.empty() || !OtherWishes().empty(); }
+bool TTickerRegister::HasWishes() const {
+  const auto isActive = [](const auto& rank) { return SubscriptionStateIsActive(rank.second); };
+  return !m_dctDataSeries.empty() || SubscriptionStateIsActive(m_ssTinyBookState) ||
+         SubscriptionStateIsActive(m_TunnelState) || std::ranges::any_of(m_dctIVRankState, isActive);
+}
 
-std::vector<TSubscribeActionRec> TTickerRegister::OtherWishes() const {
+std::vector<TSubscribeActionRec> TTickerRegister::OpenWishes() const {
+  constexpr auto kOpen = TSubscriptionState::ssUnsubscribed;
   const TDataSerieIdentifier daily{m_AssetID, TDataSerieLevel::Day, 1, 1};
   std::vector<TSubscribeActionRec> wishes;
-  const auto add = [&](TSubscribeAction action, TSubscriptionState state,
-                       std::shared_ptr<TIVRankRequest> data = {}) {
-    if (SubscriptionStateIsActive(state)) wishes.push_back({action, daily, {}, std::move(data)});
-  };
-  add(TSubscribeAction::saTinyBook, m_ssTinyBookState);
-  add(TSubscribeAction::saTunnel, m_TunnelState);
-  for (const auto& [key, state] : m_dctIVRankState) {
-    add(TSubscribeAction::saIVRank, state,
-        std::make_shared<TIVRankRequest>(TIVRankRequest{
-            .AssetID = m_AssetID, .bSubscribe = true, .stType = key.stType, .dtMaturity = key.dtMaturity}));
+  for (const auto& [serie, subscribed] : m_dctDataSeries) {
+    if (!subscribed) wishes.push_back({TSubscribeAction::saSerie, serie, {}, {}});
   }
+  if (m_ssTinyBookState == kOpen) wishes.push_back({TSubscribeAction::saTinyBook, daily, {}, {}});
+  for (const auto& [key, state] : m_dctIVRankState) {
+    if (state != kOpen) continue;
+    const TIVRankRequest request{
+        .AssetID = m_AssetID, .bSubscribe = true, .stType = key.stType, .dtMaturity = key.dtMaturity};
+    wishes.push_back({TSubscribeAction::saIVRank, daily, {}, std::make_shared<TIVRankRequest>(request)});
+  }
+  if (m_TunnelState == kOpen) wishes.push_back({TSubscribeAction::saTunnel, daily, {}, {}});
   return wishes;
 }
 

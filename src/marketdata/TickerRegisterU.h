@@ -19,10 +19,10 @@ struct TTickerRegister {
   // After the connection was lost: all of it is to be asked for again.
   void MarkUnsubscribed();
   bool HasWishes() const;  // anything at all
-  // All but the series, by what asks for it.
-  std::vector<TSubscribeActionRec> OtherWishes() const;
+  // What is wanted and not sent at present.
+  std::vector<TSubscribeActionRec> OpenWishes() const;
 
-  const TAssetIdentifier m_AssetID;                                // as the server knows it
+  TAssetIdentifier m_AssetID;                                      // as the server knows it
   std::unordered_map<TDataSerieIdentifier, bool> m_dctDataSeries;  // whether subscribed
   TSubscriptionState m_ssTinyBookState = TSubscriptionState::ssInactive;
   TSubscriptionState m_TunnelState = TSubscriptionState::ssInactive;

@@ -141,10 +141,7 @@ int64_t TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id, int
   ProcessMessage(frame, id);
   const int64_t end = HighResNowNs();
   const int64_t elapsed = end - start;
-  if (elapsed > m_nSlowMessage) {
-    LogPerformance(std::string(ClassName(this)) + ".ProcessMessage(" + GetMessageName(id) + ") : ", elapsed,
-                   ServiceToPerformanceLogType(m_nstService), false, GetClientIndex());
-  }
+  if (elapsed > m_nSlowMessage) ReportSlowMessage(id, elapsed);
   ++m_nSendImAliveMessagesCnt;
   ++m_nProcessImAliveMessagesCnt;
   MessageTime& time = m_arMessageTimeHistogram[id];
@@ -154,6 +151,11 @@ int64_t TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id, int
   m_nLastDecodedMsg = id;
   m_nLastDecodedMsgSize = frame.size();
   return end;
+}
+
+void TCustomClientProcessor::ReportSlowMessage(uint8_t id, int64_t elapsed) const {
+  LogPerformance(std::string(ClassName(this)) + ".ProcessMessage(" + GetMessageName(id) + ") : ", elapsed,
+                 ServiceToPerformanceLogType(m_nstService), false, GetClientIndex());
 }
 
 void TCustomClientProcessor::ProcessBuffer() {
@@ -218,7 +220,7 @@ void TCustomClientProcessor::ProcessBuffer() {
 
 void TCustomClientProcessor::CloseOnBadData(TCloseReasonType reason, int id, const std::string& logText,
                                             const std::string& reportText) {
-  m_bBufferError = true;
+  DropInput();
   Log("TCustomClientProcessor.ProccessBuffer : MsgID=" + std::to_string(id) + " " + logText);
   TExceptionObject::SilentException(this, reportText);
   SendCloseReason(reason);
@@ -242,6 +244,7 @@ std::string TCustomClientProcessor::GetMessageName(uint8_t id) const {
 // Sending
 
 size_t TCustomClientProcessor::SendMessageToServer(std::string_view frame) {
+  if (frame.empty()) return 0;  // it could not be made
   size_t sent = 0;
   if (m_Socket && m_Socket->State() == platform::SocketState::Connected) {
     sent = m_Socket->Send(frame);

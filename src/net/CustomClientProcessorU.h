@@ -93,6 +93,9 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   virtual void SendImAlive(TDateTime dtNow, std::string_view strText) = 0;
   virtual std::string GetMessageName(uint8_t id) const;
 
+  void DropInput() { m_bBufferError = true; }  // whatever arrives, until the next connection
+  virtual void ReportSlowMessage(uint8_t id, int64_t elapsed) const;
+
   size_t SendMessageToServer(std::string_view frame);
   bool CanSendMessage() const;  // connected and logged in
   void ProcessAckReply();
@@ -141,7 +144,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
 
   std::array<char, kMaxFrameSize> m_Buffer;
   size_t m_nBufSize = 0;
-  bool m_bBufferError = false;  // what arrives is dropped until the next connection
+  bool m_bBufferError = false;  // see DropInput
   int32_t m_nLastDecodedMsg = -1;
   size_t m_nLastDecodedMsgSize = 0;
   std::array<MessageTime, 256> m_arMessageTimeHistogram{};

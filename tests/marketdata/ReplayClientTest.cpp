@@ -2,7 +2,6 @@
 
 #include <mutex>
 
-#include "api/ConnectorSenderU.h"
 #include "assets/TickerInfoManagerU.h"
 #include "core/KestroDateUtils.h"
 #include "marketdata/LumeranManagerU.h"
@@ -12,6 +11,7 @@
 #include "records/LumeranRequestRecords.h"
 #include "reference/ExchangeManagerU.h"
 #include "standin/StandInMarketData.h"
+#include "support/IdleHost.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -23,7 +23,7 @@ using test::WaitFor;
 const TAssetIdentifier kPetr{"PETR4", 'U', 0}, kPet{"PETR", 'U', 0};
 const TDateTime kDay = MakeDateTime(2024, 3, 15);
 
-struct THost final : IConnectorSender {
+struct THost final : test::TIdleHost {
   std::mutex mutex;
   std::vector<std::string> trades;  // "PETR4_U_0 38.5"
 
@@ -33,13 +33,6 @@ struct THost final : IConnectorSender {
       trades.push_back(trade.pAssetID->ToString() + " " + std::to_string(trade.Trade.nQtd));
     }
   }
-  void AddQuoteHistorySafe(THistoryTrades) override {}
-  void AddProgressSafe(TDataSerieProgress) override {}
-  void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
-  void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
-  void AddAdjustment(TAdjustmentRec) override {}
-  void AddInvalidTicker(TAssetIdentifier) override {}
-  size_t CountWaiting() const override { return 0; }
 };
 
 // A replay connection to the stand-in server; "U" replays the stock exchange.

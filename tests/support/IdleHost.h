@@ -1,0 +1,23 @@
+#pragma once
+
+#include "api/ConnectorSenderU.h"
+
+namespace kestro::test {
+
+// A host's side that does nothing, for tests to override what they look at.
+class TIdleHost : public IConnectorSender {
+ public:
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>) override {}
+  void AddQuoteHistorySafe(THistoryTrades) override {}
+  void AddProgressSafe(TDataSerieProgress) override {}
+  void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
+  void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
+  void AddAdjustment(TAdjustmentRec) override {}
+  void AddInvalidTicker(TAssetIdentifier) override {}
+  size_t CountWaiting() const override { return 0; }
+
+ protected:
+  ~TIdleHost() = default;
+};
+
+}  // namespace kestro::test
