@@ -19,17 +19,7 @@ TAdjustAsset* TAdjustManager::GetAdjustAsset(const TAssetIdentifier& AssetID) {
 }
 
 TAdjustAsset* TAdjustManager::FindAsset(const TAssetIdentifier& AssetID, bool bCreate) {
-  if (const auto found = m_lstAssets.find(AssetID); found != m_lstAssets.end()) return found->second.get();
-
-  auto known = AssetID.nBolsa != ' ' ? m_lstAssets.extract({AssetID.strTicker, ' ', 0})
-                                     : decltype(m_lstAssets)::node_type();
-  if (known) {
-    known.key() = AssetID;
-    known.mapped()->SetAssetID(AssetID);
-    return m_lstAssets.insert(std::move(known)).position->second.get();
-  }
-  if (!bCreate) return nullptr;
-  return m_lstAssets.emplace(AssetID, std::make_unique<TAdjustAsset>(AssetID, *this)).first->second.get();
+  return bCreate ? &m_lstAssets.Get(AssetID, *this) : m_lstAssets.Find(AssetID);
 }
 
 void TAdjustManager::NotifyAdjustHistory(const TAssetIdentifier& AssetID) {

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
-#include <unordered_map>
 
 #include "assets/AdjustAssetU.h"
+#include "assets/KnownAssets.h"
 
 namespace kestro {
 
@@ -39,7 +38,7 @@ class TAdjustManager final {
  private:
   void SetFlag(bool& flag, bool value);
 
-  std::unordered_map<TAssetIdentifier, std::unique_ptr<TAdjustAsset>> m_lstAssets;
+  TKnownAssets<TAdjustAsset> m_lstAssets;
   TListSubscriber<IAdjustHistoryNotifiable> m_lstSubscribers;
   bool m_bShowPriceAdjusts = false;
   bool m_bShowPriceSplits = false;

@@ -2,8 +2,8 @@
 #include <string>
 #include <utility>
 
+#include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcDaemonU.h"
-#include "calc/ICalcAdjustManager.h"
 #include "calc/IDataChecker.h"
 #include "core/RegistryUtilsU.h"
 #include "core/WindowMessages.h"
@@ -45,8 +45,6 @@ void TCalcDaemon::HandleStartDataRequest(BrevantiServiceType nstService, const T
                    PerformanceLogType::pltCalc);
     return true;
   });
-  if (m_AdjustManager)
-    m_AdjustManager->StartDataRequest(nstService == BrevantiServiceType::Replay, arExchanges);
   m_AssetManager.StartDataRequest(nstService, arExchanges, bFromDaily);
 }
 
@@ -142,7 +140,8 @@ void TCalcDaemon::ChangeAdjustState(bool bAdjusts, bool bSplits) {
   m_lstPendingChangeAdjust = m_AdjustManager->ChangeAdjustView({bAdjusts, bSplits});
   for (const TAssetIdentifier& AssetID : waited) {
     ICalcData* const data = m_AssetManager.FindData(AssetID);
-    if (data && m_AdjustManager->AssetView(AssetID) == m_AdjustManager->View()) data->FullProgressAll();
+    const TCalcAdjustAsset* const adjusts = m_AdjustManager->FindAsset(AssetID, false);
+    if (data && adjusts && adjusts->View() == m_AdjustManager->View()) data->FullProgressAll();
   }
   LogPerformance(
       "TCalcDaemon.ChangeAdjustAssets: Pending " + std::to_string(m_lstPendingChangeAdjust.size()) +
@@ -164,8 +163,9 @@ void TCalcDaemon::HandleChangeAdjustAssets() {
   CallReported(this, "TCalcDaemon.HandleChangeAdjustAssets: ", [&] {
     CallTimed("TCalcDaemon.HandleChangeAdjustAssets: [" + AssetID.ToString() + "] |", kSlow,
               PerformanceLogType::pltCalc, [&] {
-                const auto view = m_AdjustManager->AssetView(AssetID);
-                if (view && view != m_AdjustManager->View()) m_AdjustManager->ChangeAssetView(AssetID);
+                const TAdjustView& view = m_AdjustManager->View();
+                TCalcAdjustAsset* const adjusts = m_AdjustManager->FindAsset(AssetID, false);
+                if (adjusts && adjusts->View() != view) adjusts->ChangeAdjustView(view);
               });
   });
   if (!m_lstPendingChangeAdjust.empty()) return SafePostThreadMessage(m_Thread.Id(), WM_ASSET_ADJUST);

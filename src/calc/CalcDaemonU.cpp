@@ -6,7 +6,8 @@
 #include <string_view>
 #include <utility>
 
-#include "calc/ICalcAdjustManager.h"
+#include "calc/CalcAdjustManagerU.h"
+#include "calc/CalcCurrencyConverterU.h"
 #include "calc/IDataChecker.h"
 #include "calc/IPlayerTradeManager.h"
 #include "core/Format.h"
@@ -93,21 +94,25 @@ void TCalcDaemon::ExecuteCreate() {
     if (!platform::QuitRequested())
       CallReported(this, fmt::format("TCalcDaemon.ExecuteCreate: {} ", name), create);
   };
-  const auto part = [&](int number, std::string_view name, auto& member, auto create) {
-    step(name, [&] {
-      if (create) member = create();
-    });
+  const auto part = [&](int number, std::string_view name, auto&& create) {
+    step(name, create);
     LogCalcStep(fmt::format("TCalcDaemon.ExecuteCreate Start {} {}", number, name));
   };
+  const auto optional = [](auto& member, auto* make) {
+    return [&member, make] {
+      if (make) member = make();
+    };
+  };
   LogCalcStep("TCalcDaemon.ExecuteCreate Start");
-  part(1, "TPlayerTradeManager", m_PlayerTrades, g_CalcParts.PlayerTradeManager);
+  part(1, "TPlayerTradeManager", optional(m_PlayerTrades, g_CalcParts.PlayerTradeManager));
   m_PlayerTradeManager = m_PlayerTrades.get();
-  part(2, "TCalcAdjustManager", m_AdjustManager, g_CalcParts.AdjustManager);
-  part(3, "TDataCheckerDaemon", m_DataChecker, g_CalcParts.DataChecker);
+  part(2, "TCalcAdjustManager", [this] { m_AdjustManager = std::make_unique<TCalcAdjustManager>(); });
+  part(3, "TDataCheckerDaemon", optional(m_DataChecker, g_CalcParts.DataChecker));
   step("AssetManager.Init", [this] { m_AssetManager.Initialize(); });
   LogCalcStep("TCalcDaemon.ExecuteCreate Start 4 AssetManager.Init");
-  part(5, "TCalcCurrencyConverter", m_CurrencyConverter, g_CalcParts.CurrencyConverter);
-  part(6, "TZerediDataManager", m_ZerediDataManager, g_CalcParts.ZerediDataManager);
+  part(5, "TCalcCurrencyConverter",
+       [this] { m_CurrencyConverter = std::make_unique<TCalcCurrencyConverter>(m_AssetManager); });
+  part(6, "TZerediDataManager", optional(m_ZerediDataManager, g_CalcParts.ZerediDataManager));
   step("m_AliveTimer", [this] {
     m_AliveTimer = std::make_unique<TKestroTimer>("TCalcDaemon.m_AliveTimer", kAliveInterval,
                                                   [this] { OnPerformanceProc(); });

@@ -22,6 +22,9 @@
 
 namespace kestro {
 
+class TCalcAdjustManager;
+class TCalcCurrencyConverter;
+
 // The calculation thread. It has an asset with a live quote of its own for every instrument, applies to them
 // what the market-data clients send, hands histories to the host, and has everything that is subscribed asked
 // for again after a login. Series and indicators are computed here, too, where the library has them.
@@ -66,7 +69,7 @@ class TCalcDaemon final : public ICalcDaemon {
 
   // ---- On the thread
 
-  ICalcAdjustManager* AdjustManager() { return m_AdjustManager.get(); }
+  TCalcAdjustManager* AdjustManager() { return m_AdjustManager.get(); }
   IDataChecker* DataChecker() { return m_DataChecker.get(); }
 
   void HandleConnectionState(const ConnectionStateRec& state);
@@ -132,9 +135,10 @@ class TCalcDaemon final : public ICalcDaemon {
   // What lives on the thread alone.
   std::unique_ptr<IPlayerTradeManager> m_PlayerTrades;
   std::atomic<IPlayerTradeManager*> m_PlayerTradeManager = nullptr;  // the same, for other threads
-  std::unique_ptr<ICalcAdjustManager> m_AdjustManager;
+  std::unique_ptr<TCalcAdjustManager> m_AdjustManager;
   std::unique_ptr<IDataChecker> m_DataChecker;
-  std::unique_ptr<ICalcPart> m_ZerediDataManager, m_CurrencyConverter;
+  std::unique_ptr<ICalcPart> m_ZerediDataManager;
+  std::unique_ptr<TCalcCurrencyConverter> m_CurrencyConverter;
   std::unique_ptr<TKestroTimer> m_AliveTimer, m_tmCleanupSubscribes;
   std::unordered_map<TAssetIdentifier, int> m_dctBookClients[2];  // by kind
   std::vector<TAssetIdentifier> m_lstPendingChangeAdjust;         // whose view of adjustments has to change

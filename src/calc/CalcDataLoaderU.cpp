@@ -5,7 +5,7 @@
 
 #include "assets/LumeranDataTypesU.h"
 #include "calc/CalcDaemonU.h"
-#include "calc/ICalcAdjustManager.h"
+#include "calc/CalcAdjustManagerU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/TextUtilsU.h"
 #include "core/WindowMessages.h"
@@ -137,7 +137,7 @@ void TCalcDataLoader::RemovePaper(const TAssetIdentifier& AssetID) {
     LogPerformance("TCalcDataLoader.DeleteAsset : " + AssetID.ToString(), 0, PerformanceLogType::pltCalc);
     if (ICalcData* const data = removed.mapped()->Data()) data->ForgetFiles();
   }
-  if (ICalcAdjustManager* const adjusts = m_Daemon.AdjustManager()) adjusts->RemoveAsset(AssetID);
+  if (TCalcAdjustManager* const adjusts = m_Daemon.AdjustManager()) adjusts->RemoveAsset(AssetID);
   if (m_TickerInfoManager) m_TickerInfoManager->SetImported(AssetID, false);
 }
 

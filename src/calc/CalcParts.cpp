@@ -9,12 +9,10 @@ constinit TCalcParts g_CalcParts{
     .PlayerTradeManager = []() -> std::unique_ptr<IPlayerTradeManager> {
       return std::make_unique<TPlayerTradeManager>();
     },
-    .AdjustManager = {},
     .DataChecker = {},
     .ZerediDataManager = []() -> std::unique_ptr<ICalcPart> {
       return std::make_unique<TZerediDataManager>(g_CalcZerediDataManagerHandle);
     },
-    .CurrencyConverter = {},
     .Data = {},
 };
 

@@ -6,7 +6,6 @@
 
 namespace kestro {
 
-class ICalcAdjustManager;
 class ICalcData;
 class IDataChecker;
 class IPlayerTradeManager;
@@ -23,10 +22,8 @@ class ICalcPart {
 // answers nothing, stand for what the library doesn't have.
 struct TCalcParts {
   std::unique_ptr<IPlayerTradeManager> (*PlayerTradeManager)() = nullptr;
-  std::unique_ptr<ICalcAdjustManager> (*AdjustManager)() = nullptr;
   std::unique_ptr<IDataChecker> (*DataChecker)() = nullptr;
   std::unique_ptr<ICalcPart> (*ZerediDataManager)() = nullptr;
-  std::unique_ptr<ICalcPart> (*CurrencyConverter)() = nullptr;
   // The series of an asset; of a replay with its date, else 0.
   std::unique_ptr<ICalcData> (*Data)(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay) = nullptr;
 };

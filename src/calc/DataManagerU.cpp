@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "calc/ICalcAdjustManager.h"
+#include "calc/CalcAdjustManagerU.h"
 #include "calc/IDataChecker.h"
 #include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
@@ -140,7 +140,7 @@ void TDataManager::SetAssetInvalid(const TAssetIdentifier& a_AssetID) {
 
 void TDataManager::AddAdjustSafe(AdjustMessageResultRec Adjusts) {
   m_DataClient.Call(WM_REQUEST_ADJUSTS_TICKER, [this, adjusts = std::move(Adjusts)] {
-    if (ICalcAdjustManager* const manager = m_DataClient.AdjustManager()) manager->AdjustHistory(adjusts);
+    if (TCalcAdjustManager* const manager = m_DataClient.AdjustManager()) manager->AdjustHistory(adjusts);
   });
 }
 

@@ -301,7 +301,7 @@ void TLumeranClientRTProcessor::StartDataRequest() {
   m_Agents.StartDataRequest();
   m_Lists.StartDataRequest();
   if (m_PendigReplayDays) DaysRequest(DaysRequestRec(*m_PendigReplayDays));
-  for (const auto& [asset, request] : std::exchange(m_PendingAdjusts, {}))
+  for (const auto& [asset, request] : std::exchange(m_RequestedAdjusts, {}))
     RequestAdjusts(asset, request.first, request.second);
   m_Histories.SendRequestDataSerie();
 }
@@ -344,7 +344,7 @@ TDateTime TLumeranClientRTProcessor::ReplayClock() const { return m_ReplayClock.
 
 void TLumeranClientRTProcessor::RequestAdjusts(const TAssetIdentifier& AssetID, TDateTime dtStart,
                                                bool bChecksumReload) {
-  m_PendingAdjusts.insert_or_assign(AssetID, std::pair(dtStart, bChecksumReload));
+  m_RequestedAdjusts.insert_or_assign(AssetID, std::pair(dtStart, bChecksumReload));
   if (!CanSendMessage()) return;
   SendRequest(lumeran::Adjusts(ToServerAsset(AssetID), dtStart, bChecksumReload));
   LogPerformance("TLumeranClientRTProcessor.RequestAdjusts : " + AssetID.ToString() +
@@ -382,7 +382,8 @@ void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
     m_lstReceivingAdjusts.clear();
   }
   if (!last) return;
-  m_PendingAdjusts.erase(asset);
+  if (const auto request = m_RequestedAdjusts.find(asset); request != m_RequestedAdjusts.end())
+    request->second.second = false;  // reloaded
   std::vector<TAdjustmentRec> adjusts = std::exchange(m_lstReceivingAdjusts, {});
   std::string text;
   if (!adjusts.empty()) {

@@ -33,7 +33,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   void Disconnect() override;
   void SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) override;
   void UnsubscribeBook(const TAssetIdentifier& AssetID) override;
-  // The events of an asset since that day. Asked for again when the connection was lost before they came.
+  // The events of an asset since that day. Asked for again after every login.
   void RequestAdjusts(const TAssetIdentifier& AssetID, TDateTime dtStart, bool bChecksumReload);
   void StartDataRequest() override;
 
@@ -193,7 +193,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   bool m_bLogFastTicker = true, m_bLogNewDailySignal = true;
 
   std::vector<TAdjustmentRec> m_lstReceivingAdjusts;
-  std::unordered_map<TAssetIdentifier, std::pair<TDateTime, bool>> m_PendingAdjusts;  // not answered yet
+  std::unordered_map<TAssetIdentifier, std::pair<TDateTime, bool>> m_RequestedAdjusts;
 };
 
 }  // namespace kestro

@@ -6,9 +6,9 @@
 #include "api/ConnectorSenderU.h"
 #include "calc/CalcScene.h"
 #include "calc/DataManagerU.h"
-#include "calc/ICalcData.h"
 #include "core/WindowMessages.h"
 #include "pages/PageDataSerieU.h"
+#include "support/IdleCalcData.h"
 
 namespace kestro {
 namespace {
@@ -31,7 +31,7 @@ struct TRecords {
   std::atomic<int> nItems = 0;
 } g_Records;
 
-class TRecordingData final : public ICalcData {
+class TRecordingData final : public test::TIdleCalcData {
  public:
   explicit TRecordingData(TAssetIdentifier asset) : m_AssetID(std::move(asset)) {}
 
@@ -49,30 +49,6 @@ class TRecordingData final : public ICalcData {
     }
     if (++g_Records.nItems % 10 == 0) throw std::runtime_error("each tenth fails");
   }
-  void RefreshQuoteSerie(const TDataSerieIdentifier&) override {}
-  void RefreshFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
-  void ResetCandleCloseTimer(const TDataSerieIdentifier&) override {}
-  bool IsBaseDailyOnly() const override { return true; }
-  int32_t DailyCount() const override { return 0; }
-  TDailyBar GetDailyQuote(int32_t) const override { return {}; }
-  void AddQuoteDaily(const QuoteMarkRec&) override {}
-  TQuoteIdentifier LastTradeID() const override { return {}; }
-  void AddDataSerieHistory(std::shared_ptr<TPageDataSerie>, DataSerieRequest) override {}
-  void AddSerieChecksum(ChecksumResult) override {}
-  void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}
-  void SubscribeFail(const TDataSerieIdentifier&) override {}
-  void CreateSerieLocally(const TDataSerieIdentifier&) override {}
-  void UpdateAssetInfo() override {}
-  void RefreshMarketTime(TDateTime) override {}
-  void FullProgressAll() override {}
-  void StartDataRequest(BrevantiServiceType, bool) override {}
-  void ReSendAllSeries() override {}
-  void ConnectionChanged(BrevantiServiceType, bool) override {}
-  void SaveSerie(const TDataSerieIdentifier&) override {}
-  void ForgetFiles() override {}
-  void PrepareReplayAction() override {}
-  void UpdateDataSeries() override {}
-  void RequestDataSeries(const TQuoteIdentifier&, const TQuoteIdentifier&) override {}
 
  private:
   const TAssetIdentifier m_AssetID;

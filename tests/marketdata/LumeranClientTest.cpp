@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "calc/CalcAdjustAssetU.h"
+#include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "marketdata/LumeranClientU.h"
@@ -113,6 +116,51 @@ TEST(LumeranClient, AnswersWhatIsAskedBesideTheStreams) {
     ASSERT_EQ(histories[0].lstHistoricItems.size(), 2u);
     EXPECT_EQ(histories[0].lstHistoricItems[1].sClose, 20);
     g_hCurrencyConverterWnd = g_MainWindowHandle = 0;
+  });
+}
+
+// What the server says of corporate events, as the calculation thread gets it.
+struct TEvents final : test::TIdleDataManager {
+  explicit TEvents(ICalcDaemon& daemon) : Daemon(daemon) { g_DataManager = this; }
+  ICalcDaemon* GetCalcDaemon() override { return &Daemon; }
+  void AddAdjustSafe(AdjustMessageResultRec adjusts) override {
+    Adjusts = std::move(adjusts);
+    ++nLists;
+  }
+  ICalcDaemon& Daemon;
+  AdjustMessageResultRec Adjusts;
+  std::atomic<int> nLists = 0;
+};
+
+TEST(LumeranClient, AsksForCorporateEventsOnceAfterEveryLogin) {
+  RunOnThread([] {
+    TMarketDataScene scene;
+    TEvents events(scene.daemon);
+    TAdjustmentRec event{
+        .atTipo = AdjustType::ajtDividendo, .strObserv = "ação", .dValue = 0.1, .strValue = "10%"};
+    event.dtAjuste = event.dtDeliber = event.dtPagamento = MakeDateTime(2024, 3, 15, 10, 30, 45, 123);
+    event.bSoma = event.bAfetaPreco = true;
+    const uint32_t checksum = AdjustEntryChecksum(event);
+    TBinaryWriter payload;
+    payload.WriteBytes(standin::WireText("PETR4") + "B\1" + standin::StopBit(checksum));
+    payload.Write(static_cast<uint8_t>(event.atTipo));
+    payload.WriteBytes(standin::WireText("a\xE7\xE3o") + standin::WireText("10%"));
+    payload.Write(event.dValue);
+    const std::string date = standin::StopBit(standin::DateNumber(standin::At(2024, 3, 15, 10, 30, 45, 123)));
+    payload.WriteBytes(date + date + date + "\1\1");
+
+    scene.client->Request(WM_REQUEST_ADJUSTS_TICKER, AdjustMessageRequest{Asset("PETR4")});
+    for (int login = 1; login <= 2; ++login) {
+      ASSERT_TRUE(WaitFor([&] {
+        return scene.server.Logins() == static_cast<size_t>(login) && scene.server.Received('(').size() == 1;
+      }));
+      scene.server.Send(standin::MarketDataFrame(54, payload.Bytes()));
+      ASSERT_TRUE(WaitFor([&] { return events.nLists == login; }));
+      EXPECT_EQ(events.Adjusts.nChecksum, checksum);
+      EXPECT_EQ(AdjustListChecksum(events.Adjusts.lstAdjusts), checksum);
+      EXPECT_EQ(scene.server.Received('(').size(), 1u);
+      if (login == 1) scene.server.DropLine();
+    }
   });
 }
 

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "calc/ICalcData.h"
+
+namespace kestro::test {
+
+// Series of an asset that hold nothing, for tests to override what they look at.
+class TIdleCalcData : public ICalcData {
+ public:
+  std::string Request(RequestSerieRec) override { return {}; }
+  void Unrequest(const RequestSerieRec&) override {}
+  void RefreshQuoteSerie(const TDataSerieIdentifier&) override {}
+  void RefreshFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
+  void ResetCandleCloseTimer(const TDataSerieIdentifier&) override {}
+  bool IsBaseDailyOnly() const override { return true; }
+  int32_t DailyCount() const override { return 0; }
+  TDailyBar GetDailyQuote(int32_t) const override { return {}; }
+  void AddQuoteDaily(const QuoteMarkRec&) override {}
+  TQuoteIdentifier LastTradeID() const override { return {}; }
+  void AddQuotes(const TSerieSignals&) override {}
+  void AddDataSerieHistory(std::shared_ptr<TPageDataSerie>, DataSerieRequest) override {}
+  void AddSerieChecksum(ChecksumResult) override {}
+  void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}
+  void SubscribeFail(const TDataSerieIdentifier&) override {}
+  void CreateSerieLocally(const TDataSerieIdentifier&) override {}
+  void UpdateAssetInfo() override {}
+  void RefreshMarketTime(TDateTime) override {}
+  void FullProgressAll() override {}
+  void StartDataRequest(BrevantiServiceType, bool) override {}
+  void ReSendAllSeries() override {}
+  void ConnectionChanged(BrevantiServiceType, bool) override {}
+  void SaveSerie(const TDataSerieIdentifier&) override {}
+  void ForgetFiles() override {}
+  void PrepareReplayAction() override {}
+  void UpdateDataSeries() override {}
+  void RequestDataSeries(const TQuoteIdentifier&, const TQuoteIdentifier&) override {}
+};
+
+}  // namespace kestro::test
