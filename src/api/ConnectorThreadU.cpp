@@ -54,11 +54,7 @@ class TFailureLimit {
 
 template <class Step>
 void RunStep(Step&& step) {
-  try {
-    step();
-  } catch (...) {
-    LogError("TConnectorThread.Execute EXCEPTION= " + CurrentExceptionText());
-  }
+  platform::Guard(step, [] { LogError("TConnectorThread.Execute EXCEPTION= " + CurrentExceptionText()); });
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cxxabi.h>
-
 #include <string>
 #include <string_view>
 
@@ -15,13 +13,8 @@ namespace kestro {
 template <class Callback, class... Arguments>
 void CallHost(std::string_view where, Callback callback, Arguments... arguments) {
   if (!callback) return;
-  try {
-    callback(arguments...);
-  } catch (abi::__forced_unwind&) {
-    throw;  // the host ends this thread
-  } catch (...) {
-    LogError(std::string(where) + ": " + CurrentExceptionText());
-  }
+  platform::Guard([&] { callback(arguments...); },
+                  [&] { LogError(std::string(where) + ": " + CurrentExceptionText()); });
 }
 
 }  // namespace kestro

@@ -6,6 +6,8 @@
 #include <typeinfo>
 #include <utility>
 
+#include "platform/Guard.h"
+
 namespace kestro {
 
 enum class TExceptionReportKind : uint8_t {
@@ -47,13 +49,8 @@ std::string CurrentExceptionText();
 // answer is false then.
 template <class Function>
 bool CallReported(TSender sender, std::string_view context, Function&& function) {
-  try {
-    std::forward<Function>(function)();
-    return true;
-  } catch (...) {
-    ReportComponentException(sender, std::string(context) + CurrentExceptionText());
-    return false;
-  }
+  return platform::Guard(
+      function, [&] { ReportComponentException(sender, std::string(context) + CurrentExceptionText()); });
 }
 
 }  // namespace kestro

@@ -9,7 +9,6 @@
 #include "core/NoDestroy.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
-#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "platform/Clock.h"
 
@@ -30,16 +29,13 @@ class TClockManager final {
   void ProcessMessage(platform::Message& message) {
     const int64_t start = HighResNowNs();
     const std::string name = GetWindowMessageName(static_cast<int32_t>(message.id));
-    try {
+    CallReported(this, "TClockManager.ProcessMessage : Message=" + name + " ERROR=", [&] {
       if (message.id == WM_CLOCK) {
         if (const auto marker = message.Take<TServerTimeMarker>()) HandleClock(*marker);
       } else if (message.id == WM_TIMEZONE_SERVER) {
         HandleTimeZoneServer(static_cast<int32_t>(message.wParam));
       }
-    } catch (...) {
-      TExceptionObject::SilentException(
-          this, "TClockManager.ProcessMessage : Message=" + name + " ERROR=" + CurrentExceptionText());
-    }
+    });
     const int64_t elapsed = HighResNowNs() - start;
     if (elapsed >= kMillisecond) {
       LogPerformance("TClockManager.ProcessMessage" + name, elapsed, PerformanceLogType::pltKestro);
@@ -80,10 +76,10 @@ class TClockManager final {
     const int32_t old = g_nTimeZoneServer.exchange(timeZone);
     if (old != timeZone) {
       LogKestro(Format("TClockManager.HandleTimeZoneServer: Old=%d New=%d", old, timeZone));
-      try {
-        if (const auto callback = g_TimeZoneChangedCallback.load()) callback();
-      } catch (...) {
-        LogError("TKestroAPICallbackManager.InvokeTimeZoneChangedCallback: " + CurrentExceptionText());
+      if (const auto callback = g_TimeZoneChangedCallback.load()) {
+        platform::Guard(callback, [] {
+          LogError("TKestroAPICallbackManager.InvokeTimeZoneChangedCallback: " + CurrentExceptionText());
+        });
       }
     }
   }
@@ -100,11 +96,8 @@ constinit NoDestroy<std::unique_ptr<TClockManager>> g_ClockManager;
 
 void CreateClockManager() {
   if (*g_ClockManager) return;
-  try {
-    *g_ClockManager = std::make_unique<TClockManager>();
-  } catch (...) {
-    TExceptionObject::SilentException(nullptr, "CreateClockManager Failed | " + CurrentExceptionText());
-  }
+  CallReported(nullptr, "CreateClockManager Failed | ",
+               [] { *g_ClockManager = std::make_unique<TClockManager>(); });
 }
 
 void DestroyClockManager() { g_ClockManager->reset(); }

@@ -55,13 +55,11 @@ void TKestroTimer::TSchedule::Tick(uint64_t version, const TEvent& event, uint32
   std::lock_guard lock(busy);
   if (version != nVersion) return;
   const int64_t start = HighResNowNs();
-  try {
-    event();  // may destroy the timer
-  } catch (...) {
+  platform::Guard(event, [&] {  // which may destroy the timer
     ReportComponentException(nullptr, "TKestroTimer.Invoke : OnTimer | " +
                                           Describe(strName, interval, timer) +
                                           " | Error=" + CurrentExceptionText());
-  }
+  });
   const int64_t elapsed = HighResNowNs() - start;
   if (elapsed >= kSlowTickNs) {
     LogComponentsPerformance("TKestroTimer.Invoke : Delay | " + Describe(strName, interval, timer), elapsed);
@@ -98,6 +96,11 @@ void TKestroTimer::SetOnTimer(TEvent a_evOnTimer) {
   UpdateSchedule();
 }
 
+void TKestroTimer::SetThread(platform::ThreadId thread) {
+  m_nThread = thread;
+  if (IsElsewhere()) UpdateSchedule();
+}
+
 void TKestroTimer::Restart() {
   if (IsScheduled() && (IsElsewhere() || !platform::RestartTimer(m_pSchedule->nTimer))) UpdateSchedule();
 }
@@ -106,9 +109,12 @@ const std::string& TKestroTimer::Name() const { return m_pSchedule->strName; }
 bool TKestroTimer::IsScheduled() const { return m_pSchedule->nTimer != 0; }
 std::string TKestroTimer::ToString() const { return Describe(Name(), m_nInterval, this); }
 
-bool TKestroTimer::IsElsewhere() const {
-  return IsScheduled() && m_pSchedule->nThread != platform::LoopThread();
+platform::ThreadId TKestroTimer::TickThread() const {
+  const platform::ThreadId bound = m_nThread;
+  return bound ? bound : platform::LoopThread();
 }
+
+bool TKestroTimer::IsElsewhere() const { return IsScheduled() && m_pSchedule->nThread != TickThread(); }
 
 void TKestroTimer::UpdateSchedule() {
   const uint32_t interval = m_nInterval;
@@ -119,7 +125,7 @@ void TKestroTimer::UpdateSchedule() {
   std::lock_guard lock(m_pSchedule->change);
   const uint64_t version = ++m_pSchedule->nVersion;
   m_pSchedule->Cancel();
-  const platform::ThreadId thread = platform::LoopThread();
+  const platform::ThreadId thread = TickThread();
   const platform::TimerId timer = platform::StartTimer(
       thread, std::chrono::milliseconds(interval),
       [schedule = m_pSchedule, version, event = m_OnTimer, interval,

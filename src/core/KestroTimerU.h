@@ -36,6 +36,8 @@ class TKestroTimer final {
   void SetEnabled(bool a_bEnabled);        // true unless set
   void SetInterval(uint32_t a_nInterval);  // ms; 1000 unless set
   void SetOnTimer(TEvent a_evOnTimer);     // counts as new each time
+  // Ticks on that thread from now on, whoever changes the timer: for those that exports switch. 0: as above.
+  void SetThread(platform::ThreadId thread);
   // Starts the countdown anew while the timer is armed. Cheap enough for every packet.
   void Restart();
 
@@ -48,6 +50,7 @@ class TKestroTimer final {
  private:
   struct TSchedule;
 
+  platform::ThreadId TickThread() const;
   bool IsElsewhere() const;
   void UpdateSchedule();
   void Unschedule();
@@ -58,6 +61,7 @@ class TKestroTimer final {
   // Atomic, since the event may set them while another thread is about to stop the timer.
   std::atomic<uint32_t> m_nInterval = 1000;
   std::atomic<bool> m_bEnabled = true;
+  std::atomic<platform::ThreadId> m_nThread = 0;  // 0: not bound
 };
 
 // Adds up how long the timers of one thread take and, every 10 s, logs what took a noticeable share of it.

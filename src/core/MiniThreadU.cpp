@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/Guard.h"
+
 namespace kestro {
 
 TMiniThread::TMiniThread(TProcCallBack a_evThreadBlurReturn, TProcSingleCallBack a_evExecuteThreadBlur)
@@ -20,12 +22,11 @@ std::mutex& TMiniThread::JobLock() {
   return lock;
 }
 
-void TMiniThread::Run(int32_t argument) noexcept {
+void TMiniThread::Run(int32_t argument) {
   std::lock_guard lock(JobLock());
-  try {
-    m_evExecuteThreadBlur(static_cast<float>(argument));
+  const auto nobody = [] {};  // a failed job calls nobody back
+  if (platform::Guard([&] { m_evExecuteThreadBlur(static_cast<float>(argument)); }, nobody)) {
     platform::PostToWindow(m_Handle.Id(), {});
-  } catch (...) {  // NOLINT(bugprone-empty-catch): a failed job calls nobody back
   }
 }
 

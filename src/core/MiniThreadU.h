@@ -27,7 +27,7 @@ class TMiniThread final {
   static std::mutex& JobLock();
 
  private:
-  void Run(int32_t argument) noexcept;
+  void Run(int32_t argument);
 
   TProcSingleCallBack m_evExecuteThreadBlur;
   platform::Window m_Handle;

@@ -25,11 +25,9 @@ void HandleMessage(TSender sender, std::string_view where, const platform::Messa
   const auto line = [&] {
     return std::string(where) + "Message=" + GetWindowMessageName(static_cast<int32_t>(message.id));
   };
-  try {
-    handler();
-  } catch (...) {
+  platform::Guard(handler, [&] {
     TExceptionObject::SilentException(sender, line() + " ERROR=" + CurrentExceptionText());
-  }
+  });
   const int64_t elapsed = HighResNowNs() - start;
   if (elapsed >= slow) LogPerformance(line(), elapsed, area);
 }

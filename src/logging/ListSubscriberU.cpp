@@ -38,6 +38,7 @@ TCustomSubscriberList::TEnumerator::~TEnumerator() {
 }
 
 void TCustomSubscriberList::RemoveAtIndex(size_t index) {
+  m_CheckThread();
   if (m_nEnumeratorCount > 0) {
     m_lstValues[index].bSoftDelete = true;
   } else {
@@ -78,6 +79,7 @@ TCustomSubscriberCollection::TCustomSubscriberCollection(std::string a_strName,
       m_sclLogger(a_sclLogger) {}
 
 bool TCustomSubscriberCollection::AddItem(void* subscriber, std::string name) {
+  m_CheckThread();
   const auto [entry, isNew] = m_dctIndexes.try_emplace(subscriber, m_lstValues.size());
   if (isNew) {
     m_lstValues.push_back({.pValue = subscriber,

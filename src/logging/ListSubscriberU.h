@@ -13,6 +13,8 @@
 
 #include "core/GlobalTimeUtilsU.h"
 #include "logging/LogU.h"
+#include "platform/Guard.h"
+#include "platform/Thread.h"
 
 // Whom an owner tells about its changes. The lists never own a subscriber: it leaves, or is taken out, before
 // it dies. Each list belongs to one thread. While subscribers are being told, they may join, leave, throw and
@@ -72,6 +74,7 @@ class TCustomSubscriberList {
   virtual void Erase(size_t index) { m_lstValues.erase(m_lstValues.begin() + static_cast<ptrdiff_t>(index)); }
 
   std::vector<TItem> m_lstValues;
+  const platform::ThreadCheck m_CheckThread;
 
  private:
   struct TEnumerator {
@@ -87,6 +90,7 @@ class TCustomSubscriberList {
 
 template <class Call>
 void TCustomSubscriberList::Tell(const TNotification& notification, TNotifyOrder order, Call&& call) {
+  m_CheckThread();
   const TEnumerator enumerator(*this);
   const bool forward = order == TNotifyOrder::FirstToLast;
   // Nothing is erased meanwhile, so that an index stays what it is. Who joins is told too when going forward.
@@ -94,12 +98,9 @@ void TCustomSubscriberList::Tell(const TNotification& notification, TNotifyOrder
        index += forward) {
     if (m_lstValues[index].bSoftDelete) continue;
     const int64_t start = HighResNowNs();
-    try {
-      call(m_lstValues[index].pValue);
-      AddDelay(notification, index, HighResNowNs() - start);
-    } catch (...) {
-      Fail(notification, index);
-    }
+    const bool done =
+        platform::Guard([&] { call(m_lstValues[index].pValue); }, [&] { Fail(notification, index); });
+    if (done) AddDelay(notification, index, HighResNowNs() - start);
   }
 }
 
@@ -110,6 +111,7 @@ class TListSubscriber final : public TCustomSubscriberList {
   // Logs call the subscriber by its class, followed by the suffix. False when it was refused: it is null, or
   // listed already.
   bool Add(Interface* a_Subscriber, bool bCheckDuplicates = true, std::string_view strSuffix = {}) {
+    m_CheckThread();
     if (!a_Subscriber || (bCheckDuplicates && Contains(a_Subscriber))) return false;
     m_lstValues.push_back(
         {.pValue = a_Subscriber, .strName = DescribeObject(a_Subscriber).append(strSuffix)});

@@ -1,6 +1,5 @@
 #include "platform/Socket.h"
 
-#include <cxxabi.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -13,6 +12,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "platform/Guard.h"
 #include "platform/Loop.h"
 #include "platform/ProxyHandshake.h"
 #include "platform/Resolver.h"
@@ -109,6 +109,7 @@ struct Socket::Connection : std::enable_shared_from_this<Connection> {
   int outputError = 0;
   bool endSent = false;
   bool peerEnded = false;
+  ThreadCheck checkThread;
 
   template <class Function>
   auto Current(Function function) {
@@ -121,14 +122,13 @@ struct Socket::Connection : std::enable_shared_from_this<Connection> {
   template <class... Parameters, class... Arguments>
   bool Fire(const std::function<void(Parameters...)>& event, Arguments&&... arguments) {
     const uint64_t its = attempt;
-    try {
+    const auto call = [&] {
       if (event) event(std::forward<Arguments>(arguments)...);
-    } catch (const abi::__forced_unwind&) {
-      throw;  // a cancelled thread has to unwind
-    } catch (...) {
+    };
+    Guard(call, [&] {
       events.failed ? events.failed(std::current_exception()) : ReportUncaught("socket event");
       if (attempt == its) CloseDelayed(kCloseLimit);
-    }
+    });
     return attempt == its;
   }
 
@@ -497,24 +497,29 @@ Socket::~Socket() {
   m_Connection->io.reset();  // the loop may own the last handlers, and these the connection
 }
 
-void Socket::SetTarget(SocketTarget target) { m_Connection->target = std::move(target); }
-const SocketTarget& Socket::Target() const { return m_Connection->target; }
-bool Socket::Connect() { return m_Connection->Connect(); }
-size_t Socket::Send(std::string_view data) { return m_Connection->Send(data); }
-size_t Socket::Receive(void* buffer, size_t size) { return m_Connection->Receive(buffer, size); }
-void Socket::CloseDelayed(std::chrono::milliseconds limit) { m_Connection->CloseDelayed(limit); }
-void Socket::Abort() { m_Connection->End(kSocketAborted); }
-bool Socket::Finish(std::chrono::milliseconds limit) { return m_Connection->Finish(limit); }
+Socket::Connection& Socket::Its() const {
+  m_Connection->checkThread();
+  return *m_Connection;
+}
 
-SocketState Socket::State() const { return m_Connection->state; }
-bool Socket::SessionOpen() const { return m_Connection->phase == Connection::Phase::Open; }
-int Socket::LastError() const { return m_Connection->lastError; }
-const std::string& Socket::TlsErrors() const { return m_Connection->tlsErrors; }
-const std::string& Socket::ProxyResponse() const { return m_Connection->proxyResponse; }
-uint64_t Socket::BytesRead() const { return m_Connection->bytesRead; }
-uint64_t Socket::BytesWritten() const { return m_Connection->bytesWritten; }
-size_t Socket::BytesWaiting() const { return m_Connection->inputEnd - m_Connection->inputBegin; }
+void Socket::SetTarget(SocketTarget target) { Its().target = std::move(target); }
+const SocketTarget& Socket::Target() const { return Its().target; }
+bool Socket::Connect() { return Its().Connect(); }
+size_t Socket::Send(std::string_view data) { return Its().Send(data); }
+size_t Socket::Receive(void* buffer, size_t size) { return Its().Receive(buffer, size); }
+void Socket::CloseDelayed(std::chrono::milliseconds limit) { Its().CloseDelayed(limit); }
+void Socket::Abort() { Its().End(kSocketAborted); }
+bool Socket::Finish(std::chrono::milliseconds limit) { return Its().Finish(limit); }
 
-int Socket::Handle() const { return m_Connection->socket ? m_Connection->socket->native_handle() : -1; }
+SocketState Socket::State() const { return Its().state; }
+bool Socket::SessionOpen() const { return Its().phase == Connection::Phase::Open; }
+int Socket::LastError() const { return Its().lastError; }
+const std::string& Socket::TlsErrors() const { return Its().tlsErrors; }
+const std::string& Socket::ProxyResponse() const { return Its().proxyResponse; }
+uint64_t Socket::BytesRead() const { return Its().bytesRead; }
+uint64_t Socket::BytesWritten() const { return Its().bytesWritten; }
+size_t Socket::BytesWaiting() const { return Its().inputEnd - Its().inputBegin; }
+
+int Socket::Handle() const { return Its().socket ? Its().socket->native_handle() : -1; }
 
 }  // namespace kestro::platform

@@ -124,6 +124,8 @@ class Socket final {
 
  private:
   struct Connection;
+  Connection& Its() const;
+
   std::shared_ptr<Connection> m_Connection;
 };
 

@@ -1,6 +1,5 @@
 #include "platform/Thread.h"
 
-#include <cxxabi.h>
 #include <pthread.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -11,6 +10,7 @@
 #include <asio/io_context.hpp>
 #include <asio/post.hpp>
 #include <atomic>
+#include <cstdlib>
 #include <map>
 #include <mutex>
 #include <new>
@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "platform/Clock.h"
+#include "platform/Guard.h"
 #include "platform/Loop.h"
 
 namespace kestro::platform {
@@ -42,13 +43,7 @@ std::atomic<UncaughtHandler> g_UncaughtHandler{nullptr};
 
 template <class Function>
 void CallGuarded(std::string_view where, Function&& function) {
-  try {
-    function();
-  } catch (const abi::__forced_unwind&) {
-    throw;  // a cancelled thread has to unwind
-  } catch (...) {
-    ReportUncaught(where);
-  }
+  Guard(function, [&] { ReportUncaught(where); });
 }
 
 // Something that one thread calls and another may end. End() returns when no call runs any more; inside the
@@ -433,9 +428,14 @@ void Thread::Start() {
   m_Impl->running = true;
   try {
     m_Impl->thread = std::thread([impl = m_Impl.get()] {
+      struct TEnd {  // also of a thread that the host ends
+        ~TEnd() {
+          ReleaseLoop(impl.loop);
+          impl.running = false;
+        }
+        Impl& impl;
+      } const end{*impl};
       impl->Run();
-      ReleaseLoop(impl->loop);
-      impl->running = false;
     });
   } catch (...) {
     m_Impl->running = false;
@@ -466,6 +466,13 @@ bool HasMessageQueue(ThreadId thread) {
 }
 
 bool HasMessageQueue() { return t_Loop != nullptr; }
+
+void ThreadCheck::Verify() const {
+  const ThreadId current = CurrentThreadId(), owner = m_Owner;
+  if (owner == current) return;
+  if (HasMessageQueue(owner)) std::abort();  // the call stack tells whose object it is
+  m_Owner = current;
+}
 
 // Windows
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -16,10 +17,10 @@
 // timers, posted tasks and socket events run inside these calls, on the reading thread.
 namespace kestro::platform {
 
-using ThreadId = uint32_t;  // 1 to 65,535, not reused soon; 0 is no thread
+using ThreadId = uint32_t;                   // 1 to 65,535, not reused soon; 0 is no thread
 inline constexpr size_t kMaxThreads = 1024;  // at a time; their ids differ modulo this
-using WindowId = uint32_t;  // 65,536 and up, not reused soon; 0 is no window
-using TimerId = uint64_t;   // never reused; 0 is no timer
+using WindowId = uint32_t;                   // 65,536 and up, not reused soon; 0 is no window
+using TimerId = uint64_t;                    // never reused; 0 is no timer
 
 // An owned object that travels with a message. Whoever takes the message takes the object; a message that is
 // dropped or never read frees it.
@@ -114,6 +115,22 @@ void DispatchMessage(Message& message);
 void RunMessageLoop();
 // Posting tick of the message that the calling thread read last; 0 when there was none.
 int64_t CurrentMessageTick();
+
+// For objects that belong to one thread, called by each of their operations: debug builds stop when one runs
+// on another thread. The owner is the first thread that asks and, once that has ended, the next.
+class ThreadCheck final {
+ public:
+  void operator()() const {
+#ifndef NDEBUG
+    Verify();
+#endif
+  }
+
+ private:
+  void Verify() const;
+
+  mutable std::atomic<ThreadId> m_Owner{0};
+};
 
 // A hidden window: an address for messages that are handled by one procedure on the thread that made it (for
 // a host thread: on the home thread, see SetHomeThread). Destroying it from another thread waits for a

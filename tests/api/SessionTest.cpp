@@ -1,6 +1,7 @@
 // Whole sessions through the exports, against a stand-in Info server.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <mutex>
@@ -193,6 +194,14 @@ TEST_F(Session, EndsWhenFailuresPileUpAndCanStartAgain) {
   }
   EXPECT_EQ(DLLFinalize(), BX_OK);
   EXPECT_THAT(THost::Heard(), ElementsAre("initialized", "initialized")) << "no state of a dead session";
+}
+
+TEST_F(Session, CanBeEndedAndStartedAgainAfterTheHostHasEndedItsThread) {
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(InitializeCustom(THost::OnState), BX_OK);
+    RunOnConnectorThread([] { pthread_exit(nullptr); });
+    EXPECT_EQ(DLLFinalize(), BX_OK);
+  }
 }
 
 TEST_F(Session, MayEndWhileOthersUseIt) {

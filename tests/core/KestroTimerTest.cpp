@@ -49,6 +49,14 @@ TEST(KestroTimer, TicksOnTheThreadThatLastTouchedIt) {
   EXPECT_TRUE(WaitFor([&] { return tickedOn == first.Id(); }));
   platform::PostTask(second.Id(), [&] { timer.SetEnabled(true); });  // the same value
   EXPECT_TRUE(WaitFor([&] { return tickedOn == second.Id(); }));
+
+  timer.SetThread(first.Id());
+  EXPECT_TRUE(WaitFor([&] { return tickedOn == first.Id(); }));
+  timer.SetEnabled(false);
+  tickedOn = 0;
+  platform::PostTask(second.Id(), [&] { timer.SetEnabled(true); });
+  EXPECT_TRUE(WaitFor([&] { return tickedOn != 0; }));
+  EXPECT_EQ(tickedOn, first.Id());
 }
 
 TEST(KestroTimer, ARestartPutsOffTheTick) {
