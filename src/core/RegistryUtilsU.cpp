@@ -188,12 +188,6 @@ std::string ResolveAccountRegistryKeyAt(std::string_view account, std::string_vi
   return join(account, "");  // without the sub-path: settings are stored there
 }
 
-int32_t ReadLoginCount() {
-  std::optional<RegistryValue> count;
-  IgnoreFailure([&] { count = RegistryKey(RegistryPaths().strBaseKey).Read("LoginCount"); });
-  return count ? TextToInt32(count->data).value_or(0) : 0;
-}
-
 void IncrementLoginCount() {
   const std::string& path = RegistryPaths().strBaseKey;
   try {

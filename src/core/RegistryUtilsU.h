@@ -91,7 +91,6 @@ std::string ResolveAccountRegistryKey(std::string_view account, std::string_view
 std::string ResolveAccountRegistryKeyAt(std::string_view account, std::string_view subPath,
                                         std::string_view base);
 
-int32_t ReadLoginCount();
 void IncrementLoginCount();
 // By how many days the market-data server's clock is behind universal time.
 double GetLumeranOffsetToLocalUTCReference();

@@ -12,6 +12,8 @@
 
 #include "platform/Case.h"
 #include "platform/Files.h"
+#include "platform/Guard.h"
+#include "platform/Thread.h"
 
 namespace kestro::platform {
 namespace {
@@ -44,18 +46,31 @@ std::string Serialize(const Keys& keys) {
   return text + "\n}\n";
 }
 
-Keys Parse(const std::string& text) {
+// The store is a file that users edit, too: numbers and truth values in it count as texts.
+std::optional<RegistryValue> ValueFrom(const Json& value) {
+  using Kind = RegistryValue::Kind;
+  if (value.is_string()) return RegistryValue{Kind::Text, value.get<std::string>()};
+  if (value.is_number()) return RegistryValue{Kind::Text, value.dump()};
+  if (value.is_boolean()) return RegistryValue{Kind::Text, value.get<bool>() ? "1" : "0"};
+  if (!value.is_array()) return std::nullopt;
+  std::string bytes;
+  for (const Json& byte : value) {
+    if (!byte.is_number_unsigned() || byte.get<uint64_t>() > 0xFF) return std::nullopt;
+    bytes += static_cast<char>(byte.get<uint8_t>());
+  }
+  return RegistryValue{Kind::Binary, std::move(bytes)};
+}
+
+// Nothing when the text is no store. What is of no use in one is passed over.
+std::optional<Keys> Parse(const std::string& text) {
+  const Json document = Json::parse(text, nullptr, false);
+  if (!document.is_object()) return std::nullopt;
   Keys keys;
-  const Json document = Json::parse(text);
-  for (const auto& [path, object] : document.get_ref<const Json::object_t&>()) {
+  for (const auto& [path, object] : document.items()) {
+    if (!object.is_object()) continue;
     Values& values = keys[path];
-    for (const auto& [name, value] : object.get_ref<const Json::object_t&>()) {
-      if (value.is_string()) {
-        values[name] = {RegistryValue::Kind::Text, value.get<std::string>()};
-      } else {
-        const auto bytes = value.get<std::vector<uint8_t>>();
-        values[name] = {RegistryValue::Kind::Binary, std::string(bytes.begin(), bytes.end())};
-      }
+    for (const auto& [name, value] : object.items()) {
+      if (auto known = ValueFrom(value)) values[name] = std::move(*known);
     }
   }
   return keys;
@@ -67,6 +82,9 @@ struct Generation {
   File file;
 };
 using GenerationPointer = std::shared_ptr<const Generation>;
+
+using KeysPointer = std::shared_ptr<const Keys>;
+KeysPointer KeysOf(const GenerationPointer& generation) { return {generation, &generation->keys}; }
 
 constinit std::mutex g_Mutex;
 
@@ -85,6 +103,17 @@ class DamagedStore : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+}  // namespace
+
+struct GatheredChanges::State {
+  Keys before;
+  std::shared_ptr<Keys> now;  // null until the first change
+};
+
+namespace {
+
+constinit thread_local GatheredChanges::State* t_Gathering = nullptr;
+
 // Nothing only when there is no store: one that cannot be opened must not be taken for a missing one, which
 // the next change would replace.
 std::optional<File> OpenStore() {
@@ -97,34 +126,49 @@ std::optional<File> OpenStore() {
 }
 
 // Null while there is no store.
-GenerationPointer Load() {
+KeysPointer Load() {
+  if (t_Gathering && t_Gathering->now) return t_Gathering->now;
   {
     std::lock_guard lock(g_Mutex);
-    if (Latest() && Latest()->file.IsAt(StorePath())) return Latest();
+    if (Latest() && Latest()->file.IsAt(StorePath())) return KeysOf(Latest());
   }
   std::optional<File> file = OpenStore();
   if (!file) return nullptr;
-  const std::string text = file->Read(static_cast<size_t>(file->Size()));
-  try {
-    return Publish({Parse(text), std::move(*file)});
-  } catch (const Json::exception& error) {
-    throw DamagedStore("The settings in " + StorePath() + " are damaged: " + error.what());
-  }
+  std::optional<Keys> keys = Parse(file->Read(static_cast<size_t>(file->Size())));
+  if (!keys) throw DamagedStore("The settings in " + StorePath() + " are damaged");  // and may hold secrets
+  return KeysOf(Publish({std::move(*keys), std::move(*file)}));
 }
 
 // A store that no longer reads is kept beside the new one that takes its place.
 Keys LoadForChange() {
   try {
-    const GenerationPointer latest = Load();
-    return latest ? latest->keys : Keys{};
+    const KeysPointer latest = Load();
+    return latest ? *latest : Keys{};
   } catch (const DamagedStore&) {
     std::filesystem::rename(StorePath(), StorePath() + ".damaged");
+    ReportUncaught("settings");
     return {};
   }
 }
 
+// Changes what the thread gathers, if it does. A damaged store is for the ordinary way, which sets it aside.
+bool Gather(const std::function<bool(Keys&)>& change) {
+  if (!t_Gathering) return false;
+  if (!t_Gathering->now) {
+    try {
+      if (const KeysPointer latest = Load()) t_Gathering->before = *latest;
+    } catch (const DamagedStore&) {
+      return false;
+    }
+    t_Gathering->now = std::make_shared<Keys>(t_Gathering->before);
+  }
+  change(*t_Gathering->now);
+  return true;
+}
+
 // Changes the store alone among all threads and processes. `change` answers whether it did anything.
 void ChangeStore(const std::function<bool(Keys&)>& change) {
+  if (Gather(change)) return;
   File lock(ModuleFolder() + "Registry.lock", File::Access::Append);
   lock.Lock(kLockLimit);
   Keys keys = LoadForChange();
@@ -134,10 +178,10 @@ void ChangeStore(const std::function<bool(Keys&)>& change) {
 }
 
 // The values of a key; null when it does not exist.
-const Values* FindValues(const GenerationPointer& store, const std::string& path) {
+const Values* FindValues(const KeysPointer& store, const std::string& path) {
   if (!store) return nullptr;
-  const auto key = store->keys.find(path);
-  return key == store->keys.end() ? nullptr : &key->second;
+  const auto key = store->find(path);
+  return key == store->end() ? nullptr : &key->second;
 }
 
 // Makes the key and its parents. True when one was missing.
@@ -165,7 +209,49 @@ bool DeleteKey(Keys& keys, const std::string& path) {
   return keys.erase(path) > 0;
 }
 
+// Makes the changes that lead from one state to another, and leaves alone what others have changed meanwhile.
+void Merge(Keys& keys, const Keys& before, const Keys& now) {
+  for (const auto& [path, values] : before) {
+    const auto kept = now.find(path);
+    if (kept == now.end()) {
+      keys.erase(path);
+      continue;
+    }
+    for (const auto& [name, value] : values) {
+      if (!kept->second.contains(name)) keys[path].erase(name);
+    }
+  }
+  for (const auto& [path, values] : now) {
+    const auto old = before.find(path);
+    const Values& was = old == before.end() ? Values() : old->second;
+    if (old == before.end()) CreateKey(keys, path);
+    for (const auto& [name, value] : values) {
+      const auto same = was.find(name);
+      if (same == was.end() || same->second != value) keys[path].insert_or_assign(name, value);
+    }
+  }
+}
+
 }  // namespace
+
+GatheredChanges::GatheredChanges() {
+  if (t_Gathering) return;
+  m_State = std::make_unique<State>();
+  t_Gathering = m_State.get();
+}
+
+GatheredChanges::~GatheredChanges() {
+  if (!m_State) return;
+  t_Gathering = nullptr;
+  if (!m_State->now || *m_State->now == m_State->before) return;
+  const auto write = [this] {
+    ChangeStore([&](Keys& keys) {
+      Merge(keys, m_State->before, *m_State->now);
+      return true;
+    });
+  };
+  Guard(write, [] { ReportUncaught("settings"); });
+}
 
 RegistryKey::RegistryKey(std::string_view path) {
   for (const auto part : std::views::split(path, '\\')) {
@@ -183,9 +269,9 @@ bool RegistryKey::Exists() const { return FindValues(Load(), m_Path) != nullptr;
 
 std::vector<std::string> RegistryKey::Subkeys() const {
   std::vector<std::string> names;
-  const GenerationPointer store = Load();
+  const KeysPointer store = Load();
   if (!store) return names;
-  for (const auto& [path, values] : KeysBelow(store->keys, m_Path)) {
+  for (const auto& [path, values] : KeysBelow(*store, m_Path)) {
     const std::string name = path.substr(m_Path.size() + 1);
     if (name.find('\\') == std::string::npos) names.push_back(name);
   }
@@ -193,7 +279,7 @@ std::vector<std::string> RegistryKey::Subkeys() const {
 }
 
 std::vector<std::string> RegistryKey::ValueNames() const {
-  const GenerationPointer store = Load();
+  const KeysPointer store = Load();
   const Values* values = FindValues(store, m_Path);
   if (!values) return {};
   const auto names = std::views::keys(*values);
@@ -201,7 +287,7 @@ std::vector<std::string> RegistryKey::ValueNames() const {
 }
 
 std::optional<RegistryValue> RegistryKey::Read(std::string_view name) const {
-  const GenerationPointer store = Load();
+  const KeysPointer store = Load();
   const Values* values = FindValues(store, m_Path);
   if (!values) return std::nullopt;
   const auto value = values->find(name);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +17,21 @@ struct RegistryValue {
   Kind kind = Kind::Text;
   std::string data;
   bool operator==(const RegistryValue&) const = default;
+};
+
+// While one lives, the changes that its thread makes gather in memory, where its own reads find them; at the
+// end they go to the disk together. A first start makes dozens.
+class GatheredChanges final {
+ public:
+  GatheredChanges();
+  ~GatheredChanges();
+  GatheredChanges(const GatheredChanges&) = delete;
+  GatheredChanges& operator=(const GatheredChanges&) = delete;
+
+  struct State;
+
+ private:
+  std::unique_ptr<State> m_State;  // none inside of another one
 };
 
 // One key, by its path. It need not exist: reads find nothing then, and writes make it. Case does not matter

@@ -9,6 +9,7 @@
 #include "core/SystemCriticalU.h"
 #include "logging/LogU.h"
 #include "net/LoginManagerU.h"
+#include "platform/Registry.h"
 #include "startup/IDataFeedManager.h"
 #include "startup/InstallationU.h"
 #include "startup/Managers.h"
@@ -59,6 +60,7 @@ TInitializationManager::TInitializationManager() {
 }
 
 void TInitializationManager::InitializeBeforeLogin() {
+  const platform::GatheredChanges settings;
   const int64_t start = HighResNowNs();
   const TManagers& managers = g_Managers;
   RunSteps({{1, "CreateExceptionObjectThread", managers.ExceptionObjectThread.Create},
@@ -76,6 +78,7 @@ void TInitializationManager::InitializeBeforeLogin() {
 }
 
 void TInitializationManager::InitializeAfterLogin() {
+  const platform::GatheredChanges settings;
   const int64_t start = HighResNowNs();
   const TManagers& managers = g_Managers;
   const auto log = [](const std::string& number) {
@@ -108,47 +111,46 @@ void TInitializationManager::InitializeAfterLogin() {
   LogTime("InitializeAfterLogin : ", start);
 }
 
-// Threads end before anything that they use is gone. The failure reports come last, so that they take those
-// of all other steps.
+// All threads end before anything that they use is gone. The failure reports come last, so that they take
+// those of all other steps.
 void TInitializationManager::DestroyManagers() {
   const TManagers& managers = g_Managers;
   const struct {
     std::string_view strName;
-    void (*Run)();
+    const TManagerFunctions& Functions;
   } steps[] = {
-      {"g_FilesThread Release", managers.FilesThread.Stop},
-      {"g_DataFeeder Release", managers.DataFeeder.Stop},
-      {"g_DataManager Release", managers.DataManager.Stop},
-      {"g_TimeZoneManager", managers.TimeZoneManager.Destroy},
-      {"g_HolidayManager", managers.HolidayManager.Destroy},
-      {"g_AgentManager", managers.AgentManager.Destroy},
-      {"g_ReplayManager", managers.ReplayManager.Destroy},
-      {"g_CurrencyConverter", managers.CurrencyConverter.Destroy},
-      {"g_Roteamento", managers.Roteamento.Destroy},
-      {"g_RotConfigManager", managers.RotConfigManager.Destroy},
-      {"g_FilesThread", managers.FilesThread.Destroy},
-      {"g_DataFeeder", managers.DataFeeder.Destroy},
-      {"g_LumeranManager", managers.LumeranManager.Destroy},
-      {"g_DataLoader", managers.DataLoader.Destroy},
-      {"g_DataManager", managers.DataManager.Destroy},
-      {"g_AdjustManager", managers.AdjustManager.Destroy},
-      {"g_TickerInfoRepo", managers.TickerInfoRepo.Destroy},
-      {"g_ConnectorCallback", managers.ConnectorCallback.Destroy},
-      {"g_ClockManager", managers.ClockManager.Destroy},
-      {"g_LoginManager", managers.LoginManager.Destroy},
-      {"g_FilesManager", managers.FilesManager.Destroy},
-      {"g_ExchangeManager", managers.ExchangeManager.Destroy},
-      {"g_TesouroManager", managers.TesouroManager.Destroy},
-      {"g_ZerediDataManager", managers.ZerediDataManager.Destroy},
-      {"g_StatisticWriter", managers.StatisticWriter.Destroy},
-      {"g_ExceptionObjectThread", managers.ExceptionObjectThread.Destroy},
+      {"g_TimeZoneManager", managers.TimeZoneManager},
+      {"g_HolidayManager", managers.HolidayManager},
+      {"g_AgentManager", managers.AgentManager},
+      {"g_ReplayManager", managers.ReplayManager},
+      {"g_CurrencyConverter", managers.CurrencyConverter},
+      {"g_Roteamento", managers.Roteamento},
+      {"g_RotConfigManager", managers.RotConfigManager},
+      {"g_FilesThread", managers.FilesThread},
+      {"g_DataFeeder", managers.DataFeeder},
+      {"g_LumeranManager", managers.LumeranManager},
+      {"g_DataLoader", managers.DataLoader},
+      {"g_DataManager", managers.DataManager},
+      {"g_AdjustManager", managers.AdjustManager},
+      {"g_TickerInfoRepo", managers.TickerInfoRepo},
+      {"g_ConnectorCallback", managers.ConnectorCallback},
+      {"g_ClockManager", managers.ClockManager},
+      {"g_LoginManager", managers.LoginManager},
+      {"g_FilesManager", managers.FilesManager},
+      {"g_ExchangeManager", managers.ExchangeManager},
+      {"g_TesouroManager", managers.TesouroManager},
+      {"g_ZerediDataManager", managers.ZerediDataManager},
+      {"g_StatisticWriter", managers.StatisticWriter},
+      {"g_ExceptionObjectThread", managers.ExceptionObjectThread},
   };
-  for (const auto& step : steps) {
-    if (!step.Run) continue;
+  const auto run = [this](const std::string& name, void (*function)()) {
+    if (!function) return;
     const int64_t start = HighResNowNs();
-    const std::string line = "DestroyManagers : " + std::string(step.strName);
-    if (CallReported(this, "TInitializationManager." + line + " : ", step.Run)) LogTime(line, start);
-  }
+    const std::string line = "DestroyManagers : " + name;
+    if (CallReported(this, "TInitializationManager." + line + " : ", function)) LogTime(line, start);
+  };
+  for (const auto& [name, functions] : steps) run(std::string(name) + " Release", functions.Stop);
+  for (const auto& [name, functions] : steps) run(std::string(name), functions.Destroy);
 }
 
 TInitializationManager::~TInitializationManager() {

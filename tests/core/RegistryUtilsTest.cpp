@@ -50,8 +50,10 @@ TEST(RegistryUtilsTest, AStoreThatCannotBeReadKeepsTheUsersValues) {
   RegWriteInteger("Kept", "value", 5);
   const std::string store = GetModuleFolder() + "Registry.json";
   const std::string content = platform::ReadWholeFile(store);
-  platform::WriteWholeFile(store, content.substr(0, content.size() / 2));
+  const std::string damaged = content.substr(0, content.size() / 2);
+  platform::WriteWholeFile(store, damaged);
   EXPECT_EQ(RegReadIntegerDefault("Kept", "value", 1), 1);
+  EXPECT_EQ(platform::ReadWholeFile(store), damaged) << "the default took the place of what was there";
   platform::WriteWholeFile(store, content);
   EXPECT_EQ(RegReadIntegerDefault("Kept", "value", 1), 5);
 }
@@ -83,10 +85,9 @@ TEST(RegistryUtilsTest, AccountsFindTheirSettingsUnderRelatedNames) {
 }
 
 TEST(RegistryUtilsTest, CountsLoginsAndListsCorruptTickersOnce) {
-  EXPECT_EQ(ReadLoginCount(), 0);
   IncrementLoginCount();
   IncrementLoginCount();
-  EXPECT_EQ(ReadLoginCount(), 2);
+  EXPECT_EQ(RegReadIntegerPath(RegistryPaths().strBaseKey, "LoginCount", 0), 2);
   EXPECT_EQ(GetLumeranOffsetToLocalUTCReference(), 0.125);
   for (int i = 0; i < 2; ++i) WriteCorruptTicker("PETR4_B_0");
   EXPECT_EQ(RegistryKey(RegistryPaths().strBaseKey + "DataReload").ValueNames(),

@@ -68,6 +68,43 @@ TEST(RegistryTest, ADamagedStoreIsSetAsideByTheNextWriteOnly) {
   EXPECT_EQ(ReadWholeFile(store + ".damaged"), "{\"Software\": {\"half");
 }
 
+TEST(RegistryTest, TakesWhatUsersWriteIntoIt) {
+  WriteWholeFile(ModuleFolder() + "Registry.json",
+                 R"({"A": {"text": "x", "number": 8080, "yes": true, "no": false, "half": 0.5,
+                     "bytes": [0, 255], "none": null, "object": {}, "texts": ["x"], "large": [256]}, "B": 5})");
+  const RegistryKey key("A");
+  EXPECT_EQ(TextOf("A", "text"), "x");
+  EXPECT_EQ(TextOf("A", "number"), "8080");
+  EXPECT_EQ(TextOf("A", "yes"), "1");
+  EXPECT_EQ(TextOf("A", "no"), "0");
+  EXPECT_EQ(TextOf("A", "half"), "0.5");
+  EXPECT_EQ(key.Read("bytes")->data, std::string("\0\xFF", 2));
+  EXPECT_EQ(key.ValueNames().size(), 6u);
+}
+
+TEST(RegistryTest, GathersChangesAndLeavesThoseOfOthersAlone) {
+  const RegistryKey key("Gathered");
+  for (const char* name : {"kept", "changed", "deleted", "theirs"}) key.Write(name, Text("old"));
+  const std::string store = ModuleFolder() + "Registry.json";
+  const std::string before = ReadWholeFile(store);
+  {
+    const GatheredChanges changes;
+    key.Write("changed", Text("new"));
+    key.Write("added", Text("new"));
+    key.DeleteValue("deleted");
+    key.Subkey("Below").Create();
+    EXPECT_EQ(TextOf("Gathered", "changed"), "new");
+    EXPECT_EQ(ReadWholeFile(store), before);
+    std::thread([&] { key.Write("theirs", Text("newer")); }).join();
+  }
+  EXPECT_EQ(TextOf("Gathered", "kept"), "old");
+  EXPECT_EQ(TextOf("Gathered", "changed"), "new");
+  EXPECT_EQ(TextOf("Gathered", "added"), "new");
+  EXPECT_EQ(TextOf("Gathered", "theirs"), "newer");
+  EXPECT_FALSE(key.Read("deleted"));
+  EXPECT_TRUE(key.Subkey("Below").Exists());
+}
+
 int CountOf(const RegistryKey& key, std::string_view name) {
   return std::stoi(key.Read(name).value_or(Text("0")).data);
 }

@@ -29,6 +29,17 @@ TEST(Initialization, AStepThatFailsKeepsNoneOfTheOthersFromRunning) {
   g_Managers = managers;
 }
 
+TEST(Initialization, AllThreadsEndBeforeAnyManagerGoes) {
+  static std::string order;
+  const TManagers managers = g_Managers;
+  const TManagerFunctions functions{
+      .Create = [] {}, .Stop = [] { order += 's'; }, .Destroy = [] { order += 'd'; }};
+  g_Managers.AgentManager = g_Managers.TickerInfoRepo = g_Managers.AdjustManager = functions;
+  RunOnThread([] { TScene scene; });
+  EXPECT_EQ(order, "sssddd");
+  g_Managers = managers;
+}
+
 TEST(Initialization, EndsInTimeWhateverIsUnderWay) {
   enum { kBeforeTheLogin, kDuringTheLogin, kUnderRequests };
   for (const int moment : {kBeforeTheLogin, kDuringTheLogin, kUnderRequests}) {
