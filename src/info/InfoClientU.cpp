@@ -20,11 +20,7 @@ TInfoClient::TInfoClient(platform::WindowId parentHandle, IPingManager* ping,
   Processor().OnRequest(WM_LOGIN_BYPASS_RETRY, &Processor(), &TInfoClientProcessor::SetBypassRetry);
   Processor().OnRequest(WM_NPS_ANSWER, &Processor(), &TInfoClientProcessor::SendNpsAnswer);
   Processor().OnRequest(WM_INFO_CHANGE_LANGUAGE, &Processor(), &TInfoClientProcessor::SendChangeLanguage);
-  if (m_ServerManager->Count() == 0) {
-    TExceptionObject::SilentException(this, "TInfoClient.Create: ServerCount=0 FilterExchange=" +
-                                                m_ServerManager->FilterExchange().ToString() +
-                                                " Service=Info ClientIndex=-1");
-  }
+  ReportMissingServers("TInfoClient.Create");
   WriteMessagesLog("TInfoClient            Creation Completed");
 }
 

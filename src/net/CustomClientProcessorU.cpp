@@ -139,7 +139,7 @@ TCustomClientProcessor::TFrame TCustomClientProcessor::Discard(std::string_view 
 // frames.
 int64_t TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id, int64_t start) {
   ProcessMessage(frame, id);
-  const int64_t end = HighResNowNs();
+  const int64_t end = platform::CoarseNanoseconds();
   const int64_t elapsed = end - start;
   if (elapsed > m_nSlowMessage) ReportSlowMessage(id, elapsed);
   ++m_nSendImAliveMessagesCnt;
@@ -168,7 +168,7 @@ void TCustomClientProcessor::ProcessBuffer() {
 
   IPingManager* const ping = PingManager();
   if (ping) ping->UpdateLastRecvMsg();
-  int64_t now = HighResNowNs();
+  int64_t now = platform::CoarseNanoseconds();
   size_t position = 0;
   bool dispatched = false;
   int id = kMsgInvalid;

@@ -122,13 +122,7 @@ void TCustomClient::HandleServerFileUpdate() {
   const int32_t oldCount = m_ServerManager->Count();
   m_ServerManager->LoadFromFile();
   const int32_t newCount = m_ServerManager->Count();
-  if (newCount == 0) {
-    TExceptionObject::SilentException(this,
-                                      "TCustomClient.HandleServerFileUpdate: ServerCount=0 FilterExchange=" +
-                                          m_ServerManager->FilterExchange().ToString() +
-                                          " Service=" + BrevantiServiceTypeToString(m_nstService) +
-                                          " ClientIndex=" + std::to_string(m_nClientIndex));
-  }
+  ReportMissingServers("TCustomClient.HandleServerFileUpdate");
   if (newCount == oldCount) return;
   Log("TCustomClient.HandleServerFileUpdate: [Reset] | OldCount=" + std::to_string(oldCount) +
       " NewCount=" + std::to_string(newCount));
@@ -238,6 +232,16 @@ void TCustomClient::ParseServerSwitches(const std::vector<std::string>& words, T
       }
     }
   }
+}
+
+void TCustomClient::ReportMissingServers(std::string_view where) {
+  TServerSwitches server;
+  ParseServerSwitches(platform::HostArguments(), server);
+  if (m_ServerManager->Count() > 0 || server.bForcedAddress) return;
+  TExceptionObject::SilentException(this, std::string(where) + ": ServerCount=0 FilterExchange=" +
+                                              m_ServerManager->FilterExchange().ToString() +
+                                              " Service=" + BrevantiServiceTypeToString(m_nstService) +
+                                              " ClientIndex=" + std::to_string(m_nClientIndex));
 }
 
 bool TCustomClient::IsServer(std::string_view address, std::string_view port) {

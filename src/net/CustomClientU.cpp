@@ -133,6 +133,7 @@ std::string TCustomClient::GetSocketStateText() const {
 }
 
 void TCustomClient::PostConnectionState(TConnectionState state) {
+  if (Terminating()) return;  // another client may have taken over
   const bool connected = state >= TConnectionState::csConnectedWaiting;
   auto rec =
       std::make_unique<ConnectionStateRec>(ConnectionStateRec{.strServer = connected ? ServerAddress() : "",

@@ -39,6 +39,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
 
   void Start() { m_Thread.Start(); }
   void Release();
+  bool HasEnded() const { return !m_Thread.IsRunning(); }
   void WaitFor() { m_Thread.Join(); }
   platform::ThreadId ThreadID() const { return m_Thread.Id(); }
   bool IsRunning() const { return m_Thread.IsRunning(); }
@@ -93,6 +94,9 @@ class TCustomClient : public ICustomClient, public IPingClient {
 
  protected:
   friend class TCustomClientProcessor;
+
+  // Reports that the lists know no server for this client, unless the host names one.
+  void ReportMissingServers(std::string_view where);
 
   // On the client thread.
   virtual void ExecuteCreate();

@@ -80,8 +80,6 @@ void TNetworkObserver::StartListening() {
   m_Timer.SetEnabled(true);
 }
 
-void TNetworkObserver::StopListening() { m_Timer.SetEnabled(false); }
-
 void TNetworkObserver::LogFullConnectivityInfo() {
   const uint32_t total = Total(m_lstNetworks);
   std::string text = "LogFullConnectivityInfo: " + ConnectivitySummaryToStr(total) +

@@ -37,7 +37,6 @@ class TNetworkObserver {
   explicit TNetworkObserver(TNetworkSource source = ReadNetworks);
 
   void StartListening();
-  void StopListening();
   void LogFullConnectivityInfo();
   void CheckNetworks();  // tells what has changed since the last look; called every few seconds
 

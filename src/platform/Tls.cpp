@@ -79,8 +79,23 @@ void StartTls() {
   std::atexit(AwaitUsersAtExit);
 }
 
+namespace {
+
+// Read once: that takes longer than a handshake.
+X509_STORE* TrustedAuthorities() {
+  static X509_STORE* const store = [] {
+    X509_STORE* const authorities = X509_STORE_new();
+    if (!authorities) throw std::bad_alloc();
+    X509_STORE_set_default_paths(authorities);
+    return authorities;
+  }();
+  return store;
+}
+
+}  // namespace
+
 void SetTlsRules(SSL_CTX* context) {
-  SSL_CTX_set_default_verify_paths(context);
+  SSL_CTX_set1_cert_store(context, TrustedAuthorities());
   SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
   SSL_CTX_set_security_level(context, 2);
   SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION | SSL_OP_NO_COMPRESSION);

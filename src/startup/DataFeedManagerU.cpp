@@ -1,6 +1,7 @@
 #include "startup/DataFeedManagerU.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -89,10 +90,11 @@ void TDataFeedManager::SetHasRoteamento(bool a_bValue) {
     {
       std::lock_guard lock(m_KrellMutex);
       client.swap(m_KrellClient);  // no request finds it any more; those under way keep it alive
+      std::erase_if(m_lstEndingClients, [](const TClientPtr& ending) { return ending->HasEnded(); });
+      m_lstEndingClients.push_back(client);
     }
     m_Ping->RemoveClient(client.get());
     client->Release();
-    client->WaitFor();
     m_KrellState = TConnectionState::csDisconnected;  // it tells nobody of its own end
   }
   ForEachLumeranClient([](TCustomLumeranClient& marketData) { marketData.UpdateHandles(); });
@@ -174,6 +176,10 @@ void TDataFeedManager::Release() {
 
 void TDataFeedManager::WaitFor() {
   ForEachThread("WaitFor", [](auto& thread) { thread.WaitFor(); });
+  std::unique_lock lock(m_KrellMutex);
+  const std::vector<TClientPtr> ending = std::exchange(m_lstEndingClients, {});
+  lock.unlock();
+  for (const TClientPtr& client : ending) client->WaitFor();
 }
 
 // What clients and the login manager tell

@@ -180,6 +180,7 @@ class TDataFeedManager final : public IDataFeedManager {
 
   mutable std::mutex m_KrellMutex;  // for orders, which are not to wait for a market-data client being made
   TClientPtr m_KrellClient;
+  std::vector<TClientPtr> m_lstEndingClients;  // former ones: nobody waits for their ends before the last
 
   // Guards what follows. Recursive, since a market-data client asks for the servers of the others while it is
   // being made.
