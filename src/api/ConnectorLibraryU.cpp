@@ -294,7 +294,7 @@ int32_t KCALL SetEnabledHistOrder(int32_t bEnabled) {
 const char16_t* KCALL GetLocationInfo(void* pCodeAddress) {
   return Export<const char16_t*>("ConnectorLibrary.GetLocationInfo", [&] {
     static thread_local std::u16string text;
-    text = Utf16FromText(LocationText(reinterpret_cast<CodeAddress>(pCodeAddress)));
+    text = Utf16FromText(LocationText(reinterpret_cast<CodeAddress>(pCodeAddress), false));
     return text.c_str();
   });
 }

@@ -85,6 +85,7 @@ class TDailyLog final {
  private:
   void OpenLogFile();
   bool StartNewDay(TWindowsTick tick);
+  void StartFile(TWindowsTick tick);
   std::string Stamp(TWindowsTick tick, platform::ThreadId threadId) const;
   void AppendLine(TWindowsTick tick, platform::ThreadId threadId, std::string_view text);
   void AppendOwnLine(TWindowsTick tick, std::string_view text) {
@@ -101,6 +102,7 @@ class TDailyLog final {
   const bool m_bEventDirectory;
   TServerTimeMarker m_stmLastServerTime = UnsyncServerTimeMarker();
   std::optional<platform::File> m_File;
+  std::string m_strPath;
   std::string m_strAtualLog;  // the date of the file
   bool m_bHasEntries = false;
   TWindowsTick m_nLastWrite = 0;
@@ -134,6 +136,7 @@ void TDailyLog::HandleEventMessage(const TEventMessageRec& record) {
 
 void TDailyLog::HandlePing() {
   const TWindowsTick now = platform::MillisecondTicks();
+  if (m_File && !m_File->IsAt(m_strPath)) StartFile(now);  // somebody removed or renamed it
   if (now - m_nLastWrite >= kIdleBeforeWrite) Flush();
   StartNewDay(now);
 }
@@ -145,9 +148,13 @@ void TDailyLog::Flush() {
 
 bool TDailyLog::StartNewDay(TWindowsTick tick) {
   if (LogDateText(m_stmLastServerTime) == m_strAtualLog) return false;
+  StartFile(tick);
+  return true;
+}
+
+void TDailyLog::StartFile(TWindowsTick tick) {
   OpenLogFile();
   AppendOwnLine(tick, fmt::format("********** KestroVersion {} **********", GetProgramVersion()));
-  return true;
 }
 
 void TDailyLog::OpenLogFile() {
@@ -167,6 +174,7 @@ void TDailyLog::OpenLogFile() {
   for (int i = 1; i <= tries; ++i) {
     try {
       m_File.emplace(path, platform::File::Access::Append, platform::File::Sharing::ReadOnly);
+      m_strPath = path;
       return;
     } catch (const std::exception&) {  // tried again at the next ping
       if (i < tries) std::this_thread::sleep_for(std::chrono::milliseconds(50) * i);

@@ -98,6 +98,7 @@ void WriteReport(const platform::Fault& fault) {
   g_Text.Add("Datetime={:04}/{:02}/{:02} {:02}:{:02}:{:02}.{:03}\r\n", now.wYear, now.wMonth, now.wDay,
              now.wHour, now.wMinute, now.wSecond, now.wMilliseconds);
   g_Text.Add("CurrentThread={}\r\n{}{:016X}\r\n", fault.thread, name.text, address);
+  g_Text.Add("LibraryBase={:016X}\r\n", platform::OwnBase());  // turns the addresses into places in its file
   for (const CodeAddress frame : fault.stack) g_Text.Add("{:016X}\r\n", frame);
   g_Text.Add("{}", kEnd);
   for (const auto& [label, value] : fault.registers) {

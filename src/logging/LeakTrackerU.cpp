@@ -107,18 +107,14 @@ void StartLeakTracker() { g_IsTracking = IsWanted(); }
 
 void LogLeakTracker() {
   if (!g_IsTracking) return;
-  LogKestro("Leaks will be listed in " + platform::HostExecutableFolder() + std::string(kFileName));
+  LogKestro("Leaks will be listed in " + platform::ModuleFolder() + std::string(kFileName));
 }
 
 void FinishLeakTracker() {
   if (!g_IsTracking.exchange(false)) return;
-  const std::string report = Report();
-  for (const std::string& folder : {platform::HostExecutableFolder(), platform::ModuleFolder()}) {
-    try {
-      platform::WriteWholeFile(folder + std::string(kFileName), report);
-      return;
-    } catch (const std::exception&) {  // NOLINT(bugprone-empty-catch): the next folder may do
-    }
+  try {
+    platform::WriteWholeFile(platform::ModuleFolder() + std::string(kFileName), Report());
+  } catch (const std::exception&) {  // NOLINT(bugprone-empty-catch): the logs have ended by now
   }
 }
 

@@ -41,13 +41,15 @@ class TGrowingFile final {
  public:
   // Cuts off what a crash may have left of a record of that size.
   explicit TGrowingFile(const std::string& path, int64_t recordSize = 1)
-      : m_File(path, platform::File::Access::Append, platform::File::Sharing::ReadOnly),
+      : m_strPath(path),
+        m_File(path, platform::File::Access::Append, platform::File::Sharing::ReadOnly),
         m_nSize(m_File.Size() / recordSize * recordSize) {
     std::filesystem::resize_file(platform::NativePath(path), static_cast<uintmax_t>(m_nSize));
   }
 
   int64_t Size() const { return m_nSize; }  // with what is in the buffer
   size_t Buffered() const { return m_strBuffer.size(); }
+  bool IsThere() const { return m_File.IsAt(m_strPath); }
   void Append(std::string_view bytes) {
     m_strBuffer += bytes;
     m_nSize += static_cast<int64_t>(bytes.size());
@@ -58,6 +60,7 @@ class TGrowingFile final {
   }
 
  private:
+  const std::string m_strPath;
   platform::File m_File;
   int64_t m_nSize;
   std::string m_strBuffer;
@@ -71,6 +74,9 @@ class TStructuredFiles final {
         m_FmtText(basePath + "/LogStructuredFmt_" + date + ".fmt"),
         m_Blob(basePath + "/LogStructuredBlb_" + date + ".blb") {}
   ~TStructuredFiles() { Flush(); }
+
+  // Whether nobody has removed or renamed one of them.
+  bool AreThere() const { return m_Entries.IsThere() && m_FmtText.IsThere() && m_Blob.IsThere(); }
 
   // False, and nothing is written, while the disk takes nothing and the buffers are full, or when the day's
   // files are.
@@ -167,8 +173,15 @@ class TStructuredLog final {
   void InitializeLogFiles();
   void FinalizeLogFiles();
   void HandleMessage(platform::Message& message);
+  void HandlePing() {
+    if (m_Files && !m_Files->AreThere()) StartFiles();
+  }
 
  private:
+  void StartFiles() {
+    FinalizeLogFiles();
+    InitializeLogFiles();
+  }
   void HandleClock(const TServerTimeMarker& marker);
   void DoAppendLog(const TLogRequest& request);
   bool Write(const TBaseLogEntry& entry, const TFmtBlock& block);
@@ -203,9 +216,7 @@ void TStructuredLog::HandleMessage(platform::Message& message) {
 
 void TStructuredLog::HandleClock(const TServerTimeMarker& marker) {
   m_stmLastServerTime = marker;
-  if (LogDateText(marker) == m_strDate) return;
-  FinalizeLogFiles();
-  InitializeLogFiles();
+  if (LogDateText(marker) != m_strDate) StartFiles();
 }
 
 void TStructuredLog::DoAppendLog(const TLogRequest& request) {
@@ -238,19 +249,22 @@ bool TStructuredLog::WriteOwn(const TFmtBlock& block) {
   });
 }
 
-TSemiStructuredLogWriter::TSemiStructuredLogWriter(const std::string& strBasePath)
+TSemiStructuredLogWriter::TSemiStructuredLogWriter(const std::string& strBasePath,
+                                                   std::chrono::milliseconds pingInterval)
     : TLogThread(g_StructuredLog, "Kestro.TSemiStructuredLogWriter", platform::Thread::Priority::Normal,
-                 [strBasePath] {
+                 [strBasePath, pingInterval] {
                    TStructuredLog log(strBasePath);
                    CallReported(nullptr, "TSemiStructuredLogWriter.Execute: File creation Exception=", [&] {
                      log.InitializeLogFiles();
                    });
+                   const auto run = [](auto&& step) {
+                     CallReported(nullptr, "TSemiStructuredLogWriter.Execute: Exception=", step);
+                   };
+                   const platform::TimerId ping =
+                       platform::StartTimer(pingInterval, [&] { run([&] { log.HandlePing(); }); });
                    platform::Message message;
-                   while (platform::ReadMessage(message)) {
-                     CallReported(nullptr, "TSemiStructuredLogWriter.Execute: Exception=", [&] {
-                       log.HandleMessage(message);
-                     });
-                   }
+                   while (platform::ReadMessage(message)) run([&] { log.HandleMessage(message); });
+                   platform::StopTimer(ping);
                    log.FinalizeLogFiles();
                  }) {}
 

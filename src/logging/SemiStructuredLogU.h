@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -25,8 +26,9 @@ void LogStructured(TFmtBlock fbFmtBlock, TLogTags arTags = {},
 // size for each, which points into the other two.
 class TSemiStructuredLogWriter final : public TLogThread {
  public:
-  explicit TSemiStructuredLogWriter(
-      const std::string& strBasePath);  // a folder, without a separator at its end
+  // The path is that of a folder, without a separator at its end.
+  explicit TSemiStructuredLogWriter(const std::string& strBasePath,
+                                    std::chrono::milliseconds pingInterval = std::chrono::seconds(5));
 };
 
 }  // namespace kestro

@@ -5,15 +5,15 @@
 
 namespace kestro {
 
-std::string PlaceText(CodeAddress address) {
-  const platform::CodeLocation location = platform::LocateCode(address);
+std::string PlaceText(CodeAddress address, bool isReturnAddress) {
+  const platform::CodeLocation location = platform::LocateCode(address, isReturnAddress);
   if (location.file.empty()) return location.function.empty() ? location.module : location.function;
   return Format("%s.%s (Line %d, \"%s\")", location.file.substr(0, location.file.rfind('.')),
                 location.function, location.line, location.file);
 }
 
-std::string LocationText(CodeAddress address) {
-  const std::string place = PlaceText(address);
+std::string LocationText(CodeAddress address, bool isReturnAddress) {
+  const std::string place = PlaceText(address, isReturnAddress);
   return Format("[%.16x]", address) + (place.empty() ? "" : " ") + place;
 }
 

@@ -246,14 +246,14 @@ int AddModule(dl_phdr_info* info, size_t, void* result) {
 
 }  // namespace
 
-CodeLocation LocateCode(CodeAddress returnAddress) {
+CodeLocation LocateCode(CodeAddress address, bool isReturnAddress) {
   static constinit std::mutex mutex;  // for the reader of the debug information
   static backtrace_state* const state = backtrace_create_state(nullptr, 0, &IgnoreError, nullptr);
   CodeLocation location;
   Dl_info module{};
-  if (returnAddress == 0 || dladdr(reinterpret_cast<void*>(returnAddress), &module) == 0) return location;
+  if (address == 0 || dladdr(reinterpret_cast<void*>(address), &module) == 0) return location;
   location.module = module.dli_fname ? module.dli_fname : "";
-  const CodeAddress call = returnAddress - 1;
+  const CodeAddress call = address - isReturnAddress;
   if (!state) return location;
   const std::lock_guard lock(mutex);
   backtrace_pcinfo(state, call, &AddSourceLine, &IgnoreError, &location);
@@ -261,9 +261,10 @@ CodeLocation LocateCode(CodeAddress returnAddress) {
   return location;
 }
 
+CodeAddress OwnBase() noexcept { return reinterpret_cast<CodeAddress>(__ehdr_start); }
+
 bool IsOwnCode(CodeAddress address) noexcept {
-  return address >= reinterpret_cast<CodeAddress>(__ehdr_start) &&
-         address < reinterpret_cast<CodeAddress>(_end);
+  return address >= OwnBase() && address < reinterpret_cast<CodeAddress>(_end);
 }
 
 bool ReadMemory(CodeAddress from, std::span<uint8_t> to) noexcept {

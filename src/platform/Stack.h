@@ -37,8 +37,10 @@ struct CodeLocation {
   std::string file;      // without its folder
   int line = 0;
 };
-CodeLocation LocateCode(CodeAddress returnAddress);
-// Whether the address lies in this library itself.
+// Of the call that returns to the address, as stacks hold it, or of the code at the very address.
+CodeLocation LocateCode(CodeAddress address, bool isReturnAddress = true);
+// Where this library itself lies, and whether the address lies there.
+CodeAddress OwnBase() noexcept;
 bool IsOwnCode(CodeAddress address) noexcept;
 
 // Copies memory of this process; false when some of it cannot be read.

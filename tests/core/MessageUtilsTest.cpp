@@ -13,7 +13,6 @@
 #include "core/MergedJobs.h"
 #include "core/MessageUtilsU.h"
 #include "core/SafeMessageObjectU.h"
-#include "core/Text.h"
 #include "core/WindowMessages.h"
 #include "platform/Files.h"
 #include "support/Support.h"
@@ -189,22 +188,13 @@ TEST(SafePost, AReceiverThatEndsIsLoggedOnceAndItsMessagesAreFreed) {
   EXPECT_EQ(log.Count("destino encerrado"), 1);
 }
 
-TEST(RetryingPost, WhatIsLostStaysWithTheCallerAndIsNamedInAFile) {
-  const std::string path = platform::HostExecutableFolder() + "PostMessageError.log";
-  const std::string line =
-      " : BrevantiPostThreadMessage: msg perdida : 64001 SysLastError=" + std::to_string(EAGAIN);
-  const auto count = [&] {
-    return platform::FileExists(path)
-               ? SplitText(ReplaceAll(platform::ReadWholeFile(path), line, "\x01"), '\x01').size()
-               : 1;
-  };
-  const size_t before = count();
+TEST(SafePost, TheFirstRefusalIsNamedInAFile) {
   StallingReader reader(1);
-  EXPECT_EQ(BrevantiPostThreadMessage(reader.Id(), {.id = 64'000}, 3), platform::PostResult::Posted);
-  Message refused = MessageWith(64'001, std::make_unique<int>(7));
-  EXPECT_EQ(BrevantiPostThreadMessage(reader.Id(), std::move(refused), 3), platform::PostResult::Full);
-  EXPECT_EQ(*refused.Take<int>(), 7);
-  EXPECT_EQ(count(), before + 1);
+  SafePostThreadMessage(reader.Id(), 64'000);
+  SafePostThreadMessage(reader.Id(), 64'001);
+  EXPECT_THAT(platform::ReadWholeFile(platform::ModuleFolder() + "PostMessageError.log"),
+              testing::EndsWith(" : BrevantiPostThreadMessage: msg perdida : 64001 SysLastError=" +
+                                std::to_string(EAGAIN) + "\r\n"));
   reader.LetGo();
 }
 

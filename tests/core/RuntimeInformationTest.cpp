@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <barrier>
 #include <set>
 #include <thread>
 
@@ -44,9 +45,12 @@ TEST(RuntimeInformation, KnowsTheServerOfEachConnection) {
 }
 
 TEST(RuntimeInformation, NeverGivesASequenceNumberTwice) {
-  constexpr int kEach = 10'000;
+  constexpr int kEach = 100'000;
   std::vector<int64_t> first, second;
-  const auto draw = [](std::vector<int64_t>& numbers) {
+  std::barrier start(2);
+  const auto draw = [&](std::vector<int64_t>& numbers) {
+    numbers.reserve(kEach);
+    start.arrive_and_wait();
     for (int i = 0; i < kEach; ++i) numbers.push_back(NextSequenceNumber());
   };
   std::thread other(draw, std::ref(first));

@@ -8,6 +8,7 @@
 #include <sstream>
 #include <string>
 
+#include "core/Format.h"
 #include "core/RegistryUtilsU.h"
 #include "logging/EventWriterU.h"
 #include "logging/FunctionPatcher.h"
@@ -76,7 +77,8 @@ TEST(FunctionPatcher, WritesAReportBeforeTheHostHandlesTheFault) {
   EXPECT_THAT(lines[3], MatchesRegex("Datetime=....[/]..[/].. ..:..:......"));
   EXPECT_EQ(lines[5], "Access violation writing location=" + lines[2].substr(8));
   // The child was a copy of this process: its addresses mean the same here.
-  EXPECT_THAT(LocationText(std::stoull(lines[6], nullptr, 16) + 1), HasSubstr("WriteToNowhere"));
+  EXPECT_EQ(lines[6], Format("LibraryBase=%.16x", platform::OwnBase()));
+  EXPECT_THAT(LocationText(std::stoull(lines[7], nullptr, 16), false), HasSubstr("WriteToNowhere"));
   EXPECT_EQ(std::ranges::count(lines, std::string(43, '#')), 1);
   EXPECT_THAT(lines.back(), StartsWith("EFlags="));
 }

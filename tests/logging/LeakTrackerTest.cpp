@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t kRecordSize = 82;
 
-std::string ReportPath() { return platform::HostExecutableFolder() + "KestroLeakReport.leak"; }
+std::string ReportPath() { return platform::ModuleFolder() + "KestroLeakReport.leak"; }
 
 template <class T>
 T Field(const std::string& bytes, size_t offset) {

@@ -241,6 +241,31 @@ TEST_F(LogTest, KeepsStructuredEntriesWhileTheDiskTakesOnlyPartOfThem) {
   for (int i = 0; i < kEntries; ++i) ASSERT_EQ(messages[i + 1], "000000 3 " + std::to_string(i));
 }
 
+TEST_F(LogTest, StartsFilesAnewThatSomebodyTookAway) {
+  const std::string structured =
+      folder + "/LogStructuredEnt_" + LogDateText(UnsyncServerTimeMarker()) + ".ent";
+  platform::CreateFolders(folder);
+  {
+    TEventWriter text(g_DesktopLog, "LogDesktop", folder + "/", false, std::chrono::milliseconds(1));
+    TSemiStructuredLogWriter entries(folder, std::chrono::milliseconds(1));
+    text.Start();
+    entries.Start();
+    ASSERT_TRUE(test::WaitFor(
+        [&] { return platform::FileExists(DesktopLog()) && platform::FileExists(structured); }));
+    std::filesystem::rename(DesktopLog(), DesktopLog() + ".old");
+    for (const std::string& file : platform::FindFiles(folder, "LogStructured*")) {
+      std::filesystem::remove(folder + "/" + file);
+    }
+    ASSERT_TRUE(test::WaitFor(
+        [&] { return platform::FileExists(DesktopLog()) && platform::FileExists(structured); }));
+    LogKestro("after the change");
+    LogStructured("after the change");
+  }
+  EXPECT_THAT(test::LogTexts(DesktopLog()), testing::Contains("#Log#Kestro      after the change"));
+  std::filesystem::remove(DesktopLog() + ".old");
+  EXPECT_THAT(StructuredMessages(), testing::Contains("000000 3 after the change"));
+}
+
 TEST_F(LogTest, OpensTheStructuredLogOnTheNextDayAtTheLatest) {
   const std::string inTheWay = folder + "/LogStructuredEnt_" + LogDateText(UnsyncServerTimeMarker()) + ".ent";
   std::filesystem::create_directories(inTheWay);

@@ -143,7 +143,8 @@ TEST(StatisticWriterTest, EachRecordArrivesOnceWhateverTheServiceAnswers) {
 
   send("1");
   ASSERT_TRUE(test::WaitFor([&] { return service.HasBatch(); }));
-  send("2");  // while the first batch is on its way
+  send("2");                          // while the first batch is on its way
+  std::this_thread::sleep_for(20ms);  // many ticks, at which the writer must not send anything
   EXPECT_EQ(Messages(service.Answer("200 OK")), (List{"1"}));
   EXPECT_EQ(Messages(service.Answer("500 Broken")), (List{"2"}));
   send("3");

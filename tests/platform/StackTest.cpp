@@ -41,6 +41,8 @@ TEST(Stack, NamesTheCallersFunctionFileAndLine) {
   EXPECT_TRUE(IsOwnCode(frames[0]));
   EXPECT_FALSE(IsOwnCode(reinterpret_cast<CodeAddress>(&std::abort)));
   EXPECT_TRUE(LocateCode(0).module.empty());
+  EXPECT_EQ(LocateCode(reinterpret_cast<CodeAddress>(&CaptureHere), false).function,
+            "kestro::platform::CaptureHere");
 }
 
 TEST(Stack, RemembersWhereTheExceptionInHandWasThrown) {
