@@ -13,6 +13,9 @@
  * Threads
  *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out. Only
  *   the error callback, and the last states of DLLFinalize, arrive on the thread that called the library.
+ *   The library's threads block signals, and so do programs that a callback starts, unless it unblocks them.
+ *   Fork before you start the library: in a process that was forked from a running session, its functions
+ * fail.
  *
  * Texts
  *   UTF-16 with a terminating zero (char16_t, never wchar_t). What a callback receives, texts and records
@@ -327,9 +330,12 @@ typedef struct TConnectorOrderOut {
  *   password expired, 5 password empty, 200 unknown.
  * - nStateType 1, order routing: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. Its
  *   brokers come as type 1 too, with 3 disconnected, 4 connecting and 5 ready for orders.
- * - nStateType 2, market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. */
+ * - nStateType 2, market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in.
+ * While no login server answers, or its certificate is refused, nothing is told here: the log has the reason.
+ */
 typedef void(KCALL *TStateCallback)(int32_t nStateType, int32_t nActResult);
-/* The library has started; from now on its functions may be called. Gives the thread that calls back. */
+/* The library has started; from now on its functions may be called. Gives the thread that calls back, by the
+ * system's id (gettid). */
 typedef void(KCALL *TInitializedCallback)(uint32_t nThreadID);
 /* Everything that follows an accepted login is ready; subscriptions may start. Comes after every login. */
 typedef void(KCALL *TCallback)(void);
@@ -341,7 +347,7 @@ typedef void(KCALL *TErrorCallback)(const char16_t *pwcError);
 
 /* One asset of an asset list. */
 typedef void(KCALL *TAssetListCallback)(TAssetIDRec rAssetID, const char16_t *pwcName);
-/* Reference data of an asset. strDate is its maturity. */
+/* Reference data of an asset. strDate is its expiry date. */
 typedef void(KCALL *TAssetListInfoCallback)(TAssetIDRec rAssetID, const char16_t *strName,
                                             const char16_t *strDescription, int32_t nMinOrderQtd,
                                             int32_t nMaxOrderQtd, int32_t nLote, int32_t stSecurityType,
@@ -362,7 +368,8 @@ typedef void(KCALL *TInvalidTickerCallback)(TConnectorAssetIdentifier AssetID);
 /* ---- Callbacks: trades and prices ---- */
 
 /* A trade. bIsEdit is 1 when it corrects an earlier one. Quantities above 32 bits lose their upper half here
- * and in the other older callbacks: their V2 forms carry them whole. */
+ * and in the other older callbacks. The V2 forms carry them whole, but for those of orders and asset lists.
+ */
 typedef void(KCALL *TTradeCallback)(TAssetIDRec rAssetID, const char16_t *pwcDate, uint32_t nTradeNumber,
                                     double sPrice, double sVol, int32_t nQtd, int32_t nBuyAgent,
                                     int32_t nSellAgent, int32_t nTradeType, char16_t bIsEdit);
@@ -550,8 +557,8 @@ KESTRO_API int32_t KCALL GetSerieHistory(const char16_t *pwcTicker, const char16
 /* The reference data of an asset, once, for the asset-list callbacks. Set one of them first, else the answer
  * is BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL RequestTickerInfo(const char16_t *pwcTicker, const char16_t *pwcExchange);
-/* The close of the session before, adjusted for corporate events unless bAdjusted is 0. BX_WAITING_SERVER while
- * the day's values are on their way: ask again a little later. */
+/* The close of the session before, adjusted for corporate events unless bAdjusted is 0. BX_WAITING_SERVER
+ * while the day's values are on their way: ask again a little later. */
 KESTRO_API int32_t KCALL GetLastDailyClose(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                            double *pClose, int32_t bAdjusted);
 

@@ -14,6 +14,7 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/HandleMessageU.h"
 #include "net/LoginManagerU.h"
+#include "platform/Machine.h"
 #include "reference/ExchangeManagerU.h"
 #include "startup/IDataFeedManager.h"
 #include "startup/InitializationManagerU.h"
@@ -107,7 +108,7 @@ void TConnectorThread::RunConnectorInitialization() {
   if (!m_Settings.strServerAddress.empty()) dataFeed->SetServerAddress(m_Settings.strServerAddress);
   dataFeed->DoFirstLogin(std::exchange(m_Settings.Login, {}));
   SetSessionState(TSessionState::Initialized);
-  CallHost("TConnectorThread.InitializedCallback", g_InitializedCallback.load(), platform::CurrentThreadId());
+  CallHost("TConnectorThread.InitializedCallback", g_InitializedCallback.load(), platform::OwnThreadId());
 }
 
 void TConnectorThread::RunMessageLoop() {

@@ -9,6 +9,7 @@
 #include <type_traits>
 
 #include "KestroDLL.h"
+#include "platform/Thread.h"
 
 // What all exports have in common. One reads like this:
 //
@@ -53,6 +54,7 @@ template <class Result = int32_t, class Body>
 Result Export(std::string_view context, Body&& body, TFailureReport report = LogExportFailure) {
   int32_t code = BX_INTERNAL_ERROR;
   try {
+    if (platform::ThreadsAreLost()) throw TResultCode{BX_NOT_INITIALIZED};  // this process was forked
     return body();
   } catch (const TResultCode& result) {
     code = result.nCode;

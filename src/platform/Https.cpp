@@ -1,6 +1,7 @@
 #include "platform/Https.h"
 
 #include <curl/curl.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <map>
@@ -28,7 +29,7 @@ struct Transfer {
   HttpsRequest request;
   HttpsAnswer answer;
   std::optional<File> file;
-  std::unique_ptr<CURL, void (*)(CURL*)> curl{curl_easy_init(), curl_easy_cleanup};
+  std::unique_ptr<CURL, FreeTls<curl_easy_cleanup>> curl{curl_easy_init()};
   std::unique_ptr<curl_slist, void (*)(curl_slist*)> headers{nullptr, curl_slist_free_all};
   char error[CURL_ERROR_SIZE] = "";
 
@@ -55,6 +56,11 @@ size_t OnBody(char* bytes, size_t, size_t size, void* its) {
   if (transfer.answer.body.size() + size > kLargestBodyInMemory) return 0;
   transfer.answer.body.append(bytes, size);
   return size;
+}
+
+// Programs that the host starts must not inherit it.
+curl_socket_t OpenSocket(void*, curlsocktype, curl_sockaddr* address) {
+  return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
 CURLcode OnTlsContext(CURL*, void* context, void*) {
@@ -88,6 +94,7 @@ void Transfer::Prepare() {
   set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
   set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
   set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
+  set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
   SetProxy();
   if (request.body) {
     const std::string type = "Content-Type: " + request.contentType;
@@ -158,13 +165,13 @@ class Engine final {
 
   void Run();
   void Work();
+  void StopTransfers();
   void Begin(RequestId id, HttpsRequest request);
   void End(Transfer& transfer);
   void Report();
 
   Answers<HttpsAnswer>& m_Answers;
-  const std::unique_ptr<CURLM, void (*)(CURLM*)> m_Multi{curl_multi_init(),
-                                                         [](CURLM* multi) { curl_multi_cleanup(multi); }};
+  const std::unique_ptr<CURLM, FreeTls<curl_multi_cleanup>> m_Multi{curl_multi_init()};
   std::mutex m_Mutex;
   std::vector<std::function<void()>> m_Orders;
   std::map<RequestId, Transfer> m_Transfers;
@@ -180,7 +187,10 @@ void Engine::Run() {
     if (m_End && (m_Transfers.empty() || wait.count() <= 0)) break;
     curl_multi_poll(m_Multi.get(), nullptr, 0, static_cast<int>(wait.count()), nullptr);
   }
-  const TlsUse use;
+  StopTransfers();
+}
+
+void Engine::StopTransfers() {
   while (!m_Transfers.empty()) {
     Transfer& transfer = m_Transfers.begin()->second;
     transfer.answer.error = "stopped";
@@ -189,19 +199,22 @@ void Engine::Run() {
 }
 
 void Engine::Work() {
-  const TlsUse use;
   std::vector<std::function<void()>> orders;
   {
     std::lock_guard lock(m_Mutex);
     std::swap(orders, m_Orders);
   }
   for (const auto& order : orders) order();
+  const TlsUse use;
+  if (!use) return StopTransfers();
   int running = 0;
   curl_multi_perform(m_Multi.get(), &running);
   Report();
 }
 
 void Engine::Begin(RequestId id, HttpsRequest request) {
+  const TlsUse use;
+  if (!use) return m_Answers.Give(id, {.error = "stopped"});
   Transfer& transfer = m_Transfers[id];
   transfer.id = id;
   transfer.request = std::move(request);
@@ -216,7 +229,8 @@ void Engine::Begin(RequestId id, HttpsRequest request) {
 }
 
 void Engine::End(Transfer& transfer) {
-  curl_multi_remove_handle(m_Multi.get(), transfer.curl.get());
+  const TlsUse use;
+  if (use) curl_multi_remove_handle(m_Multi.get(), transfer.curl.get());
   if (std::exchange(transfer.file, std::nullopt) && !transfer.answer.Good())
     DeleteFile(transfer.request.file);
   m_Answers.Give(transfer.id, std::move(transfer.answer));

@@ -5,6 +5,7 @@
 #include <net/if.h>
 #include <netpacket/packet.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -201,6 +202,7 @@ std::string DnsDomain() {
 }
 
 uint32_t OwnProcessId() { return static_cast<uint32_t>(getpid()); }
+uint32_t OwnThreadId() { return static_cast<uint32_t>(syscall(SYS_gettid)); }
 
 std::vector<Process> GetProcesses() {
   std::vector<Process> processes;

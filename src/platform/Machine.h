@@ -50,6 +50,7 @@ std::string ComputerName();  // without its domain
 std::string DnsDomain();     // without the computer's name
 
 uint32_t OwnProcessId();
+uint32_t OwnThreadId();  // the system's number of the calling thread
 struct Process {
   uint32_t id = 0;
   std::string executable;  // its name without the folder

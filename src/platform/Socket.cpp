@@ -80,7 +80,7 @@ struct Socket::Connection : std::enable_shared_from_this<Connection> {
   SocketEvents events;
   SocketTarget target;   // of the next attempt
   SocketTarget current;  // of this one
-  TlsContext tlsContext{nullptr, SSL_CTX_free};
+  TlsContext tlsContext;
 
   SocketState state = SocketState::Closed;
   int lastError = 0;
@@ -213,7 +213,7 @@ void Socket::Connection::Dial(const std::string& host, uint16_t port) {
     for (auto address = addresses.rbegin(); address != addresses.rend(); ++address) {
       endpoints.emplace_back(asio::ip::make_address(*address), port);
     }
-    TryNext(0);
+    if (Fire(events.dialling)) TryNext(0);
   });
 }
 
@@ -222,6 +222,10 @@ void Socket::Connection::TryNext(int error) {
   const tcp::endpoint endpoint = endpoints.back();
   endpoints.pop_back();
   socket.emplace(*io);
+  // Made here, since programs that the host starts must not inherit it.
+  const int descriptor = ::socket(endpoint.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP);
+  if (descriptor < 0) return Fail(ClassicalError(errno));
+  socket->assign(endpoint.protocol(), descriptor);
   socket->async_connect(endpoint, Current([this](const asio::error_code& failure) {
                           if (failure) return TryNext(ClassicalError(failure.value()));
                           asio::error_code ignored;
@@ -518,6 +522,7 @@ const std::string& Socket::TlsErrors() const { return Its().tlsErrors; }
 const std::string& Socket::ProxyResponse() const { return Its().proxyResponse; }
 uint64_t Socket::BytesRead() const { return Its().bytesRead; }
 uint64_t Socket::BytesWritten() const { return Its().bytesWritten; }
+size_t Socket::BytesToLeave() const { return Its().output.size(); }
 size_t Socket::BytesWaiting() const { return Its().inputEnd - Its().inputBegin; }
 
 int Socket::Handle() const { return Its().socket ? Its().socket->native_handle() : -1; }

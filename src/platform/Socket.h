@@ -67,6 +67,8 @@ struct SocketEvents {
   std::function<void()> data = nullptr;
   std::function<void(int error)> closed = nullptr;  // 0: closed in order, by either side
 
+  // The name of the target, or of its proxy, is resolved: the connection begins.
+  std::function<void()> dialling = nullptr;
   // For logs.
   std::function<void(SocketState before, SocketState now)> stateChanged = nullptr;
   // The proxy's answer, before `connected`: the HTTP status or the SOCKS reply, and its text.
@@ -119,6 +121,7 @@ class Socket final {
   uint64_t BytesRead() const;
   uint64_t BytesWritten() const;
   size_t BytesWaiting() const;  // arrived and not yet received
+  size_t BytesToLeave() const;  // given to Send(), and still here
 
   int Handle() const;  // the system's number of it, -1 for none
 

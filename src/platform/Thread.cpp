@@ -206,6 +206,14 @@ constinit std::atomic<ThreadId> g_HostThreads{0};
 constinit std::atomic<uint64_t> g_LastTimer{0};
 constinit std::atomic<ThreadId> g_HomeThread{0};
 
+constinit std::atomic<size_t> g_RunningThreads{0};
+constinit std::atomic<bool> g_ThreadsAreLost{false};
+
+void NoticeForks() {
+  [[maybe_unused]] static const int result =
+      pthread_atfork(nullptr, nullptr, [] { g_ThreadsAreLost = g_ThreadsAreLost || g_RunningThreads > 0; });
+}
+
 thread_local Loop* t_Loop = nullptr;
 thread_local ThreadId t_Id = 0;
 thread_local size_t t_UncaughtCount = 0;
@@ -232,7 +240,8 @@ Loop& AcquireLoop() {
 // Calls the function with the locked loop of the thread; false when the thread is gone.
 template <class Function>
 bool WithLoop(ThreadId id, Function&& function) {
-  Loop* loop = id ? g_Loops.loops[id % kMaxThreads].load(std::memory_order_acquire) : nullptr;
+  Loop* loop =
+      id && !ThreadsAreLost() ? g_Loops.loops[id % kMaxThreads].load(std::memory_order_acquire) : nullptr;
   if (!loop) return false;
   std::lock_guard lock(loop->mutex);
   if (loop->id != id) return false;
@@ -424,14 +433,17 @@ void Thread::SetQueueLimit(size_t limit) {
 
 void Thread::Start() {
   if (m_Impl->thread.joinable()) return;
+  NoticeForks();
   const SignalsBlocked guard;
   m_Impl->running = true;
+  ++g_RunningThreads;
   try {
     m_Impl->thread = std::thread([impl = m_Impl.get()] {
       struct TEnd {  // also of a thread that the host ends
         ~TEnd() {
           ReleaseLoop(impl.loop);
           impl.running = false;
+          --g_RunningThreads;
         }
         Impl& impl;
       } const end{*impl};
@@ -439,6 +451,7 @@ void Thread::Start() {
     });
   } catch (...) {
     m_Impl->running = false;
+    --g_RunningThreads;
     throw;
   }
 }
@@ -455,6 +468,8 @@ void Thread::Join() {
 }
 
 bool Thread::IsRunning() const { return m_Impl->running; }
+
+bool ThreadsAreLost() { return g_ThreadsAreLost.load(std::memory_order_relaxed); }
 
 ThreadId CurrentThreadId() {
   if (t_Id == 0) t_Id = kLastOwnId + 1 + g_HostThreads++ % kHostIds;

@@ -97,6 +97,10 @@ class Thread final {
   std::unique_ptr<Impl> m_Impl;
 };
 
+// Whether this process was forked from one in which our threads ran: here they do not exist, posts find
+// nobody, and a lock may be held for ever.
+bool ThreadsAreLost();
+
 // The id of the calling thread; host threads get one at their first call.
 ThreadId CurrentThreadId();
 // Whether messages to the thread can still be read.

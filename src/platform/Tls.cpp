@@ -10,6 +10,8 @@
 #include <new>
 #include <thread>
 
+#include "platform/Thread.h"
+
 namespace kestro::platform {
 namespace {
 
@@ -19,6 +21,7 @@ constinit std::atomic<bool> g_Exiting{false};
 // Runs before the TLS library's own clean-up. Each use is short; should one hang, the exit goes on.
 void AwaitUsersAtExit() {
   g_Exiting = true;
+  if (ThreadsAreLost()) return;
   for (int waits = 0; waits < 1000 && g_Users > 0; ++waits) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -64,19 +67,15 @@ std::string TakeErrors() {
 
 }  // namespace
 
-TlsUse::TlsUse() {
-  ++g_Users;
-  if (!g_Exiting) return;
-  --g_Users;
-  for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
-}
-
+TlsUse::TlsUse() : m_Allowed((++g_Users, !g_Exiting)) {}
 TlsUse::~TlsUse() { --g_Users; }
 
 void StartTls() {
-  // Takes effect only in the process's very first call.
-  OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
-  std::atexit(AwaitUsersAtExit);
+  [[maybe_unused]] static const bool started = [] {
+    // Takes effect only in the process's very first call.
+    OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    return std::atexit(AwaitUsersAtExit) == 0;
+  }();
 }
 
 namespace {
@@ -103,7 +102,8 @@ void SetTlsRules(SSL_CTX* context) {
 
 TlsContext MakeTlsContext() {
   const TlsUse use;
-  TlsContext context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  if (!use) return nullptr;
+  TlsContext context(SSL_CTX_new(TLS_client_method()));
   if (!context) throw std::bad_alloc();
   SetTlsRules(context.get());
   SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, OnCertificate);
@@ -114,12 +114,9 @@ TlsContext MakeTlsContext() {
   return context;
 }
 
-TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expectedName)
-    : m_Ssl(nullptr, [](SSL* ssl) {
-        const TlsUse use;
-        SSL_free(ssl);
-      }) {
+TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expectedName) {
   const TlsUse use;
+  if (!use || !context) return;
   m_Ssl.reset(SSL_new(context));
   if (!m_Ssl) throw std::bad_alloc();
   SSL* ssl = m_Ssl.get();
@@ -129,8 +126,10 @@ TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expect
   X509_VERIFY_PARAM* rules = SSL_get0_param(ssl);
   if (!X509_VERIFY_PARAM_set1_ip_asc(rules, expectedName.c_str())) {
     X509_VERIFY_PARAM_set_hostflags(rules, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
-    if (!X509_VERIFY_PARAM_set1_host(rules, expectedName.data(), expectedName.size())) {
-      // Without a name to check, any trusted certificate would do.
+    if (expectedName.starts_with('.') ||
+        !X509_VERIFY_PARAM_set1_host(rules, expectedName.data(), expectedName.size())) {
+      // Without a name to check, any trusted certificate would do; with a point before it, that of any host
+      // below.
       m_Peer.error = X509_V_ERR_HOSTNAME_MISMATCH;
       m_Peer.errorText = "no host can have this name";
     }
@@ -138,11 +137,20 @@ TlsStream::TlsStream(SSL_CTX* context, int descriptor, const std::string& expect
   }
 }
 
+Progress TlsStream::Exiting() {
+  m_Errors = "the program is ending";
+  return {Progress::Failed};
+}
+
 Progress TlsStream::Handshake() {
   const TlsUse use;
-  ERR_clear_error();
-  const Progress progress =
-      m_Peer.error == 0 ? Result(SSL_do_handshake(m_Ssl.get()), 0) : Progress{Progress::Failed};
+  Progress progress{Progress::Failed};
+  if (!use || !m_Ssl) {
+    progress = Exiting();
+  } else if (m_Peer.error == 0) {
+    ERR_clear_error();
+    progress = Result(SSL_do_handshake(m_Ssl.get()), 0);
+  }
   if (progress.kind == Progress::Ended || progress.kind == Progress::Failed) {
     if (m_Peer.error == 0) m_Peer.error = kSocketHandshakeFailed;
     if (m_Peer.errorText.empty()) m_Peer.errorText = m_Errors.empty() ? "connection closed" : m_Errors;
@@ -152,6 +160,7 @@ Progress TlsStream::Handshake() {
 
 Progress TlsStream::Read(void* buffer, size_t size) {
   const TlsUse use;
+  if (!use) return Exiting();
   ERR_clear_error();
   size_t bytes = 0;
   const int answer = SSL_read_ex(m_Ssl.get(), buffer, size, &bytes);
@@ -160,6 +169,7 @@ Progress TlsStream::Read(void* buffer, size_t size) {
 
 Progress TlsStream::Write(const void* data, size_t size) {
   const TlsUse use;
+  if (!use) return Exiting();
   ERR_clear_error();
   size_t bytes = 0;
   const int answer = SSL_write_ex(m_Ssl.get(), data, size, &bytes);
@@ -168,6 +178,7 @@ Progress TlsStream::Write(const void* data, size_t size) {
 
 void TlsStream::SendEnd() {
   const TlsUse use;
+  if (!use) return;
   ERR_clear_error();
   SSL_shutdown(m_Ssl.get());
   ERR_clear_error();

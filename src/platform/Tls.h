@@ -11,23 +11,36 @@
 // Private to src/platform: the client's side of TLS, and the one set of rules for it.
 namespace kestro::platform {
 
-// Lives around each use of the TLS library. Once the process exits, the next one never returns: the library
-// may clean up then, because the host used it before we could say no, while threads of ours still run.
+// Lives around each use of the TLS library. False once the process exits: leave the library alone then, since
+// it may clean up, because the host used it before we could say no, while threads of ours still run.
 class TlsUse final {
  public:
   TlsUse();
   ~TlsUse();
   TlsUse(const TlsUse&) = delete;
   TlsUse& operator=(const TlsUse&) = delete;
-};
-void StartTls();  // once, before the first use
+  explicit operator bool() const { return m_Allowed; }
 
-using TlsContext = std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)>;
+ private:
+  const bool m_Allowed;
+};
+void StartTls();  // before the first use
+
+// Frees an object of the TLS library, or of one that uses it. At the exit of the process it stays as it is.
+template <auto free>
+struct FreeTls {
+  void operator()(auto* object) const {
+    const TlsUse use;
+    if (use) free(object);
+  }
+};
+
+using TlsContext = std::unique_ptr<SSL_CTX, FreeTls<SSL_CTX_free>>;
 
 // Trusts the system's authorities (SSL_CERT_FILE and SSL_CERT_DIR name others), wants TLS 1.2 or later and
 // security level 2, never renegotiates.
 void SetTlsRules(SSL_CTX* context);
-TlsContext MakeTlsContext();
+TlsContext MakeTlsContext();  // null when the process exits
 
 // What one step on a connection came to.
 struct Progress {
@@ -36,7 +49,8 @@ struct Progress {
   int systemError = 0;  // when Failed: errno, 0 when the system was not the cause
 };
 
-// TLS on a connected descriptor that does not block; the descriptor stays the caller's.
+// TLS on a connected descriptor that does not block; the descriptor stays the caller's. When the process
+// exits, every step fails.
 class TlsStream final {
  public:
   // The peer has to show a certificate for the name, or the address.
@@ -56,7 +70,9 @@ class TlsStream final {
  private:
   Progress Result(int answer, size_t bytes);
 
-  std::unique_ptr<SSL, void (*)(SSL*)> m_Ssl;
+  Progress Exiting();
+
+  std::unique_ptr<SSL, FreeTls<SSL_free>> m_Ssl;
   TlsPeer m_Peer;
   std::string m_Errors;
 };

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <mutex>
@@ -10,6 +12,7 @@
 #include "KestroDLL.h"
 #include "platform/Files.h"
 #include "platform/HostArguments.h"
+#include "platform/Machine.h"
 #include "platform/Thread.h"
 #include "standin/StandInInfo.h"
 #include "support/Support.h"
@@ -48,7 +51,7 @@ class THost {
  private:
   static void Hear(const std::string& call) {
     std::lock_guard lock(s_Mutex);
-    const bool home = platform::CurrentThreadId() == s_nThread;
+    const bool home = platform::OwnThreadId() == s_nThread;
     s_Heard.push_back(home ? call : call + " elsewhere");
   }
 
@@ -133,6 +136,36 @@ TEST_F(Session, MayBeLeftByAHostThatNeverEndsIt) {
     exit(THost::WaitForCalls(2) ? 0 : 1);
   };
   EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+}
+
+// As the destructor of a global object does. What the host used before, its TLS library among it, is gone
+// then.
+TEST_F(Session, MayBeEndedWhileTheProgramExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto leave = [this] {
+    atexit([] { _exit(DLLFinalize() == BX_OK ? 0 : 1); });
+    Serve(standin::LoginAccepted());
+    Login();
+    exit(THost::WaitForCalls(2) ? 2 : 3);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(Session, StaysWithTheProcessThatStartedIt) {
+  Serve(standin::LoginAccepted());
+  EXPECT_EQ(Login(), BX_OK);
+  for (int fork = 0; fork < 10; ++fork) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      alarm(60);
+      _exit(Login() != BX_OK && SetStateCallback(nullptr) != BX_OK && DLLFinalize() != BX_OK ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_TRUE(THost::WaitForCalls(2));
+  EXPECT_EQ(DLLFinalize(), BX_OK);
 }
 
 TEST_F(Session, LogsWhoStartsItAndNoSecret) {

@@ -1,9 +1,13 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <numeric>
 #include <optional>
 
+#include "platform/Https.h"
 #include "platform/Socket.h"
 #include "platform/Thread.h"
 #include "standin/StandInProxy.h"
@@ -171,17 +175,17 @@ TEST_F(SocketTest, ExpectedNameIsCheckedWhateverIsDialled) {
 }
 
 TEST_F(SocketTest, NoCertificateFitsANameThatNoHostCanHave) {
-  Server server({.certificate = Certificate::Good});
-  RunOnThread([&] {
-    Client client;
-    client.socket->SetTarget({.host = "127.0.0.1",
-                              .port = server.Port(),
-                              .tls = true,
-                              .expectedName = std::string("localhost\0x", 11)});
-    client.socket->Connect();
-    EXPECT_TRUE(client.Events(3));
-    EXPECT_THAT(client.events, ElementsAre("connected 0", "handshake 62", "closed 20000"));
-  });
+  const Server server({.certificate = Certificate::OtherName});  // for elsewhere.example
+  for (const std::string& name : {std::string("elsewhere.example\0x", 19), std::string(".example")}) {
+    RunOnThread([&] {
+      Client client;
+      client.socket->SetTarget(
+          {.host = "127.0.0.1", .port = server.Port(), .tls = true, .expectedName = name});
+      client.socket->Connect();
+      EXPECT_TRUE(client.Events(3));
+      EXPECT_THAT(client.events, ElementsAre("connected 0", "handshake 62", "closed 20000"));
+    });
+  }
 }
 
 TEST_F(SocketTest, FailedAttemptsEndInOneEvent) {
@@ -399,6 +403,27 @@ TEST_F(SocketTest, TakesNothingButTheProxysAnswer) {
     EXPECT_TRUE(WaitFor([&] { return client.received == "hello"; }));
     EXPECT_EQ(client.socket->ProxyResponse(), "HTTP/1.1 200 Connection established");
     EXPECT_THAT(proxy.At(0).Frames().at(0), testing::StartsWith("CONNECT target.example:80 HTTP/1.1\r\n"));
+  });
+}
+
+TEST_F(SocketTest, ProgramsThatTheHostStartsInheritNoConnection) {
+  RunOnThread([] {
+    const Server server({});
+    Client client;
+    client.Connect(server.Port());
+    StartHttps({.url = "http://127.0.0.1:" + std::to_string(server.Port())}, nullptr);
+    ASSERT_TRUE(WaitFor([&] { return server.LineCount() == 2; }));
+    int connections = 0;
+    for (int descriptor = 0; descriptor < 1024; ++descriptor) {
+      sockaddr_in peer{};
+      socklen_t size = sizeof peer;
+      if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) != 0) continue;
+      if (peer.sin_family != AF_INET || ntohs(peer.sin_port) != server.Port()) continue;
+      ++connections;
+      EXPECT_TRUE(fcntl(descriptor, F_GETFD) & FD_CLOEXEC);
+    }
+    EXPECT_EQ(connections, 2);
+    StopHttps(0ms);
   });
 }
 
