@@ -23,7 +23,7 @@ constexpr size_t kMostFaults = 100;  // that are told in the life of the process
 
 struct WatchedSignal {
   int number;
-  bool isWatched = false;
+  std::atomic<bool> isWatched{false};
   struct sigaction host = {};
 };
 constinit WatchedSignal g_Signals[] = {{SIGSEGV}, {SIGBUS}, {SIGILL}, {SIGFPE}, {SIGABRT}};
@@ -125,12 +125,19 @@ void Tell(FaultObserver observer, bool hostHandlesIt, const siginfo_t& info, con
   if (sigsetjmp(g_Escape, 0) == 0) observer(fault);
 }
 
-void CallHost(const struct sigaction& host, int signal, siginfo_t* info, void* context) {
+void CallHost(WatchedSignal& watched, siginfo_t* info, void* context) {
+  const int signal = watched.number;
+  const struct sigaction host = watched.host;
   if (!HasHandler(host)) {
     // Back in the program, the fault occurs again and takes its usual end. One that was only sent does not.
     sigaction(signal, &host, nullptr);
     if (info->si_code <= 0) raise(signal);
     return;
+  }
+  if (host.sa_flags & SA_RESETHAND) {  // it is good for one call, and counts on the usual end after that
+    struct sigaction usual = {};
+    sigaction(signal, &usual, nullptr);
+    watched.isWatched = false;
   }
   sigset_t blocked = host.sa_mask;
   if (!(host.sa_flags & SA_NODEFER)) sigaddset(&blocked, signal);
@@ -147,7 +154,7 @@ void HandleFault(int signal, siginfo_t* info, void* context) {
   const auto thread = static_cast<int>(syscall(SYS_gettid));
   if (g_Describing == thread) siglongjmp(g_Escape, 1);
 
-  const auto& watched = *std::ranges::find(g_Signals, signal, &WatchedSignal::number);
+  auto& watched = *std::ranges::find(g_Signals, signal, &WatchedSignal::number);
   if (const FaultObserver observer = g_Observer) {
     int nobody = 0;
     for (int turn = 0; turn < 1'000 && !g_Describing.compare_exchange_weak(nobody, thread); ++turn) {
@@ -160,7 +167,7 @@ void HandleFault(int signal, siginfo_t* info, void* context) {
     }
   }
   errno = error;
-  CallHost(watched.host, signal, info, context);
+  CallHost(watched, info, context);
 }
 
 }  // namespace
@@ -189,7 +196,7 @@ void StopWatchingFaults() {
 }
 
 void AppendFromSignalHandler(const char* path, std::string_view text) noexcept {
-  const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+  const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
   if (file < 0) return;
   while (!text.empty()) {
     const ssize_t written = write(file, text.data(), text.size());

@@ -43,10 +43,14 @@ __attribute__((noinline)) int Recurse(int depth) {  // NOLINT(misc-no-recursion)
 }
 
 // Lets a child process fault on a thread of ours, and returns how it ended.
-int FaultInChild(bool hostHandlesIt, const std::function<void()>& fault) {
+int FaultInChild(void (*host)(int), const std::function<void()>& fault, int flags = 0) {
   const pid_t child = fork();
   if (child == 0) {
-    signal(SIGSEGV, hostHandlesIt ? HandleAsHost : SIG_DFL);
+    alarm(60);
+    struct sigaction action = {};
+    action.sa_handler = host;
+    action.sa_flags = flags;
+    sigaction(SIGSEGV, &action, nullptr);
     StartFunctionPatcher();
     test::RunOnThread(fault);
     _exit(0);
@@ -63,7 +67,7 @@ std::string ReadReport(const std::string& radical) {
 }
 
 TEST(FunctionPatcher, WritesAReportBeforeTheHostHandlesTheFault) {
-  const int status = FaultInChild(true, WriteToNowhere);
+  const int status = FaultInChild(HandleAsHost, WriteToNowhere);
   ASSERT_TRUE(WIFEXITED(status));
   EXPECT_EQ(WEXITSTATUS(status), kHostHandled);
 
@@ -84,14 +88,20 @@ TEST(FunctionPatcher, WritesAReportBeforeTheHostHandlesTheFault) {
 }
 
 TEST(FunctionPatcher, LeavesAFaultThatNobodyHandlesItsUsualEnd) {
-  const int status = FaultInChild(false, WriteToNowhere);
+  const int status = FaultInChild(SIG_DFL, WriteToNowhere);
   EXPECT_TRUE(WIFSIGNALED(status));
   EXPECT_EQ(WTERMSIG(status), SIGSEGV);
   EXPECT_THAT(ReadReport("LogExceptionReport_"), HasSubstr("Access violation writing location="));
 }
 
+TEST(FunctionPatcher, CallsAHandlerForOneFaultOnce) {
+  const int status = FaultInChild([](int) {}, WriteToNowhere, static_cast<int>(SA_RESETHAND));
+  EXPECT_TRUE(WIFSIGNALED(status));
+  EXPECT_EQ(WTERMSIG(status), SIGSEGV);
+}
+
 TEST(FunctionPatcher, ReportsWhatIsLeftOfABrokenStack) {
-  FaultInChild(true, [] { FaultOnABrokenStack(); });
+  FaultInChild(HandleAsHost, [] { FaultOnABrokenStack(); });
   const std::string report = ReadReport("LogExceptionReport_");
   const size_t address = report.find("\r\nAddress=");
   ASSERT_NE(address, std::string::npos);
@@ -101,7 +111,7 @@ TEST(FunctionPatcher, ReportsWhatIsLeftOfABrokenStack) {
 
 TEST(FunctionPatcher, RemembersAStackOverflowForTheNextStart) {
   const std::string& key = RegistryPaths().strMainFormKey;
-  FaultInChild(true, [] { Recurse(0); });
+  FaultInChild(HandleAsHost, [] { Recurse(0); });
   EXPECT_THAT(ReadReport("LogExceptionReport_"), HasSubstr("Stack overflow at address="));
   EXPECT_THAT(ReadReport("LogStackOverflow_"), StartsWith("StackOverflow " KESTRO_VERSION));
   EXPECT_FALSE(RegReadBoolDefault(key, "StackOverflow", false));
@@ -112,7 +122,7 @@ TEST(FunctionPatcher, RemembersAStackOverflowForTheNextStart) {
 
 TEST(FunctionPatcher, CanBeSwitchedOff) {
   RegWriteBool(RegistryPaths().strPreferencesKey, "CrashReports", false);
-  EXPECT_EQ(WEXITSTATUS(FaultInChild(true, WriteToNowhere)), kHostHandled);
+  EXPECT_EQ(WEXITSTATUS(FaultInChild(HandleAsHost, WriteToNowhere)), kHostHandled);
   EXPECT_EQ(ReadReport("LogExceptionReport_"), "");
 }
 
