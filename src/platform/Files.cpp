@@ -78,18 +78,20 @@ bool FitsPattern(std::string_view name, std::string_view pattern) {
 
 int64_t Milliseconds(const statx_timestamp& time) { return time.tv_sec * 1000 + time.tv_nsec / 1'000'000; }
 
+// What is written is never written through a symbolic link: in a folder that others can write to, it may lead
+// anywhere.
 int OpenFlags(File::Access access) {
   switch (access) {
     case File::Access::Read:
       return O_RDONLY;
     case File::Access::Write:
-      return O_WRONLY | O_CREAT;  // emptied only once the lock is held
+      return O_WRONLY | O_CREAT | O_NOFOLLOW;  // emptied only once the lock is held
     case File::Access::Append:
-      return O_WRONLY | O_CREAT | O_APPEND;
+      return O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW;
     case File::Access::CreateNew:
       return O_WRONLY | O_CREAT | O_EXCL;
     case File::Access::Update:
-      return O_RDWR | O_CREAT;
+      return O_RDWR | O_CREAT | O_NOFOLLOW;
   }
   return O_RDONLY;
 }
@@ -200,7 +202,8 @@ void WriteWholeFile(std::string_view path, std::string_view bytes, std::string_v
                                      ? fmt::format("{}.{}.{}.tmp", target.native(), getpid(), ++counter)
                                      : NativePath(temporary).string();
   try {
-    File file(unfinished, File::Access::Write);
+    unlink(unfinished.c_str());  // of a process that was killed
+    File file(unfinished, File::Access::CreateNew);
     file.Write(bytes);
     file.Flush();
     fs::rename(unfinished, target);
@@ -238,7 +241,9 @@ File File::WithoutName(std::string_view folder) {
 }
 
 File::~File() {
-  if (m_Descriptor >= 0) close(m_Descriptor);
+  if (m_Descriptor < 0) return;
+  flock(m_Descriptor, LOCK_UN);  // a forked process has the file open, too, and would keep the lock
+  close(m_Descriptor);
 }
 
 std::string File::Read(size_t count) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <optional>
 #include <string>
 
 #include "logging/EventWriterU.h"
@@ -105,13 +106,15 @@ TEST_F(EventWriterTest, KeepsLinesWhileTheDiskTakesOnlyPartOfThem) {
 
 TEST_F(EventWriterTest, TellsWhatAFullDiskCost) {
   constexpr int kLines = 100'000;  // more than the writer may hold
-  std::filesystem::create_symlink("/dev/full", TodaysPath());
   {
+    std::optional<test::FileSizeLimit> fullDisk(0);
     TEventWriter writer(g_TestLog, "Test", folder);
     writer.Start();
     for (int i = 0; i < kLines; ++i) Log(std::to_string(i));
     g_TestLog.PostClock(test::ServerClock(2031, 2, 1));
     Log("end");
+    ASSERT_TRUE(test::WaitFor([&] { return platform::FileExists(Path("2031_02_01")); }));
+    fullDisk.reset();
   }
   std::filesystem::remove(TodaysPath());
   test::CheckLogs(folder);

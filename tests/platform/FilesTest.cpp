@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <optional>
 #include <system_error>
 #include <thread>
 
@@ -61,6 +65,31 @@ TEST(FilesTest, LocksHoldOffOtherWritersButNoPlainReader) {
   File first(path, Access::Read, Sharing::ReadOnly);
   File second(path, Access::Read, Sharing::ReadOnly);
   EXPECT_THROW(File(path, Access::Append, Sharing::ReadOnly), std::system_error);
+}
+
+TEST(FilesTest, NothingIsWrittenThroughALink) {
+  const std::string path = ModuleFolder() + "precious", link = ModuleFolder() + "link";
+  WriteWholeFile(path, "kept");
+  ASSERT_EQ(symlink(path.c_str(), link.c_str()), 0);
+  using enum File::Access;
+  for (const File::Access access : {Write, Append, Update, CreateNew}) {
+    EXPECT_THROW(File(link, access), std::system_error);
+  }
+  WriteWholeFile(ModuleFolder() + "new", "new", link);
+  EXPECT_EQ(ReadWholeFile(ModuleFolder() + "new"), "new");
+  EXPECT_EQ(ReadWholeFile(path), "kept");
+}
+
+TEST(FilesTest, AForkedProcessKeepsNoLock) {
+  const std::string path = ModuleFolder() + "locked.log";
+  const auto open = [&] { return File(path, File::Access::Append, File::Sharing::ReadOnly); };
+  std::optional<File> file(open());
+  const pid_t child = fork();
+  while (child == 0) pause();
+  file.reset();
+  EXPECT_NO_THROW(open());
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
 }
 
 TEST(FilesTest, AppendedLinesDoNotMix) {
