@@ -5,9 +5,10 @@
 #include <stdlib.h>
 #include <time.h>
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
-#include <utility>
+#include <vector>
 
 namespace kestro::platform {
 namespace {
@@ -52,7 +53,29 @@ std::optional<int64_t> MillisecondsFromCalendar(const CalendarTime& time) {
   return moment.time_since_epoch().count();
 }
 
+namespace {
+
+// The C library keeps the zone as it was at first. The machine may get another one while the program runs.
+void ReadZoneNowAndThen() {
+  constexpr int64_t kPause = 60'000'000'000;
+  static constinit std::atomic<int64_t> next{0};
+  const int64_t now = Nanoseconds(CLOCK_MONOTONIC_COARSE);
+  int64_t due = next;
+  if (now >= due && next.compare_exchange_strong(due, now + kPause)) tzset();
+}
+
+// What the zone does to the time, one day in each month. Different names may mean the same.
+std::vector<int32_t> ZoneOffsets() {
+  constexpr int64_t kMonth = 2'629'746, kFirst = 946'684'800;  // from the year 2000
+  std::vector<int32_t> offsets(50 * 12);
+  for (int64_t month = 0; int32_t & offset : offsets) offset = LocalOffsetSeconds(kFirst + kMonth * month++);
+  return offsets;
+}
+
+}  // namespace
+
 ZoneRule LocalZoneRule(int64_t unixSeconds) {
+  ReadZoneNowAndThen();
   const time_t moment = static_cast<time_t>(unixSeconds);
   tm local{};
   if (!localtime_r(&moment, &local)) return {};
@@ -60,16 +83,13 @@ ZoneRule LocalZoneRule(int64_t unixSeconds) {
 }
 
 bool RefreshZone() {
-  const auto read = [] {
-    const char* zone = getenv("TZ");
-    return zone ? std::optional<std::string>(zone) : std::nullopt;
-  };
   static constinit std::mutex lock;
   std::lock_guard guard(lock);
-  static auto& last = *new std::optional<std::string>(read());
+  static auto& last = *new std::vector<int32_t>(ZoneOffsets());
   tzset();
-  const std::optional<std::string> current = read();
-  return std::exchange(last, current) != current;
+  std::vector<int32_t> current = ZoneOffsets();
+  last.swap(current);
+  return last != current;
 }
 
 }  // namespace kestro::platform

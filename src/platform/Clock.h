@@ -35,7 +35,8 @@ struct ZoneRule {
 };
 ZoneRule LocalZoneRule(int64_t unixSeconds);
 inline int32_t LocalOffsetSeconds(int64_t unixSeconds) { return LocalZoneRule(unixSeconds).offsetSeconds; }
-// Reads the TZ variable anew. True when it changed since the last call.
+// Reads the machine's zone (or the TZ variable) anew, as LocalZoneRule() does once a minute. True when it
+// gives other times than at the last call.
 bool RefreshZone();
 
 }  // namespace kestro::platform

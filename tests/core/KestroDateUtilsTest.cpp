@@ -165,7 +165,10 @@ TEST_F(ZoneTest, TellsOnceThatTheZoneChanged) {
   UseZone("UTC0");
   EXPECT_FALSE(TTimeZone::HasPendingChange());
   setenv("TZ", "XYZ-5", 1);
+  tzset();  // as any part of the host may do
   EXPECT_TRUE(TTimeZone::HasPendingChange());
+  EXPECT_FALSE(TTimeZone::HasPendingChange());
+  setenv("TZ", "SAME-05:00", 1);
   EXPECT_FALSE(TTimeZone::HasPendingChange());
   EXPECT_EQ(TTimeZone::GetUtcOffset(), 5 * 3600);
 }
