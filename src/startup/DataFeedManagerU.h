@@ -128,6 +128,7 @@ class TDataFeedManager final : public IDataFeedManager {
   static std::string PendingServerRequestToStr(const TServerRequest& request);
   void AddPendingRequest(TPendingServerRequest pending);
   void PostPendingServerRequest();
+  bool SendPendingRequest();
   void ApplyServerFileFallback();
   void SetServerFileReady(BrevantiServiceType service) { m_bServerFileReady[ServiceIndex(service)] = true; }
   bool IsServerFileReady(BrevantiServiceType service) const {
@@ -176,7 +177,8 @@ class TDataFeedManager final : public IDataFeedManager {
 
   std::array<std::atomic<bool>, 256> m_bServerFileReady{};  // by service: its server list is known
   std::mutex m_PendingMutex;
-  std::deque<TPendingServerRequest> m_lstPendingRequests;  // while there are any, a message is on its way
+  std::deque<TPendingServerRequest> m_lstPendingRequests;
+  bool m_bPendingNotice = false;  // a message is on its way to look at them
 
   mutable std::mutex m_KrellMutex;  // for orders, which are not to wait for a market-data client being made
   TClientPtr m_KrellClient;

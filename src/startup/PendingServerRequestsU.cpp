@@ -1,5 +1,7 @@
 // Requests for market data find their client by the server lists. Right after the start the Info server may
 // still be sending these, and requests wait until they are there or 1.5 s have passed.
+#include <algorithm>
+
 #include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
 #include "startup/DataFeedManagerU.h"
@@ -47,13 +49,14 @@ void TDataFeedManager::AddPendingRequest(TPendingServerRequest pending) {
   const std::string text = PendingServerRequestToStr(pending.Request);
   {
     std::lock_guard lock(m_PendingMutex);
-    if (m_lstPendingRequests.empty()) PostPendingServerRequest();
+    PostPendingServerRequest();
     m_lstPendingRequests.push_back(std::move(pending));
   }
   LogKestro("TDataFeedManager.AddPendingRequest: " + text);
 }
 
 void TDataFeedManager::PostPendingServerRequest() {
+  if (std::exchange(m_bPendingNotice, true)) return;
   platform::Message message;
   message.id = WM_SERVER_PENDING_REQUEST;
   platform::PostToWindowDelayed(m_Window.Id(), std::move(message), kRetryPause);
@@ -73,30 +76,39 @@ void TDataFeedManager::ApplyServerFileFallback() {
   }
 }
 
+// Hands on the oldest request whose server list is there, if any. The lock is held until the client has it:
+// who takes a subscription back either finds it waiting, or comes after it.
+bool TDataFeedManager::SendPendingRequest() {
+  std::lock_guard lock(m_PendingMutex);
+  if (!IsServerFileReady(BrevantiServiceType::Lumeran)) return false;
+  const auto next = std::ranges::find_if(m_lstPendingRequests, [this](const TPendingServerRequest& pending) {
+    return IsServerFileReady(ServiceOfExchange(pending.Request.nExchange));
+  });
+  if (next == m_lstPendingRequests.end()) return false;
+  const TPendingServerRequest pending = std::move(*next);
+  m_lstPendingRequests.erase(next);
+  LogKestro("TDataFeedManager.HandlePendingServerRequest: " + PendingServerRequestToStr(pending.Request));
+  CallReported(this, "TDataFeedManager.HandlePendingServerRequest: ", [&] {
+    if (const TLumeranClientPtr client = FindLumeranClient(pending.Request, true)) pending.Call(*client);
+  });
+  return true;
+}
+
 void TDataFeedManager::HandlePendingServerRequest() {
   ApplyServerFileFallback();
-  std::deque<TPendingServerRequest> requests;
   {
     std::lock_guard lock(m_PendingMutex);
-    if (IsServerFileReady(BrevantiServiceType::Lumeran)) {
-      requests.swap(m_lstPendingRequests);
-    } else if (!m_lstPendingRequests.empty()) {
-      PostPendingServerRequest();
-    }
+    m_bPendingNotice = false;
   }
-  // One for a replay may have to wait on.
-  for (auto& [request, call] : requests) {
-    LogKestro("TDataFeedManager.HandlePendingServerRequest: " + PendingServerRequestToStr(request));
-    CallReported(this, "TDataFeedManager.HandlePendingServerRequest: ", [&] {
-      RequestFromLumeran(request, std::move(call));
-    });
-  }
+  int processed = 0;
+  while (SendPendingRequest()) ++processed;
   bool hasPending;
   {
     std::lock_guard lock(m_PendingMutex);
     hasPending = !m_lstPendingRequests.empty();
+    if (hasPending) PostPendingServerRequest();
   }
-  LogKestro("TDataFeedManager.HandlePendingServerRequest: Processed=" + std::to_string(requests.size()) +
+  LogKestro("TDataFeedManager.HandlePendingServerRequest: Processed=" + std::to_string(processed) +
             " HasPending=" + std::string(BoolToText(hasPending)));
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -107,6 +108,37 @@ TEST(DataFeed, RequestsWaitForTheServerListAndAreSentOnceInOrder) {
       EXPECT_EQ(sent, (std::vector<std::string>{"a", "b", "d"}));
     });
   }
+}
+
+TEST(DataFeed, ATakenBackRequestNeverComesAfterItsEnd) {
+  RunOnThread([] {
+    TScene scene(true);
+    std::mutex lock;
+    std::vector<std::string> sent;
+    const auto note = [&](std::string text) {
+      return [&, text](TCustomLumeranClient&) {
+        std::lock_guard guard(lock);
+        sent.push_back(text);
+      };
+    };
+    std::promise<void> ended;
+    std::jthread other;
+    scene.Feed().RequestFromLumeran(Request('B', "first"), [&](TCustomLumeranClient&) {
+      // Another thread takes the second one back, while this one still goes through.
+      other = std::jthread([&] {
+        scene.Feed().CancelPendingRequest(Request('B', "second"));
+        scene.Feed().TellLumeran(Request('B', "second"), note("end"));
+        ended.set_value();
+      });
+      ended.get_future().wait_for(std::chrono::milliseconds(300));
+    });
+    scene.Feed().RequestFromLumeran(Request('B', "second"), note("second"));
+    scene.Login();
+    ASSERT_TRUE(WaitFor([&] {
+      std::lock_guard guard(lock);
+      return !sent.empty() && sent.back() == "end";
+    }));
+  });
 }
 
 TEST(DataFeed, ARequestForNoExchangeInParticularGoesToTheDefaultOne) {
