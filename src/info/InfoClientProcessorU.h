@@ -38,6 +38,8 @@ class TInfoClientProcessor final : public TCustomClientProcessor, public TReques
   using TCustomClientProcessor::Log;
   // Answers whether the frame has left; an empty one, which was too long, has not.
   bool Send(std::string_view frame) { return !frame.empty() && SendMessageToServer(frame) == frame.size(); }
+  // Whether what was sent before has gone to the network, so that more does not pile up here.
+  bool HasSentAll() const { return !m_Socket || m_Socket->BytesToLeave() == 0; }
   // Logs a frame that is shorter than its fields say.
   void ReportBadFrame(std::string_view decoder, std::string_view frame) const;
 

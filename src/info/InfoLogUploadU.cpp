@@ -15,6 +15,8 @@ constexpr uint8_t kLogRequest = 11;
 constexpr uint8_t kLogPacket = 12;
 constexpr size_t kBlockSize = 1'025;
 constexpr int kPacketsPerAck = 50;
+constexpr int kPacketsAtATime = 200;  // to a server that acknowledges nothing: some milliseconds of work
+constexpr uint32_t kPause = 10;       // milliseconds
 
 std::string BuildLogPacket(std::string_view block, uint8_t nTipoLogID, bool endOfFile, bool awaitAck) {
   const std::string packed = block.empty() ? std::string() : Deflate(block, 9);
@@ -29,6 +31,20 @@ std::string BuildLogPacket(std::string_view block, uint8_t nTipoLogID, bool endO
 
 }  // namespace
 
+TInfoLogUpload::TPacking::TPacking(const TLogRequestRecord& request)
+    : Thread("LogPackage", [this, from = request.dtFrom, to = request.dtTo] {
+        strPath = GenerateLogsFile(from, to, [this] { return bIsWanted.load(); });
+      }) {
+  Thread.SetPriority(platform::Thread::Priority::BelowNormal);
+  Thread.Start();
+}
+
+void TInfoLogUpload::ExecuteCreate() {
+  m_Continue.SetEnabled(false);
+  m_Continue.SetInterval(kPause);
+  m_Continue.SetOnTimer([this] { SendNextLogPacketToInfoProxy(); });
+}
+
 void TInfoLogUpload::ProcessMessage(std::string_view frame) {
   TProtocolFieldDecoder fields = FieldsOf(frame);
   frame[1] == kLogRequest ? ProcessInfoLogRequest(fields) : ProcessInfoLogPacketAck(fields);
@@ -36,6 +52,7 @@ void TInfoLogUpload::ProcessMessage(std::string_view frame) {
 }
 
 void TInfoLogUpload::Disconnect() {
+  m_Continue.SetEnabled(false);
   CloseAndRemoveLogFile();
   m_QueueUploadLog = {};
 }
@@ -49,7 +66,7 @@ void TInfoLogUpload::ProcessInfoLogRequest(TProtocolFieldDecoder& fields) {
   if (fields.RemainingSize() > 0) request.bSupportsAck = fields.GetByteFromBuffer() != 0;
   if (fields.Failed()) return;
   m_QueueUploadLog.push(request);
-  if (!m_LogFile) SendNextLogPacketToInfoProxy();
+  if (!m_LogFile && !m_Packing) SendNextLogPacketToInfoProxy();
   m_Parent.Log("TInfoClientProcessor.ProcessInfoLogRequest : " + std::to_string(request.nTipoLogID));
 }
 
@@ -73,8 +90,13 @@ void TInfoLogUpload::ProcessInfoLogPacketAck(TProtocolFieldDecoder& fields) {
 // Goes on with the open file, or else with the first request that brings one. A request that fails is
 // dropped.
 void TInfoLogUpload::SendNextLogPacketToInfoProxy() {
+  m_Continue.SetEnabled(false);
   while (!m_QueueUploadLog.empty()) {
     if (!m_Parent.CanSendMessage()) return;
+    if ((m_Packing && m_Packing->Thread.IsRunning()) || !m_Parent.HasSentAll()) {
+      return m_Continue.SetEnabled(true);
+    }
+    if (!m_LogFile && !m_Packing && GenerateFile(m_QueueUploadLog.front())) continue;
     if (HasLogPacketToSend() && SendPackets()) return;
     CloseAndRemoveLogFile();
     m_QueueUploadLog.pop();
@@ -86,7 +108,8 @@ void TInfoLogUpload::SendNextLogPacketToInfoProxy() {
 
 bool TInfoLogUpload::HasLogPacketToSend() {
   if (m_LogFile) return true;
-  const std::optional<std::string> path = GenerateFile(m_QueueUploadLog.front());
+  const std::optional<std::string> path = m_Packing ? m_Packing->strPath : std::nullopt;
+  m_Packing.reset();
   if (path) {
     m_strDiskFile = *path;
     try {
@@ -106,31 +129,34 @@ bool TInfoLogUpload::HasLogPacketToSend() {
   return false;
 }
 
-std::optional<std::string> TInfoLogUpload::GenerateFile(const TLogRequestRecord& request) const {
+// False when there is nothing to make.
+bool TInfoLogUpload::GenerateFile(const TLogRequestRecord& request) {
   switch (request.nTipoLogID) {
     case 0:  // the configuration, which only programs with windows of their own have
       LogError("TInfoClientProcessor.HasLogPacketToSend : g_GenerateConfigFile=nil");
-      return std::nullopt;
+      return false;
     case 1:
       m_Parent.Log("TInfoClientProcessor.HasLogPacketToSend : LogFile From=" + DateTimeToStr(request.dtFrom) +
                    " To=" + DateTimeToStr(request.dtTo));
-      return GenerateLogsFile(request.dtFrom, request.dtTo, [this] { m_Parent.VerifyLastAliveSent(); });
+      m_Packing = std::make_unique<TPacking>(request);
+      return true;
     default:
       LogError("TInfoClientProcessor.HasLogPacketToSend : Tipo de Log invalido: " +
                std::to_string(request.nTipoLogID));
-      return std::nullopt;
+      return false;
   }
 }
 
 bool TInfoLogUpload::SendPackets() {
   const TLogRequestRecord& request = m_QueueUploadLog.front();
-  const int limit = request.bSupportsAck ? kPacketsPerAck : 0;  // 0: none
+  const int limit = request.bSupportsAck ? kPacketsPerAck : kPacketsAtATime;
   size_t sent = 0;
   try {
-    for (int packet = 1; m_nUnsent > 0 && (limit == 0 || packet <= limit); ++packet) {
+    for (int packet = 1; m_nUnsent > 0 && packet <= limit; ++packet) {
       const std::string block = m_LogFile->Read(kBlockSize);
       m_nUnsent = block.size() == kBlockSize ? m_nUnsent - static_cast<int64_t>(kBlockSize) : 0;
-      const std::string frame = BuildLogPacket(block, request.nTipoLogID, m_nUnsent == 0, packet == limit);
+      const bool awaitAck = request.bSupportsAck && packet == limit;
+      const std::string frame = BuildLogPacket(block, request.nTipoLogID, m_nUnsent == 0, awaitAck);
       if (!m_Parent.Send(frame)) throw std::runtime_error("Not sent");
       sent += frame.size();
     }
@@ -142,10 +168,17 @@ bool TInfoLogUpload::SendPackets() {
     return false;
   }
   m_Parent.Log("TInfoClientProcessor.SendNextLogPacketToInfoProxy : Sent=" + std::to_string(sent));
+  if (m_nUnsent > 0 && !request.bSupportsAck) m_Continue.SetEnabled(true);
   return true;
 }
 
 void TInfoLogUpload::CloseAndRemoveLogFile() {
+  if (m_Packing) {
+    m_Packing->bIsWanted = false;
+    m_Packing->Thread.Join();
+    m_strDiskFile = m_Packing->strPath.value_or("");
+    m_Packing.reset();
+  }
   m_LogFile.reset();
   if (!m_strDiskFile.empty()) platform::DeleteFile(std::exchange(m_strDiskFile, {}));
 }

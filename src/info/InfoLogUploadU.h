@@ -1,27 +1,33 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <queue>
 #include <string>
 #include <string_view>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/KestroTimerU.h"
 #include "info/InfoDecoder.h"
 #include "net/ProtocolFieldDecoderU.h"
 #include "platform/Files.h"
+#include "platform/Thread.h"
 
 namespace kestro {
 
 class TInfoClientProcessor;
 
 // Sends the library's logs when the Info server asks for them: one archive at a time, in packets, of which a
-// server that acknowledges them gets 50 at a time. The server says when it has all of an archive.
+// server that acknowledges them gets 50 at a time, and any other as many as the connection takes. The server
+// says when it has all of an archive.
 class TInfoLogUpload final : public IInfoDecoder {
  public:
   explicit TInfoLogUpload(TInfoClientProcessor& parent) : m_Parent(parent) {}
   ~TInfoLogUpload() override { Disconnect(); }
 
+  void ExecuteCreate() override;
   void ProcessMessage(std::string_view frame) override;
   void Disconnect() override;
 
@@ -35,9 +41,19 @@ class TInfoLogUpload final : public IInfoDecoder {
 
   void ProcessInfoLogRequest(TProtocolFieldDecoder& fields);
   void ProcessInfoLogPacketAck(TProtocolFieldDecoder& fields);
+  // Packing takes long, and its thread is not to keep the connection waiting.
+  struct TPacking {
+    explicit TPacking(const TLogRequestRecord& request);
+    ~TPacking() { bIsWanted = false; }
+
+    std::atomic<bool> bIsWanted{true};
+    std::optional<std::string> strPath;  // when the thread has ended
+    platform::Thread Thread;             // last: it uses the others
+  };
+
   void SendNextLogPacketToInfoProxy();
+  bool GenerateFile(const TLogRequestRecord& request);
   bool HasLogPacketToSend();
-  std::optional<std::string> GenerateFile(const TLogRequestRecord& request) const;
   bool SendPackets();
   void CloseAndRemoveLogFile();
 
@@ -45,7 +61,9 @@ class TInfoLogUpload final : public IInfoDecoder {
   std::queue<TLogRequestRecord> m_QueueUploadLog;  // the first is the one of the open file
   std::optional<platform::File> m_LogFile;
   std::string m_strDiskFile;
-  int64_t m_nUnsent = 0;  // bytes of the open file
+  int64_t m_nUnsent = 0;                // bytes of the open file
+  std::unique_ptr<TPacking> m_Packing;  // of the file that comes next
+  TKestroTimer m_Continue{"TInfoLogUpload.m_Continue"};
 };
 
 }  // namespace kestro

@@ -51,8 +51,8 @@ void CallLogged(std::string_view context, Step&& step) {
 // Gathers what belongs to some days and packs it.
 class TLogPackage final {
  public:
-  TLogPackage(TDateTime dtFrom, TDateTime dtTo, const std::function<void()>& verifyLastAliveSent)
-      : m_dtFrom(dtFrom), m_dtTo(dtTo), m_VerifyLastAliveSent(verifyLastAliveSent) {}
+  TLogPackage(TDateTime dtFrom, TDateTime dtTo, const std::function<bool()>& isWanted)
+      : m_dtFrom(dtFrom), m_dtTo(dtTo), m_IsWanted(isWanted) {}
 
   void ZipPlatformlogs(const std::string& package);
 
@@ -68,7 +68,7 @@ class TLogPackage final {
   void Pack(const std::string& archive, const std::vector<TZipEntry>& files) const;
 
   const TDateTime m_dtFrom, m_dtTo;
-  const std::function<void()>& m_VerifyLastAliveSent;
+  const std::function<bool()>& m_IsWanted;
   const std::string m_Logs = GetModuleFolder() + "Logs/";
   const std::string m_Temporary = GetModuleFolder() + "Temp/";
   std::vector<TZipEntry> m_Files;
@@ -105,7 +105,7 @@ void TLogPackage::AddFiles(std::initializer_list<const char*> patterns, bool wit
   bool isFirst = true;
   for (const char* pattern : patterns) {
     for (const std::string& name : platform::FindFiles(m_Logs, pattern)) {
-      m_VerifyLastAliveSent();
+      if (!m_IsWanted()) throw std::runtime_error("Given up");
       if (withDumps || !IsDump(name)) AddFileIfNeeded(name, isFirst);
     }
   }
@@ -177,7 +177,7 @@ void TLogPackage::ZipProfileHistory() {
 }
 
 void TLogPackage::Pack(const std::string& archive, const std::vector<TZipEntry>& files) const {
-  PackFiles(archive, files, m_VerifyLastAliveSent, [](const TZipEntry& file, const std::string& reason) {
+  PackFiles(archive, files, m_IsWanted, [](const TZipEntry& file, const std::string& reason) {
     LogError("ImportExportUtilities.ZipPlatformlogs : ZIP Skipped  Filename=" + file.path +
              " Error=" + reason);
   });
@@ -186,15 +186,16 @@ void TLogPackage::Pack(const std::string& archive, const std::vector<TZipEntry>&
 }  // namespace
 
 std::optional<std::string> GenerateLogsFile(TDateTime dtFrom, TDateTime dtTo,
-                                            const std::function<void()>& verifyLastAliveSent) {
+                                            const std::function<bool()>& isWanted) {
   const std::string package = GetModuleFolder() + "LOGS_Temp.zip";
   try {
     platform::DeleteFile(package);
-    TLogPackage(dtFrom, dtTo, verifyLastAliveSent).ZipPlatformlogs(package);
+    TLogPackage(dtFrom, dtTo, isWanted).ZipPlatformlogs(package);
     return package;
   } catch (const std::exception& error) {
     LogConnection(std::string("ImportExportUtilities.ZipPlatformlogs : ") + error.what(),
                   BrevantiServiceType::Info);
+    platform::DeleteFile(package);
     return std::nullopt;
   }
 }

@@ -9,9 +9,9 @@
 namespace kestro {
 
 // Packs the log files of these days (0: no bound) for the support into one zip archive beside the library and
-// gives its path, or nothing when that failed. This takes long: `verifyLastAliveSent` is called again and
-// again meanwhile. One call at a time.
+// gives its path, or nothing when that failed. This takes long: `isWanted` is asked again and again
+// meanwhile, and gives the package up by false. One call at a time.
 std::optional<std::string> GenerateLogsFile(TDateTime dtFrom, TDateTime dtTo,
-                                            const std::function<void()>& verifyLastAliveSent);
+                                            const std::function<bool()>& isWanted);
 
 }  // namespace kestro

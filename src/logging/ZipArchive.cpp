@@ -5,7 +5,6 @@
 #include <memory>
 #include <stdexcept>
 
-#include "core/BrevantiComponentsExceptionU.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -37,7 +36,7 @@ void Add(zip_t* archive, const TZipEntry& file) {
 }  // namespace
 
 void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
-               const std::function<void()>& progress,
+               const std::function<bool()>& isWanted,
                const std::function<void(const TZipEntry&, const std::string& reason)>& skip) {
   Archive archive = MakeArchive(path);
   for (const TZipEntry& file : files) {
@@ -48,12 +47,11 @@ void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
     }
   }
   // Reading and packing happen in zip_close().
-  constexpr double kStep = 0.001;
-  const auto tell = [](zip_t*, double, void* state) {
-    CallReported(nullptr, "PackFiles: ", *static_cast<const std::function<void()>*>(state));
+  const auto isCancelled = [](zip_t*, void* state) -> int {
+    return !(*static_cast<const std::function<bool()>*>(state))();
   };
-  zip_register_progress_callback_with_state(archive.get(), kStep, tell, nullptr,
-                                            const_cast<std::function<void()>*>(&progress));
+  zip_register_cancel_callback_with_state(archive.get(), isCancelled, nullptr,
+                                          const_cast<std::function<bool()>*>(&isWanted));
   if (zip_close(archive.get()) != 0) throw std::runtime_error(zip_strerror(archive.get()));
   archive.release();
 }

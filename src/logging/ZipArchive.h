@@ -12,10 +12,10 @@ struct TZipEntry {
 };
 
 // Makes the archive anew, readable for this user alone. Files that cannot be read are left out and handed to
-// `skip` with the reason. `progress` is called again and again. Throws std::runtime_error when there is no
-// archive in the end.
+// `skip` with the reason. `isWanted` is asked again and again; false ends the work. Throws std::runtime_error
+// when there is no archive in the end.
 void PackFiles(const std::string& archive, const std::vector<TZipEntry>& files,
-               const std::function<void()>& progress,
+               const std::function<bool()>& isWanted,
                const std::function<void(const TZipEntry&, const std::string& reason)>& skip);
 
 }  // namespace kestro

@@ -21,7 +21,7 @@ bool MakeLogsPacking(size_t size) {
   size_t length = size;
   for (int attempt = 0; attempt < 5; ++attempt) {
     platform::WriteWholeFile(GetModuleFolder() + "Logs/LogDesktop_2024_01_31.log", noise.substr(0, length));
-    const auto path = GenerateLogsFile(0, 0, [] {});
+    const auto path = GenerateLogsFile(0, 0, [] { return true; });
     const size_t packed = path ? static_cast<size_t>(platform::FileSize(*path).value_or(0)) : 0;
     if (packed == size) return true;
     length -= packed - size;
@@ -75,10 +75,13 @@ TEST(LogUpload, SendsArchivesInBurstsAndPassesOverWhatItCannotSend) {
     EXPECT_EQ(second.waits, (std::vector<size_t>{50, 59}));
     EXPECT_EQ(second.ends, std::vector<size_t>{59});
 
-    // Without acknowledgements all goes at once. A lost connection ends it.
+    // Without acknowledgements all goes as fast as the connection takes it. A lost one ends it.
+    ASSERT_TRUE(MakeLogsPacking(1'025 * 1'000));
     session.Line().Send(Acknowledge(true));
-    frames = session.Sent(12, 168);
-    EXPECT_EQ(TUpload(frames, 109).waits, std::vector<size_t>{59});
+    frames = session.Sent(12, 1'109);
+    const TUpload third(frames, 109);
+    EXPECT_TRUE(third.data == platform::ReadWholeFile(path));
+    EXPECT_EQ(third.waits, std::vector<size_t>{1'000});
     session.LoseConnection();
     EXPECT_FALSE(platform::FileExists(path));
   });

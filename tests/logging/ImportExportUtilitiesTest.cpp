@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -35,16 +37,30 @@ TEST(ImportExportUtilitiesTest, PacksTheLogsOfADateRange) {
   platform::WriteWholeFile(home + "ProfileHistory/deep/er.txt", "profile");
   platform::WriteWholeFile(home + "Temp/Log_2024_01_31.ent", "left over");
 
-  int aliveChecks = 0;
   const auto package =
-      GenerateLogsFile(MakeDateTime(2024, 1, 31, 23), MakeDateTime(2024, 2, 1), [&] { ++aliveChecks; });
+      GenerateLogsFile(MakeDateTime(2024, 1, 31, 23), MakeDateTime(2024, 2, 1), [] { return true; });
   ASSERT_EQ(package, home + "LOGS_Temp.zip");
   std::vector<std::string> expected = wanted;
   expected.insert(expected.end(), {"Dumps.zip", "ProfileHistory.zip"});
   EXPECT_THAT(test::NamesInZip(*package), testing::UnorderedElementsAreArray(expected));
   EXPECT_EQ(std::filesystem::status(*package).permissions(),
             std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-  EXPECT_GT(aliveChecks, 10);
+}
+
+TEST(LogPackage, IsGivenUpAtAnyPoint) {
+  const std::string home = GetModuleFolder();
+  platform::CreateFolders(home + "Logs");
+  std::string noise(1'000'000, '\0');
+  std::ranges::generate(noise, std::mt19937(1));
+  platform::WriteWholeFile(home + "Logs/LogDesktop_2024_01_31.log", noise);
+  int questions = 0;
+  ASSERT_TRUE(GenerateLogsFile(0, 0, [&] { return ++questions > 0; }));
+  EXPECT_GT(questions, 10);
+  for (const int last : {1, questions / 2}) {
+    int left = last;
+    EXPECT_FALSE(GenerateLogsFile(0, 0, [&] { return left-- > 0; })) << last;
+    EXPECT_FALSE(platform::FileExists(home + "LOGS_Temp.zip"));
+  }
 }
 
 }  // namespace
