@@ -1,5 +1,7 @@
 #include "core/ProxyUtilsU.h"
 
+#include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <optional>
 #include <string>
@@ -41,27 +43,63 @@ void AddCredentials(platform::Proxy& proxy) {
   proxy.password = ReadCredential("ProxyPassword", "p1");
 }
 
-// The system's proxy: "http://user:password@host:port/" in https_proxy, else in http_proxy.
-std::optional<platform::Proxy> SystemProxy() {
-  for (const char* const name : {"https_proxy", "http_proxy"}) {
-    const char* const value = std::getenv(name);
-    if (!value) continue;
-    std::string_view text = value;
-    if (const size_t scheme = text.find("://"); scheme != text.npos) text.remove_prefix(scheme + 3);
-    text = text.substr(0, text.find('/'));
-    text.remove_prefix(text.rfind('@') + 1);  // nothing without an "@"
-    const size_t colon = text.rfind(':');
-    if (colon == text.npos || colon == 0) continue;
-    const uint16_t port = Port(TextToInt32(text.substr(colon + 1)).value_or(0));
-    if (port == 0) continue;
-    LogKestro("QuorvUtils.GetIEProxyData : " + std::string(text));
-    return platform::Proxy{.kind = platform::ProxyKind::Http,
-                           .host = std::string(text.substr(0, colon)),
-                           .port = port,
-                           .user = {},
-                           .password = {}};
+std::string_view Environment(std::string_view name) {
+  for (const std::string& spelling : {LowerCase(name), std::string(name)}) {
+    const char* const value = std::getenv(spelling.c_str());
+    if (value && *value) return value;
   }
-  return std::nullopt;
+  return {};
+}
+
+std::string PercentDecode(std::string_view text) {
+  std::string decoded;
+  for (size_t index = 0; index < text.size(); ++index) {
+    uint8_t byte = 0;
+    const char* const digits = text.data() + index + 1;
+    const bool isCode = text[index] == '%' && index + 2 < text.size() &&
+                        std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
+    decoded += isCode ? static_cast<char>(byte) : text[index];
+    if (isCode) index += 2;
+  }
+  return decoded;
+}
+
+// NO_PROXY lists hosts, and domains whose hosts are meant: "localhost,example.com"; "*" is all.
+bool NeedsNoProxy(std::string_view host) {
+  const std::string name = "." + LowerCase(host);
+  return std::ranges::any_of(SplitText(Environment("NO_PROXY"), ','), [&](std::string_view item) {
+    item = Trim(item);
+    if (item.starts_with('.')) item.remove_prefix(1);
+    return item == "*" || (!item.empty() && name.ends_with("." + LowerCase(item)));
+  });
+}
+
+// "http://user:password@host:port/"
+std::optional<platform::Proxy> ProxyOfAddress(std::string_view text) {
+  if (const size_t scheme = text.find("://"); scheme != text.npos) text.remove_prefix(scheme + 3);
+  text = text.substr(0, text.find('/'));
+  const size_t at = text.rfind('@');
+  const std::string_view credentials = at == text.npos ? "" : text.substr(0, at);
+  text.remove_prefix(at + 1);  // nothing without an "@"
+  const size_t colon = text.rfind(':');
+  if (colon == text.npos || colon == 0) return std::nullopt;
+  const uint16_t port = Port(TextToInt32(text.substr(colon + 1)).value_or(0));
+  if (port == 0) return std::nullopt;
+  LogKestro("QuorvUtils.GetIEProxyData : " + std::string(text));
+  const size_t end = std::min(credentials.find(':'), credentials.size());
+  return platform::Proxy{
+      .kind = platform::ProxyKind::Http,
+      .host = std::string(text.substr(0, colon)),
+      .port = port,
+      .user = PercentDecode(credentials.substr(0, end)),
+      .password = end < credentials.size() ? PercentDecode(credentials.substr(end + 1)) : ""};
+}
+
+std::optional<platform::Proxy> SystemProxy(std::string_view host) {
+  if (NeedsNoProxy(host)) return std::nullopt;
+  if (const auto proxy = ProxyOfAddress(Environment("HTTPS_PROXY"))) return proxy;
+  const char* const plain = std::getenv("http_proxy");  // in capitals it can come from a web request
+  return ProxyOfAddress(plain ? plain : "");
 }
 
 platform::Proxy HttpProxy() {
@@ -76,11 +114,11 @@ platform::Proxy HttpProxy() {
 
 }  // namespace
 
-platform::Proxy ReadProxySettings(const std::function<void(std::string_view)>& log) {
+platform::Proxy ReadProxySettings(std::string_view host, const std::function<void(std::string_view)>& log) {
   switch (ReadNumber("ProxySelection", 0)) {
     case kSystem: {
       log("TCustomClient.ReadProxySettings : HTTP configurado no IE");
-      const auto proxy = SystemProxy();
+      const auto proxy = SystemProxy(host);
       if (!proxy) log("TCustomClient.ReadProxySettings : HTTP configurado no IE: 2");
       return proxy.value_or(platform::Proxy{});
     }
@@ -103,10 +141,10 @@ platform::Proxy ReadProxySettings(const std::function<void(std::string_view)>& l
   }
 }
 
-platform::Proxy ReadHttpProxySettings() {
+platform::Proxy ReadHttpProxySettings(std::string_view host) {
   switch (ReadNumber("ProxySelection", 0)) {
     case kSystem: {
-      platform::Proxy proxy = SystemProxy().value_or(platform::Proxy{});
+      platform::Proxy proxy = SystemProxy(host).value_or(platform::Proxy{});
       if (proxy.kind != platform::ProxyKind::None) AddCredentials(proxy);
       return proxy;
     }

@@ -6,15 +6,15 @@
 #include "platform/Proxy.h"
 
 // The user's choice of a proxy, kept in the settings below "Preferences\": "ProxySelection" is 0 none, 1 the
-// system's, 2 an HTTP proxy ("ProxyServer", "ProxyPort"), 3 a SOCKS proxy ("ProxySocksServer",
-// "ProxySocksPort"). With "ProxyAuthentication" 1 the user name and the password that were
-// stored are sent.
+// system's (https_proxy, unless no_proxy names the host), 2 an HTTP proxy ("ProxyServer", "ProxyPort"), 3 a
+// SOCKS proxy ("ProxySocksServer", "ProxySocksPort"). With "ProxyAuthentication" 1 the user name and the
+// password that were stored are sent.
 namespace kestro {
 
-// For server connections. Tells the log which kind it found.
-platform::Proxy ReadProxySettings(const std::function<void(std::string_view)>& log);
+// For connections to the host. Tells the log which kind it found.
+platform::Proxy ReadProxySettings(std::string_view host, const std::function<void(std::string_view)>& log);
 // For HTTPS requests, which never take the SOCKS proxy.
-platform::Proxy ReadHttpProxySettings();
+platform::Proxy ReadHttpProxySettings(std::string_view host);
 
 void StoreProxyUserName(std::string_view text);
 void StoreProxyPassword(std::string_view text);

@@ -247,7 +247,7 @@ void TExceptionObjectInternal::SendError() const {
   platform::StartHttps({.url = "https://" + host + "/software/error/",
                         .body = body,
                         .userAgent = "Brevanti/2024 (kestro/5)",
-                        .proxy = ReadHttpProxySettings()},
+                        .proxy = ReadHttpProxySettings(host)},
                        [](const platform::HttpsAnswer&) {});
 }
 

@@ -133,7 +133,7 @@ class TStatisticWriter final {
   std::string StatisticLines(const TStatisticRec& record) const;
   void AddSession(TDocument& document) const;
 
-  const std::string m_strConfigHost;
+  const std::string m_strHost, m_strConfigHost;
   const std::chrono::milliseconds m_Tick;
   const std::string m_strFileVersion = GetProgramVersion();
 
@@ -152,7 +152,8 @@ constinit NoDestroy<std::unique_ptr<TStatisticWriter>> g_Writer;
 
 TStatisticWriter::TStatisticWriter(const std::string& host, std::string configHost,
                                    std::chrono::milliseconds tick)
-    : m_strConfigHost(std::move(configHost)),
+    : m_strHost(host),
+      m_strConfigHost(std::move(configHost)),
       m_Tick(tick),
       m_Thread("Kestro.TStatisticWriter", [this] { Execute(); }) {
   m_Thread.SetPriority(platform::Thread::Priority::BelowNormal);
@@ -172,7 +173,7 @@ TStatisticWriter::~TStatisticWriter() {
 
 void TStatisticWriter::Execute() {
   LogError("TStatisticWriter.GetDefaultConfig");  // marks each start
-  m_Proxy = ReadProxySettings([](std::string_view) {});
+  m_Proxy = ReadProxySettings(m_strHost, [](std::string_view) {});
   if (!m_strConfigHost.empty()) GetRemoteConfig();
   if (m_Statistics.bEnabled) LogKestro("TStatisticWriter.CreateContext : OK");
   CreateClient(m_Statistics);

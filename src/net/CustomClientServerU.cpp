@@ -16,7 +16,7 @@ namespace kestro {
 namespace {
 
 constexpr int32_t kFreeSlot = -1;
-constexpr std::chrono::seconds kLookupLimit{5};
+constexpr std::chrono::seconds kLookupLimit{15};
 
 // 0 for a text that is no port.
 uint16_t Port(std::string_view text) {
@@ -139,7 +139,8 @@ std::pair<std::string, std::string> TCustomClient::CurrentServer() const {
 void TCustomClient::ConfigureSocket() {
   platform::SocketTarget target = ConfigureServerAndPort();
   target.proxy =
-      ReadProxySettings([this](std::string_view text) { Log(std::string(text) + GetSocketStateText()); });
+      ReadProxySettings(target.expectedName.empty() ? target.host : target.expectedName,
+                        [this](std::string_view text) { Log(std::string(text) + GetSocketStateText()); });
   const std::string port = std::to_string(target.port);
   {
     std::lock_guard lock(m_Mutex);

@@ -129,7 +129,9 @@ TEST(NetworkObserver, PutsConnectivityIntoWords) {
 
 TEST(ProxySettings, ReadsTheChosenProxyAndProtectsOldCredentials) {
   const std::string& key = RegistryPaths().strPreferencesKey;
-  const auto read = [] { return ReadProxySettings([](std::string_view) {}); };
+  const auto read = [](std::string_view host = "one.example.com") {
+    return ReadProxySettings(host, [](std::string_view) {});
+  };
   EXPECT_EQ(read().kind, platform::ProxyKind::None);
 
   RegWriteIntegerPath(key, "ProxySelection", 3);
@@ -147,13 +149,37 @@ TEST(ProxySettings, ReadsTheChosenProxyAndProtectsOldCredentials) {
     EXPECT_EQ(proxy.password, "sécret");
     EXPECT_FALSE(RegistryEntryExists(key, "ProxyPassword")) << "the plain text is gone after the first read";
   }
-  EXPECT_EQ(ReadHttpProxySettings().kind, platform::ProxyKind::None);
+  EXPECT_EQ(ReadHttpProxySettings("one.example.com").kind, platform::ProxyKind::None);
 
   RegWriteIntegerPath(key, "ProxySelection", 1);
   unsetenv("http_proxy");
-  setenv("https_proxy", "http://name:word@gate:3128/", 1);
+  setenv("HTTPS_PROXY", "http://gate:3128", 1);
   EXPECT_EQ(read().host, "gate");
-  EXPECT_EQ(read().user, "") << "the system's proxy gets no credentials";
+  EXPECT_EQ(read().user, "") << "the stored credentials are for another proxy";
+  setenv("https_proxy", "http://n%40me:w:rd%@door:8080/", 1);
+  EXPECT_EQ(read().host, "door");
+  EXPECT_EQ(read().port, 8080);
+  EXPECT_EQ(read().user, "n@me");
+  EXPECT_EQ(read().password, "w:rd%");
+
+  constexpr struct {
+    const char *list, *host;
+    bool isDirect;
+  } kCases[] = {
+      {"localhost, Example.com", "one.example.com", true},
+      {".example.com", "one.example.com", true},
+      {"one.example.com", "ONE.example.com", true},
+      {"example.com", "notexample.com", false},
+      {"two.example.com,", "example.com", false},
+      {"*", "anywhere", true},
+      {"10.0.0.1", "10.0.0.1", true},
+      {"0.0.1", "localhost", false},
+  };
+  for (const auto& [list, host, isDirect] : kCases) {
+    setenv("no_proxy", list, 1);
+    EXPECT_EQ(read(host).kind == platform::ProxyKind::None, isDirect) << list << " " << host;
+  }
+  unsetenv("no_proxy");
   setenv("https_proxy", "nonsense", 1);
   EXPECT_EQ(read().kind, platform::ProxyKind::None);
 }
