@@ -68,11 +68,12 @@ TServerEntry ParseServerEntry(std::string_view line, bool hasRegion, int32_t def
     return field < fields.size() ? TextToInt32(fields[field]).value_or(absent) : absent;
   };
   const auto timeOfDay = [&](size_t field, int32_t hour, int32_t minute, int32_t second) {
-    const bool complete = field + 2 < fields.size();
-    const int32_t seconds =
-        complete ? (number(field, hour) * 60 + number(field + 1, minute)) * 60 + number(field + 2, second)
-                 : (hour * 60 + minute) * 60 + second;
-    return seconds / 86'400.0;
+    if (field + 2 < fields.size()) {
+      hour = std::clamp(number(field, hour), 0, 23);
+      minute = std::clamp(number(field + 1, minute), 0, 59);
+      second = std::clamp(number(field + 2, second), 0, 59);
+    }
+    return ((hour * 60 + minute) * 60 + second) / 86'400.0;
   };
   entry.strIP = fields[0];
   entry.strAddress = fields[1];
@@ -82,8 +83,9 @@ TServerEntry ParseServerEntry(std::string_view line, bool hasRegion, int32_t def
   const int32_t local = LocalOffsetMinutes();
   entry.nTimeZoneOffset = local;
   if (fields.size() > 10) {
-    const int32_t minutes = number(10, std::abs(local) % 60);
-    const int32_t hours = number(9, local / 60);
+    constexpr int32_t kFarthest = 14;  // hours
+    const int32_t minutes = std::clamp(number(10, std::abs(local) % 60), 0, 59);
+    const int32_t hours = std::clamp(number(9, local / 60), -kFarthest, kFarthest);
     entry.nTimeZoneOffset = hours * 60 + (hours < 0 ? -minutes : minutes);
   }
   entry.nUptimeType = static_cast<uint8_t>(number(11, 1));

@@ -68,6 +68,17 @@ TEST(ServerList, ReadsWhatALineLeavesOut) {
   EXPECT_FALSE(manager.IsServerOnline(-1));
 }
 
+TEST(ServerList, BringsImpossibleTimesIntoTheDay) {
+  const TServerListManager manager = Manager(kInfo,
+                                             "//01/01/2024 00:00:00.000\n"
+                                             "10.0.0.1:h:1:-9:-9:-9:2147483647:99:99:2147483647:-7:1:1\n"
+                                             "10.0.0.2:h:2:0:0:0:23:59:59:-2147483648:2147483647:1:1\n");
+  for (const int server : {0, 2}) {
+    EXPECT_TRUE(manager.IsServerOnline(server, MakeDateTime(2024, 3, 13, 12)));
+    EXPECT_TRUE(manager.IsServerOnline(server));
+  }
+}
+
 TEST(ServerList, KeepsToTheExchangeOfAMarketDataClient) {
   const std::string text =
       "//01/01/2024 00:00:00.000,br\n"
