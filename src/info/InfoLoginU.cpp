@@ -179,10 +179,8 @@ void TInfoClientProcessor::LoginSucceeded() {
 }
 
 void TInfoClientProcessor::LoginFailed(const LoginInfoType& result) {
-  using enum TLoginResultType;
   m_bLogged = false;
-  m_bHardLogout = result.LoginResult == WrongPass || result.LoginResult == ExpiredToken ||
-                  result.LoginResult == UnsafeConnection;
+  m_bHardLogout = NeedsNewLogin(result.LoginResult);
   SafePostMessage(g_LoginManagerHandle, WM_LOGIN_FAIL, GetLoginFailInfo(result.LoginResult));
   Log("TInfoClientProcessor.ProcessLoginResult: LoginResult=" + LoginResultToStr(result.LoginResult) +
       " Message=\"" + result.strMessage + "\" HardLogout=" + BoolToText(m_bHardLogout));

@@ -206,8 +206,7 @@ void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder)
   } else {
     FreeHistoricLists();
     ResetProtocolAssets();
-    m_bHardLogout = result == TLoginResultType::WrongPass || result == TLoginResultType::ExpiredToken ||
-                    result == TLoginResultType::UnsafeConnection;
+    m_bHardLogout = NeedsNewLogin(result);
     SafePostMessage(g_LoginManagerHandle, WM_LOGIN_FAIL, GetLoginFailInfo(result));
     m_bWasLogged = false;
     PostState(TConnectionState::csConnectedNotLogged);

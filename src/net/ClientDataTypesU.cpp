@@ -77,6 +77,23 @@ std::string LoginResultToStr(TLoginResultType result) {
   return CodeToName(kNames, result, "Unknown");
 }
 
+bool NeedsNewLogin(TLoginResultType result) {
+  using enum TLoginResultType;
+  switch (result) {
+    case BlockedPass:
+    case InvalidPass:
+    case ExpiredPass:
+    case WrongPass:
+    case ExpiredToken:
+    case TwoFactor:
+    case WrongPIN:
+    case UnsafeConnection:
+      return true;
+    default:
+      return false;
+  }
+}
+
 std::string LoginAnswerToStr(uint8_t answer) {
   static constexpr TCodeName kNames[] = {{0, "Success"}, {4, "Error"}};
   return CodeToName(kNames, answer, "Unknown");

@@ -89,6 +89,8 @@ enum class TLoginResultType : uint8_t {
   None = 255,
 };
 std::string LoginResultToStr(TLoginResultType result);
+// Whether only the user can help: the same login would be refused again and again, and block the account.
+bool NeedsNewLogin(TLoginResultType result);
 std::string LoginAnswerToStr(uint8_t answer);  // of a server's logout answer
 
 enum class TCharSet : uint8_t { csNumbers = 0, csNumbersAndLetters = 1 };  // of a two-factor PIN

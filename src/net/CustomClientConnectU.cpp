@@ -14,6 +14,7 @@ namespace {
 
 constexpr int64_t kSecond = 1'000'000'000;
 constexpr std::chrono::milliseconds kRetryPause{100};
+constexpr int32_t kLookupLimit = 15'000;  // milliseconds
 
 std::string DescribeAdapter(const platform::NetworkAdapter& adapter) {
   using enum platform::NetworkAdapter::Kind;
@@ -45,6 +46,7 @@ void TCustomClient::BuildSocket() {
       .handshakeDone = [this](const platform::TlsPeer& peer) { FWSocketSslHandshakeDone(peer); },
       .data = [this] { FWSocketDataAvailable(); },
       .closed = [this](int error) { FWSocketSessionClosed(error); },
+      .dialling = [this] { ArmAliveTimer(AttemptLimit()); },
       .stateChanged =
           [this](platform::SocketState before, platform::SocketState now) {
             Log("TCustomClient.FWSocketChangeState: Old=" + SocketStateToStr(before) +
@@ -82,12 +84,19 @@ void TCustomClient::PostConnect(int64_t waits, std::chrono::milliseconds delay) 
 
 void TCustomClient::HandleClientConnect(int64_t waits) {
   if (Terminating() || !m_Socket) return Log("TCustomClient.HandleClientConnect out" + GetSocketStateText());
-  if (m_Socket->State() == platform::SocketState::Closed) return StartAttempt();
+  if (m_Socket->State() == platform::SocketState::Closed) {
+    if (!m_bHardLogout) return StartAttempt();
+    return Log("TCustomClient.HandleClientConnect: Staying disconnected on HardLogout");
+  }
   if (Connected()) m_nConAttempts = 0;
   Log("TCustomClient.HandleClientConnect " +
       std::string(Connected() ? "connected : " + std::to_string(waits) + " : " : "not closed : ") +
       GetSocketStateText());
   if (waits > 0) PostConnect(waits - 1, kRetryPause);  // it may be on its way to close
+}
+
+int32_t TCustomClient::AttemptLimit() const {
+  return m_nManualConnectionTimeout.value_or(m_nConAttempts <= 5 ? 800 : 2000);
 }
 
 void TCustomClient::StartAttempt() {
@@ -105,10 +114,9 @@ void TCustomClient::StartAttempt() {
     UpdateServerIndex();
     ConfigureSocket();
     ++m_nConAttempts;
-    const int32_t interval = m_nManualConnectionTimeout.value_or(m_nConAttempts <= 5 ? 800 : 2000);
-    Log("TCustomClient.HandleClientConnect: AliveTimer Interval=" + std::to_string(interval));
+    Log("TCustomClient.HandleClientConnect: AliveTimer Interval=" + std::to_string(AttemptLimit()));
     PostConnectionState(TConnectionState::csConnecting);
-    ArmAliveTimer(interval);
+    ArmAliveTimer(kLookupLimit);  // the attempt's own limit begins with the address
     m_Socket->Connect();
     Log("TCustomClient.HandleClientConnect: HardLogout=" + BoolToText(m_bHardLogout) + GetSocketStateText());
   } catch (const std::exception& error) {
@@ -159,8 +167,7 @@ void TCustomClient::Connect() {
   OnClientThread([this] {
     if (Terminating() || !m_Socket) return;
     Log("TCustomClient.Connect" + GetSocketStateText());
-    m_bHardLogout = false;
-    m_bDoingLogout = false;
+    WantConnection();
     if (!Connected()) PostConnect(50);
   });
 }
@@ -200,6 +207,7 @@ void TCustomClient::FWSocketBgException(const std::exception& error) {
 void TCustomClient::AfterCloseSocket(int error) {
   m_crCloseReason = TCloseReasonType::crFWSocketClosed;
   m_AliveTimer.SetEnabled(false);
+  if (m_bLogged) m_nConAttempts = 0;
   const bool ours = Terminating() || m_bDoingLogout;
   if (!ours) {
     const int lastError = m_Socket->LastError();

@@ -287,8 +287,7 @@ void TCustomClient::DoLogin(const LoginRec& login) {
     rec.bxtLoginType = guessed;
   }
   m_Processor->SetLoginRec(rec);
-  m_bHardLogout = false;
-  m_bDoingLogout = false;
+  WantConnection();
   m_nConAttempts = 0;
   if (!Connected()) {
     PostConnect(50);
@@ -296,6 +295,11 @@ void TCustomClient::DoLogin(const LoginRec& login) {
     StartSession();
   }  // else the end of the handshake logs in
   m_AliveTimer.SetEnabled(true);
+}
+
+void TCustomClient::WantConnection() {
+  m_bHardLogout = false;
+  m_bDoingLogout = false;
 }
 
 void TCustomClient::StartSession() {
@@ -312,8 +316,7 @@ void TCustomClient::HandleReconnect(const LoginRec& login) {
   rec.paPlatform = {};
   Log("TCustomClient.HandleReconnect: LoginType=" + LoginTypeToString(rec.bxtLoginType) + DescribeLogin(rec));
   m_Processor->SetLoginRec(rec);
-  m_bHardLogout = false;
-  m_bDoingLogout = false;
+  WantConnection();
   DoReconnect(false);
 }
 
@@ -346,6 +349,7 @@ void TCustomClient::HandlePasswordRequest(std::unique_ptr<PasswordRec> request, 
     return change ? m_Processor->SendChangePassword(*request) : m_Processor->SendRecoverPassword(*request);
   }
   m_Processor->m_WaitingPassword = std::move(request);
+  WantConnection();
   PostConnect(50);
   m_AliveTimer.SetEnabled(true);
 }

@@ -141,6 +141,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   int32_t m_nRcvAliveInterval = 30'000;  // milliseconds of silence that end a connection,
   int32_t m_nFirstDataLimit = 10'000;    // and those before the first byte
   int32_t m_nServerIndex = -1;           // address index of the server in use
+  int32_t m_nConAttempts = 0;            // since the last login, or the request for one
 
  private:
   void Execute();
@@ -162,13 +163,15 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void HandleLogout(bool closeSocket);
   void HandlePasswordRequest(std::unique_ptr<PasswordRec> request, bool change);
   void HandleServerFileUpdate();
-  void StartSession();  // logs in, or asks for the token that it takes
+  void StartSession();    // logs in, or asks for the token that it takes
+  void WantConnection();  // whatever kept the client away before
 
   // The cycle of connections
   void BuildSocket();
   void PostConnect(int64_t waits, std::chrono::milliseconds delay = {});
   void HandleClientConnect(int64_t waits);
   void StartAttempt();
+  int32_t AttemptLimit() const;  // milliseconds from the known address to the connection
   void AfterCloseSocket(int error);
   void DoReconnect(bool pingReconnect);
   void OnTimerProc();
@@ -206,7 +209,6 @@ class TCustomClient : public ICustomClient, public IPingClient {
   bool m_bDoingLogout = false;
   bool m_bTLSExtendedLogs = false;
   bool m_bErrorResetSocket = false;
-  int32_t m_nConAttempts = 0;         // since the last login request or successful connection
   int32_t m_nLoopReconnectCount = 0;  // closes in quick succession
   int64_t m_nLastLoop;                // when ControlLoopReconnection() ran last
   int64_t m_nLastSocketData;

@@ -106,12 +106,13 @@ TEST(InfoLogin, SendsTheLoginAndHandsOnWhatItBrings) {
 }
 
 TEST(InfoLogin, TellsWhyALoginWasRefused) {
-  for (const uint8_t code : {9, 14, 19, 20, 28}) {
+  for (const uint8_t code : {4, 8, 9, 12, 14, 17, 19, 20, 22, 23, 28}) {
     RunOnThread([&] {
       TSession session(standin::LoginRefused(code));
       EXPECT_EQ(session.Result().info.LoginResult, static_cast<TLoginResultType>(code));
       EXPECT_EQ(session.Result().info.strMessage, "no");
-      EXPECT_EQ(session.Result().info.bHardLogout, code == 14 || code == 20 || code == 28);
+      const bool otherwise = code == 4 || code == 17 || code == 19;  // may pass by itself
+      EXPECT_EQ(session.Result().info.bHardLogout, !otherwise);
       EXPECT_EQ(session.Result().login.strLogin.empty(), code == 19 || code == 20);
       EXPECT_FALSE(session.m_Client->GetLogged());
     });

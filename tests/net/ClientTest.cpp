@@ -1,8 +1,11 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
 #include <atomic>
 #include <random>
 #include <stdexcept>
+#include <thread>
 
 #include "core/ComponentStatisticWriterU.h"
 #include "net/CustomClientU.h"
@@ -10,6 +13,17 @@
 #include "platform/HostArguments.h"
 #include "standin/StandInServer.h"
 #include "support/Support.h"
+
+// Takes the place of the system's, of which one name needs long.
+constexpr const char* kSlowName = "slow.test";
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* wanted, addrinfo** found) {
+  if (std::string_view(kSlowName) == name) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    name = "127.0.0.1";
+  }
+  static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  return system(name, service, wanted, found);
+}
 
 namespace kestro {
 namespace {
@@ -84,6 +98,7 @@ class TTestClient final : public TCustomClient {
     WaitFor();
   }
   int Frames() const { return m_Test->m_nFrames; }
+  int32_t Attempts() const { return m_nConAttempts; }
   void FailToDisconnect() { m_Test->m_bFailsToDisconnect = true; }
 
   std::atomic<bool> m_bReceiversBehind{false};
@@ -323,6 +338,44 @@ TEST(Client, StaysAwayAfterAHardLogoutUntilTheNextLogin) {
     EXPECT_FALSE(WaitFor([&] { return server.LineCount() > 1; }, 2s));
     client.Login(SomeLogin());
     EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
+  });
+}
+
+TEST(Client, OpensNoConnectionThatIsNoLongerWanted) {
+  RunOnThread([] {
+    const standin::Server server(Healthy());
+    const TScene scene(server.Port());
+    TTestClient client;
+    client.Login(SomeLogin());
+    client.Disconnect();
+    client.Start();  // and finds both
+    EXPECT_FALSE(WaitFor([&] { return server.LineCount() > 0; }, 1s));
+    client.RecoverPassword({});
+    EXPECT_TRUE(WaitFor([&] { return server.LineCount() > 0; })) << "who cannot log in needs one";
+  });
+}
+
+// With a limit of 0.8 s for the connection itself.
+TEST(Client, HasPatienceWithASlowNameService) {
+  RunOnThread([] {
+    const standin::Server server(Healthy(Certificate::None));
+    TScene scene(server.Port());
+    platform::SetHostArguments(
+        std::vector<std::string>{"-h", kSlowName, std::to_string(server.Port()), "-h-nossl"});
+    TTestClient client;
+    client.Start();
+    client.Login(SomeLogin());
+    EXPECT_TRUE(scene.Reaches({csConnecting, csConnectedWaiting, csConnectedLogged}));
+  });
+}
+
+TEST(Client, CountsAttemptsAnewAfterALogin) {
+  Play(Healthy(), [](standin::Server& server, TScene& scene, TTestClient& client) {
+    for (size_t login = 1; login <= 3; ++login) {
+      ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == login; }));
+      EXPECT_EQ(client.Attempts(), 1);
+      server.At(login - 1).Close();
+    }
   });
 }
 
