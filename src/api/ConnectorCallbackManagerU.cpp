@@ -146,8 +146,8 @@ void TConnectorCallbackManager::TQueues::Discard() {
           m_mhAdjustHistory, m_mhInvalidTicker);
 }
 
-void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) {
-  for (TRealtimeTrade& trade : trades) m_Queues->m_mhQuoteSignal.Send(trade);
+void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) {
+  m_Queues->m_mhQuoteSignal.Send(std::move(trades));
 }
 void TConnectorCallbackManager::AddQuoteHistorySafe(THistoryTrades trades) {
   m_Queues->m_mhQuoteHistory.Send(std::move(trades));

@@ -111,7 +111,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     TMessageQueueHandler<TAssetIdentifier> m_mhInvalidTicker;
   };
 
-  void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) override;
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) override;
   void AddQuoteHistorySafe(THistoryTrades trades) override;
   void AddProgressSafe(TDataSerieProgress progress) override;
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override;

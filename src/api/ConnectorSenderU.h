@@ -31,8 +31,8 @@ struct THistoryTrades {
 // kinds goes here and not to the data manager. Producers end before the callback manager does.
 class IConnectorSender {
  public:
-  // All trades that came together, in order.
-  virtual void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) = 0;
+  // All trades that came together, in order. The vector comes back empty, often with room for the next ones.
+  virtual void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) = 0;
   virtual void AddQuoteHistorySafe(THistoryTrades trades) = 0;
   virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;

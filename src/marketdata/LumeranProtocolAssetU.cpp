@@ -48,11 +48,11 @@ TDateTime TWireDates::Of(int64_t number) {
   if (number < 0 || hour > 23 || minute > 59 || second > 59)
     return TProtocolFieldDecoder::GetDateFromInt64(number);
   if (day != m_nDay) {
-    m_nDayStart = DateTimeToUnixMs(TProtocolFieldDecoder::GetDateFromInt64(day * kDay));
+    m_dtDay = TProtocolFieldDecoder::GetDateFromInt64(day * kDay);
     m_nDay = day;
   }
-  return UnixMsToDateTime(m_nDayStart + (hour * 3'600 + minute * 60 + second) * int64_t{1'000} +
-                          time % 1'000);
+  const double fraction = ((hour * 3'600 + minute * 60 + second) * 1'000 + time % 1'000) / 86'400'000.0;
+  return m_dtDay < 0 ? m_dtDay - fraction : m_dtDay + fraction;
 }
 
 TLumeranProtocolAsset::TLumeranProtocolAsset(TAssetIdentifier AssetID, int64_t nAssetNumberID,
@@ -377,7 +377,7 @@ constexpr uint32_t kAllFields = ~uint32_t{0};
 
 void TLumeranProtocolAsset::ReadFields(TProtocolFieldDecoder& decoder, TDataSerieDataType type,
                                        bool isDaySerie, uint32_t mask, int64_t multiplier,
-                                       TFieldValues& values) {
+                                       std::span<int64_t> values) {
   const std::span<const TField> fields = FieldsOf(type);
   const bool skipsDayFields = type == TDataSerieDataType::dstDaily && !isDaySerie;
   auto bit = static_cast<uint32_t>(fields.size()) - (skipsDayFields ? 2 : 0);
@@ -396,7 +396,7 @@ void TLumeranProtocolAsset::ReadFields(TProtocolFieldDecoder& decoder, TDataSeri
   }
 }
 
-IntraSignal TLumeranProtocolAsset::MakeTrade(const TFieldValues& values) {
+IntraSignal TLumeranProtocolAsset::MakeTrade(std::span<const int64_t> values) {
   return {.dtDate = m_Dates.Of(values[0]),
           .nTradeNumber = static_cast<uint32_t>(values[1]),
           .dPrice = Price(values[2]),
@@ -536,7 +536,7 @@ TLumeranProtocolAsset::TTradeResult TLumeranProtocolAsset::ProcessDataSerieTrade
                   " DataType=Trade Full=False Found=False");
     return TTradeResult::None;
   }
-  TFieldValues values = full ? TFieldValues{} : m_Trade;
+  auto values = full ? decltype(m_Trade){} : m_Trade;
   ReadFields(decoder, TDataSerieDataType::dstTrade, false, full ? kAllFields : mask,
              mask & kInUnits ? 1 : m_nQtdMultiplier, values);
   if (decoder.Failed()) return TTradeResult::None;

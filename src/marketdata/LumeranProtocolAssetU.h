@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <unordered_set>
 #include <vector>
 
@@ -24,7 +25,7 @@ class TWireDates final {
 
  private:
   int64_t m_nDay = -1;
-  int64_t m_nDayStart = 0;  // Unix milliseconds
+  TDateTime m_dtDay = 0;
 };
 
 // How the server's messages about one asset are to be read on one connection. It names the asset by a number
@@ -121,10 +122,10 @@ class TLumeranProtocolAsset final {
   double AddToPrice(double price, double difference) const;
   int64_t ReadQuantity(TProtocolFieldDecoder& decoder) const;
   TDataSerieIdentifier ReadSerie(TProtocolFieldDecoder& decoder) const;
-  IntraSignal MakeTrade(const TFieldValues& values);
+  IntraSignal MakeTrade(std::span<const int64_t> values);
   TSerieSignalItem MakeItem(const TSerieState& state);
   void ReadFields(TProtocolFieldDecoder& decoder, TDataSerieDataType type, bool isDaySerie, uint32_t mask,
-                  int64_t multiplier, TFieldValues& values);
+                  int64_t multiplier, std::span<int64_t> values);
   std::unique_ptr<BookOfferUpdateSignal> NewBookOfferUpdate(TActionType action) const;
   std::unique_ptr<BookPriceDepthUpdateSignal> NewPriceDepthUpdate(TActionType action) const;
 
@@ -148,7 +149,7 @@ class TLumeranProtocolAsset final {
 
   std::vector<TSerieState> m_Series;
   bool m_bHasTrades = false;
-  TFieldValues m_Trade{};  // of the trades that come in messages of their own
+  std::array<int64_t, 8> m_Trade{};  // of the trades that come in messages of their own
   bool m_bWrongTradeMessageLog = true;
 };
 

@@ -209,7 +209,7 @@ void TCustomClientProcessor::ProcessBuffer() {
                    line + " Service=" + BrevantiServiceTypeToString(m_nstService));
   }
 
-  BufferDone();
+  if (!m_Socket || m_Socket->BytesWaiting() == 0 || m_bBufferError) BufferDone();
   if (ping) ping->UpdateLastRecvMsg();
   position = std::min(position, m_nBufSize);
   const bool stuck = position == 0 && m_nBufSize == m_Buffer.size();

@@ -88,7 +88,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   static int32_t WordLength(std::string_view data);
   // A frame that doesn't hold what it should is logged and dropped here; an exception closes the connection.
   virtual void ProcessMessage(std::string_view frame, uint8_t id);
-  // After the frames of each read, also when one of them failed: what they brought can go on together.
+  // After all that arrived together, also when a frame of it failed: what it brought can go on at once.
   virtual void BufferDone() {}
   virtual void SendImAlive(TDateTime dtNow, std::string_view strText) = 0;
   virtual std::string GetMessageName(uint8_t id) const;

@@ -47,27 +47,30 @@ int64_t TProtocolFieldDecoder::GetInt64FromBuffer2() { return Fixed<int64_t>(); 
 double TProtocolFieldDecoder::GetDoubleFromBuffer() { return Fixed<double>(); }
 
 int64_t TProtocolFieldDecoder::StopBit(size_t maxBytes) {
+  const std::string_view bytes = m_Payload.substr(m_Position, maxBytes);
   uint64_t value = 0;
-  for (size_t count = 0; count < maxBytes && m_Position < m_Payload.size(); ++count) {
-    const auto byte = static_cast<uint8_t>(m_Payload[m_Position++]);
-    const size_t shift = 7 * count;
+  size_t shift = 0;
+  for (const char character : bytes) {
+    const auto byte = static_cast<uint8_t>(character);
     value |= uint64_t{byte & 0x7Fu} << shift;
+    shift += 7;
     if ((byte & 0x80) == 0) continue;
+    m_Position += shift / 7;
     const bool negative = (byte & 0x40) != 0;
     // Of a tenth byte only the sign counts; of a shorter number the sign fills what is above it.
-    if (shift + 7 >= 64) {
+    if (shift >= 64) {
       value = (value & ~(uint64_t{1} << 63)) | uint64_t{negative} << 63;
     } else if (negative) {
-      value |= ~uint64_t{0} << (shift + 7);
+      value |= ~uint64_t{0} << shift;
     }
     return static_cast<int64_t>(value);
   }
+  m_Position += bytes.size();
   m_Failed = true;
   return 0;
 }
 
 int32_t TProtocolFieldDecoder::GetIntegerFromBuffer() { return static_cast<int32_t>(StopBit(5)); }
-int64_t TProtocolFieldDecoder::GetInt64FromBuffer() { return StopBit(10); }
 
 double TProtocolFieldDecoder::GetFloatFromBuffer(int32_t nDigits) {
   const int64_t mantissa = GetInt64FromBuffer();

@@ -35,7 +35,12 @@ class TProtocolFieldDecoder {
   // Groups of seven bits, the least significant first; bit 7 marks the last byte and bit 6 of it is the sign.
   // One that does not end within its width reads as 0 and uses up the bytes looked at.
   int32_t GetIntegerFromBuffer();
-  int64_t GetInt64FromBuffer();
+  int64_t GetInt64FromBuffer() {
+    const auto first = m_Position < m_Payload.size() ? static_cast<uint8_t>(m_Payload[m_Position]) : 0;
+    if (first < 0x80) return StopBit(10);
+    ++m_Position;  // most numbers take one byte
+    return (first & 0x3F) - (first & 0x40);
+  }
   // A number with so many decimals; negative infinity when the field is null.
   double GetFloatFromBuffer(int32_t nDigits);
   // A date as the difference from the last one of the sequence, both in the form DDMMYYYYhhmmssmmm. Throws

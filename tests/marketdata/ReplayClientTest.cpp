@@ -27,7 +27,7 @@ struct THost final : test::TIdleHost {
   std::mutex mutex;
   std::vector<std::string> trades;  // "PETR4_U_0 38.5"
 
-  void AddQuoteRTSafe(std::vector<TRealtimeTrade> batch) override {
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& batch) override {
     std::lock_guard lock(mutex);
     for (const TRealtimeTrade& trade : batch) {
       trades.push_back(trade.pAssetID->ToString() + " " + std::to_string(trade.Trade.nQtd));

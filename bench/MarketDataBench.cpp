@@ -1,0 +1,128 @@
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+
+#include "BenchHome.h"
+#include "api/ConnectorCallbackManagerU.h"
+#include "dataload/IDataLoader.h"
+#include "marketdata/LumeranClientU.h"
+#include "platform/HostArguments.h"
+#include "reference/ExchangeManagerU.h"
+#include "reference/HolidayManagerU.h"
+#include "standin/StandInMarketData.h"
+#include "support/IdleDataFeed.h"
+
+// The whole road of a trade: a server on loopback, the client thread, the connector thread, the host's
+// callback.
+namespace {
+
+using namespace kestro;
+
+constexpr int kAssets = 20;
+constexpr uint32_t kTrades = 3'000'000;
+uint32_t g_nHeard = 0;
+
+// Hands all requests to the one client.
+struct TFeed final : test::TIdleDataFeed {
+  TFeed() { g_DataFeeder = this; }
+  ~TFeed() { g_DataFeeder = nullptr; }
+  void RequestFromLumeran(const TServerRequest&, TLumeranCall call) override { call(*client); }
+  void TellLumeran(const TServerRequest&, const TLumeranCall& call) override { call(*client); }
+  std::unique_ptr<TLumeranClient> client;
+};
+
+void Serve(const std::function<bool()>& until) {
+  platform::Message message;
+  while (!until() && platform::ReadMessage(message)) platform::DispatchMessage(message);
+}
+
+std::string Ticker(int asset) { return "TICK" + std::to_string(asset); }
+
+// On the connector thread, with a host that hears the trades of some tickers.
+class TSession final {
+ public:
+  TSession() {
+    CreateExchangeManager();
+    CreateHolidayManager();
+    CreateDataLoader();
+    CreateConnectorCallbackManager();
+    m_Callbacks = g_ConnectorCallback;
+    m_Callbacks->ExecuteCreate();
+    platform::SetHostArguments({{"-m", "127.0.0.1", std::to_string(m_Server.Port())}});
+    m_Feed.client = std::make_unique<TLumeranClient>(0, nullptr, TConnectionMode::cmDefault,
+                                                     TServerExchangeRec{'N', 1, 0}, 0);
+    m_Feed.client->Start();
+    LoginRec login;
+    login.strLogin = "a@b.c";
+    login.strToken = "TESTTOKEN";
+    m_Feed.client->Login(login);
+    m_Callbacks->m_TradeCallbackV2 = [](TConnectorAssetIdentifier, void*, uint32_t) { ++g_nHeard; };
+    for (int asset = 0; asset < kAssets; ++asset) {
+      m_Callbacks->Subscribe(THostSubject::Ticker, {Ticker(asset), 'N', 0});
+    }
+    const auto timer = platform::StartTimer(std::chrono::milliseconds(1), [] {});
+    Serve([&] {
+      size_t subscribed = 0;
+      for (int asset = 0; asset < kAssets; ++asset) {
+        subscribed += m_Server.Subscribed("trades " + Ticker(asset) + ":N");
+      }
+      return subscribed == kAssets;
+    });
+    platform::StopTimer(timer);
+  }
+  ~TSession() {
+    m_Feed.client.reset();
+    m_Callbacks->ExecuteDestroy();
+    DestroyDataLoader();
+    DestroyHolidayManager();
+    DestroyExchangeManager();
+    DestroyConnectorCallbackManager();
+  }
+
+  standin::MarketDataServer& Server() { return m_Server; }
+
+  // As real servers send them: the first of each asset in full, then what differs. Can be sent again.
+  std::string MakeTrades(uint32_t count) {
+    const standin::Moment start = standin::Now();
+    std::string bytes;
+    for (uint32_t number = 1; number <= count; ++number) {
+      const int64_t price = 3850 + number % 7;
+      bytes += m_Server.Encode(Ticker(static_cast<int>(number % kAssets)) + ":N",
+                               {{.time = start + number / 3,
+                                 .number = 1000 * number,
+                                 .price = price,
+                                 .quantity = 100 * (1 + number % 5),
+                                 .volume = price * 10'000,
+                                 .buyer = static_cast<int32_t>(3 + number % 90),
+                                 .seller = static_cast<int32_t>(8 + number % 110)}});
+    }
+    return bytes;
+  }
+
+ private:
+  standin::MarketDataServer m_Server;
+  TFeed m_Feed;
+  TConnectorCallbackManager* m_Callbacks = nullptr;
+};
+
+void TradesOfOneConnection(benchmark::State& state) {
+  UseTemporaryHome();
+  platform::Thread connector("Connector", [&] {
+    TSession session;
+    const std::string bytes = session.MakeTrades(kTrades);
+    state.counters["bytes"] = static_cast<double>(bytes.size()) / kTrades;
+    for (auto _ : state) {
+      g_nHeard = 0;
+      const auto start = std::chrono::steady_clock::now();
+      session.Server().Send(bytes);
+      Serve([] { return g_nHeard == kTrades; });
+      state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+  });
+  connector.Start();
+  connector.Join();
+  state.SetItemsProcessed(state.iterations() * kTrades);
+}
+BENCHMARK(TradesOfOneConnection)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
