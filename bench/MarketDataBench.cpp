@@ -1,6 +1,13 @@
+#include <arpa/inet.h>
 #include <benchmark/benchmark.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
-#include <cstring>
+#include <algorithm>
+#include <atomic>
+#include <semaphore>
+#include <thread>
 
 #include "BenchHome.h"
 #include "api/ConnectorCallbackManagerU.h"
@@ -80,6 +87,7 @@ class TSession final {
   }
 
   standin::MarketDataServer& Server() { return m_Server; }
+  void OnTrade(TConnectorTradeCallback callback) { m_Callbacks->m_TradeCallbackV2 = callback; }
 
   // As real servers send them: the first of each asset in full, then what differs. Can be sent again.
   std::string MakeTrades(uint32_t count) {
@@ -124,5 +132,97 @@ void TradesOfOneConnection(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kTrades);
 }
 BENCHMARK(TradesOfOneConnection)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// Delays at 20,000 trades a second: what the library adds is the difference to two threads that sleep until
+// something comes, a reader and a receiver.
+class TDelays final {
+ public:
+  static constexpr size_t kCount = 40'000;
+
+  void Heard() { m_Heard[m_nHeard++] = Clock::now(); }
+  bool Done() const { return m_nHeard == kCount; }
+  void Send(const std::function<void(size_t index)>& send) {
+    const Clock::time_point start = Clock::now();
+    for (size_t index = 0; index < kCount; ++index) {
+      std::this_thread::sleep_until(start + index * std::chrono::microseconds(50));
+      m_Sent[index] = Clock::now();
+      send(index);
+    }
+  }
+  void Report(benchmark::State& state) {
+    std::vector<double> delays;
+    for (size_t index = 0; index < kCount; ++index) {
+      delays.push_back(std::chrono::duration<double>(m_Heard[index] - m_Sent[index]).count());
+    }
+    std::ranges::nth_element(delays, delays.begin() + kCount / 2);
+    state.SetIterationTime(delays[kCount / 2]);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  std::vector<Clock::time_point> m_Sent{kCount}, m_Heard{kCount};
+  std::atomic<size_t> m_nHeard{0};
+};
+
+TDelays* g_Delays = nullptr;
+
+void DelayOfATrade(benchmark::State& state) {
+  UseTemporaryHome();
+  platform::Thread connector("Connector", [&] {
+    TSession session;
+    session.OnTrade([](TConnectorAssetIdentifier, void*, uint32_t) { g_Delays->Heard(); });
+    for (auto _ : state) {
+      TDelays delays;
+      g_Delays = &delays;
+      std::thread sender([&] {
+        delays.Send([&](size_t number) {
+          session.Server().PushTrades("TICK0:N", {{.number = static_cast<uint32_t>(number + 1)}});
+        });
+      });
+      Serve([&] { return delays.Done(); });
+      sender.join();
+      delays.Report(state);
+    }
+  });
+  connector.Start();
+  connector.Join();
+}
+BENCHMARK(DelayOfATrade)->UseManualTime()->Unit(benchmark::kMicrosecond)->Iterations(3);
+
+void DelayOfTwoThreads(benchmark::State& state) {
+  standin::Server server({.cut = standin::CutNothing});
+  const int client = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(server.Port());
+  if (connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) return;
+  while (server.LineCount() == 0) std::this_thread::yield();
+  for (auto _ : state) {
+    TDelays delays;
+    std::counting_semaphore arrived(0);
+    std::thread reader([&] {
+      char bytes[4096];
+      for (size_t count = 0; count < TDelays::kCount;) {
+        const ssize_t size = recv(client, bytes, sizeof bytes, 0);
+        if (size <= 0) return;
+        count += static_cast<size_t>(size);
+        arrived.release(size);
+      }
+    });
+    std::thread receiver([&] {
+      while (!delays.Done()) {
+        arrived.acquire();
+        delays.Heard();
+      }
+    });
+    delays.Send([&](size_t) { server.At(0).Send("x"); });
+    reader.join();
+    receiver.join();
+    delays.Report(state);
+  }
+  close(client);
+}
+BENCHMARK(DelayOfTwoThreads)->UseManualTime()->Unit(benchmark::kMicrosecond)->Iterations(3);
 
 }  // namespace

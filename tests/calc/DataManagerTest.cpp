@@ -147,7 +147,7 @@ class THost final : public IConnectorSender {
     m_nTradesAtProgress = m_nTrades;
     ++m_nProgress;
   }
-  void AddQuoteRTSafe(std::vector<TRealtimeTrade>) override {}
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>&&) override {}
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
   void AddAdjustment(TAdjustmentRec) override {}
