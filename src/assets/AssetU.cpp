@@ -8,6 +8,7 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
+#include "indicators/IAssetIndicatorManager.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 
@@ -22,6 +23,9 @@ TAsset::TAsset(TAssetIdentifier AssetID, const TExchangeManager& a_ExchangeManag
 TAsset::~TAsset() { --AssetCount; }
 
 void TAsset::SetData(std::unique_ptr<TData> data) { m_Data = std::move(data); }
+void TAsset::SetIndicators(std::unique_ptr<IAssetIndicatorManager> indicators) {
+  m_Indicators = std::move(indicators);
+}
 
 void TAsset::AddPriceUpdateList(const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) {
   const TDateTime now = GetSynchronizedNow();

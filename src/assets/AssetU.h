@@ -9,6 +9,7 @@
 
 namespace kestro {
 
+class IAssetIndicatorManager;
 class TData;
 
 // An asset of the connector thread, made and kept by the data loader. Ask that for it and keep no pointer
@@ -25,6 +26,8 @@ class TAsset : public TCustomAsset {
   void RefreshCotations() { m_Quote.NotifyCotationChange(); }
   TData* Data() const { return m_Data.get(); }  // series and studies; null in a library for hosts
   void SetData(std::unique_ptr<TData> data);
+  IAssetIndicatorManager* Indicators() const { return m_Indicators.get(); }  // null in a library for hosts
+  void SetIndicators(std::unique_ptr<IAssetIndicatorManager> indicators);
   void AddPriceUpdateList(
       const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) override;
 
@@ -44,6 +47,7 @@ class TAsset : public TCustomAsset {
  private:
   TAssetQuote m_Quote;
   std::unique_ptr<TData> m_Data;
+  std::unique_ptr<IAssetIndicatorManager> m_Indicators;
   int64_t m_nAverageTradesInMonth = 0;  // a day; 0: not known yet
 };
 

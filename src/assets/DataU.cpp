@@ -156,6 +156,7 @@ bool TData::Release(bool bAtOnce) {
     if (basic->nReleased == 0 || (!bAtOnce && now - basic->nReleased < kKeepUnread)) return false;
     LogKestro(fmt::format("TData.{}: {} | Serie released", bAtOnce ? "ReleasePending" : "ReleaseObjects",
                           basic->DataSerieID.ToString()));
+    if (IDataLoader* const loader = g_DataLoader) loader->UnloadSerieQuotes(basic->DataSerieID);
     if (IDataManager* const dataManager = g_DataManager) dataManager->UnrequestDataSerie(basic->DataSerieID);
     return true;
   });
@@ -356,16 +357,7 @@ TSerieValues TData::GetValues(int32_t nIndex, int32_t nRegID, bool bConsiderAdju
   const void* const item = GetItem(nIndex, nRegID);
   if (!item) return {};
   TSerieValues values = ReadSerieItem(FindRegistration(nRegID)->DataSerieID, item);
-  if (!bConsiderAdjust || !m_AdjustAsset) return values;
-  const TDateTime date = values.dtDate;
-  for (double* const price : {&values.dOpen, &values.dMax, &values.dMin, &values.dClose})
-    *price = AjustaDado(*price, date);
-  for (double* const volume : {&values.sVolume, &values.sAgrVolBuy, &values.sAgrVolSell}) {
-    *volume = m_AdjustAsset->AjustaVolume(*volume, date);
-  }
-  for (int64_t* const quantity : {&values.nQtd, &values.nAgrQtdBuy, &values.nAgrQtdSell}) {
-    *quantity = m_AdjustAsset->AjustaQuantidade(*quantity, date);
-  }
+  if (bConsiderAdjust && m_AdjustAsset) values.Adjust(*m_AdjustAsset, !m_ParentAsset.IsRerize());
   return values;
 }
 

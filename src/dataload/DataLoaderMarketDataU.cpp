@@ -91,7 +91,6 @@ void TBaseDataLoader::AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
                                         std::vector<TAdjustMultiplier> lstAdjustMultipliers) {
   m_Queues.Adjusts.Send({std::move(Adjusts), std::move(lstAdjustMultipliers)});
 }
-void TBaseDataLoader::AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t) {}  // nobody has series
 void TBaseDataLoader::SetAssetInvalid(const TAssetIdentifier& AssetID) {
   m_Queues.m_mhAssetInvalid.Send(AssetID);
 }

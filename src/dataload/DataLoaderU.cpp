@@ -68,7 +68,8 @@ TBaseDataLoader::TBaseDataLoader()
           std::make_unique<TAfterDateManager>(*g_ExchangeManager.load(), SharedHolidayManager())),
       m_dtDelaySend(HighResNowNs()),
       m_Window([this](platform::Message& message) { ProcessMessage(message); }),
-      m_Queues(m_Window.Id()) {
+      m_Queues(m_Window.Id()),
+      m_SerieResults(m_Window.Id(), [this](const TAssetIdentifier& asset) { return FindAsset(asset); }) {
   SetDataLoaderHandle(m_Window.Id());
   WriteMessagesLog("TBaseDataLoader            Handle:" + std::to_string(m_Window.Id()));
   m_TickerInfoManager = std::make_unique<TTickerInfoManager>(*g_ExchangeManager.load());
@@ -154,7 +155,7 @@ void TBaseDataLoader::Dispatch(uint32_t message) {
     case WM_CREATE_ASSET:
       return ProcessCreateAsset();
     default:
-      return;
+      m_SerieResults.ProcessMessage(message);
   }
 }
 

@@ -14,6 +14,7 @@
 #include "dataload/IDataLoader.h"
 #include "dataload/QuoteChangeNotifier.h"
 #include "dataload/ReleaseWatch.h"
+#include "dataload/SerieResultsU.h"
 #include "platform/Thread.h"
 
 namespace kestro {
@@ -76,6 +77,9 @@ class TBaseDataLoader final : public IDataLoader {
   void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) override;
   void RemoveReleaseSubscriber(IAssetReleasable* subscriber) override;
   void ReleasePending() override {}
+  void UnloadSerieQuotes(const TDataSerieIdentifier& a_DataSerieID) override {
+    m_SerieResults.UnloadSerieQuotes(a_DataSerieID);
+  }
   void ReloadAfterFile(uint8_t nExchange, std::string_view strData) override;
 
   void AddQuoteSignal(FullQuoteAssetSignal Quote) override;
@@ -87,7 +91,7 @@ class TBaseDataLoader final : public IDataLoader {
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) override;
   void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
                          std::vector<TAdjustMultiplier> lstAdjustMultipliers) override;
-  void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;
+  TSerieResults* SerieResults() override { return &m_SerieResults; }
   void SetAssetInvalid(const TAssetIdentifier& AssetID) override;
   void SetAssetParked(const TAssetIdentifier& AssetID) override;
 
@@ -153,6 +157,7 @@ class TBaseDataLoader final : public IDataLoader {
 
   platform::Window m_Window;
   TQueues m_Queues;
+  TSerieResults m_SerieResults;
 };
 
 }  // namespace kestro

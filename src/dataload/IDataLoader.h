@@ -19,6 +19,7 @@ class IAssetReleasable;
 class ITickerInfoManager;
 class TAsset;
 class TAssetQuote;
+class TSerieResults;
 
 // The assets of the connector thread and the data that other threads have for them. Operations named "Safe"
 // and those of the second group may be called from any thread; they own what they are given.
@@ -48,6 +49,8 @@ class IDataLoader {
   virtual void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) = 0;
   virtual void RemoveReleaseSubscriber(IAssetReleasable* subscriber) = 0;
   virtual void ReleasePending() = 0;
+  virtual void UnloadSerieQuotes(
+      const TDataSerieIdentifier& a_DataSerieID) = 0;  // nobody wants them any more
   // Stores the hours of an exchange as the Info server sends them, and goes by them from now on.
   virtual void ReloadAfterFile(uint8_t nExchange, std::string_view strData) = 0;
 
@@ -61,7 +64,7 @@ class IDataLoader {
   virtual void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) = 0;
   virtual void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
                                  std::vector<TAdjustMultiplier> lstAdjustMultipliers) = 0;
-  virtual void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
+  virtual TSerieResults* SerieResults() = 0;  // where series and indicators go
   virtual void SetAssetInvalid(const TAssetIdentifier& AssetID) = 0;
   // The asset was unsubscribed at the server, since nobody watched it: what its quote shows is old.
   virtual void SetAssetParked(const TAssetIdentifier& AssetID) = 0;

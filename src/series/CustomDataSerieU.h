@@ -1,11 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "core/KestroDateUtils.h"
 #include "core/KestroTimerU.h"
 #include "logging/ListSubscriberU.h"
 #include "pages/PageDataSerieU.h"
@@ -160,23 +163,21 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
 
   // ---- For all kinds
 
-  virtual void ClearSerieFiles() {}  // before the store opens
-  void DeleteSerieFiles(std::string_view strExtension) const;
+  virtual void ClearSerieFiles() { DeleteSerieFiles(); }  // of earlier runs
+  void DeleteSerieFiles() const;
   std::string GetFilePath() const;  // ends with a separator
-  virtual TDateTime GetRealTimeStartDate();
   virtual TQuoteIdentifier GetSerieRequestBeginDate();
   bool IsTradeLike() const;
   void AddSubscribeTimeout();
   void RemoveSubscribeTimeout();
   void UpdateLastConsistent(std::string_view strCaller, const TQuoteIdentifier& a_qid);
-  void NotifyMain(TPageDataSerie& Store, int32_t nIndex, TUpdateType UpdateType);
+  void NotifyMain(int32_t nIndex, TUpdateType UpdateType);
+  void RefreshCursors(int32_t nIndex, TUpdateType UpdateType);
   // `bFromHistory`: only series that are built here, or wait for this history, are told.
   void NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
                           bool bFromHistory);
   void NotificaDataConsistent();
   void NotificaCandleClose(int32_t nIndexClosed);
-  template <class Call>
-  void TellCursors(std::string_view strWhere, Call&& call);
   std::string QuoteRangeToString() const;
 
   ISerieOwner& m_Data;
@@ -193,7 +194,6 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   bool m_bRequesting = false;
   bool m_bMaxCandleRequested = false;  // the server has no more than what was asked for
   bool m_bCreatedLocal = false;        // built from the base series, not received
-  bool m_bWaitForBaseSerie = false;
   bool m_bFirstQuoteReceived = false;
   bool m_bRequestFromReplayAction = false;  // the next history ends at the clock of the replay
   TQuoteIdentifier m_qidFirstQuote = TQuoteIdentifier::Empty();  // that came live; the history ends there
@@ -205,36 +205,42 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
  private:
   enum class TSubscribeReason : uint8_t { srNone, srCreate, srDisconnect };
 
-  bool IsSubscribable() const;  // the server sends its items as they come
-  void OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, const TSerieItem& OldQuote);
-  bool WaitingBaseSerie() const;
-  void BaseSerieReceived();
-  void SendCloneToMain(TPageDataSerie& Store);
-  void SendItemsToMain(TPageDataSerie& Store, int32_t nIndex);
-  void NotifyClosedCandles();
-  void ReceiveFirstQuote(TSerieItemView Quote);
-  void ReplaceItem(int32_t nIndex, TSerieItemView Quote, TSerieItem& OldQuote);
+  void TellCursors(std::string_view strWhere, const std::function<void(ICalcPriceSGDB&)>& call);
+  void Changed(int32_t nIndex, TUpdateType kind, const TSerieItem& OldQuote, bool bAtualiza);
+  void ReceiveFirstQuote(const TQuoteIdentifier& id, TSerieItemView Quote);
+  void LogDelay(const TQuoteIdentifier& id);
   void DeleteFrom(int32_t nIndex);
-  void RequestQuoteSerieFromServer(DataSerieRequest Request);
-  void EndRequest(TUpdateType UpdateType);
-  void RequestCheckSum() const;
-  TDateTime FirstTradeDate() const;
-  TQuoteIdentifier GetClosedSessionLimit();
+  void SendCloneToMain();
+  void SendItemsToMain(int32_t nIndex);
 
-  void AddEmptyHistory(const DataSerieRequest& a_Request, bool bFullHistory);
+  void OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, const TSerieItem& OldQuote);
+  bool IsFarBehind(int32_t nItems) const;
+  int32_t PositionOfBaseItem(int32_t nBaseIndex);
+  bool IsWaitingForBase() const {
+    return m_qidLastTrade.dtDate != kNoQuoteDate && !IsEmptyDate(m_qidLastTrade.dtDate);
+  }
+  void BaseSerieReceived();
+  void EndLocalBuild(TUpdateType UpdateType);
+
+  bool IsSubscribable() const;  // the server sends its items as they come
+  TDateTime FirstTradeDate() const;
+  void LimitTradeRequest(DataSerieRequest& request);
+  void SendRequest(DataSerieRequest Request);
+  void EndRequest(TUpdateType UpdateType);
+  void AddEmptyHistory(bool bClear);
   void MergeHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request,
                     bool bFullHistory);
-  void DropOverlap(TPageDataSerie& received);
-  void PutInFront(std::shared_ptr<TPageDataSerie> received);
-  void RebuildFromBase(const DataSerieRequest& a_Request, const TQuoteIdentifier& last);
-  void RebuildLastCandle();
+  bool EndsSeries(const TQuoteIdentifier& id);
+  void RebuildFromBase(const TQuoteIdentifier& lastTrade, const TQuoteIdentifier& last);
+  int32_t RebuildLastCandle();
+  TQuoteIdentifier GetClosedSessionLimit();
 
   bool ShouldExcludeAfter(bool a_bShowAfter) const;
-  bool IsInAfterMarket(TDateTime time);
   std::unique_ptr<TPageDataSerie> NewNoAfterSerie() const;
   int32_t CopyQuotesToNoAfter(int32_t nIndex);
-  void FillNoAfter();
 
+  void NotifyClosedCandles();
+  void CloseCandlesBeforeLast();
   void StartCandleCloseTimer();
   void OnCandleCloseTimer();
   void UpdateCandleCloseTimer(bool bAlign);

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "records/DataSerieRecords.h"
+#include "records/MarketDataRecords.h"
 
 namespace kestro {
 
@@ -17,6 +18,11 @@ struct TSerieRange {
 TSerieRange GetSerieOffsetRange(TDataSerieLevel level);
 TSerieRange GetSerieFactorRange(TDataSerieLevel level);
 bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor);
+
+// In milliseconds how long a candle of a length of time takes; aligned, only what is left of the current one.
+// 0 for all other series.
+int64_t CandleTimeLeft(const TDataSerieIdentifier& id, const TMarketSession& session, TDateTime now,
+                       bool bAlign);
 
 // Log what differs between two items. The labels say where each comes from: "server", "local".
 void WriteDifferenceBetweenQuotes(const QuoteRec& a, const QuoteRec& b, std::string_view labelA,

@@ -13,6 +13,7 @@ class TCalcAsset;
 class TCustomAfterDateManager;
 class TCustomDataSerie;
 class TReleaseWatch;
+class TSerieResults;
 
 // What a series needs of the asset data that owns it, and of the calculation thread on which both live.
 class ISerieOwner {
@@ -20,8 +21,7 @@ class ISerieOwner {
   virtual TCalcAsset& Asset() = 0;
   virtual TQuoteIdentifier LastTradeID() const = 0;  // of the asset's quote
   virtual void SubscribeAssetState(IAssetStateNotifiable* a_Notifiable, bool a_bSubscribe) = 0;
-  virtual void UpdateQuoteHistory() = 0;          // the daily series has changed
-  virtual void SetRecvdHistory(bool bIsIPO) = 0;  // the server has answered that there is none
+  virtual void UpdateQuoteHistory() = 0;  // the daily series has changed
 
   // Corporate events: what a value of that date is worth now. Values stay as they are where there are none.
   virtual double AjustaPreco(double dValue, TDateTime dtData) = 0;
@@ -32,16 +32,11 @@ class ISerieOwner {
 
   // ---- The calculation thread
 
-  virtual TDateTime ServerClock() const = 0;  // of a replay: its clock
+  virtual TSerieResults* SerieResults() = 0;  // for the connector thread; null when it is gone
   virtual TCustomAfterDateManager& AfterDateManager() = 0;
   virtual TReleaseWatch& SubscribeTimeouts() = 0;  // asks again and again whether a first item has come
   virtual void SetSerieToReload(TCustomDataSerie& serie) = 0;  // before the next message
 
-  struct TReplayState {
-    bool bPlaying = false;
-    double dSpeed = 1;
-  };
-  virtual TReplayState ReplayState() const = 0;
   virtual void FollowReplayClock(TCustomDataSerie& serie, bool a_bFollow) = 0;  // calls its OnReplaySync()
 
   // False when it has to wait until the servers are known.

@@ -26,7 +26,8 @@ class TIdleDataLoader : public IDataLoader {
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>>) override {}
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>) override {}
   void AddAdjustFullSafe(AdjustMessageResultRec, std::vector<TAdjustMultiplier>) override {}
-  void AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t) override {}
+  void UnloadSerieQuotes(const TDataSerieIdentifier&) override {}
+  TSerieResults* SerieResults() override { return {}; }
   void SetAssetInvalid(const TAssetIdentifier&) override {}
   void SetAssetParked(const TAssetIdentifier&) override {}
 

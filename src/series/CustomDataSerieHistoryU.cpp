@@ -1,0 +1,365 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "calc/CalcAssetU.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
+#include "dataload/SerieResultsU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "marketdata/ReplayManagerHandle.h"
+#include "pages/DataSerieFolderU.h"
+#include "reference/CustomAfterDateManagerU.h"
+#include "series/CustomDataSerieU.h"
+
+// What a series asks of the server, and how the answers become part of it.
+namespace kestro {
+namespace {
+
+constexpr int32_t kMaxHistory = 100'000;  // candles that one request may ask for
+constexpr int32_t kFirstLoad = 10'000;    // what a series starts with
+constexpr int32_t kMaxTrades = 102'400;
+
+bool IsOpen(const TQuoteIdentifier& id) { return IsEmptyDate(id.dtDate); }
+bool IsNone(const TQuoteIdentifier& id) { return id.dtDate == kNoQuoteDate; }
+
+// Of the first item that is not earlier.
+int32_t PositionFrom(TPageDataSerie& serie, const TQuoteIdentifier& id) {
+  int32_t position = -1;
+  return serie.Find(id.dtDate, id.nQuoteNumber, position) ? position : position + 1;
+}
+
+}  // namespace
+
+// ---- Requests
+
+// Trades, and what is kept of them at each price. Their history comes in batches.
+bool TCustomDataSerie::IsTradeLike() const {
+  return m_DataSerieID.IsTradeSerie() ||
+         (m_DataSerieID.Level == TDataSerieLevel::PriceAction && m_DataSerieID.Offset == 1);
+}
+
+TDateTime TCustomDataSerie::FirstTradeDate() const {
+  const TNewTickerInfo& info = m_Data.Asset().Info();
+  return IsDayOrLongerLevel(m_DataSerieID.Level) ? info.dtFirstDaily : info.dtFirstTrade;
+}
+
+TQuoteIdentifier TCustomDataSerie::GetSerieRequestBeginDate() {
+  if (m_bCreatedLocal) return {};
+  const TQuoteIdentifier begin = IsNone(m_qidLastConsistent) ? LastQuoteID() : m_qidLastConsistent;
+  return !IsOpen(begin) && !IsNone(m_qidQuoteStart) && m_qidQuoteStart < begin ? m_qidQuoteStart : begin;
+}
+
+void TCustomDataSerie::CreateSerieValues() {
+  RequestSerieValues(GetSerieRequestBeginDate(), m_qidFirstQuote, 0);
+  m_qidQuoteStart = TQuoteIdentifier::Empty();
+}
+
+void TCustomDataSerie::CreateSerieValues(const TQuoteIdentifier& a_qidEnd) {
+  const std::string where = "TCustomDataSerie.CreateSerieValues: " + ToString();
+  if (m_bFirstQuoteReceived || m_BaseDataSerie) {
+    return LogError(fmt::format("{} | Invalid Serie Request | End={} FirstQuoteReceived={}", where,
+                                a_qidEnd.ToString(), BoolToText(m_bFirstQuoteReceived)));
+  }
+  LogCalc(where + " | First Quote Subscribe/Request | " + a_qidEnd.ToString());
+  const int32_t count = m_DataSerie->Count();
+  const TDateTime firstTrade = FirstTradeDate();
+  if (count > 0 && count < kFirstLoad && firstTrade > 0 &&
+      FirstQuoteID() > TQuoteIdentifier::FromDate(firstTrade)) {
+    LogCalc(fmt::format("{} | Request to {} | FirstTrade={} Count={} FirstQuoteID={}", where, kFirstLoad,
+                        DateToLogString(firstTrade), count, FirstQuoteID().ToString()));
+    RequestSerieValues({}, FirstQuoteID().Prior(), kFirstLoad - count);
+  }
+  m_bFirstQuoteReceived = true;
+  m_qidFirstQuote = a_qidEnd;
+  CreateSerieValues();
+}
+
+void TCustomDataSerie::RequestSerieValues(TQuoteIdentifier a_qidBegin, TQuoteIdentifier a_qidEnd,
+                                          int32_t a_nRequestCandles) {
+  if (!m_bHasData) return EndRequest(TUpdateType::Nothing);
+  DataSerieRequest request;
+  request.DataSerieID = m_DataSerieID;
+  if (!IsNone(a_qidBegin)) request.qidBegin = a_qidBegin;
+  if (!IsNone(a_qidEnd)) request.qidEnd = a_qidEnd;
+  request.nCandles = a_nRequestCandles <= 0
+                         ? kFirstLoad
+                         : std::min(a_nRequestCandles, IsOpen(request.qidBegin) ? kFirstLoad : kMaxHistory);
+  if (IsTradeLike()) LimitTradeRequest(request);
+  const TDateTime firstTrade = FirstTradeDate();
+  if (!IsOpen(request.qidEnd) && request.qidEnd < TQuoteIdentifier::FromDate(firstTrade)) {
+    LogError(fmt::format(
+        "TCustomDataSerie.RequestSerieValues: {} | Request before FirstTrade | "
+        "FirstTrade={} RequestStart={} RequestEnd={}",
+        ToString(), DateToLogString(firstTrade), request.qidBegin.ToString(), request.qidEnd.ToString()));
+    return EndRequest(TUpdateType::Nothing);
+  }
+  SendRequest(std::move(request));
+}
+
+void TCustomDataSerie::LimitTradeRequest(DataSerieRequest& request) {
+  constexpr int64_t kPriceActionDays = 4;
+  const TDateTime now = GetSynchronizedNow(IsReplay());
+  const TDateTime start = m_Data.AfterDateManager().GetStartDateForTrades(m_DataSerieID.AssetID, now);
+  const bool isFar =
+      m_DataSerieID.IsTradeSerie() || WholeDaysBetween(start, request.qidBegin.dtDate) > kPriceActionDays;
+  if (isFar && CompareDateTimeMs(start, request.qidBegin.dtDate) > 0)
+    request.qidBegin = TQuoteIdentifier::FromDate(start);
+  if (m_bRequestFromReplayAction &&
+      (IsOpen(request.qidEnd) || CompareDateTimeMs(request.qidEnd.dtDate, now) > 0)) {
+    request.qidEnd = TQuoteIdentifier::FromDate(now);
+  }
+  if (request.qidBegin == TQuoteIdentifier()) return;
+  request.nCandles = kMaxTrades;
+  request.nBatchesTotalProgress = AbsMillisecondsBetween(
+      request.qidEnd.dtDate == 0 ? Now() : request.qidEnd.dtDate, request.qidBegin.dtDate);
+  request.lstBatches.emplace();
+}
+
+// Nobody is to wait for what does not come.
+void TCustomDataSerie::EndRequest(TUpdateType UpdateType) {
+  if (!m_bRequesting) m_bUpdating = false;
+  NotificaProgress(100);
+  NotificaNewData(0, UpdateType);
+}
+
+void TCustomDataSerie::SendRequest(DataSerieRequest Request) {
+  const bool isInOrder =
+      IsOpen(Request.qidBegin) || IsOpen(Request.qidEnd) || Request.qidBegin <= Request.qidEnd;
+  if (!isInOrder || m_bMaxCandleRequested) return EndRequest(TUpdateType::Nothing);
+  if (!m_bClonedToMain) m_bUpdating = true;
+  m_bConsistent = false;
+  m_bRequesting = true;
+  Request.qidOriginalEnd = Request.qidEnd;
+  Request.nPriority = m_nRequestPriority;
+
+  const std::string where = "TCustomDataSerie.RequestQuoteSerieFromServer: " + Request.ToString();
+  if (IsReplay() && m_DataSerieID.IsTradeSerie()) {
+    const int64_t start = HighResNowNs();
+    if (std::shared_ptr<TPageDataSerie> local = m_Data.RequestLocalReplay(Request)) {
+      m_nDownloadProgress = 100;
+      AddHistory(std::move(local), Request);
+      LogPerformance(fmt::format("{} | Added Locally | Size={} |", where, m_DataSerie->Count()),
+                     HighResNowNs() - start, PerformanceLogType::pltCalc);
+      SafePostMessage(g_ReplayManagerHandle, WM_DOWNLOADED_INTRA_REPLAY_PROGRESS,
+                      std::make_unique<TAssetIdentifier>(m_DataSerieID.AssetID), 100);
+      return;
+    }
+  }
+  if (m_Data.RequestQuoteSerieFromServer(Request)) return LogCalc(where);
+  LogCalc(where + " | Not Requested");
+  EndRequest(TUpdateType::Full);
+}
+
+void TCustomDataSerie::IncreaseRequestPriority(uint32_t a_nRequestPriority) {
+  m_nRequestPriority = std::min(m_nRequestPriority, a_nRequestPriority);
+}
+
+void TCustomDataSerie::SetQuoteStart(std::string_view strSender, const TQuoteIdentifier& a_qidStart) {
+  if (IsOpen(a_qidStart) || IsNone(a_qidStart)) return;
+  if (!IsNone(m_qidQuoteStart) && m_qidQuoteStart <= a_qidStart) return;
+  LogCalc(fmt::format("TCustomDataSerie.SetQuoteStart: {} | {} | Old={} New={}", ToString(), strSender,
+                      m_qidQuoteStart.ToString(), a_qidStart.ToString()));
+  m_qidQuoteStart = a_qidStart;
+}
+
+void TCustomDataSerie::PrepareReplayAction() {
+  UpdateLastConsistent("TCustomDataSerie.PrepareReplayAction", LastQuoteID());
+}
+
+// Only goes back, until the next history; the next request begins there.
+void TCustomDataSerie::UpdateLastConsistent(std::string_view strCaller, const TQuoteIdentifier& a_qid) {
+  TQuoteIdentifier next = m_qidLastConsistent;
+  if (Count() == 0) {
+    next = TQuoteIdentifier::Empty();
+  } else if (IsNone(next) || IsOpen(next) || (!IsOpen(a_qid) && !IsNone(a_qid) && next > a_qid)) {
+    next = a_qid;
+  }
+  if (next == m_qidLastConsistent) return;
+  LogCalc(fmt::format("TCustomDataSerie.UpdateLastConsistent: {} | {} | {}Old={} New={}", ToString(),
+                      strCaller, Count() == 0 ? "Count=0 " : "", m_qidLastConsistent.ToString(),
+                      next.ToString()));
+  m_qidLastConsistent = next;
+}
+
+// ---- Answers
+
+void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
+                                  const DataSerieRequest& a_Request) {
+  const int32_t received = lstList->Count(), before = m_DataSerie->Count();
+  m_qidLastConsistent = TQuoteIdentifier::Empty();
+  m_qidLastTrade = TQuoteIdentifier::Empty();
+  m_dtLastUpdateDate = std::max(m_dtLastUpdateDate, a_Request.qidEnd);
+  m_bConsistent = received > 0 || (before > 0 && !m_bCreatedLocal);
+  m_bUpdating = m_bRequesting = false;
+  if (received == 0 && before == 0) m_bCreatedLocal = true;
+  m_bMaxCandleRequested = a_Request.nCandles == kMaxHistory && received < kMaxHistory;
+  if (m_bMaxCandleRequested) {
+    if (TSerieResults* const results = m_Data.SerieResults())
+      results->AddQuoteSerieMaxCandleSafe(m_DataSerieID, true);
+    LogPerformance(fmt::format("TCustomDataSerie.AddHistory: MaxCandleRequested=True nCandlesRequested={} "
+                               "CandlesReceived={}",
+                               a_Request.nCandles, received),
+                   0, PerformanceLogType::pltCalc);
+  }
+  const bool isFull = IsOpen(a_Request.qidBegin) && IsOpen(a_Request.qidEnd) && a_Request.nCandles != -1 &&
+                      a_Request.nCandles >= received;
+  if (received > 0) {
+    MergeHistory(std::move(lstList), a_Request, isFull);
+  } else {
+    AddEmptyHistory(isFull && !a_Request.bPartial);
+  }
+
+  if (a_Request.bPartial) {  // the next request goes on from here
+    UpdateLastConsistent("TCustomDataSerie.AddHistory", LastQuoteID());
+  } else {
+    NotificaDataConsistent();
+  }
+  if (m_DataSerie->Count() == 0 && m_DataSerieID.Level == TDataSerieLevel::Day && !a_Request.bPartial) {
+    m_bHasData = false;
+    LogCalc(fmt::format("TCustomDataSerie.AddHistory: {} | IPO={} HasData=False", ToString(),
+                        BoolToText(m_DataSerieID.AssetID.nBolsa == 'B')));
+  }
+}
+
+void TCustomDataSerie::AddEmptyHistory(bool bClear) {
+  int32_t changed = -1;
+  if (bClear) {
+    m_DataSerie->Clear();
+    m_bClonedToMain = false;
+    changed = 0;
+  } else if (m_BaseDataSerie && IsDayOrLongerLevel(m_DataSerieID.Level)) {
+    changed = RebuildLastCandle();
+  }
+  NotificaProgress(100);
+  if (changed >= 0) NotificaNewData(changed, TUpdateType::Full);
+  LogCalc(fmt::format("TCustomDataSerie.AddHistory: {} | Size={} Added=0{}", ToString(), m_DataSerie->Count(),
+                      QuoteRangeToString()));
+}
+
+// From the base item on at which the last candle begins. A period of which the base has nothing stays.
+int32_t TCustomDataSerie::RebuildLastCandle() {
+  int32_t baseStart = 0;
+  if (m_DataSerie->Count() > 0) {
+    if (!m_BaseDataSerie->IndexOf(LastQuoteID(), baseStart)) {
+      LogError(
+          fmt::format("TCustomDataSerie.AddHistory: {} | Rebuild from from Daily | Could not find "
+                      "LastDailyQuote nIndexUpdate= {} Count={}",
+                      ToString(), baseStart, m_DataSerie->Count()));
+      return -1;
+    }
+    DeleteFrom(m_DataSerie->Count() - 1);
+  }
+  return CreateSerieValuesFrom(baseStart);
+}
+
+// The answer takes the place of all items of its time. Older ones stay unless it is all that the server has,
+// or leaves a gap that no request can close. Later ones came live behind it.
+void TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
+                                    const DataSerieRequest& a_Request, bool bFullHistory) {
+  const int64_t start = HighResNowNs();
+  const int32_t before = m_DataSerie->Count(), received = lstList->Count();
+  const TQuoteIdentifier first = lstList->FirstQuoteID(), last = lstList->LastQuoteID();
+  bFullHistory |= a_Request.qidBegin != TQuoteIdentifier() && received >= a_Request.nCandles &&
+                  a_Request.qidBegin < first;
+  const bool isGap =
+      received >= kMaxHistory && m_DataSerieID.Level != TDataSerieLevel::PriceAction && first > LastQuoteID();
+  int32_t older = 0, later = before;
+  if (before > 0) {
+    older = PositionFrom(*m_DataSerie, first);
+    if (!EndsSeries(last)) later = PositionFrom(*m_DataSerie, last.Next());
+  }
+  if (bFullHistory || isGap) older = 0;
+
+  if (older > 0) {
+    TPageDataSerie live(m_DataSerieID);
+    live.AddBatch(*m_DataSerie, later);
+    DeleteFrom(older);
+    m_DataSerie->AddBatch(*lstList, 0, -1, true);
+    m_DataSerie->AddBatch(live);
+  } else {
+    std::swap(m_DataSerie, lstList);
+    m_DataSerie->SetParent(nullptr);
+    m_DataSerie->SetPathToFiles(GetFilePath());
+    m_DataSerie->AddBatch(*lstList, later, -1, true);
+  }
+  m_bCreatedLocal = false;
+  CallReported(this, "TCustomDataSerie.AddHistory " + ToString() + " | Error=", [&] {
+    RebuildFromBase({a_Request.dtLastTrade, a_Request.nLastTrade}, last);
+  });
+
+  m_nNeedRefresh = -1;
+  const int32_t changed = PositionFrom(*m_DataSerie, first);
+  NotificaProgress(100);
+  NotificaNewData(changed, TUpdateType::Full);
+  LogPerformance(
+      fmt::format("TCustomDataSerie.AddHistory: {} | Start={} End={} SizeBefore={} SizeAfter={} Notify={}{} "
+                  "Partial={} FromChecksum={} FullServer={}",
+                  ToString(), first.ToString(), last.ToString(), before, m_DataSerie->Count(), changed,
+                  QuoteRangeToString(), BoolToText(a_Request.bPartial), BoolToText(a_Request.bFromChecksum),
+                  BoolToText(older == 0)),
+      HighResNowNs() - start, PerformanceLogType::pltCalc);
+}
+
+// Whether nothing that is here can be later than an answer that ends so. A derived series gets its latest
+// items from its base again, and a replay may have gone back.
+bool TCustomDataSerie::EndsSeries(const TQuoteIdentifier& id) {
+  const TQuoteIdentifier last = LastQuoteID();
+  if (id >= last) return true;
+  if (id <= FirstQuoteID()) return false;
+  if (m_BaseDataSerie || IsReplay()) return true;
+  // Numbers count through a session, however the times of bars were rounded.
+  const auto sessionStart = [&](TDateTime date) { return m_Data.Asset().GetMarketSession(date).dtStart; };
+  return !IsTimeBasedLevel(m_DataSerieID.Level) && id.nQuoteNumber >= last.nQuoteNumber &&
+         sessionStart(id.dtDate) == sessionStart(last.dtDate);
+}
+
+// What the base series got after the server had answered.
+void TCustomDataSerie::RebuildFromBase(const TQuoteIdentifier& lastTrade, const TQuoteIdentifier& last) {
+  if (!m_BaseDataSerie) return;
+  const int32_t baseCount = m_BaseDataSerie->Count();
+  if (baseCount > 0 && lastTrade.dtDate > 0 && last == LastQuoteID()) {
+    int32_t index = -1;
+    if (!m_BaseDataSerie->IndexOf(lastTrade, index)) m_qidLastTrade = lastTrade;
+    while (++index < baseCount) CreateSerieValuesAddTrade(index);
+  } else if (IsDayOrLongerLevel(m_DataSerieID.Level)) {
+    RebuildLastCandle();
+  } else {
+    m_qidLastTrade = lastTrade;
+  }
+}
+
+// ---- Checksums
+
+void TCustomDataSerie::AddSerieChecksum(const std::vector<std::shared_ptr<TPageDataSerie>>& lstQuotes,
+                                        const std::vector<TQuoteIdentifier>& lstDates) {
+  const int64_t start = HighResNowNs();
+  const size_t days = std::min(lstQuotes.size(), lstDates.size());
+  int32_t first = -1;
+  if (HasFileForEachDay(m_DataSerieID) || IsDayOrLongerLevel(m_DataSerieID.Level)) {
+    first = m_DataSerie->ReloadFile(lstQuotes, lstDates);
+  } else {
+    for (size_t day = 0; day < days; ++day) {
+      TPageDataSerie& answer = *lstQuotes[day];
+      const int32_t position =
+          PositionFrom(*m_DataSerie, answer.Count() > 0 ? answer.FirstQuoteID() : lstDates[day]);
+      m_DataSerie->ReplaceDay(answer, lstDates[day]);
+      first = first < 0 ? position : std::min(first, position);
+    }
+  }
+  if (m_DataSerie->Count() == 0) m_bClonedToMain = false;
+  m_bConsistent = true;
+  if (first >= 0) NotificaNewData(first, TUpdateType::Full);
+  LogPerformance(fmt::format("TCustomDataSerie.AddSerieChecksum: {} | Notify={}/{}", ToString(), first,
+                             m_DataSerie->Count()),
+                 HighResNowNs() - start, PerformanceLogType::pltCalc);
+  ++DataserieChecksumFAIL;
+  SendStatistic(TStatisticType::stChecksum, ToString(), "incorrect", std::to_string(days));
+  if (m_DataSerieID.IsDailySerie()) m_Data.UpdateQuoteHistory();
+}
+
+}  // namespace kestro

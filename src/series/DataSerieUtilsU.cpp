@@ -1,0 +1,166 @@
+#include "series/DataSerieUtilsU.h"
+
+#include <fmt/format.h>
+
+#include <type_traits>
+
+#include "core/KestroDateUtils.h"
+#include "logging/LogU.h"
+
+namespace kestro {
+namespace {
+
+constexpr int32_t kMaxOffset = 10'000;
+constexpr int64_t kDay = 86'400'000;  // ms
+
+int64_t CandlePeriod(TDataSerieLevel level, TDateTime now) {
+  switch (level) {
+    case TDataSerieLevel::Second:
+      return 1'000;
+    case TDataSerieLevel::Minute:
+      return 60'000;
+    case TDataSerieLevel::Day:
+      return kDay;
+    case TDataSerieLevel::Week:
+      return 7 * kDay;
+    case TDataSerieLevel::Month:
+      return DaysInMonthOf(YearOfDate(now), MonthOfDate(now)) * kDay;
+    case TDataSerieLevel::Year:
+      return DaysInYearOf(YearOfDate(now)) * kDay;
+    default:
+      return 0;
+  }
+}
+
+void LogDifference(const std::string& line) { LogPerformance(line, 0, PerformanceLogType::pltChecksum); }
+
+// Two items of one kind and where they come from.
+template <class Item>
+struct TDifference {
+  const Item& a;
+  const Item& b;
+  std::string_view labelA, labelB;
+  int nNameWidth;
+
+  void Times() const {
+    if (a.dtDate.value == b.dtDate.value && a.nQuoteNumber == b.nQuoteNumber) {
+      return LogDifference("  Quote: " + TQuoteIdentifier{a.dtDate, a.nQuoteNumber}.ToString());
+    }
+    LogDifference(fmt::format("    dtDate      : [{}] {:>18}.{:3} <> {:<18}.{:3} [{}]", labelA,
+                              DateTimeToStr(a.dtDate), MillisecondOfTime(a.dtDate), DateTimeToStr(b.dtDate),
+                              MillisecondOfTime(b.dtDate), labelB));
+    LogDifference(fmt::format("    nQuoteNumber: [{}] {:22} <> {:<22} [{}]", labelA, a.nQuoteNumber,
+                              b.nQuoteNumber, labelB));
+  }
+  template <class Owner, class Value>
+  void Field(std::string_view name, Value Owner::*field, bool bDiff = true) const {
+    const Value left = a.*field, right = b.*field;
+    if (left == right) return;
+    std::string line = fmt::format("    {:<{}}: [{}] ", name, nNameWidth, labelA);
+    if constexpr (std::is_floating_point_v<Value>) {
+      line += fmt::format("{:22.16f} <> {:<22.16f} [{}] ", left, right, labelB);
+      if (bDiff) line += fmt::format("| Diff {:.16f}", left - right);
+    } else {
+      line += fmt::format("{:22} <> {:<22} [{}]", left, right, labelB);
+      if (bDiff)
+        line += fmt::format(" | Diff {:.0f}", static_cast<double>(left) - static_cast<double>(right));
+    }
+    LogDifference(line);
+  }
+  void Totals() const {
+    Field("sVolume", &Item::sVolume);
+    Field("nQtd", &Item::nQtd);
+    Field("nNegocios", &Item::nNegocios);
+    Field("sAgrVolBuy", &Item::sAgrVolBuy);
+    Field("sAgrVolSell", &Item::sAgrVolSell);
+    Field("nAgrQtdBuy", &Item::nAgrQtdBuy);
+    Field("nAgrQtdSell", &Item::nAgrQtdSell);
+    Field("nAgrNegBuy", &Item::nAgrNegBuy);
+    Field("nAgrNegSell", &Item::nAgrNegSell);
+  }
+};
+
+}  // namespace
+
+TSerieRange GetSerieOffsetRange(TDataSerieLevel level) {
+  using enum TDataSerieLevel;
+  switch (level) {
+    case Trade:
+      return {1, 100'000};
+    case Minute:
+      return {1, 720};
+    case Day:
+      return {1, 100};
+    case Week:
+    case Month:
+    case Year:
+    case PriceAction:
+    case Volume:
+      return {1, 1};
+    case Renko:
+    case Range:
+      return {2, 250};
+    case Second:
+      return {1, 59};
+    case BookMap:
+      return {4, 30};
+    default:
+      return {1, kMaxOffset};
+  }
+}
+
+TSerieRange GetSerieFactorRange(TDataSerieLevel level) {
+  using enum TDataSerieLevel;
+  switch (level) {
+    case Day:
+      return {1, 5};
+    case Week:
+    case Month:
+    case Year:
+    case Volume:
+      return {2, 5};
+    case PointFigure:
+      return {1, kMaxOffset};
+    default:
+      return {1, 1};
+  }
+}
+
+bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor) {
+  return level != kNoSerieLevel && GetSerieOffsetRange(level).Contains(offset) &&
+         GetSerieFactorRange(level).Contains(factor);
+}
+
+int64_t CandleTimeLeft(const TDataSerieIdentifier& id, const TMarketSession& session, TDateTime now,
+                       bool bAlign) {
+  const int64_t length = CandlePeriod(id.Level, now) * id.Offset;
+  if (!bAlign || length <= 0) return length;
+  const TDateTime start = IsDayOrLongerLevel(id.Level) ? WeekStartOfDate(session.dtStart) : session.dtStart;
+  const int64_t left = length - AbsMillisecondsBetween(now, start) % length;
+  if (id.Level != TDataSerieLevel::Day) return left;
+  const int64_t afterSession = kDay - MillisecondsOfDay(session.dtEnd);  // a day ends with its session
+  return left >= afterSession ? left - afterSession : left - afterSession + length;
+}
+
+void WriteDifferenceBetweenQuotes(const QuoteRec& a, const QuoteRec& b, std::string_view labelA,
+                                  std::string_view labelB) {
+  const TDifference<QuoteRec> difference{a, b, labelA, labelB, 12};
+  difference.Times();
+  difference.Field("dOpen", &QuoteRec::dOpen);
+  difference.Field("dMax", &QuoteRec::dMax);
+  difference.Field("dMin", &QuoteRec::dMin);
+  difference.Field("dClose", &QuoteRec::dClose);
+  difference.Totals();
+  difference.Field("sAjuste", &QuoteRec::sAjuste, false);
+  difference.Field("nContOpen", &QuoteRec::nContOpen, false);
+}
+
+void WriteDifferenceBetweenPriceActions(const PriceActionRec& a, const PriceActionRec& b,
+                                        std::string_view labelA, std::string_view labelB) {
+  const TDifference<PriceActionRec> difference{a, b, labelA, labelB, 13};
+  difference.Times();
+  difference.Field("dPrice", &PriceActionRec::dPrice);
+  difference.Totals();
+}
+
+}  // namespace kestro
