@@ -1,5 +1,7 @@
 #include "calc/CalcParts.h"
 
+#include "assets/DataU.h"
+#include "calc/CalcDataU.h"
 #include "calc/PlayerTradeManagerU.h"
 #include "calc/ZerediDataManagerU.h"
 
@@ -13,7 +15,10 @@ constinit TCalcParts g_CalcParts{
     .ZerediDataManager = []() -> std::unique_ptr<ICalcPart> {
       return std::make_unique<TZerediDataManager>(g_CalcZerediDataManagerHandle);
     },
-    .Data = {},
+    .Data = [](TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay) -> std::unique_ptr<ICalcData> {
+      if (!g_bAllowAssetData) return nullptr;
+      return std::make_unique<TCalcData>(daemon, asset, dtReplay);
+    },
 };
 
 }  // namespace kestro

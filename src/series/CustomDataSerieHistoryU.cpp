@@ -206,8 +206,8 @@ void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
                                a_Request.nCandles, received),
                    0, PerformanceLogType::pltCalc);
   }
-  const bool isFull = IsOpen(a_Request.qidBegin) && IsOpen(a_Request.qidEnd) && a_Request.nCandles != -1 &&
-                      a_Request.nCandles >= received;
+  const bool isFull = !IsTradeLike() && IsOpen(a_Request.qidBegin) && IsOpen(a_Request.qidEnd) &&
+                      a_Request.nCandles != -1 && a_Request.nCandles >= received;
   if (received > 0) {
     MergeHistory(std::move(lstList), a_Request, isFull);
   } else {
@@ -236,6 +236,8 @@ void TCustomDataSerie::AddEmptyHistory(bool bClear) {
     changed = RebuildLastCandle();
   }
   NotificaProgress(100);
+  if (IsTradeLike())
+    TellCursors("NotifyEmptyData", [](ICalcPriceSGDB& cursor) { cursor.NotifyEmptyData(true); });
   if (changed >= 0) NotificaNewData(changed, TUpdateType::Full);
   LogCalc(fmt::format("TCustomDataSerie.AddHistory: {} | Size={} Added=0{}", ToString(), m_DataSerie->Count(),
                       QuoteRangeToString()));
@@ -264,16 +266,19 @@ void TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
   const int64_t start = HighResNowNs();
   const int32_t before = m_DataSerie->Count(), received = lstList->Count();
   const TQuoteIdentifier first = lstList->FirstQuoteID(), last = lstList->LastQuoteID();
-  bFullHistory |= a_Request.qidBegin != TQuoteIdentifier() && received >= a_Request.nCandles &&
-                  a_Request.qidBegin < first;
-  const bool isGap =
-      received >= kMaxHistory && m_DataSerieID.Level != TDataSerieLevel::PriceAction && first > LastQuoteID();
+  // Trades come in batches, none of which is everything.
+  bool isAlone = bFullHistory;
+  if (!IsTradeLike()) {
+    const bool isCut = a_Request.qidBegin != TQuoteIdentifier() && received >= a_Request.nCandles &&
+                       a_Request.qidBegin < first;
+    isAlone |= isCut || (received >= kMaxHistory && first > LastQuoteID());
+  }
   int32_t older = 0, later = before;
   if (before > 0) {
     older = PositionFrom(*m_DataSerie, first);
     if (!EndsSeries(last)) later = PositionFrom(*m_DataSerie, last.Next());
   }
-  if (bFullHistory || isGap) older = 0;
+  if (isAlone) older = 0;
 
   if (older > 0) {
     TPageDataSerie live(m_DataSerieID);
@@ -359,7 +364,7 @@ void TCustomDataSerie::AddSerieChecksum(const std::vector<std::shared_ptr<TPageD
                  HighResNowNs() - start, PerformanceLogType::pltCalc);
   ++DataserieChecksumFAIL;
   SendStatistic(TStatisticType::stChecksum, ToString(), "incorrect", std::to_string(days));
-  if (m_DataSerieID.IsDailySerie()) m_Data.UpdateQuoteHistory();
+  if (m_DataSerieID.IsDailySerie()) m_Data.Asset().GetQuote().UpdateHistory();
 }
 
 }  // namespace kestro

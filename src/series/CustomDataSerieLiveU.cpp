@@ -64,6 +64,7 @@ void TCustomDataSerie::DeleteQuote(const TQuoteIdentifier& qidQuoteID, bool bAtu
 void TCustomDataSerie::Changed(int32_t nIndex, TUpdateType kind, const TSerieItem& OldQuote, bool bAtualiza) {
   if (nIndex < 0) return;
   if (bAtualiza) return NotificaNewData(nIndex, kind, OldQuote);
+  if (kind != TUpdateType::Added) m_NeedRefreshType = TUpdateType::Inserted;
   m_nNeedRefresh = m_nNeedRefresh < 0 ? nIndex : std::min(m_nNeedRefresh, nIndex);
 }
 
@@ -197,7 +198,7 @@ void TCustomDataSerie::StartCandleCloseTimer() {
   if (IsReplay()) m_Data.FollowReplayClock(*this, true);
   UpdateCandleCloseTimer(true);
   m_tmrClose.SetEnabled(IsReplay() ? GetReplayClock().bIsPlaying : m_tmrClose.Interval() > 0);
-  m_Data.SubscribeAssetState(this, m_tmrClose.Enabled());
+  if (m_tmrClose.Enabled()) m_Data.Asset().GetQuote().AddStateSubscriber(this);
   m_nLastClosedIndex = Count() - 2;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "calc/CalcAssetU.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
@@ -49,7 +50,7 @@ void TCustomDataSerie::AddCandleCloseSGDB(ICalcPriceSGDB* SGDB) {
 void TCustomDataSerie::RemoveCandleCloseSGDB(ICalcPriceSGDB* SGDB) {
   if (!m_lstCloseSGDB.Remove(SGDB) || !m_lstCloseSGDB.Empty()) return;
   m_tmrClose.SetEnabled(false);
-  m_Data.SubscribeAssetState(this, false);
+  m_Data.Asset().GetQuote().RemoveStateSubscriber(this);
   m_Data.FollowReplayClock(*this, false);
 }
 
@@ -98,7 +99,8 @@ void TCustomDataSerie::RefreshCursors(int32_t nIndex, TUpdateType UpdateType) {
 }
 
 void TCustomDataSerie::NotifyNeedRefresh() {
-  if (m_nNeedRefresh >= 0) NotificaNewData(std::exchange(m_nNeedRefresh, -1), TUpdateType::Added);
+  const TUpdateType type = std::exchange(m_NeedRefreshType, TUpdateType::Added);
+  if (m_nNeedRefresh >= 0) NotificaNewData(std::exchange(m_nNeedRefresh, -1), type);
 }
 
 void TCustomDataSerie::RefreshData() {
@@ -118,8 +120,9 @@ void TCustomDataSerie::SendCloneToMain() {
   const TPageDataSerie& serie = Serie();
   std::shared_ptr<TPageDataSerie> copy = Serie().Clone({}, serie.DataSerieID());
   if (!copy) {
-    m_Data.SendRebuildRequest(m_DataSerieID,
-                              m_DataSerieID.IsTradeSerie() ? m_Data.LastTradeID() : TQuoteIdentifier());
+    m_Data.SendRebuildRequest(m_DataSerieID, m_DataSerieID.IsTradeSerie()
+                                                 ? m_Data.Asset().GetQuote().LastQuoteID()
+                                                 : TQuoteIdentifier());
     copy = std::make_shared<TPageDataSerie>(serie.DataSerieID());
   }
   m_bClonedToMain = true;

@@ -68,7 +68,7 @@ void TCustomDataSerie::Init() {
 TCustomDataSerie::~TCustomDataSerie() {
   const int64_t start = HighResNowNs();
   const std::string range = QuoteRangeToString();
-  m_Data.SubscribeAssetState(this, false);
+  m_Data.Asset().GetQuote().RemoveStateSubscriber(this);
   m_Data.FollowReplayClock(*this, false);
   RemoveSubscribeTimeout();
   if (m_BaseDataSerie) {

@@ -179,6 +179,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void NotificaDataConsistent();
   void NotificaCandleClose(int32_t nIndexClosed);
   std::string QuoteRangeToString() const;
+  void DeleteFrom(int32_t nIndex);  // to the end
+  void TellCursors(std::string_view strWhere, const std::function<void(ICalcPriceSGDB&)>& call);
 
   ISerieOwner& m_Data;
   TCustomDataSerie* const m_BaseDataSerie;  // null for a root series
@@ -205,11 +207,9 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
  private:
   enum class TSubscribeReason : uint8_t { srNone, srCreate, srDisconnect };
 
-  void TellCursors(std::string_view strWhere, const std::function<void(ICalcPriceSGDB&)>& call);
   void Changed(int32_t nIndex, TUpdateType kind, const TSerieItem& OldQuote, bool bAtualiza);
   void ReceiveFirstQuote(const TQuoteIdentifier& id, TSerieItemView Quote);
   void LogDelay(const TQuoteIdentifier& id);
-  void DeleteFrom(int32_t nIndex);
   void SendCloneToMain();
   void SendItemsToMain(int32_t nIndex);
 
@@ -258,7 +258,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   bool m_bFirstNotifyProgress = true;
   int32_t m_nLastNotifiedIndex = -1;  // of the items that the connector thread has
   TQuoteIdentifier m_qidLastNotified = TQuoteIdentifier::Empty();
-  int32_t m_nNeedRefresh = -1;  // from there on consumers have not been told
+  int32_t m_nNeedRefresh = -1;                         // from there on consumers have not been told
+  TUpdateType m_NeedRefreshType = TUpdateType::Added;  // what they will be told
   int32_t m_nLoadingProgress = 0;
 
   const int64_t m_nCreated = HighResNowNs();

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <type_traits>
 
 #include "core/KestroDateUtils.h"
@@ -124,6 +125,12 @@ TSerieRange GetSerieFactorRange(TDataSerieLevel level) {
     default:
       return {1, 1};
   }
+}
+
+void NormalizeSerieParams(TDataSerieIdentifier& id) {
+  const TSerieRange offset = GetSerieOffsetRange(id.Level), factor = GetSerieFactorRange(id.Level);
+  id.Offset = std::clamp(id.Offset, offset.nMin, offset.nMax);
+  id.Factor = id.IsDailySerie() ? 1 : std::clamp(id.Factor, factor.nMin, factor.nMax);
 }
 
 bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor) {

@@ -17,6 +17,7 @@ struct TSerieRange {
 };
 TSerieRange GetSerieOffsetRange(TDataSerieLevel level);
 TSerieRange GetSerieFactorRange(TDataSerieLevel level);
+void NormalizeSerieParams(TDataSerieIdentifier& id);  // to the nearest that can be
 bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor);
 
 // In milliseconds how long a candle of a length of time takes; aligned, only what is left of the current one.

@@ -8,7 +8,6 @@
 
 namespace kestro {
 
-class IAssetStateNotifiable;
 class TCalcAsset;
 class TCustomAfterDateManager;
 class TCustomDataSerie;
@@ -19,9 +18,6 @@ class TSerieResults;
 class ISerieOwner {
  public:
   virtual TCalcAsset& Asset() = 0;
-  virtual TQuoteIdentifier LastTradeID() const = 0;  // of the asset's quote
-  virtual void SubscribeAssetState(IAssetStateNotifiable* a_Notifiable, bool a_bSubscribe) = 0;
-  virtual void UpdateQuoteHistory() = 0;  // the daily series has changed
 
   // Corporate events: what a value of that date is worth now. Values stay as they are where there are none.
   virtual double AjustaPreco(double dValue, TDateTime dtData) = 0;

@@ -10,9 +10,9 @@ namespace kestro {
 // one before.
 class TVolumeProfileDataSerie final : public TCustomDataSerie {
  public:
-  TVolumeProfileDataSerie(ISerieOwner& a_Data, TCustomDataSerie* a_BasicDataSerie, int32_t a_nOffset,
-                          int32_t a_nFactor)
-      : TCustomDataSerie(a_Data, a_BasicDataSerie, TDataSerieLevel::Volume, a_nOffset, a_nFactor) {}
+  TVolumeProfileDataSerie(ISerieOwner& a_Data, TCustomDataSerie* a_BasicDataSerie, TDataSerieLevel a_nLevel,
+                          int32_t a_nOffset, int32_t a_nFactor)
+      : TCustomDataSerie(a_Data, a_BasicDataSerie, a_nLevel, a_nOffset, a_nFactor) {}
 
   // Profiles of one asset with other days are series of their own.
   TDateTime StartDate() const { return m_dtStartDate; }

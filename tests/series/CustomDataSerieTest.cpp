@@ -4,58 +4,15 @@
 #include <map>
 #include <random>
 
-#include "assets/AssetScene.h"
 #include "assets/DataU.h"
-#include "calc/CalcAssetU.h"
 #include "core/MathUtilsU.h"
-#include "dataload/ReleaseWatch.h"
 #include "dataload/SerieResultsU.h"
-#include "series/CustomDataSerieU.h"
+#include "series/SerieScene.h"
 #include "series/VolumeProfileDataSerieU.h"
 #include "support/Support.h"
 
 namespace kestro::test {
 namespace {
-
-constexpr TDateTime kDay = 45'000;  // a Tuesday
-constexpr TDateTime kOpening = kDay + 10.0 / 24;
-
-// The calculation thread and the data of an asset, as far as a series sees them.
-class TOwner final : public ISerieOwner {
- public:
-  explicit TOwner(TScene& scene)
-      : CalcAsset({"PETR4", 'B', 0}, scene.Exchanges, scene.Sessions, false), m_Sessions(scene.Sessions) {}
-
-  TCalcAsset& Asset() override { return CalcAsset; }
-  TQuoteIdentifier LastTradeID() const override { return {}; }
-  void SubscribeAssetState(IAssetStateNotifiable*, bool) override {}
-  void UpdateQuoteHistory() override {}
-  double AjustaPreco(double dValue, TDateTime) override { return dValue * PriceFactor; }
-  double AjustaVolume(double dValue, TDateTime) override { return dValue; }
-  int64_t AjustaQuantidade(int64_t nQtd, TDateTime) override { return nQtd; }
-  double AddAdjustPrice(double dValue, TDateTime, TDataserieAdjustType) override { return dValue; }
-  int64_t AddAdjustQtd(int64_t nQtd, TDateTime, TDataserieAdjustType) override { return nQtd; }
-  TSerieResults* SerieResults() override { return Results; }
-  TCustomAfterDateManager& AfterDateManager() override { return m_Sessions; }
-  TReleaseWatch& SubscribeTimeouts() override { return m_Timeouts; }
-  void SetSerieToReload(TCustomDataSerie&) override {}
-  void FollowReplayClock(TCustomDataSerie&, bool) override {}
-  bool RequestQuoteSerieFromServer(const DataSerieRequest& Request) override {
-    Requests.push_back(Request);
-    return true;
-  }
-  std::shared_ptr<TPageDataSerie> RequestLocalReplay(const DataSerieRequest&) override { return nullptr; }
-  void SendRebuildRequest(const TDataSerieIdentifier&, const TQuoteIdentifier&) override {}
-
-  TCalcAsset CalcAsset;
-  TSerieResults* Results = nullptr;
-  double PriceFactor = 1;
-  std::vector<DataSerieRequest> Requests;
-
- private:
-  TCustomAfterDateManager& m_Sessions;
-  TReleaseWatch m_Timeouts{"", "", 30'000};
-};
 
 class TRootSerie final : public TCustomDataSerie {
  public:
@@ -336,7 +293,7 @@ TEST_F(CustomDataSerie, KeepsTheConnectorThreadInStep) {
 }
 
 TEST_F(CustomDataSerie, ReplacesVolumeProfiles) {
-  TVolumeProfileDataSerie serie(Owner, nullptr, 1, 2);
+  TVolumeProfileDataSerie serie(Owner, nullptr, TDataSerieLevel::Volume, 1, 2);
   serie.Init();
   const auto answer = [&](std::vector<double> prices, TDateTime begin) {
     auto items = std::make_shared<TPageDataSerie>(serie.DataSerieID());

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "calc/ICalcData.h"
+#include "core/KestroTimerU.h"
+#include "records/AssetNotifiableU.h"
+#include "series/CustomDataSerieU.h"
+
+namespace kestro {
+
+class TCalcAsset;
+class TCalcDaemon;
+
+// The series of an asset on the calculation thread: made when somebody wants them, fed with what the servers
+// send, and freed a while after the last one has left. The daily series is always there.
+//
+// A library for hosts has nobody who wants series: there it cannot be made.
+class TCalcData final : public ICalcData, public ISerieOwner, private IAssetReleasable {
+ public:
+  // Throws where it is not allowed. `dtReplay`: the day that is replayed, or 0.
+  TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay);
+  ~TCalcData() override;
+  TCalcData(const TCalcData&) = delete;
+  TCalcData& operator=(const TCalcData&) = delete;
+
+  // ---- For cursors. The parameters of the series may be brought to the nearest that can be. The dates are
+  // those of a volume profile.
+
+  TCustomDataSerie& Registrate(TDataSerieIdentifier id, ICalcPriceSGDB* cursor, TDateTime dtStart = 0,
+                               TDateTime dtEnd = 0);
+  void Unreg(TCustomDataSerie& serie, ICalcPriceSGDB* cursor);
+  TCustomDataSerie* FindDataSerie(const TDataSerieIdentifier& id, TDateTime dtStart = 0,
+                                  TDateTime dtEnd = 0) const;
+  // What is here of the answer to a request; null when it is not enough.
+  std::shared_ptr<TPageDataSerie> GetLocalDataSerie(const DataSerieRequest& Request);
+
+  // ---- ICalcData
+
+  std::string Request(RequestSerieRec Request) override;
+  void Unrequest(const RequestSerieRec& Request) override;
+  void RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) override;
+  void RefreshFrequency(const TDataSerieIdentifier& DataSerieID, TFrequencySerieUpdate fsuFrequency) override;
+  void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) override;
+  bool IsBaseDailyOnly() const override;
+  int32_t DailyCount() const override;
+  TDailyBar GetDailyQuote(int32_t nIndex) const override;
+  void AddQuoteDaily(const QuoteMarkRec& Quote) override;
+  TQuoteIdentifier LastTradeID() const override;
+  void AddQuotes(const TSerieSignals& Signals) override;
+  void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) override;
+  void AddSerieChecksum(ChecksumResult Result) override;
+  void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;
+  void SubscribeFail(const TDataSerieIdentifier& DataSerieID) override;
+  void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) override;
+  void UpdateAssetInfo() override;
+  void RefreshMarketTime(TDateTime dtNow) override;
+  void FullProgressAll() override;
+  void StartDataRequest(BrevantiServiceType nstService, bool bFromDaily) override;
+  void ReSendAllSeries() override;
+  void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) override;
+  void SaveSerie(const TDataSerieIdentifier&) override {}  // what a series needs later it asks for again
+  void ForgetFiles() override {}
+  void PrepareReplayAction() override;
+  void UpdateDataSeries() override;
+  void RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd) override;
+
+  // ---- ISerieOwner
+
+  TCalcAsset& Asset() override { return m_ParentAsset; }
+  double AjustaPreco(double dValue, TDateTime dtData) override;
+  double AjustaVolume(double dValue, TDateTime dtData) override;
+  int64_t AjustaQuantidade(int64_t nQtd, TDateTime dtData) override;
+  double AddAdjustPrice(double dValue, TDateTime dtData, TDataserieAdjustType Type) override;
+  int64_t AddAdjustQtd(int64_t nQtd, TDateTime dtData, TDataserieAdjustType Type) override;
+  TSerieResults* SerieResults() override;
+  TCustomAfterDateManager& AfterDateManager() override;
+  TReleaseWatch& SubscribeTimeouts() override;
+  void SetSerieToReload(TCustomDataSerie& serie) override;
+  void FollowReplayClock(TCustomDataSerie& serie, bool a_bFollow) override;
+  bool RequestQuoteSerieFromServer(const DataSerieRequest& Request) override;
+  std::shared_ptr<TPageDataSerie> RequestLocalReplay(const DataSerieRequest& Request) override;
+  void SendRebuildRequest(const TDataSerieIdentifier& a_DataSerieID,
+                          const TQuoteIdentifier& a_qidEnd) override;
+
+ private:
+  template <class Call>
+  void ForSerie(std::string_view strWhere, const TDataSerieIdentifier& id, Call&& call) const;
+  TCustomDataSerie& AddSerie(std::unique_ptr<TCustomDataSerie> serie);
+  TCustomDataSerie* MakeSerie(const TDataSerieIdentifier& id);
+  TCustomDataSerie& Trades();  // made when it is first needed
+  void RequestQuoteSerie(const RequestSerieRec& Request);
+  void StartDaily(TDateTime dtReplay);
+  void LoadSerie(TCustomDataSerie& serie);
+  void ReleaseDataSerie(TCustomDataSerie& serie);
+  bool ReleaseObjects() override;
+  void OnSerieTimer();
+
+  TCalcDaemon& m_Daemon;
+  TCalcAsset& m_ParentAsset;
+  std::vector<std::unique_ptr<TCustomDataSerie>> m_lstDataSeries;  // bases before those built from them
+  TCustomDataSerie* m_DailyDataSerie = nullptr;
+  bool m_bReSubscribe = false;  // the connection was lost since the series subscribed
+
+  // Work of series that cannot be done while they are being read.
+  std::vector<TCustomDataSerie*> m_lstReload;
+  std::vector<TCustomDataSerie*> m_lstReplaySync;
+  bool m_bReplayPlaying = false;
+  double m_dReplaySpeed = 1;
+  TKestroTimer m_tmrSeries;
+};
+
+}  // namespace kestro

@@ -1,0 +1,79 @@
+#include "series/BuiltDataSerieU.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/MathUtilsU.h"
+
+namespace kestro {
+
+void TBuiltDataSerie::CreateSerieValues() {
+  m_BaseDataSerie ? CreateSerieValuesLocally() : TCustomDataSerie::CreateSerieValues();
+}
+
+void TBuiltDataSerie::ResetConfig() {
+  m_State = {};
+  m_Checkpoints.clear();
+}
+
+int32_t TBuiltDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
+  const int32_t count = BaseSerie() ? BaseSerie()->Count() : 0;
+  const bool isWhole = m_DataSerie->Count() == 0;
+  if (isWhole) ResetConfig();
+  const int32_t first = std::max(m_DataSerie->Count() - 1, 0);
+  int64_t progress = 0;
+  for (int32_t index = nBaseIndex; index < count; ++index) {
+    CreateSerieValuesAddTrade(index);
+    const int64_t percent = int64_t{index} * 100 / count;
+    if (isWhole && percent > std::exchange(progress, percent))
+      NotificaProgress(static_cast<int32_t>(percent));
+  }
+  return first;
+}
+
+int32_t TBuiltDataSerie::CreateSerieValuesAddTrade(int32_t nBaseIndex) {
+  constexpr int32_t kInterval = 1'000;
+  const int32_t count = m_DataSerie->Count();
+  if (m_Checkpoints.empty() || ++m_nSinceCheckpoint >= kInterval) {
+    m_nSinceCheckpoint = 0;
+    TSerieItem last;
+    if (count > 0) last = TSerieItem(m_DataSerie->Last(), m_DataSerie->ItemSize());
+    m_Checkpoints.push_back({BaseSerie()->GetQuoteID(nBaseIndex), count, std::move(last), m_State});
+  }
+  AddBaseItem(nBaseIndex);
+  return std::max(count - 1, 0);
+}
+
+int32_t TBuiltDataSerie::RecreateFromBaseIndex(int32_t nBaseIndex) {
+  constexpr int32_t kMaxBaseItems = 100'000;
+  TPageDataSerie* const base = BaseSerie();
+  const int32_t baseCount = base ? base->Count() : 0;
+  if (baseCount == 0) {
+    m_DataSerie->Clear();
+    return 0;
+  }
+  const TQuoteIdentifier id = base->GetQuoteID(std::clamp(nBaseIndex, 0, baseCount - 1));
+  while (!m_Checkpoints.empty() && m_Checkpoints.back().qidBase > id) m_Checkpoints.pop_back();
+  if (m_Checkpoints.empty()) {
+    m_DataSerie->Clear();
+    return CreateSerieValuesFrom(std::max(baseCount - kMaxBaseItems, 0));
+  }
+  const TCheckpoint start = std::move(m_Checkpoints.back());
+  m_Checkpoints.pop_back();
+  DeleteFrom(start.nCount);
+  if (start.nCount > 0) m_DataSerie->PutItem(start.nCount - 1, start.Last.Data());
+  m_State = start.State;
+  m_nSinceCheckpoint = std::numeric_limits<int32_t>::max() - 1;  // the next item makes it again
+  int32_t index = 0;
+  if (!base->Find(start.qidBase.dtDate, start.qidBase.nQuoteNumber, index)) ++index;
+  return CreateSerieValuesFrom(index);
+}
+
+bool TBuiltDataSerie::IsInSession(const TMarketSession& session, TDateTime date) {
+  return (CompareDateTimeMs(date, session.dtStart) >= 0 &&
+          CompareDateTimeMs(date, session.dtStartAfter) < 0) ||
+         session.IsInAfterMarket(date);
+}
+
+}  // namespace kestro
