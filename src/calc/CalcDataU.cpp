@@ -9,8 +9,8 @@
 
 #include "assets/DataU.h"
 #include "calc/CalcDaemonU.h"
+#include "calc/IDataChecker.h"
 #include "core/KestroDateUtils.h"
-#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
 #include "dataload/SerieResultsU.h"
@@ -40,8 +40,7 @@ TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay)
       m_tmrSeries(
           "TCalcData.m_tmrSeries", kSerieTimer, [this] { OnSerieTimer(); }, false) {
   if (!g_bAllowAssetData) throw std::logic_error("AssetData is not supposed to be created");
-  platform::CreateFolders(GetModuleFolder() + "database/assets/" +
-                          AssetIdentifierToFileName(asset.GetAssetID()));
+  platform::CreateFolders(GetSerieFolder(asset.GetAssetID()));
   m_DailyDataSerie = MakeSerie({asset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
   StartDaily(dtReplay);
 }
@@ -312,6 +311,23 @@ void TCalcData::CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) {
   if (DataSerieID.Level == TDataSerieLevel::Volume) return;
   ForSerie("CreateSerieLocally", DataSerieID,
            [](TCustomDataSerie& serie) { serie.CreateSerieValuesLocally(); });
+}
+
+void TCalcData::SaveSerie(const TDataSerieIdentifier& DataSerieID) {
+  ForSerie("SaveSerie", DataSerieID, [](TCustomDataSerie& serie) { serie.SaveToFile(); });
+}
+
+void TCalcData::ComputeChecksum() {
+  IDataChecker* const checker = m_Daemon.DataChecker();
+  const TNewTickerInfo& info = m_ParentAsset.Info();
+  for (const auto& serie : m_lstDataSeries) {
+    if (checker && serie->Count() > 0) {
+      checker->CheckDataSerie({.DataSerieID = serie->DataSerieID(),
+                               .dtStart = serie->GetChecksumDate(),
+                               .dtFirstDaily = info.dtFirstDaily,
+                               .dtFirstTrade = info.dtFirstTrade});
+    }
+  }
 }
 
 void TCalcData::UpdateAssetInfo() {

@@ -38,6 +38,7 @@ class TCalcData final : public ICalcData, public ISerieOwner, private IAssetRele
                                   TDateTime dtEnd = 0) const;
   // What is here of the answer to a request; null when it is not enough.
   std::shared_ptr<TPageDataSerie> GetLocalDataSerie(const DataSerieRequest& Request);
+  void ComputeChecksum();  // has all series compared with the server
 
   // ---- ICalcData
 
@@ -63,7 +64,7 @@ class TCalcData final : public ICalcData, public ISerieOwner, private IAssetRele
   void StartDataRequest(BrevantiServiceType nstService, bool bFromDaily) override;
   void ReSendAllSeries() override;
   void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) override;
-  void SaveSerie(const TDataSerieIdentifier&) override {}  // what a series needs later it asks for again
+  void SaveSerie(const TDataSerieIdentifier& DataSerieID) override;
   void ForgetFiles() override {}
   void PrepareReplayAction() override;
   void UpdateDataSeries() override;

@@ -4,6 +4,7 @@
 #include "calc/CalcDataU.h"
 #include "calc/PlayerTradeManagerU.h"
 #include "calc/ZerediDataManagerU.h"
+#include "series/DataCheckerDaemonU.h"
 
 namespace kestro {
 
@@ -11,7 +12,7 @@ constinit TCalcParts g_CalcParts{
     .PlayerTradeManager = []() -> std::unique_ptr<IPlayerTradeManager> {
       return std::make_unique<TPlayerTradeManager>();
     },
-    .DataChecker = {},
+    .DataChecker = []() -> std::unique_ptr<IDataChecker> { return std::make_unique<TDataCheckerDaemon>(); },
     .ZerediDataManager = []() -> std::unique_ptr<ICalcPart> {
       return std::make_unique<TZerediDataManager>(g_CalcZerediDataManagerHandle);
     },

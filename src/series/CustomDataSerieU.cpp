@@ -10,7 +10,6 @@
 #include "calc/CalcAssetU.h"
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
-#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
@@ -19,6 +18,7 @@
 #include "pages/DataSerieFolderU.h"
 #include "platform/Files.h"
 #include "reference/CustomAfterDateManagerU.h"
+#include "series/DataSerieUtilsU.h"
 #include "startup/IDataFeedManager.h"
 
 // Start and end of a series, its items and its files.
@@ -198,9 +198,7 @@ QuoteMarkRec TCustomDataSerie::GetAdjustedItem(const QuoteMarkRec& BaseItem) {
 
 // ---- Files
 
-std::string TCustomDataSerie::GetFilePath() const {
-  return GetModuleFolder() + "database/assets/" + AssetIdentifierToFileName(m_DataSerieID.AssetID) + "/";
-}
+std::string TCustomDataSerie::GetFilePath() const { return GetSerieFolder(m_DataSerieID.AssetID); }
 
 void TCustomDataSerie::DeleteSerieFiles() const {
   const std::string folder = GetFilePath();

@@ -96,7 +96,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void CreateSerieValuesLocally();             // the same when the server cannot serve it
   void RefreshAfterMarket(bool a_bShowAfter);  // whether consumers are to see the after-market
   bool ExcludeAfter() const { return m_bExcludeAfter; }
-  void ReloadSerie();  // an item could not be read
+  void ReloadSerie();                               // an item could not be read
+  void SaveToFile() { m_DataSerie->SaveToFile(); }  // for whoever compares it with the server
 
   // ---- Requests for history
 

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
 #include "logging/LogU.h"
 
 namespace kestro {
@@ -136,6 +137,10 @@ void NormalizeSerieParams(TDataSerieIdentifier& id) {
 bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor) {
   return level != kNoSerieLevel && GetSerieOffsetRange(level).Contains(offset) &&
          GetSerieFactorRange(level).Contains(factor);
+}
+
+std::string GetSerieFolder(const TAssetIdentifier& AssetID) {
+  return GetModuleFolder() + "database/assets/" + AssetIdentifierToFileName(AssetID) + "/";
 }
 
 int64_t CandleTimeLeft(const TDataSerieIdentifier& id, const TMarketSession& session, TDateTime now,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "records/DataSerieRecords.h"
@@ -19,6 +20,9 @@ TSerieRange GetSerieOffsetRange(TDataSerieLevel level);
 TSerieRange GetSerieFactorRange(TDataSerieLevel level);
 void NormalizeSerieParams(TDataSerieIdentifier& id);  // to the nearest that can be
 bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor);
+
+// Where the series of an asset keep their files; ends with a separator.
+std::string GetSerieFolder(const TAssetIdentifier& AssetID);
 
 // In milliseconds how long a candle of a length of time takes; aligned, only what is left of the current one.
 // 0 for all other series.

@@ -9,7 +9,7 @@ namespace kestro {
 // Reads through another cursor, and repeats its notices as its own. The other one must outlive it.
 class TIndicatorSGDB final : public TCustomSGDB, private ISGDBNotifiable {
  public:
-  TIndicatorSGDB(TCustomSGDB& a_pdbData, const TCustomAfterDateManager& a_AfterDateManager)
+  TIndicatorSGDB(TCustomSGDB& a_pdbData, TCustomAfterDateManager& a_AfterDateManager)
       : TCustomSGDB(a_pdbData.AssetID(), a_AfterDateManager), m_pdbData(a_pdbData) {
     m_pdbData.AddNotifiable(this);
   }

@@ -13,8 +13,8 @@
 
 namespace kestro {
 
-TCustomSGDB::TCustomSGDB(TAssetIdentifier AssetID, const TCustomAfterDateManager& a_AfterDateManager)
-    : m_AssetID(std::move(AssetID)), m_AfterDateManager(a_AfterDateManager) {}
+TCustomSGDB::TCustomSGDB(TAssetIdentifier AssetID, TCustomAfterDateManager& a_AfterDateManager)
+    : m_AfterDateManager(a_AfterDateManager), m_AssetID(std::move(AssetID)) {}
 
 // ---- Moving
 

@@ -104,7 +104,7 @@ class TCustomSGDB {
 
  protected:
   // The sessions must outlive the cursor.
-  TCustomSGDB(TAssetIdentifier AssetID, const TCustomAfterDateManager& a_AfterDateManager);
+  TCustomSGDB(TAssetIdentifier AssetID, TCustomAfterDateManager& a_AfterDateManager);
 
   void NotificaNewData(int32_t a_nStart, TUpdateType a_atType);
   void NotificaDataChange(bool a_bUserChange);
@@ -114,6 +114,7 @@ class TCustomSGDB {
   void NotificaLoadingProgress();
   void NotificaDataConsistent();
 
+  TCustomAfterDateManager& m_AfterDateManager;
   TAssetIdentifier m_AssetID;
   double m_sMaxPrice = 100;  // of the window
   double m_sMinPrice = 0;
@@ -123,7 +124,6 @@ class TCustomSGDB {
  private:
   void ForEachSGDBNotifiable(std::string_view strLabel, const std::function<void(ISGDBNotifiable&)>& call);
 
-  const TCustomAfterDateManager& m_AfterDateManager;
   TMarketSession m_MarketSession;  // of the current item
   bool m_bHasMaxMin = true;
   bool m_bCalcMaxMin = true;

@@ -11,7 +11,7 @@ namespace {
 // Days 0, 10, 20 and so on.
 class TTens final : public TCustomSGDB {
  public:
-  TTens(const TCustomAfterDateManager& sessions, int32_t size)
+  TTens(TCustomAfterDateManager& sessions, int32_t size)
       : TCustomSGDB({"PETR4", 'B', 0}, sessions), m_nSize(size) {}
 
   TData* Data() const override { return nullptr; }
