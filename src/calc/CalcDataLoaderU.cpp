@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "assets/LumeranDataTypesU.h"
-#include "calc/CalcDaemonU.h"
 #include "calc/CalcAdjustManagerU.h"
+#include "calc/CalcDaemonU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/TextUtilsU.h"
 #include "core/WindowMessages.h"

@@ -8,6 +8,7 @@
 #include <variant>
 
 #include "assets/DataU.h"
+#include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcDaemonU.h"
 #include "calc/IDataChecker.h"
 #include "core/KestroDateUtils.h"
@@ -43,10 +44,19 @@ TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay)
   platform::CreateFolders(GetSerieFolder(asset.GetAssetID()));
   m_DailyDataSerie = MakeSerie({asset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
   StartDaily(dtReplay);
+  TCalcAdjustManager* const adjusts = daemon.AdjustManager();
+  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(asset.GetAssetID()) : nullptr;
+  if (!m_AdjustAsset) return;
+  m_AdjustAsset->SetData(this);
+  m_AdjustAsset->AddAdjustListSubscriber(this);
 }
 
 TCalcData::~TCalcData() {
   m_Daemon.Loader().ReleaseWatch().Remove(this);
+  if (m_AdjustAsset) {
+    m_AdjustAsset->RemoveAdjustListSubscriber(this);
+    m_AdjustAsset->SetData(nullptr);
+  }
   while (!m_lstDataSeries.empty()) m_lstDataSeries.pop_back();
 }
 
@@ -423,11 +433,21 @@ std::shared_ptr<TPageDataSerie> TCalcData::RequestLocalReplay(const DataSerieReq
 
 // ---- For the series
 
-double TCalcData::AjustaPreco(double dValue, TDateTime) { return dValue; }
-double TCalcData::AjustaVolume(double dValue, TDateTime) { return dValue; }
-int64_t TCalcData::AjustaQuantidade(int64_t nQtd, TDateTime) { return nQtd; }
-double TCalcData::AddAdjustPrice(double dValue, TDateTime, TDataserieAdjustType) { return dValue; }
-int64_t TCalcData::AddAdjustQtd(int64_t nQtd, TDateTime, TDataserieAdjustType) { return nQtd; }
+double TCalcData::AjustaPreco(double dValue, TDateTime dtData) {
+  return m_AdjustAsset ? m_AdjustAsset->AjustaPreco(dValue, dtData, false) : dValue;
+}
+double TCalcData::AjustaVolume(double dValue, TDateTime dtData) {
+  return m_AdjustAsset ? m_AdjustAsset->AjustaVolume(dValue, dtData, false) : dValue;
+}
+int64_t TCalcData::AjustaQuantidade(int64_t nQtd, TDateTime dtData) {
+  return m_AdjustAsset ? m_AdjustAsset->AjustaQuantidade(nQtd, dtData, false) : nQtd;
+}
+double TCalcData::AddAdjustPrice(double dValue, TDateTime dtData, TDataserieAdjustType Type) {
+  return m_AdjustAsset ? m_AdjustAsset->AddAdjustPrice(dValue, dtData, Type) : dValue;
+}
+int64_t TCalcData::AddAdjustQtd(int64_t nQtd, TDateTime dtData, TDataserieAdjustType Type) {
+  return m_AdjustAsset ? m_AdjustAsset->AddAdjustQtd(nQtd, dtData, Type) : nQtd;
+}
 
 TSerieResults* TCalcData::SerieResults() {
   IDataLoader* const loader = g_DataLoader;

@@ -13,6 +13,7 @@
 
 namespace kestro {
 
+class TCalcAdjustAsset;
 class TCalcAsset;
 class TCalcDaemon;
 
@@ -20,7 +21,10 @@ class TCalcDaemon;
 // send, and freed a while after the last one has left. The daily series is always there.
 //
 // A library for hosts has nobody who wants series: there it cannot be made.
-class TCalcData final : public ICalcData, public ISerieOwner, private IAssetReleasable {
+class TCalcData final : public ICalcData,
+                        public ISerieOwner,
+                        private IAssetReleasable,
+                        private IAdjustListNotifiable {
  public:
   // Throws where it is not allowed. `dtReplay`: the day that is replayed, or 0.
   TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay);
@@ -99,13 +103,15 @@ class TCalcData final : public ICalcData, public ISerieOwner, private IAssetRele
   void LoadSerie(TCustomDataSerie& serie);
   void ReleaseDataSerie(TCustomDataSerie& serie);
   bool ReleaseObjects() override;
+  void AdjustListChange(IAssetSender&) override { FullProgressAll(); }
   void OnSerieTimer();
 
   TCalcDaemon& m_Daemon;
   TCalcAsset& m_ParentAsset;
   std::vector<std::unique_ptr<TCustomDataSerie>> m_lstDataSeries;  // bases before those built from them
   TCustomDataSerie* m_DailyDataSerie = nullptr;
-  bool m_bReSubscribe = false;  // the connection was lost since the series subscribed
+  TCalcAdjustAsset* m_AdjustAsset = nullptr;  // null: it has no corporate events
+  bool m_bReSubscribe = false;                // the connection was lost since the series subscribed
 
   // Work of series that cannot be done while they are being read.
   std::vector<TCustomDataSerie*> m_lstReload;
