@@ -100,14 +100,19 @@ TEST_F(DataManager, FreesWhatComesAfterTheEnd) {
 TEST_F(DataManager, AppliesTheLatestOfEachItem) {
   MakeSeries();
   constexpr int producers = 8, assets = 5, rounds = 2'000, minutes = 20;
+  const auto name = [](int producer, int round) {
+    return std::to_string(producer) + "X" + std::to_string(round % assets);
+  };
   TDataManager manager;
   manager.Start();
+  for (int i = 0; i < producers * assets; ++i)
+    manager.AddAsset({name(i / assets, i % assets), 'B', 0}, {}, true, false);
+  Settle(manager);
   std::vector<std::thread> threads;
   for (int producer = 0; producer < producers; ++producer) {
-    threads.emplace_back([&manager, producer] {
+    threads.emplace_back([&, producer] {
       for (int round = 1; round <= rounds; ++round) {
-        const std::string ticker = std::to_string(producer) + "X" + std::to_string(round % assets);
-        if (round <= assets) manager.AddAsset({ticker, 'B', 0}, {}, true, false);
+        const std::string ticker = name(producer, round);
         QuoteRec quote{.dtDate = 45'000.0, .nQuoteNumber = static_cast<uint32_t>(round % minutes)};
         quote.dClose = round;
         manager.AddQuoteSignalSafe({{ticker, 'B', 0}, TDataSerieLevel::Minute, 1, 1}, quote, 1);
@@ -119,14 +124,76 @@ TEST_F(DataManager, AppliesTheLatestOfEachItem) {
     std::lock_guard lock(g_Records.Lock);
     for (int producer = 0; producer < producers; ++producer) {
       for (int round = rounds - minutes + 1; round <= rounds; ++round) {
-        const std::string key = std::to_string(producer) + "X" + std::to_string(round % assets) + " " +
-                                std::to_string(round % minutes);
+        const std::string key = name(producer, round) + " " + std::to_string(round % minutes);
         if (g_Records.Closes[key] != round) return false;
       }
     }
     return true;
   };
   EXPECT_TRUE(test::WaitFor(isComplete));
+}
+
+TSerieSignal Candle(TDateTime date, uint32_t number, double close) {
+  QuoteRec quote{.nQuoteNumber = number};
+  quote.dtDate = date;
+  quote.dClose = close;
+  return {quote};
+}
+
+TEST(SerieSignals, NewItemsReplaceThoseTheyCorrect) {
+  const TSerieSignal cancel{TQuoteIdentifier{45'000.5, 1}};
+  struct {
+    TDataSerieLevel level;
+    TSerieSignal next;
+    std::vector<TQuoteType> expected;
+  } const cases[] = {
+      {TDataSerieLevel::Minute, Candle(45'000.5, 1, 2), {TQuoteType::Quote}},
+      {TDataSerieLevel::Minute, Candle(45'000.6, 1, 2), {TQuoteType::Quote, TQuoteType::Quote}},
+      {TDataSerieLevel::Minute, cancel, {TQuoteType::QuoteCancel}},
+      {TDataSerieLevel::Day, Candle(45'000.6, 2, 2), {TQuoteType::Quote}},
+      {TDataSerieLevel::Day, Candle(45'001.5, 1, 2), {TQuoteType::Quote, TQuoteType::Quote}},
+  };
+  for (const auto& [level, next, expected] : cases) {
+    TSerieSignals waiting{{kPetr, level, 1, 1}, {Candle(45'000.5, 1, 1)}, {.bTracking = true}};
+    TSerieSignalsRule::Merge(waiting, {waiting.DataSerieID, {next}});
+    std::vector<TQuoteType> types;
+    for (const TSerieSignal& signal : waiting.lstSignals) types.push_back(signal.QuoteType());
+    EXPECT_EQ(types, expected);
+    EXPECT_TRUE(waiting.TimeStamp.bTracking);
+    const auto* const quote = std::get_if<QuoteRec>(&waiting.lstSignals.back().Value);
+    EXPECT_TRUE(!quote || quote->dClose == 2);
+  }
+}
+
+// The values of a lost connection are old, those of the others are not.
+TEST_F(DataManager, DropsWaitingQuotesOfALostConnection) {
+  TDataManager manager;
+  for (const char exchange : {'B', 'F'})
+    manager.AddQuoteSignalSafe({{"X", static_cast<uint8_t>(exchange), 0}, TDataSerieLevel::Day, 1, 1},
+                               QuoteRec{}, 0);
+  manager.ClearCalcPendingQuotes({{'B', 1, 0}});
+  auto& waiting = static_cast<TCalcDaemon*>(manager.GetCalcDaemon())->Loader().Queues().Quotes;
+  const auto left = waiting.Get();
+  ASSERT_TRUE(left);
+  EXPECT_EQ(left->DataSerieID.AssetID.nBolsa, 'F');
+  EXPECT_FALSE(waiting.Get());
+}
+
+TEST_F(DataManager, SubscribesABookForItsFirstClientAndUntilItsLast) {
+  TDataManager manager;
+  manager.Start();
+  const auto asked = [&](const char* what) {
+    Settle(manager);
+    return m_Scene.Feed.Count(std::string(what) + " PETR4_B_0");
+  };
+  manager.UnsubscribeBook(kPetr);  // of nobody
+  for (int i = 0; i < 2; ++i) manager.SubscribeBook(kPetr);
+  manager.UnsubscribeBook(kPetr);
+  EXPECT_EQ(asked("SubscribeBook"), 1);
+  EXPECT_EQ(asked("UnsubscribeBook"), 0);
+  manager.UnsubscribeBook(kPetr);
+  EXPECT_EQ(asked("UnsubscribeBook"), 1);
+  EXPECT_EQ(asked("SubscribeMiniBook"), 0);
 }
 
 // Takes histories as the callback manager does.
@@ -246,6 +313,9 @@ TEST_F(DataManager, StartsTheRequestsOfAConnection) {
   daemon.StartDataRequest(BrevantiServiceType::Lumeran, {{'B', 1, 0}}, false);
   Settle(manager);
   EXPECT_EQ(m_Scene.Feed.Count("RequestQuoteSerie PETR4_B_0"), 1);
+  daemon.Call(1, [&] { sent = daemon.RequestQuoteSerieFromServer(request); });
+  Settle(manager);
+  EXPECT_TRUE(sent);
 
   manager.AddConnectionStateSafe({.csState = TConnectionState::csDisconnected, .arExchanges = {{'B', 1, 0}}});
   daemon.Call(1, [&] { sent = daemon.RequestQuoteSerieFromServer(request); });

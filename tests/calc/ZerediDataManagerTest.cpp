@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "calc/ZerediDataManagerU.h"
+#include "calc/ZerediUtilsU.h"
 #include "core/MessageUtilsU.h"
 #include "core/WindowMessages.h"
 #include "startup/IDataFeedManager.h"
@@ -57,6 +58,8 @@ TEST(ZerediDataManager, KeepsAnswersAndAsksAgainWhenTheServiceIsBack) {
     g_DataFeeder = nullptr;
   });
 }
+
+TEST(ZerediTexts, NameTheAxes) { EXPECT_EQ(ZerediLegend('X'), "Direção(X)"); }
 
 }  // namespace
 }  // namespace kestro
