@@ -189,16 +189,22 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
     });
   };
   TQueues& queues = *m_Queues;
+  const auto drainHistories = [&] {
+    drain(queues.m_mhQuoteHistory, queues.m_mhQuoteHistory.GetCount(),
+          [this](const THistoryTrades& history) { InvokeHistoryTrades(history); });
+  };
   switch (message) {
     case WM_CONNECTOR_QUOTE:
       return drain(queues.m_mhQuoteSignal, kTradeDrainLimit,
                    [this](const TRealtimeTrade& trade) { ProcessTrade(trade); });
     case WM_CONNECTOR_QUOTE_HISTORY:
-      return drain(queues.m_mhQuoteHistory, queues.m_mhQuoteHistory.GetCount(),
-                   [this](const THistoryTrades& history) { InvokeHistoryTrades(history); });
-    case WM_CONNECTOR_PROGRESS:
-      return drain(queues.m_mhSerieProgress, queues.m_mhSerieProgress.GetCount(),
+      return drainHistories();
+    case WM_CONNECTOR_PROGRESS: {
+      const size_t count = queues.m_mhSerieProgress.GetCount();
+      drainHistories();  // the trades that these tell of come first
+      return drain(queues.m_mhSerieProgress, count,
                    [this](const TDataSerieProgress& progress) { InvokeSerieProgress(progress); });
+    }
     case WM_CONNECTOR_OFFER_BOOK:
       return drain(queues.m_mhOfferBook, queues.m_mhOfferBook.GetCount(), [this](auto& update) {
         const TDLLAssetRegister* const asset = FindActive(THostSubject::OfferBook, update->AssetID);

@@ -1,0 +1,248 @@
+// A host that follows the market through the exports alone, against stand-in servers.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <thread>
+
+#include "KestroDLL.h"
+#include "core/KestroDateUtils.h"
+#include "core/Text.h"
+#include "platform/HostArguments.h"
+#include "platform/Thread.h"
+#include "standin/StandInInfo.h"
+#include "standin/StandInMarketData.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+using test::WaitFor;
+
+// What the callbacks were told, and by which thread.
+class THost {
+ public:
+  static void KCALL OnInitialized(uint32_t thread) { s_nThread = thread; }
+  static void KCALL OnState(int32_t, int32_t) {}
+  static void KCALL OnTrade(TAssetIDRec asset, const char16_t* date, uint32_t number, double price,
+                            double volume, int32_t quantity, int32_t buyer, int32_t seller, int32_t type,
+                            char16_t edit) {
+    Hear("trade", asset, TextFromHost(date), number, price, volume, quantity, buyer, seller, type, int{edit});
+  }
+  static void KCALL OnHistory(TAssetIDRec asset, const char16_t*, uint32_t number, double price, double,
+                              int32_t, int32_t, int32_t, int32_t) {
+    Hear("history", asset, number, price);
+  }
+  static void KCALL OnProgress(TAssetIDRec asset, int32_t progress) { Hear("progress", asset, progress); }
+  static void KCALL OnDaily(TAssetIDRec asset, const char16_t* date, double open, double high, double low,
+                            double close, double volume, double, double, double, double, double,
+                            int32_t quantity, int32_t trades, int32_t, int32_t, int32_t, int32_t, int32_t) {
+    Hear("daily", asset, TextFromHost(date), open, high, low, close, volume, quantity, trades);
+  }
+  static void KCALL OnTinyBook(TAssetIDRec asset, double price, int32_t quantity, int32_t side) {
+    Hear("best", asset, price, quantity, side);
+  }
+  static void KCALL OnTheoretical(TAssetIDRec asset, double price, int64_t quantity) {
+    Hear("theoretical", asset, price, quantity);
+  }
+  static void KCALL OnTickerState(TAssetIDRec asset, const char16_t* date, int32_t state) {
+    Hear("state", asset, TextFromHost(date), state);
+  }
+  static void KCALL OnInvalid(TConnectorAssetIdentifier asset) {
+    Hear("invalid", TAssetIDRec{asset.Ticker, asset.Exchange, 0});
+  }
+  static void KCALL OnAdjust(TAssetIDRec asset, double value, const char16_t* type, const char16_t* text,
+                             const char16_t* date, const char16_t*, const char16_t*, uint32_t flags, double) {
+    Hear("adjust", asset, value, TextFromHost(type), TextFromHost(text), TextFromHost(date), flags);
+  }
+  static void KCALL OnPriceBook(TAssetIDRec asset, int32_t action, int32_t position, int32_t side,
+                                int64_t quantity, int64_t count, double price, void* sell, void* buy) {
+    Hear("prices", asset, action, position, side, quantity, count, price, sell != nullptr, buy != nullptr);
+    for (void* const array : {sell, buy}) {
+      int32_t size = 0;
+      if (array) std::memcpy(&size, static_cast<char*>(array) + 4, 4);
+      if (array) FreePointer(array, size);
+    }
+  }
+
+  static bool Heard(const std::string& line) {
+    return WaitFor([&] {
+      std::lock_guard lock(s_Mutex);
+      return std::ranges::count(s_Heard, line) > 0;
+    });
+  }
+  static void Forget() {
+    std::lock_guard lock(s_Mutex);
+    s_Heard.clear();
+  }
+  static std::vector<std::string> Lines(std::string_view kind = "") {
+    std::lock_guard lock(s_Mutex);
+    std::vector<std::string> lines;
+    std::ranges::copy_if(s_Heard, std::back_inserter(lines),
+                         [&](const std::string& line) { return line.starts_with(kind); });
+    return lines;
+  }
+
+ private:
+  template <class... Values>
+  static void Hear(std::string line, const TAssetIDRec& asset, const Values&... values) {
+    line += " " + TextFromHost(asset.pchTicker) + ":" + TextFromHost(asset.pchBolsa);
+    ((line += fmt::format(" {}", values)), ...);
+    if (platform::CurrentThreadId() != s_nThread) line += " elsewhere";
+    std::lock_guard lock(s_Mutex);
+    s_Heard.push_back(line);
+  }
+
+  static inline constinit std::mutex s_Mutex;
+  static inline constinit std::atomic<uint32_t> s_nThread{0};
+  static inline std::vector<std::string> s_Heard;
+};
+
+class MarketSession : public testing::Test {
+ protected:
+  MarketSession() {
+    THost::Forget();
+    s_bReady = false;
+    standin::TrustTestAuthority();
+    m_Login.emplace(standin::InfoServer(standin::LoginAccepted()));
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(m_Login->Port()),
+                                                        "-m", "127.0.0.1", std::to_string(m_Market.Port())});
+    SetInitializedCallback(THost::OnInitialized);
+    DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, nullptr);
+    SetInitializedAfterLoginCallback([]() KCALL { s_bReady = true; });
+    EXPECT_TRUE(WaitFor([] { return s_bReady.load(); }));
+    SetTradeCallback(THost::OnTrade);
+    SetHistoryTradeCallback(THost::OnHistory);
+    SetSerieProgressCallback(THost::OnProgress);
+    SetDailyCallback(THost::OnDaily);
+    SetTinyBookCallback(THost::OnTinyBook);
+    SetTheoreticalPriceCallback(THost::OnTheoretical);
+    SetChangeStateTickerCallback(THost::OnTickerState);
+    SetInvalidTickerCallback(THost::OnInvalid);
+    SetAdjustHistoryCallbackV2(THost::OnAdjust);
+    SetPriceBookCallbackV2(THost::OnPriceBook);
+  }
+  ~MarketSession() override { DLLFinalize(); }
+
+  static inline std::atomic<bool> s_bReady{false};
+  std::optional<standin::Server> m_Login;
+  standin::MarketDataServer m_Market;
+};
+
+std::string DateText(standin::Moment time) {
+  return FormatDateTime("dd/mm/yyyy hh:nn:ss.zzz", static_cast<double>(time) / 86'400'000);
+}
+
+TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
+  using namespace standin;
+  const Moment now = standin::Now(), yesterday = now - 86'400'000;
+  m_Market.Answer({.buyLevels = {{3'849, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
+  m_Market.Answer({.name = "NONE3", .result = 1});
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(SubscribeTicker(u"NONE3", u"B"), BX_OK);
+  EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
+  for (const char* line : {"invalid NONE3:B", "best PETR4:B 38.49 100 0", "best PETR4:B 38.51 300 1",
+                           "prices PETR4:B 4 0 0 0 0 0 true true"})
+    EXPECT_TRUE(THost::Heard(line)) << line;
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("trades PETR4:B"); }));
+
+  EXPECT_TRUE(m_Market.PushTrades("PETR4:B",
+                                  {{.time = now, .number = 7, .price = 3'850, .volume = 38'500'000},
+                                   {.time = now, .number = 8, .price = 3'851, .seller = 1'001, .type = 2}}));
+  EXPECT_TRUE(m_Market.PushDaily("PETR4:B", {.time = now,
+                                             .open = 3'840,
+                                             .high = 3'860,
+                                             .low = 3'830,
+                                             .close = 3'850,
+                                             .volume = 1'000'000,
+                                             .quantity = 500,
+                                             .trades = 3}));
+  EXPECT_TRUE(m_Market.Push("PETR4:B", 21, "\x04" + StopBit(DateNumber(now))));
+  EXPECT_TRUE(m_Market.Push("PETR4:B", 22, StopBit(3'855) + StopBit(900)));
+  const std::string date = DateText(now);
+  for (const std::string& line :
+       {"trade PETR4:B " + date + " 7 38.5 3850 100 8 3 1 0",
+        "trade PETR4:B " + date + " 8 38.51 0 100 8 1001 2 0",
+        "daily PETR4:B " + date + " 38.4 38.6 38.3 38.5 10000 500 3", "state PETR4:B " + date + " 4",
+        std::string("theoretical PETR4:B 38.55 900")})
+    EXPECT_TRUE(THost::Heard(line)) << line;
+
+  std::string closes;  // of the day, week, month, year and 12 months before, plain and adjusted
+  for (int i = 0; i < 5; ++i) closes += StopBit(3'700 + i);
+  for (int i = 0; i < 5; ++i) closes += StopBit(365'000 + i);
+  EXPECT_TRUE(m_Market.Push("PETR4:B", 55, closes + StopBit(DateNumber(now))));
+  double close = 0;
+  EXPECT_TRUE(WaitFor([&] { return GetLastDailyClose(u"PETR4", u"B", &close, 0) == BX_OK && close == 37; }));
+  EXPECT_EQ(GetLastDailyClose(u"PETR4", u"B", &close, 1), BX_OK);
+  EXPECT_EQ(close, 36.5);
+
+  EXPECT_EQ(SubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return !m_Market.Received('(').empty(); }));
+  const double value = 0.5;
+  m_Market.Send(MarketDataFrame(
+      54, WireText("PETR4") + "B\x01" + StopBit(1) + "\x03" + WireText("note") + WireText("0.5") +
+              std::string(reinterpret_cast<const char*>(&value), 8) + StopBit(DateNumber(yesterday)) +
+              StopBit(DateNumber(yesterday)) + StopBit(DateNumber(yesterday)) + "\x01\x01"));
+  EXPECT_TRUE(THost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " 3"));
+
+  EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
+  const size_t heard = THost::Lines("trade").size();
+  m_Market.PushTrades("PETR4:B", {{.time = now, .number = 9, .price = 3'852}});
+  EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
+  EXPECT_EQ(THost::Lines("trade").size(), heard);
+}
+
+TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {
+  using namespace standin;
+  Ticker petr;
+  const Moment yesterday = standin::Now() - 86'400'000;
+  std::vector<std::string> expected;
+  for (uint32_t number = 1; number <= 2'500; ++number) {
+    petr.history.push_back({.time = yesterday + number, .number = number, .price = 3'840 + number % 7});
+    expected.push_back(fmt::format("history PETR4:B {} {}", number, (3'840 + number % 7) / 100.0));
+  }
+  m_Market.Answer(petr);
+  m_Market.LimitHistory(1'000, 100);
+  const auto ask = [&](const char16_t* ticker) {
+    const auto text = [](Moment time) { return Utf16FromText(DateText(time).substr(0, 19)); };
+    return GetHistoryTrades(ticker, u"B", text(yesterday - 3'600'000).c_str(), text(standin::Now()).c_str());
+  };
+  EXPECT_EQ(ask(u"PETR4"), BX_OK);
+  EXPECT_TRUE(THost::Heard("progress PETR4:B 100"));
+  EXPECT_EQ(THost::Lines("history"), expected);
+  EXPECT_EQ(THost::Lines().back(), "progress PETR4:B 100");
+  EXPECT_EQ(ask(u"VALE3"), BX_OK);  // has none
+  EXPECT_TRUE(THost::Heard("progress VALE3:B 100"));
+}
+
+// Nothing may hang, and nothing is called after the end.
+TEST_F(MarketSession, EndsWhileItIsUsed) {
+  std::atomic<bool> done{false};
+  std::vector<std::thread> users;
+  for (const char16_t* ticker : {u"PETR4", u"VALE3"}) {
+    users.emplace_back([&done, ticker] {
+      while (!done) {
+        SubscribeTicker(ticker, u"B");
+        SubscribeOfferBook(ticker, u"B");
+        UnsubscribeOfferBook(ticker, u"B");
+        UnsubscribeTicker(ticker, u"B");
+      }
+    });
+  }
+  for (uint32_t number = 1; number <= 200; ++number) {
+    m_Market.PushTrades("PETR4:B", {{.number = number, .price = 3'850}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  const size_t heard = THost::Lines().size();
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_NOT_INITIALIZED);
+  done = true;
+  for (std::thread& user : users) user.join();
+  EXPECT_EQ(THost::Lines().size(), heard);
+}
+
+}  // namespace
+}  // namespace kestro
