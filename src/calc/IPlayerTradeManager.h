@@ -11,6 +11,7 @@ namespace kestro {
 class IPlayerTradeManager {
  public:
   virtual ~IPlayerTradeManager() = default;
+  virtual bool FollowsAgents() const = 0;  // while it does not, trades need not be handed over
   virtual void AddNewPlayerTrade(TPlayerTrade Trade) = 0;
   virtual void AddPlayerTradeCancel(TPlayerTradeCancel Cancel) = 0;
 };

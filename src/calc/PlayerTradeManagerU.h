@@ -67,6 +67,7 @@ class TPlayerTradeManager final : public IPlayerTradeManager {
   TPlayerTradeManager(const TPlayerTradeManager&) = delete;
   TPlayerTradeManager& operator=(const TPlayerTradeManager&) = delete;
 
+  bool FollowsAgents() const override { return m_bHasSeries; }
   void AddNewPlayerTrade(TPlayerTrade Trade) override;
   void AddPlayerTradeCancel(TPlayerTradeCancel Cancel) override;
 

@@ -145,6 +145,21 @@ void TAgentActivity::UnsubscribePlayer(uint8_t nBolsa, int32_t a_nAgent) {
   if (m_Line.CanSendRequest()) m_Line.SendRequest(lumeran::UnsubscribePlayer(nBolsa, a_nAgent));
 }
 
+void TAgentActivity::FollowTrades(const std::vector<TRealtimeTrade>& trades) {
+  IPlayerTradeManager* const manager = PlayerTrades();
+  if (!manager || !manager->FollowsAgents()) return;
+  for (const auto& [asset, trade] : trades) {
+    manager->AddNewPlayerTrade({.AssetID = *asset,
+                                .qidQuoteID = {trade.dtDate, trade.nTradeNumber},
+                                .dPrice = trade.dPrice,
+                                .nQtd = trade.nQtd,
+                                .sVol = trade.sVol,
+                                .nBuyAgent = trade.nBuyAgent,
+                                .nSellAgent = trade.nSellAgent,
+                                .TradeType = trade.TradeType});
+  }
+}
+
 void TAgentActivity::ProcessAgentsSummary(TProtocolFieldDecoder& decoder) {
   const bool last = decoder.GetByteFromBuffer();
   if (decoder.RemainingSize() <= 0) return;

@@ -6,6 +6,7 @@
 #include <set>
 #include <vector>
 
+#include "api/ConnectorSenderU.h"
 #include "marketdata/IRequestLine.h"
 #include "records/AgentTradeRecords.h"
 #include "records/MarketDataRecords.h"
@@ -33,6 +34,8 @@ class TAgentActivity final {
   // Of one asset of B3. Answers whether the server was asked.
   bool SubscribeVintrelRanking(const TAssetIdentifier& a_AssetID);
   void UnsubscribeVintrelRanking(const TAssetIdentifier& a_AssetID);
+
+  void FollowTrades(const std::vector<TRealtimeTrade>& trades);  // of any agents
 
   // ---- Messages
   void ProcessAgentsSummary(TProtocolFieldDecoder& decoder);

@@ -151,6 +151,7 @@ void TLumeranClientRTProcessor::ProcessMessage(std::string_view frame, uint8_t i
 // Everything that one read of the socket brought for the host goes over at once.
 void TLumeranClientRTProcessor::BufferDone() {
   if (!m_Batch.Trades.empty()) {
+    m_Agents.FollowTrades(m_Batch.Trades);
     if (IConnectorSender* const host = g_ConnectorSender) {
       host->AddQuoteRTSafe(std::move(m_Batch.Trades));
     } else if (IDataManager* const dataManager = g_DataManager) {

@@ -11,6 +11,7 @@
 #include "net/ProtocolFieldDecoderU.h"
 #include "records/TickerInfoRecords.h"
 #include "standin/StandInMarketData.h"
+#include "support/IdleCalculation.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -210,6 +211,31 @@ TEST(AgentActivity, HistoriesOfAnAgentAreJoined) {
     EXPECT_EQ(agents->lstItems.size(), 2u);
     EXPECT_EQ(agents->lstItems[0].dFirstValue, 2.5);
   });
+}
+
+TEST(AgentActivity, TradesAreHandedOnWhileSomebodyFollowsAgents) {
+  struct TCalculation final : test::TIdleCalcDaemon, IPlayerTradeManager {
+    bool follows = false;
+    std::vector<TPlayerTrade> trades;
+    IPlayerTradeManager* GetPlayerTradeManager() override { return this; }
+    bool FollowsAgents() const override { return follows; }
+    void AddNewPlayerTrade(TPlayerTrade trade) override { trades.push_back(std::move(trade)); }
+    void AddPlayerTradeCancel(TPlayerTradeCancel) override {}
+  } calculation;
+  g_CalcDaemonIntf = &calculation;
+  TLine line;
+  TAgentActivity agents(line);
+  const TAssetIdentifier petr{"PETR4", 'B', 0};
+  const std::vector<TRealtimeTrade> trades{{&petr, {.nTradeNumber = 7, .nQtd = 100, .nSellAgent = 3}}};
+  agents.FollowTrades(trades);
+  EXPECT_TRUE(calculation.trades.empty());
+  calculation.follows = true;
+  agents.FollowTrades(trades);
+  g_CalcDaemonIntf = nullptr;
+  ASSERT_EQ(calculation.trades.size(), 1u);
+  EXPECT_EQ(calculation.trades[0].AssetID, petr);
+  EXPECT_EQ(calculation.trades[0].qidQuoteID.nQuoteNumber, 7u);
+  EXPECT_EQ(calculation.trades[0].nSellAgent, 3);
 }
 
 TEST(AgentActivity, RankingsOfAgentsAreWantedUntilTheyAreDropped) {
