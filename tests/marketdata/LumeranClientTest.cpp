@@ -166,89 +166,90 @@ TEST(LumeranClient, AsksForCorporateEventsOnceAfterEveryLogin) {
       EXPECT_EQ(scene.server.Received('(').size(), 1u);
       if (login == 1) scene.server.DropLine();
     }
+  });
+}
 
-    // A client whose choice can be asked about.
-    class TChoosingClient final : public TLumeranClient {
-     public:
-      using TLumeranClient::ExpandCriteria;
-      using TLumeranClient::TLumeranClient;
+// A client whose choice can be asked about.
+class TChoosingClient final : public TLumeranClient {
+ public:
+  using TLumeranClient::ExpandCriteria;
+  using TLumeranClient::TLumeranClient;
 
-      // By name, what it would use of a new list.
-      std::string Acceptable() {
-        m_ServerManager->LoadFromFile();
-        std::set<std::string> names;
-        for (int32_t entry = 0; entry < m_ServerManager->Count(); ++entry) {
-          m_nServerIndex = 2 * entry;
-          if (IsServerAcceptable()) names.insert(m_ServerManager->GetServerAddressByIndex(entry));
-        }
-        std::string text;
-        for (const std::string& name : names) text += name + " ";
-        return text;
-      }
-    };
-
-    void SetServers(const std::vector<std::pair<std::string, std::string>>& servers) {
-      std::string text = "//01/01/2024 00:00:00.000\n";
-      for (const auto& [name, exchanges] : servers) {
-        text += "0:1.1.1.1:" + name + ":1:00:00:00:23:59:59:0:0:1:1:" + exchanges + "\n";
-      }
-      EncryptStringToFile(
-          TServerListManager::GetServerFilePath(BrevantiServiceType::Lumeran, TConnectionMode::cmDefault),
-          text);
-      TServerListManager::ChangeConnectionType();
+  // By name, what it would use of a new list.
+  std::string Acceptable() {
+    m_ServerManager->LoadFromFile();
+    std::set<std::string> names;
+    for (int32_t entry = 0; entry < m_ServerManager->Count(); ++entry) {
+      m_nServerIndex = 2 * entry;
+      if (IsServerAcceptable()) names.insert(m_ServerManager->GetServerAddressByIndex(entry));
     }
+    std::string text;
+    for (const std::string& name : names) text += name + " ";
+    return text;
+  }
+};
 
-    TEST(LumeranClient, StaysWithTheExchangesOfItsFirstServer) {
-      struct TFeed final : test::TIdleDataFeed {
-        bool IsLumeranServerInUse(const ICustomClient*, std::string_view, std::string_view address,
-                                  std::string_view) const override {
-          return address == "busy";
-        }
-      } feed;
-      SetServers({{"first", "66,1,0;70,1,0"}});
-      TChoosingClient client(0, nullptr, TConnectionMode::cmDefault, {'B', 1, 0}, 0);
-      g_DataFeeder = &feed;
-      EXPECT_TRUE(client.MatchExchanges({{'F', 1, 0}, {'B', 1, 0}}));
-      EXPECT_FALSE(client.MatchExchanges({{'B', 1, 0}}));
+void SetServers(const std::vector<std::pair<std::string, std::string>>& servers) {
+  std::string text = "//01/01/2024 00:00:00.000\n";
+  for (const auto& [name, exchanges] : servers) {
+    text += "0:1.1.1.1:" + name + ":1:00:00:00:23:59:59:0:0:1:1:" + exchanges + "\n";
+  }
+  EncryptStringToFile(
+      TServerListManager::GetServerFilePath(BrevantiServiceType::Lumeran, TConnectionMode::cmDefault), text);
+  TServerListManager::ChangeConnectionType();
+}
 
-      SetServers({{"same", "70,1,0;66,1,0"},
-                  {"busy", "66,1,0;70,1,0"},
-                  {"more", "66,1,0;70,1,0;68,1,0"},
-                  {"fewer", "66,1,0"},
-                  {"all", ""}});
-      EXPECT_EQ(client.Acceptable(), "same ");
-      EXPECT_TRUE(client.ExpandCriteria());
-      EXPECT_EQ(client.Acceptable(), "all more same ") << "better than none";
-      EXPECT_FALSE(client.ExpandCriteria());
-      g_DataFeeder = nullptr;
+TEST(LumeranClient, StaysWithTheExchangesOfItsFirstServer) {
+  struct TFeed final : test::TIdleDataFeed {
+    bool IsLumeranServerInUse(const ICustomClient*, std::string_view, std::string_view address,
+                              std::string_view) const override {
+      return address == "busy";
     }
+  } feed;
+  SetServers({{"first", "66,1,0;70,1,0"}});
+  TChoosingClient client(0, nullptr, TConnectionMode::cmDefault, {'B', 1, 0}, 0);
+  g_DataFeeder = &feed;
+  EXPECT_TRUE(client.MatchExchanges({{'F', 1, 0}, {'B', 1, 0}}));
+  EXPECT_FALSE(client.MatchExchanges({{'B', 1, 0}}));
 
-    // Requests go on coming from several threads, before, during and after its life.
-    TEST(LumeranClient, EndsUnderRequests) {
-      RunOnThread([] {
-        TMarketDataScene scene;
-        std::atomic<bool> done{false};
-        std::vector<std::thread> threads;
-        for (int thread = 0; thread < 3; ++thread) {
-          threads.emplace_back([&, thread] {
-            for (int number = 0; !done; ++number) {
-              const std::string ticker = "T" + std::to_string(thread) + std::to_string(number % 50);
-              Subscribe(*scene.client, ticker);
-              scene.client->Request(WM_SUBSCRIBE_BOOK, Asset(ticker));
-              scene.client->Request(WM_DATA_SERIE_REQUEST,
-                                    DataSerieRequest{.DataSerieID = Trades(ticker).DataSerieID});
-              Unsubscribe(*scene.client, "U" + ticker);
-              std::this_thread::sleep_for(std::chrono::microseconds(10));
-            }
-          });
+  SetServers({{"same", "70,1,0;66,1,0"},
+              {"busy", "66,1,0;70,1,0"},
+              {"more", "66,1,0;70,1,0;68,1,0"},
+              {"fewer", "66,1,0"},
+              {"all", ""}});
+  EXPECT_EQ(client.Acceptable(), "same ");
+  EXPECT_TRUE(client.ExpandCriteria());
+  EXPECT_EQ(client.Acceptable(), "all more same ") << "better than none";
+  EXPECT_FALSE(client.ExpandCriteria());
+  g_DataFeeder = nullptr;
+}
+
+// Requests go on coming from several threads, before, during and after its life.
+TEST(LumeranClient, EndsUnderRequests) {
+  RunOnThread([] {
+    TMarketDataScene scene;
+    std::atomic<bool> done{false};
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 3; ++thread) {
+      threads.emplace_back([&, thread] {
+        for (int number = 0; !done; ++number) {
+          const std::string ticker = "T" + std::to_string(thread) + std::to_string(number % 50);
+          Subscribe(*scene.client, ticker);
+          scene.client->Request(WM_SUBSCRIBE_BOOK, Asset(ticker));
+          scene.client->Request(WM_DATA_SERIE_REQUEST,
+                                DataSerieRequest{.DataSerieID = Trades(ticker).DataSerieID});
+          Unsubscribe(*scene.client, "U" + ticker);
+          std::this_thread::sleep_for(std::chrono::microseconds(10));
         }
-        EXPECT_TRUE(WaitFor([&] { return scene.server.TimesAsked("trades T00:B") > 0; }));
-        scene.client->Release();
-        scene.client->WaitFor();
-        done = true;
-        for (std::thread& thread : threads) thread.join();
       });
     }
+    EXPECT_TRUE(WaitFor([&] { return scene.server.TimesAsked("trades T00:B") > 0; }));
+    scene.client->Release();
+    scene.client->WaitFor();
+    done = true;
+    for (std::thread& thread : threads) thread.join();
+  });
+}
 
 }  // namespace
 }  // namespace kestro
