@@ -11,6 +11,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
 #include "platform/HostArguments.h"
+#include "platform/Machine.h"
 #include "platform/Thread.h"
 #include "standin/StandInInfo.h"
 #include "standin/StandInMarketData.h"
@@ -90,7 +91,7 @@ class THost {
   static void Hear(std::string line, const TAssetIDRec& asset, const Values&... values) {
     line += " " + TextFromHost(asset.pchTicker) + ":" + TextFromHost(asset.pchBolsa);
     ((line += fmt::format(" {}", values)), ...);
-    if (platform::CurrentThreadId() != s_nThread) line += " elsewhere";
+    if (platform::OwnThreadId() != s_nThread) line += " elsewhere";
     std::lock_guard lock(s_Mutex);
     s_Heard.push_back(line);
   }

@@ -7,7 +7,7 @@ namespace kestro::test {
 // A host's side that does nothing, for tests to override what they look at.
 class TIdleHost : public IConnectorSender {
  public:
-  void AddQuoteRTSafe(std::vector<TRealtimeTrade>) override {}
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>&&) override {}
   void AddQuoteHistorySafe(THistoryTrades) override {}
   void AddProgressSafe(TDataSerieProgress) override {}
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
