@@ -38,8 +38,8 @@ class TCalcAsset final : public TCustomAsset {
 
   void SubscribeSerie();
 
-  std::unique_ptr<ICalcData> m_Data;
   TCalcAssetQuote m_Quote;
+  std::unique_ptr<ICalcData> m_Data;  // its series follow the quote as long as they live
   bool m_bUnsubscribedFromDaily = false;
 };
 
