@@ -187,7 +187,7 @@ TEST(CurrencyConverter, PricesThePast) {
     const auto load = [&](TDataSerieLevel level, std::vector<std::pair<TDateTime, double>> closes) {
       SerieResultRec run{.DataSerieID = {asset.GetAssetID(), level, 1, 1}};
       for (const auto& [date, price] : closes) {
-        QuoteRec candle;
+        QuoteMarkRec candle;  // as days have it; minutes use its beginning
         candle.dtDate = date;
         candle.dClose = price;
         run.lstQuotes.emplace_back(candle);
