@@ -224,7 +224,7 @@ void Socket::Connection::TryNext(int error) {
   socket.emplace(*io);
   // Made here, since programs that the host starts must not inherit it.
   const int descriptor = ::socket(endpoint.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP);
-  if (descriptor < 0) return Fail(ClassicalError(errno));
+  if (descriptor < 0) return TryNext(ClassicalError(errno));
   socket->assign(endpoint.protocol(), descriptor);
   socket->async_connect(endpoint, Current([this](const asio::error_code& failure) {
                           if (failure) return TryNext(ClassicalError(failure.value()));

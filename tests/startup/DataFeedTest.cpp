@@ -116,28 +116,27 @@ TEST(DataFeed, ATakenBackRequestNeverComesAfterItsEnd) {
     std::mutex lock;
     std::vector<std::string> sent;
     const auto note = [&](std::string text) {
-      return [&, text](TCustomLumeranClient&) {
-        std::lock_guard guard(lock);
-        sent.push_back(text);
-      };
+      std::lock_guard guard(lock);
+      sent.push_back(std::move(text));
     };
     std::promise<void> ended;
     std::jthread other;
-    scene.Feed().RequestFromLumeran(Request('B', "first"), [&](TCustomLumeranClient&) {
-      // Another thread takes the second one back, while this one still goes through.
+    scene.Feed().RequestFromLumeran(Request('B'), [&](TCustomLumeranClient&) {
+      // Just now another thread takes it back.
       other = std::jthread([&] {
-        scene.Feed().CancelPendingRequest(Request('B', "second"));
-        scene.Feed().TellLumeran(Request('B', "second"), note("end"));
+        scene.Feed().CancelPendingRequest(Request('B'));
+        scene.Feed().TellLumeran(Request('B'), [&](TCustomLumeranClient&) { note("end"); });
         ended.set_value();
       });
       ended.get_future().wait_for(std::chrono::milliseconds(300));
+      note("begin");
     });
-    scene.Feed().RequestFromLumeran(Request('B', "second"), note("second"));
     scene.Login();
     ASSERT_TRUE(WaitFor([&] {
       std::lock_guard guard(lock);
-      return !sent.empty() && sent.back() == "end";
+      return sent.size() == 2;
     }));
+    EXPECT_EQ(sent, (std::vector<std::string>{"begin", "end"}));
   });
 }
 
