@@ -51,6 +51,19 @@ TEST(LumeranClient, TickersThatAreDroppedAndSubscribedAgainAtOnceStaySubscribed)
   });
 }
 
+TEST(LumeranClient, AsksForTheTokenThatItsLoginTakes) {
+  for (const bool refused : {false, true}) {
+    RunOnThread([&] {
+      TMarketDataScene scene(false);
+      constexpr uint8_t kWrongToken = 24;
+      if (refused) scene.server.Misbehave({.loginResults = {kWrongToken}});
+      scene.Login(refused ? "OLD" : "");
+      ASSERT_TRUE(WaitFor([&] { return scene.client->GetLogged(); })) << refused;
+      EXPECT_NE(scene.server.Received('B').back().find("TESTTOKEN"), std::string::npos);
+    });
+  }
+}
+
 // Exactly once each, whatever was wished while the line was down.
 TEST(LumeranClient, RenewsItsSubscriptionsAfterALostConnection) {
   RunOnThread([] {

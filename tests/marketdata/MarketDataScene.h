@@ -26,6 +26,8 @@ struct TMarketDataScene {
 
   // After a login the calculation thread has everything asked for again.
   struct TFeed final : TIdleDataFeed {
+    TLumeranClient* client = nullptr;
+    void RequestNewToken() override { client->NewToken("TESTTOKEN"); }
   } feed;
   struct TDaemon final : TIdleCalcDaemon {
     TLumeranClient* client = nullptr;
@@ -52,7 +54,7 @@ struct TMarketDataScene {
     g_DataManager = &dataManager;
     client =
         std::make_unique<TClient>(0, nullptr, TConnectionMode::cmDefault, TServerExchangeRec{'B', 1, 0}, 0);
-    daemon.client = client.get();
+    feed.client = daemon.client = client.get();
     client->Start();
     if (login) Login();
   }
@@ -63,14 +65,13 @@ struct TMarketDataScene {
     g_LoginManagerHandle = 0;
   }
 
-  void Login() {
+  void Login(const TSecretText& token = "TESTTOKEN") {
     LoginRec login;
     login.bxtLoginType = TLoginType::UserEmail;
     login.strLogin = "a@b.c";
-    login.strToken = "TESTTOKEN";
+    login.strToken = token;
     client->Login(login);
   }
-  bool Reaches(const std::function<bool()>& condition) const { return WaitFor(condition); }
   bool Subscribed(const std::vector<std::string>& subscriptions) const {
     return WaitFor([&] { return server.Subscriptions() == subscriptions; });
   }
