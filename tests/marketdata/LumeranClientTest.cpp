@@ -139,21 +139,23 @@ TEST(LumeranClient, AnswersWhatIsAskedBesideTheStreams) {
 
 // What the server says of corporate events, as the calculation thread gets it.
 struct TEvents final : test::TIdleDataManager {
-  explicit TEvents(ICalcDaemon& daemon) : Daemon(daemon) { g_DataManager = this; }
-  ICalcDaemon* GetCalcDaemon() override { return &Daemon; }
+  explicit TEvents(TMarketDataScene& scene) : Scene(scene) { g_DataManager = this; }
+  ~TEvents() { Scene.client.reset(); }
+  ICalcDaemon* GetCalcDaemon() override { return &Scene.daemon; }
   void AddAdjustSafe(AdjustMessageResultRec adjusts) override {
     Adjusts = std::move(adjusts);
     ++nLists;
   }
-  ICalcDaemon& Daemon;
+  TMarketDataScene& Scene;
   AdjustMessageResultRec Adjusts;
   std::atomic<int> nLists = 0;
 };
 
 TEST(LumeranClient, AsksForCorporateEventsOnceAfterEveryLogin) {
   RunOnThread([] {
-    TMarketDataScene scene;
-    TEvents events(scene.daemon);
+    TMarketDataScene scene(false);
+    TEvents events(scene);
+    scene.Login();
     TAdjustmentRec event{
         .atTipo = AdjustType::ajtDividendo, .strObserv = "ação", .dValue = 0.1, .strValue = "10%"};
     event.dtAjuste = event.dtDeliber = event.dtPagamento = MakeDateTime(2024, 3, 15, 10, 30, 45, 123);
