@@ -262,7 +262,10 @@ void TLumeranClientRTProcessor::FreeHistoricLists() {
 }
 
 void TLumeranClientRTProcessor::ResetProtocolAssets() {
-  for (const auto& [number, asset] : m_ProtocolTableByID) asset->Reset();
+  for (const auto& [number, asset] : m_ProtocolTableByID) {
+    Log("TLumeranProtocolAsset.Reset : AssetID=" + asset->m_AssetID.ToString());
+    asset->Reset();
+  }
 }
 
 void TLumeranClientRTProcessor::UpdateHandles() {
@@ -286,6 +289,7 @@ void TLumeranClientRTProcessor::SubscribeVintrelRanking(const TAssetIdentifier& 
 }
 
 void TLumeranClientRTProcessor::SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) {
+  Log("TLumeranClientRTProcessor.SubscribeBook: " + ToServerAsset(AssetID).ToString());
   TLumeranClientProcessor::SubscribeBook(AssetID, bForce);
   if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID))) asset->AddOfferBook();
 }

@@ -594,8 +594,8 @@ TickState TLumeranProtocolAsset::ProcessAssetState(TProtocolFieldDecoder& decode
 }
 
 TheoreticalPrice TLumeranProtocolAsset::ProcessTheoreticalPrice(TProtocolFieldDecoder& decoder) const {
-  const double price = decoder.GetFloatFromBuffer(m_nFloatDigits);
-  return {m_AssetTranslateID, price, decoder.GetInt64FromBuffer()};
+  const double price = RoundToDecimals(decoder.GetFloatFromBuffer(m_nFloatDigits), m_nFloatDigits);
+  return {m_AssetTranslateID, CheckNull(price), decoder.GetInt64FromBuffer()};
 }
 
 TradeCancel TLumeranProtocolAsset::ProcessTradeCancel(TProtocolFieldDecoder& decoder) const {

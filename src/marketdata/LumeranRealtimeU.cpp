@@ -52,7 +52,11 @@ void TLumeranClientRTProcessor::ProcessDataSerieTrade(TProtocolFieldDecoder& dec
   }
   const bool first = result == TLumeranProtocolAsset::TTradeResult::Full;
   ProcessTradeSignal(*asset, trade, first);
-  if (first) m_ssrDataSerie->DoneByKey(TDataSerieIdentifier::CreateTrade(asset->m_AssetTranslateID));
+  if (!first) return;  // a subscription begins with a full trade
+  const TDataSerieIdentifier serie = TDataSerieIdentifier::CreateTrade(asset->m_AssetTranslateID);
+  Log("TLumeranProtocolAsset.ProcessDataSerieTrade: [FirstQuoteSubscribe] | " + serie.ToString() +
+      " Trade=[" + trade.ToString() + "]");
+  m_ssrDataSerie->DoneByKey(serie);
 }
 
 void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset, const IntraSignal& trade,
@@ -110,7 +114,8 @@ void TLumeranClientRTProcessor::ProcessFastTicker(TProtocolFieldDecoder& decoder
       LogError("TLumeranClientRTProcessor.ProcessNewTrade: Got FastTicker | " +
                asset->m_AssetTranslateID.ToString());
   } else if (CanLogFlood()) {
-    Log("TLumeranClientRTProcessor.ProcessNewTrade: NoAsset : " + std::to_string(number));
+    Log("TLumeranClientRTProcessor.ProcessNewTrade: NoAsset : " + std::to_string(number) +
+        " log=" + std::to_string(m_nFloodLogControl));
   }
 }
 
@@ -134,10 +139,13 @@ void TLumeranClientRTProcessor::ProcessDataSerieQuote(TProtocolFieldDecoder& dec
   if (value->DataType == TDataSerieDataType::dstTrade) {
     ProcessTradeSignal(*asset, std::get<IntraSignal>(value->Item), value->bFirst);
   } else {
+    if (asset->m_Market.bReplay)
+      m_dctCountQuote[value->DataSerieID] = asset->m_Market.bBMF ? m_CountQuote.nBMF : m_CountQuote.nBovespa;
     Count(m_CountQuote, asset->m_Market);
     if (value->DataType == TDataSerieDataType::dstDaily && value->DataSerieID.IsDailySerie())
       WatchDailyDelay(*asset, *value);
-    if (asset->m_bSubscribed && dataManager && value->DataType != TDataSerieDataType::dstVolumeQuote)
+    const bool isKnown = !std::holds_alternative<IntraSignal>(value->Item);  // others travel as trades do
+    if (asset->m_bSubscribed && dataManager && isKnown)
       dataManager->AddQuoteSignalSafe(value->DataSerieID, std::move(value->Item), HighResNowNs());
   }
   if (value->bFirst) m_ssrDataSerie->DoneByKey(value->DataSerieID);
@@ -187,9 +195,26 @@ template <auto Decode>
 void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder) {
   TLumeranProtocolAsset* const asset = ReadAsset(decoder);
   if (!asset) return;
-  std::unique_ptr<BookOfferUpdateSignal> update = (asset->*Decode)(decoder);
+  constexpr bool isAdd = Decode == &TLumeranProtocolAsset::ProcessBookAddOffer,
+                 isEdit = Decode == &TLumeranProtocolAsset::ProcessBookEditOffer,
+                 isFull = Decode == &TLumeranProtocolAsset::ProcessFullBook;
+  if (isAdd) Count(m_CountBook, asset->m_Market);
+  std::unique_ptr<BookOfferUpdateSignal> update;
+  try {
+    update = (asset->*Decode)(decoder);
+  } catch (const std::exception& error) {  // an impossible date: the differences lead nowhere
+    constexpr std::string_view kName = isAdd    ? "ProcessBookAddOffer"
+                                       : isEdit ? "ProcessBookEditOffer"
+                                       : isFull ? "ProcessFullBook"
+                                                : "ProcessBookDeleteOffer";
+    const std::string text = "TLumeranClientRTProcessor." + std::string(kName) +
+                             " : ERROR : " + error.what() +
+                             " NoAsset=False Asset=" + asset->m_AssetID.ToString();
+    CloseOnBadSignal(isFull ? TCloseReasonType::crProcessFullOfferBook : TCloseReasonType::crProcessBookOffer,
+                     text);
+    return TExceptionObject::SilentException(this, text);
+  }
   if (!update || decoder.Failed()) return;
-  if (update->Action == TActionType::atAdd) Count(m_CountBook, asset->m_Market);
   if (update->Action == TActionType::atFullBook) {
     Log("TLumeranClientRTProcessor.ProcessFullBook: " + asset->m_AssetID.ToString() + " | BuyCount=" +
         std::to_string(update->lstBuy.size()) + " SellCount=" + std::to_string(update->lstSell.size()));
@@ -256,7 +281,12 @@ template <auto Decode, auto HandOn>
 void TLumeranClientRTProcessor::ProcessEvent(TProtocolFieldDecoder& decoder) {
   const int64_t number = decoder.GetInt64FromBuffer();
   const TLumeranProtocolAsset* const asset = GetProtocolAsset(number);
-  if (!asset) return;
+  if (!asset) {
+    if constexpr (std::is_same_v<decltype((asset->*Decode)(decoder)), TickState>) {
+      LogError("TLumeranClientRTProcessor.ProcessNewAssetState: Asset is nil " + std::to_string(number));
+    }
+    return;
+  }
   auto event = (asset->*Decode)(decoder);
   IDataManager* const dataManager = g_DataManager;
   if (!decoder.Failed() && dataManager) (dataManager->*HandOn)(std::move(event));

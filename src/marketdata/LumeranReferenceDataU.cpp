@@ -165,8 +165,7 @@ void TLumeranClientProcessor::RequestNewInfoTickerDynamic(const TAssetIdentifier
 
 TSendAnswer TLumeranClientProcessor::OnSendInfoTickerRequest(int64_t requestID,
                                                              const TAssetIdentifier& AssetID) {
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  const TAssetIdentifier serverID = lumeran ? lumeran->DeTranslateAssetID(AssetID) : AssetID;
+  const TAssetIdentifier serverID = ToServerAsset(AssetID);
   if (!CanSendMessage() || IsNameless(AssetID, serverID)) return TSendAnswer::NotSent;
   Log("TLumeranClientProcessor.OnSendInfoTickerRequest: AssetID=" + AssetID.ToString() +
       " RequestID=" + std::to_string(requestID));
@@ -197,7 +196,7 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
   info.bFromServer = true;
   info.bHistoric = false;
   const TAssetIdentifier serverID{ticker, exchange, 0};
-  info.AssetID = lumeran ? lumeran->TranslateAssetID(serverID) : serverID;
+  info.AssetID = FromServerAsset(serverID);
 
   size_t tagsRead = 0;
   std::string tags;  // for the report of an answer with too few
@@ -317,14 +316,13 @@ void TLumeranClientProcessor::ProcessTickerListSignal(TProtocolFieldDecoder& dec
       throw std::runtime_error("TLumeranClientProcessor.ProcessTickerListSignal: BufSize=0 LastPacket=" +
                                BoolToText(last));
     }
-    const TLumeranManager* const lumeran = g_LumeranManager;
     // Each item has its length in front, which may count more than the fields known here.
     for (TProtocolFieldDecoder item(*data); item.RemainingSize() > 1;) {
       const int32_t length = item.GetByteFromBuffer();
       const int32_t next = item.RemainingSize() - length;  // what remains from there on
       TAssetIdentifier asset{.nBolsa = item.GetByteFromBuffer()};
       asset.strTicker = TextFromAnsi(item.GetBytes(item.GetByteFromBuffer()));
-      TickerListItem found{.AssetID = lumeran ? lumeran->TranslateAssetID(asset) : asset};
+      TickerListItem found{.AssetID = FromServerAsset(asset)};
       found.strName = TextFromAnsi(item.GetBytes(item.GetByteFromBuffer()));
       found.dClose = item.GetDoubleFromBuffer();
       found.dVariation = item.GetDoubleFromBuffer();

@@ -14,12 +14,6 @@
 namespace kestro {
 namespace {
 
-// What the server calls the asset.
-TAssetIdentifier ServerID(const TAssetIdentifier& asset) {
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  return lumeran ? lumeran->DeTranslateAssetID(asset) : asset;
-}
-
 // Both names of an asset that has two.
 std::string GivenText(const TAssetIdentifier& asset, const TAssetIdentifier& serverID) {
   return asset == serverID ? asset.ToString() : asset.ToString() + "(" + serverID.ToString() + ")";
@@ -87,15 +81,13 @@ void TLumeranClientProcessor::SubscribeAll() {
     }
     std::ranges::move(asset.OpenWishes(), std::back_inserter(wishes));
   }
-  const TLumeranManager* const lumeran = g_LumeranManager;
   for (const TSubscribeActionRec& wish : wishes) {
     if (!CanSendMessage()) return Log("TLumeranClientProcessor.SubscribeAll: [Aborted] | " + GetStateText());
     if (wish.saAction == TSubscribeAction::saSerie) {
       m_ssrDataSerie->Send(wish.DataSerieID, {wish.DataSerieID, TFrequencySerieUpdate::fsuRealTime});
       continue;
     }
-    const TAssetIdentifier& serverID = wish.DataSerieID.AssetID;
-    const TAssetIdentifier asset = lumeran ? lumeran->TranslateAssetID(serverID) : serverID;
+    const TAssetIdentifier asset = FromServerAsset(wish.DataSerieID.AssetID);
     if (wish.saAction == TSubscribeAction::saTinyBook) m_ssrTinyBook->Send(asset, asset);
     if (wish.saAction == TSubscribeAction::saTunnel) SubscribeTunnel(asset);
     if (wish.saAction == TSubscribeAction::saIVRank) {
@@ -125,7 +117,7 @@ void TLumeranClientProcessor::DoAssetRemove(const TAssetIdentifier& AssetID) {
     dataFeed->UnsubscribeAllIVRanks(AssetID);
   }
   if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->SetInvalidAsset(AssetID, m_Client);
-  if (TTickerRegister* const asset = FindRegister(ServerID(AssetID))) {
+  if (TTickerRegister* const asset = FindRegister(ToServerAsset(AssetID))) {
     IConnectorSender* const host = g_ConnectorSender;
     if (host && asset->m_bAssetIsValid) host->AddInvalidTicker(AssetID);
     asset->m_bAssetIsValid = false;
@@ -149,14 +141,14 @@ void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& de
   std::optional<TAssetIdentifier> answered = m_ssrTinyBook->Done(requestID);
   if (answered) {
     subject = "[TinyBook] | " + answered->ToString();
-    TTickerRegister* const asset = FindRegister(ServerID(*answered));
+    TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
     if (asset && !accepted) asset->m_ssTinyBookState = TSubscriptionState::ssUnsubscribed;
   } else if (const std::optional<TDataSerieSubscribeRequest> job = m_ssrDataSerie->Done(requestID)) {
     answered = job->DataSerieID.AssetID;
     subject = "[DataSerie] | " + job->ToString();
     if (!accepted) {
       PostSubscribeFail(job->DataSerieID);
-      TTickerRegister* const asset = FindRegister(ServerID(*answered));
+      TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
       if (asset && asset->m_dctDataSeries.contains(job->DataSerieID))
         asset->m_dctDataSeries[job->DataSerieID] = false;
     }
@@ -192,7 +184,7 @@ TSendAnswer TLumeranClientProcessor::OnSubscribeDataSerie(int64_t requestID,
                                                           const TDataSerieSubscribeRequest& job) {
   const TDataSerieIdentifier& serie = job.DataSerieID;
   const std::string text = "TLumeranClientProcessor.SubscribeDataSerie: ";
-  const TAssetIdentifier serverID = ServerID(serie.AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(serie.AssetID);
   if (IsNameless(serie.AssetID, serverID)) {
     LogError(text + serie.ToString() +
              " | Não foi possível traduzir o ativo de replay: " + serverID.ToString());
@@ -241,7 +233,7 @@ void TLumeranClientProcessor::SendUnsubscribe(const TDataSerieIdentifier& serie,
 
 void TLumeranClientProcessor::UnSubscribeDataSerie(const TDataSerieIdentifier& a_DataSerieID) {
   m_ssrDataSerie->Cancel(a_DataSerieID);
-  const TAssetIdentifier serverID = ServerID(a_DataSerieID.AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(a_DataSerieID.AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset || asset->m_dctDataSeries.erase(a_DataSerieID) == 0) return;
   SendUnsubscribe(a_DataSerieID, serverID, "UnSubscribeDataSerie");
@@ -250,7 +242,7 @@ void TLumeranClientProcessor::UnSubscribeDataSerie(const TDataSerieIdentifier& a
 
 void TLumeranClientProcessor::UnSubscribeAllDataSeries(const TAssetIdentifier& AssetID) {
   m_ssrDataSerie->CancelIf([&](const TDataSerieIdentifier& serie) { return serie.AssetID == AssetID; });
-  const TAssetIdentifier serverID = ServerID(AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset) return;
   for (const auto& [serie, subscribed] : std::exchange(asset->m_dctDataSeries, {}))
@@ -261,7 +253,7 @@ void TLumeranClientProcessor::UnSubscribeAllDataSeries(const TAssetIdentifier& A
 // Books
 
 void TLumeranClientProcessor::SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) {
-  const TAssetIdentifier asset = ServerID(AssetID);
+  const TAssetIdentifier asset = ToServerAsset(AssetID);
   Log("TLumeranClientProcessor.SubscribeBook :" + asset.ToString() + " Forced:" + BoolToText(bForce));
   const bool listed = m_lstFullBookClient.IndexOf(asset) >= 0;
   if (listed && !bForce) {
@@ -273,7 +265,7 @@ void TLumeranClientProcessor::SubscribeBook(const TAssetIdentifier& AssetID, boo
 }
 
 void TLumeranClientProcessor::UnsubscribeBook(const TAssetIdentifier& AssetID) {
-  const TAssetIdentifier asset = ServerID(AssetID);
+  const TAssetIdentifier asset = ToServerAsset(AssetID);
   Log("TLumeranClientProcessor.UnsubscribeBook :" + asset.ToString());
   std::erase(m_lstFullBookClient, asset);
   if (CanSendMessage()) SendMessageToServer(lumeran::Book(lumeran::TBookRequest::Unsubscribe, asset));
@@ -281,13 +273,13 @@ void TLumeranClientProcessor::UnsubscribeBook(const TAssetIdentifier& AssetID) {
 
 void TLumeranClientProcessor::RefreshSubscribeBook(const TAssetIdentifier& a_AssetID) {
   Log("TLumeranClientProcessor.RefreshSubscribeBook: " + a_AssetID.ToString());
-  if (m_lstFullBookClient.IndexOf(ServerID(a_AssetID)) < 0) return;
+  if (m_lstFullBookClient.IndexOf(ToServerAsset(a_AssetID)) < 0) return;
   UnsubscribeBook(a_AssetID);
   SubscribeBook(a_AssetID, false);
 }
 
 void TLumeranClientProcessor::SubscribeMiniBook(const TAssetIdentifier& AssetID, bool bForce) {
-  const TAssetIdentifier asset = ServerID(AssetID);
+  const TAssetIdentifier asset = ToServerAsset(AssetID);
   Log("TLumeranClientProcessor.SubscribeMiniBook :" + asset.ToString() + " Forced:" + BoolToText(bForce));
   const bool listed = m_lstMiniBookClient.IndexOf(asset) >= 0;
   if (listed && !bForce) {
@@ -299,7 +291,7 @@ void TLumeranClientProcessor::SubscribeMiniBook(const TAssetIdentifier& AssetID,
 }
 
 void TLumeranClientProcessor::UnsubscribeMiniBook(const TAssetIdentifier& AssetID) {
-  const TAssetIdentifier asset = ServerID(AssetID);
+  const TAssetIdentifier asset = ToServerAsset(AssetID);
   Log("TLumeranClientProcessor.UnsubscribeMiniBook :" + asset.ToString());
   std::erase(m_lstMiniBookClient, asset);
   if (CanSendMessage()) SendMessageToServer(lumeran::Book(lumeran::TBookRequest::UnsubscribeMini, asset));
@@ -307,7 +299,7 @@ void TLumeranClientProcessor::UnsubscribeMiniBook(const TAssetIdentifier& AssetI
 
 void TLumeranClientProcessor::RefreshSubscribeMiniBook(const TAssetIdentifier& a_AssetID) {
   Log("TLumeranClientProcessor.RefreshSubscribeBook: " + a_AssetID.ToString());
-  if (m_lstMiniBookClient.IndexOf(ServerID(a_AssetID)) < 0) return;
+  if (m_lstMiniBookClient.IndexOf(ToServerAsset(a_AssetID)) < 0) return;
   UnsubscribeMiniBook(a_AssetID);
   SubscribeMiniBook(a_AssetID, false);
 }
@@ -321,7 +313,7 @@ void TLumeranClientProcessor::SubscribeTinyBook(const TAssetIdentifier& a_AssetI
 TSendAnswer TLumeranClientProcessor::OnSendTinyBookRequest(int64_t requestID,
                                                            const TAssetIdentifier& AssetID) {
   const std::string text = "TLumeranClientProcessor.SubscribeTinyBook";
-  const TAssetIdentifier serverID = ServerID(AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(AssetID);
   if (IsNameless(AssetID, serverID)) {
     LogError(text + " : Não foi possível traduzir o ativo de replay : " + serverID.ToString());
     return TSendAnswer::NotSent;
@@ -350,7 +342,7 @@ TSendAnswer TLumeranClientProcessor::OnSendTinyBookRequest(int64_t requestID,
 
 void TLumeranClientProcessor::UnSubscribeTinyBook(const TAssetIdentifier& a_AssetID) {
   m_ssrTinyBook->Cancel(a_AssetID);
-  const TAssetIdentifier serverID = ServerID(a_AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(a_AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset || !SubscriptionStateIsActive(asset->m_ssTinyBookState)) return;
   asset->m_ssTinyBookState = TSubscriptionState::ssInactive;
@@ -367,7 +359,7 @@ void TLumeranClientProcessor::UnSubscribeTinyBook(const TAssetIdentifier& a_Asse
 void TLumeranClientProcessor::SubscribeIVRank(const TIVRankRequest& Request) {
   const std::string text = "TLumeranClientProcessor.SubscribeIVRank";
   TIVRankRequest request = Request;
-  request.AssetID = ServerID(Request.AssetID);
+  request.AssetID = ToServerAsset(Request.AssetID);
   if (IsNameless(Request.AssetID, request.AssetID)) {
     return LogError(text + " : Não foi possível traduzir o ativo de replay : " + Request.AssetID.ToString());
   }
@@ -390,7 +382,7 @@ void TLumeranClientProcessor::SubscribeIVRank(const TIVRankRequest& Request) {
 }
 
 void TLumeranClientProcessor::UnsubscribeAllIVRanks(const TAssetIdentifier& a_AssetID) {
-  const TAssetIdentifier serverID = ServerID(a_AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(a_AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   if (!asset) return;
   for (const auto& [key, state] : std::exchange(asset->m_dctIVRankState, {})) {
@@ -404,7 +396,7 @@ void TLumeranClientProcessor::UnsubscribeAllIVRanks(const TAssetIdentifier& a_As
 }
 
 void TLumeranClientProcessor::SubscribeTunnel(const TAssetIdentifier& a_AssetID) {
-  const TAssetIdentifier serverID = ServerID(a_AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(a_AssetID);
   TTickerRegister& asset = GetAssetRegister(serverID);
   const auto log = [&](std::string_view result) {
     Log("TLumeranClientProcessor.SubscribeTunnel: " + std::string(result) + a_AssetID.ToString());
@@ -419,7 +411,7 @@ void TLumeranClientProcessor::SubscribeTunnel(const TAssetIdentifier& a_AssetID)
 }
 
 void TLumeranClientProcessor::UnSubscribeTunnel(const TAssetIdentifier& a_AssetID) {
-  const TAssetIdentifier serverID = ServerID(a_AssetID);
+  const TAssetIdentifier serverID = ToServerAsset(a_AssetID);
   TTickerRegister* const asset = FindRegister(serverID);
   const auto log = [&](std::string_view result) {
     Log("TLumeranClientProcessor.UnSubscribeTunnel: " + std::string(result) + a_AssetID.ToString());

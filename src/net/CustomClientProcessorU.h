@@ -127,6 +127,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   TServerTimeMarker m_stmLastServerTime;
   TDateTime m_dtLastAckReceived = 0;
   std::unique_ptr<IExchangeManager> m_ExchangeManager;
+  int64_t m_nFloodLogControl = 0;  // lines that CanLogFlood was asked for
 
  private:
   struct MessageTime {
@@ -151,7 +152,6 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   int64_t m_nSendImAliveMessagesCnt = 0, m_nSendImAliveBytesCnt = 0;        // since the last keep-alive
   int64_t m_nProcessImAliveMessagesCnt = 0, m_nProcessImAliveBytesCnt = 0;  // since the last statistics text
   int64_t m_nLastAliveSent;
-  int64_t m_nFloodLogControl = 0;
   bool m_bDoCountBytes = true;
   TFrameTraffic m_Received, m_Sent;
 };

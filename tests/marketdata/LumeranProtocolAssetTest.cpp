@@ -130,6 +130,18 @@ TEST_F(ProtocolAsset, PutsAPriceBookTogether) {
   EXPECT_EQ(book->lstBuy[1].nCount, 2u);
 }
 
+TEST_F(ProtocolAsset, KnowsBothWaysToSayThatThereIsNoPrice) {
+  const auto theoretical = [&](std::string_view hex) {
+    const std::string frame = Bytes(hex);
+    TProtocolFieldDecoder decoder = Fields(frame);
+    return m_Asset.ProcessTheoreticalPrice(decoder);
+  };
+  EXPECT_EQ(theoretical("02 16 08 87 0A 9E E4 80 03").sTheoreticalPrice, 38.5);
+  constexpr double kNone = -std::numeric_limits<double>::infinity();
+  EXPECT_EQ(theoretical("02 16 0A 87 61 72 F9 E4 80 03").sTheoreticalPrice, kNone) << "-999.99";
+  EXPECT_EQ(theoretical("02 16 11 87 00 00 00 00 00 00 00 00 00 FF E4 80 03").sTheoreticalPrice, kNone);
+}
+
 // Whatever the server sends, nothing outside the frame is read (which the sanitizers watch), and no decoder
 // runs for ever.
 TEST_F(ProtocolAsset, BearsAnyBytes) {

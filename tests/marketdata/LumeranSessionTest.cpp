@@ -161,6 +161,69 @@ TEST(LumeranSession, AsksForNewTokensFiveTimes) {
   });
 }
 
+// What the host's side heard of a stream, in order.
+struct TStreamHost final : test::TIdleHost {
+  std::mutex mutex;
+  TTexts heard;
+
+  void Hear(std::string text) {
+    std::lock_guard lock(mutex);
+    heard.push_back(std::move(text));
+  }
+  TTexts Heard() {
+    std::lock_guard lock(mutex);
+    return heard;
+  }
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) override {
+    for (const TRealtimeTrade& trade : trades) Hear("trade " + std::to_string(trade.Trade.nTradeNumber));
+  }
+  void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override {
+    Hear("offer " + std::to_string(static_cast<int>(update->Action)));
+  }
+};
+
+// Differences build on what came before: after a signal that cannot be, nothing is taken until the next
+// connection, and the server is told why.
+TEST(LumeranSession, TakesNothingAfterABadSignal) {
+  const std::string number = StopBit(7), none = StopBit(std::numeric_limits<int64_t>::min());
+  const std::string noMask(4, '\0');
+  const struct {
+    TCloseReasonType nReason;
+    std::string strFrame;
+  } cases[] = {
+      // a trade without a price, a difference from no value, best offers and an offer of no day
+      {TCloseReasonType::crProcessNewTrade,
+       MarketDataFrame(108, number + noMask + "\1" + StopBit(standin::DateNumber(standin::Now())) +
+                                StopBit(9) + none + StopBit(0) + StopBit(1) + StopBit(1) + StopBit(1) +
+                                "\1")},
+      {TCloseReasonType::crProcessNewDailySignal,
+       MarketDataFrame(82, number + noMask + "\2" + StopBit(1) + StopBit(1) + "\1" + std::string(1, '\0'))},
+      {TCloseReasonType::crProcessFullTinyBook,
+       MarketDataFrame(46, number + "\1" + StopBit(1) + StopBit(1) + std::string(1, '\0'))},
+      {TCloseReasonType::crProcessBookOffer, MarketDataFrame(37, number + "\x42" + StopBit(0) + StopBit(99))},
+  };
+  for (const auto& [reason, frame] : cases) {
+    TStreamHost host;
+    RunOnThread([&] {
+      TMarketDataScene scene;
+      g_ConnectorSender = &host;
+      Subscribe(scene, "PETR4");
+      ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
+      scene.client->Request(WM_SUBSCRIBE_BOOK, Asset("PETR4"));
+      ASSERT_TRUE(scene.Subscribed({"offers PETR4:B", "trades PETR4:B"}));
+      const std::string good = scene.server.Encode("PETR4:B", {{.number = 1, .price = 1}});
+      const std::string next = scene.server.Encode("PETR4:B", {{.number = 2, .price = 2}});
+      scene.server.Send(good + frame + next);
+      ASSERT_TRUE(WaitFor([&] { return !scene.server.Received(';').empty(); }));
+      EXPECT_EQ(scene.server.Received(';')[0][4], static_cast<char>(reason));
+      ASSERT_TRUE(WaitFor([&] { return !scene.client->GetLogged(); }));
+      scene.client.reset();
+      g_ConnectorSender = nullptr;
+    });
+    EXPECT_THAT(host.Heard(), ElementsAre("offer 4", "trade 1")) << static_cast<int>(reason);
+  }
+}
+
 // ---- Ticker information and searches
 
 template <class T>
