@@ -530,8 +530,8 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
 /* Trades, the best offers, the day's values, the trading state and theoretical prices of an asset. The first
  * thing to come is what the server knows of the day so far. */
 KESTRO_API int32_t KCALL SubscribeTicker(const char16_t *pwcTicker, const char16_t *pwcExchange);
-/* When this returns, no further callback begins for the asset's trades and values. The same holds for the
- * books. */
+/* Called from a callback, this ends the asset's trades and values at once. Called from another thread, the
+ * callback that is about to begin may still come. The same holds for the books. */
 KESTRO_API int32_t KCALL UnsubscribeTicker(const char16_t *pwcTicker, const char16_t *pwcExchange);
 /* The book by prices: first the whole, then its changes. */
 KESTRO_API int32_t KCALL SubscribePriceBook(const char16_t *pwcTicker, const char16_t *pwcExchange);

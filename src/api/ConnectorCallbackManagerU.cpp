@@ -206,15 +206,11 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
                    [this](const TDataSerieProgress& progress) { InvokeSerieProgress(progress); });
     }
     case WM_CONNECTOR_OFFER_BOOK:
-      return drain(queues.m_mhOfferBook, queues.m_mhOfferBook.GetCount(), [this](auto& update) {
-        const TDLLAssetRegister* const asset = FindActive(THostSubject::OfferBook, update->AssetID);
-        if (asset) InvokeOfferBook(asset->m_HostID, *update);
-      });
+      return drain(queues.m_mhOfferBook, queues.m_mhOfferBook.GetCount(),
+                   [this](auto& update) { InvokeOfferBook(*update); });
     case WM_CONNECTOR_PRICE_BOOK:
-      return drain(queues.m_mhPriceBook, queues.m_mhPriceBook.GetCount(), [this](auto& update) {
-        const TDLLAssetRegister* const asset = FindActive(THostSubject::PriceBook, update->AssetID);
-        if (asset) InvokePriceBook(asset->m_HostID, *update);
-      });
+      return drain(queues.m_mhPriceBook, queues.m_mhPriceBook.GetCount(),
+                   [this](auto& update) { InvokePriceBook(*update); });
     case WM_CONNECTOR_ADJUST_HIST:
       return drain(queues.m_mhAdjustHistory, queues.m_mhAdjustHistory.GetCount(),
                    [this](const TAdjustmentRec& adjustment) {

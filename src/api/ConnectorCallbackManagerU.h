@@ -45,7 +45,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void InvokeInitializedAfterLogin();
 
   // What the host asks for, from any thread. Done in order on the connector thread, and before anything else
-  // is delivered: once Unsubscribe() has returned, no further callback begins for what it names.
+  // is delivered: after Unsubscribe() in a callback no other begins for what it names.
   void Subscribe(THostSubject subject, TAssetIdentifier asset);
   void Unsubscribe(THostSubject subject, TAssetIdentifier asset);
   void AddWaitingInfoTicker(
@@ -138,6 +138,11 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void WaitForInfoTicker(THostSubject, const TAssetIdentifier& asset);
   void CreateKeptAsset(THostSubject, const TAssetIdentifier& asset);
   const TDLLAssetRegister* FindActive(THostSubject subject, const TAssetIdentifier& asset) const;
+  // The same after what the host has asked for meanwhile, perhaps in its last callback.
+  const TDLLAssetRegister* FindWanted(THostSubject subject, const TAssetIdentifier& asset) {
+    DoHostRequests();
+    return FindActive(subject, asset);
+  }
 
   // Deliveries. Trades and books build nothing for a callback that is not set.
   void UpdateTickerInfoChange(const TNewTickerInfo& a_Info) override;
@@ -145,8 +150,8 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void InvokeHistoryTrades(const THistoryTrades& history);
   void InvokeSerieProgress(const TDataSerieProgress& progress);
   void InvokeInvalidTickerCallback(const TAssetIdentifier& asset);
-  void InvokeOfferBook(const THostAssetID& asset, BookOfferUpdateSignal& update);
-  void InvokePriceBook(const THostAssetID& asset, const BookPriceDepthUpdateSignal& update);
+  void InvokeOfferBook(BookOfferUpdateSignal& update);
+  void InvokePriceBook(const BookPriceDepthUpdateSignal& update);
   void InvokeAdjustHistory(const THostAssetID& asset, const TAdjustmentRec& adjustment);
   void InvokeTinyBookCallback(const TDLLAssetRegister& asset, TBookSide side);
   void AssetCotationChange(IAssetSender& sender) override;

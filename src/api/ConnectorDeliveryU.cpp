@@ -28,8 +28,15 @@ std::weak_ordering Compare(const IntraSignal& a, const IntraSignal& b) {
 // Trades
 
 void TConnectorCallbackManager::ProcessTrade(const TRealtimeTrade& signal) {
-  TDLLAssetRegister* const asset = m_dctAssets.Find(signal.pAssetID);
+  TDLLAssetRegister* asset = m_dctAssets.Find(signal.pAssetID);
   if (!asset || !asset->IsActive(THostSubject::Ticker)) return;
+  // Each callback may end the subscription.
+  const auto isWanted = [&] {
+    if (!m_bHasHostRequests) return true;
+    DoHostRequests();
+    asset = m_dctAssets.Find(signal.pAssetID);
+    return asset && asset->IsActive(THostSubject::Ticker);
+  };
   const IntraSignal& trade = signal.Trade;
   const std::optional<IntraSignal>& last = asset->m_LastTrade;
   const auto order = last ? Compare(trade, *last) : std::weak_ordering::greater;
@@ -40,13 +47,16 @@ void TConnectorCallbackManager::ProcessTrade(const TRealtimeTrade& signal) {
     CallHost("TConnectorCallbackManager.InvokeTradeCallback", callback, TAssetIDRec(asset->m_HostID),
              m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice, trade.sVol, Low32(trade.nQtd),
              trade.nBuyAgent, trade.nSellAgent, static_cast<int32_t>(trade.TradeType), HostFlag(edit));
+    if (!isWanted()) return;
   }
   CallHost("TConnectorCallbackManager.InvokeTradeCallbackV2", m_TradeCallbackV2.load(),
            TConnectorAssetIdentifier(asset->m_HostID), const_cast<IntraSignal*>(&trade), uint32_t{edit});
+  if (!isWanted()) return;
   const auto changeCotation = m_ChangeCotation.load();
   if (changeCotation && newPrice) {
     CallHost("TConnectorCallbackManager.InvokeChangeCotation", changeCotation, TAssetIDRec(asset->m_HostID),
              m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice);
+    if (!isWanted()) return;
   }
   asset->m_LastTrade = trade;
 }
@@ -81,7 +91,7 @@ void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TAssetIdentifi
 
 // Books
 
-void TConnectorCallbackManager::InvokeOfferBook(const THostAssetID& asset, BookOfferUpdateSignal& update) {
+void TConnectorCallbackManager::InvokeOfferBook(BookOfferUpdateSignal& update) {
   if (!update.bHasOfferID) update.nOfferID = 0;
   if (!update.bHasQtd) update.nQtd = 0;
   if (!update.bHasPrice) update.dPrice = 0;
@@ -90,58 +100,51 @@ void TConnectorCallbackManager::InvokeOfferBook(const THostAssetID& asset, BookO
   const char16_t* const date =
       m_DateText.Of(update.bHasDate ? update.dtDate : std::numeric_limits<double>::quiet_NaN());
 
-  const auto callback = m_OfferBookCallback.load();
-  const auto callbackV2 = m_OfferBookCallbackV2.load();
-  const auto call = [&](auto target, std::string_view where, auto quantity, TBookArray sell, TBookArray buy) {
-    CallHost(where, target, TAssetIDRec(asset), static_cast<int32_t>(update.Action), update.nPosition,
-             static_cast<int32_t>(update.Side), quantity, static_cast<int32_t>(update.nAgent),
-             update.nOfferID, update.dPrice, HostFlag(update.bHasPrice), HostFlag(update.bHasQtd),
-             HostFlag(update.bHasDate), HostFlag(update.bHasOfferID), HostFlag(update.bHasAgent), date,
-             sell.release(), buy.release());
-  };
   // One call with the offers of both sides from `start` on.
-  const size_t buys = update.lstBuy.size(), sells = update.lstSell.size();
-  const auto callWith = [&](size_t start) {
-    const auto side = [&](const std::vector<BookOffer>& offers, TBookArrayVersion version) -> TBookArray {
+  const auto call = [&](std::string_view where, auto callback, auto quantity, TBookArrayVersion version,
+                        size_t start) {
+    const auto side = [&](const std::vector<BookOffer>& offers) -> TBookArray {
       if (offers.empty() || start > offers.size()) return nullptr;
       const size_t count = std::min(kOfferBookChunkSize, offers.size() - start);
       return MakeOfferArray(std::span(offers).subspan(start, count),
                             start + kOfferBookChunkSize >= offers.size(), version);
     };
-    if (callback) {
-      call(callback, "TConnectorCallbackManager.InvokeOfferBookCallback", Low32(update.nQtd),
-           side(update.lstSell, TBookArrayVersion::V1), side(update.lstBuy, TBookArrayVersion::V1));
-    }
-    if (callbackV2) {
-      call(callbackV2, "TConnectorCallbackManager.InvokeOfferBookCallbackV2", update.nQtd,
-           side(update.lstSell, TBookArrayVersion::V2), side(update.lstBuy, TBookArrayVersion::V2));
-    }
+    const TDLLAssetRegister* const asset =
+        callback ? FindWanted(THostSubject::OfferBook, update.AssetID) : nullptr;
+    if (!asset) return;
+    TBookArray sell = side(update.lstSell), buy = side(update.lstBuy);
+    CallHost(where, callback, TAssetIDRec(asset->m_HostID), static_cast<int32_t>(update.Action),
+             update.nPosition, static_cast<int32_t>(update.Side), quantity,
+             static_cast<int32_t>(update.nAgent), update.nOfferID, update.dPrice, HostFlag(update.bHasPrice),
+             HostFlag(update.bHasQtd), HostFlag(update.bHasDate), HostFlag(update.bHasOfferID),
+             HostFlag(update.bHasAgent), date, sell.release(), buy.release());
   };
   size_t start = 0;
   do {
-    callWith(start);
+    call("TConnectorCallbackManager.InvokeOfferBookCallback", m_OfferBookCallback.load(), Low32(update.nQtd),
+         TBookArrayVersion::V1, start);
+    call("TConnectorCallbackManager.InvokeOfferBookCallbackV2", m_OfferBookCallbackV2.load(), update.nQtd,
+         TBookArrayVersion::V2, start);
     start += kOfferBookChunkSize;
-  } while (start < std::max(buys, sells));
+  } while (start < std::max(update.lstBuy.size(), update.lstSell.size()));
 }
 
-void TConnectorCallbackManager::InvokePriceBook(const THostAssetID& asset,
-                                                const BookPriceDepthUpdateSignal& update) {
-  const auto call = [&](auto target, std::string_view where, auto quantity, auto count,
+void TConnectorCallbackManager::InvokePriceBook(const BookPriceDepthUpdateSignal& update) {
+  const auto call = [&](std::string_view where, auto callback, auto quantity, auto count,
                         TBookArrayVersion version) {
+    const TDLLAssetRegister* const asset =
+        callback ? FindWanted(THostSubject::PriceBook, update.AssetID) : nullptr;
+    if (!asset) return;
     TBookArray sell = MakePriceArray(update.lstSell, version);
     TBookArray buy = MakePriceArray(update.lstBuy, version);
-    CallHost(where, target, TAssetIDRec(asset), static_cast<int32_t>(update.Action), update.nPosition,
-             static_cast<int32_t>(update.Side), quantity, count, update.dPrice, sell.release(),
-             buy.release());
+    CallHost(where, callback, TAssetIDRec(asset->m_HostID), static_cast<int32_t>(update.Action),
+             update.nPosition, static_cast<int32_t>(update.Side), quantity, count, update.dPrice,
+             sell.release(), buy.release());
   };
-  if (const auto callback = m_PriceBookCallback.load()) {
-    call(callback, "TConnectorCallbackManager.InvokePriceBookCallback", Low32(update.nQtd),
-         Low32(update.nCount), TBookArrayVersion::V1);
-  }
-  if (const auto callback = m_PriceBookCallbackV2.load()) {
-    call(callback, "TConnectorCallbackManager.InvokePriceBookCallbackV2", update.nQtd, update.nCount,
-         TBookArrayVersion::V2);
-  }
+  call("TConnectorCallbackManager.InvokePriceBookCallback", m_PriceBookCallback.load(), Low32(update.nQtd),
+       Low32(update.nCount), TBookArrayVersion::V1);
+  call("TConnectorCallbackManager.InvokePriceBookCallbackV2", m_PriceBookCallbackV2.load(), update.nQtd,
+       update.nCount, TBookArrayVersion::V2);
 }
 
 // Reference data

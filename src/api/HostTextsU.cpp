@@ -22,7 +22,7 @@ TDateTime HostDate(TDateTime date) { return date >= kFirstDate && date < kLastDa
 
 const char16_t* THostDateText::Of(TDateTime date) {
   date = HostDate(date);
-  const int64_t milliseconds = DateTimeToMs(date);
+  const int64_t milliseconds = DateTimeToMs(date) - DateTimeToMs(kFirstDate);  // never negative
   const int64_t second = milliseconds / 1'000;
   if (second != m_nSecond) {
     m_strText = Utf16FromText(FormatDateTime(kPattern, date));

@@ -143,6 +143,48 @@ TEST(HostMarketData, SubscriptionsReachTheServerOnceAndEndAtOnce) {
   EXPECT_THAT(g_Heard, IsEmpty());
 }
 
+TEST(HostMarketData, ACallbackMayEndWhatItIsAbout) {
+  static TConnectorCallbackManager* manager;
+  WithHost([](TConnectorCallbackManager& callbacks, TFeed&) {
+    manager = &callbacks;
+    callbacks.m_TradeCallback = [](TAssetIDRec, const char16_t*, uint32_t number, double, double, int32_t,
+                                   int32_t, int32_t, int32_t, char16_t) {
+      Hear("trade", number);
+      manager->Unsubscribe(THostSubject::Ticker, kPetr);
+    };
+    callbacks.m_TradeCallbackV2 = OnTradeV2;
+    callbacks.m_ChangeCotation = OnCotation;
+    callbacks.m_PriceBookCallback = [](TAssetIDRec, int32_t action, int32_t, int32_t, int32_t, int32_t,
+                                       double, void*, void*) {
+      Hear("book", action);
+      manager->Unsubscribe(THostSubject::PriceBook, kPetr);
+    };
+    callbacks.m_PriceBookCallbackV2 = [](TAssetIDRec, int32_t action, int32_t, int32_t, int64_t, int64_t,
+                                         double, void*, void*) { Hear("book V2", action); };
+    callbacks.Subscribe(THostSubject::Ticker, kPetr);
+    callbacks.Subscribe(THostSubject::PriceBook, kPetr);
+    IConnectorSender& sender = callbacks;
+    sender.AddQuoteRTSafe({Trade(1, 1), Trade(2, 2)});
+    for (int i = 0; i < 2; ++i) {
+      auto update = std::make_unique<BookPriceDepthUpdateSignal>();
+      update->AssetID = kPetr;
+      update->Action = TActionType::atDelete;
+      sender.AddPriceBookSafe(std::move(update));
+    }
+    Serve();
+  });
+  EXPECT_THAT(g_Heard, ElementsAre("trade 1", "book 2"));
+}
+
+TEST(HostMarketData, DateTextsHaveTheirMilliseconds) {
+  THostDateText text;
+  const auto of = [&](TDateTime date) { return TextFromHost(text.Of(date)); };
+  EXPECT_EQ(of(MakeDateTime(2026, 12, 18, 9, 5, 7, 42)), "18/12/2026 09:05:07.042");
+  EXPECT_EQ(of(MakeDateTime(2026, 12, 18, 9, 5, 7, 999)), "18/12/2026 09:05:07.999");
+  EXPECT_EQ(of(MakeDateTime(1850, 12, 18, 9, 5, 7, 42)), "18/12/1850 09:05:07.042");
+  EXPECT_EQ(of(std::numeric_limits<double>::infinity()), "01/01/1990 00:00:00.000");
+}
+
 std::vector<std::pair<int32_t, uint32_t>> g_Arrays;  // count and flags; -1: none
 
 template <class Callback>

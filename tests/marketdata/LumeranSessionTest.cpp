@@ -174,7 +174,7 @@ struct TStreamHost final : test::TIdleHost {
     std::lock_guard lock(mutex);
     return heard;
   }
-  void AddQuoteRTSafe(std::vector<TRealtimeTrade> trades) override {
+  void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) override {
     for (const TRealtimeTrade& trade : trades) Hear("trade " + std::to_string(trade.Trade.nTradeNumber));
   }
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override {
