@@ -10,6 +10,7 @@
 
 #include "api/BookArraysU.h"
 #include "api/ConnectorCallbackManagerU.h"
+#include "api/ExportFrameU.h"
 #include "assets/AssetU.h"
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
@@ -113,7 +114,7 @@ TEST(HostMarketData, TradesComeWithTheirValuesAndTellCorrections) {
     callbacks.m_ChangeCotation = OnCotation;
     callbacks.Subscribe(THostSubject::Ticker, kPetr);
     IConnectorSender& sender = callbacks;
-    sender.AddQuoteRTSafe({Trade(5, 38.5), Trade(6, 38.5), Trade(4, 38.4)});
+    sender.AddQuoteRTSafe({Trade(5, 38.5), Trade(6, 38.5), Trade(4, 38.4), Trade(4, 38.6)});
     Serve();
   });
   EXPECT_THAT(
@@ -121,7 +122,9 @@ TEST(HostMarketData, TradesComeWithTheirValuesAndTellCorrections) {
       ElementsAre("trade PETR4 B 0 18/12/2026 09:05:07.042 5 38.5 3850.5 100 8 3 2 0", "V2 PETR4 38.5 0",
                   "cotation 5 38.5", "trade PETR4 B 0 18/12/2026 09:05:07.042 6 38.5 3850.5 100 8 3 2 0",
                   "V2 PETR4 38.5 0", "trade PETR4 B 0 18/12/2026 09:05:07.042 4 38.4 3850.5 100 8 3 2 1",
-                  "V2 PETR4 38.4 1"));
+                  "V2 PETR4 38.4 1", "trade PETR4 B 0 18/12/2026 09:05:07.042 4 38.6 3850.5 100 8 3 2 0",
+                  "V2 PETR4 38.6 0"))
+      << "one that repeats the last one is no correction, nor is its price new";
 }
 
 TEST(HostMarketData, SubscriptionsReachTheServerOnceAndEndAtOnce) {
@@ -174,6 +177,60 @@ TEST(HostMarketData, ACallbackMayEndWhatItIsAbout) {
     Serve();
   });
   EXPECT_THAT(g_Heard, ElementsAre("trade 1", "book 2"));
+}
+
+TEST(HostMarketData, ExportsCheckWhatTheyAreGiven) {
+  WithHost([](TConnectorCallbackManager&, TFeed& feed) {
+    SetSessionState(TSessionState::Initialized);
+    EXPECT_EQ(SubscribeTicker(u"abcdefghij", u"b"), BX_OK);
+    EXPECT_EQ(SubscribeTicker(u"abcdefghijk", u"b"), BX_INVALID_ARGS);
+    EXPECT_EQ(SubscribeTicker(u"petr4", u"bm"), BX_INVALID_ARGS);
+    EXPECT_EQ(UnsubscribeTicker(nullptr, u"b"), BX_INVALID_ARGS);
+
+    const auto history = [](const char16_t* ticker, const char16_t* exchange, const char16_t* end) {
+      return GetHistoryTrades(ticker, exchange, u"01/06/2026", end);
+    };
+    EXPECT_EQ(history(u"winfut", u"F", u"10/06/2026 23:59:59"), BX_OK);
+    EXPECT_EQ(history(u"winfut", u"F", u"11/06/2026"), BX_INVALID_ARGS);
+    EXPECT_EQ(history(u"petr4", u"B", u"30/06/2026"), BX_OK);
+    EXPECT_EQ(history(u"petr4", u"0", u"02/06/2026"), BX_INVALID_ARGS);
+    EXPECT_EQ(history(u"petr4", u"B", u"2026-06-02"), BX_INVALID_ARGS);
+    EXPECT_THAT(feed.asked, ElementsAre("RequestQuoteSerie WINFUT_F_0", "RequestQuoteSerie PETR4_B_0"));
+
+    TRealtimeTrade trade = Trade(5, 38.5);
+    TConnectorTrade record{};
+    EXPECT_EQ(TranslateTrade(&trade.Trade, &record), BX_OK);
+    EXPECT_EQ(record.TradeDate.wDayOfWeek, 5);
+    EXPECT_EQ(record.TradeDate.wMilliseconds, 42);
+    EXPECT_EQ(record.Quantity, (int64_t{1} << 32) + 100);
+    EXPECT_EQ(record.BuyAgent, 8);
+    EXPECT_EQ(record.SellAgent, 3);
+    record.Version = 1;
+    EXPECT_EQ(TranslateTrade(&trade.Trade, &record), BX_VERSION_NOT_SUPPORTED);
+    EXPECT_EQ(TranslateTrade(nullptr, &record), BX_INVALID_ARGS);
+    SetSessionState(TSessionState::None);
+  });
+}
+
+TEST(HostMarketData, AdjustmentsTellWhatTheyDo) {
+  WithHost([](TConnectorCallbackManager& callbacks, TFeed&) {
+    callbacks.m_AdjustHistoryCallbackV2 = [](TAssetIDRec, double value, const char16_t* type, const char16_t*,
+                                             const char16_t* date, const char16_t*, const char16_t*,
+                                             uint32_t flags, double multiplier) {
+      Hear("adjust", value, TextFromHost(type), TextFromHost(date), flags, multiplier);
+    };
+    callbacks.Subscribe(THostSubject::Adjusts, kPetr);
+    TAdjustmentRec adjust{.AssetID = kPetr, .atTipo = AdjustType::ajtDividendo, .dValue = 0.5};
+    adjust.dtAjuste = MakeDateTime(2026, 1, 2);
+    for (const auto& [affectsPrice, isSum] : {std::pair(true, true), std::pair(false, true)}) {
+      adjust.bAfetaPreco = affectsPrice;
+      adjust.bSoma = isSum;
+      static_cast<IConnectorSender&>(callbacks).AddAdjustment(adjust);
+    }
+    Serve();
+  });
+  EXPECT_THAT(g_Heard, ElementsAre("adjust 0.5 Dividendo 02/01/2026 00:00:00.000 3 -9999",
+                                   "adjust 0.5 Dividendo 02/01/2026 00:00:00.000 2 -9999"));
 }
 
 TEST(HostMarketData, DateTextsHaveTheirMilliseconds) {

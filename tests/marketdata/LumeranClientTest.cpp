@@ -75,6 +75,8 @@ TEST(LumeranClient, RenewsItsSubscriptionsAfterALostConnection) {
     client.Request(WM_SUBSCRIBE_MINI_BOOK, Asset("AAAA3"));
     client.Request(WM_SUBSCRIBE_TINY_BOOK, Asset("AAAA3"));
     client.Request(WM_SUBSCRIBE_TINY_BOOK, Asset("BBBB3"));
+    client.Request(WM_SUBSCRIBE_TUNNEL, Asset("AAAA3"));
+    client.Request(WM_SUBSCRIBE_IVRANK, TIVRankRequest{.AssetID = Asset("AAAA3"), .bSubscribe = true});
     ASSERT_TRUE(scene.Subscribed({"offers AAAA3:B", "offers BBBB3:B", "prices AAAA3:B", "tiny AAAA3:B",
                                   "tiny BBBB3:B", "trades AAAA3:B", "trades BBBB3:B"}));
 
@@ -94,6 +96,7 @@ TEST(LumeranClient, RenewsItsSubscriptionsAfterALostConnection) {
     for (const std::string& subscription : expected)
       EXPECT_EQ(scene.server.TimesAsked(subscription), 1u) << subscription;
     EXPECT_EQ(scene.server.TimesAsked("trades BBBB3:B"), 0u);
+    for (const char id : {'d', '['}) EXPECT_EQ(scene.server.Received(id).size(), 1u) << id;
   });
 }
 

@@ -6,6 +6,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "marketdata/LumeranProtocolAssetU.h"
+#include "standin/StandInMarketData.h"
 
 namespace kestro {
 namespace {
@@ -18,12 +19,22 @@ std::string Bytes(std::string_view hex) {
 }
 
 // The fields behind the asset's number.
-TProtocolFieldDecoder Fields(const std::string& frame) {
+TProtocolFieldDecoder PayloadOf(const std::string& frame) {
   const size_t header = MarketDataHeaderSize(static_cast<uint8_t>(frame[1]));
   TProtocolFieldDecoder decoder(std::string_view(frame).substr(header, frame.size() - header - 1));
   EXPECT_EQ(decoder.GetInt64FromBuffer(), 7);
   return decoder;
 }
+
+// Messages as fields behind the asset's number.
+std::string Field(int64_t value) { return standin::StopBit(value); }
+std::string Fields(std::initializer_list<int64_t> values) {
+  std::string bytes;
+  for (const int64_t value : values) bytes += Field(value);
+  return bytes;
+}
+std::string Raw(uint32_t value) { return {reinterpret_cast<const char*>(&value), sizeof value}; }
+const int64_t kMoment = standin::DateNumber(standin::At(2024, 3, 15));
 
 class ProtocolAsset : public testing::Test {
  protected:
@@ -31,7 +42,7 @@ class ProtocolAsset : public testing::Test {
 
   IntraSignal Trade(std::string_view hex) {
     const std::string frame = Bytes(hex);
-    TProtocolFieldDecoder decoder = Fields(frame);
+    TProtocolFieldDecoder decoder = PayloadOf(frame);
     IntraSignal trade;
     EXPECT_NE(m_Asset.ProcessDataSerieTrade(decoder, trade), TLumeranProtocolAsset::TTradeResult::None);
     EXPECT_FALSE(decoder.Failed());
@@ -64,16 +75,16 @@ TEST_F(ProtocolAsset, ReadsTradesInFullAndAsDifferences) {
 TEST_F(ProtocolAsset, RefusesADifferenceFromNothing) {
   const std::string trade = Bytes(kNextTrade), best = Bytes("02 2E 0B 87 01 09 9E 64 80 00 03");
   IntraSignal signal;
-  TProtocolFieldDecoder decoder = Fields(trade);
+  TProtocolFieldDecoder decoder = PayloadOf(trade);
   EXPECT_EQ(m_Asset.ProcessDataSerieTrade(decoder, signal), TLumeranProtocolAsset::TTradeResult::None);
-  decoder = Fields(best);
+  decoder = PayloadOf(best);
   EXPECT_FALSE(m_Asset.ProcessTinyBook(decoder));
 }
 
 TEST_F(ProtocolAsset, FollowsTheBestOffersOfEachSide) {
   const auto best = [&](std::string_view hex) {
     const std::string frame = Bytes(hex);
-    TProtocolFieldDecoder decoder = Fields(frame);
+    TProtocolFieldDecoder decoder = PayloadOf(frame);
     return *m_Asset.ProcessTinyBook(decoder);
   };
   NewTinyBookSignal buy = best("02 2E 0B 87 01 09 9E 64 80 01 03");
@@ -90,12 +101,12 @@ TEST_F(ProtocolAsset, PutsAnOfferBookTogetherAndAddsToIt) {
   const std::string buy =
       Bytes("02 0F 00 1C 87 01 01 1F 09 9E 64 80 88 03 10 2B 47 3D 71 59 9A 6A 87 18 FF 48 81 03");
   const std::string add = Bytes("02 25 17 87 7F 80 01 0A 9E 2C 82 88 03 10 2B 47 3D 71 59 9A 6B 87 03");
-  TProtocolFieldDecoder decoder = Fields(sell);
+  TProtocolFieldDecoder decoder = PayloadOf(sell);
   EXPECT_FALSE(m_Asset.ProcessFullBook(decoder));  // not subscribed
   m_Asset.AddOfferBook();
-  decoder = Fields(sell);
+  decoder = PayloadOf(sell);
   EXPECT_FALSE(m_Asset.ProcessFullBook(decoder));  // more follows
-  decoder = Fields(buy);
+  decoder = PayloadOf(buy);
   const auto book = m_Asset.ProcessFullBook(decoder);
   ASSERT_TRUE(book);
   ASSERT_EQ(book->lstSell.size(), 1u);
@@ -106,21 +117,26 @@ TEST_F(ProtocolAsset, PutsAnOfferBookTogetherAndAddsToIt) {
   EXPECT_EQ(book->lstBuy[1].nQtd, 300);
   EXPECT_EQ(book->lstBuy[1].nOfferID, book->lstBuy[0].nOfferID);
 
-  decoder = Fields(add);
+  decoder = PayloadOf(add);
   const auto offer = m_Asset.ProcessBookAddOffer(decoder);
   ASSERT_TRUE(offer);
   EXPECT_EQ(offer->Side, TBookSide::Buy);
   EXPECT_EQ(offer->dPrice, 38.50);
   EXPECT_EQ(offer->nQtd, 300);
   EXPECT_TRUE(offer->bHasDate && offer->bHasOfferID);
+  const std::string next = "\x18" + Fields({1, -5, -200});
+  decoder = TProtocolFieldDecoder(next);
+  EXPECT_EQ(m_Asset.ProcessBookAddOffer(decoder)->dPrice, 38.45);
+  decoder = TProtocolFieldDecoder(next);
+  EXPECT_EQ(m_Asset.ProcessBookAddOffer(decoder)->nQtd, -100) << "it follows the one before, too";
 }
 
 TEST_F(ProtocolAsset, PutsAPriceBookTogether) {
   const std::string sell = Bytes("02 2C 00 0D 87 00 00 0B 9E 48 81 81 03");
   const std::string buy = Bytes("02 2C 00 11 87 01 01 09 9E 64 80 81 FF 48 81 81 03");
-  TProtocolFieldDecoder decoder = Fields(sell);
+  TProtocolFieldDecoder decoder = PayloadOf(sell);
   EXPECT_FALSE(m_Asset.ProcessFullPriceDepthBook(decoder));
-  decoder = Fields(buy);
+  decoder = PayloadOf(buy);
   const auto book = m_Asset.ProcessFullPriceDepthBook(decoder);
   ASSERT_TRUE(book);
   ASSERT_EQ(book->lstBuy.size(), 2u);
@@ -130,10 +146,86 @@ TEST_F(ProtocolAsset, PutsAPriceBookTogether) {
   EXPECT_EQ(book->lstBuy[1].nCount, 2u);
 }
 
+TEST_F(ProtocolAsset, CountsInTheUnitsOfTheAsset) {
+  TLumeranProtocolAsset lots({"LOTS", 'B', 0}, 7, 100, 2, {});
+  const auto trade = [&](uint32_t mask, int64_t quantity, int64_t buyer) {
+    const std::string bytes =
+        Raw(mask) + "\1" + Fields({kMoment, 1, 3'850, 0, quantity, buyer, 3}) + std::string(1, '\1');
+    TProtocolFieldDecoder decoder(bytes);
+    IntraSignal signal;
+    lots.ProcessDataSerieTrade(decoder, signal);
+    return signal;
+  };
+  EXPECT_EQ(int64_t{trade(0, 3, 8).nQtd}, 300);
+  EXPECT_EQ(int64_t{trade(0x8000, 3, 8).nQtd}, 3) << "told in units already";
+  EXPECT_EQ(int{trade(0, 3, 1'000'000).nBuyAgent}, 1'000'000);
+  EXPECT_EQ(int{trade(0, 3, 1'000'001).nBuyAgent}, 0);
+  const auto best = [&] {
+    const std::string bytes = "\1" + Fields({3'850, 3}) + "\1";
+    TProtocolFieldDecoder decoder(bytes);
+    return *lots.ProcessTinyBook(decoder);
+  };
+  EXPECT_EQ(best().nQtd, 300);
+  lots.SetScaling(10, 3);  // the server may describe an asset again
+  EXPECT_EQ(best().nQtd, 30);
+  EXPECT_EQ(best().dPrice, 3.85);
+}
+
+// Days have two fields more than weeks, which shifts the others in a difference.
+TEST_F(ProtocolAsset, ReadsDailyValuesOfEachPeriod) {
+  const auto value = [&](uint32_t mask, char level, bool full, const std::string& fields) {
+    const std::string bytes =
+        Raw(mask) + level + Fields({1, 1}) + "\1" + std::string(1, static_cast<char>(full)) + fields;
+    TProtocolFieldDecoder decoder(bytes);
+    const auto read = m_Asset.ProcessDataSerieQuote(decoder);
+    EXPECT_TRUE(read);
+    EXPECT_EQ(decoder.RemainingSize(), 0);
+    return *read;
+  };
+  const std::string common =
+      Fields({kMoment, 100, 400, 200, 300, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}) + "\2";
+  for (const auto& [level, dayFields, tradeType, mask] :
+       {std::tuple('\2', Field(17) + std::string(1, '\0'), 0x8u, 0x40000u),
+        std::tuple('\3', std::string(), 0x2u, 0x10000u)}) {
+    const auto first = value(0, level, true, common + dayFields + Field(18));
+    const auto& quote = std::get<QuoteUpdateRec>(first.Item);
+    EXPECT_EQ(quote.dOpen, 1);
+    EXPECT_EQ(quote.dMax, 4);
+    EXPECT_EQ(quote.dMin, 2);
+    EXPECT_EQ(quote.dClose, 3);
+    EXPECT_EQ(quote.nAgrNegSell, 15u);
+    EXPECT_EQ(quote.dMarkPrice, 0.18);
+    const auto next = value(mask | tradeType, level, false, Field(-50) + "\1");
+    EXPECT_EQ(std::get<QuoteUpdateRec>(next.Item).dOpen, 0.5);
+    EXPECT_EQ(static_cast<int>(std::get<QuoteUpdateRec>(next.Item).TradeType), 3);
+    EXPECT_FALSE(next.bIsUpdate);
+  }
+  EXPECT_TRUE(value(2, '\2', false, "\1").bIsUpdate);
+  EXPECT_FALSE(value(0, '\2', false, "").bIsUpdate) << "said of one message only";
+}
+
+TEST_F(ProtocolAsset, ReadsClosesAsFarAsTheyGo) {
+  const auto read = [&](const std::string& bytes) {
+    TProtocolFieldDecoder decoder(bytes);
+    return m_Asset.ProcessAssetClose(decoder);
+  };
+  const std::string closes = Fields({12'345, 2, 3, 4, 5, 1'234'567, 7, 8, 9, 10});
+  const AssetCloseRec today = read(closes);
+  EXPECT_EQ(today.dLastDayClose, 123.45);
+  EXPECT_EQ(today.dAdjustedLastDayClose, 123.4567);
+  EXPECT_EQ(today.dtToday, CurrentDate());
+  const AssetCloseRec whole =
+      read(closes + Fields({kMoment, 11, 12, 13, 14, 15, 16, 17, 18, 190'000, 200'000, kMoment}));
+  EXPECT_EQ(whole.dtToday, MakeDateTime(2024, 3, 15));
+  EXPECT_EQ(whole.dLast6MonthsClose, 0.14);
+  EXPECT_EQ(whole.dLastClose, 19);
+  EXPECT_EQ(whole.dtLastTrade, MakeDateTime(2024, 3, 15));
+}
+
 TEST_F(ProtocolAsset, KnowsBothWaysToSayThatThereIsNoPrice) {
   const auto theoretical = [&](std::string_view hex) {
     const std::string frame = Bytes(hex);
-    TProtocolFieldDecoder decoder = Fields(frame);
+    TProtocolFieldDecoder decoder = PayloadOf(frame);
     return m_Asset.ProcessTheoreticalPrice(decoder);
   };
   EXPECT_EQ(theoretical("02 16 08 87 0A 9E E4 80 03").sTheoreticalPrice, 38.5);

@@ -182,6 +182,28 @@ struct TStreamHost final : test::TIdleHost {
   }
 };
 
+TEST(LumeranSession, StopsWhatNobodyWantsAnyMoreBeforeTheServerDoes) {
+  TStreamHost host;
+  RunOnThread([&] {
+    TMarketDataScene scene;
+    g_ConnectorSender = &host;
+    Subscribe(scene, "PETR4");
+    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
+    scene.server.PushTrades("PETR4:B", {{.number = 1, .price = 1}});
+    ASSERT_TRUE(WaitFor([&] { return host.Heard().size() == 1; }));
+    Unsubscribe(scene, "PETR4");
+    ASSERT_TRUE(scene.Subscribed({}));
+    scene.server.PushTrades("PETR4:B", {{.number = 2, .price = 2}});
+    Subscribe(scene, "PETR4");
+    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
+    scene.server.PushTrades("PETR4:B", {{.number = 3, .price = 3}});
+    ASSERT_TRUE(WaitFor([&] { return host.Heard().size() > 1; }));
+    scene.client.reset();
+    g_ConnectorSender = nullptr;
+  });
+  EXPECT_THAT(host.Heard(), ElementsAre("trade 1", "trade 3"));
+}
+
 // Differences build on what came before: after a signal that cannot be, nothing is taken until the next
 // connection, and the server is told why.
 TEST(LumeranSession, TakesNothingAfterABadSignal) {
