@@ -174,11 +174,12 @@ void DelayOfATrade(benchmark::State& state) {
     for (auto _ : state) {
       TDelays delays;
       g_Delays = &delays;
-      std::thread sender([&] {
-        delays.Send([&](size_t number) {
-          session.Server().PushTrades("TICK0:N", {{.number = static_cast<uint32_t>(number + 1)}});
-        });
-      });
+      std::vector<std::string> trades;
+      while (trades.size() < TDelays::kCount) {
+        const auto number = static_cast<uint32_t>(trades.size() + 1);
+        trades.push_back(session.Server().Encode("TICK0:N", {{.number = number}}));
+      }
+      std::thread sender([&] { delays.Send([&](size_t index) { session.Server().Send(trades[index]); }); });
       Serve([&] { return delays.Done(); });
       sender.join();
       delays.Report(state);
