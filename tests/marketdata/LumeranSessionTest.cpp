@@ -187,16 +187,14 @@ TEST(LumeranSession, StopsWhatNobodyWantsAnyMoreBeforeTheServerDoes) {
   RunOnThread([&] {
     TMarketDataScene scene;
     g_ConnectorSender = &host;
-    Subscribe(scene, "PETR4");
-    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
+    for (const char* ticker : {"PETR4", "VALE3"}) Subscribe(scene, ticker);
+    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B", "trades VALE3:B"}));
     scene.server.PushTrades("PETR4:B", {{.number = 1, .price = 1}});
     ASSERT_TRUE(WaitFor([&] { return host.Heard().size() == 1; }));
     Unsubscribe(scene, "PETR4");
-    ASSERT_TRUE(scene.Subscribed({}));
+    ASSERT_TRUE(scene.Subscribed({"trades VALE3:B"}));
     scene.server.PushTrades("PETR4:B", {{.number = 2, .price = 2}});
-    Subscribe(scene, "PETR4");
-    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
-    scene.server.PushTrades("PETR4:B", {{.number = 3, .price = 3}});
+    scene.server.PushTrades("VALE3:B", {{.number = 3, .price = 3}});
     ASSERT_TRUE(WaitFor([&] { return host.Heard().size() > 1; }));
     scene.client.reset();
     g_ConnectorSender = nullptr;
