@@ -25,6 +25,7 @@
 #include "logging/StatisticWriterU.h"
 #include "net/CustomClientU.h"
 #include "platform/Files.h"
+#include "platform/Registry.h"
 #include "records/ResultCodesU.h"
 #include "startup/ModuleStart.h"
 
@@ -92,7 +93,10 @@ bool StartSession(TConnectorSettings settings, const TSetCallbacks& setCallbacks
   if (runs()) return false;
   std::unique_ptr<TSession>& session = *g_Session;
   session.reset();  // one whose thread has ended by itself
-  session = std::make_unique<TSession>(std::move(settings));
+  {
+    const platform::GatheredChanges changes;
+    session = std::make_unique<TSession>(std::move(settings));
+  }
   setCallbacks(*g_ConnectorCallback);
   session->SystemLog.SetPriority(platform::Thread::Priority::Lowest);
   session->SystemLog.Start();

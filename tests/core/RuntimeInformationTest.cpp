@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <barrier>
-#include <set>
 #include <thread>
+#include <vector>
 
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
@@ -45,20 +45,19 @@ TEST(RuntimeInformation, KnowsTheServerOfEachConnection) {
 }
 
 TEST(RuntimeInformation, NeverGivesASequenceNumberTwice) {
-  constexpr int kEach = 100'000;
-  std::vector<int64_t> first, second;
-  std::barrier start(2);
-  const auto draw = [&](std::vector<int64_t>& numbers) {
-    numbers.reserve(kEach);
-    start.arrive_and_wait();
-    for (int i = 0; i < kEach; ++i) numbers.push_back(NextSequenceNumber());
-  };
-  std::thread other(draw, std::ref(first));
-  draw(second);
-  other.join();
-  std::set<int64_t> all(first.begin(), first.end());
-  all.insert(second.begin(), second.end());
-  EXPECT_EQ(all.size(), 2u * kEach);
+  constexpr int64_t kThreads = 4, kEach = 2'000'000;
+  const int64_t first = NextSequenceNumber();
+  std::barrier start(kThreads);
+  {
+    std::vector<std::jthread> threads;
+    for (int64_t thread = 0; thread < kThreads; ++thread) {
+      threads.emplace_back([&] {
+        start.arrive_and_wait();
+        for (int64_t i = 0; i < kEach; ++i) NextSequenceNumber();
+      });
+    }
+  }
+  EXPECT_EQ(NextSequenceNumber(), first + kThreads * kEach + 1) << "a number given twice leaves fewer";
 }
 
 }  // namespace
