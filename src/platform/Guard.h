@@ -10,6 +10,7 @@ namespace kestro::platform {
 // is false. A thread that is made to end in there, as hosts end theirs, unwinds through here: that is no
 // failure, and whoever swallowed it would end the process.
 template <class Function, class Report>
+[[gnu::no_sanitize("undefined")]]  // such an unwinding has no object, and the handler a reference to it
 bool Guard(Function&& function, Report&& report) {
   try {
     std::forward<Function>(function)();
