@@ -11,8 +11,6 @@
 #include "calc/IDataManager.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
-#include "core/Text.h"
-#include "core/TranslatorU.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "records/KestroAPIPersistent.h"
@@ -26,11 +24,6 @@ namespace {
 
 constexpr int32_t kSnap = 5;  // so many items behind the window are shown, too
 constexpr int32_t kMaxCandles = 100'000;
-constexpr std::string_view kDollar = "DOLPT";
-
-bool IsAsset(const TAsset& asset, std::string_view kind) {
-  return asset.Info().strSegmento == TTranslator::Translate("CustomPriceSGDBU", kind);
-}
 
 TDataSerieIdentifier Normalized(TDataSerieLevel level, int32_t offset, int32_t factor) {
   TDataSerieIdentifier id{{}, level, offset, factor};
@@ -62,41 +55,20 @@ TSerieValues TCustomPriceSGDB::GetValues(int32_t nPos) const {
   const TDataSerieIdentifier id = DataSerieID();
   TSerieValues values = m_Dados->GetValues(nPos, m_RegID, IsIntradayLevel(id.Level) || id.IsDailySerie());
   if (!m_Index) return values;
-  const auto indexed = IndexingAt(values.QuoteID());
-  for (double* const price : {&values.dOpen, &values.dMax, &values.dMin, &values.dClose})
-    *price = indexed(*price);
-  // Of a volume the mean price is what changes.
   const double quantity =
       static_cast<double>(values.nQtd) * m_Asset.QtdIncrement() * m_Asset.ContractMultiplier();
-  if (quantity != 0) values.sVolume = indexed(values.sVolume / quantity) * quantity;
-  values.sAgrVolBuy = indexed(values.sAgrVolBuy);
-  values.sAgrVolSell = indexed(values.sAgrVolSell);
+  ApplyIndexing(values, quantity, IndexingAt(values.QuoteID()));
   return values;
 }
 
-std::function<double(double)> TCustomPriceSGDB::IndexingAt(const TQuoteIdentifier& id) const {
+TPriceIndexing TCustomPriceSGDB::IndexingAt(const TQuoteIdentifier& id) const {
   const TAssetIndexer& indexer = m_Index->Indexer;
   TAsset& asset = *m_Index->pAsset;
   int32_t position = 0;
   asset.Data()->IndexOf(m_Index->nRegID, id, position);
-  const double index =
-      asset.Data()->GetValues(position, m_Index->nRegID, true).dClose * indexer.nIndexerMultiplier;
-  const bool isCurrency = IsAsset(asset, "Currencies") && asset.Ticker() != kDollar;
-  const double factor = isCurrency ? asset.Quote().GetClose() : 1;
-  return [=](double value) {
-    value *= indexer.nAssetMultiplier;
-    if (index == 0) return value;
-    switch (indexer.itIndexingType) {
-      case TIndexingType::itDivision:
-        return value / index * factor;
-      case TIndexingType::itSum:
-        return (value + index) * factor;
-      case TIndexingType::itMultiplication:
-        return value * index * factor;
-      default:
-        return (value - index) * factor;
-    }
-  };
+  const double index = asset.Data()->GetValues(position, m_Index->nRegID, true).dClose;
+  const bool isCurrency = IsOfSegment(asset, "Currencies") && asset.Ticker() != kDollarTicker;
+  return {indexer, index * indexer.nIndexerMultiplier, isCurrency ? asset.Quote().GetClose() : 1};
 }
 
 void TCustomPriceSGDB::SetIndex(const std::optional<TAssetIndexer>& indexer) {
@@ -107,9 +79,9 @@ void TCustomPriceSGDB::SetIndex(const std::optional<TAssetIndexer>& indexer) {
   IDataLoader* const loader = g_DataLoader;
   TAsset* const asset =
       loader ? loader->GetAsset(indexer->IndexedAsset, "TCustomPriceSGDB.SetIndex") : nullptr;
-  if (!asset || !asset->Data() || IsAsset(*asset, "Inflation") || IsAsset(*asset, "Interest")) return;
+  if (!asset || !asset->Data() || IsOfSegment(*asset, "Inflation") || IsOfSegment(*asset, "Interest")) return;
   const TDataSerieIdentifier id = DataSerieID();
-  const bool isSameSerie = asset->Ticker() == kDollar || IsDayOrLongerLevel(id.Level);
+  const bool isSameSerie = asset->Ticker() == kDollarTicker || IsDayOrLongerLevel(id.Level);
   const int32_t registration = isSameSerie ? asset->Data()->Registrate(id.Level, id.Offset, id.Factor, this)
                                            : asset->Data()->Registrate(TDataSerieLevel::Day, 1, 1, this);
   m_Index = TIndex{*indexer, asset, registration};
@@ -131,39 +103,8 @@ int32_t TCustomPriceSGDB::FloatDigits() const {
                                                                                  : m_Asset.DisplayDigits();
 }
 
-bool TCustomPriceSGDB::GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) const {
-  const auto found = m_dctStrategyCalcs.find(nItemIndex);
-  const bool exists = found != m_dctStrategyCalcs.end() && nPos >= 0 && nPos < std::ssize(found->second);
-  dValue = exists ? found->second[static_cast<size_t>(nPos)] : 0;
-  return exists;
-}
-
-void TCustomPriceSGDB::SetBasicItem(int32_t nPos, double dValue, int32_t nItemIndex) {
-  std::vector<double>& values = m_dctStrategyCalcs[nItemIndex];
-  values.resize(static_cast<size_t>(Size()));
-  if (nPos >= 0 && nPos < Size()) values[static_cast<size_t>(nPos)] = dValue;
-}
-
 std::string TCustomPriceSGDB::GetName() const {
-  if (DataSerieID().Level == TDataSerieLevel::BookMap) {
-    return DataSerieLevelToDisplayString(TDataSerieLevel::BookMap) + " - " + m_Asset.Ticker();
-  }
-  const std::string& name = m_Asset.Info().strDescription;
-  if (!m_Index) return name;
-  if (m_Index->pAsset->Ticker() == kDollar)
-    return name + TTranslator::Translate("CustomPriceSGDBU", "Dollarized");
-  return name + "/" + m_Index->pAsset->Info().strDescription;
-}
-
-uint64_t TCustomPriceSGDB::GetUniqueHash() const {
-  uint64_t hash = 0;
-  for (const char16_t unit : Utf16FromText(m_AssetID.ToString() + "_" + GetName() + "__")) {
-    hash += unit;  // and the finalizer of MurmurHash3
-    hash = (hash ^ (hash >> 33)) * 0xff51afd7ed558ccd;
-    hash = (hash ^ (hash >> 33)) * 0xc4ceb9fe1a85ec53;
-    hash ^= hash >> 33;
-  }
-  return hash;
+  return GetPriceSerieName(m_Asset, DataSerieID().Level, m_Index ? m_Index->pAsset : nullptr);
 }
 
 // ---- The window
@@ -241,7 +182,7 @@ void TCustomPriceSGDB::NotifyRangeAndData(RangeChangeType type) {
 
 void TCustomPriceSGDB::SetLevelOffset(TDataSerieLevel Level, int32_t Offset, int32_t Factor) {
   const TDataSerieIdentifier id = Normalized(Level, Offset, Factor);
-  m_dctStrategyCalcs.clear();
+  m_dctStrategyCalcs.Clear();
   m_qidBeforeRequest = TQuoteIdentifier::Empty();
   m_Dados->Reset(Level, id.Offset, id.Factor, m_RegID, this);
   if (m_Index) SetIndex(TAssetIndexer(m_Index->Indexer));

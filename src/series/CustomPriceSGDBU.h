@@ -1,16 +1,14 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-#include <vector>
 
 #include "assets/DataU.h"
 #include "records/MarketDataRecords.h"
 #include "records/SerieValues.h"
+#include "series/PriceCursorU.h"
 #include "series/TSGDB.h"
 
 namespace kestro {
@@ -27,8 +25,8 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   ~TCustomPriceSGDB() override;
 
   TAsset& Asset() const { return m_Asset; }
-  std::string GetName() const;     // as the user reads it
-  uint64_t GetUniqueHash() const;  // the same in every run
+  std::string GetName() const;  // as the user reads it
+  uint64_t GetUniqueHash() const { return GetPriceSerieHash(m_AssetID, GetName()); }
   uint32_t RequestPriority() const override { return TCustomSGDB::RequestPriority(); }
 
   TData* Data() const override { return m_Dados; }
@@ -51,8 +49,12 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   void SetActualIndex(int32_t nIndex) override { m_nIndex = nIndex; }
 
   // Values that strategies keep with the items, by a key of theirs. False when there is none.
-  bool GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) const;
-  void SetBasicItem(int32_t nPos, double dValue, int32_t nItemIndex);
+  bool GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) const {
+    return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
+  }
+  void SetBasicItem(int32_t nPos, double dValue, int32_t nItemIndex) {
+    m_dctStrategyCalcs.Set(nPos, dValue, nItemIndex, Size());
+  }
 
   // ---- Another asset against which the prices are shown; nothing ends that. Without series of it they stay
   // as they are.
@@ -98,7 +100,7 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   void RefreshConsistency(bool bConsistent) override;
 
   // In the terms of the index at the time of the item.
-  std::function<double(double)> IndexingAt(const TQuoteIdentifier& id) const;
+  TPriceIndexing IndexingAt(const TQuoteIdentifier& id) const;
   int32_t DefaultRange() const;
   void ShowEnd();
   void StoreUserAnchor();
@@ -123,7 +125,7 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   TQuoteIdentifier m_qidBeforeRequest = TQuoteIdentifier::Empty();  // first item when more were asked for
   int32_t m_nMaxCandles = 100'000;
   int32_t m_nLastAPIResult = -1;
-  std::unordered_map<int32_t, std::vector<double>> m_dctStrategyCalcs;
+  TStrategyCalcs m_dctStrategyCalcs;
   TListSubscriber<ISGDBBeforeRefreshData> m_lstBeforeRefreshData;
 };
 
