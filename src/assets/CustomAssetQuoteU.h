@@ -22,6 +22,7 @@ class TCustomAssetQuote : public IAssetSender {
   double GetTheoreticalPrice() const { return m_dTheoreticalPrice; }  // of the auction
   int64_t GetTheoreticalQtd() const { return m_nTheoreticalQtd; }
   bool IsInvalidTheoricPrice() const { return m_dTheoreticalPrice == kInvalidPrice; }
+  const TinyBookAggregatedData& TinyBook() const { return m_TinyBook; }
 
  protected:
   TCustomAssetQuote() = default;

@@ -15,6 +15,7 @@
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
 #include "dataload/SerieResultsU.h"
+#include "indicators/ICalcIndicatorManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "platform/Files.h"
@@ -38,6 +39,7 @@ bool IsGiven(const TQuoteIdentifier& id) { return id.dtDate != kNoQuoteDate && !
 TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay)
     : m_Daemon(daemon),
       m_ParentAsset(asset),
+      m_Indicators(CreateCalcIndicatorManager(*this)),
       m_tmrSeries(
           "TCalcData.m_tmrSeries", kSerieTimer, [this] { OnSerieTimer(); }, false) {
   if (!g_bAllowAssetData) throw std::logic_error("AssetData is not supposed to be created");
@@ -52,6 +54,7 @@ TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay)
 }
 
 TCalcData::~TCalcData() {
+  m_Indicators.reset();
   m_Daemon.Loader().ReleaseWatch().Remove(this);
   if (m_AdjustAsset) {
     m_AdjustAsset->RemoveAdjustListSubscriber(this);
@@ -169,7 +172,11 @@ bool TCalcData::ReleaseObjects() {
 }
 
 std::string TCalcData::Request(RequestSerieRec Request) {
-  if (Request.ReqType == TRequestSerieType::rstQuote) RequestQuoteSerie(Request);
+  if (Request.ReqType == TRequestSerieType::rstQuote) {
+    RequestQuoteSerie(Request);
+  } else {
+    m_Indicators->Request(std::move(Request));
+  }
   return {};
 }
 
@@ -202,6 +209,7 @@ void TCalcData::RequestQuoteSerie(const RequestSerieRec& Request) {
 }
 
 void TCalcData::Unrequest(const RequestSerieRec& Request) {
+  if (Request.ReqType != TRequestSerieType::rstQuote) return m_Indicators->Unrequest(Request);
   TDataSerieIdentifier id = Request.DataSerieID;
   NormalizeSerieParams(id);
   TCustomDataSerie* const serie = FindDataSerie(id);
@@ -223,6 +231,7 @@ void TCalcData::RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
                                  TFrequencySerieUpdate fsuFrequency) {
   ForSerie("RefreshFrequency", DataSerieID,
            [&](TCustomDataSerie& serie) { serie.UpdateMainFrequency(fsuFrequency); });
+  m_Indicators->NotifyFrequencyChanged(DataSerieID, fsuFrequency);
 }
 void TCalcData::ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) {
   ForSerie("ResetCandleCloseTimer", DataSerieID,
@@ -346,6 +355,7 @@ void TCalcData::UpdateAssetInfo() {
 void TCalcData::RefreshMarketTime(TDateTime dtNow) { m_ParentAsset.UpdateAssetHours(dtNow); }
 void TCalcData::FullProgressAll() {
   for (const auto& serie : m_lstDataSeries) serie->RefreshData();
+  m_Indicators->FullProgressAll();
 }
 
 // ---- Connections

@@ -13,6 +13,7 @@
 
 namespace kestro {
 
+class ICalcIndicatorManager;
 class TCalcAdjustAsset;
 class TCalcAsset;
 class TCalcDaemon;
@@ -31,6 +32,10 @@ class TCalcData final : public ICalcData,
   ~TCalcData() override;
   TCalcData(const TCalcData&) = delete;
   TCalcData& operator=(const TCalcData&) = delete;
+
+  TCalcDaemon& Daemon() const { return m_Daemon; }
+  ICalcIndicatorManager& Indicators() { return *m_Indicators; }
+  TCalcAdjustAsset* AdjustAsset() const { return m_AdjustAsset; }  // null: it has no corporate events
 
   // ---- For cursors. The parameters of the series may be brought to the nearest that can be. The dates are
   // those of a volume profile.
@@ -110,8 +115,9 @@ class TCalcData final : public ICalcData,
   TCalcAsset& m_ParentAsset;
   std::vector<std::unique_ptr<TCustomDataSerie>> m_lstDataSeries;  // bases before those built from them
   TCustomDataSerie* m_DailyDataSerie = nullptr;
-  TCalcAdjustAsset* m_AdjustAsset = nullptr;  // null: it has no corporate events
-  bool m_bReSubscribe = false;                // the connection was lost since the series subscribed
+  TCalcAdjustAsset* m_AdjustAsset = nullptr;
+  std::unique_ptr<ICalcIndicatorManager> m_Indicators;
+  bool m_bReSubscribe = false;  // the connection was lost since the series subscribed
 
   // Work of series that cannot be done while they are being read.
   std::vector<TCustomDataSerie*> m_lstReload;

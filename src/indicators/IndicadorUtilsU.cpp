@@ -1,56 +1,58 @@
 #include "indicators/IndicadorUtilsU.h"
 
+#include <algorithm>
 #include <numeric>
-#include <span>
 
 namespace kestro {
+namespace {
+
+double WeightedMean(std::span<const double> window) {
+  double weight = 0, sum = 0;
+  for (const double value : window) sum += value * ++weight;
+  return sum / (weight * (weight + 1) / 2);
+}
+
+}  // namespace
 
 void CalcMovingAverage(std::vector<double>& list, int32_t n, QuorvAverageType kind) {
-  using enum QuorvAverageType;
-  const auto period = static_cast<size_t>(n);
-  if (n <= 1) return;
-  if (list.size() < period) return list.clear();
-
   std::vector<double> averages;
-  size_t empty = 0;  // places without a value in the window
-  for (size_t i = 0; i + 1 < period; ++i) empty += list[i] == EmptyValueMarker;
-  double sum = 0;
-  bool isFirst = true;  // since the last place without a value
-  for (size_t first = 0; first + period <= list.size(); ++first) {
-    const std::span window(&list[first], period);
-    const double newest = window.back(), before = averages.empty() ? 0 : averages.back();
-    empty += newest == EmptyValueMarker;
-    double average = EmptyValueMarker;
-    if (empty == 0 && kind == kaWeighted) {
-      double weight = 0;
-      average = std::accumulate(window.begin(), window.end(), 0.0,
-                                [&](double total, double value) { return total + value * ++weight; }) /
-                (n * (n + 1.0) / 2);
-    } else if (empty == 0 && isFirst) {
-      sum = std::accumulate(window.begin(), window.end(), 0.0);
-      average = sum / n;
-    } else if (empty == 0) {
-      switch (kind) {
-        case kaArithmetic:
-          sum += newest - list[first - 1];
-          average = sum / n;
-          break;
-        case kaExponential:
-          average = before + 2 / (n + 1.0) * (newest - before);
-          break;
-        case kaWelles:
-        case kaADX:
-          average = (before * (n - 1) + newest) / n;
-          break;
-        default:
-          average = window.front();
-      }
-    }
-    isFirst = empty > 0;
-    empty -= window.front() == EmptyValueMarker;
-    averages.push_back(average);
-  }
+  UpdateMovingAverage(list, n, kind, 0, averages);
   list = std::move(averages);
+}
+
+void UpdateMovingAverage(std::span<const double> values, int32_t n, QuorvAverageType kind,
+                         size_t firstChanged, std::vector<double>& averages) {
+  using enum QuorvAverageType;
+  const auto period = static_cast<size_t>(std::max(n, 1));
+  const auto size = static_cast<double>(period);
+  const size_t count = values.size() < period ? 0 : values.size() - period + 1;
+  size_t first = std::min({firstChanged - std::min(firstChanged, period - 1), averages.size(), count});
+  averages.resize(count);
+  size_t emptyEnd = 0;  // behind the last place without a value
+  for (size_t i = first; first < count && i + 1 < first + period; ++i) {
+    if (values[i] == EmptyValueMarker) emptyEnd = i + 1;
+  }
+  for (; first < count; ++first) {
+    const std::span window = values.subspan(first, period);
+    const double newest = window.back(), before = first == 0 ? EmptyValueMarker : averages[first - 1];
+    if (newest == EmptyValueMarker) emptyEnd = first + period;
+    double& average = averages[first];
+    if (emptyEnd > first) {
+      average = EmptyValueMarker;
+    } else if (kind == kaWeighted) {
+      average = WeightedMean(window);
+    } else if (before == EmptyValueMarker) {
+      average = std::accumulate(window.begin(), window.end(), 0.0) / size;
+    } else if (kind == kaArithmetic) {
+      average = before + (newest - values[first - 1]) / size;
+    } else if (kind == kaExponential) {
+      average = before + 2 / (size + 1) * (newest - before);
+    } else if (kind == kaWelles || kind == kaADX) {
+      average = (before * (size - 1) + newest) / size;
+    } else {
+      average = window.front();
+    }
+  }
 }
 
 }  // namespace kestro

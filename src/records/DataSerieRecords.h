@@ -123,6 +123,8 @@ struct TIntervalTicker {
   TDataSerieLevel Interval = TDataSerieLevel::Trade;
   int32_t nOffset = 0;
   int32_t nFactor = 0;
+
+  bool operator==(const TIntervalTicker&) const = default;
 };
 
 // A request for the history of a series.

@@ -68,6 +68,7 @@ void TCustomDataSerie::Init() {
 TCustomDataSerie::~TCustomDataSerie() {
   const int64_t start = HighResNowNs();
   const std::string range = QuoteRangeToString();
+  TellCursors("Destroy", [](ICalcPriceSGDB& cursor) { cursor.ReleaseSerie(); });
   m_Data.Asset().GetQuote().RemoveStateSubscriber(this);
   m_Data.FollowReplayClock(*this, false);
   RemoveSubscribeTimeout();

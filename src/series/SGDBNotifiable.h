@@ -57,6 +57,8 @@ class ICalcSGDBNotifiable {
   virtual void OnNewProgress(int32_t nProgress) = 0;  // percent
   virtual void OnDataConsistent(TCustomCalcSGDB& Sender, bool bConsistent) = 0;
   virtual void FullProgress() = 0;
+  // A load brought nothing. `bNotifyCSV`: those who wait for a whole history go on with what there is.
+  virtual void OnEmptyData(TCustomCalcSGDB& /*Sender*/, bool /*bNotifyCSV*/) {}
 
  protected:
   ~ICalcSGDBNotifiable() = default;
@@ -92,6 +94,7 @@ class ICalcPriceSGDB {
   virtual void RefreshConsistency(bool bConsistent) = 0;
   virtual void NotifyEmptyData(bool bNotifyCSV) = 0;  // a load brought nothing
   virtual void NotifyCandleClose(int32_t nClosedIndex) = 0;
+  virtual void ReleaseSerie() {}  // it goes away: a cursor that is still there must not touch it again
 
  protected:
   ~ICalcPriceSGDB() = default;

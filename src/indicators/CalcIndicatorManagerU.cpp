@@ -1,0 +1,195 @@
+#include "indicators/CalcIndicatorManagerU.h"
+
+#include <algorithm>
+#include <ranges>
+#include <utility>
+
+#include "calc/CalcAdjustManagerU.h"
+#include "calc/CalcDaemonU.h"
+#include "calc/CalcDataU.h"
+#include "dataload/SerieResultsU.h"
+#include "indicators/AssetIndicatorManagerU.h"
+#include "indicators/HeikinAshiSGDBU.h"
+
+namespace kestro {
+namespace {
+
+constexpr int32_t kFirstCalcID = 10'000'000;     // smaller ones are IDs of the connector thread
+constinit int32_t g_nLastCalcID = kFirstCalcID;  // of the calculation thread alone
+
+bool IsCalcID(int32_t id) { return id >= kFirstCalcID; }
+
+// Those that still live.
+template <class T>
+std::vector<std::shared_ptr<T>> Lock(std::vector<std::weak_ptr<T>>& list) {
+  std::vector<std::shared_ptr<T>> result;
+  std::erase_if(list, [&](const std::weak_ptr<T>& each) {
+    std::shared_ptr<T> object = each.lock();
+    if (object) result.push_back(std::move(object));
+    return each.expired();
+  });
+  return result;
+}
+
+const ParamRec* FindParameter(const std::vector<ParamRec>& parameters, std::string_view name) {
+  const auto found = std::ranges::find(parameters, name, &ParamRec::Name);
+  return found == parameters.end() ? nullptr : &*found;
+}
+
+// The kinds of indicators that the library can compute.
+std::shared_ptr<TCalcIndicatorData> CreateCalcIndicator(IndicatorType type, TCalcIndicatorParts parts) {
+  if (type == IndicatorType::itHeikinAshi) return std::make_shared<THeikinAshiCalcSGDB>(std::move(parts));
+  return nullptr;
+}
+
+}  // namespace
+
+std::unique_ptr<ICalcIndicatorManager> CreateCalcIndicatorManager(TCalcData& a_Data) {
+  return std::make_unique<TCalcIndicatorManager>(a_Data);
+}
+
+// ---- From the connector thread
+
+void TCalcIndicatorManager::Request(RequestSerieRec Request) {
+  const TDataSerieIdentifier& id = Request.DataSerieID;
+  if (Request.ReqType == TRequestSerieType::rstIndicator) {
+    RequestIndicatorDataSerie(Request.nID, {id.Level, id.Offset, id.Factor}, Request.itpIndicator,
+                              std::move(Request.lstParam), Request.AssetIndexer);
+  } else {
+    RequestAdjustmentData();
+  }
+}
+void TCalcIndicatorManager::Unrequest(const RequestSerieRec& Request) {
+  if (Request.ReqType == TRequestSerieType::rstIndicator) return UnrequestIndicatorDataSerie(Request.nID);
+  UnRequestAdjustmentData();
+}
+
+void TCalcIndicatorManager::FullProgressAll() {
+  TSerieResults* const results = m_Data.SerieResults();
+  for (const auto& indicator : Lock(m_lstIndicators)) {
+    if (results && indicator->MainID() != -1)
+      results->AddIndicatorProgressSafe(indicator->AssetID(), indicator->MainID(), 100);
+  }
+}
+
+void TCalcIndicatorManager::NotifyFrequencyChanged(const TDataSerieIdentifier& a_DataSerieID,
+                                                   TFrequencySerieUpdate a_fsuFrequency) {
+  for (const auto& cursor : Lock(m_lstSGDBs)) {
+    if (cursor->DataSerieID() == a_DataSerieID) cursor->SetCurrentFrequency(a_fsuFrequency);
+  }
+}
+
+// ---- Indicators
+
+std::shared_ptr<TCalcIndicatorData> TCalcIndicatorManager::FindIndicator(int32_t a_nID) {
+  if (a_nID == -1) return nullptr;
+  for (auto& indicator : Lock(m_lstIndicators)) {
+    if ((IsCalcID(a_nID) ? indicator->ID() : indicator->MainID()) == a_nID) return indicator;
+  }
+  return nullptr;
+}
+
+std::shared_ptr<TCalcIndicatorData> TCalcIndicatorManager::RequestIndicatorDataSerie(
+    int32_t a_nID, const TIntervalTicker& Interval, IndicatorType a_itpIndicator,
+    std::vector<ParamRec> a_lstParam, const std::optional<TAssetIndexer>& a_AssetIndexer) {
+  std::shared_ptr<TCalcIndicatorData> indicator;
+  for (const auto& each : Lock(m_lstIndicators)) {
+    if (!indicator && each->Equals(Interval, a_itpIndicator, a_lstParam, a_AssetIndexer)) indicator = each;
+  }
+  if (!indicator) {
+    TCalcIndicatorParts parts{.nID = ++g_nLastCalcID, .Base = RequestPriceSGDB(Interval, a_AssetIndexer)};
+    const ParamRec* const over = FindParameter(a_lstParam, "BaseIndicatorID");
+    if (const auto base =
+            over && over->Value >= 0 ? FindIndicator(static_cast<int32_t>(over->Value)) : nullptr) {
+      const auto candles = std::dynamic_pointer_cast<THeikinAshiCalcSGDB>(base);
+      if (candles) {
+        parts.Base = std::make_shared<TCustomCalcHeikinAshiSGDB>(candles);
+      } else {
+        parts.Base = base;
+      }
+      parts.Data = parts.Base;
+    } else {
+      parts.Data = RequestCustomSerie(a_lstParam, parts.Base);
+    }
+    parts.lstParams = std::move(a_lstParam);
+    indicator = CreateCalcIndicator(a_itpIndicator, std::move(parts));
+    if (!indicator) return nullptr;
+    indicator->Init();
+    m_lstIndicators.push_back(indicator);
+  }
+  m_lstRequests.push_back(indicator);
+  if (a_nID != -1) indicator->SetMainID(a_nID);
+  return indicator;
+}
+
+void TCalcIndicatorManager::UnrequestIndicatorDataSerie(int32_t a_nID) {
+  std::shared_ptr<TCalcIndicatorData> indicator = FindIndicator(a_nID);
+  const auto request = std::ranges::find(m_lstRequests, indicator);
+  if (!indicator || request == m_lstRequests.end()) return;
+  m_lstRequests.erase(request);
+  if (!IsCalcID(a_nID)) indicator->SetMainID(-1);  // others may go on with it
+}
+
+std::map<IndicatorType, bool> TCalcIndicatorManager::CalcIndicatorCompare(
+    std::span<const IndicatorType> a_lstIndType) {
+  std::map<IndicatorType, bool> results;
+  for (const auto& indicator : Lock(m_lstIndicators)) {
+    if (std::ranges::find(a_lstIndType, indicator->IndType()) != a_lstIndType.end())
+      results[indicator->IndType()] = indicator->CompareCalcHistRT();
+  }
+  return results;
+}
+
+// ---- The settlement price
+
+void TCalcIndicatorManager::RequestAdjustmentData() {
+  if (!HasSettlementPrice(m_Data.Asset())) return;
+  if (++m_nAdjustRequest > 1) return;
+  TCalcAsset& asset = m_Data.Asset();
+  TCustomDataSerie& minutes = m_Data.Registrate({asset.GetAssetID(), TDataSerieLevel::Minute, 1, 1}, nullptr);
+  m_AdjustmentData =
+      std::make_unique<TCalcAdjustmentData>(asset, minutes, [this](double dAdjustPrice, bool bPreview) {
+        if (TSerieResults* const results = m_Data.SerieResults())
+          results->AddAdjustmentDataSafe(m_Data.Asset().GetAssetID(), dAdjustPrice, bPreview);
+      });
+}
+void TCalcIndicatorManager::UnRequestAdjustmentData() {
+  m_nAdjustRequest = std::max(m_nAdjustRequest - 1, 0);
+  if (m_nAdjustRequest == 0) m_AdjustmentData.reset();
+}
+
+// ---- Cursors
+
+std::shared_ptr<TCustomCalcPriceSGDB> TCalcIndicatorManager::RequestPriceSGDB(
+    const TIntervalTicker& Interval, const std::optional<TAssetIndexer>& a_AssetIndexer) {
+  for (auto& cursor : Lock(m_lstSGDBs)) {
+    if (cursor->IsFor(Interval, a_AssetIndexer)) return cursor;
+  }
+  auto cursor = std::make_shared<TCustomCalcPriceSGDB>(m_Data, Interval, a_AssetIndexer);
+  m_lstSGDBs.push_back(cursor);
+  return cursor;
+}
+
+std::shared_ptr<TCustomCalcSGDB> RequestCustomSerie(const std::vector<ParamRec>& lstParams,
+                                                    const std::shared_ptr<TCustomCalcSGDB>& Base) {
+  TDataSerieIdentifier id = Base->DataSerieID();
+  const TDataSerieIdentifier base = id;
+  for (const ParamRec& parameter : lstParams) {
+    if (parameter.Name == "CustomAssetID") id.AssetID = StrToAssetIdentifier(parameter.ValueStr);
+    if (parameter.Name == "CustomOffset") id.Offset = static_cast<int32_t>(parameter.Value);
+    if (parameter.Name == "CustomFactor") id.Factor = static_cast<int32_t>(parameter.Value);
+    if (parameter.Name == "CustomInterval") id.Level = static_cast<TDataSerieLevel>(parameter.Value);
+  }
+  if (id == base || !Base->Data()) return Base;
+  TCalcDaemon& daemon = Base->Data()->Daemon();
+  TCalcAsset* const asset = daemon.Loader().GetAsset(id.AssetID);
+  auto* const data = asset ? dynamic_cast<TCalcData*>(daemon.Loader().MakeData(*asset)) : nullptr;
+  if (!data) return Base;
+  if (const TCalcAdjustManager* const adjusts = daemon.AdjustManager())
+    id.Factor = adjusts->GetAdjustFactor(id);
+  const auto* const prices = dynamic_cast<const TCustomCalcPriceSGDB*>(Base.get());
+  return static_cast<TCalcIndicatorManager&>(data->Indicators())
+      .RequestPriceSGDB({id.Level, id.Offset, id.Factor}, prices ? prices->AssetIndexer() : std::nullopt);
+}
+
+}  // namespace kestro

@@ -1,0 +1,183 @@
+#include "indicators/CustomCalcPriceSGDBU.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "calc/CalcDaemonU.h"
+#include "calc/CalcDataU.h"
+#include "core/KestroDateUtils.h"
+#include "indicators/PercentAcumCalcU.h"
+#include "reference/CustomAfterDateManagerU.h"
+#include "reference/WorkingDaysU.h"
+
+// Items and indexers. The window and requests for history are in CustomCalcPriceWindowU.cpp.
+namespace kestro {
+
+TCustomCalcPriceSGDB::TCustomCalcPriceSGDB(TCalcData& a_Data, const TIntervalTicker& a_Interval,
+                                           const std::optional<TAssetIndexer>& a_AssetIndexer,
+                                           TDateTime a_dtFirst, TDateTime a_dtLast)
+    : TCustomCalcSGDB(a_Data.Asset().GetAssetID(), a_Data.AfterDateManager()),
+      m_Interval{a_Interval.Interval, std::max(a_Interval.nOffset, 1), std::max(a_Interval.nFactor, 1)},
+      m_Dados(&a_Data),
+      m_AssetIndexer(a_AssetIndexer) {
+  m_DataSerie = &a_Data.Registrate(DataSerieID(), this, a_dtFirst, a_dtLast);
+  m_nLoadingProgress = m_DataSerie->LoadingProgress();
+  if (a_AssetIndexer) SetIndex(*a_AssetIndexer);
+  FollowEnd(Size());
+}
+
+TCustomCalcPriceSGDB::~TCustomCalcPriceSGDB() {
+  if (m_DataSerie) m_Dados->Unreg(*m_DataSerie, this);
+}
+
+void TCustomCalcPriceSGDB::ReleaseSerie() {
+  m_DataSerie = nullptr;
+  m_Dados = nullptr;
+}
+
+void TCustomCalcPriceSGDB::RefreshFrequency() {
+  if (m_DataSerie) m_DataSerie->RefreshFrequency();
+}
+
+// ---- The series
+
+TDataSerieIdentifier TCustomCalcPriceSGDB::DataSerieID() const {
+  return m_DataSerie
+             ? m_DataSerie->DataSerieID()
+             : TDataSerieIdentifier{m_AssetID, m_Interval.Interval, m_Interval.nOffset, m_Interval.nFactor};
+}
+int32_t TCustomCalcPriceSGDB::Size() const { return m_DataSerie ? m_DataSerie->Count() : 0; }
+int32_t TCustomCalcPriceSGDB::FloatDigits() const { return m_Dados ? m_Dados->Asset().DisplayDigits() : 2; }
+
+TQuoteIdentifier TCustomCalcPriceSGDB::GetBasicQuoteID(int32_t nPos) const {
+  return m_DataSerie ? m_DataSerie->GetQuoteID(nPos) : TQuoteIdentifier();
+}
+bool TCustomCalcPriceSGDB::IndexOf(const TQuoteIdentifier& QuoteID, int32_t& nIndex) const {
+  nIndex = -1;
+  return m_DataSerie && m_DataSerie->IndexOf(QuoteID, nIndex);
+}
+
+// ---- Items
+
+TSerieValues TCustomCalcPriceSGDB::GetSerieValues(int32_t nPos, bool bAdjusted) const {
+  return m_DataSerie ? m_DataSerie->GetValues(nPos, bAdjusted) : TSerieValues();
+}
+
+TSerieValues TCustomCalcPriceSGDB::GetValues(int32_t nPos) const {
+  TSerieValues values = GetSerieValues(nPos);
+  if (!m_Index || !m_Dados) return values;
+  TPriceIndexing indexing{*m_AssetIndexer, 0, m_sIndexMultiply};
+  m_Index->GoToQuoteID(values.QuoteID());
+  m_Index->GetValue(indexing.dIndex);
+  indexing.dIndex *= m_AssetIndexer->nIndexerMultiplier;
+  if (m_bPercentIndex) {
+    indexing.dIndex = indexing.dIndex / 100 + 1;
+    indexing.dNow = indexing.dNow / 100 + 1;
+  }
+  const TCalcAsset& asset = m_Dados->Asset();
+  const double quantity = static_cast<double>(values.nQtd) * asset.ContractMultiplier(),
+               volume = values.sVolume;
+  ApplyIndexing(values, quantity, indexing);
+  if (quantity == 0 || !IsDI1Ticker(m_AssetID.strTicker)) return values;
+  // The prices of interest futures stand for rates, and a rate is what the indexer applies to.
+  const uint8_t exchange = m_AssetID.nBolsa;
+  const TDateTime maturity = asset.Info().dtMaturity, date = values.dtDate;
+  const double rate = indexing(DI1PriceToRate(exchange, volume / quantity, maturity, date));
+  values.sVolume = DI1RateToPrice(exchange, rate, maturity, date) * quantity;
+  if (std::isnan(values.sVolume)) values.sVolume = 0;
+  return values;
+}
+
+bool TCustomCalcPriceSGDB::GetValue(double& a_sValue) {
+  a_sValue = Values().dClose;
+  return true;
+}
+bool TCustomCalcPriceSGDB::GetIndicatorValues(TDoubleArray& a_arValues) {
+  a_arValues.resize(1);
+  return GetValue(a_arValues.front());
+}
+
+bool TCustomCalcPriceSGDB::HasData() const { return m_DataSerie && m_DataSerie->HasData(); }
+
+bool TCustomCalcPriceSGDB::DateChanged() const {
+  return m_nIndex >= 1 && !SameWholeDay(Date(), GetBasicQuoteID(m_nIndex - 1).dtDate);
+}
+
+// ---- The indexer
+
+void TCustomCalcPriceSGDB::SetIndex(const TAssetIndexer& a_AssetIndexer) {
+  if (!m_Dados) return;
+  TCalcDataLoader& loader = m_Dados->Daemon().Loader();
+  TCalcAsset* const asset = loader.GetAsset(a_AssetIndexer.IndexedAsset);
+  if (!asset) return;
+  m_Index.reset();
+  auto* const data = dynamic_cast<TCalcData*>(loader.MakeData(*asset));
+  if (!data) return;
+  constexpr TIntervalTicker day{TDataSerieLevel::Day, 1, 1};
+  m_bPercentIndex = IsOfSegment(*asset, "Inflation") || IsOfSegment(*asset, "Interest");
+  m_AssetIndexer = a_AssetIndexer;
+  if (m_bPercentIndex) {
+    m_Index = TPercentAcumCalcSGDB::Create(std::make_shared<TCustomCalcPriceSGDB>(*data, day));
+  } else {
+    const bool isDaily = asset->Ticker() == kDollarTicker && !IsDayOrLongerLevel(m_Interval.Interval);
+    m_Index = std::make_unique<TCustomCalcPriceSGDB>(*data, isDaily ? day : m_Interval);
+  }
+}
+
+void TCustomCalcPriceSGDB::RefreshIndexMultiply() {
+  m_sIndexMultiply = 1;
+  TCalcData* const data = m_Index ? m_Index->Data() : nullptr;
+  if (!data) return;
+  const TCalcAsset& asset = data->Asset();
+  double rate = 0;
+  if (m_bPercentIndex) {
+    m_Index->NextAll();
+    if (m_Index->GetValue(rate)) m_sIndexMultiply = rate;
+  } else if (asset.Ticker() != kDollarTicker && IsOfSegment(asset, "Currencies")) {
+    m_sIndexMultiply = data->GetDailyQuote(data->DailyCount() - 1).Quote.dClose;
+  }
+}
+
+// ---- ILanguageDataSerie
+
+const TCustomAsset* TCustomCalcPriceSGDB::GetCustomAsset() const {
+  return m_Dados ? &m_Dados->Asset() : nullptr;
+}
+
+std::string TCustomCalcPriceSGDB::GetName() const {
+  TCalcData* const index = m_Index ? m_Index->Data() : nullptr;
+  return m_Dados ? GetPriceSerieName(m_Dados->Asset(), m_Interval.Interval, index ? &index->Asset() : nullptr)
+                 : m_AssetID.strTicker;
+}
+
+TinyBookAggregatedData TCustomCalcPriceSGDB::GetBestOffers() const {
+  return m_Dados ? m_Dados->Asset().GetQuote().TinyBook() : TinyBookAggregatedData();
+}
+
+TDateTime TCustomCalcPriceSGDB::IncSessions(TDateTime dtDate, int32_t nCount) const {
+  return m_AfterDateManager.IncSessions(m_AssetID.nBolsa, dtDate, nCount, m_AssetID.strTicker);
+}
+TDateTime TCustomCalcPriceSGDB::DateOfMarket(TDateTime dtDate) const {
+  return m_AfterDateManager.DateOfMarket(dtDate, m_AssetID.nBolsa, m_AssetID.strTicker);
+}
+
+bool TCustomCalcPriceSGDB::GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) {
+  if (nPos < 0 || nItemIndex < 0 || nItemIndex > 5) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
+  const TSerieValues item = GetValues(nPos);
+  const double increment = m_Dados ? m_Dados->Asset().QtdIncrement() : 1;
+  const double values[] = {item.dClose, item.sVolume, static_cast<double>(item.nQtd) * increment,
+                           item.dOpen,  item.dMax,    item.dMin};
+  dValue = values[nItemIndex];
+  return true;
+}
+
+void TCustomCalcPriceSGDB::SetBasicItem(int32_t nPos, const SeriesRec& Item, int32_t nItemIndex) {
+  if (nItemIndex >= 6 && nItemIndex <= 13) m_dctStrategyCalcs.Set(nPos, Item.dValue, nItemIndex, Size());
+}
+
+bool TCustomCalcPriceSGDB::GetNeg(int32_t nPos, int32_t& nValue) const {
+  nValue = nPos < 0 ? 0 : static_cast<int32_t>(GetSerieValues(nPos).nNegocios);
+  return nPos >= 0;
+}
+
+}  // namespace kestro
