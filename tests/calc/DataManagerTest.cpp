@@ -6,6 +6,7 @@
 #include "api/ConnectorSenderU.h"
 #include "calc/CalcScene.h"
 #include "calc/DataManagerU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "pages/PageDataSerieU.h"
 #include "support/IdleCalcData.h"
@@ -107,7 +108,7 @@ TEST_F(DataManager, AppliesTheLatestOfEachItem) {
   manager.Start();
   for (int i = 0; i < producers * assets; ++i)
     manager.AddAsset({name(i / assets, i % assets), 'B', 0}, {}, true, false);
-  Settle(manager);
+  ASSERT_TRUE(test::WaitFor([] { return CalcAssetCount == producers * assets; }));
   std::vector<std::thread> threads;
   for (int producer = 0; producer < producers; ++producer) {
     threads.emplace_back([&, producer] {

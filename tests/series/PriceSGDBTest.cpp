@@ -96,6 +96,15 @@ TEST_F(PriceSGDB, KeepsItsWindowWhereItBelongs) {
   EXPECT_EQ(cursor.LastAPIResult(), BX_INVALID_ARGS);
 }
 
+TEST_F(PriceSGDB, StaysWhereTheUserLooksWhenOlderItemsCome) {
+  TCustomPriceSGDB cursor(*Petr, Scene.Sessions, TDataSerieLevel::Day, 1, 1);
+  Add(*Petr, 0, 0, 1'000);
+  cursor.SetRange(100);
+  cursor.SetFirstIndex(500);
+  Add(*Petr, 0, -20, 1'020);
+  EXPECT_EQ(cursor.FirstIndex(), 520);
+}
+
 TEST_F(PriceSGDB, ShowsPricesAgainstAnIndex) {
   const std::unique_ptr<TAsset> dollar = Make("DOL");
   Assets.pDollar = dollar.get();
