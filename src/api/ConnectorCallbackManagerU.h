@@ -130,6 +130,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
 
   // Subscriptions
   void Send(THostRequest request);
+  bool HasHostRequests() const { return m_Queues->m_mhHostRequest.GetCount() > 0; }
   void DoHostRequests();
   void Add(THostSubject subject, const TAssetIdentifier& asset);
   void Remove(THostSubject subject, const TAssetIdentifier& asset);
@@ -161,7 +162,6 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
 
   std::optional<platform::Window> m_hwdHandle;
   std::optional<TQueues> m_Queues;
-  std::atomic<bool> m_bHasHostRequests{false};
 
   // Of the connector thread
   TDLLAssetRegisters m_dctAssets;

@@ -32,7 +32,7 @@ void TConnectorCallbackManager::ProcessTrade(const TRealtimeTrade& signal) {
   if (!asset || !asset->IsActive(THostSubject::Ticker)) return;
   // Each callback may end the subscription.
   const auto isWanted = [&] {
-    if (!m_bHasHostRequests) return true;
+    if (!HasHostRequests()) return true;
     DoHostRequests();
     asset = m_dctAssets.Find(signal.pAssetID);
     return asset && asset->IsActive(THostSubject::Ticker);

@@ -25,7 +25,6 @@ void TConnectorCallbackManager::KeepAsset(TAssetIdentifier asset) {
 
 void TConnectorCallbackManager::Send(THostRequest request) {
   m_Queues->m_mhHostRequest.Send(std::move(request));
-  m_bHasHostRequests = true;
 }
 
 bool TConnectorCallbackManager::GetHasAssetListCallback() const {
@@ -38,8 +37,7 @@ bool TConnectorCallbackManager::GetHasAdjustHistoryCallback() const {
 // On the connector thread
 
 void TConnectorCallbackManager::DoHostRequests() {
-  if (!m_bHasHostRequests) return;  // on the road of each trade: one read
-  m_bHasHostRequests = false;
+  if (!HasHostRequests()) return;  // on the road of each trade: one read
   auto& requests = m_Queues->m_mhHostRequest;
   requests.Drain(requests.GetCount(), 0,
                  "TConnectorCallbackManager.DoHostRequests : ", [this](const THostRequest& request) {
