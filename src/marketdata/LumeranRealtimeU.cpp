@@ -195,20 +195,19 @@ template <auto Decode>
 void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder) {
   TLumeranProtocolAsset* const asset = ReadAsset(decoder);
   if (!asset) return;
-  constexpr bool isAdd = Decode == &TLumeranProtocolAsset::ProcessBookAddOffer,
-                 isEdit = Decode == &TLumeranProtocolAsset::ProcessBookEditOffer,
-                 isFull = Decode == &TLumeranProtocolAsset::ProcessFullBook;
+  const bool isAdd = Decode == &TLumeranProtocolAsset::ProcessBookAddOffer,
+             isEdit = Decode == &TLumeranProtocolAsset::ProcessBookEditOffer,
+             isFull = Decode == &TLumeranProtocolAsset::ProcessFullBook;
   if (isAdd) Count(m_CountBook, asset->m_Market);
   std::unique_ptr<BookOfferUpdateSignal> update;
   try {
     update = (asset->*Decode)(decoder);
   } catch (const std::exception& error) {  // an impossible date: the differences lead nowhere
-    constexpr std::string_view kName = isAdd    ? "ProcessBookAddOffer"
-                                       : isEdit ? "ProcessBookEditOffer"
-                                       : isFull ? "ProcessFullBook"
-                                                : "ProcessBookDeleteOffer";
-    const std::string text = "TLumeranClientRTProcessor." + std::string(kName) +
-                             " : ERROR : " + error.what() +
+    const std::string_view name = isAdd    ? "ProcessBookAddOffer"
+                                  : isEdit ? "ProcessBookEditOffer"
+                                  : isFull ? "ProcessFullBook"
+                                           : "ProcessBookDeleteOffer";
+    const std::string text = "TLumeranClientRTProcessor." + std::string(name) + " : ERROR : " + error.what() +
                              " NoAsset=False Asset=" + asset->m_AssetID.ToString();
     CloseOnBadSignal(isFull ? TCloseReasonType::crProcessFullOfferBook : TCloseReasonType::crProcessBookOffer,
                      text);
