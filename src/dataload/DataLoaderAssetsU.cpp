@@ -1,6 +1,7 @@
 // The registry of the assets of the connector thread.
 #include <utility>
 
+#include "assets/DataU.h"
 #include "assets/LumeranDataTypesU.h"
 #include "calc/IDataManager.h"
 #include "core/RuntimeInformationU.h"
@@ -117,6 +118,14 @@ void TBaseDataLoader::ApplyTickerInfo(TAsset& asset) {
 
 void TBaseDataLoader::RefreshCotations() {
   for (const auto& [id, asset] : m_dctAssets) asset->RefreshCotations();
+}
+
+void TBaseDataLoader::ReleasePending() {
+  CallReported(this, "TBaseDataLoader.ReleasePending ", [this] {
+    for (const auto& [id, asset] : m_dctAssets) {
+      if (TData* const data = asset->Data()) data->ReleasePending();
+    }
+  });
 }
 
 }  // namespace kestro

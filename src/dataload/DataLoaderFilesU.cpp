@@ -77,20 +77,22 @@ void TBaseDataLoader::LoadSyntheticAssetsFromFile() {
   DeleteFileIfExists(GetModuleFolder() + "SyntheticAssetList.dat");
   const std::string path = SyntheticAssetFile();
   if (!platform::FileExists(path)) return;
-  CallReported(this, "TBaseDataLoader.LoadSyntheticAssetsFromFile : Path=" + path + " Error=", [&] {
-    const std::string content = platform::ReadWholeFile(path);
-    TLumeranManager* const lumeran = g_LumeranManager;
-    for (size_t at = 0; at < content.size();) {
-      const TAssetFrame frame = ReadAssetFrame(std::string_view(content).substr(at));
-      at += std::max<size_t>(frame.nLength, 1);
-      if (frame.nLength == 0) continue;
-      m_lstSyntheticAsset.insert(frame.AssetID);
-      if (lumeran) lumeran->AddSyntheticAsset(frame.AssetID);
-    }
-  });
+  m_bKeepSyntheticFile =
+      !CallReported(this, "TBaseDataLoader.LoadSyntheticAssetsFromFile : Path=" + path + " Error=", [&] {
+        const std::string content = platform::ReadWholeFile(path);
+        TLumeranManager* const lumeran = g_LumeranManager;
+        for (size_t at = 0; at < content.size();) {
+          const TAssetFrame frame = ReadAssetFrame(std::string_view(content).substr(at));
+          at += std::max<size_t>(frame.nLength, 1);
+          if (frame.nLength == 0) continue;
+          m_lstSyntheticAsset.insert(frame.AssetID);
+          if (lumeran) lumeran->AddSyntheticAsset(frame.AssetID);
+        }
+      });
 }
 
 void TBaseDataLoader::SaveSyntheticAssetsToFile() const {
+  if (m_bKeepSyntheticFile) return;
   const std::string path = SyntheticAssetFile();
   if (m_lstSyntheticAsset.empty()) return DeleteFileIfExists(path);
   std::string content(1, '\0');

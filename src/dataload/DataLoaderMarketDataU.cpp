@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 #include <utility>
 
 #include "assets/AdjustManagerU.h"
@@ -60,7 +61,12 @@ void TIVRankRule::Merge(TIVRankSignal& waiting, TIVRankSignal&& next) {
 template <class Update>
 void TBookUpdatesRule<Update>::Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next) {
   for (std::unique_ptr<Update>& update : next.lstUpdate) {
-    if (update->Action == TActionType::atFullBook) waiting.lstUpdate.clear();
+    if (update->Action == TActionType::atFullBook) {
+      constexpr bool isOffer = std::is_same_v<Update, BookOfferUpdateSignal>;
+      LogError(std::string("TBaseDataLoader.") + (isOffer ? "AddBookMessage" : "AddPriceBookMessage") +
+               " Clear List: " + waiting.AssetID.ToString());
+      waiting.lstUpdate.clear();
+    }
     waiting.lstUpdate.push_back(std::move(update));
   }
 }

@@ -48,7 +48,12 @@ void CreateDataLoader() {
   CallReported(nullptr, "CreateDataLoader Failed | ", [] { g_DataLoader = new TBaseDataLoader; });
 }
 
-void DestroyDataLoader() { delete static_cast<TBaseDataLoader*>(g_DataLoader.exchange(nullptr)); }
+void DestroyDataLoader() {
+  constexpr int32_t kSessionMaximum = 40;  // ms; for programs that draw
+  if (!g_DataLoader) return;
+  delete static_cast<TBaseDataLoader*>(g_DataLoader.exchange(nullptr));
+  RegWriteIntegerPath(RegistryPaths().strMainFormKey, "FPSControlSessionMax", kSessionMaximum);
+}
 
 TBaseDataLoader::TQueues::TQueues(platform::WindowId receiver)
     : Quotes(receiver, WM_QUOTE_SIGNAL),

@@ -76,7 +76,7 @@ class TBaseDataLoader final : public IDataLoader {
   void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) override;
   void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) override;
   void RemoveReleaseSubscriber(IAssetReleasable* subscriber) override;
-  void ReleasePending() override {}
+  void ReleasePending() override;
   void UnloadSerieQuotes(const TDataSerieIdentifier& a_DataSerieID) override {
     m_SerieResults.UnloadSerieQuotes(a_DataSerieID);
   }
@@ -145,6 +145,7 @@ class TBaseDataLoader final : public IDataLoader {
   std::unique_ptr<ITickerInfoManager> m_TickerInfoManager;
   std::unordered_map<TAssetIdentifier, std::unique_ptr<TAsset>> m_dctAssets;
   std::unordered_set<TAssetIdentifier> m_lstSyntheticAsset;
+  bool m_bKeepSyntheticFile = false;  // it could not be read
   TQuoteChangeNotifier m_QuoteChanges;
   TReleaseWatch m_ReleaseWatch{"TBaseDataLoader.OnReleaseTimer", "TBaseDataLoader.m_tmrRelease", 10'000};
 

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/RegistryUtilsU.h"
 #include "platform/Files.h"
 #include "reference/DataFileU.h"
@@ -19,7 +20,9 @@ std::vector<TMarketHoursData> LoadMarketHoursFiles() {
   std::vector<TMarketHoursData> files;
   for (const std::string& name : platform::FindFiles(Folder(), "*.dat")) {
     const std::string_view code = std::string_view(name).substr(0, name.size() - kExtension.size());
-    files.push_back({StrToExchange(code), ReadDataFile(Folder() + name, true)});
+    CallReported(nullptr, "LoadMarketHoursFiles: " + name + " Error=", [&] {
+      files.push_back({StrToExchange(code), ReadDataFile(Folder() + name, true)});
+    });
   }
   return files;
 }
@@ -30,11 +33,13 @@ void SaveMarketHoursFile(uint8_t nExchange, std::string_view strData) {
 }
 
 void CleanConsistencyRegistry() {
-  const RegistryKey key = RegistryPaths().strConsistencyKey;
-  for (const std::string& name : key.ValueNames()) {
-    const uint8_t exchange = ParseAssetIdentifierKey(name).nBolsa;
-    if (exchange == 0 || exchange == ' ') key.DeleteValue(name);
-  }
+  CallReported(nullptr, "CleanConsistencyRegistry: ", [] {
+    const RegistryKey key = RegistryPaths().strConsistencyKey;
+    for (const std::string& name : key.ValueNames()) {
+      const uint8_t exchange = ParseAssetIdentifierKey(name).nBolsa;
+      if (exchange == 0 || exchange == ' ') key.DeleteValue(name);
+    }
+  });
 }
 
 }  // namespace kestro

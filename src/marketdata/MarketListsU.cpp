@@ -67,6 +67,9 @@ std::string SecurityText(const SecurityList& security, TSecurityListType kind) {
 void TMarketLists::Disconnect() {
   m_lstListOfIndexes.clear();
   for (auto& [name, assets] : m_lstListOfIndexComposition) assets.clear();
+  for (auto& [exchange, rankings] : m_lstRankingsDasBolsas) {
+    for (TDataAssetRanking& ranking : rankings.lstRankings) ranking.lstBufferAssets.clear();
+  }
   m_dctSubsExchangeRanking.clear();
 }
 
@@ -176,7 +179,8 @@ void TMarketLists::ProcessAssetRankingList(TProtocolFieldDecoder& decoder) {
     TDataAssetRanking ranking{.nID = decoder.GetIntegerFromBuffer()};
     ranking.artCriterionType = static_cast<TAssetRankingType>(decoder.GetByteFromBuffer());
     ranking.strLabel = decoder.GetStringFromBuffer();
-    if (!decoder.Failed()) rankings.lstRankings.push_back(std::move(ranking));
+    if (!decoder.Failed() && !std::ranges::count(rankings.lstRankings, ranking.nID, &TDataAssetRanking::nID))
+      rankings.lstRankings.push_back(std::move(ranking));
   }
   if (!last || decoder.Failed()) return;
   rankings.bComplete = true;

@@ -47,9 +47,8 @@ TVintrelExport::TVintrelExport() : m_strVintrelFilePath(GetModuleFolder() + "vte
 }
 
 TVintrelExport::~TVintrelExport() {
-  CallReported(nullptr, "TVintrelExport.CloseAllFiles: ", [this] {
-    for (TTickerFile& file : m_lstFiles) file.Flush();
-  });
+  for (TTickerFile& file : m_lstFiles)
+    CallReported(nullptr, "TVintrelExport.CloseAllFiles: ", [&] { file.Flush(); });
 }
 
 void TVintrelExport::LoadFileFromDisc() {
@@ -131,24 +130,27 @@ void TVintrelExport::TTickerFile::Write(std::string_view line) {
   if (due || strBuffer.size() >= kBufferSize) Flush();
 }
 
-void TVintrelExport::Write(const TAssetIdentifier& asset, const char* method, const std::string& line) {
+template <class MakeLine>
+void TVintrelExport::Write(const TAssetIdentifier& asset, const char* method, MakeLine&& makeLine) {
   const auto file = std::ranges::find(m_lstFiles, asset, &TTickerFile::AssetID);
   if (file == m_lstFiles.end()) return;
-  CallReported(nullptr, "TVintrelExport." + std::string(method) + ": ", [&] { file->Write(line); });
+  CallReported(nullptr, "TVintrelExport." + std::string(method) + ": ", [&] { file->Write(makeLine()); });
 }
 
 void TVintrelExport::AddNewCotation(const TAssetIdentifier& asset, const IntraSignal& trade) {
   if (!m_bActive) return;
-  Write(asset, "AddNewCotation",
-        Line("%s;Trade;%f;%d;%d;%d;%s", TimeText(trade.dtDate), double{trade.dPrice}, int64_t{trade.nQtd},
-             int32_t{trade.nBuyAgent}, int32_t{trade.nSellAgent}, TradeTypeToString(trade.TradeType)));
+  Write(asset, "AddNewCotation", [&] {
+    return Line("%s;Trade;%f;%d;%d;%d;%s", TimeText(trade.dtDate), double{trade.dPrice}, int64_t{trade.nQtd},
+                int32_t{trade.nBuyAgent}, int32_t{trade.nSellAgent}, TradeTypeToString(trade.TradeType));
+  });
 }
 
 void TVintrelExport::AddNewTinyBook(const NewTinyBookSignal& best) {
   if (!m_bActive) return;
-  const std::string& side = best.Side == TBookSide::Buy ? LineTexts().Bid : LineTexts().Ask;
-  Write(best.AssetID, "AddNewTinyBook",
-        Line("%s;%s;%f;%d", TimeText(GetSynchronizedNow()), side, best.dPrice, best.nQtd));
+  Write(best.AssetID, "AddNewTinyBook", [&] {
+    const std::string& side = best.Side == TBookSide::Buy ? LineTexts().Bid : LineTexts().Ask;
+    return Line("%s;%s;%f;%d", TimeText(GetSynchronizedNow()), side, best.dPrice, best.nQtd);
+  });
 }
 
 }  // namespace kestro

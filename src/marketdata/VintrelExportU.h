@@ -47,7 +47,8 @@ class TVintrelExport final {
   void SaveFileToDisc();
   void ReadHeader(const std::vector<std::string>& lines);
   void AddItem(const std::string& key);
-  void Write(const TAssetIdentifier& asset, const char* method, const std::string& line);
+  template <class MakeLine>
+  void Write(const TAssetIdentifier& asset, const char* method, MakeLine&& makeLine);
 
   const std::string m_strVintrelFilePath;
   bool m_bActive = false;
