@@ -84,6 +84,7 @@ void TConnectorCallbackManager::InvokeSerieProgress(const TDataSerieProgress& pr
 }
 
 void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TAssetIdentifier& invalid) {
+  if (TDLLAssetRegister* const refused = m_dctAssets.Find(invalid)) refused->m_bRefused = true;
   const THostAssetID asset(invalid);
   CallHost("TConnectorCallbackManager.InvokeInvalidTickerCallback", m_InvalidTickerCallback.load(),
            TConnectorAssetIdentifier(asset));

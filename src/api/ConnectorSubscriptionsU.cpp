@@ -54,6 +54,11 @@ const TDLLAssetRegister* TConnectorCallbackManager::FindActive(THostSubject subj
 void TConnectorCallbackManager::Add(THostSubject subject, const TAssetIdentifier& AssetID) {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   TDLLAssetRegister& asset = m_dctAssets.Get(AssetID);
+  if (dataFeed && subject == THostSubject::Ticker && asset.IsActive(subject) &&
+      std::exchange(asset.m_bRefused, false)) {  // it may have become valid since
+    return dataFeed->SubscribeDataSerie(TDataSerieIdentifier::CreateTrade(AssetID),
+                                        TFrequencySerieUpdate::fsuRealTime);
+  }
   if (!dataFeed || asset.IsActive(subject)) return m_dctAssets.RemoveInactive(AssetID);
   if (subject == THostSubject::Ticker) {
     AddAsset(asset);

@@ -28,6 +28,7 @@ struct TDLLAssetRegister {
   const THostAssetID m_HostID;
   TAsset* m_Asset = nullptr;               // the data loader's, while the ticker is subscribed
   std::optional<IntraSignal> m_LastTrade;  // that the host received
+  bool m_bRefused = false;                 // by the server, which sends no trades then
 
  private:
   std::array<bool, 4> m_Active{};

@@ -92,7 +92,9 @@ void TAssetQuote::AddLastClose(const FullLastCloseAssetSignal& AssetClose) {
   bool isChanged = !(m_Closes == AssetClose);
   m_Closes = AssetClose;
 
-  if (CompareDateTimeMs(AssetClose.dtToday, m_Parent.GetMarketSession(m_Day.dtDate).dtEnd) >= 0) {
+  const TMarketSession session = m_Parent.GetMarketSession(m_Day.dtDate);
+  // One that lasts until midnight ends when its own market date begins.
+  if (CompareDateTimeMs(AssetClose.dtToday, session.dtEnd) >= 0 && AssetClose.dtToday > session.dtMarket) {
     // A new day: what was traded counts from 0 again.
     m_Day = {.dtDate = AssetClose.dtToday,
              .qidLastSession = m_Day.qidLastSession,

@@ -51,6 +51,7 @@ class TAssetQuote final : public TCustomAssetQuote {
                               TDateTime dtMaturity = 0);
   // For those who read prices without being told of changes: brings a parked asset back.
   void KeepSubscribed();
+  bool IsParked() const { return m_bParked; }
 
   void NotifyCotationChange();
   void NotifyTinyBookChange();

@@ -284,7 +284,7 @@ void TReplayManager::ReplayActionResult(const ReplayActionRequestResultRec& requ
     ApplyGoTo(*session, request);
   } else if (request.bResult) {
     ApplyAction(*session, request);
-  } else if (request.strMsg != kNoNextOffer) {
+  } else if (request.strMsg != kNoNextOffer && m_Controller->m_dtEnd > 0) {
     SetClock(m_Controller->m_dtEnd);
   }
   m_rsReplayStatus = session->Status;

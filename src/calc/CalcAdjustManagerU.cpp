@@ -162,7 +162,10 @@ void TCalcAdjustManager::SaveToFile() const {
 TCalcAdjustAsset* TCalcAdjustManager::FindAsset(const TAssetIdentifier& AssetID, bool bCreate) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   if (exchanges && exchanges->IsRerize(AssetID.nBolsa)) return nullptr;
-  return bCreate ? &m_dicAssets.Get(AssetID) : m_dicAssets.Find(AssetID);
+  if (TCalcAdjustAsset* const known = m_dicAssets.Find(AssetID); known || !bCreate) return known;
+  TCalcAdjustAsset& created = m_dicAssets.Get(AssetID);
+  created.ChangeAdjustView(m_View);
+  return &created;
 }
 
 TCalcAdjustAsset* TCalcAdjustManager::GetAdjustAsset(const TAssetIdentifier& AssetID) {

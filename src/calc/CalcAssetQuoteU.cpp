@@ -44,6 +44,11 @@ const TAssetIdentifier& TCalcAssetQuote::GetAssetID() const { return m_Parent.Ge
 
 void TCalcAssetQuote::ConnectionChanged() { m_nUpdateDaily = m_nUpdateLastClose = 0; }
 
+void TCalcAssetQuote::Parked() {
+  ConnectionChanged();
+  m_bIsOld = !IsEmptyDate(m_qidQuoteID.dtDate);
+}
+
 double TCalcAssetQuote::GetVariation() const {
   double price = m_Day.curAdjustedClose != 0 ? m_Day.curAdjustedClose : m_Day.curClose;
   if (price <= 0) price = m_Closes.dLastDayClose;
@@ -123,6 +128,8 @@ bool TCalcAssetQuote::UpdateDaily(const QuoteMarkRec& quote, TTradeType tradeTyp
   }
   m_qidLastQuoteID = std::max(m_qidLastQuoteID, id);
   LogDailyQuote(quote);
+  if (m_Parent.IsParked()) return changed;  // it was on its way
+  m_bIsOld = false;
   ++m_nUpdateDaily;
   if (m_acDelayedCloseSignal) AddLastClose(*std::exchange(m_acDelayedCloseSignal, std::nullopt));
   return changed;
@@ -341,7 +348,7 @@ void TCalcAssetQuote::RefreshLastQuote() {
 
 void TCalcAssetQuote::SendQuote(bool bStamped) {
   IDataLoader* const loader = g_DataLoader;
-  if (!loader) return;
+  if (!loader || m_bIsOld) return;
   m_Day.dtDate = m_qidQuoteID.dtDate;
   m_Day.bQuoteToday = m_MarketSession.Contains(m_qidQuoteID.dtDate) &&
                       m_MarketSession.Contains(ExchangeNow(GetAssetID().nBolsa));

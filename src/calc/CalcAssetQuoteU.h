@@ -38,6 +38,8 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   // The connection that serves the asset was made or lost: closes wait for the next daily quote.
   void ConnectionChanged();
+  // The server was told to stop: what is here is old until a daily quote comes after the asset is back.
+  void Parked();
   void RefreshLastQuote();                     // sends everything again
   void DeleteTrade(const IntraSignal& Trade);  // the exchange cancelled it
 
@@ -83,6 +85,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   QuoteTimeStampTrack m_qttTimeStamp;
   int64_t m_nUpdateDaily = 0;  // since the connection was made
   int64_t m_nUpdateLastClose = 0;
+  bool m_bIsOld = false;
   TAssetSubscribers<ICalcAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
 };

@@ -74,6 +74,7 @@ bool TCalcAsset::UnsubscribeDailySerie() {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (!dataFeed || (m_Data && !m_Data->IsBaseDailyOnly())) return false;
   m_bUnsubscribedFromDaily = true;
+  m_Quote.Parked();
   dataFeed->UnSubscribeDataSerie(DailySerie());
   if (!ManualTinyBookSubs()) dataFeed->UnsubscribeTinyBook(GetAssetID());
   return true;

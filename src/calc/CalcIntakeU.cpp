@@ -6,6 +6,7 @@
 #include "api/ConnectorSenderU.h"
 #include "calc/CalcDaemonU.h"
 #include "calc/CalcDataLoaderU.h"
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/WindowMessages.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
@@ -29,18 +30,21 @@ size_t SomeOf(const Queue& queue, size_t most) {
   return std::clamp<size_t>(queue.GetCount(), 10, most);
 }
 
-// Takes the items of a series of trades to the host, in their order.
+// Takes the items of a series of trades to the host, in their order. What cannot be read ends the history
+// early; the host hears of its end all the same.
 void HandToHost(IConnectorSender& host, const TDataSerieIdentifier& serie, TPageDataSerie& items) {
   const TAssetIdentifier* const asset = KeepAssetID(serie.AssetID);
-  int32_t left = serie.IsTradeSerie() ? items.Count() : 0;
   std::vector<IntraSignal> trades;
-  if (left > 0) {
-    items.TakeItems([&](const void* item) {
-      trades.push_back(*static_cast<const IntraSignal*>(item));
-      if (--left > 0 && trades.size() < kTradesPerCall) return;
-      host.AddQuoteHistorySafe({asset, std::exchange(trades, {}), left == 0});
+  if (serie.IsTradeSerie()) {
+    CallReported(nullptr, "TCalcDataLoader.HandleDataSerieHistory : ", [&] {
+      items.TakeItems([&](const void* item) {
+        if (trades.size() == kTradesPerCall)
+          host.AddQuoteHistorySafe({asset, std::exchange(trades, {}), false});
+        trades.push_back(*static_cast<const IntraSignal*>(item));
+      });
     });
   }
+  if (!trades.empty()) host.AddQuoteHistorySafe({asset, std::move(trades), true});
   host.AddProgressSafe({serie, 100});  // not before the last trade
 }
 

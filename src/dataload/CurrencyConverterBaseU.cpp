@@ -30,6 +30,12 @@ double KnownPrice(const TCustomAssetQuote& quote) {
   return 0;
 }
 
+double CurrentPrice(TAsset& asset) {
+  TAssetQuote& quote = asset.GetQuote();
+  quote.KeepSubscribed();
+  return quote.IsParked() ? 0 : KnownPrice(quote);
+}
+
 TCurrencyConverterBase::TCurrencyConverterBase() {
   for (const std::string_view source : kCurrencies) {
     for (const std::string_view dest : kCurrencies) {

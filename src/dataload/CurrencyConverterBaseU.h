@@ -7,6 +7,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "assets/AssetU.h"
 #include "core/GlobalTimeUtilsU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/CodeTable.h"
@@ -83,5 +84,7 @@ std::string CurrencyPair(std::string_view strSource, std::string_view strDest); 
 
 // The last price, else the best that is known in place of it; 0 when there is none.
 double KnownPrice(const TCustomAssetQuote& quote);
+// The same of an asset that nobody else may follow: its quote is kept up to date from now on. 0 until it is.
+double CurrentPrice(TAsset& asset);
 
 }  // namespace kestro

@@ -102,7 +102,7 @@ TConversionRate TCurrencyConverter::GetQuote(const TAssetIdentifier& AssetID,
   LoadExchangeValidAssets(AssetID.nBolsa);
   TAsset* const asset = loader->GetAsset(AssetID, "TCurrencyConverter.GetQuote");
   if (!asset) return {};
-  const double price = KnownPrice(asset->GetQuote());
+  const double price = CurrentPrice(*asset);
   if (price == 0) return {.ccrRes = ccrWait};
   return {ccrOK, price, path};
 }
@@ -115,7 +115,8 @@ auto TCurrencyConverter::GetClose(const TAssetIdentifier& AssetID, const TConver
                                                                   : "TCurrencyConverter.GetClose2")
                                : nullptr;
   if (!asset) return {};
-  const double today = asset->GetQuote().GetClose();
+  asset->GetQuote().KeepSubscribed();
+  const double today = asset->GetQuote().IsParked() ? 0 : asset->GetQuote().GetClose();
   if (isLive) return {today != 0 ? ccrOK : ccrWait, today};
   if (!asset->HasValidDataFromServer()) return {};
 
@@ -147,19 +148,23 @@ auto TCurrencyConverter::GetAssetMomentPrice(const TAssetIdentifier& AssetID, co
   if (moment.bosSide == kSellSide &&
       std::ranges::find(kBrokerVenues, AssetID.nBolsa) != std::end(kBrokerVenues))
     key.AssetID.strTicker += ".V";
-  if (const auto known = m_dctAssetMomentPrice.find(key); known != m_dctAssetMomentPrice.end())
-    return known->second ? TClose{ccrOK, *known->second} : TClose{.ccrRes = ccrWait};
+  constexpr int64_t kAskAgain = 60'000'000'000;  // ns; a lost connection takes requests along
+  TMomentPrice& known = m_dctAssetMomentPrice[key];
+  if (known.dPrice != 0) return {ccrOK, known.dPrice};
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (!dataFeed) return {};
-  m_dctAssetMomentPrice.emplace(key, std::nullopt);
-  dataFeed->RequestAssetMomentPrice(key.AssetID.strTicker, AssetID.nBolsa, moment.dtDate);
+  const int64_t now = HighResNowNs();
+  if (known.nAsked == 0 || now - known.nAsked > kAskAgain) {
+    known.nAsked = now;
+    dataFeed->RequestAssetMomentPrice(key.AssetID.strTicker, AssetID.nBolsa, moment.dtDate);
+  }
   return {.ccrRes = ccrWait};
 }
 
 void TCurrencyConverter::AddAssetMomentPrice(const TAssetMomentPrice& price) {
   if (!std::isfinite(price.dPrice) || price.dPrice <= 0) return;  // the server has none
   const TAssetIdentifier AssetID{price.strTicker, price.nBolsa, 0};
-  m_dctAssetMomentPrice[{AssetID, price.dtDate}] = price.dPrice;
+  m_dctAssetMomentPrice[{AssetID, price.dtDate}].dPrice = price.dPrice;
   m_Watchers.AddPendingNotify(AssetID, price.dtDate);
 }
 

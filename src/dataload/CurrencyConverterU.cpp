@@ -195,7 +195,7 @@ std::optional<double> TCurrencyConverter::NormalConversion(std::string_view strS
   TAsset* const asset = MakeAsset(future, "TCurrencyConverter.NormalConversion");
   if (!asset) return std::nullopt;
   m_Watchers.AddNotify(watch.iNotifiable, asset, 0, TSourceConvType::sctNone);
-  const double price = KnownPrice(asset->GetQuote());
+  const double price = CurrentPrice(*asset);
   return price > 0 ? std::optional(price / GetCurrencyFutureMultiplier(currency)) : std::nullopt;
 }
 

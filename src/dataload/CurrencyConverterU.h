@@ -76,7 +76,11 @@ class TCurrencyConverter final : public TCurrencyConverterBase {
   TConversionWatchers m_Watchers;
   TStoredRates m_StoredRates;
   std::map<std::pair<const TAsset*, TDataSerieLevel>, std::unique_ptr<TCloseReader>> m_dctSGDBs;
-  std::unordered_map<TAssetDate, std::optional<double>> m_dctAssetMomentPrice;  // empty: asked for
+  struct TMomentPrice {
+    double dPrice = 0;   // 0: not here yet
+    int64_t nAsked = 0;  // HighResNowNs()
+  };
+  std::unordered_map<TAssetDate, TMomentPrice> m_dctAssetMomentPrice;
   std::unordered_set<uint8_t> m_LoadedExchanges;  // whose usual pairs are registered
   platform::Window m_Window;                      // for the server's answers
 };

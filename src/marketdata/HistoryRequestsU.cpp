@@ -222,7 +222,7 @@ void THistoryRequests::SessionEnded() {
     text += fmt::format(" Count: 0 Del:{}", history->nDeletedCotations);
   }
   m_Line.LogRequestTime(text, HighResNowNs() - history->nStart);
-  if (IsBatched(history->Request) && history->nFailures < kMostFailures) {
+  if (IsBatched(history->Request) && history->nDamages < kMostFailures) {
     AddRequestToQueue(std::move(*history));
   } else {
     HandOver(std::move(*history), true);
@@ -284,7 +284,8 @@ void THistoryRequests::ReportProgress(THistory& history, int32_t percent) const 
 void THistoryRequests::ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille) {
   constexpr double kShare = 0.09;  // of a thousandth; the rest is for the download
   if (m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory))
-    ReportProgress(*m_RequestDataSerieHistory, static_cast<int32_t>(std::llrint(permille * kShare)));
+    ReportProgress(*m_RequestDataSerieHistory,
+                   static_cast<int32_t>(std::llrint(std::min(permille, 1'000) * kShare)));
 }
 
 }  // namespace kestro

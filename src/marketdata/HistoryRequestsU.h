@@ -41,6 +41,7 @@ class THistoryRequests final {
   void SetTimeout(uint32_t milliseconds) {
     m_tmrDataSerieTimer.SetInterval(milliseconds);
   }                                                            // 25 s unless set
+  void AnswerLiesUnread() { m_tmrDataSerieTimer.Restart(); }   // it is not the server that is late
   void StopTimer() { m_tmrDataSerieTimer.SetEnabled(false); }  // for the end of the thread
 
   // An answer: whole packets as they lie in the frame. Throws for one that is damaged, which ends the
@@ -55,12 +56,13 @@ class THistoryRequests final {
   struct THistory {
     DataSerieRequest Request;
     int32_t nReported = -1;  // percent
-    int32_t nFailures = 0;   // answers that did not come or were damaged, in a row
+    int32_t nFailures = 0;   // answers that did not come, in a row
+    int32_t nDamages = 0;    // damaged answers since the last whole one
     // The answer to what was sent last.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns
     int64_t nEmptyPackages = 0;     // without items, though there are some
-    bool bHasForeign = false;       // items behind the end: they answer an earlier request
+    bool bHasForeign = false;       // items outside the range: they answer an earlier request
     int64_t nDeletedCotations = 0;  // items that went backwards
   };
   struct TPacket {

@@ -138,7 +138,7 @@ class TIntake final {
       } else if (isInside && ++m_nDeleted < kMostLines) {
         Refuse(StoredText<Item>(m_Answer) + " >= " + ShortText(item));
       }
-      bIsBehind |= key > m_End;
+      bIsForeign |= !isInside;
       if (!isInside && !std::is_same_v<Item, IntraSignal>) continue;
       if (!qidFirst) qidFirst = quote;
       qidLast = quote;
@@ -161,7 +161,7 @@ class TIntake final {
   }
 
   std::optional<TQuoteIdentifier> qidFirst, qidLast;  // of what was received
-  bool bIsBehind = false;                             // some of it lies behind the end
+  bool bIsForeign = false;                            // some of it lies outside the range
 
  private:
   static constexpr int64_t kMostLines = 10;
@@ -208,7 +208,7 @@ void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) 
     if (history) StoreItems(*history, packet, reader);
   } catch (...) {
     // The connection ends now. What is asked for again and damaged each time must not end it for ever.
-    if (m_RequestDataSerieHistory) ++m_RequestDataSerieHistory->nFailures;
+    if (m_RequestDataSerieHistory) ++m_RequestDataSerieHistory->nDamages;
     throw;
   }
   if (history && history->Answer->Count() > 0) history->nFailures = 0;
@@ -296,7 +296,7 @@ void THistoryRequests::StoreItems(THistory& history, const TPacket& packet, TBin
       throw EStreamError("A history of other items than " + serie + " has");
     }
   }
-  history.bHasForeign |= IsBatched(request) && intake.bIsBehind;
+  history.bHasForeign |= (IsBatched(request) || request.ThreadID != 0) && intake.bIsForeign;
 
   const auto& [first, last] = std::tie(intake.qidFirst, intake.qidLast);
   if (first && *first > *last) {
@@ -376,6 +376,7 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
     }
   }
   if (more) {
+    history.nDamages = 0;
     request.qidEnd = first.Prior();
     return AddRequestToQueue(std::move(history));
   }

@@ -136,6 +136,7 @@ bool TLumeranClient::HoldsBack() {
   const IConnectorSender* const sender = g_ConnectorSender;
   const size_t waiting = sender ? sender->CountWaiting() : 0;
   m_bHoldsBack = waiting > (m_bHoldsBack ? kMostWaiting / 2 : kMostWaiting);
+  if (m_bHoldsBack) Processor().AnswersLieUnread();
   if (m_bHoldsBack && HighResNowNs() - m_nLastHeldBackLog > kLogPause) {
     m_nLastHeldBackLog = HighResNowNs();
     Log("TLumeranClient.HoldsBack: The host is slower than the market | Waiting=" + std::to_string(waiting));

@@ -33,6 +33,7 @@ void TLumeranReplayClient::AddReplayRequests() {
   m_Requests.OnRequest<TReplayRequestParam>(WM_REPLAY_REQUEST, [this](const TReplayRequestParam& request) {
     m_bActive = m_bHasReplay = true;
     m_tmrDisconnect.SetEnabled(false);
+    if (!Connected()) m_AliveTimer.SetEnabled(true);  // makes the next attempt
     Replay().ReplayRequest(request.AssetID, request.dtDate);
   });
   m_Requests.OnRequest<ReplayActionRequestRec>(WM_REPLAY_ACTION,

@@ -34,7 +34,7 @@ std::string DaysText(const DaysRequestRec& request) {
 }
 
 std::string MomentKey(const TReqAssetPrice& request) {
-  return request.strTicker + ExchangeToStr(request.nBolsa) + DateToLogString(request.dtDate);
+  return request.strTicker + ExchangeToStr(request.nBolsa) + std::to_string(DateTimeToMs(request.dtDate));
 }
 
 }  // namespace

@@ -90,9 +90,14 @@ void TAgentManager::LoadAgentsFile() {
   const auto add = [&](std::optional<AgentRec> agent) {
     if (agent) agents->insert_or_assign(agent->nAgentID, std::move(*agent));
   };
+  const auto read = [this](const std::string& path, bool isUtf8 = false) {
+    std::string text;  // a file that cannot be read holds nothing
+    CallReported(this, "TAgentManager.LoadLines : ", [&] { text = ReadDataFile(path, isUtf8); });
+    return text;
+  };
   std::lock_guard lock(g_FileLock);
   if (platform::FileExists(current)) {
-    const std::string text = ReadDataFile(current, true);
+    const std::string text = read(current, true);
     bool isDamaged = false;
     ForEachAgentLine(text, [&](std::string_view line) {
       try {
@@ -105,15 +110,17 @@ void TAgentManager::LoadAgentsFile() {
     if (isDamaged) {
       const std::string_view rest =
           std::string_view(text).substr(std::min(text.find_first_of("\r\n"), text.size()));
-      platform::WriteWholeFile(current, "//30/12/1899 00:00:00.000" + std::string(rest));
+      CallReported(this, "TAgentManager.SaveLines : ", [&] {
+        platform::WriteWholeFile(current, "//30/12/1899 00:00:00.000" + std::string(rest));
+      });
     }
     platform::DeleteFile(older);
     platform::DeleteFile(oldest);
   } else if (platform::FileExists(older)) {
-    ForEachAgentLine(ReadDataFile(older), [&](std::string_view line) { add(ParseOldAgent(line, 4)); });
+    ForEachAgentLine(read(older), [&](std::string_view line) { add(ParseOldAgent(line, 4)); });
     platform::DeleteFile(oldest);
   } else if (platform::FileExists(oldest)) {
-    ForEachAgentLine(ReadDataFile(oldest), [&](std::string_view line) { add(ParseOldAgent(line, 3)); });
+    ForEachAgentLine(read(oldest), [&](std::string_view line) { add(ParseOldAgent(line, 3)); });
   }
   m_Agents.Set(std::move(agents));
 }
@@ -130,9 +137,18 @@ void TAgentManager::ReloadAgentsFile(std::string_view strAgentData) {
     std::lock_guard lock(g_FileLock);
     platform::WriteWholeFile(DataFile("newagents.dat"), strAgentData);
   } catch (const std::exception& error) {
-    return TExceptionObject::SilentException(
-        this,
-        Format("TFilesProtocolDecoder.ReloadAgentFile: ERROR=%s : %s", ClassName(&error), error.what()));
+    TExceptionObject::SilentException(this, Format("TFilesProtocolDecoder.ReloadAgentFile: ERROR=%s : %s",
+                                                   ClassName(&error), error.what()));
+    // They are known in this run all the same.
+    auto agents = std::make_shared<TAgents>(*m_Agents.Get());
+    ForEachAgentLine(strAgentData, [&](std::string_view line) {
+      try {
+        if (std::optional<AgentRec> agent = ParseAgent(line))
+          agents->insert_or_assign(agent->nAgentID, std::move(*agent));
+      } catch (const EConvertError&) {  // a damaged line
+      }
+    });
+    return m_Agents.Set(std::move(agents));
   }
   LoadAgentsFile();
 }

@@ -28,7 +28,9 @@ TQuorvTimeZoneManager::TQuorvTimeZoneManager() {
   const int32_t offset = LocalOffset() / 60;
   LogKestro(Format("TQuorvTimeZoneManager.Create : m_TimeZoneOffset=%s%.2d:%.2d:00 TotalMinutes=%d",
                    offset < 0 ? "-" : "", std::abs(offset) / 60, std::abs(offset) % 60, offset));
-  if (platform::FileExists(TimeZoneFile())) ParseTimeZone(ReadDataFile(TimeZoneFile()));
+  if (!platform::FileExists(TimeZoneFile())) return;
+  CallReported(this,
+               "TQuorvTimeZoneManager.Create : ", [this] { ParseTimeZone(ReadDataFile(TimeZoneFile())); });
 }
 
 void TQuorvTimeZoneManager::ReloadTimeZones(std::string_view strTimezones, bool bSaveFile) {

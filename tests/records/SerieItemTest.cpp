@@ -38,6 +38,9 @@ std::string PageOf(const std::vector<TSerieItem>& items) {
 }
 
 // These two pages are the same bytes in every build: they are what the series files hold.
+// Compilers that look through it warn of reads which the check of the size prevents.
+[[gnu::noinline]] TSerieItem Opaque(TSerieItem item) { return item; }
+
 TEST(SerieItem, PageOfTradesIsTheBytesOfTheFile) {
   std::vector<TSerieItem> items;
   Bytes expected;
@@ -114,7 +117,7 @@ TEST(SerieItem, IsReadAndComparedByTheLevelOfItsSeries) {
   for (VolumeQuoteRec::Group& group : volume.As<VolumeQuoteRec>().arGroups) group.nNegocios = 0xFFFFFFFF;
   EXPECT_EQ(volumes.GetItemTradeCount(volume), 3 * int64_t{0xFFFFFFFF});
 
-  const TSerieItem candle(QuoteRec{});  // has no mark price
+  const TSerieItem candle = Opaque(TSerieItem(QuoteRec{}));  // has no mark price
   for (const TSerieItemView none : {TSerieItemView(), TSerieItemView(candle)}) {
     EXPECT_FALSE(days.CloneItem(none));
     EXPECT_EQ(days.GetItemClose(none), 0);
