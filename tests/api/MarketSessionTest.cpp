@@ -186,8 +186,8 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   m_Market.Send(MarketDataFrame(
       54, WireText("PETR4") + "B\x01" + StopBit(1) + "\x03" + WireText("note") + WireText("0.5") +
               std::string(reinterpret_cast<const char*>(&value), 8) + StopBit(DateNumber(yesterday)) +
-              StopBit(DateNumber(yesterday)) + StopBit(DateNumber(yesterday)) + "\x01\x01"));
-  EXPECT_TRUE(THost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " 3"));
+              StopBit(DateNumber(yesterday)) + StopBit(DateNumber(yesterday)) + std::string("\x01\x00", 2)));
+  EXPECT_TRUE(THost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " 1"));
 
   EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
   const size_t heard = THost::Lines("trade").size();

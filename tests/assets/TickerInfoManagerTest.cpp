@@ -120,6 +120,7 @@ TEST_F(TickerInfo, TakesNewsFromOtherThreads) {
     manager.AddTickerInfoSubscriber(&watcher);
     manager.AddTickerInfoSubscriber(&watcher);
     manager.AddTickerInfoSubscriber(&other);
+    manager.SetIsInvalid(true, Info("REFUSED").AssetID, false);
     constexpr int lists = 150;
     std::thread([&] {
       for (int i = 0; i < lists; ++i) {
@@ -128,11 +129,12 @@ TEST_F(TickerInfo, TakesNewsFromOtherThreads) {
         info.strDescription = "Name";
         manager.AddTickerInfoList({{.nAction = 0, .Info = info},
                                    {.nAction = 1, .Info = Info("T" + std::to_string(i - 1))},
+                                   {.nAction = 1, .Info = Info("REFUSED")},
                                    {.nAction = 9, .Info = Info("NO")}});
       }
     }).join();
     ASSERT_TRUE(test::WaitFor([&] { return manager.HasTickerInfo(Info("T149").AssetID); }));
-    EXPECT_THAT(Tickers(manager), ElementsAre("T149"));
+    EXPECT_THAT(Tickers(manager), UnorderedElementsAre("T149", "REFUSED"));
     const TTickerInfoRef last = manager.GetTicker(Info("T149").AssetID);
     EXPECT_EQ(last->strNiceName, "Name");
     EXPECT_FALSE(last->bIsInvalid || last->bImport);

@@ -91,6 +91,24 @@ TEST_F(CalcAssetQuote, ClosesWaitForTheFirstDailyQuoteOfAConnection) {
   EXPECT_NEAR(m_Quote.GetVariation(), 100.0 / 9, 1e-9);
 }
 
+// What was still on its way when the server was told to stop must not pass for current.
+TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
+  struct TFeed final : test::TIdleDataFeed {
+  } feed;
+  g_DataFeeder = &feed;
+  Add({Day(kMonday, 10)});
+  ASSERT_TRUE(m_Asset.UnsubscribeDailySerie());
+  const size_t before = m_Main.Quotes.size();
+  Add({Day(kMonday, 11)});
+  m_Quote.AddAssetState({m_Asset.GetAssetID(), TTickerState{4}, kMonday});
+  EXPECT_EQ(m_Main.Quotes.size(), before);
+  m_Asset.SubscribeDailySerie();
+  Add({Day(kMonday + 1, 12)});
+  ASSERT_GT(m_Main.Quotes.size(), before);
+  EXPECT_EQ(m_Main.Quotes.back().curClose, 12);
+  g_DataFeeder = nullptr;
+}
+
 TEST_F(CalcAssetQuote, ANewDayKeepsTheCloseUntilTheServerTellsIt) {
   Add({Day(kMonday, 10, 3)});
   m_Quote.AddLastClose(Close(kMonday, 8));

@@ -144,6 +144,18 @@ TEST(HistoryRequests, LateAnswersNeitherEndADownloadNorDoubleIt) {
   });
 }
 
+TEST(HistoryRequests, AnswersToWhatWasAskedBeforeEndNoOtherRequest) {
+  test::RunOnThread([] {
+    TScene scene;
+    scene.Request(kTrades, 0, kMonday + 500 / 86'400'000.0);
+    scene.histories.ProcessResult(TradePacket(1, 100, 100), true);
+    EXPECT_TRUE(scene.results.empty());
+    scene.histories.ProcessResult(TradePacket(501, 600, 1), true);
+    scene.histories.ProcessResult(TradePacket(1, 0, 0), true);
+    EXPECT_EQ(scene.Numbers().size(), 100u);
+  });
+}
+
 TEST(HistoryRequests, AServerThatDoesNotAnswerHoldsUpNobodyForEver) {
   test::RunOnThread([] {
     TScene scene;
