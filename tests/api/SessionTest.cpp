@@ -141,6 +141,9 @@ TEST_F(Session, MayBeLeftByAHostThatNeverEndsIt) {
 // As the destructor of a global object does. What the host used before, its TLS library among it, is gone
 // then.
 TEST_F(Session, MayBeEndedWhileTheProgramExits) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "it would report the threads of the server, which nobody joins here";
+#endif
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto leave = [this] {
     atexit([] { _exit(DLLFinalize() == BX_OK ? 0 : 1); });
@@ -152,6 +155,9 @@ TEST_F(Session, MayBeEndedWhileTheProgramExits) {
 }
 
 TEST_F(Session, StaysWithTheProcessThatStartedIt) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "its allocator can stay locked for ever in a forked process";
+#endif
   Serve(standin::LoginAccepted());
   EXPECT_EQ(Login(), BX_OK);
   for (int fork = 0; fork < 10; ++fork) {

@@ -38,8 +38,12 @@ std::string PageOf(const std::vector<TSerieItem>& items) {
 }
 
 // These two pages are the same bytes in every build: they are what the series files hold.
-// Compilers that look through it warn of reads which the check of the size prevents.
+// Compilers that look through these warn of reads which the check of the size prevents.
 [[gnu::noinline]] TSerieItem Opaque(TSerieItem item) { return item; }
+template <class Record>
+[[gnu::noinline]] Record& RecordOf(TSerieItem& item) {
+  return item.As<Record>();
+}
 
 TEST(SerieItem, PageOfTradesIsTheBytesOfTheFile) {
   std::vector<TSerieItem> items;
@@ -108,13 +112,13 @@ TEST(SerieItem, IsReadAndComparedByTheLevelOfItsSeries) {
   TSerieItem day = days.NewItem();
   const TSerieItem sameDay = day;
   EXPECT_TRUE(days.ItemsEqual(day, sameDay));
-  day.As<QuoteMarkRec>().nContOpen = 1;
+  RecordOf<QuoteMarkRec>(day).nContOpen = 1;
   EXPECT_FALSE(days.ItemsEqual(day, sameDay));
-  day.As<QuoteMarkRec>().dClose = std::nan("");
+  RecordOf<QuoteMarkRec>(day).dClose = std::nan("");
   EXPECT_FALSE(days.ItemsEqual(day, day));
 
   TSerieItem volume = volumes.NewItem();
-  for (VolumeQuoteRec::Group& group : volume.As<VolumeQuoteRec>().arGroups) group.nNegocios = 0xFFFFFFFF;
+  for (VolumeQuoteRec::Group& group : RecordOf<VolumeQuoteRec>(volume).arGroups) group.nNegocios = 0xFFFFFFFF;
   EXPECT_EQ(volumes.GetItemTradeCount(volume), 3 * int64_t{0xFFFFFFFF});
 
   const TSerieItem candle = Opaque(TSerieItem(QuoteRec{}));  // has no mark price

@@ -210,8 +210,8 @@ TEST_F(CustomDataSerie, BuildsStepByStepWhatItBuildsAtOnce) {
 }
 
 TEST_F(CustomDataSerie, TellsCursorsThatJoinLeaveAndFail) {
-  TRootSerie serie(Owner, TDataSerieLevel::Minute);
   TCursor failing, leaving, other;
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
   other.AssetID.strTicker = "VALE3";
   failing.OnChange = [] { throw std::runtime_error("no"); };
   leaving.OnChange = [&] { serie.RemoveSGDB(&leaving); };
@@ -248,8 +248,8 @@ TEST_F(CustomDataSerie, HidesTheAfterMarket) {
 }
 
 TEST_F(CustomDataSerie, ClosesCandlesWithTheClock) {
-  TRootSerie serie(Owner, TDataSerieLevel::Second);
   TCursor cursor;
+  TRootSerie serie(Owner, TDataSerieLevel::Second);
   serie.AddCandleCloseSGDB(&cursor);
   EXPECT_TRUE(WaitFor([&] { return !cursor.Closed.empty(); }));
 }
