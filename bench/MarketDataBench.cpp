@@ -63,7 +63,7 @@ class TSession final {
     login.strLogin = "a@b.c";
     login.strToken = "TESTTOKEN";
     m_Feed.client->Login(login);
-    m_Callbacks->m_TradeCallbackV2 = [](TConnectorAssetIdentifier, void*, uint32_t) { ++g_nHeard; };
+    m_Callbacks->m_TradeCallbackV2 = [](TConnectorAssetIdentifier, void*, uint32_t) KCALL { ++g_nHeard; };
     for (int asset = 0; asset < kAssets; ++asset) {
       m_Callbacks->Subscribe(THostSubject::Ticker, {Ticker(asset), 'N', 0});
     }
@@ -170,7 +170,7 @@ void DelayOfATrade(benchmark::State& state) {
   UseTemporaryHome();
   platform::Thread connector("Connector", [&] {
     TSession session;
-    session.OnTrade([](TConnectorAssetIdentifier, void*, uint32_t) { g_Delays->Heard(); });
+    session.OnTrade([](TConnectorAssetIdentifier, void*, uint32_t) KCALL { g_Delays->Heard(); });
     for (auto _ : state) {
       TDelays delays;
       g_Delays = &delays;

@@ -151,19 +151,19 @@ TEST(HostMarketData, ACallbackMayEndWhatItIsAbout) {
   WithHost([](TConnectorCallbackManager& callbacks, TFeed&) {
     manager = &callbacks;
     callbacks.m_TradeCallback = [](TAssetIDRec, const char16_t*, uint32_t number, double, double, int32_t,
-                                   int32_t, int32_t, int32_t, char16_t) {
+                                   int32_t, int32_t, int32_t, char16_t) KCALL {
       Hear("trade", number);
       manager->Unsubscribe(THostSubject::Ticker, kPetr);
     };
     callbacks.m_TradeCallbackV2 = OnTradeV2;
     callbacks.m_ChangeCotation = OnCotation;
     callbacks.m_PriceBookCallback = [](TAssetIDRec, int32_t action, int32_t, int32_t, int32_t, int32_t,
-                                       double, void*, void*) {
+                                       double, void*, void*) KCALL {
       Hear("book", action);
       manager->Unsubscribe(THostSubject::PriceBook, kPetr);
     };
     callbacks.m_PriceBookCallbackV2 = [](TAssetIDRec, int32_t action, int32_t, int32_t, int64_t, int64_t,
-                                         double, void*, void*) { Hear("book V2", action); };
+                                         double, void*, void*) KCALL { Hear("book V2", action); };
     callbacks.Subscribe(THostSubject::Ticker, kPetr);
     callbacks.Subscribe(THostSubject::PriceBook, kPetr);
     IConnectorSender& sender = callbacks;
@@ -214,11 +214,10 @@ TEST(HostMarketData, ExportsCheckWhatTheyAreGiven) {
 
 TEST(HostMarketData, AdjustmentsTellWhatTheyDo) {
   WithHost([](TConnectorCallbackManager& callbacks, TFeed&) {
-    callbacks.m_AdjustHistoryCallbackV2 = [](TAssetIDRec, double value, const char16_t* type, const char16_t*,
-                                             const char16_t* date, const char16_t*, const char16_t*,
-                                             uint32_t flags, double multiplier) {
-      Hear("adjust", value, TextFromHost(type), TextFromHost(date), flags, multiplier);
-    };
+    callbacks.m_AdjustHistoryCallbackV2 =
+        [](TAssetIDRec, double value, const char16_t* type, const char16_t*, const char16_t* date,
+           const char16_t*, const char16_t*, uint32_t flags, double multiplier)
+            KCALL { Hear("adjust", value, TextFromHost(type), TextFromHost(date), flags, multiplier); };
     callbacks.Subscribe(THostSubject::Adjusts, kPetr);
     TAdjustmentRec adjust{.AssetID = kPetr, .atTipo = AdjustType::ajtDividendo, .dValue = 0.5};
     adjust.dtAjuste = MakeDateTime(2026, 1, 2);
@@ -308,7 +307,7 @@ TEST(HostMarketData, BookArraysHaveTheirBytes) {
 TEST(HostMarketData, ASlowHostLosesNothing) {
   static std::atomic<int> heard{0};
   WithHost([](TConnectorCallbackManager& callbacks, TFeed&) {
-    callbacks.m_TradeCallbackV2 = [](TConnectorAssetIdentifier, void*, uint32_t) {
+    callbacks.m_TradeCallbackV2 = [](TConnectorAssetIdentifier, void*, uint32_t) KCALL {
       if (heard++ == 0) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     };
     callbacks.Subscribe(THostSubject::Ticker, kPetr);

@@ -31,8 +31,8 @@ TEST(MarketRoad, AHostHearsTheDayOfATickerAlsoAfterALostConnection) {
   platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(info.Port()), "-m",
                                                       "127.0.0.1", std::to_string(market.Port())});
   ASSERT_EQ(DLLInitializeMarketLogin(
-                u"a@b.c", u"secret", [](int32_t, int32_t) {}, nullptr, nullptr, nullptr, nullptr, nullptr,
-                nullptr, nullptr),
+                u"a@b.c", u"secret", [](int32_t, int32_t) KCALL {}, nullptr, nullptr, nullptr, nullptr,
+                nullptr, nullptr, nullptr),
             BX_OK);
   SetInitializedAfterLoginCallback(OnReady);
   SetDailyCallback(OnDaily);

@@ -94,7 +94,7 @@ TEST(AgentAssetTimeLineData, RanksByTheSizeOfBalances) {
   TResultScene scene;
   auto& data = scene.Show<TAgentAssetTimeLineData>();
   AgentAssetTimelineResultRec all{.nID = 1, .nUpdateIndex = -1};
-  for (const int64_t net : {20L, -5'000'000'000L, 40L})
+  for (const int64_t net : {int64_t{20}, int64_t{-5'000'000'000}, int64_t{40}})
     all.lstAgents.push_back({.nAgentID = static_cast<int32_t>(net % 100), .nNetQtd = net});
   data.AddAgentAssetTimeline({all});
   EXPECT_EQ(data.Ranking()[0].nNetQtd, -5'000'000'000);
