@@ -5,6 +5,7 @@
 #include <limits>
 #include <memory>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -53,6 +54,11 @@ class TPageDataSerie final {
   template <class Record>
   const Record* GetItem(int32_t nIndex) {
     return static_cast<const Record*>(GetItem(nIndex));
+  }
+  template <class Record>
+  Record RequireItem(int32_t nIndex) {  // throws when there is none or it cannot be read
+    if (const Record* const item = GetItem<Record>(nIndex)) return *item;
+    throw std::runtime_error("Cannot read an item of " + DataSerieID().ToString());
   }
   const void* Last() { return m_nTotalItemCount > 0 ? GetItem(m_nTotalItemCount - 1) : nullptr; }
   TQuoteIdentifier GetQuoteID(int32_t nIndex);  // all zero when there is no such item

@@ -97,7 +97,7 @@ void TBookMapDataSerie::AddTrade(const IntraSignal& trade, const BMCotacao& colu
   if (m_DataSerie->Count() == 0 ||
       CompareDateTimeMs(date, AddMillisecondsTo(LastQuoteID().dtDate, kColumn)) >= 0)
     AddColumns(column, date);
-  BMCotacao last = *m_DataSerie->GetItem<BMCotacao>(m_DataSerie->Count() - 1);
+  BMCotacao last = m_DataSerie->RequireItem<BMCotacao>(m_DataSerie->Count() - 1);
   QuoteRec totals;  // counts the trade as every candle does
   AddTradeToCandle(totals, trade);
   if (last.nNegocios == 0) last.dOpen = trade.dPrice;
@@ -116,7 +116,7 @@ void TBookMapDataSerie::AddTrade(const IntraSignal& trade, const BMCotacao& colu
 
 int32_t TBookMapDataSerie::CreateSerieValuesAddTrade(int32_t nBaseIndex) {
   const int32_t last = m_DataSerie->Count() - 1;
-  AddTrade(*BaseSerie()->GetItem<IntraSignal>(nBaseIndex), BookColumn());
+  AddTrade(BaseSerie()->RequireItem<IntraSignal>(nBaseIndex), BookColumn());
   return std::max(last, 0);
 }
 
@@ -136,7 +136,7 @@ int32_t TBookMapDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
     AddColumns(PastColumn(price), now);
   }
   for (; index < BaseSerie()->Count(); ++index) {
-    const IntraSignal trade = *BaseSerie()->GetItem<IntraSignal>(index);
+    const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(index);
     AddTrade(trade, PastColumn(trade.dPrice));
   }
   return 0;

@@ -12,9 +12,14 @@
 #include "logging/LogU.h"
 
 namespace kestro {
+namespace {
+
+constexpr double kRounding = 1e-9;  // how far a quotient of prices may be off a whole number
+
+}  // namespace
 
 void TBrickDataSerie::AddBaseItem(int32_t nBaseIndex) {
-  const IntraSignal trade = *BaseSerie()->GetItem<IntraSignal>(nBaseIndex);
+  const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(nBaseIndex);
   const double price = RoundPrice(trade.dPrice);
   if (std::isfinite(price) && IsValidDateValue(trade.dtDate)) return AddTrade(trade, price);
   LogError(fmt::format("{}.CreateSerieValuesAddTrade: {} Refused {}", ClassName(this), ToString(),
@@ -125,7 +130,7 @@ void TKagiChartDataSerie::AddTrade(const IntraSignal& trade, double dPrice) {
   bool isNew = !ReadLast(leg);
   if (isNew) {
     const double turn = RoundPrice(m_sPriceIncrement * m_DataSerieID.Offset);
-    state.sLast = RoundPrice(std::trunc(dPrice / turn) * turn);
+    state.sLast = RoundPrice(std::trunc(dPrice / turn + std::copysign(kRounding, dPrice)) * turn);
     state.sMax = RoundPrice(state.sLast + turn);
     state.sMin = RoundPrice(state.sLast - turn);
     state.itLastInv = itUp;
@@ -155,7 +160,7 @@ void TPointFigureDataSerie::AddTrade(const IntraSignal& trade, double dPrice) {
   using enum TInversionType;
   TState& state = m_State;
   const double box = RoundPrice(m_sPriceIncrement * m_DataSerieID.Offset), turn = box * m_DataSerieID.Factor;
-  const auto boxes = [&](double distance) { return std::ceil(RoundPrice(distance) / box) * box; };
+  const auto boxes = [&](double distance) { return std::ceil(RoundPrice(distance) / box - kRounding) * box; };
   const auto setTop = [&](double top) {
     state.sMax = RoundPrice(top);
     state.sMin = RoundPrice(top - turn);
@@ -168,7 +173,7 @@ void TPointFigureDataSerie::AddTrade(const IntraSignal& trade, double dPrice) {
   bool isNew = !ReadLast(column);
   if (isNew) {
     state.itLastInv = itUp;
-    state.sLast = RoundPrice(std::trunc(dPrice / box) * box);
+    state.sLast = RoundPrice(std::trunc(dPrice / box + std::copysign(kRounding, dPrice)) * box);
     state.sMax = RoundPrice(state.sLast + box);
     state.sMin = RoundPrice(state.sLast - turn);
   }

@@ -34,7 +34,7 @@ class TBuiltDataSerie : public TCustomDataSerie {
   template <class Item>
   bool ReadLast(Item& item) const {
     const int32_t count = m_DataSerie->Count();
-    if (count > 0) item = *m_DataSerie->GetItem<Item>(count - 1);
+    if (count > 0) item = m_DataSerie->RequireItem<Item>(count - 1);
     return count > 0;
   }
   template <class Item>

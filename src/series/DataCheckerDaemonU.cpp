@@ -149,12 +149,14 @@ std::vector<DataSerieCheckDay> ComputeDataSerieChecksum(TPageDataSerie& serie, T
   int32_t index = -1;
   if (!serie.Find(dtStart, 0, index)) ++index;
   for (; index < serie.Count(); ++index) {
+    const void* const data = serie.GetItem(index);
+    if (!data) continue;  // the day then differs, and is fetched again
     const TQuoteIdentifier item = serie.GetQuoteID(index);
     if (qidLast.dtDate != 0 && item > qidLast) break;
     if (days.empty() || GroupOf(id, days.back().dtDate) != GroupOf(id, item.dtDate))
       days.push_back({.dtDate = DatePartOf(item.dtDate), .nFilePos = index});
     DataSerieCheckDay& day = days.back();
-    day.nChecksum += ItemChecksum(id, serie.GetItem(index), bExcludeVolume);
+    day.nChecksum += ItemChecksum(id, data, bExcludeVolume);
     day.qidLastLocal = item;
     ++day.nSize;
   }

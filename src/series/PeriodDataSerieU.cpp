@@ -32,7 +32,7 @@ TMinuteDataSerie::TStart TMinuteDataSerie::GetCandleDate(TDateTime date, const T
 }
 
 void TMinuteDataSerie::AddBaseItem(int32_t nBaseIndex) {
-  const IntraSignal trade = *BaseSerie()->GetItem<IntraSignal>(nBaseIndex);
+  const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(nBaseIndex);
   const TMarketSession session = m_Data.Asset().GetMarketSession(trade.dtDate);
   QuoteRec candle;
   const bool hasCandle = ReadLast(candle);
@@ -72,7 +72,7 @@ bool TDailyDataSerie::IsNextPeriod(int32_t nBaseIndex, TDateTime day, TDateTime 
 }
 
 void TDailyDataSerie::AddBaseItem(int32_t nBaseIndex) {
-  const QuoteMarkRec day = GetAdjustedItem(*BaseSerie()->GetItem<QuoteMarkRec>(nBaseIndex));
+  const QuoteMarkRec day = GetAdjustedItem(BaseSerie()->RequireItem<QuoteMarkRec>(nBaseIndex));
   QuoteMarkRec candle;
   const bool isNew = !ReadLast(candle) || IsNextPeriod(nBaseIndex, day.dtDate, candle.dtDate);
   if (isNew) {

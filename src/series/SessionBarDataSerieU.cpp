@@ -10,7 +10,7 @@
 namespace kestro {
 
 void TSessionBarDataSerie::AddBaseItem(int32_t nBaseIndex) {
-  const IntraSignal trade = *BaseSerie()->GetItem<IntraSignal>(nBaseIndex);
+  const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(nBaseIndex);
   const TMarketSession session = m_Data.Asset().GetMarketSession(trade.dtDate);
   QuoteRec bar;
   const bool hasBar = ReadLast(bar);
