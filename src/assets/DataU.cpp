@@ -263,6 +263,9 @@ void TData::AddQuoteSerie(SerieResultRec Result, bool bLog) {
     ReplaceSerie(*basic, std::move(Result.Serie));
   } else if (!Result.lstQuotes.empty()) {
     AddRun(*basic, Result);
+  } else {
+    TExceptionObject::SilentException(
+        this, "TData.AddQuoteSerie: " + Result.DataSerieID.ToString() + " | No item and serie");
   }
   if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlowMerge) {
     LogPerformance("TData.AddQuoteSerie: " + Result.DataSerieID.ToString(), elapsed,

@@ -141,6 +141,7 @@ bool WriteStudies(std::string_view strPath, const std::vector<RecStudy>& lstStud
   bytes.resize(blocks * kBlock, static_cast<char>(kEnd));
   bool isWritten = true;
   try {
+    platform::CreateFolders(platform::NativePath(strPath).parent_path().string());
     platform::WriteWholeFile(strPath, bytes, TemporaryName(strPath));
   } catch (const std::exception&) {
     isWritten = false;  // the file is what it was

@@ -126,7 +126,7 @@ TEST_F(Data, FollowsTheSeriesOfTheCalculation) {
 }
 
 TEST(Studies, ComeBackAsTheyWere) {
-  const std::string path = HomeFolder() + "/studies";
+  const std::string path = HomeFolder() + "/charts/PETR4/studies";
   std::vector<RecStudy> studies;
   for (size_t size = 1; size < 70; ++size) {  // with and without room in the last block
     studies.push_back({.ID = static_cast<int32_t>(studies.size()), .ByteStream = ByteArray(size, size % 20)});
