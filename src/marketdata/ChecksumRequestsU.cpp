@@ -59,9 +59,7 @@ void TChecksumRequests::SendNext() {
       TimeOut();
       continue;
     }
-    const TLumeranManager* const lumeran = g_LumeranManager;
-    const TAssetIdentifier& asset = request.DataSerieID.AssetID;
-    m_Line.SendRequest(lumeran::SerieChecksum(request, lumeran ? lumeran->DeTranslateAssetID(asset) : asset));
+    m_Line.SendRequest(lumeran::SerieChecksum(request, ToServerAsset(request.DataSerieID.AssetID)));
     m_tmrChecksumTimer.SetEnabled(true);
     m_tmrChecksumTimer.Restart();
     m_Line.LogRequestTime("TLumeranClientProcessor.SendRequestDataSerieCheckSum: " + text);

@@ -186,9 +186,7 @@ void THistoryRequests::SendHistory(THistory history) {
     const char* const kind = isReplay ? "Replay   : " : IsChecksum(request) ? "Checksum : " : "Download : ";
     m_Line.LogRequestTime("TLumeranClientProcessor:   " + std::string(kind) + text);
   }
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  const std::string frame =
-      lumeran::SerieHistory(request, isReplay && lumeran ? lumeran->DeTranslateAssetID(asset) : asset);
+  const std::string frame = lumeran::SerieHistory(request, isReplay ? ToServerAsset(asset) : asset);
   history.nStart = HighResNowNs();
   history.nEmptyPackages = history.nDeletedCotations = 0;
   history.bHasForeign = false;
