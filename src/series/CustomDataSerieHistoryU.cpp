@@ -33,6 +33,16 @@ int32_t PositionFrom(TPageDataSerie& serie, const TQuoteIdentifier& id) {
   return serie.Find(id.dtDate, id.nQuoteNumber, position) ? position : position + 1;
 }
 
+// Whether the answer is all that the server has, or leaves a gap that no request can close.
+bool IsEverything(TPageDataSerie& answer, const DataSerieRequest& request, const TQuoteIdentifier& newest) {
+  const int32_t received = answer.Count();
+  const TQuoteIdentifier first = answer.FirstQuoteID();
+  const bool isUnbound = IsOpen(request.qidBegin) && IsOpen(request.qidOriginalEnd);
+  const bool isCut = request.qidBegin != TQuoteIdentifier() && request.qidBegin < first;
+  return (isUnbound && request.nCandles != -1 && request.nCandles >= received) ||
+         (isCut && received >= request.nCandles) || (received >= kMaxHistory && first > newest);
+}
+
 }  // namespace
 
 // ---- Requests
@@ -49,7 +59,7 @@ TDateTime TCustomDataSerie::FirstTradeDate() const {
 }
 
 TQuoteIdentifier TCustomDataSerie::GetSerieRequestBeginDate() {
-  if (m_bCreatedLocal) return {};
+  if (m_bCreatedLocal || m_DataSerie->Count() == 0) return {};
   const TQuoteIdentifier begin = IsNone(m_qidLastConsistent) ? LastQuoteID() : m_qidLastConsistent;
   return !IsOpen(begin) && !IsNone(m_qidQuoteStart) && m_qidQuoteStart < begin ? m_qidQuoteStart : begin;
 }
@@ -191,13 +201,24 @@ void TCustomDataSerie::UpdateLastConsistent(std::string_view strCaller, const TQ
 void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
                                   const DataSerieRequest& a_Request) {
   const int32_t received = lstList->Count(), before = m_DataSerie->Count();
-  m_qidLastConsistent = TQuoteIdentifier::Empty();
+  const TQuoteIdentifier last = lstList->LastQuoteID();
+  const TQuoteIdentifier& end = a_Request.qidOriginalEnd;  // that of a batch is another one
+  const bool isPartial = a_Request.bPartial;
+  // Trades come in batches, none of which is everything.
+  const bool isEverything = !isPartial && !IsTradeLike() && IsEverything(*lstList, a_Request, LastQuoteID());
+
+  const bool isAboutMissing =
+      a_Request.qidBegin <= m_qidLastConsistent && (IsOpen(end) || end >= m_qidLastConsistent);
+  if (isAboutMissing) m_qidLastConsistent = TQuoteIdentifier::Empty();
   m_qidLastTrade = TQuoteIdentifier::Empty();
-  m_dtLastUpdateDate = std::max(m_dtLastUpdateDate, a_Request.qidEnd);
+  if (!isPartial) {
+    const TQuoteIdentifier now = TQuoteIdentifier::FromDate(GetSynchronizedNow(IsReplay()));
+    m_dtLastUpdateDate = std::max(m_dtLastUpdateDate, IsOpen(end) ? now : end);
+  }
   m_bConsistent = received > 0 || (before > 0 && !m_bCreatedLocal);
   m_bUpdating = m_bRequesting = false;
   if (received == 0 && before == 0) m_bCreatedLocal = true;
-  m_bMaxCandleRequested = a_Request.nCandles == kMaxHistory && received < kMaxHistory;
+  m_bMaxCandleRequested = !isPartial && a_Request.nCandles == kMaxHistory && received < kMaxHistory;
   if (m_bMaxCandleRequested) {
     if (TSerieResults* const results = m_Data.SerieResults())
       results->AddQuoteSerieMaxCandleSafe(m_DataSerieID, true);
@@ -206,23 +227,32 @@ void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
                                a_Request.nCandles, received),
                    0, PerformanceLogType::pltCalc);
   }
-  const bool isFull = !IsTradeLike() && IsOpen(a_Request.qidBegin) && IsOpen(a_Request.qidEnd) &&
-                      a_Request.nCandles != -1 && a_Request.nCandles >= received;
-  if (received > 0) {
-    MergeHistory(std::move(lstList), a_Request, isFull);
-  } else {
-    AddEmptyHistory(isFull && !a_Request.bPartial);
-  }
 
-  if (a_Request.bPartial) {  // the next request goes on from here
-    UpdateLastConsistent("TCustomDataSerie.AddHistory", LastQuoteID());
+  bool isMerged = true;
+  if (received > 0) {
+    isMerged = MergeHistory(std::move(lstList), a_Request, isEverything);
   } else {
-    NotificaDataConsistent();
+    AddEmptyHistory(isEverything);
   }
-  if (m_DataSerie->Count() == 0 && m_DataSerieID.Level == TDataSerieLevel::Day && !a_Request.bPartial) {
+  if (isPartial || !isMerged) return AskAgain(a_Request, isMerged ? last : TQuoteIdentifier());
+  NotificaDataConsistent();
+  if (m_DataSerie->Count() == 0 && m_DataSerieID.Level == TDataSerieLevel::Day) {
     m_bHasData = false;
     LogCalc(fmt::format("TCustomDataSerie.AddHistory: {} | IPO={} HasData=False", ToString(),
                         BoolToText(m_DataSerieID.AssetID.nBolsa == 'B')));
+  }
+}
+
+// The next request closes the gap that this one has left. Trades come from the newest on, all else from the
+// oldest on.
+void TCustomDataSerie::AskAgain(const DataSerieRequest& a_Request, const TQuoteIdentifier& last) {
+  const bool hasStart = !IsOpen(last) && !IsTradeLike();
+  const TQuoteIdentifier& missing = hasStart ? last : a_Request.qidBegin;
+  const TQuoteIdentifier& end = a_Request.qidOriginalEnd;
+  if (!IsOpen(missing)) {
+    UpdateLastConsistent("TCustomDataSerie.AddHistory", missing);
+  } else if (IsOpen(end) || end > FirstQuoteID()) {
+    m_bCreatedLocal = true;  // what is here came live
   }
 }
 
@@ -259,68 +289,63 @@ int32_t TCustomDataSerie::RebuildLastCandle() {
   return CreateSerieValuesFrom(baseStart);
 }
 
-// The answer takes the place of all items of its time. Older ones stay unless it is all that the server has,
-// or leaves a gap that no request can close. Later ones came live behind it.
-void TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
-                                    const DataSerieRequest& a_Request, bool bFullHistory) {
+// The answer takes the place of all items of its time. Later ones came live behind it. Older ones stay unless
+// it stands alone. False when an item could not be read.
+bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
+                                    const DataSerieRequest& a_Request, bool bAlone) {
   const int64_t start = HighResNowNs();
-  const int32_t before = m_DataSerie->Count(), received = lstList->Count();
+  const int32_t before = m_DataSerie->Count();
   const TQuoteIdentifier first = lstList->FirstQuoteID(), last = lstList->LastQuoteID();
-  // Trades come in batches, none of which is everything.
-  bool isAlone = bFullHistory;
-  if (!IsTradeLike()) {
-    const bool isCut = a_Request.qidBegin != TQuoteIdentifier() && received >= a_Request.nCandles &&
-                       a_Request.qidBegin < first;
-    isAlone |= isCut || (received >= kMaxHistory && first > LastQuoteID());
-  }
-  int32_t older = 0, later = before;
-  if (before > 0) {
-    older = PositionFrom(*m_DataSerie, first);
-    if (!EndsSeries(last)) later = PositionFrom(*m_DataSerie, last.Next());
-  }
-  if (isAlone) older = 0;
-
-  if (older > 0) {
-    TPageDataSerie live(m_DataSerieID);
-    live.AddBatch(*m_DataSerie, later);
-    DeleteFrom(older);
-    m_DataSerie->AddBatch(*lstList, 0, -1, true);
-    m_DataSerie->AddBatch(live);
-  } else {
-    std::swap(m_DataSerie, lstList);
-    m_DataSerie->SetParent(nullptr);
-    m_DataSerie->SetPathToFiles(GetFilePath());
-    m_DataSerie->AddBatch(*lstList, later, -1, true);
-  }
-  m_bCreatedLocal = false;
-  CallReported(this, "TCustomDataSerie.AddHistory " + ToString() + " | Error=", [&] {
-    RebuildFromBase({a_Request.dtLastTrade, a_Request.nLastTrade}, last);
+  const int32_t older = bAlone ? 0 : PositionFrom(*m_DataSerie, first);
+  const int32_t later = EndsSeries(first, last) ? before : PositionFrom(*m_DataSerie, last.Next());
+  const std::string where = "TCustomDataSerie.AddHistory " + ToString() + " | Error=";
+  const bool isWhole = CallReported(this, where, [&] {
+    if (older > 0) {
+      TPageDataSerie live(m_DataSerieID);
+      live.AddBatch(*m_DataSerie, later);
+      DeleteFrom(older);
+      m_DataSerie->AddBatch(*lstList, 0, -1, true);
+      m_DataSerie->AddBatch(live);
+    } else {
+      std::swap(m_DataSerie, lstList);
+      m_DataSerie->SetParent(nullptr);
+      m_DataSerie->SetPathToFiles(GetFilePath());
+      m_DataSerie->AddBatch(*lstList, later, -1, true);
+    }
   });
+  m_bCreatedLocal = false;
+  CallReported(this, where, [&] { RebuildFromBase({a_Request.dtLastTrade, a_Request.nLastTrade}, last); });
 
   m_nNeedRefresh = -1;
-  const int32_t changed = PositionFrom(*m_DataSerie, first);
   NotificaProgress(100);
-  NotificaNewData(changed, TUpdateType::Full);
+  if (IsTradeLike()) {  // series with a history of their own need not follow this one
+    NotifyMain(older, TUpdateType::Full);
+    RefreshCursors(older, TUpdateType::Full);
+    NotificaDataSeries(older, TUpdateType::Full, {}, true);
+  } else {
+    NotificaNewData(older, TUpdateType::Full);
+  }
   LogPerformance(
       fmt::format("TCustomDataSerie.AddHistory: {} | Start={} End={} SizeBefore={} SizeAfter={} Notify={}{} "
                   "Partial={} FromChecksum={} FullServer={}",
-                  ToString(), first.ToString(), last.ToString(), before, m_DataSerie->Count(), changed,
+                  ToString(), first.ToString(), last.ToString(), before, m_DataSerie->Count(), older,
                   QuoteRangeToString(), BoolToText(a_Request.bPartial), BoolToText(a_Request.bFromChecksum),
                   BoolToText(older == 0)),
       HighResNowNs() - start, PerformanceLogType::pltCalc);
+  return isWhole;
 }
 
-// Whether nothing that is here can be later than an answer that ends so. A derived series gets its latest
-// items from its base again, and a replay may have gone back.
-bool TCustomDataSerie::EndsSeries(const TQuoteIdentifier& id) {
-  const TQuoteIdentifier last = LastQuoteID();
-  if (id >= last) return true;
-  if (id <= FirstQuoteID()) return false;
-  if (m_BaseDataSerie || IsReplay()) return true;
+// Whether no item here can be later than an answer from the one to the other.
+bool TCustomDataSerie::EndsSeries(const TQuoteIdentifier& first, const TQuoteIdentifier& last) {
+  const TQuoteIdentifier newest = LastQuoteID();
+  if (last >= newest) return true;
+  if (last <= FirstQuoteID()) return false;
+  if (IsReplay()) return true;                                 // it has gone back
+  if (m_BaseDataSerie && first > FirstQuoteID()) return true;  // what follows is built again
   // Numbers count through a session, however the times of bars were rounded.
   const auto sessionStart = [&](TDateTime date) { return m_Data.Asset().GetMarketSession(date).dtStart; };
-  return !IsTimeBasedLevel(m_DataSerieID.Level) && id.nQuoteNumber >= last.nQuoteNumber &&
-         sessionStart(id.dtDate) == sessionStart(last.dtDate);
+  return !IsTimeBasedLevel(m_DataSerieID.Level) && last.nQuoteNumber >= newest.nQuoteNumber &&
+         sessionStart(last.dtDate) == sessionStart(newest.dtDate);
 }
 
 // What the base series got after the server had answered.
@@ -349,10 +374,9 @@ void TCustomDataSerie::AddSerieChecksum(const std::vector<std::shared_ptr<TPageD
     first = m_DataSerie->ReloadFile(lstQuotes, lstDates);
   } else {
     for (size_t day = 0; day < days; ++day) {
-      TPageDataSerie& answer = *lstQuotes[day];
-      const int32_t position =
-          PositionFrom(*m_DataSerie, answer.Count() > 0 ? answer.FirstQuoteID() : lstDates[day]);
-      m_DataSerie->ReplaceDay(answer, lstDates[day]);
+      const auto midnight = TQuoteIdentifier::FromDate(DatePartOf(lstDates[day].dtDate));
+      const int32_t position = PositionFrom(*m_DataSerie, midnight);
+      m_DataSerie->ReplaceDay(*lstQuotes[day], lstDates[day]);
       first = first < 0 ? position : std::min(first, position);
     }
   }

@@ -18,6 +18,11 @@
 
 // What happens to a series now: items that come, its subscription, and the clock that closes its candles.
 namespace kestro {
+namespace {
+
+constexpr uint32_t kMaxInterval = 4'294'967'295;  // ms, of a timer
+
+}  // namespace
 
 // ---- Items
 
@@ -98,8 +103,9 @@ void TCustomDataSerie::LogDelay(const TQuoteIdentifier& id) {
 // ---- Subscription
 
 bool TCustomDataSerie::IsSubscribable() const {
-  return m_DataSerieID.Level != TDataSerieLevel::Volume && m_DataSerieID.Level != TDataSerieLevel::BookMap &&
-         m_DataSerieID.Level != kNoSerieLevel;
+  const TDataSerieLevel level = m_DataSerieID.Level;
+  return !m_BaseDataSerie && level != TDataSerieLevel::Volume && level != TDataSerieLevel::BookMap &&
+         level != kNoSerieLevel;
 }
 
 void TCustomDataSerie::AddSubscribeTimeout() {
@@ -135,7 +141,7 @@ void TCustomDataSerie::SubscribeFail() {
 }
 
 void TCustomDataSerie::Connect() {
-  if (m_BaseDataSerie || !IsSubscribable()) return;
+  if (!IsSubscribable()) return;
   m_bFirstQuoteReceived = false;
   AddSubscribeTimeout();
   LogCalc("TCustomDataSerie.Connect: " + ToString());
@@ -185,7 +191,8 @@ void TCustomDataSerie::NotificaCandleClose(int32_t nIndexClosed) {
 }
 
 void TCustomDataSerie::CloseCandlesBeforeLast() {
-  while (m_nLastClosedIndex < Count() - 2) NotificaCandleClose(m_nLastClosedIndex + 1);
+  for (int32_t next = std::max(m_nLastClosedIndex + 1, 0); next < Count() - 1; ++next)
+    NotificaCandleClose(next);
   m_nLastClosedIndex = Count() - 2;
 }
 
@@ -202,9 +209,18 @@ void TCustomDataSerie::StartCandleCloseTimer() {
   m_nLastClosedIndex = Count() - 2;
 }
 
+void TCustomDataSerie::StopCandleCloseTimer() {
+  m_tmrClose.SetEnabled(false);
+  m_Data.Asset().GetQuote().RemoveStateSubscriber(this);
+  m_Data.FollowReplayClock(*this, false);
+}
+
 void TCustomDataSerie::OnCandleCloseTimer() {
+  const bool isEnd = m_tmrClose.Interval() < kMaxInterval;  // a year takes longer than a timer can
   UpdateCandleCloseTimer(!IsReplay());
-  NotificaCandleClose(m_nLastClosedIndex + 1);
+  const int32_t next = std::max(m_nLastClosedIndex + 1, 0);
+  if (isEnd && next < Count()) NotificaCandleClose(next);  // in a quiet time there is none
+  if (m_lstCloseSGDB.Empty()) StopCandleCloseTimer();      // the last one has left in there
 }
 
 void TCustomDataSerie::ResetCandleCloseTimerInterval() {
@@ -229,13 +245,12 @@ void TCustomDataSerie::AssetStateChange(IAssetSender&, TTickerState previousStat
 }
 
 void TCustomDataSerie::UpdateCandleCloseTimer(bool bAlign) {
-  constexpr int64_t kMaxInterval = 4'294'967'295;
   const TReplayClock replay = IsReplay() ? GetReplayClock() : TReplayClock();
   const TDateTime now = GetSynchronizedNow(IsReplay());
   double interval =
       static_cast<double>(CandleTimeLeft(m_DataSerieID, m_Data.Asset().GetMarketSession(now), now, bAlign));
   interval = replay.dSpeed > 0 ? interval / replay.dSpeed : 0;
-  m_tmrClose.SetInterval(static_cast<uint32_t>(std::min(Round(interval), kMaxInterval)));
+  m_tmrClose.SetInterval(static_cast<uint32_t>(std::min<int64_t>(Round(interval), kMaxInterval)));
 }
 
 }  // namespace kestro

@@ -34,12 +34,15 @@ void TCustomDataSerie::RemoveNotifiable(TCustomDataSerie* a_Notifiable) {
 
 void TCustomDataSerie::AddSGDB(ICalcPriceSGDB* SGDB) {
   if (!m_lstSGDB.Add(SGDB, false)) return;
+  ++m_nSGDBs;
   SGDB->RefreshConsistency(m_bConsistent);
   m_nRelease = 0;
   RefreshFrequency();
 }
 void TCustomDataSerie::RemoveSGDB(ICalcPriceSGDB* SGDB) {
-  m_lstSGDB.Remove(SGDB);
+  if (!m_lstSGDB.Remove(SGDB)) return;
+  --m_nSGDBs;
+  if (!m_lstSGDB.Contains(SGDB)) RemoveCandleCloseSGDB(SGDB);
   RefreshFrequency();
 }
 
@@ -48,10 +51,7 @@ void TCustomDataSerie::AddCandleCloseSGDB(ICalcPriceSGDB* SGDB) {
   m_lstCloseSGDB.Add(SGDB);
 }
 void TCustomDataSerie::RemoveCandleCloseSGDB(ICalcPriceSGDB* SGDB) {
-  if (!m_lstCloseSGDB.Remove(SGDB) || !m_lstCloseSGDB.Empty()) return;
-  m_tmrClose.SetEnabled(false);
-  m_Data.Asset().GetQuote().RemoveStateSubscriber(this);
-  m_Data.FollowReplayClock(*this, false);
+  if (m_lstCloseSGDB.Remove(SGDB) && m_lstCloseSGDB.Empty()) StopCandleCloseTimer();
 }
 
 // The newest cursor first. One that fails stays: it is reported, and told of the next change.
@@ -116,13 +116,18 @@ void TCustomDataSerie::RecomputeIndicators(bool bFull) {
 
 // ---- The connector thread
 
+// The server is to send everything again.
+void TCustomDataSerie::SendRebuildRequest() {
+  m_Data.SendRebuildRequest(m_DataSerieID, m_DataSerieID.IsTradeSerie()
+                                               ? m_Data.Asset().GetQuote().LastQuoteID()
+                                               : TQuoteIdentifier());
+}
+
 void TCustomDataSerie::SendCloneToMain() {
   const TPageDataSerie& serie = Serie();
   std::shared_ptr<TPageDataSerie> copy = Serie().Clone({}, serie.DataSerieID());
   if (!copy) {
-    m_Data.SendRebuildRequest(m_DataSerieID, m_DataSerieID.IsTradeSerie()
-                                                 ? m_Data.Asset().GetQuote().LastQuoteID()
-                                                 : TQuoteIdentifier());
+    SendRebuildRequest();
     copy = std::make_shared<TPageDataSerie>(serie.DataSerieID());
   }
   m_bClonedToMain = true;
@@ -240,7 +245,7 @@ void TCustomDataSerie::NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType
                                          LogPerformance(text({}, name), elapsed, PerformanceLogType::pltCalc);
                                        }};
   m_lstNotifiable.Notify(notification, [&](TCustomDataSerie& derived) {
-    if (!bFromHistory || derived.m_bCreatedLocal) {
+    if (!bFromHistory || derived.m_bCreatedLocal || derived.m_DataSerie->Count() == 0) {
       derived.OnNewData(nIndex, UpdateType, OldQuote);
     } else if (derived.IsWaitingForBase()) {
       derived.BaseSerieReceived();

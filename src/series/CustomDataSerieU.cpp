@@ -214,9 +214,7 @@ void TCustomDataSerie::ReloadSerie() {
     if (m_bExcludeAfter) m_DataSerieNoAfter = NewNoAfterSerie();
     UpdateLastConsistent("TCustomDataSerie.ReloadSerie", LastQuoteID());
     NotificaNewData(0, TUpdateType::Full);
-    if (m_DataSerieID.IsTradeSerie()) NotificaDataSeries(0, TUpdateType::Full, {}, false);
-    // What the files no longer have comes from the server again.
-    if (!m_BaseDataSerie) CreateSerieValues();
+    if (!m_BaseDataSerie) SendRebuildRequest();  // the files need not have everything
   });
 }
 

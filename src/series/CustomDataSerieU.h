@@ -65,7 +65,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void RemoveSGDB(ICalcPriceSGDB* SGDB);
   void AddCandleCloseSGDB(ICalcPriceSGDB* SGDB);
   void RemoveCandleCloseSGDB(ICalcPriceSGDB* SGDB);
-  size_t SGDBSubscriberCount() const { return m_lstSGDB.Count() + m_bInUseByMain; }
+  size_t SGDBSubscriberCount() const { return m_nSGDBs + m_bInUseByMain; }
   size_t TotalSubscriberCount() const { return m_lstNotifiable.Count() + SGDBSubscriberCount(); }
 
   void AddQuotesMainSafe();  // hands everything to the connector thread, which shows the series from now on
@@ -190,6 +190,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   double m_sPriceIncrement = 0;
   TListSubscriber<TCustomDataSerie> m_lstNotifiable;  // derived series
   TListSubscriber<ICalcPriceSGDB> m_lstSGDB;
+  size_t m_nSGDBs = 0;  // without those that have left while cursors are being told
 
   bool m_bHasData = true;
   bool m_bUpdating = true;  // a load is in progress
@@ -212,6 +213,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void ReceiveFirstQuote(const TQuoteIdentifier& id, TSerieItemView Quote);
   void LogDelay(const TQuoteIdentifier& id);
   void SendCloneToMain();
+  void SendRebuildRequest();
   void SendItemsToMain(int32_t nIndex);
 
   void OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, const TSerieItem& OldQuote);
@@ -229,9 +231,9 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void SendRequest(DataSerieRequest Request);
   void EndRequest(TUpdateType UpdateType);
   void AddEmptyHistory(bool bClear);
-  void MergeHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request,
-                    bool bFullHistory);
-  bool EndsSeries(const TQuoteIdentifier& id);
+  bool MergeHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request, bool bAlone);
+  void AskAgain(const DataSerieRequest& a_Request, const TQuoteIdentifier& last);
+  bool EndsSeries(const TQuoteIdentifier& first, const TQuoteIdentifier& last);
   void RebuildFromBase(const TQuoteIdentifier& lastTrade, const TQuoteIdentifier& last);
   int32_t RebuildLastCandle();
   TQuoteIdentifier GetClosedSessionLimit();
@@ -243,6 +245,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void NotifyClosedCandles();
   void CloseCandlesBeforeLast();
   void StartCandleCloseTimer();
+  void StopCandleCloseTimer();
   void OnCandleCloseTimer();
   void UpdateCandleCloseTimer(bool bAlign);
 

@@ -1,0 +1,239 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "assets/DataU.h"
+#include "core/KestroDateUtils.h"
+#include "series/TestSeries.h"
+#include "series/VolumeProfileDataSerieU.h"
+
+namespace kestro::test {
+namespace {
+
+class SerieHistory : public testing::Test {
+ protected:
+  SerieHistory() { g_bAllowAssetData = true; }
+  ~SerieHistory() override { g_bAllowAssetData = false; }
+
+  TScene Scene;
+  TOwner Owner{Scene};
+};
+
+TEST_F(SerieHistory, PutsHistoriesInTheirPlace) {
+  struct TCase {
+    std::vector<int> Stored, Answer;
+    int nCandles;  // asked for; without a begin that is all there is
+    bool bBegin, bPartial;
+    const char* strResult;
+  };
+  const TCase cases[] = {
+      {{}, {1, 2}, 10, false, false, "1* 2*"},
+      {{5, 6}, {1, 2, 5}, 10, true, false, "1* 2* 5* 6"},
+      {{5, 6, 7, 8}, {3, 4, 5, 6}, 10, true, false, "3* 4* 5* 6* 7 8"},
+      {{1, 2, 3}, {3, 4}, 10, true, false, "1 2 3* 4*"},
+      {{1, 2, 3}, {5, 6}, 10, true, false, "1 2 3 5* 6*"},
+      {{1, 2, 4, 9}, {2, 3, 5}, 10, true, false, "1 2* 3* 5* 9"},  // the last one came while it was loading
+      {{1, 2, 4, 9}, {2, 3, 5}, 3, true, false, "2* 3* 5* 9"},     // cut by the server: it has no more
+      {{1, 2, 3}, {2, 3}, 10, false, false, "2* 3*"},
+      {{1, 2, 3}, {}, 10, false, false, ""},
+      {{1, 2, 3}, {}, 10, false, true, "1 2 3"},  // the server did not answer in time
+      {{1, 2, 3}, {}, 10, true, false, "1 2 3"},
+      {{1, 2, 3, 9}, {2, 3}, 2, true, true, "1 2* 3* 9"},  // the line was lost half-way
+      {{1, 2, 3, 9}, {4}, 10, false, true, "1 2 3 4* 9"},
+  };
+  for (const TCase& test : cases) {
+    TRootSerie serie(Owner, TDataSerieLevel::Minute);
+    for (const int minute : test.Stored) {
+      const QuoteRec candle = Minute(minute, 1);
+      serie.AddQuote(&candle, false);
+    }
+    serie.NotifyNeedRefresh();
+    DataSerieRequest request;
+    request.nCandles = test.nCandles;
+    request.bPartial = test.bPartial;
+    if (test.bBegin) request.qidBegin = TQuoteIdentifier::FromDate(kDay);
+    auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+    for (const int minute : test.Answer) {
+      const QuoteRec candle = Minute(minute, 2);
+      answer->Add(&candle);
+    }
+    serie.AddHistory(std::move(answer), request);
+    EXPECT_EQ(Text(serie), test.strResult);
+  }
+}
+
+// Of minutes 1 to 9 only the last is here, since it came live. Some of the answer is missing.
+TEST_F(SerieHistory, AsksAgainForWhatDidNotCome) {
+  struct TCase {
+    TDataSerieLevel Level;
+    bool bBegin;
+    std::vector<int> Answer;
+    int nNext;  // where the next request begins; 0: everything
+  };
+  const TCase cases[] = {
+      {TDataSerieLevel::Minute, true, {}, 1},    {TDataSerieLevel::Minute, true, {1, 2, 3}, 3},
+      {TDataSerieLevel::Minute, false, {}, 0},   {TDataSerieLevel::Minute, false, {1, 2, 3}, 3},
+      {TDataSerieLevel::Trade, true, {5, 6}, 1},  // the newest batch comes first
+  };
+  const TDateTime today = CurrentDate();
+  const auto id = [&](int minute) { return TQuoteIdentifier::FromDate(today + minute / 1440.0); };
+  for (const TCase& test : cases) {
+    TRootSerie serie(Owner, test.Level);
+    const auto item = [&](int minute) {
+      TSerieItem bytes = serie.DataSerieID().NewItem();
+      const TDateTime date = id(minute).dtDate;
+      std::memcpy(bytes.Data(), &date, sizeof date);
+      return bytes;
+    };
+    serie.AddQuote(item(9), true);
+    DataSerieRequest request{.nCandles = 100'000, .bPartial = true};
+    if (test.bBegin) request.qidBegin = id(1);
+    auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+    for (const int minute : test.Answer) answer->Add(item(minute).Data());
+    serie.AddHistory(std::move(answer), request);
+
+    // What is older has nothing to do with it.
+    DataSerieRequest older{.qidEnd = id(0), .nCandles = 10, .qidOriginalEnd = id(0)};
+    if (test.nNext > 0) serie.AddHistory(std::make_shared<TPageDataSerie>(serie.DataSerieID()), older);
+
+    Owner.Requests.clear();
+    serie.CreateSerieValues();
+    ASSERT_EQ(Owner.Requests.size(), 1);
+    EXPECT_EQ(Owner.Requests[0].qidBegin, test.nNext > 0 ? id(test.nNext) : TQuoteIdentifier())
+        << Owner.Requests[0].ToString();
+  }
+}
+
+// Trades are numbered by their second.
+class TradeHistory : public SerieHistory {
+ protected:
+  static IntraSignal Trade(int number) {
+    IntraSignal trade;
+    trade.dtDate = kOpening + number / 86'400.0;
+    trade.nTradeNumber = static_cast<uint32_t>(number);
+    trade.nQtd = 1;
+    return trade;
+  }
+  static QuoteRec Bar(int number, uint32_t count) {
+    QuoteRec bar;
+    bar.dtDate = kOpening + number / 86'400.0;
+    bar.nQuoteNumber = static_cast<uint32_t>(number);
+    bar.nQtd = bar.nNegocios = count;
+    return bar;
+  }
+  void AddTrades(int first, int last) {
+    auto answer = std::make_shared<TPageDataSerie>(Trades.DataSerieID());
+    for (; first <= last; ++first) {
+      const IntraSignal trade = Trade(first);
+      answer->Add(&trade);
+    }
+    Trades.AddHistory(std::move(answer), {.qidBegin = TQuoteIdentifier::FromDate(kDay)});
+  }
+  // The first trade of each bar, and how many it has: "1x3 4x1".
+  static std::string Bars(TCustomDataSerie& serie) {
+    std::string text;
+    for (int32_t index = 0; index < serie.Count(); ++index) {
+      const TSerieValues bar = serie.GetValues(index);
+      text += (index ? " " : "") + std::to_string(bar.nQuoteNumber) + "x" + std::to_string(bar.nNegocios);
+    }
+    return text;
+  }
+
+  TRootSerie Trades{Owner, TDataSerieLevel::Trade};
+};
+
+TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
+  const IntraSignal live = Trade(6);
+  Trades.AddQuote(&live, true);
+  TBarSerie built(Owner, Trades), received(Owner, Trades);
+  built.CreateSerieValuesLocally();
+  EXPECT_EQ(Bars(built), "6x1");
+
+  // The server knew four trades when it sent its bars. The fifth came while they were on their way.
+  auto bars = std::make_shared<TPageDataSerie>(received.DataSerieID());
+  for (const QuoteRec& bar : {Bar(1, 3), Bar(4, 1)}) bars->Add(&bar);
+  const IntraSignal last = Trade(4);
+  received.AddHistory(std::move(bars),
+                      {.nCandles = 10, .dtLastTrade = last.dtDate, .nLastTrade = last.nTradeNumber});
+  EXPECT_EQ(Bars(received), "1x3 4x2");
+  AddTrades(1, 5);
+  EXPECT_EQ(Bars(built), "1x3 4x3");
+  EXPECT_EQ(Bars(received), "1x3 4x3");
+
+  Owner.Requests.clear();
+  AddTrades(-5, 0);
+  EXPECT_EQ(Bars(received), "1x3 4x3");  // it has a history of its own
+  EXPECT_TRUE(Owner.Requests.empty());
+
+  // All is void: then the server sends everything again, not only what followed a lost connection.
+  received.Disconnect();
+  Trades.NotificaNewData(0, TUpdateType::Full);
+  ASSERT_EQ(Owner.Requests.size(), 1);
+  EXPECT_EQ(Owner.Requests[0].qidBegin, TQuoteIdentifier());
+}
+
+TEST_F(SerieHistory, AsksForWhatItLacks) {
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
+  serie.RequestSerieValues({}, {}, 50'000);
+  serie.RequestSerieValues(TQuoteIdentifier::FromDate(kDay), {}, 150'000);
+  serie.RequestSerieValues(TQuoteIdentifier::FromDate(kDay), TQuoteIdentifier::FromDate(kDay - 1), 0);
+  ASSERT_EQ(Owner.Requests.size(), 2);  // the last one ends before it begins
+  EXPECT_EQ(Owner.Requests[0].nCandles, 10'000);
+  EXPECT_EQ(Owner.Requests[1].nCandles, 100'000);
+
+  TRootSerie trades(Owner, TDataSerieLevel::Trade);
+  trades.RequestSerieValues(TQuoteIdentifier::FromDate(1'000), {}, 0);  // nobody needs trades that old
+  ASSERT_EQ(Owner.Requests.size(), 3);
+  EXPECT_GT(Owner.Requests[2].qidBegin.dtDate, 1'000);
+  EXPECT_EQ(Owner.Requests[2].nCandles, 102'400);
+  EXPECT_TRUE(Owner.Requests[2].lstBatches);
+}
+
+TEST_F(SerieHistory, ReplacesVolumeProfiles) {
+  TVolumeProfileDataSerie serie(Owner, nullptr, TDataSerieLevel::Volume, 1, 2);
+  serie.Init();
+  const auto answer = [&](std::vector<double> prices, TDateTime begin) {
+    auto items = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+    for (const double price : prices) {
+      VolumeQuoteRec item;
+      item.dtDate = kDay;
+      item.nQuoteNumber = static_cast<uint32_t>(price);
+      item.dPrice = price;
+      items->Add(&item);
+    }
+    DataSerieRequest request;
+    request.qidBegin.dtDate = begin;
+    serie.AddHistory(std::move(items), request);
+    return serie.Count();
+  };
+  EXPECT_EQ(answer({1, 2, 3}, kDay), 3);
+  EXPECT_EQ(answer({5, 6}, 0), 3);  // asked for without days
+  EXPECT_EQ(answer({2, 3}, kDay), 2);
+  EXPECT_EQ(answer({}, kDay), 2);
+}
+
+TEST_F(SerieHistory, CorrectsDays) {
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
+  TCursor cursor;
+  for (const int minute : {0, 1, 2, 3, 1440, 1441}) {
+    const QuoteRec candle = Minute(minute, 1);
+    serie.AddQuote(&candle, true);
+  }
+  serie.AddSGDB(&cursor);
+  std::vector<std::shared_ptr<TPageDataSerie>> days;
+  std::vector<TQuoteIdentifier> last;
+  for (const std::vector<int>& day : {std::vector{1440, 1442}, std::vector{1, 2, 3}}) {
+    days.push_back(std::make_shared<TPageDataSerie>(serie.DataSerieID()));
+    for (const int minute : day) {
+      const QuoteRec candle = Minute(minute, 2);
+      days.back()->Add(&candle);
+    }
+    last.push_back(TQuoteIdentifier::FromDate(DatePartOf(days.back()->FirstQuoteID().dtDate)));
+  }
+  serie.AddSerieChecksum(days, last);
+  EXPECT_EQ(Text(serie), "1* 2* 3* 1440* 1442*");
+  EXPECT_EQ(cursor.Changes, (std::vector<int32_t>{0}));
+}
+
+}  // namespace
+}  // namespace kestro::test
