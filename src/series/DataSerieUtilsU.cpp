@@ -15,22 +15,28 @@ namespace {
 constexpr int32_t kMaxOffset = 10'000;
 constexpr int64_t kDay = 86'400'000;  // ms
 
-int64_t CandlePeriod(TDataSerieLevel level, TDateTime now) {
+// The candles of one length of time, one after the other from the start on.
+struct TCandlePeriod {
+  TDateTime dtStart = 0;
+  int64_t nLength = 0;  // ms
+};
+
+TCandlePeriod GetCandlePeriod(TDataSerieLevel level, const TMarketSession& session, TDateTime now) {
   switch (level) {
     case TDataSerieLevel::Second:
-      return 1'000;
+      return {session.dtStart, 1'000};
     case TDataSerieLevel::Minute:
-      return 60'000;
+      return {session.dtStart, 60'000};
     case TDataSerieLevel::Day:
-      return kDay;
+      return {WeekStartOfDate(session.dtStart), kDay};
     case TDataSerieLevel::Week:
-      return 7 * kDay;
+      return {WeekStartOfDate(session.dtStart), 7 * kDay};
     case TDataSerieLevel::Month:
-      return DaysInMonthOf(YearOfDate(now), MonthOfDate(now)) * kDay;
+      return {MonthStartOfDate(now), DaysInMonthOf(YearOfDate(now), MonthOfDate(now)) * kDay};
     case TDataSerieLevel::Year:
-      return DaysInYearOf(YearOfDate(now)) * kDay;
+      return {YearStartOfDate(now), DaysInYearOf(YearOfDate(now)) * kDay};
     default:
-      return 0;
+      return {};
   }
 }
 
@@ -42,7 +48,6 @@ struct TDifference {
   const Item& a;
   const Item& b;
   std::string_view labelA, labelB;
-  int nNameWidth;
 
   void Times() const {
     if (a.dtDate.value == b.dtDate.value && a.nQuoteNumber == b.nQuoteNumber) {
@@ -58,7 +63,7 @@ struct TDifference {
   void Field(std::string_view name, Value Owner::*field, bool bDiff = true) const {
     const Value left = a.*field, right = b.*field;
     if (left == right) return;
-    std::string line = fmt::format("    {:<{}}: [{}] ", name, nNameWidth, labelA);
+    std::string line = fmt::format("    {:<12}: [{}] ", name, labelA);
     if constexpr (std::is_floating_point_v<Value>) {
       line += fmt::format("{:22.16f} <> {:<22.16f} [{}] ", left, right, labelB);
       if (bDiff) line += fmt::format("| Diff {:.16f}", left - right);
@@ -145,18 +150,20 @@ std::string GetSerieFolder(const TAssetIdentifier& AssetID) {
 
 int64_t CandleTimeLeft(const TDataSerieIdentifier& id, const TMarketSession& session, TDateTime now,
                        bool bAlign) {
-  const int64_t length = CandlePeriod(id.Level, now) * id.Offset;
+  const TCandlePeriod period = GetCandlePeriod(id.Level, session, now);
+  const int64_t length = period.nLength * id.Offset;
   if (!bAlign || length <= 0) return length;
-  const TDateTime start = IsDayOrLongerLevel(id.Level) ? WeekStartOfDate(session.dtStart) : session.dtStart;
-  const int64_t left = length - AbsMillisecondsBetween(now, start) % length;
+  const int64_t passed = (DateTimeToUnixMs(now) - DateTimeToUnixMs(period.dtStart)) % length;
+  const int64_t left =
+      passed < 0 ? -passed : length - passed;  // before the opening the first one has yet to begin
   if (id.Level != TDataSerieLevel::Day) return left;
   const int64_t afterSession = kDay - MillisecondsOfDay(session.dtEnd);  // a day ends with its session
-  return left >= afterSession ? left - afterSession : left - afterSession + length;
+  return left > afterSession ? left - afterSession : left - afterSession + length;
 }
 
 void WriteDifferenceBetweenQuotes(const QuoteRec& a, const QuoteRec& b, std::string_view labelA,
                                   std::string_view labelB) {
-  const TDifference<QuoteRec> difference{a, b, labelA, labelB, 12};
+  const TDifference<QuoteRec> difference{a, b, labelA, labelB};
   difference.Times();
   difference.Field("dOpen", &QuoteRec::dOpen);
   difference.Field("dMax", &QuoteRec::dMax);
@@ -169,9 +176,9 @@ void WriteDifferenceBetweenQuotes(const QuoteRec& a, const QuoteRec& b, std::str
 
 void WriteDifferenceBetweenPriceActions(const PriceActionRec& a, const PriceActionRec& b,
                                         std::string_view labelA, std::string_view labelB) {
-  const TDifference<PriceActionRec> difference{a, b, labelA, labelB, 13};
+  const TDifference<PriceActionRec> difference{a, b, labelA, labelB};
   difference.Times();
-  difference.Field("dPrice", &PriceActionRec::dPrice);
+  difference.Field("dPrice       ", &PriceActionRec::dPrice);
   difference.Totals();
 }
 

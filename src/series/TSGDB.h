@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 #include <string_view>
 
 #include "logging/ListSubscriberU.h"
@@ -17,6 +18,8 @@ class TData;
 // or progress change.
 class TCustomSGDB : public TSerieCursor {
  public:
+  ~TCustomSGDB() override;
+
   virtual TData* Data() const = 0;
   int32_t LoadingProgress() const { return m_nLoadingProgress; }  // percent
   bool Loading() const { return m_nLoadingProgress < 100; }
@@ -43,7 +46,8 @@ class TCustomSGDB : public TSerieCursor {
   double MaxPrice() const { return m_bHasMaxMin ? m_sMaxPrice : 0; }
   double MinPrice() const { return m_bHasMaxMin ? m_sMinPrice : 0; }
 
-  // ---- Who is told, in the order in which they joined. One that fails is told no more.
+  // ---- Who is told, in the order in which they joined. One that fails is told no more. They may leave and
+  // join while they are being told, but not free the cursor.
 
   void AddNotifiable(ISGDBNotifiable* a_Notifiable) { m_lstNotifiable.Add(a_Notifiable); }
   void RemoveNotifiable(ISGDBNotifiable* a_Notifiable) { m_lstNotifiable.Remove(a_Notifiable); }
@@ -72,7 +76,8 @@ class TCustomSGDB : public TSerieCursor {
   int32_t m_nLoadingProgress = 100;
 
  private:
-  void ForEachSGDBNotifiable(std::string_view strLabel, const std::function<void(ISGDBNotifiable&)>& call);
+  void ForEachSGDBNotifiable(std::string_view strLabel, const std::function<void(ISGDBNotifiable&)>& call,
+                             const std::function<std::string()>& detail = {});
 
   bool m_bHasMaxMin = true;
   bool m_bCalcMaxMin = true;

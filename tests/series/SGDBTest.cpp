@@ -8,14 +8,15 @@
 namespace kestro::test {
 namespace {
 
-// Days 0, 10, 20 and so on.
+// Midnights of the days 0, 10, 20 and so on.
 class TTens final : public TCustomSGDB {
  public:
-  TTens(TCustomAfterDateManager& sessions, int32_t size)
-      : TCustomSGDB({"PETR4", 'B', 0}, sessions), m_nSize(size) {}
+  TTens(TCustomAfterDateManager& sessions, int32_t size, TDataSerieLevel level = TDataSerieLevel::Day,
+        uint8_t exchange = 'B')
+      : TCustomSGDB({"PETR4", exchange, 0}, sessions), m_nSize(size), m_Level(level) {}
 
   TData* Data() const override { return nullptr; }
-  TDataSerieIdentifier DataSerieID() const override { return {m_AssetID, TDataSerieLevel::Day, 1, 1}; }
+  TDataSerieIdentifier DataSerieID() const override { return {m_AssetID, m_Level, 1, 1}; }
   int32_t Size() const override { return m_nSize; }
   int32_t FloatDigits() const override { return 1; }
   TQuoteIdentifier GetBasicQuoteID(int32_t nPos) const override {
@@ -42,6 +43,7 @@ class TTens final : public TCustomSGDB {
 
  private:
   const int32_t m_nSize;
+  const TDataSerieLevel m_Level;
   int32_t m_nIndex = 0, m_nFirst = 0;
 };
 
@@ -69,7 +71,18 @@ TEST(SGDB, MovesOverItems) {
   EXPECT_FALSE(empty.NextAll() || empty.PriorAll() || empty.HasNext() || empty.HasPrior());
 }
 
-struct TWatcher final : ISGDBNotifiable {
+TEST(SGDB, KnowsTheSessionOfItsItem) {
+  TScene scene;
+  TTens days(scene.Sessions, 10), minutes(scene.Sessions, 10, TDataSerieLevel::Minute, 'W');
+  for (const int32_t index : {4, 5, 2}) {
+    days.GoToIndex(index);
+    minutes.GoToIndex(index);
+    EXPECT_EQ(days.DateOfSession(), index * 10);
+    EXPECT_EQ(minutes.DateOfSession(), index * 10 - 1);  // since the evening before
+  }
+}
+
+struct TWatcher final : ISGDBNotifiable, IFrequencyChangedSubscriber {
   void OnDataChange(TCustomSGDB&, double, double, bool) override {}
   void OnRangeChange(TCustomSGDB&, int32_t, RangeChangeType) override {}
   void OnNewData(TCustomSGDB&, int32_t nStart, TUpdateType atType) override {
@@ -79,7 +92,9 @@ struct TWatcher final : ISGDBNotifiable {
   void AfterPaperChange(TCustomSGDB&) override {}
   void OnLoadingProgress(TCustomSGDB&) override {}
   void OnDataConsistent(TCustomSGDB&, bool) override {}
+  void FrequencyChanged(TCustomSGDB&) override { ++nFrequencies; }
 
+  int nFrequencies = 0;
   std::vector<std::pair<int32_t, TUpdateType>> Changes;
 };
 
@@ -92,6 +107,18 @@ TEST(SGDB, RepeatsNotices) {
   tens.NotificaNewData(-5, TUpdateType::Inserted);
   const std::vector<std::pair<int32_t, TUpdateType>> expected{{0, TUpdateType::Nothing}};
   EXPECT_EQ(watcher.Changes, expected);
+}
+
+TEST(SGDB, StaysWithRealTime) {
+  TScene scene;
+  TTens tens(scene.Sessions, 10);
+  TWatcher watcher;
+  tens.AddFrequencySubscriber(&watcher);
+  tens.SetCurrentFrequency(TFrequencySerieUpdate::fsuRealTime);
+  EXPECT_EQ(watcher.nFrequencies, 0);
+  tens.SetCurrentFrequency(TFrequencySerieUpdate::fsuDelay100);
+  tens.SetCurrentFrequency(TFrequencySerieUpdate::fsuDelay100);
+  EXPECT_EQ(watcher.nFrequencies, 2);
 }
 
 }  // namespace
