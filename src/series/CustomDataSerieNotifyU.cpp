@@ -374,7 +374,7 @@ void TCustomDataSerie::CreateSerieValuesLocally() {
                    HighResNowNs() - start, PerformanceLogType::pltCalc);
     SendStatistic(TStatisticType::stCreateSerieLocal, ToString());
   });
-  m_bConsistent = false;
+  m_bConsistent = m_bRequesting = false;
   EndLocalBuild(TUpdateType::Full);
 }
 

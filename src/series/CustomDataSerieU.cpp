@@ -255,7 +255,12 @@ int32_t TCustomDataSerie::CopyQuotesToNoAfter(int32_t nIndex) {
   while (copy.Count() > last + 1) copy.Delete(copy.Count() - 1);
   for (int32_t index = nIndex; index < m_DataSerie->Count(); ++index) {
     const TDateTime date = m_DataSerie->GetQuoteID(index).dtDate;
-    if (!m_Data.Asset().GetMarketSession(date).IsInAfterMarket(date)) copy.Add(m_DataSerie->GetItem(index));
+    const void* const item = m_DataSerie->GetItem(index);
+    if (!item) {  // all is read, and copied, again
+      m_Data.SetSerieToReload(*this);
+      break;
+    }
+    if (!m_Data.Asset().GetMarketSession(date).IsInAfterMarket(date)) copy.Add(item);
   }
   if (nIndex == 0) {
     copy.SaveToFile();

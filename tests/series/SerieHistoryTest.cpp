@@ -4,6 +4,9 @@
 
 #include "assets/DataU.h"
 #include "core/KestroDateUtils.h"
+#include "pages/DataSerieFolderU.h"
+#include "platform/Files.h"
+#include "series/DataSerieUtilsU.h"
 #include "series/TestSeries.h"
 #include "series/VolumeProfileDataSerieU.h"
 
@@ -170,6 +173,68 @@ TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
   Trades.NotificaNewData(0, TUpdateType::Full);
   ASSERT_EQ(Owner.Requests.size(), 1);
   EXPECT_EQ(Owner.Requests[0].qidBegin, TQuoteIdentifier());
+}
+
+// The server does not answer, and the next request cannot be sent. Then it follows its trades all the same.
+TEST_F(TradeHistory, IsNotWaitedForWithoutEnd) {
+  TBarSerie bars(Owner, Trades);
+  bars.CreateSerieValues();
+  bars.CreateSerieValuesLocally();
+  bars.ResetDataSerieState();
+  bars.RequestSerieValues(TQuoteIdentifier::FromDate(kDay), TQuoteIdentifier::FromDate(kDay - 1), 0);
+  const IntraSignal live = Trade(1);
+  Trades.AddQuote(&live, true);
+  EXPECT_EQ(Bars(bars), "1x1");
+}
+
+TEST_F(SerieHistory, OutlivesItsFiles) {
+  const TAssetIdentifier& asset = Owner.Asset().GetAssetID();
+  const std::string folder = GetSerieFolder(asset);
+  const auto name = [&](int offset) {
+    return BuildDataSerieFileName({asset, TDataSerieLevel::Minute, offset, 1}, kDay);
+  };
+  platform::CreateFolders(folder);
+  for (const int offset : {1, 10}) platform::WriteWholeFile(folder + name(offset), "old");
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
+  EXPECT_EQ(platform::FindFiles(folder, "*"), std::vector{name(10)});  // that of another series
+
+  serie.RefreshAfterMarket(true);
+  for (int minute = 0; minute < 5'000; ++minute) {
+    const QuoteRec candle = Minute(minute, 1);
+    serie.AddQuote(&candle, false);
+  }
+  serie.SaveToFile();
+  serie.Serie().ReleaseMemory();
+  platform::DeleteFile(folder + name(1));
+  serie.RefreshAfterMarket(false);
+  EXPECT_EQ(Owner.Reloads, 1);
+  serie.ReloadSerie();
+  EXPECT_EQ(serie.Count(), 0);
+  EXPECT_EQ(Owner.Rebuilds, 1);
+}
+
+TEST_F(SerieHistory, IsOldOnceASessionHasEnded) {
+  TOwner replay(Scene, 'r');
+  const auto goTo = [](int day, double hour) {
+    SetReplayClock({.dtReplaySignal = kDay + day + hour / 24, .bIsPlaying = false});
+  };
+  goTo(0, 12);
+  TRootSerie serie(replay, TDataSerieLevel::Day);
+  const auto update = [&](bool bPartial) {
+    serie.AddHistory(std::make_shared<TPageDataSerie>(serie.DataSerieID()), {.bPartial = bPartial});
+  };
+  update(true);
+  EXPECT_TRUE(serie.NeedDailyUpdate());
+  update(false);
+  EXPECT_FALSE(serie.NeedDailyUpdate());
+  goTo(0, 18.4);
+  EXPECT_FALSE(serie.NeedDailyUpdate());
+  goTo(0, 18.6);  // half an hour later
+  EXPECT_TRUE(serie.NeedDailyUpdate());
+  update(false);
+  goTo(1, 12);
+  EXPECT_FALSE(serie.NeedDailyUpdate());
+  SetReplayClock({});
 }
 
 TEST_F(SerieHistory, AsksForWhatItLacks) {

@@ -16,8 +16,9 @@ inline constexpr TDateTime kOpening = kDay + 10.0 / 24;
 // The calculation thread and the data of an asset, as far as a series sees them.
 class TOwner final : public ISerieOwner {
  public:
-  explicit TOwner(TScene& scene)
-      : CalcAsset({"PETR4", 'B', 0}, scene.Exchanges, scene.Sessions, false), m_Sessions(scene.Sessions) {}
+  explicit TOwner(TScene& scene, uint8_t exchange = 'B')
+      : CalcAsset({"PETR4", exchange, 0}, scene.Exchanges, scene.Sessions, false),
+        m_Sessions(scene.Sessions) {}
 
   TCalcAsset& Asset() override { return CalcAsset; }
   double AjustaPreco(double dValue, TDateTime) override { return dValue * PriceFactor; }
@@ -28,19 +29,20 @@ class TOwner final : public ISerieOwner {
   TSerieResults* SerieResults() override { return Results; }
   TCustomAfterDateManager& AfterDateManager() override { return m_Sessions; }
   TReleaseWatch& SubscribeTimeouts() override { return m_Timeouts; }
-  void SetSerieToReload(TCustomDataSerie&) override {}
+  void SetSerieToReload(TCustomDataSerie&) override { ++Reloads; }
   void FollowReplayClock(TCustomDataSerie&, bool) override {}
   bool RequestQuoteSerieFromServer(const DataSerieRequest& Request) override {
     Requests.push_back(Request);
     return true;
   }
   std::shared_ptr<TPageDataSerie> RequestLocalReplay(const DataSerieRequest&) override { return nullptr; }
-  void SendRebuildRequest(const TDataSerieIdentifier&, const TQuoteIdentifier&) override {}
+  void SendRebuildRequest(const TDataSerieIdentifier&, const TQuoteIdentifier&) override { ++Rebuilds; }
 
   TCalcAsset CalcAsset;
   TSerieResults* Results = nullptr;
   double PriceFactor = 1;
   std::vector<DataSerieRequest> Requests;
+  int Reloads = 0, Rebuilds = 0;
 
  private:
   TCustomAfterDateManager& m_Sessions;
