@@ -246,7 +246,7 @@ void THistoryRequests::OnTimeout(THistory history) {
   const DataSerieRequest& request = history.Request;
   const TDataSerieIdentifier serie = request.DataSerieID;
   if (IsChecksum(request)) {
-    SafePostThreadMessage(request.ThreadID, WM_DATA_SERIE_CHECKSUM_TIMEOUT);
+    HandOver(std::move(history), true);
   } else if (IsBatched(request) && ++history.nFailures < kMostFailures) {
     AddRequestToQueue(std::move(history), true);
   } else if (IsBatched(request) || serie.IsDailySerie() || serie.IsTradeSerie()) {

@@ -412,6 +412,7 @@ void THistoryRequests::HandOver(THistory history, bool bPartial) {
   }
   request.lstBatches.reset();
   if (request.ThreadID) {
+    if (bPartial) whole.reset();  // nothing can be compared with a part of a day
     SafePostThreadMessage(request.ThreadID, WM_CHECK_ASSET_FIX_RESULT, std::move(whole));
     return;
   }

@@ -57,4 +57,14 @@ TDateTime TDataSerieFolder::DateOf(int32_t slot) const {
   return HasFileForEachDay(DataSerieID) ? slot : MakeDateTime(slot, 1, 1);
 }
 
+std::vector<std::pair<TDateTime, std::string>> TDataSerieFolder::Files() const {
+  std::vector<std::pair<TDateTime, std::string>> files;
+  for (std::string& name : platform::FindFiles(strPathToFiles, "*")) {
+    const std::optional<TDateTime> date = GetDateFromDataSerieFileName(DataSerieID, name);
+    if (date && name == BuildDataSerieFileName(DataSerieID, *date))
+      files.emplace_back(*date, std::move(name));
+  }
+  return files;  // in the order of their dates, as the names are
+}
+
 }  // namespace kestro

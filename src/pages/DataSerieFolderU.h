@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "records/DataSerieRecords.h"
 
@@ -29,6 +31,8 @@ struct TDataSerieFolder {
   std::optional<int32_t> SlotOf(TDateTime date) const;  // nothing for what is no date
   TDateTime DateOf(int32_t slot) const;                 // its first day
   std::string FileName(int32_t slot) const { return BuildDataSerieFileName(DataSerieID, DateOf(slot)); }
+  // The files of the series that lie there, with their first days, oldest first.
+  std::vector<std::pair<TDateTime, std::string>> Files() const;
 };
 
 }  // namespace kestro

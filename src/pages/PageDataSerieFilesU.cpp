@@ -12,18 +12,8 @@
 // What TPageDataSerie does with the files in its folder.
 namespace kestro {
 
-std::vector<std::pair<TDateTime, std::string>> TPageDataSerie::FilesInFolder() const {
-  std::vector<std::pair<TDateTime, std::string>> files;
-  for (std::string& name : platform::FindFiles(m_Folder.strPathToFiles, "*")) {
-    const std::optional<TDateTime> date = GetDateFromDataSerieFileName(DataSerieID(), name);
-    if (date && name == BuildDataSerieFileName(DataSerieID(), *date))
-      files.emplace_back(*date, std::move(name));
-  }
-  return files;  // in the order of their dates, as the names are
-}
-
 void TPageDataSerie::LoadFileList() {
-  for (const auto& [date, name] : FilesInFolder()) {
+  for (const auto& [date, name] : m_Folder.Files()) {
     const int64_t size = platform::FileSize(m_Folder.strPathToFiles + name).value_or(0);
     if (size == 0) DeleteFile(name);
     // The part of an item at the end is what an interrupted write left.
@@ -47,7 +37,7 @@ void TPageDataSerie::SaveToFile() {
 }
 
 void TPageDataSerie::DeleteStaleFiles() {
-  for (const auto& [date, name] : FilesInFolder()) {
+  for (const auto& [date, name] : m_Folder.Files()) {
     const bool isOfOurDays = date >= m_dtEarliestDate && date <= m_dtLatestDate;
     if (m_lstFiles.empty() || (isOfOurDays && !FileAt(RequireSlot(date)))) DeleteFile(name);
   }

@@ -143,7 +143,6 @@ class TPageDataSerie final {
                     TPageDataSerie& source, int64_t sourceIndex, bool bKeepLater);
   int64_t PositionAfter(const TQuoteIdentifier& key, bool& bExact);  // of the first item behind the key
 
-  std::vector<std::pair<TDateTime, std::string>> FilesInFolder() const;
   void LoadFileList();
   void DeleteStaleFiles();
   void DeleteFile(const std::string& strName);

@@ -1,20 +1,24 @@
 #pragma once
 
+#include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "calc/IDataChecker.h"
+#include "core/Snapshot.h"
 #include "pages/PageDataSerieU.h"
 #include "platform/Thread.h"
 #include "records/LumeranProtocolDataTypesU.h"
 
 namespace kestro {
 
-// Asks the server for the checksums of a series' days, compares them with those of the stored items, and
-// fetches the days that differ, one series after the other. Where too many differ it fetches everything. Its
-// thread starts with the first series; before that it costs nothing.
+// Asks the server for the checksums of a series' days and compares them with those of the stored items, one
+// series after the other. Days that differ are fetched again, one by one; where too many do, the server is
+// asked for everything. Its thread starts with the first series; before that it costs nothing.
 class TDataCheckerDaemon final : public IDataChecker {
  public:
   TDataCheckerDaemon();
@@ -28,30 +32,39 @@ class TDataCheckerDaemon final : public IDataChecker {
   void ClearChecksum(const TServerExchanges& arExchanges) override;
 
  private:
+  struct TFix {
+    AssetCheckResult Check;                // its days that still differ, the first one under way
+    std::optional<ChecksumResult> Result;  // of those that are done
+  };
+
   // ---- On the thread
+  void Call(uint32_t message, std::function<void()> task);
   void Execute();
   void ProcessMessage(platform::Message& message);
-  void Next();  // what waits, unless an answer is still to come
-  void HandleDataSerieChecksumResult(DataSerieChecksumAssetRec server, bool bIsIndex);
+
+  void HandleDataSerieChecksum();  // asks for the first series, unless an answer is still to come
+  void HandleDataSerieChecksumResult(DataSerieChecksumRequest asked, const DataSerieChecksumAssetRec& server,
+                                     bool bIsIndex);
+  bool Check(const DataSerieChecksumRequest& request, const DataSerieChecksumAssetRec& server, bool bIsIndex);
+  void SendRebuildRequest(const TDataSerieIdentifier& id, int32_t nRebuildCount);
   void HandleChecksumTimeout();
   void HandleClearChecksum(const TServerExchanges& arExchanges);
-  void SendRebuildRequest(const DataSerieChecksumRequest& request);
-  void RequestDay();
+
+  void HandleDataSerieFix();  // asks for the first day of the first series
   void HandleDataSerieFixResult(std::unique_ptr<TPageDataSerie> server);
+  void FixDataSerieChecksum(TFix& fix, TPageDataSerie& server) const;
   void EndDay();
+  void EndFix();
 
   platform::Thread m_Thread;
   std::once_flag m_Started;
-  TServerExchanges m_arServerExchanges;
-  std::deque<DataSerieChecksumRequest> m_lstPendingChecksum;
-  bool m_bRequested = false;  // the first one has been sent to the server
-  AssetCheckResult m_Fix;     // its days that differ, the first one under way
-  ChecksumResult m_FixResult;
-};
+  TSnapshot<TServerExchanges> m_arServerExchanges;  // of the login
 
-// The items of each day (for days and more, of each year) from one moment to another, added up as the server
-// does. 0 for the end: all. Volumes of indexes do not count.
-std::vector<DataSerieCheckDay> ComputeDataSerieChecksum(TPageDataSerie& serie, TDateTime dtStart,
-                                                        const TQuoteIdentifier& qidLast, bool bExcludeVolume);
+  // Of the thread alone.
+  std::deque<DataSerieChecksumRequest> m_lstPendingChecksum;
+  bool m_bRequested = false;  // the server has been asked for the first one
+  std::deque<TFix> m_lstPendingFix;
+  int64_t m_QuotesChanged = 0;  // by all corrections since the last report
+};
 
 }  // namespace kestro
