@@ -90,8 +90,7 @@ void TDataCheckerDaemon::ProcessMessage(platform::Message& message) {
 void TDataCheckerDaemon::HandleDataSerieChecksum() {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (m_bRequested || !dataFeed) return;
-  if (m_lstPendingChecksum.empty())
-    return LogChecksum("TDataCheckerDaemon.HandleDataSerieChecksum:  Empty");
+  if (m_lstPendingChecksum.empty()) return LogChecksum("TDataCheckerDaemon.HandleDataSerieChecksum:  Empty");
   m_bRequested = true;
   const DataSerieChecksumRequest& request = m_lstPendingChecksum.front();
   dataFeed->RequestDataSerieChecksum(request.DataSerieID, request.dtStart, m_Thread.Id(),
@@ -148,7 +147,8 @@ bool TDataCheckerDaemon::Check(const DataSerieChecksumRequest& request,
     ++DataserieChecksumOK;
     return true;
   }
-  if (!theirs.empty() && !id.IsTradeSerie() && fixes.size() > (IsCheckedByYear(id) ? kMostYears : kMostDays)) {
+  if (!theirs.empty() && !id.IsTradeSerie() &&
+      fixes.size() > (IsCheckedByYear(id) ? kMostYears : kMostDays)) {
     LogChecksum(fmt::format("  Rebuild : {} | Fixing {} files from {} to {}", id.ToString(), fixes.size(),
                             DateToLogString(fixes.front().dtDate), DateToLogString(fixes.back().dtDate)));
     SendRebuildRequest(id, request.nRebuildCount);
@@ -206,10 +206,11 @@ void TDataCheckerDaemon::HandleClearChecksum(const TServerExchanges& arExchanges
   const bool isFixInterrupted = fixes > 0 && isFixCleared(m_lstPendingFix.front());
   std::erase_if(m_lstPendingChecksum, isCleared);
   std::erase_if(m_lstPendingFix, isFixCleared);
-  LogChecksum(fmt::format("TDataCheckerDaemon.HandleClearChecksum: {}\r\n[PendingChecksum] Before={} After={}\r\n"
-                          "[PendingFix] Before={} After={}\r\n[ChecksumResult] Before={} After={}\r\n{}",
-                          ServerExchangeCodesToStr(arExchanges), checks, m_lstPendingChecksum.size(), fixes,
-                          m_lstPendingFix.size(), fixed, results(), current));
+  LogChecksum(
+      fmt::format("TDataCheckerDaemon.HandleClearChecksum: {}\r\n[PendingChecksum] Before={} After={}\r\n"
+                  "[PendingFix] Before={} After={}\r\n[ChecksumResult] Before={} After={}\r\n{}",
+                  ServerExchangeCodesToStr(arExchanges), checks, m_lstPendingChecksum.size(), fixes,
+                  m_lstPendingFix.size(), fixed, results(), current));
   // What waited for them goes on.
   if (isCurrentCleared) {
     m_bRequested = false;

@@ -18,8 +18,8 @@
 #include "series/SerieChecksumU.h"
 #include "startup/IDataFeedManager.h"
 
-// Days of a series that differ from the server's: each is fetched and compared item by item, and what is right
-// goes to the calculation thread.
+// Days of a series that differ from the server's: each is fetched and compared item by item, and what is
+// right goes to the calculation thread.
 namespace kestro {
 namespace {
 
@@ -41,10 +41,11 @@ void TraceTradeDifference(const IntraSignal& server, const IntraSignal& local, s
     LogChecksum(Format("    dtDate      : [%s] %18s.%3d <> %-18s.%3d [%s]", labelServer, DateTimeToStr(date),
                        MillisecondOfTime(date), DateTimeToStr(localDate), MillisecondOfTime(localDate),
                        labelLocal));
-    LogChecksum(Format("    nTradeNumber: [%s] %22d <> %-22d [%s]", labelServer, number, localNumber,
-                       labelLocal));
+    LogChecksum(
+        Format("    nTradeNumber: [%s] %22d <> %-22d [%s]", labelServer, number, localNumber, labelLocal));
   }
-  field("    dPrice     : [%s] %22.8f <> %-22.8f [%s] | Diff %.8f", double{server.dPrice}, double{local.dPrice});
+  field("    dPrice     : [%s] %22.8f <> %-22.8f [%s] | Diff %.8f", double{server.dPrice},
+        double{local.dPrice});
   field("    nQtd       : [%s] %22d <> %-22d [%s] | Diff %d", int64_t{server.nQtd}, int64_t{local.nQtd});
   field("    sVol       : [%s] %22.8f <> %-22.8f [%s] | Diff %.8f", double{server.sVol}, double{local.sVol});
   field("    nBuyAgent  : [%s] %22d <> %-22d [%s]", int64_t{server.nBuyAgent}, int64_t{local.nBuyAgent});
@@ -176,9 +177,9 @@ void TDataCheckerDaemon::HandleDataSerieFix() {
     }
     dataFeed->RequestDataSerieChecksumFix(id, start, end, m_Thread.Id());
   }
-  LogChecksum(fmt::format("TDataCheckerDaemon.HandleDataSerieFix: {} Size={} dtStart={} dtEnd={} bServerEmpty={}",
-                          id.ToString(), check.lstFix.size(), DateToLogString(start), DateToLogString(end),
-                          BoolToText(check.bServerEmpty)));
+  LogChecksum(fmt::format(
+      "TDataCheckerDaemon.HandleDataSerieFix: {} Size={} dtStart={} dtEnd={} bServerEmpty={}", id.ToString(),
+      check.lstFix.size(), DateToLogString(start), DateToLogString(end), BoolToText(check.bServerEmpty)));
 }
 
 // Without an answer the day stays as it is.

@@ -61,9 +61,10 @@ bool IsSame(const DataSerieCheckDay& server, const DataSerieCheckDay& local,
             const TQuoteIdentifier& qidLastServ, std::string_view strOK) {
   const std::string date = DateToLogString(server.dtDate);
   if (server.nChecksum == 0 || server.nSize == 0) {
-    LogChecksum(fmt::format("   Erro 3 : [Servidor não calculou checksum ou não temos itens nesse dia] : "
-                            "[Serv] {} : {} <?> {} | {} <?> {} [Local]",
-                            date, SumText(server), SumText(local), server.nSize, local.nSize));
+    LogChecksum(
+        fmt::format("   Erro 3 : [Servidor não calculou checksum ou não temos itens nesse dia] : "
+                    "[Serv] {} : {} <?> {} | {} <?> {} [Local]",
+                    date, SumText(server), SumText(local), server.nSize, local.nSize));
     return true;  // as far as anybody knows
   }
   if (server.nSize != local.nSize) {
@@ -100,7 +101,8 @@ int64_t TStoredItems::IndexOf(TDateTime date) const {
   for (int64_t count = Count(); count > 0;) {
     const int64_t half = count / 2;
     TDateTime other = 0;  // each item begins with its date
-    m_File.ReadAt((first + half) * static_cast<int64_t>(m_nSize), std::as_writable_bytes(std::span(&other, 1)));
+    m_File.ReadAt((first + half) * static_cast<int64_t>(m_nSize),
+                  std::as_writable_bytes(std::span(&other, 1)));
     if (CompareDateTimeMs(other, date) < 0) {
       first += half + 1;
       count -= half + 1;
@@ -193,9 +195,12 @@ std::vector<DataSerieCheckDay> CompareChecksums(const DataSerieChecksumRequest& 
       continue;
     }
     const bool isMissing = serverGroup < localGroup;
-    LogChecksum(fmt::format("   Erro 0 : [Serv]{} {} {}[Local] Local file {}. ChecksumLocal: {}",
-                            text(server[s]), isMissing ? "<" : byYear ? ">" : "> Local:", text(local[l]),
-                            isMissing ? "missing" : "not found in server", SumText(local[l])));
+    LogChecksum(
+        fmt::format("   Erro 0 : [Serv]{} {} {}[Local] Local file {}. ChecksumLocal: {}", text(server[s]),
+                    isMissing ? "<"
+                    : byYear  ? ">"
+                              : "> Local:",
+                    text(local[l]), isMissing ? "missing" : "not found in server", SumText(local[l])));
     if (isMissing) {
       fixes.push_back({.dtDate = server[s++].dtDate});
     } else {

@@ -139,14 +139,14 @@ TEST_F(DataChecker, CorrectsTheDaysThatDiffer) {
     int stored;
     std::vector<int> days;
     int add, edit, del;
-  } cases[] = {
-      {"A", true, 3, {1}, 1, 1, 1}, {"B", true, 1, {0}, 0, 1, 0}, {"C", false, 3, {0, 1}, 1, 2, 1}};
+  } cases[] = {{"A", true, 3, {1}, 1, 1, 1}, {"B", true, 1, {0}, 0, 1, 0}, {"C", false, 3, {0, 1}, 1, 2, 1}};
   for (int count = 0; const auto& [ticker, minutes, stored, days, add, edit, del] : cases) {
     SCOPED_TRACE(ticker);
     const TDataSerieIdentifier id = Serie(ticker, 'B', minutes);
     const auto local = Store(id, false, stored), server = Make(id, true, 3);
     TDataCheckerDaemon checker;
-    for (int request = 0; request < 3; ++request) checker.CheckDataSerie({.DataSerieID = id, .dtStart = kDay});
+    for (int request = 0; request < 3; ++request)
+      checker.CheckDataSerie({.DataSerieID = id, .dtStart = kDay});
     ASSERT_TRUE(Feed.Got(kCheck, id, 1));
     Answer(checker, id, Count(*server));
     for (int asked = 0; const int day : days) {
@@ -178,8 +178,8 @@ TEST_F(DataChecker, CorrectsTheDaysThatDiffer) {
 
 // Answers and silence that belong to other work leave what is under way alone, and nothing waits for ever.
 TEST_F(DataChecker, GoesOnWhateverBecomesOfASeries) {
-  const TDataSerieIdentifier petr = Serie("PETR4", 'B'), vale = Serie("VALE3", 'B'), win = Serie("WINZ24", 'F'),
-                             dol = Serie("DOLZ24", 'F');
+  const TDataSerieIdentifier petr = Serie("PETR4", 'B'), vale = Serie("VALE3", 'B'),
+                             win = Serie("WINZ24", 'F'), dol = Serie("DOLZ24", 'F');
   for (const TDataSerieIdentifier& id : {petr, win}) Store(id, false, 2);
   const auto serverPetr = Make(petr, true, 2), serverWin = Make(win, true, 2);
   TDataCheckerDaemon checker;
@@ -200,7 +200,8 @@ TEST_F(DataChecker, GoesOnWhateverBecomesOfASeries) {
   EXPECT_EQ(Corrections.nCount, 0);
   SafePostThreadMessage(checker.ThreadID(), WM_DATA_SERIE_CHECKSUM_TIMEOUT);
 
-  // Two series with days that differ, one check on its way and one that waits, when a connection is made anew.
+  // Two series with days that differ, one check on its way and one that waits, when a connection is made
+  // anew.
   checker.CheckDataSerie({.DataSerieID = petr});
   ASSERT_TRUE(Feed.Got(kCheck, petr, 2));
   Answer(checker, petr, Count(*serverPetr));
@@ -300,12 +301,12 @@ TEST(SerieChecksum, FindsTheDaysToFetch) {
   } cases[] = {
       {Trade, {{0, 9}, {1, 9}}, {{0, 9}, {1, 9}}, {}},
       {Trade, {{0, 9}, {1, 9}}, {{0, 8}, {1, 8}}, {0, 1}},
-      {Minute, {{0, 9}, {1, 9}}, {{0, 8}, {1, 8}}, {1}},        // the first day is a part
-      {Minute, {{0, 9}, {1, 9}, {2, 9}}, {{0, 8}}, {0}},        // unless there is no other
+      {Minute, {{0, 9}, {1, 9}}, {{0, 8}, {1, 8}}, {1}},         // the first day is a part
+      {Minute, {{0, 9}, {1, 9}, {2, 9}}, {{0, 8}}, {0}},         // unless there is no other
       {Trade, {{0, 9}, {1, 9}, {2, 9}}, {{0, 9}, {2, 9}}, {1}},  // lacks here
       {Trade, {{3, 9}}, {{-4, 9}, {2, 9}, {3, 9}}, {-4, 2}},     // lacks there
-      {Trade, {{0, 9}, {1, 9}}, {{0, 9}}, {}},                  // what comes later is no mistake
-      {Trade, {{0, 0}, {1, 9}}, {{0, 8}, {1, 9}}, {}},          // not counted yet
+      {Trade, {{0, 9}, {1, 9}}, {{0, 9}}, {}},                   // what comes later is no mistake
+      {Trade, {{0, 0}, {1, 9}}, {{0, 8}, {1, 9}}, {}},           // not counted yet
       {Trade, {}, {{0, 9}, {1, 9}}, {0, 1}},
       {Minute, {}, {{0, 9}, {1, 9}}, {1}},
       {Minute, {}, {}, {}},
@@ -316,7 +317,8 @@ TEST(SerieChecksum, FindsTheDaysToFetch) {
     const DataSerieChecksumRequest request{.DataSerieID = {{"PETR4", 'B', 0}, level, 1, 1},
                                            .dtFirstTrade = kDay};
     std::vector<int> found;
-    for (const DataSerieCheckDay& day : CompareChecksums(request, {.lstChecksum = days(server)}, days(local))) {
+    for (const DataSerieCheckDay& day :
+         CompareChecksums(request, {.lstChecksum = days(server)}, days(local))) {
       found.push_back(static_cast<int>(day.dtDate - kDay));
       EXPECT_EQ(day.bPriorToFirstTrade, day.dtDate < kDay);
     }
