@@ -48,7 +48,7 @@ TAdjustMultiplier AmountMultiplier(const std::vector<TAdjustmentRec>& adjusts, c
                                    std::vector<TAdjustMultiplier>& multipliers) {
   const TAdjustmentRec& adjust = adjusts[multipliers.size()];
   const std::optional<ICalcData::TDailyBar> day = DayBefore(data, adjust.dtAjuste);
-  if (!day || day->dRawClose == 0) return {};
+  if (!day || day->Raw.dClose == 0) return {};
   double amount = adjust.dValue;
   for (size_t i = multipliers.size(); i-- > 0;) {
     const TAdjustmentRec& earlier = adjusts[i];
@@ -61,7 +61,7 @@ TAdjustMultiplier AmountMultiplier(const std::vector<TAdjustmentRec>& adjusts, c
     amount += earlier.dValue;
     if (earlier.IsSplitAdjust() == adjust.IsSplitAdjust()) multipliers[i] = {};
   }
-  return PriceMultiplier(adjust, amount / day->dRawClose + 1);
+  return PriceMultiplier(adjust, amount / day->Raw.dClose + 1);
 }
 
 // Of each event together with all later ones.

@@ -31,6 +31,7 @@ class TCalcAdjustAsset final : public IAssetSender {
 
   const TAssetIdentifier& GetAssetID() const override { return m_AssetID; }
   void SetAssetID(const TAssetIdentifier& AssetID);
+  bool HasData() const { return m_Data != nullptr; }
   void SetData(const ICalcData* Data);  // which must live as long; null before it goes
 
   // ---- The list

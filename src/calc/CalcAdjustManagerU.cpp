@@ -174,6 +174,17 @@ TCalcAdjustAsset* TCalcAdjustManager::GetAdjustAsset(const TAssetIdentifier& Ass
   return asset;
 }
 
+void TCalcAdjustManager::StartDataRequest(bool bReplay, const TServerExchanges& a_arExchanges,
+                                          const TServerExchanges& all) {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  for (const auto& [AssetID, asset] : m_dicAssets) {
+    const bool isReplay = exchanges && exchanges->IsReplay(AssetID.nBolsa);
+    if (asset->HasData() && isReplay == bReplay &&
+        ContainsServerExchangeRec(a_arExchanges, FindServerExchange(all, AssetID.nBolsa)))
+      asset->RequestHistory(false);
+  }
+}
+
 void TCalcAdjustManager::RequestAdjusts(const TAssetIdentifier& AssetID) {
   if (TCalcAdjustAsset* const asset = FindAsset(AssetID, false)) asset->SendAdjusts();
 }

@@ -5,6 +5,7 @@
 
 #include "assets/KnownAssets.h"
 #include "calc/CalcAdjustAssetU.h"
+#include "net/ClientDataTypesU.h"
 #include "records/DataSerieRecords.h"
 
 namespace kestro {
@@ -24,6 +25,8 @@ class TCalcAdjustManager final {
   TCalcAdjustAsset* GetAdjustAsset(const TAssetIdentifier& AssetID);
   void RemoveAsset(const TAssetIdentifier& AssetID) { m_dicAssets.Remove(AssetID); }
 
+  // The servers of these exchanges are there: what series are adjusted by may have changed meanwhile.
+  void StartDataRequest(bool bReplay, const TServerExchanges& a_arExchanges, const TServerExchanges& all);
   void RequestAdjusts(const TAssetIdentifier& AssetID);  // for the connector thread
   void AdjustHistory(AdjustMessageResultRec Adjusts);    // as the server sends it
 

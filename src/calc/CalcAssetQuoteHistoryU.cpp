@@ -39,8 +39,8 @@ void TCalcAssetQuote::TakeLastDay(const ICalcData& data) {
   const TQuoteIdentifier trade = data.LastTradeID(), day = TQuoteIdentifier::FromDate(last.Quote.dtDate);
   if (trade.dtDate != 0 && session.Contains(trade.dtDate)) {
     RefreshMarketTime(trade);
-  } else if (m_qidQuoteID <= day) {
-    RefreshMarketTime(day);
+  } else {
+    RefreshMarketTime(std::max(m_qidQuoteID, day));
   }
   TakeDay(last.Quote);
   m_Day.curAjuste = last.Quote.sAjuste;
@@ -50,11 +50,13 @@ void TCalcAssetQuote::TakeLastDay(const ICalcData& data) {
     const bool isOver = CompareDateTimeMs(lastSession, m_MarketSession.dtEndAfter) >= 0 ||
                         (m_Parent.IsReplay() && CompareDateTimeMs(lastSession, m_MarketSession.dtStart) <= 0);
     const ICalcData::TDailyBar before = isOver ? last : data.GetDailyQuote(count - 2);
-    m_Closes.dLastDayClose = before.dRawClose;
+    m_Closes.dLastDayClose = before.Raw.dClose;
     m_Closes.dAdjustedLastDayClose = before.Quote.dClose;
     m_Day.curAjusteAnterior = before.Quote.sAjuste;
-    LogPerformance(RecordText("TCalcAssetQuote.InitializeData", isOver ? 1 : 2, ": ", Key(),
-                              " LastClose:", before.dRawClose, " ALastClose:", before.Quote.dClose),
+    const std::string when =
+        isOver ? " " + DateToLogString(lastSession) + " " + DateToLogString(m_MarketSession.dtEndAfter) : "";
+    LogPerformance(RecordText("TCalcAssetQuote.InitializeData", isOver ? 1 : 2, ": ", Key(), " LastClose:",
+                              before.Raw.dClose, " ALastClose:", before.Quote.dClose, when),
                    0, PerformanceLogType::pltCalc);
   }
   UpdateAverages();
@@ -63,27 +65,32 @@ void TCalcAssetQuote::TakeLastDay(const ICalcData& data) {
 
 void TCalcAssetQuote::UpdateHistory() {
   if (m_Parent.IsReplay()) return InitializeData();
-  const ICalcData* const data = m_Parent.Data();
+  ICalcData* const data = m_Parent.Data();
   if (!data) return;
   const int32_t count = data->DailyCount();
-  if (count > 0 && m_qidQuoteID.dtDate != 0 && m_nUpdateDaily > 0 &&
-      SameDateTimeStamp(MarketDate(m_qidQuoteID.dtDate), data->GetDailyQuote(count - 1).Quote.dtDate))
-    ResetDaily();
-  if (count < 2) {
+  const TDateTime today = MarketDate(m_qidQuoteID.dtDate);
+  if (count > 0 && today != 0 && m_nUpdateDaily > 0 &&
+      SameDateTimeStamp(today, data->GetDailyQuote(count - 1).Raw.dtDate)) {
+    WriteDay(*data, today);
+    LogPerformance(RecordText("TCalcAssetQuote.UpdateHistory ", Key(), " : ", DateToLogString(today),
+                              " Open:", m_Day.curOpen, " Max:", m_Day.curMax, " Min:", m_Day.curMin,
+                              " Close:", m_Day.curClose),
+                   0, PerformanceLogType::pltCalc);
+  }
+  if (count < 2 && m_nUpdateLastClose == 0) {  // nor has the server told them
     m_Closes.dLastDayClose = m_Closes.dAdjustedLastDayClose = m_Day.curAjusteAnterior = 0;
-  } else if (m_MarketSession.dtStart == 0) {
+  } else if (count >= 2 && m_MarketSession.dtStart == 0) {
     for (const int32_t index : {count - 2, count - 1})
-      UpdateDaily(data->GetDailyQuote(index).Quote, kNoTradeType, 0);
+      UpdateDaily(data->GetDailyQuote(index).Raw, kNoTradeType, 0);
   }
   SendCloses();
   SendQuote();
 }
 
-void TCalcAssetQuote::ResetDaily() {
-  ICalcData* const data = m_Parent.Data();
-  if (!data) return;
+// What came live counts more than what the server had when it was asked.
+void TCalcAssetQuote::WriteDay(ICalcData& data, TDateTime dtMarket) const {
   QuoteMarkRec day;
-  day.dtDate = m_MarketSession.dtMarket;
+  day.dtDate = dtMarket;
   day.dOpen = m_Day.curOpen;
   day.dMax = m_Day.curMax;
   day.dMin = m_Day.curMin;
@@ -100,7 +107,7 @@ void TCalcAssetQuote::ResetDaily() {
   day.sAjuste = m_Day.curAjuste;
   day.nContOpen = m_Day.nContratosOpen;
   day.dMarkPrice = m_Day.curMarkPrice;
-  data->AddQuoteDaily(day);
+  data.AddQuoteDaily(day);
 }
 
 // The closes before this week, month, quarter, half-year and year, and those some months back.

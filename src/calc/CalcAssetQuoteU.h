@@ -47,7 +47,6 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   void InitializeData();  // takes the last day and the closes before it from the daily series
   void UpdateHistory();   // that has changed
-  void ResetDaily();      // writes the day so far into it
 
   // ---- Subscribers. They may join, leave and throw while they are told.
 
@@ -67,6 +66,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   void UpdateAverages();
   void LogDailyQuote(const QuoteMarkRec& quote) const;
   TDateTime MarketDate(TDateTime time) const;
+  void WriteDay(ICalcData& data, TDateTime dtMarket) const;
   void TakeLastDay(const ICalcData& data);
   void TakeClosesFromSerie();
 

@@ -1,7 +1,9 @@
 #include "calc/CalcAssetU.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
 #include "logging/LogU.h"
@@ -56,6 +58,21 @@ void TCalcAsset::AddDescription(const TNewTickerInfo& Info) {
 bool TCalcAsset::IsIndex() const {
   return IsBovespa() && Info().stSecurityType == TSecurityType::Index &&
          Info().ssSecuritySubType == TSecuritySubType::NonTradeableIndex;
+}
+
+// The more an asset is traded, the fewer.
+int32_t TCalcAsset::GetDaysForTrades() {
+  constexpr int64_t kMostTrades = 64'000'000, kMostDays = 360;
+  const int32_t count = m_Data ? m_Data->DailyCount() : 0;
+  const int32_t month = std::min(count, IsRerize() ? 30 : 21);
+  if (m_nAverageTradesInMonth == 0 && month > 0) {
+    double trades = 0;
+    for (int32_t index = count - month; index < count; ++index)
+      trades += m_Data->GetDailyQuote(index).Raw.nNegocios;
+    m_nAverageTradesInMonth = Round(trades / month);
+  }
+  if (m_nAverageTradesInMonth == 0) return kMostDays;
+  return static_cast<int32_t>(std::clamp<int64_t>(kMostTrades / m_nAverageTradesInMonth, 1, kMostDays));
 }
 
 void TCalcAsset::SubscribeSerie() {

@@ -25,7 +25,7 @@ class TCalcAsset final : public TCustomAsset {
   void SetData(std::unique_ptr<ICalcData> data) { m_Data = std::move(data); }
   const TCustomAfterDateManager& Sessions() const { return m_AfterDateManager; }
   bool IsIndex() const;
-  int32_t GetDaysForTrades() const { return 360; }  // how many sessions of trades are worth asking for
+  int32_t GetDaysForTrades();  // how many sessions of trades are worth asking for
 
   void SubscribeDailySerie();
   bool UnsubscribeDailySerie();  // false when something else needs it
@@ -41,6 +41,7 @@ class TCalcAsset final : public TCustomAsset {
   TCalcAssetQuote m_Quote;
   std::unique_ptr<ICalcData> m_Data;  // its series follow the quote as long as they live
   bool m_bUnsubscribedFromDaily = false;
+  int64_t m_nAverageTradesInMonth = 0;  // of a day; 0: not known
 };
 
 }  // namespace kestro

@@ -36,15 +36,16 @@ void TCalcDaemon::HandleStartDataRequest(BrevantiServiceType nstService, const T
   if (dataFeed) dataFeed->StartDataRequest(nstService, arExchanges);
   LogPerformance("TCalcDaemon.HandleStartDataRequest Queue: " + std::to_string(m_lstPendingRequests.size()),
                  0, PerformanceLogType::pltCalc);
-  std::erase_if(m_lstPendingRequests, [&](const DataSerieRequest& request) {
-    if (!dataFeed ||
-        !ContainsServerExchangeRec(arExchanges, FindExchange(request.DataSerieID.AssetID.nBolsa)))
-      return false;
+  for (size_t index = m_lstPendingRequests.size(); dataFeed && index-- > 0;) {  // the newest first
+    const DataSerieRequest& request = m_lstPendingRequests[index];
+    if (!ContainsServerExchangeRec(arExchanges, FindExchange(request.DataSerieID.AssetID.nBolsa))) continue;
     dataFeed->RequestQuoteSerie(request);
     LogPerformance("TCalcDaemon.HandleStartDataRequest Request: " + request.ToString(), 0,
                    PerformanceLogType::pltCalc);
-    return true;
-  });
+    m_lstPendingRequests.erase(m_lstPendingRequests.begin() + static_cast<ptrdiff_t>(index));
+  }
+  if (m_AdjustManager)
+    m_AdjustManager->StartDataRequest(nstService == BrevantiServiceType::Replay, arExchanges, all);
   m_AssetManager.StartDataRequest(nstService, arExchanges, bFromDaily);
 }
 
@@ -53,18 +54,18 @@ void TCalcDaemon::HandleStartDataRequest(BrevantiServiceType nstService, const T
 void TCalcDaemon::HandleRequestSerie(RequestSerieRec request) {
   const std::string text = RequestSerieRecToString(request);
   const TAssetIdentifier AssetID = request.DataSerieID.AssetID;
-  TCalcAsset* const asset = m_AssetManager.GetAsset(AssetID, true);
-  ICalcData* const data = asset ? m_AssetManager.MakeData(*asset) : nullptr;
-  if (!data) return;
+  const int64_t start = HighResNowNs();
   try {
-    const int64_t start = HighResNowNs();
-    std::string strategy;
-    if (request.bRequest) {
-      LogCalc("TCalcDaemon.HandleRequestSerie: Start " + text);
-      strategy = data->Request(std::move(request));
-    } else {
-      data->Unrequest(request);
+    if (!request.bRequest) {  // what is gone needs nothing given back
+      if (ICalcData* const data = m_AssetManager.FindData(AssetID)) data->Unrequest(request);
+      return LogPerformance("TCalcDaemon.HandleRequestSerie: " + text + " |", HighResNowNs() - start,
+                            PerformanceLogType::pltCalc);
     }
+    TCalcAsset* const asset = m_AssetManager.GetAsset(AssetID, true);
+    ICalcData* const data = asset ? m_AssetManager.MakeData(*asset) : nullptr;
+    if (!data) return;
+    LogCalc("TCalcDaemon.HandleRequestSerie: Start " + text);
+    const std::string strategy = data->Request(std::move(request));
     LogPerformance("TCalcDaemon.HandleRequestSerie: End   " + text + " |" +
                        (strategy.empty() ? "" : " Name=\"" + strategy + "\" |"),
                    HighResNowNs() - start, PerformanceLogType::pltCalc);

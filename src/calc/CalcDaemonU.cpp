@@ -194,6 +194,22 @@ bool TCalcDaemon::Handle(platform::Message& message) {
         if (ICalcData* const data = m_AssetManager.FindData(serie->AssetID)) data->SubscribeFail(*serie);
       }
       return true;
+    case WM_CHECK_CHECKSUM_ASSET:
+      if (const auto AssetID = message.Take<TAssetIdentifier>()) {
+        if (ICalcData* const data = m_AssetManager.FindData(*AssetID)) data->ComputeChecksum();
+      }
+      return true;
+    case WM_REPLAY_SYNC_CLOCK:
+      if (const auto clock = message.Take<TReplayClock>())
+        m_AssetManager.ForAllData([&](ICalcData& data) { data.NotifyReplaySync(clock->bIsPlaying); });
+      return true;
+    // From developers; lParam: as items come one by one
+    case WM_RECREATE_ALL_SERIES:
+      m_AssetManager.ForAllData([&](ICalcData& data) { data.RecreateAllQuotes(message.lParam != 0); });
+      return true;
+    case WM_RECOMPUTE_INDICATORS:
+      m_AssetManager.ForAllData([&](ICalcData& data) { data.RecomputeIndicators(message.lParam != 0); });
+      return true;
     default:
       return false;
   }

@@ -33,6 +33,7 @@ class TCalcDaemon final : public ICalcDaemon {
   struct TTimes {
     // After so long without watchers an asset is parked; also how often that is looked at.
     std::chrono::milliseconds nUnwatched = std::chrono::minutes(2);
+    std::chrono::milliseconds nUnread = std::chrono::seconds(90);  // then a series without readers is freed
   };
   explicit TCalcDaemon(TTimes times);
   ~TCalcDaemon();  // ends the thread
@@ -69,6 +70,7 @@ class TCalcDaemon final : public ICalcDaemon {
 
   // ---- On the thread
 
+  const TTimes& Times() const { return m_Times; }
   TCalcAdjustManager* AdjustManager() { return m_AdjustManager.get(); }
   IDataChecker* DataChecker() { return m_DataChecker.get(); }
 

@@ -38,7 +38,7 @@ TCalcDataLoader::TCalcDataLoader(TCalcDaemon& daemon, platform::ThreadId thread)
     : m_Daemon(daemon),
       m_AfterDateManager(*g_ExchangeManager.load(), SharedHolidayManager(),
                          [this](const TAssetIdentifier& AssetID) {
-                           const TCalcAsset* const asset = FindAsset(AssetID);
+                           TCalcAsset* const asset = FindAsset(AssetID);
                            return asset ? std::optional(asset->GetDaysForTrades()) : std::nullopt;
                          }),
       m_Queues(thread) {
@@ -144,9 +144,7 @@ void TCalcDataLoader::RemovePaper(const TAssetIdentifier& AssetID) {
 void TCalcDataLoader::ReloadAfterFile(const TMarketHoursData& hours) {
   if (hours.nExchange != 0) m_AfterDateManager.ParseMarketHoursFile(hours.nExchange, hours.strData);
   const TDateTime now = GetSynchronizedNow();
-  for (const auto& [id, asset] : m_lstAssets) {
-    if (ICalcData* const data = asset->Data()) data->RefreshMarketTime(now);
-  }
+  ForAllData([now](ICalcData& data) { data.RefreshMarketTime(now); });
 }
 
 // Connections

@@ -100,6 +100,12 @@ class TCalcDataLoader final {
   // The series of an asset, if there are any. MakeData() makes them where the library has any at all.
   ICalcData* FindData(const TAssetIdentifier& AssetID);
   ICalcData* MakeData(TCalcAsset& asset, TDateTime dtReplay = 0);
+  template <class Apply>
+  void ForAllData(Apply&& apply) const {
+    for (const auto& [id, asset] : m_lstAssets) {
+      if (ICalcData* const data = asset->Data()) apply(*data);
+    }
+  }
   void RemovePaper(const TAssetIdentifier& AssetID);
   const std::unordered_map<TAssetIdentifier, std::unique_ptr<TCalcAsset>>& AssetList() const {
     return m_lstAssets;

@@ -29,21 +29,21 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kKeepUnused = 90'000'000'000;  // ns
-constexpr uint32_t kSerieTimer = 100;            // ms
+// Throws where there may be no series.
+TCalcDaemon& RequireAssetData(TCalcDaemon& daemon) {
+  if (g_bAllowAssetData) return daemon;
+  throw std::logic_error("AssetData is not supposed to be created");
+}
 
 bool IsGiven(const TQuoteIdentifier& id) { return id.dtDate != kNoQuoteDate && !IsEmptyDate(id.dtDate); }
 
 }  // namespace
 
 TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay)
-    : m_Daemon(daemon),
+    : m_Daemon(RequireAssetData(daemon)),
       m_ParentAsset(asset),
-      m_Indicators(CreateCalcIndicatorManager(*this)),
-      m_tmrSeries(
-          "TCalcData.m_tmrSeries", kSerieTimer, [this] { OnSerieTimer(); }, false) {
-  if (!g_bAllowAssetData) throw std::logic_error("AssetData is not supposed to be created");
-  platform::CreateFolders(GetSerieFolder(asset.GetAssetID()));
+      m_Indicators(CreateCalcIndicatorManager(*this)) {
+  if (!asset.IsReplay()) MakeFolder();
   m_DailyDataSerie = MakeSerie({asset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
   StartDaily(dtReplay);
   TCalcAdjustManager* const adjusts = daemon.AdjustManager();
@@ -63,14 +63,18 @@ TCalcData::~TCalcData() {
   while (!m_lstDataSeries.empty()) m_lstDataSeries.pop_back();
 }
 
+// What programs of long ago left there is of no more use.
+void TCalcData::MakeFolder() const {
+  const std::string folder = GetSerieFolder(m_ParentAsset.GetAssetID());
+  platform::CreateFolders(folder);
+  platform::DeleteFile(folder + AssetIdentifierToFileName(m_ParentAsset.GetAssetID()) + ".pac");
+  for (const std::string& name : platform::FindFiles(folder, "*.mn?")) platform::DeleteFile(folder + name);
+}
+
+// A replay begins after the day before it.
 void TCalcData::StartDaily(TDateTime dtReplay) {
-  constexpr int64_t kDay = 86'400'000;
-  if (m_ParentAsset.IsReplay() && dtReplay > 0) {
-    const TDateTime before = AddMillisecondsTo(DatePartOf(dtReplay), -kDay);
-    m_DailyDataSerie->RequestSerieValues({}, TQuoteIdentifier::FromDate(before), 0);
-  } else {
-    LoadSerie(*m_DailyDataSerie);
-  }
+  if (!m_ParentAsset.IsReplay() || dtReplay <= 0) return LoadSerie(*m_DailyDataSerie);
+  m_DailyDataSerie->RequestSerieValues({}, TQuoteIdentifier::FromDate(DatePartOf(dtReplay) - 1), 0);
 }
 
 // Asks for its history: of trades up to the last one that the quote knows.
@@ -109,12 +113,6 @@ TCustomDataSerie& TCalcData::Trades() {
   return trades ? *trades : *MakeSerie(id);
 }
 
-template <class Call>
-void TCalcData::ForSerie(std::string_view strWhere, const TDataSerieIdentifier& id, Call&& call) const {
-  if (TCustomDataSerie* const serie = FindDataSerie(id)) return call(*serie);
-  LogCalc(fmt::format("TCalcData.{}: {} not found", strWhere, id.ToString()));
-}
-
 // ---- Who wants what
 
 TCustomDataSerie& TCalcData::Registrate(TDataSerieIdentifier id, ICalcPriceSGDB* cursor, TDateTime dtStart,
@@ -123,10 +121,10 @@ TCustomDataSerie& TCalcData::Registrate(TDataSerieIdentifier id, ICalcPriceSGDB*
   TCustomDataSerie* serie = FindDataSerie(id, dtStart, dtEnd);
   if (!serie) {
     serie = MakeSerie(id);
-    if (!serie) serie = m_DailyDataSerie;
+    if (!serie) return Registrate({id.AssetID, TDataSerieLevel::Day, id.Offset, id.Factor}, cursor);
     if (auto* const profile = dynamic_cast<TVolumeProfileDataSerie*>(serie))
       profile->SetDates(dtStart, dtEnd);
-    if (serie != m_DailyDataSerie) LoadSerie(*serie);
+    LoadSerie(*serie);
   }
   serie->AddSGDB(cursor);
   return *serie;
@@ -142,20 +140,21 @@ void TCalcData::ReleaseDataSerie(TCustomDataSerie& serie) {
     serie.Serie().ReleaseMemory();
   } else if (serie.TotalSubscriberCount() == 0) {
     serie.Release();
-    m_Daemon.Loader().ReleaseWatch().Add(this, m_ParentAsset.GetAssetID());
+    return m_Daemon.Loader().ReleaseWatch().Add(this, m_ParentAsset.GetAssetID());
   }
   if (!serie.InUseByMain()) serie.UpdateMainFrequency(TFrequencySerieUpdate::fsuRealTime);
 }
 
 bool TCalcData::ReleaseObjects() {
   const int64_t now = HighResNowNs();
+  const std::chrono::nanoseconds unread = m_Daemon.Times().nUnread;
   bool isWaiting = false;
   for (size_t index = m_lstDataSeries.size(); index-- > 0;) {  // a base after those that are built from it
     TCustomDataSerie& serie = *m_lstDataSeries[index];
     if (serie.ReleaseTime() == 0) continue;
     if (serie.TotalSubscriberCount() > 0) {
       serie.Unrelease();
-    } else if (now - serie.ReleaseTime() < kKeepUnused) {
+    } else if (now - serie.ReleaseTime() < unread.count()) {
       isWaiting = true;
     } else {
       const bool hadTrades = serie.DataSerieID().Level == TDataSerieLevel::BookMap;
@@ -166,8 +165,11 @@ bool TCalcData::ReleaseObjects() {
       isWaiting = true;
     }
   }
-  if (m_lstDataSeries.size() == 1 && m_DailyDataSerie->TotalSubscriberCount() == 0)
-    m_Daemon.AddToUnsubscribeCandidates(m_ParentAsset.GetAssetID(), true);
+  const TAssetIdentifier& AssetID = m_ParentAsset.GetAssetID();
+  if (m_lstDataSeries.size() == 1 && m_DailyDataSerie->TotalSubscriberCount() == 0) {
+    LogKestro("TCalcData.ReleaseObjects: AddToUnsubscribeCandidates AssetID=" + AssetID.ToString());
+    m_Daemon.AddToUnsubscribeCandidates(AssetID, true);
+  }
   return !isWaiting;
 }
 
@@ -190,22 +192,33 @@ void TCalcData::RequestQuoteSerie(const RequestSerieRec& Request) {
   serie->IncreaseRequestPriority(Request.nPriority);
   serie->SetInUseByMain(true);
   serie->UpdateMainFrequency(Request.fsuFrequency);
-  if (!isNew && serie->ExcludeAfter() == g_bShowIntraAfter) serie->RefreshAfterMarket(g_bShowIntraAfter);
-  const TQuoteIdentifier first = serie->FirstQuoteID();
-  if (isNew && !IsGiven(Request.qidStart)) {
-    LoadSerie(*serie);
-  } else if (IsGiven(Request.qidStart) && serie->Count() > 0 && Request.qidStart < first) {
-    serie->RequestSerieValues(Request.qidStart, first.Prior(), 0);
-  } else if (IsGiven(Request.qidStart)) {
-    serie->RequestSerieValues(Request.qidStart, Request.qidEnd, 0);
-  } else if (!isNew && serie->Count() == 0) {
-    LogCalc("TCalcData.RequestQuoteSerie: " + id.ToString() + " | Request Serie Fallback");
-    LoadSerie(*serie);
-  } else if (!isNew) {
-    serie->NotificaProgress(100);
+  if (isNew) serie->NotificaProgress(0);
+  if (serie->Count() == 0 && (isNew || !serie->IsUpdating())) {
+    if (!isNew) LogCalc("TCalcData.RequestQuoteSerie: " + id.ToString() + " | Request Serie Fallback");
+    if (IsGiven(Request.qidStart)) {
+      serie->RequestSerieValues(Request.qidStart, {}, 0);
+    } else {
+      LoadSerie(*serie);
+    }
+  } else {
+    ShowSerie(*serie, Request.qidStart, Request.qidEnd);
   }
   serie->SetRequestTime(Request.nTimeStamp);
   serie->AddQuotesMainSafe();
+}
+
+// Asks for what it lacks of the period.
+void TCalcData::ShowSerie(TCustomDataSerie& serie, const TQuoteIdentifier& qidStart,
+                          const TQuoteIdentifier& qidEnd) {
+  const bool isLoaded = !serie.IsUpdating();
+  if (isLoaded) serie.RefreshAfterMarket(g_bShowIntraAfter);
+  const TQuoteIdentifier first = serie.FirstQuoteID();
+  if (IsGiven(qidStart) && (serie.Count() == 0 || qidStart < first)) {
+    serie.RequestSerieValues(qidStart, first.Prior(), 0);
+  } else if (IsGiven(qidEnd) && qidStart.dtDate != kNoQuoteDate) {
+    serie.RequestSerieValues(qidStart, qidEnd, 0);
+  }
+  if (isLoaded) serie.NotificaDataConsistent();
 }
 
 void TCalcData::Unrequest(const RequestSerieRec& Request) {
@@ -216,26 +229,36 @@ void TCalcData::Unrequest(const RequestSerieRec& Request) {
   if (!serie || serie->RequestTime() >= Request.nTimeStamp) return;  // somebody came back meanwhile
   serie->SetInUseByMain(false);
   serie->SetClonedToMain(false);
+  LogPerformance("TCalcData.UnRequestQuoteSerie : AddQuoteSerieSafe " + id.ToString(), 0,
+                 PerformanceLogType::pltCalc);
   ReleaseDataSerie(*serie);
 }
 
 void TCalcData::RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) {
-  ForSerie("RefreshQuoteSerie", DataSerieID, [&](TCustomDataSerie& serie) {
-    SendRebuildRequest(DataSerieID, DataSerieID.IsTradeSerie() ? m_ParentAsset.GetQuote().LastQuoteID()
-                                                               : TQuoteIdentifier());
-    serie.AddQuotesMainSafe();
-  });
+  TCustomDataSerie* const serie = FindDataSerie(DataSerieID);
+  if (!serie) return;
+  const bool excluded = serie->ExcludeAfter();
+  serie->RefreshAfterMarket(g_bShowIntraAfter);
+  if (serie->ExcludeAfter() != excluded) return;  // that was what the user wanted to see
+  Rebuild(*serie);
+  if (serie->InUseByMain()) serie->AddQuotesMainSafe();
+}
+
+void TCalcData::Rebuild(const TCustomDataSerie& serie) {
+  const TDataSerieIdentifier& id = serie.DataSerieID();
+  SendRebuildRequest(id, id.IsTradeSerie() ? m_ParentAsset.GetQuote().LastQuoteID() : TQuoteIdentifier());
 }
 
 void TCalcData::RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
                                  TFrequencySerieUpdate fsuFrequency) {
-  ForSerie("RefreshFrequency", DataSerieID,
-           [&](TCustomDataSerie& serie) { serie.UpdateMainFrequency(fsuFrequency); });
+  if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->UpdateMainFrequency(fsuFrequency);
   m_Indicators->NotifyFrequencyChanged(DataSerieID, fsuFrequency);
 }
 void TCalcData::ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) {
-  ForSerie("ResetCandleCloseTimer", DataSerieID,
-           [](TCustomDataSerie& serie) { serie.ResetCandleCloseTimerInterval(); });
+  TCustomDataSerie* const serie = FindDataSerie(DataSerieID);
+  if (serie) serie->ResetCandleCloseTimerInterval();
+  LogCalc("TCalcDaemon.HandleResetDataSerieCandleCloseTimer: " + DataSerieID.ToString() +
+          (serie ? "" : " DataSerie=nill"));
 }
 
 bool TCalcData::IsBaseDailyOnly() const {
@@ -250,20 +273,31 @@ bool TCalcData::IsBaseDailyOnly() const {
 int32_t TCalcData::DailyCount() const { return m_DailyDataSerie->Count(); }
 
 ICalcData::TDailyBar TCalcData::GetDailyQuote(int32_t nIndex) const {
+  if (nIndex < 0 || nIndex >= DailyCount()) {
+    throw std::out_of_range(fmt::format("Index overflow or underflow for TCalcData.GetDailyQuotes({},{})...",
+                                        m_ParentAsset.GetAssetID().ToString(), nIndex));
+  }
   TDailyBar bar;
   static_cast<QuoteRec&>(bar.Quote) = m_DailyDataSerie->GetValues(nIndex);
-  if (const auto* const day = static_cast<const QuoteMarkRec*>(m_DailyDataSerie->GetItem(nIndex))) {
-    bar.Quote.dMarkPrice = day->dMarkPrice;
-    bar.dRawClose = day->dClose;
-  }
+  if (const auto* const day = static_cast<const QuoteMarkRec*>(m_DailyDataSerie->GetItem(nIndex)))
+    bar.Raw = *day;
+  bar.Quote.dMarkPrice = bar.Raw.dMarkPrice;
   return bar;
 }
 
 void TCalcData::AddQuoteDaily(const QuoteMarkRec& Quote) {
+  constexpr int32_t kFew = 2;
   QuoteMarkRec day = Quote;
   day.dtDate = DatePartOf(day.dtDate);
   day.nQuoteNumber = 0;
-  m_DailyDataSerie->AddQuote(&day, true);
+  if (day.dtDate != Quote.dtDate && !std::exchange(m_bInvalidDailyQuoteLog, true)) {
+    TExceptionObject::SilentException(
+        this, fmt::format("TCalcData.AddQuoteDaily: {} | {} : Server sending Date with hours",
+                          m_DailyDataSerie->ToString(), DateToLogString(Quote.dtDate)));
+  }
+  CallReported(this, "TCalcDaemon.AddQuoteDaily : ERROR=", [&] {
+    m_DailyDataSerie->AddQuote(&day, !m_DailyDataSerie->IsUpdating() || m_DailyDataSerie->Count() > kFew);
+  });
 }
 
 TQuoteIdentifier TCalcData::LastTradeID() const {
@@ -282,22 +316,27 @@ void TCalcData::AddQuotes(const TSerieSignals& Signals) {
   if (!serie) return;
   if (auto* const trades = dynamic_cast<TTradeDataSerie*>(serie)) return trades->AddQuotes(Signals);
   const bool isAlone = count <= kMostAlone;
-  const size_t size = serie->DataSerieID().GetItemSize();
+  const TDataSerieIdentifier& id = serie->DataSerieID();
+  const size_t size = id.GetItemSize();
   for (const TSerieSignal& signal : Signals.lstSignals) {
     std::visit(
         [&]<class Value>(const Value& value) {
+          constexpr bool isTrade = std::is_same_v<Value, IntraSignal> || std::is_same_v<Value, TradeCancel>;
+          // An update begins with the item.
+          const bool isItem =
+              std::is_same_v<Value, QuoteUpdateRec> ? id.HasCandleItems() : sizeof value == size;
           if constexpr (std::is_same_v<Value, TQuoteIdentifier>) {
             serie->DeleteQuote(value, isAlone);
-          } else if constexpr (std::is_same_v<Value, TradeCancel> || std::is_same_v<Value, IntraSignal>) {
+          } else if (!isTrade && isItem) {
+            serie->AddQuote({&value, size}, isAlone);
+          } else {
             LogError("TCalcData.AddQuotes: " + serie->ToString() + " | Discarded " +
                      QuoteTypeToString(signal.QuoteType()));
-          } else if (sizeof value >= size) {  // an update begins with the item
-            serie->AddQuote({&value, size}, isAlone);
           }
         },
         signal.Value);
   }
-  serie->NotifyNeedRefresh();
+  if (!isAlone) serie->NotifyNeedRefresh();
 }
 
 void TCalcData::AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) {
@@ -309,50 +348,98 @@ void TCalcData::AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, Dat
                           PerformanceLogType::pltCalc);
   }
   serie->SetDownloadProgress(100);
-  CallReported(this, "TCalcData.AddDataSerieHistory: " + text + " ",
-               [&] { serie->AddHistory(std::move(lstData), Request); });
+  CallReported(this, "TCalcData.AddDataSerieHistory: " + text + " ", [&] {
+    serie->AddHistory(std::move(lstData), Request);
+    if (serie == m_DailyDataSerie) m_ParentAsset.GetQuote().UpdateHistory();
+  });
 }
 
 void TCalcData::AddSerieChecksum(ChecksumResult Result) {
-  ForSerie("AddSerieChecksum", Result.DataSerieID,
-           [&](TCustomDataSerie& serie) { serie.AddSerieChecksum(Result.PageSeries, Result.lstDates); });
+  if (TCustomDataSerie* const serie = FindDataSerie(Result.DataSerieID))
+    serie->AddSerieChecksum(Result.PageSeries, Result.lstDates);
 }
 void TCalcData::AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) {
-  ForSerie("AddQuoteSerieProgress", DataSerieID, [&](TCustomDataSerie& serie) {
-    serie.SetDownloadProgress(nProgress);
-    serie.NotificaProgress(nProgress);
-  });
+  TCustomDataSerie* const serie = FindDataSerie(DataSerieID);
+  if (!serie) return;
+  serie->SetDownloadProgress(nProgress);
+  serie->NotificaProgress(nProgress);
 }
 void TCalcData::SubscribeFail(const TDataSerieIdentifier& DataSerieID) {
-  ForSerie("SubscribeFail", DataSerieID, [](TCustomDataSerie& serie) { serie.SubscribeFail(); });
+  if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->SubscribeFail();
 }
 void TCalcData::CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) {
   if (DataSerieID.Level == TDataSerieLevel::Volume) return;
-  ForSerie("CreateSerieLocally", DataSerieID,
-           [](TCustomDataSerie& serie) { serie.CreateSerieValuesLocally(); });
+  if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) return serie->CreateSerieValuesLocally();
+  LogError("TCalcData.CreateSerieLocally: " + DataSerieID.ToString() + " not found");
 }
 
 void TCalcData::SaveSerie(const TDataSerieIdentifier& DataSerieID) {
-  ForSerie("SaveSerie", DataSerieID, [](TCustomDataSerie& serie) { serie.SaveToFile(); });
+  if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->SaveToFile();
 }
 
 void TCalcData::ComputeChecksum() {
   IDataChecker* const checker = m_Daemon.DataChecker();
-  const TNewTickerInfo& info = m_ParentAsset.Info();
+  if (!checker) return;
+  for (const auto& serie : m_lstDataSeries)
+    checker->CheckDataSerie({.DataSerieID = serie->DataSerieID(), .dtStart = serie->GetChecksumDate()});
+}
+
+// Builds each series that has a base both ways, at once and item by item, and says where they differ.
+void TCalcData::RecreateAllQuotes(bool bRealtime) {
+  const std::string_view copyName = bRealtime ? "Full" : "RT", name = bRealtime ? "RT" : "Full";
   for (const auto& serie : m_lstDataSeries) {
-    if (checker && serie->Count() > 0) {
-      checker->CheckDataSerie({.DataSerieID = serie->DataSerieID(),
-                               .dtStart = serie->GetChecksumDate(),
-                               .dtFirstDaily = info.dtFirstDaily,
-                               .dtFirstTrade = info.dtFirstTrade});
+    if (!serie->HasBaseSerie()) continue;
+    const int64_t start = HighResNowNs();
+    const TDataSerieIdentifier& id = serie->DataSerieID();
+    serie->RecreateSerie(!bRealtime);
+    const std::unique_ptr<TPageDataSerie> copy = serie->Serie().Clone({}, id);
+    serie->RecreateSerie(bRealtime);
+    if (!copy) {
+      Rebuild(*serie);
+    } else if (copy->Count() != serie->Count()) {
+      const int32_t counts[] = {copy->Count(), serie->Count()};
+      LogError(fmt::format("{} Wrong size:{}<>{}", id.ToString(), counts[bRealtime], counts[!bRealtime]));
     }
+    for (int32_t index = 0; copy && copy->Count() == serie->Count() && index < copy->Count(); ++index) {
+      const TSerieItem old(copy->GetItem(index), copy->ItemSize());
+      const TSerieItemView item(serie->GetItem(index), copy->ItemSize());
+      if (!item.Data() || id.ItemsEqual(old, item)) continue;
+      LogError(fmt::format("{}Wrong index: {}", id.ToString(), index));
+      WriteDifferenceBetweenQuotes(ReadSerieItem(id, old.Data()), ReadSerieItem(id, item.Data()), copyName,
+                                   name);
+    }
+    LogPerformance(fmt::format("TCalcData.RecreateAllQuotes: Recriado DataSeries ({}) {}", name, id.ToString()),
+                   HighResNowNs() - start, PerformanceLogType::pltCalc);
   }
+}
+void TCalcData::RecomputeIndicators(bool bRealtime) {
+  for (const auto& serie : m_lstDataSeries) serie->RecomputeIndicators(bRealtime);
 }
 
 void TCalcData::UpdateAssetInfo() {
   for (const auto& serie : m_lstDataSeries) serie->UpdateAssetInfo();
 }
-void TCalcData::RefreshMarketTime(TDateTime dtNow) { m_ParentAsset.UpdateAssetHours(dtNow); }
+void TCalcData::RefreshMarketTime(TDateTime dtNow) {
+  m_ParentAsset.UpdateAssetHours(dtNow);
+  LogPerformance("TCalcData.RefreshMarketTime : Session Change : " + m_ParentAsset.GetAssetID().ToString() +
+                     " " + m_ParentAsset.GetMarketSession(dtNow).ToString(),
+                 0, PerformanceLogType::pltCalc);
+}
+
+// Longer series than days get their values from the server as they should be.
+void TCalcData::AdjustListChange(IAssetSender&) {
+  for (const auto& serie : m_lstDataSeries) {
+    const TDataSerieIdentifier& id = serie->DataSerieID();
+    if (IsIntradayLevel(id.Level) || id.IsDailySerie()) {
+      serie->RefreshData();
+      continue;
+    }
+    serie->NotificaProgress(100);
+    LogCalc(fmt::format("TCalcData.AdjustListChange: NotificaProgress(100) {} | ShouldAdjustLocally=False | "
+                        "Serie.DataSerieID.Level={} | Serie.DataSerieID.Factor={}",
+                        id.ToString(), DataSerieLevelToString(id.Level), id.Factor));
+  }
+}
 void TCalcData::FullProgressAll() {
   for (const auto& serie : m_lstDataSeries) serie->RefreshData();
   m_Indicators->FullProgressAll();
@@ -378,8 +465,9 @@ void TCalcData::StartDataRequest(BrevantiServiceType nstService, bool bFromDaily
     LoadSerie(*serie);
   }
   LogPerformance(
-      fmt::format("TCalcData.StartDataRequest: {} | Count:{} | ReSubscribe: {}",
-                  m_ParentAsset.GetAssetID().ToString(), m_lstDataSeries.size(), BoolToText(subscribe)),
+      fmt::format("TCalcData.StartDataRequest: {} | Count:{} | ReSubscribe: {} | IsRTSubscribe: {}",
+                  m_ParentAsset.GetAssetID().ToString(), m_lstDataSeries.size(), BoolToText(subscribe),
+                  BoolToText(!FindDataSerie(TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID())))),
       HighResNowNs() - start, PerformanceLogType::pltCalc);
 }
 
@@ -409,7 +497,7 @@ void TCalcData::RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuote
   for (const auto& serie : m_lstDataSeries) serie->RequestSerieValues(qidStart, qidEnd, 0);
 }
 
-// Up to the clock, and on with the next tick.
+// Of a replay nothing that is still to come, and of days only those that are over.
 std::shared_ptr<TPageDataSerie> TCalcData::GetLocalDataSerie(const DataSerieRequest& Request) {
   TDataSerieIdentifier id = Request.DataSerieID;
   id.AssetID = m_ParentAsset.GetAssetID();
@@ -417,20 +505,25 @@ std::shared_ptr<TPageDataSerie> TCalcData::GetLocalDataSerie(const DataSerieRequ
   if (!serie || serie->Count() == 0) return nullptr;
   const bool isReplay = g_ExchangeManager.load()->IsReplay(Request.DataSerieID.AssetID.nBolsa);
   const TDateTime now = GetSynchronizedNow(isReplay);
-  auto end = TQuoteIdentifier::FromDate(isReplay && IsDayOrLongerLevel(id.Level) ? DatePartOf(now) - 1
-                                                                                 : AddMillisecondsTo(now, 1));
-  if (IsGiven(Request.qidEnd)) end = std::min(end, Request.qidEnd);
+  auto end = TQuoteIdentifier::FromDate(now);
+  if (isReplay) {
+    end = IsDayOrLongerLevel(id.Level) ? TQuoteIdentifier::FromDate(DatePartOf(now) - 1)
+                                       : TQuoteIdentifier::FromDate(AddMillisecondsTo(now, 1)).Prior();
+  }
+  if (IsGiven(Request.qidEnd) && (!isReplay || Request.qidEnd < end)) end = Request.qidEnd;
+
   int32_t first = 0, last = 0;
   serie->IndexOf(end, last);
-  if (IsGiven(Request.qidBegin)) {
-    if (Request.qidBegin < serie->GetQuoteID(0)) return nullptr;  // the server has more
-    if (!serie->IndexOf(Request.qidBegin, first)) ++first;
-  } else if (Request.nCandles > 0) {
+  if (!IsGiven(Request.qidBegin) && Request.nCandles > 0 && !id.IsTradeSerie()) {
     first = std::max(last - Request.nCandles, 0);
+  } else if (!serie->IndexOf(Request.qidBegin, first)) {
+    ++first;
   }
   if (first >= last) return nullptr;
   auto copy = std::make_shared<TPageDataSerie>(Request.DataSerieID);
   copy->AddBatch(serie->Serie(), first, last - first + 1);
+  LogCalc(fmt::format("TCalcData.GetLocalDataSerie: {} | First={} Last={}", id.ToString(),
+                      copy->FirstQuoteID().ToString(), copy->LastQuoteID().ToString()));
   return copy;
 }
 
@@ -473,26 +566,31 @@ void TCalcData::SendRebuildRequest(const TDataSerieIdentifier& a_DataSerieID,
   m_Daemon.SendRebuildRequest(a_DataSerieID, a_qidEnd);
 }
 
+// Not while it is being read.
 void TCalcData::SetSerieToReload(TCustomDataSerie& serie) {
   if (std::ranges::find(m_lstReload, &serie) == m_lstReload.end()) m_lstReload.push_back(&serie);
-  m_tmrSeries.SetEnabled(true);
+  m_tmrReload.SetEnabled(true);
+}
+void TCalcData::OnReloadTimer() {
+  m_tmrReload.SetEnabled(false);
+  for (TCustomDataSerie* const serie : std::exchange(m_lstReload, {})) serie->ReloadSerie();
 }
 
 void TCalcData::FollowReplayClock(TCustomDataSerie& serie, bool a_bFollow) {
   std::erase(m_lstReplaySync, &serie);
-  if (!a_bFollow) return;
-  m_lstReplaySync.push_back(&serie);
-  m_tmrSeries.SetEnabled(true);
+  if (a_bFollow) m_lstReplaySync.push_back(&serie);
 }
-
-void TCalcData::OnSerieTimer() {
-  for (TCustomDataSerie* const serie : std::exchange(m_lstReload, {})) serie->ReloadSerie();
-  const TReplayClock clock = GetReplayClock();
-  const bool wasPlaying = std::exchange(m_bReplayPlaying, clock.bIsPlaying);
-  if (std::exchange(m_dReplaySpeed, clock.dSpeed) != clock.dSpeed || wasPlaying != clock.bIsPlaying) {
-    for (TCustomDataSerie* const serie : std::vector(m_lstReplaySync)) serie->OnReplaySync(clock.bIsPlaying);
+void TCalcData::NotifyReplaySync(bool bPlaying) {
+  constexpr int64_t kSlow = 500'000'000;  // ns
+  for (TCustomDataSerie* const serie : std::vector(m_lstReplaySync)) {
+    if (std::ranges::find(m_lstReplaySync, serie) == m_lstReplaySync.end()) continue;  // has left meanwhile
+    const std::string name = serie->ToString();
+    CallTimed("TCalcDaemon.NotifyReplaySync: " + name + "] -> ", kSlow, PerformanceLogType::pltCalc, [&] {
+      const std::string where = "TCalcDaemon.NotifyReplaySync : OBJECT=" + name + " ERROR=";
+      if (!CallReported(this, where, [&] { serie->OnReplaySync(bPlaying); }))
+        FollowReplayClock(*serie, false);
+    });
   }
-  m_tmrSeries.SetEnabled(!m_lstReplaySync.empty() || !m_lstReload.empty());
 }
 
 }  // namespace kestro

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "calc/ICalcData.h"
@@ -47,7 +46,6 @@ class TCalcData final : public ICalcData,
                                   TDateTime dtEnd = 0) const;
   // What is here of the answer to a request; null when it is not enough.
   std::shared_ptr<TPageDataSerie> GetLocalDataSerie(const DataSerieRequest& Request);
-  void ComputeChecksum();  // has all series compared with the server
 
   // ---- ICalcData
 
@@ -67,6 +65,9 @@ class TCalcData final : public ICalcData,
   void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;
   void SubscribeFail(const TDataSerieIdentifier& DataSerieID) override;
   void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) override;
+  void ComputeChecksum() override;
+  void RecreateAllQuotes(bool bRealtime) override;
+  void RecomputeIndicators(bool bRealtime) override;
   void UpdateAssetInfo() override;
   void RefreshMarketTime(TDateTime dtNow) override;
   void FullProgressAll() override;
@@ -75,6 +76,7 @@ class TCalcData final : public ICalcData,
   void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) override;
   void SaveSerie(const TDataSerieIdentifier& DataSerieID) override;
   void ForgetFiles() override {}
+  void NotifyReplaySync(bool bPlaying) override;
   void PrepareReplayAction() override;
   void UpdateDataSeries() override;
   void RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd) override;
@@ -98,18 +100,19 @@ class TCalcData final : public ICalcData,
                           const TQuoteIdentifier& a_qidEnd) override;
 
  private:
-  template <class Call>
-  void ForSerie(std::string_view strWhere, const TDataSerieIdentifier& id, Call&& call) const;
   TCustomDataSerie& AddSerie(std::unique_ptr<TCustomDataSerie> serie);
   TCustomDataSerie* MakeSerie(const TDataSerieIdentifier& id);
   TCustomDataSerie& Trades();  // made when it is first needed
   void RequestQuoteSerie(const RequestSerieRec& Request);
+  void ShowSerie(TCustomDataSerie& serie, const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd);
+  void Rebuild(const TCustomDataSerie& serie);  // by the server
+  void MakeFolder() const;
   void StartDaily(TDateTime dtReplay);
   void LoadSerie(TCustomDataSerie& serie);
   void ReleaseDataSerie(TCustomDataSerie& serie);
   bool ReleaseObjects() override;
-  void AdjustListChange(IAssetSender&) override { FullProgressAll(); }
-  void OnSerieTimer();
+  void AdjustListChange(IAssetSender&) override;
+  void OnReloadTimer();
 
   TCalcDaemon& m_Daemon;
   TCalcAsset& m_ParentAsset;
@@ -117,14 +120,12 @@ class TCalcData final : public ICalcData,
   TCustomDataSerie* m_DailyDataSerie = nullptr;
   TCalcAdjustAsset* m_AdjustAsset = nullptr;
   std::unique_ptr<ICalcIndicatorManager> m_Indicators;
-  bool m_bReSubscribe = false;  // the connection was lost since the series subscribed
-
-  // Work of series that cannot be done while they are being read.
-  std::vector<TCustomDataSerie*> m_lstReload;
+  bool m_bReSubscribe = false;           // the connection was lost since the series subscribed
+  bool m_bInvalidDailyQuoteLog = false;  // that the server sends days with a time has been reported
   std::vector<TCustomDataSerie*> m_lstReplaySync;
-  bool m_bReplayPlaying = false;
-  double m_dReplaySpeed = 1;
-  TKestroTimer m_tmrSeries;
+  std::vector<TCustomDataSerie*> m_lstReload;
+  TKestroTimer m_tmrReload{
+      "TCalcData.m_tmrReload", 1, [this] { OnReloadTimer(); }, false};
 };
 
 }  // namespace kestro

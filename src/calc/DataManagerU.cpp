@@ -23,6 +23,10 @@ TSerieSignals Signals(TDataSerieIdentifier serie, TSerieSignal signal, int64_t n
   return signals;
 }
 
+bool IsQuoteRequest(const RequestSerieRec& request, const TDataSerieIdentifier& serie) {
+  return request.ReqType == TRequestSerieType::rstQuote && request.bRequest && request.DataSerieID == serie;
+}
+
 // The request for the settlement prices of an asset.
 RequestSerieRec AdjustmentRequest(const TAssetIdentifier& AssetID, bool bRequest) {
   return {.ReqType = TRequestSerieType::rstAdjustment,
@@ -238,10 +242,12 @@ void TDataManager::RefreshDataSerie(const TDataSerieIdentifier& a_DataSerieID) {
 }
 
 void TDataManager::UnrequestDataSerie(const TDataSerieIdentifier& a_DataSerieID) {
-  if (ClearRequestsDataSerie(a_DataSerieID)) {
+  m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
+    if (!IsQuoteRequest(request, a_DataSerieID)) return false;
     LogKestro("TCalcDaemon.UnrequestQuoteDataSerie: " + a_DataSerieID.ToString() +
-              " | Pending request deleted");
-  }
+              " | Pending request deleted | Start: " + request.qidStart.ToString());
+    return true;
+  });
   m_DataClient.Requests().Send({.bRequest = false,
                                 .DataSerieID = a_DataSerieID,
                                 .nTimeStamp = HighResNowNs(),
@@ -250,8 +256,7 @@ void TDataManager::UnrequestDataSerie(const TDataSerieIdentifier& a_DataSerieID)
 
 bool TDataManager::ClearRequestsDataSerie(const TDataSerieIdentifier& a_DataSerieID) {
   return m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
-    return request.ReqType == TRequestSerieType::rstQuote && request.bRequest &&
-           request.DataSerieID == a_DataSerieID;
+    return IsQuoteRequest(request, a_DataSerieID);
   }) > 0;
 }
 
@@ -266,6 +271,19 @@ bool TDataManager::TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetI
     return request.ReqType == TRequestSerieType::rstIndicator && request.bRequest && request.nID == nID &&
            request.DataSerieID.AssetID == AssetID;
   }) > 0;
+}
+
+void TDataManager::UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
+                                               IndicatorType Indicator) {
+  if (TryUnrequestIndicatorDataSerie(DataSerieID.AssetID, nID)) {
+    return LogKestro("TCalcDaemon.UnrequestIndicatorDataSerie : Found : not unrequested " +
+                     std::to_string(static_cast<int>(Indicator)));
+  }
+  m_DataClient.Requests().Send({.ReqType = TRequestSerieType::rstIndicator,
+                                .bRequest = false,
+                                .DataSerieID = DataSerieID,
+                                .nID = nID,
+                                .itpIndicator = Indicator});
 }
 
 void TDataManager::RequestAdjustmentData(const TAssetIdentifier& AssetID) {

@@ -68,6 +68,8 @@ class TDataManager final : public IDataManager {
   void RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,
                                  TFrequencySerieUpdate a_fsuFrequency) override;
   bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) override;
+  void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
+                                   IndicatorType Indicator) override;
   void RequestAdjustmentData(const TAssetIdentifier& AssetID) override;
   void UnrequestAdjustmentData(const TAssetIdentifier& AssetID) override;
   void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) override;

@@ -29,10 +29,10 @@ class ICalcData {
   virtual void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual bool IsBaseDailyOnly() const = 0;  // nothing but the daily series keeps the asset subscribed
 
-  // ---- The daily series, the oldest day first. Its values are adjusted for corporate events.
+  // ---- The daily series, the oldest day first
   struct TDailyBar {
-    QuoteMarkRec Quote;
-    double dRawClose = 0;
+    QuoteMarkRec Quote;  // adjusted for corporate events
+    QuoteMarkRec Raw;    // as it was traded
   };
   virtual int32_t DailyCount() const = 0;
   virtual TDailyBar GetDailyQuote(int32_t nIndex) const = 0;
@@ -46,10 +46,15 @@ class ICalcData {
   virtual void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
   virtual void SubscribeFail(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) = 0;
+  virtual void ComputeChecksum() = 0;  // has all series compared with the server
   virtual void UpdateAssetInfo() = 0;
   virtual void RefreshMarketTime(TDateTime dtNow) = 0;  // the hours of the exchange have changed
 
   virtual void FullProgressAll() = 0;  // computes all indicators again
+
+  // ---- For developers: whether series and indicators become the same when they are built another way
+  virtual void RecreateAllQuotes(bool bRealtime) = 0;
+  virtual void RecomputeIndicators(bool bRealtime) = 0;
 
   // ---- Connections
   virtual void StartDataRequest(BrevantiServiceType nstService, bool bFromDaily) = 0;
@@ -61,6 +66,7 @@ class ICalcData {
   virtual void ForgetFiles() = 0;  // the asset is removed: nothing is saved any more
 
   // ---- Replays
+  virtual void NotifyReplaySync(bool bPlaying) = 0;  // their clock has changed
   virtual void PrepareReplayAction() = 0;
   virtual void UpdateDataSeries() = 0;
   virtual void RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd) = 0;

@@ -21,6 +21,7 @@
 namespace kestro {
 
 class ICalcDaemon;
+enum class IndicatorType : uint16_t;
 
 // One item of a series as the server sends it.
 using TSerieSignalItem = std::variant<IntraSignal, QuoteRec, QuoteUpdateRec, PriceActionRec, VolumeQuoteRec>;
@@ -92,6 +93,9 @@ class IDataManager {
   virtual void RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,
                                          TFrequencySerieUpdate a_fsuFrequency) = 0;
   virtual bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) = 0;
+  // The same, or it is given back when it has run already.
+  virtual void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
+                                           IndicatorType Indicator) = 0;
   virtual void RequestAdjustmentData(const TAssetIdentifier& AssetID) = 0;
   virtual void UnrequestAdjustmentData(const TAssetIdentifier& AssetID) = 0;
   virtual void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) = 0;

@@ -1,17 +1,38 @@
 #include "calc/SerieRequestsU.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <iterator>
 #include <tuple>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
 
 namespace kestro {
 namespace {
 
 std::string PeriodText(const RequestSerieRec& request) {
   return "[" + request.qidStart.ToString() + " - " + request.qidEnd.ToString() + "]";
+}
+
+// Where a request stands among those that wait.
+std::string QueuedText(const RequestSerieRec& request, size_t index, size_t count) {
+  constexpr struct {
+    const char *method, *type;
+  } kinds[] = {{"DataSerie", "Quote"}, {"IndicatorDataSerie", "Indicator"}, {"AdjustmentData", "Adjustment"}};
+  const auto& [method, type] = kinds[static_cast<size_t>(request.ReqType)];
+  const bool isAdjustment = request.ReqType == TRequestSerieType::rstAdjustment;
+  std::string text = fmt::format(
+      "TCalcDaemon.{}{}: [RequestCalc] | Type={} Request={} Priority={} Index={} Count={} | {}",
+      request.bRequest ? "Request" : "Unrequest", method, type, BoolToText(request.bRequest),
+      request.nPriority, index, count,
+      isAdjustment ? request.DataSerieID.AssetID.ToString() : request.DataSerieID.ToString());
+  if (request.ReqType == TRequestSerieType::rstIndicator)
+    text += fmt::format(" Indicator={}", static_cast<int>(request.itpIndicator));
+  return text;
 }
 
 }  // namespace
@@ -41,7 +62,10 @@ bool ComesBefore(const RequestSerieRec& a, const RequestSerieRec& b) {
 }
 
 void TUrgentFirst::Put(RequestSerieRec request) {
-  m_Requests.insert(std::ranges::lower_bound(m_Requests, request, ComesBefore), std::move(request));
+  const auto place = std::ranges::lower_bound(m_Requests, request, ComesBefore);
+  const auto index = place - m_Requests.begin();
+  const auto added = m_Requests.insert(place, std::move(request));
+  if (IsDeveloper()) LogKestro(QueuedText(*added, static_cast<size_t>(index), m_Requests.size()));
 }
 
 RequestSerieRec TUrgentFirst::Take() {

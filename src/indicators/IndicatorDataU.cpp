@@ -72,7 +72,8 @@ TIndicatorData::TIndicatorData(RequestSerieRec a_Request) : m_Request(std::move(
 
 TIndicatorData::~TIndicatorData() {
   IDataManager* const manager = g_DataManager;
-  if (ID() >= 0 && manager) manager->TryUnrequestIndicatorDataSerie(AssetID(), ID());
+  if (ID() >= 0 && manager)
+    manager->UnrequestIndicatorDataSerie(ID(), DataSerieID(), m_Request.itpIndicator);
 }
 
 bool TIndicatorData::Equals(const RequestSerieRec& Request, bool bTolerant) const {

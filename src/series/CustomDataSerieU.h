@@ -45,6 +45,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
 
   TPageDataSerie& Serie() const { return m_bExcludeAfter ? *m_DataSerieNoAfter : *m_DataSerie; }
   int32_t Count() const { return Serie().Count(); }
+  bool HasBaseSerie() const { return m_BaseDataSerie != nullptr; }
+  bool IsUpdating() const { return m_bUpdating; }
   bool HasData() const { return m_bHasData; }  // false once the server has answered that there is none
   const void* GetItem(int32_t nIndex);
   // Prices, volumes and quantities for the corporate events since, where this series is to show that.
@@ -77,6 +79,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   virtual void NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote = {});
   void NotifyNeedRefresh();  // of what was added without telling
   void NotificaProgress(int32_t nProgress);
+  void NotificaDataConsistent();  // it is what the server has
   void SetDownloadProgress(int32_t nProgress) { m_nDownloadProgress = nProgress; }
   int32_t LoadingProgress() const { return m_nLoadingProgress; }
   void RefreshData();  // cursors read everything again
@@ -177,7 +180,6 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   // `bFromHistory`: only series that are built here, or wait for this history, are told.
   void NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
                           bool bFromHistory);
-  void NotificaDataConsistent();
   void NotificaCandleClose(int32_t nIndexClosed);
   std::string QuoteRangeToString() const;
   void DeleteFrom(int32_t nIndex);  // to the end

@@ -20,7 +20,7 @@ class TDays final : public TIdleCalcData {
   TDailyBar GetDailyQuote(int32_t nIndex) const override {
     TDailyBar day;
     day.Quote.dtDate = 100 + nIndex;
-    day.dRawClose = nIndex == 2 ? 0 : 20 + 20 * nIndex;
+    day.Raw.dClose = nIndex == 2 ? 0 : 20 + 20 * nIndex;
     // The real one asks for adjusted values here.
     if (pAdjusts) pAdjusts->AjustaPreco(1, 100, true);
     return day;

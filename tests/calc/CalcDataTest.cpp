@@ -1,9 +1,15 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <semaphore>
+
 #include "assets/DataU.h"
+#include "calc/CalcDataU.h"
 #include "calc/CalcScene.h"
+#include "core/WindowMessages.h"
 #include "dataload/SerieResultsU.h"
 #include "pages/PageDataSerieU.h"
+#include "startup/FakeClients.h"
 
 namespace kestro {
 namespace {
@@ -69,6 +75,205 @@ TEST(CalcData, KeepsTheSeriesThatAreRead) {
     manager.WaitFor();
     g_DataManager = nullptr;
     g_DataLoader = nullptr;
+  });
+}
+
+// Keeps the requests that a market-data client would get.
+class THistoryFeed final : public test::TIdleDataFeed {
+ public:
+  THistoryFeed() {
+    test::g_OnClientMessage = [this](const std::string&, platform::Message& message) {
+      if (message.id == WM_DATA_SERIE_REQUEST) m_Requests.push_back(*message.Take<DataSerieRequest>());
+      if (message.id == WM_DATA_SERIE_CHECKSUM)
+        m_Checksums.push_back(message.Take<DataSerieChecksumRequest>()->DataSerieID);
+      if (message.id == kEndOfCall) m_EndOfCall.release();
+      return true;
+    };
+    m_Client.emplace(0, nullptr, BrevantiServiceType::Lumeran, TConnectionMode::cmDefault, 0);
+    m_Client->Start();
+  }
+  ~THistoryFeed() {
+    m_Client.reset();
+    test::g_OnClientMessage = nullptr;
+  }
+  void RequestFromLumeran(const TServerRequest&, TLumeranCall call) override {
+    std::lock_guard lock(m_Lock);
+    call(*m_Client);
+    m_Client->Request(kEndOfCall);
+    m_EndOfCall.acquire();
+  }
+  // The periods that were asked for since the last call.
+  std::vector<std::pair<TQuoteIdentifier, TQuoteIdentifier>> Take(const TDataSerieIdentifier& serie) {
+    std::lock_guard lock(m_Lock);
+    std::vector<std::pair<TQuoteIdentifier, TQuoteIdentifier>> periods;
+    for (const DataSerieRequest& request : std::exchange(m_Requests, {}))
+      if (request.DataSerieID == serie) periods.push_back({request.qidBegin, request.qidEnd});
+    return periods;
+  }
+  std::vector<TDataSerieIdentifier> Checksums() {
+    std::lock_guard lock(m_Lock);
+    return m_Checksums;
+  }
+
+ private:
+  static constexpr uint32_t kEndOfCall = 1;
+  std::mutex m_Lock;
+  std::vector<DataSerieRequest> m_Requests;
+  std::vector<TDataSerieIdentifier> m_Checksums;
+  std::binary_semaphore m_EndOfCall{0};
+  std::optional<test::TFakeClient<TCustomLumeranClient>> m_Client;
+};
+
+// The series of one asset, on a calculation thread whose server has told it to start.
+class CalcSeries : public testing::Test {
+ protected:
+  CalcSeries() {
+    g_bAllowAssetData = true;
+    g_DataFeeder = &Feed;
+    g_DataManager = &Manager;
+    Manager.Start();
+    Manager.GetCalcDaemon()->StartDataRequest(BrevantiServiceType::Lumeran, {}, false);
+  }
+  ~CalcSeries() {
+    Manager.Release();
+    Manager.WaitFor();
+    g_DataManager = nullptr;
+    g_DataFeeder = nullptr;
+  }
+  TCalcDaemon& Daemon() { return static_cast<TCalcDaemon&>(*Manager.GetCalcDaemon()); }
+  // Runs the function with the data, if there is any.
+  void WithData(const std::function<void(TCalcData*)>& function) {
+    Daemon().Call(1, [&] { function(static_cast<TCalcData*>(Daemon().Loader().FindData(Petr))); });
+    test::Settle(Manager);
+  }
+  void AddHistory(const TDataSerieIdentifier& id, int from, int to) {
+    const auto history = std::make_shared<TPageDataSerie>(id);
+    for (int minute = from; minute < to; ++minute) {
+      const QuoteRec candle = Minute(minute, 2);
+      const IntraSignal trade{.dtDate = candle.dtDate, .dPrice = 2};
+      history->Add(id.IsTradeSerie() ? static_cast<const void*>(&trade) : &candle);
+    }
+    Manager.AddDataSerieHistorySafe({.DataSerieID = id}, history, false);
+    EXPECT_TRUE(test::WaitFor([&] { return Daemon().Loader().Queues().Histories.GetCount() == 0; }));
+    test::Settle(Manager);
+  }
+  static TQuoteIdentifier At(int minute) { return TQuoteIdentifier::FromDate(Minute(minute, 0).dtDate); }
+
+  const TAssetIdentifier Petr{"PETR4", 'B', 0};
+  const TDataSerieIdentifier Minutes{Petr, TDataSerieLevel::Minute, 1, 1};
+  test::TCalcScene Scene;
+  THistoryFeed Feed;
+  TDataManager Manager{{.nUnread = std::chrono::milliseconds(0)}};
+};
+
+TEST_F(CalcSeries, AskForWhatAReaderLacks) {
+  using TPeriods = std::vector<std::pair<TQuoteIdentifier, TQuoteIdentifier>>;
+  const TQuoteIdentifier none = TQuoteIdentifier::Empty(), open;
+  const struct {
+    TQuoteIdentifier start, end;
+    TPeriods expected;
+  } cases[] = {{At(10), open, {{At(10), open}}},               // nothing is here yet
+               {At(5), open, {{At(5), At(10).Prior()}}},       // older items
+               {At(12), open, {}},                             // are here
+               {At(12), At(14), {{At(12), At(14)}}},           // somebody wants to be sure
+               {none, At(14), {}}};
+  for (size_t index = 0; const auto& [start, end, expected] : cases) {
+    SCOPED_TRACE(index);
+    Manager.RequestDataSerie(Minutes, start, end, 5, {});
+    test::Settle(Manager);
+    EXPECT_EQ(Feed.Take(Minutes), expected);
+    if (index++ == 0) AddHistory(Minutes, 10, 20);
+  }
+}
+
+TEST_F(CalcSeries, GoWhenNobodyReadsThem) {
+  const auto release = [&] {
+    WithData([&](TCalcData*) { Daemon().Loader().ReleaseWatch().OnReleaseTimer(); });
+  };
+  const auto exists = [&] {
+    bool found = false;
+    WithData([&](const TCalcData* data) { found = data && data->FindDataSerie(Minutes); });
+    return found;
+  };
+  Manager.UnrequestDataSerie(Minutes);  // of an asset that there is not, or no more
+  test::Settle(Manager);
+  WithData([&](TCalcData* data) {
+    EXPECT_FALSE(data);
+    EXPECT_TRUE(Daemon().Loader().AssetList().empty());
+  });
+  for (int time = 0; time < 2; ++time) {
+    Manager.RequestDataSerie(Minutes, {}, {}, 5, {});
+    release();
+    EXPECT_TRUE(exists());
+    Manager.UnrequestDataSerie(Minutes);
+    EXPECT_TRUE(exists());
+    release();
+    EXPECT_FALSE(exists());
+    AddHistory(Minutes, 0, 5);  // late
+    Manager.AddQuoteSignalSafe(Minutes, Minute(1, 1), 1);
+  }
+  Manager.RequestDataSerie(Minutes, {}, {}, 5, {});
+  test::Settle(Manager);
+  WithData([&](TCalcData* data) {  // an old wish to be rid of it
+    data->Unrequest({.bRequest = false, .DataSerieID = Minutes, .nTimeStamp = 1});
+  });
+  release();
+  EXPECT_TRUE(exists());
+}
+
+TEST_F(CalcSeries, AreComparedWithTheServerOnRequest) {
+  Manager.RequestDataSerie(Minutes, {}, {}, 5, {});
+  test::Settle(Manager);
+  SafePostThreadMessage(g_CalcDaemonThreadID, WM_CHECK_CHECKSUM_ASSET, std::make_unique<TAssetIdentifier>(Petr));
+  EXPECT_TRUE(test::WaitFor([&] { return Feed.Checksums().size() == 1; }));
+  Manager.ClearChecksum({});
+  EXPECT_EQ(Feed.Checksums(), std::vector({TDataSerieIdentifier{Petr, TDataSerieLevel::Day, 1, 1}}));
+}
+
+// Up to the time of the replay and not an item further.
+TEST_F(CalcSeries, ServeReplaysFromWhatIsHere) {
+  const auto trades = TDataSerieIdentifier::CreateTrade(Petr);
+  for (const TDataSerieIdentifier& id : {trades, Minutes}) {
+    Manager.RequestDataSerie(id, At(0), {}, 5, {});
+    AddHistory(id, 0, 20);
+  }
+  test::Settle(Manager);
+  SetReplayClock({.dtReplaySignal = At(10).dtDate});
+  const struct {
+    TDataSerieIdentifier serie;
+    TQuoteIdentifier begin, end;
+    int candles, first, last;  // none: -1
+  } cases[] = {
+      {trades, {}, {}, 5, 0, 10},      {trades, At(3), {}, 0, 3, 10},   {trades, At(-9), At(4), 0, 0, 4},
+      {Minutes, {}, At(15), 4, 6, 10}, {Minutes, At(10), {}, 0, -1, 0}, {trades, {}, At(-1), 0, -1, 0},
+  };
+  WithData([&](TCalcData* data) {
+    for (size_t index = 0; const auto& [serie, begin, end, candles, first, last] : cases) {
+      SCOPED_TRACE(index++);
+      DataSerieRequest request{.DataSerieID = serie, .qidBegin = begin, .qidEnd = end, .nCandles = candles};
+      request.DataSerieID.AssetID.nBolsa = 'r';
+      const std::shared_ptr<TPageDataSerie> answer = data->GetLocalDataSerie(request);
+      ASSERT_EQ(answer != nullptr, first >= 0);
+      if (!answer) continue;
+      EXPECT_EQ(answer->DataSerieID(), request.DataSerieID);
+      EXPECT_EQ(answer->FirstQuoteID(), At(first));
+      EXPECT_EQ(answer->LastQuoteID(), At(last));
+    }
+  });
+}
+
+TEST_F(CalcSeries, KeepDaysWithoutATime) {
+  Manager.RequestDataSerie({Petr, TDataSerieLevel::Day, 1, 1}, {}, {}, 5, {});
+  test::Settle(Manager);
+  WithData([&](TCalcData* data) {
+    QuoteMarkRec day;
+    day.dtDate = kMorning;
+    day.dClose = 5;
+    data->AddQuoteDaily(day);
+    ASSERT_EQ(data->DailyCount(), 1);
+    EXPECT_EQ(data->GetDailyQuote(0).Raw.dtDate, std::trunc(kMorning));
+    EXPECT_EQ(data->GetDailyQuote(0).Quote.dClose, 5);
+    for (const int index : {-1, 1}) EXPECT_THROW(data->GetDailyQuote(index), std::out_of_range);
   });
 }
 

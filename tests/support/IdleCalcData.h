@@ -23,6 +23,9 @@ class TIdleCalcData : public ICalcData {
   void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}
   void SubscribeFail(const TDataSerieIdentifier&) override {}
   void CreateSerieLocally(const TDataSerieIdentifier&) override {}
+  void ComputeChecksum() override {}
+  void RecreateAllQuotes(bool) override {}
+  void RecomputeIndicators(bool) override {}
   void UpdateAssetInfo() override {}
   void RefreshMarketTime(TDateTime) override {}
   void FullProgressAll() override {}
@@ -31,6 +34,7 @@ class TIdleCalcData : public ICalcData {
   void ConnectionChanged(BrevantiServiceType, bool) override {}
   void SaveSerie(const TDataSerieIdentifier&) override {}
   void ForgetFiles() override {}
+  void NotifyReplaySync(bool) override {}
   void PrepareReplayAction() override {}
   void UpdateDataSeries() override {}
   void RequestDataSeries(const TQuoteIdentifier&, const TQuoteIdentifier&) override {}

@@ -70,6 +70,7 @@ class TIdleDataManager : public IDataManager {
   bool ClearRequestsDataSerie(const TDataSerieIdentifier&) override { return {}; }
   void RefreshDataSerieFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
   bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier&, int32_t) override { return {}; }
+  void UnrequestIndicatorDataSerie(int32_t, const TDataSerieIdentifier&, IndicatorType) override {}
   void RequestAdjustmentData(const TAssetIdentifier&) override {}
   void UnrequestAdjustmentData(const TAssetIdentifier&) override {}
   void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier>) override {}
