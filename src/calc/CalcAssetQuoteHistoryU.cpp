@@ -55,8 +55,8 @@ void TCalcAssetQuote::TakeLastDay(const ICalcData& data) {
     m_Day.curAjusteAnterior = before.Quote.sAjuste;
     const std::string when =
         isOver ? " " + DateToLogString(lastSession) + " " + DateToLogString(m_MarketSession.dtEndAfter) : "";
-    LogPerformance(RecordText("TCalcAssetQuote.InitializeData", isOver ? 1 : 2, ": ", Key(), " LastClose:",
-                              before.Raw.dClose, " ALastClose:", before.Quote.dClose, when),
+    LogPerformance(RecordText("TCalcAssetQuote.InitializeData", isOver ? 1 : 2, ": ", Key(),
+                              " LastClose:", before.Raw.dClose, " ALastClose:", before.Quote.dClose, when),
                    0, PerformanceLogType::pltCalc);
   }
   UpdateAverages();

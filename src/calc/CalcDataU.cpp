@@ -408,8 +408,9 @@ void TCalcData::RecreateAllQuotes(bool bRealtime) {
       WriteDifferenceBetweenQuotes(ReadSerieItem(id, old.Data()), ReadSerieItem(id, item.Data()), copyName,
                                    name);
     }
-    LogPerformance(fmt::format("TCalcData.RecreateAllQuotes: Recriado DataSeries ({}) {}", name, id.ToString()),
-                   HighResNowNs() - start, PerformanceLogType::pltCalc);
+    LogPerformance(
+        fmt::format("TCalcData.RecreateAllQuotes: Recriado DataSeries ({}) {}", name, id.ToString()),
+        HighResNowNs() - start, PerformanceLogType::pltCalc);
   }
 }
 void TCalcData::RecomputeIndicators(bool bRealtime) {
@@ -435,9 +436,10 @@ void TCalcData::AdjustListChange(IAssetSender&) {
       continue;
     }
     serie->NotificaProgress(100);
-    LogCalc(fmt::format("TCalcData.AdjustListChange: NotificaProgress(100) {} | ShouldAdjustLocally=False | "
-                        "Serie.DataSerieID.Level={} | Serie.DataSerieID.Factor={}",
-                        id.ToString(), DataSerieLevelToString(id.Level), id.Factor));
+    LogCalc(
+        fmt::format("TCalcData.AdjustListChange: NotificaProgress(100) {} | ShouldAdjustLocally=False | "
+                    "Serie.DataSerieID.Level={} | Serie.DataSerieID.Factor={}",
+                    id.ToString(), DataSerieLevelToString(id.Level), id.Factor));
   }
 }
 void TCalcData::FullProgressAll() {

@@ -124,8 +124,7 @@ class TCalcData final : public ICalcData,
   bool m_bInvalidDailyQuoteLog = false;  // that the server sends days with a time has been reported
   std::vector<TCustomDataSerie*> m_lstReplaySync;
   std::vector<TCustomDataSerie*> m_lstReload;
-  TKestroTimer m_tmrReload{
-      "TCalcData.m_tmrReload", 1, [this] { OnReloadTimer(); }, false};
+  TKestroTimer m_tmrReload{"TCalcData.m_tmrReload", 1, [this] { OnReloadTimer(); }, false};
 };
 
 }  // namespace kestro

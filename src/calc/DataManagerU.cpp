@@ -255,9 +255,8 @@ void TDataManager::UnrequestDataSerie(const TDataSerieIdentifier& a_DataSerieID)
 }
 
 bool TDataManager::ClearRequestsDataSerie(const TDataSerieIdentifier& a_DataSerieID) {
-  return m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
-    return IsQuoteRequest(request, a_DataSerieID);
-  }) > 0;
+  return m_DataClient.Requests().RemoveIf(
+             [&](const RequestSerieRec& request) { return IsQuoteRequest(request, a_DataSerieID); }) > 0;
 }
 
 void TDataManager::RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,

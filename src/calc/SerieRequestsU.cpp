@@ -25,11 +25,11 @@ std::string QueuedText(const RequestSerieRec& request, size_t index, size_t coun
   } kinds[] = {{"DataSerie", "Quote"}, {"IndicatorDataSerie", "Indicator"}, {"AdjustmentData", "Adjustment"}};
   const auto& [method, type] = kinds[static_cast<size_t>(request.ReqType)];
   const bool isAdjustment = request.ReqType == TRequestSerieType::rstAdjustment;
-  std::string text = fmt::format(
-      "TCalcDaemon.{}{}: [RequestCalc] | Type={} Request={} Priority={} Index={} Count={} | {}",
-      request.bRequest ? "Request" : "Unrequest", method, type, BoolToText(request.bRequest),
-      request.nPriority, index, count,
-      isAdjustment ? request.DataSerieID.AssetID.ToString() : request.DataSerieID.ToString());
+  std::string text =
+      fmt::format("TCalcDaemon.{}{}: [RequestCalc] | Type={} Request={} Priority={} Index={} Count={} | {}",
+                  request.bRequest ? "Request" : "Unrequest", method, type, BoolToText(request.bRequest),
+                  request.nPriority, index, count,
+                  isAdjustment ? request.DataSerieID.AssetID.ToString() : request.DataSerieID.ToString());
   if (request.ReqType == TRequestSerieType::rstIndicator)
     text += fmt::format(" Indicator={}", static_cast<int>(request.itpIndicator));
   return text;

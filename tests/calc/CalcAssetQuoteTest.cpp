@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "calc/CalcScene.h"
+#include "support/IdleCalcData.h"
 
 namespace kestro {
 namespace {
@@ -164,6 +165,109 @@ TEST_F(CalcAssetQuote, ACancelledTradeNoLongerCounts) {
   trade.dtDate = kMonday - 0.5;  // of another day
   m_Quote.DeleteTrade(trade);
   EXPECT_EQ(m_Quote.Day().nQtd, 90);
+}
+
+// A daily series. Since then there was a split: all values were half of what they are now.
+struct TDays final : test::TIdleCalcData {
+  TDays(TDateTime first, int count) {
+    for (int day = 0; day < count; ++day) {
+      QuoteMarkRec quote;
+      quote.dtDate = first + day;
+      quote.dClose = quote.dOpen = quote.dtDate;
+      quote.sAjuste = day + 1;
+      quote.nNegocios = 1'000'000;
+      Days.push_back(quote);
+    }
+  }
+  int32_t DailyCount() const override { return static_cast<int32_t>(Days.size()); }
+  TDailyBar GetDailyQuote(int32_t nIndex) const override {
+    TDailyBar bar{Days.at(static_cast<size_t>(nIndex)), Days.at(static_cast<size_t>(nIndex))};
+    bar.Quote.dClose *= 2;
+    return bar;
+  }
+  void AddQuoteDaily(const QuoteMarkRec& Quote) override {
+    if (Days.back().dtDate == Quote.dtDate) Days.pop_back();
+    Days.push_back(Quote);
+  }
+  TQuoteIdentifier LastTradeID() const override { return Trade; }
+
+  std::vector<QuoteMarkRec> Days;
+  TQuoteIdentifier Trade;
+};
+
+TEST_F(CalcAssetQuote, AReplayTakesItsClosesFromTheDailySeries) {
+  const auto load = [&](TDateTime first, int count, const TQuoteIdentifier& trade) {
+    TCalcAsset replay({"PETR4", 'r', 0}, m_Scene.Exchanges, m_Scene.Sessions, false);
+    auto days = std::make_unique<TDays>(first, count);
+    days->Trade = trade;
+    replay.SetData(std::move(days));
+    replay.GetQuote().UpdateHistory();
+  };
+  load(kMonday, 2, {});
+  EXPECT_EQ(m_Main.Quotes.back().curClose, 2 * (kMonday + 1));
+  EXPECT_EQ(m_Main.Quotes.back().curAjusteAnterior, 2);
+  EXPECT_EQ(m_Main.Closes.back().dLastDayClose, kMonday + 1);
+  EXPECT_EQ(m_Main.Closes.back().dAdjustedLastDayClose, 2 * (kMonday + 1));
+  load(kMonday, 2, {kMonday + 1.5, 7});  // while a session goes on, its close is none yet
+  EXPECT_EQ(m_Main.Quotes.back().dtDate, kMonday + 1.5);
+  EXPECT_EQ(m_Main.Quotes.back().curAjusteAnterior, 1);
+  EXPECT_EQ(m_Main.Closes.back().dLastDayClose, kMonday);
+
+  const TDateTime today = CurrentDate();
+  load(today - 800, 800, {});  // up to yesterday
+  const FullLastCloseAssetSignal& closes = m_Main.Closes.back();
+  const auto date = [](double close) { return close / 2; };
+  EXPECT_EQ(DayOfWeek(date(closes.dLastWeekClose)), 1);  // a Sunday
+  EXPECT_EQ(DayOfDate(date(closes.dLastMonthClose) + 1), 1);
+  EXPECT_EQ(MonthOfDate(date(closes.dLastMonthClose) + 1), MonthOfDate(today));
+  EXPECT_EQ(date(closes.dLastYearClose) + 1, YearStartOfDate(today));
+  EXPECT_NEAR(date(closes.dLast12MonthsClose), today - 366, 1);
+  EXPECT_NEAR(date(closes.dLast6Months), today - 184, 1);
+  EXPECT_NEAR(date(closes.dLast3Months), today - 92, 1);
+  if (const TDateTime quarter = date(closes.dLastTrim); quarter != today - 1) {  // which today may begin
+    EXPECT_EQ(DayOfDate(quarter), 1);
+    EXPECT_EQ(MonthOfDate(quarter) % 3, 1);
+  }
+}
+
+TEST_F(CalcAssetQuote, WhatCameLiveCountsMoreThanHistory) {
+  const auto days = [&](TDateTime first, int count) -> TDays& {
+    auto data = std::make_unique<TDays>(first, count);
+    TDays& result = *data;
+    m_Asset.SetData(std::move(data));
+    return result;
+  };
+  days(kMonday - 2, 2);
+  m_Quote.UpdateHistory();  // before anything came live
+  EXPECT_EQ(m_Quote.GetClose(), kMonday - 1);
+  EXPECT_EQ(m_Quote.Day().curAjusteAnterior, 1);
+
+  Add({Day(kMonday, 11)});
+  m_Quote.AddLastClose(Close(kMonday, 8));
+  TDays& data = days(kMonday - 1, 2);
+  m_Quote.UpdateHistory();
+  EXPECT_EQ(data.Days.back().dtDate, kMonday);
+  EXPECT_EQ(data.Days.back().dClose, 11);
+  EXPECT_EQ(data.Days.front().dClose, kMonday - 1);
+  days(kMonday, 1);
+  m_Quote.UpdateHistory();
+  EXPECT_EQ(m_Quote.GetClose(), 11);
+  EXPECT_EQ(m_Main.Closes.back().dLastDayClose, 8);  // as the server told it
+}
+
+TEST_F(CalcAssetQuote, TheMoreTradesTheFewerDaysOfThem) {
+  EXPECT_EQ(m_Asset.GetDaysForTrades(), 360);
+  const struct {
+    uint32_t trades;
+    int days;
+  } cases[] = {{0, 360}, {200, 360}, {400'000, 160}, {100'000'000, 1}};
+  for (const auto& [trades, expected] : cases) {
+    TCalcAsset asset({"PETR4", 'B', 0}, m_Scene.Exchanges, m_Scene.Sessions, false);
+    auto data = std::make_unique<TDays>(kMonday, 30);
+    for (size_t day = 9; day < 30; ++day) data->Days[day].nNegocios = trades;  // of the last month
+    asset.SetData(std::move(data));
+    EXPECT_EQ(asset.GetDaysForTrades(), expected);
+  }
 }
 
 }  // namespace

@@ -172,10 +172,10 @@ TEST_F(CalcSeries, AskForWhatAReaderLacks) {
   const struct {
     TQuoteIdentifier start, end;
     TPeriods expected;
-  } cases[] = {{At(10), open, {{At(10), open}}},               // nothing is here yet
-               {At(5), open, {{At(5), At(10).Prior()}}},       // older items
-               {At(12), open, {}},                             // are here
-               {At(12), At(14), {{At(12), At(14)}}},           // somebody wants to be sure
+  } cases[] = {{At(10), open, {{At(10), open}}},          // nothing is here yet
+               {At(5), open, {{At(5), At(10).Prior()}}},  // older items
+               {At(12), open, {}},                        // are here
+               {At(12), At(14), {{At(12), At(14)}}},      // somebody wants to be sure
                {none, At(14), {}}};
   for (size_t index = 0; const auto& [start, end, expected] : cases) {
     SCOPED_TRACE(index);
@@ -224,7 +224,8 @@ TEST_F(CalcSeries, GoWhenNobodyReadsThem) {
 TEST_F(CalcSeries, AreComparedWithTheServerOnRequest) {
   Manager.RequestDataSerie(Minutes, {}, {}, 5, {});
   test::Settle(Manager);
-  SafePostThreadMessage(g_CalcDaemonThreadID, WM_CHECK_CHECKSUM_ASSET, std::make_unique<TAssetIdentifier>(Petr));
+  SafePostThreadMessage(g_CalcDaemonThreadID, WM_CHECK_CHECKSUM_ASSET,
+                        std::make_unique<TAssetIdentifier>(Petr));
   EXPECT_TRUE(test::WaitFor([&] { return Feed.Checksums().size() == 1; }));
   Manager.ClearChecksum({});
   EXPECT_EQ(Feed.Checksums(), std::vector({TDataSerieIdentifier{Petr, TDataSerieLevel::Day, 1, 1}}));
