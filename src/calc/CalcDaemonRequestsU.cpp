@@ -7,6 +7,7 @@
 #include "calc/IDataChecker.h"
 #include "core/RegistryUtilsU.h"
 #include "core/WindowMessages.h"
+#include "indicators/IExportCSV.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
@@ -74,6 +75,11 @@ void TCalcDaemon::HandleRequestSerie(RequestSerieRec request) {
     WriteCorruptTicker(AssetID.ToString());  // reloaded at the next start
     TExceptionObject::SilentException(this, "TCalcDaemon.HandleRequestSerie: " + text + " Error=" + error);
   }
+}
+
+void TCalcDaemon::HandleExportCSV(const TConfigExportCSV& config) {
+  for (const TAssetIdentifier& AssetID : config.lstAssets)
+    m_lstCSVExport.push_back(RequestExport2Csv(*this, AssetID, config));
 }
 
 void TCalcDaemon::CreateSerieLocally(const TDataSerieIdentifier& a_DataSerieID) {

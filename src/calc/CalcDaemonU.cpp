@@ -132,6 +132,7 @@ void TCalcDaemon::ExecuteDestroy() {
   };
   m_PlayerTradeManager = nullptr;
   free(m_AliveTimer, m_tmCleanupSubscribes, m_DataChecker, m_PlayerTrades);
+  m_lstCSVExport.clear();
   CallReported(this, "TCalcDaemon.ExecuteDestroy: ", [this] { m_AssetManager.Finalize(); });
   free(m_AdjustManager, m_CurrencyConverter, m_ZerediDataManager);
   LogCalcStep("TCalcDaemon.ExecuteDestroy: Calc Destroyed");
@@ -182,7 +183,13 @@ bool TCalcDaemon::Handle(platform::Message& message) {
     case WM_ASSET_ADJUST:
       HandleChangeAdjustAssets();
       return true;
-    // From other parts of the library
+    // From other parts of the library, and from programs that show series
+    case WM_EXPORT_CSV:
+      if (const auto config = message.Take<TConfigExportCSV>()) HandleExportCSV(*config);
+      return true;
+    case WM_EXPORT_CSV_FINISHED:
+      m_lstCSVExport.clear();
+      return true;
     case WM_LOGIN_RESULT:
       if (const auto exchanges = message.Take<TServerExchanges>()) HandleLoginResult(std::move(*exchanges));
       return true;

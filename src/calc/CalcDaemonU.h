@@ -115,6 +115,7 @@ class TCalcDaemon final : public ICalcDaemon {
   void OnCleanupSubscribersProc();
   bool ParkAsset(const TAssetIdentifier& AssetID);
   void HandleRequestSerie(RequestSerieRec request);
+  void HandleExportCSV(const TConfigExportCSV& config);
   void HandleStartDataRequest(BrevantiServiceType nstService, const TServerExchanges& arExchanges,
                               bool bFromDaily);
   void HandleLoginResult(TServerExchanges exchanges);
@@ -141,6 +142,7 @@ class TCalcDaemon final : public ICalcDaemon {
   std::unique_ptr<IDataChecker> m_DataChecker;
   std::unique_ptr<ICalcPart> m_ZerediDataManager;
   std::unique_ptr<TCalcCurrencyConverter> m_CurrencyConverter;
+  std::vector<std::unique_ptr<ICalcPart>> m_lstCSVExport;  // kept until the main window has all outcomes
   std::unique_ptr<TKestroTimer> m_AliveTimer, m_tmCleanupSubscribes;
   std::unordered_map<TAssetIdentifier, int> m_dctBookClients[2];  // by kind
   std::vector<TAssetIdentifier> m_lstPendingChangeAdjust;         // whose view of adjustments has to change

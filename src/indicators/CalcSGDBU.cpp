@@ -78,13 +78,18 @@ void TCustomCalcSGDB::SetCurrentFrequency(TFrequencySerieUpdate value) {
 
 void TCustomCalcSGDB::Notify(TNotification notification, const TFailureText& text,
                              const std::function<void(ICalcSGDBNotifiable&)>& call) {
+  size_t told = 0;  // of lower priorities
   notification.Order = TNotifyOrder::FirstToLast;
-  notification.evFailed = [&](const TFailedSubscriber& failed) {
+  notification.evFailed = [&](TFailedSubscriber failed) {
+    failed.nIndex += told;
     const std::string line = text(failed);
     LogError(line);
     TExceptionObject::SilentException(this, line);
   };
-  for (auto& [priority, list] : m_lstNotifiable) list.Notify(notification, call);
+  for (auto& [priority, list] : m_lstNotifiable) {
+    list.Notify(notification, call);
+    told += list.Count();
+  }
 }
 
 void TCustomCalcSGDB::NotificaNewData(int32_t nIndex, TUpdateType kind) {

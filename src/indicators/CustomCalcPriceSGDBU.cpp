@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "calc/CalcDaemonU.h"
 #include "calc/CalcDataU.h"
 #include "core/KestroDateUtils.h"
+#include "core/TranslatorU.h"
 #include "indicators/PercentAcumCalcU.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "reference/WorkingDaysU.h"
+#include "series/DataSerieUtilsU.h"
 
 // Items and indexers. The window and requests for history are in CustomCalcPriceWindowU.cpp.
 namespace kestro {
@@ -17,17 +20,32 @@ TCustomCalcPriceSGDB::TCustomCalcPriceSGDB(TCalcData& a_Data, const TIntervalTic
                                            const std::optional<TAssetIndexer>& a_AssetIndexer,
                                            TDateTime a_dtFirst, TDateTime a_dtLast)
     : TCustomCalcSGDB(a_Data.Asset().GetAssetID(), a_Data.AfterDateManager()),
-      m_Interval{a_Interval.Interval, std::max(a_Interval.nOffset, 1), std::max(a_Interval.nFactor, 1)},
       m_Dados(&a_Data),
       m_AssetIndexer(a_AssetIndexer) {
-  m_DataSerie = &a_Data.Registrate(DataSerieID(), this, a_dtFirst, a_dtLast);
-  m_nLoadingProgress = m_DataSerie->LoadingProgress();
+  TakeSerie(a_Interval, a_dtFirst, a_dtLast);
   if (a_AssetIndexer) SetIndex(*a_AssetIndexer);
-  FollowEnd(Size());
+  FollowEnd(0);
 }
 
-TCustomCalcPriceSGDB::~TCustomCalcPriceSGDB() {
-  if (m_DataSerie) m_Dados->Unreg(*m_DataSerie, this);
+TCustomCalcPriceSGDB::~TCustomCalcPriceSGDB() { LeaveSerie(); }
+
+TIntervalTicker TCustomCalcPriceSGDB::Normalized(const TIntervalTicker& interval) {
+  TDataSerieIdentifier id{{}, interval.Interval, interval.nOffset, interval.nFactor};
+  NormalizeSerieParams(id);
+  return {id.Level, id.Offset, id.Factor};
+}
+
+void TCustomCalcPriceSGDB::TakeSerie(const TIntervalTicker& a_Interval, TDateTime a_dtFirst,
+                                     TDateTime a_dtLast) {
+  m_Interval = Normalized(a_Interval);
+  m_DataSerie = &m_Dados->Registrate(DataSerieID(), this, a_dtFirst, a_dtLast);
+  m_nLoadingProgress = m_DataSerie->LoadingProgress();
+}
+
+void TCustomCalcPriceSGDB::LeaveSerie() {
+  if (!m_DataSerie) return;
+  m_DataSerie->RemoveCandleCloseSGDB(this);
+  m_Dados->Unreg(*std::exchange(m_DataSerie, nullptr), this);
 }
 
 void TCustomCalcPriceSGDB::ReleaseSerie() {
@@ -90,11 +108,13 @@ TSerieValues TCustomCalcPriceSGDB::GetValues(int32_t nPos) const {
 
 bool TCustomCalcPriceSGDB::GetValue(double& a_sValue) {
   a_sValue = Values().dClose;
-  return true;
+  return HasItem(m_nIndex);
 }
 bool TCustomCalcPriceSGDB::GetIndicatorValues(TDoubleArray& a_arValues) {
-  a_arValues.resize(1);
-  return GetValue(a_arValues.front());
+  double close = 0;
+  const bool found = GetValue(close);
+  a_arValues.assign(found, close);
+  return found;
 }
 
 bool TCustomCalcPriceSGDB::HasData() const { return m_DataSerie && m_DataSerie->HasData(); }
@@ -122,6 +142,15 @@ void TCustomCalcPriceSGDB::SetIndex(const TAssetIndexer& a_AssetIndexer) {
     const bool isDaily = asset->Ticker() == kDollarTicker && !IsDayOrLongerLevel(m_Interval.Interval);
     m_Index = std::make_unique<TCustomCalcPriceSGDB>(*data, isDaily ? day : m_Interval);
   }
+  m_Index->AddNotifiable(&m_IndexObserver);
+}
+
+void TCustomCalcPriceSGDB::TIndexObserver::OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex,
+                                                     TUpdateType kind) {
+  if (Owner.Size() == 0) return;
+  if (kind == TUpdateType::Deleted) --nIndex;  // the item before it is the last one at its time now
+  if (nIndex <= 0) return Owner.RefreshData(0, kind);
+  Owner.RefreshData(Sender.GetBasicQuoteID(nIndex), kind);
 }
 
 void TCustomCalcPriceSGDB::RefreshIndexMultiply() {
@@ -133,7 +162,7 @@ void TCustomCalcPriceSGDB::RefreshIndexMultiply() {
   if (m_bPercentIndex) {
     m_Index->NextAll();
     if (m_Index->GetValue(rate)) m_sIndexMultiply = rate;
-  } else if (asset.Ticker() != kDollarTicker && IsOfSegment(asset, "Currencies")) {
+  } else if (asset.Ticker() != kDollarTicker && IsOfSegment(asset, "Currencies") && data->DailyCount() > 0) {
     m_sIndexMultiply = data->GetDailyQuote(data->DailyCount() - 1).Quote.dClose;
   }
 }
@@ -145,9 +174,13 @@ const TCustomAsset* TCustomCalcPriceSGDB::GetCustomAsset() const {
 }
 
 std::string TCustomCalcPriceSGDB::GetName() const {
+  if (!m_Dados) return m_AssetID.strTicker;
+  const TCalcAsset& asset = m_Dados->Asset();
+  if (m_Interval.Interval == TDataSerieLevel::BookMap)
+    return TTranslator::Translate("CustomPriceSGDBU", "BookMap") + " - " + asset.Ticker();
   TCalcData* const index = m_Index ? m_Index->Data() : nullptr;
-  return m_Dados ? GetPriceSerieName(m_Dados->Asset(), m_Interval.Interval, index ? &index->Asset() : nullptr)
-                 : m_AssetID.strTicker;
+  if (index && m_bPercentIndex) return asset.Info().strDescription + "/" + index->Asset().Ticker();
+  return GetPriceSerieName(asset, m_Interval.Interval, index ? &index->Asset() : nullptr);
 }
 
 TinyBookAggregatedData TCustomCalcPriceSGDB::GetBestOffers() const {
@@ -162,7 +195,9 @@ TDateTime TCustomCalcPriceSGDB::DateOfMarket(TDateTime dtDate) const {
 }
 
 bool TCustomCalcPriceSGDB::GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) {
-  if (nPos < 0 || nItemIndex < 0 || nItemIndex > 5) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
+  if (nItemIndex < 0 || nItemIndex > 5) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
+  dValue = 0;
+  if (!HasItem(nPos)) return false;
   const TSerieValues item = GetValues(nPos);
   const double increment = m_Dados ? m_Dados->Asset().QtdIncrement() : 1;
   const double values[] = {item.dClose, item.sVolume, static_cast<double>(item.nQtd) * increment,
@@ -176,8 +211,8 @@ void TCustomCalcPriceSGDB::SetBasicItem(int32_t nPos, const SeriesRec& Item, int
 }
 
 bool TCustomCalcPriceSGDB::GetNeg(int32_t nPos, int32_t& nValue) const {
-  nValue = nPos < 0 ? 0 : static_cast<int32_t>(GetSerieValues(nPos).nNegocios);
-  return nPos >= 0;
+  nValue = HasItem(nPos) ? static_cast<int32_t>(GetSerieValues(nPos).nNegocios) : 0;
+  return HasItem(nPos);
 }
 
 }  // namespace kestro

@@ -30,10 +30,11 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   TCalcData* Data() const override { return m_Dados; }
   // Whether it is what somebody asks for.
   bool IsFor(const TIntervalTicker& a_Interval, const std::optional<TAssetIndexer>& a_AssetIndexer) const {
-    return a_Interval == m_Interval && a_AssetIndexer == m_AssetIndexer;
+    return Normalized(a_Interval) == m_Interval && a_AssetIndexer == m_AssetIndexer;
   }
+  void SetInterval(const TIntervalTicker& a_Interval);  // goes to the end of another series of the asset
   const std::optional<TAssetIndexer>& AssetIndexer() const { return m_AssetIndexer; }
-  // Prices are shown in terms of that asset from the next refresh on.
+  // Prices are shown in terms of that asset from the next refresh on, and change with it.
   void SetIndex(const TAssetIndexer& a_AssetIndexer);
 
   TDataSerieIdentifier DataSerieID() const override;
@@ -50,7 +51,7 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   TSerieValues GetSerieValues(int32_t nPos, bool bAdjusted = true) const;  // as the series has them
   virtual TSerieValues GetValues(int32_t nPos) const;               // prices and volumes by the indexer
   TSerieValues Values() const { return GetValues(ActualIndex()); }  // of the current item
-  bool GetValue(double& a_sValue) override;                         // the close, as are the lines
+  bool GetValue(double& a_sValue) override;  // the close, as are the lines. False without an item
   bool GetIndicatorValues(TDoubleArray& a_arValues) override;
   bool HasData() const;      // false once the server has answered that there is none
   bool DateChanged() const;  // the current item begins a day
@@ -64,6 +65,8 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   int32_t Range() const override { return m_nRange; }
   void SetRange(int32_t nRange) override;
 
+  // So many items are needed. What is missing is asked for, once, as soon as the series is complete so far.
+  void SetMinCandlesNeeded(int32_t nValue);
   // Asks for history before what the series has. Without an end: up to that. False when there is no need, or
   // no way. `strSender` tells the log who asks.
   bool RequestSerieValues(const TQuoteIdentifier& a_qidBegin, TQuoteIdentifier a_qidEnd,
@@ -87,6 +90,16 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   void Reset() override { m_dctStrategyCalcs.Clear(); }
 
  private:
+  // Prices change with those of the indexer, from that time on.
+  struct TIndexObserver final : ICalcSGDBNotifiable {
+    explicit TIndexObserver(TCustomCalcPriceSGDB& owner) : Owner(owner) {}
+    void OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex, TUpdateType kind) override;
+    void OnNewProgress(int32_t) override {}
+    void OnDataConsistent(TCustomCalcSGDB&, bool) override {}
+    void FullProgress() override {}
+    TCustomCalcPriceSGDB& Owner;
+  };
+
   // ---- ICalcPriceSGDB
 
   const TAssetIdentifier& GetAssetID() const override { return m_AssetID; }
@@ -95,25 +108,34 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   void RefreshData(int32_t nFromIndex, TUpdateType kind) override;
   void RefreshData(const TQuoteIdentifier& QuoteID, TUpdateType kind) override;
   void OnNewProgress(int32_t nProgress) override { NotificaNewProgress(nProgress); }
-  void RefreshConsistency(bool bConsistent) override { NotificaDataConsistent(bConsistent); }
+  void RefreshConsistency(bool bConsistent) override;
   void NotifyEmptyData(bool bNotifyCSV) override { NotificaEmptyData(bNotifyCSV); }
-  void NotifyCandleClose(int32_t nClosedIndex) override { NotificaCandleClose(nClosedIndex); }
+  void NotifyCandleClose(int32_t nClosedIndex) override;
   void ReleaseSerie() override;
 
+  static TIntervalTicker Normalized(const TIntervalTicker& interval);
+  void TakeSerie(const TIntervalTicker& a_Interval, TDateTime a_dtFirst, TDateTime a_dtLast);
+  void LeaveSerie();
+  void LeaveCandleClose();
+  bool HasItem(int32_t nPos) const { return nPos >= 0 && nPos < Size(); }
   void FollowEnd(int32_t nLimit);
   void RefreshIndexMultiply();
+  TDateTime FirstQuoteOfAsset() const;
+  void RequestCandlesNeeded();
   bool NeedsHistory(const TQuoteIdentifier& begin, const TQuoteIdentifier& start,
                     const TQuoteIdentifier& end) const;
   void LogSlowRefresh(int64_t start, std::string_view strFrom, int32_t nFromIndex, TUpdateType kind) const;
 
-  const TIntervalTicker m_Interval;
+  TIntervalTicker m_Interval;
   TCalcData* m_Dados;                       // null once the asset is gone
   TCustomDataSerie* m_DataSerie = nullptr;  // as long
   int32_t m_nIndex = 0;                     // the current item; -1 after the end of an empty series
   int32_t m_nFirst = 0;
   int32_t m_nRange = 0;
+  int32_t m_nMinCandlesNeeded = 0;  // 0 once they were asked for
 
   std::optional<TAssetIndexer> m_AssetIndexer;
+  TIndexObserver m_IndexObserver{*this};
   std::unique_ptr<TCustomCalcSGDB> m_Index;  // the asset in whose terms prices are shown
   bool m_bPercentIndex = false;              // that has rates in percent
   double m_sIndexMultiply = 1;               // what the indexer is worth now

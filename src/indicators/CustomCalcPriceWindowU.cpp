@@ -50,6 +50,18 @@ void TCustomCalcPriceSGDB::FollowEnd(int32_t nLimit) {
   RefreshIndexMultiply();
 }
 
+void TCustomCalcPriceSGDB::SetInterval(const TIntervalTicker& a_Interval) {
+  if (!m_Dados || Normalized(a_Interval) == m_Interval) return;
+  LeaveSerie();
+  Reset();
+  TakeSerie(a_Interval, 0, 0);
+  if (HasCandleCloseNotifiable()) m_DataSerie->AddCandleCloseSGDB(this);
+  if (m_Index) SetIndex(TAssetIndexer(*m_AssetIndexer));
+  m_nRange = m_nFirst = 0;
+  FollowEnd(0);
+  NotificaNewData(0, TUpdateType::Nothing);
+}
+
 // ---- Changes of the series
 
 void TCustomCalcPriceSGDB::RefreshData() {
@@ -91,6 +103,13 @@ void TCustomCalcPriceSGDB::AddCandleCloseNotifiable(ICandleCloseNotifiable* a_No
 }
 void TCustomCalcPriceSGDB::RemoveCandleCloseNotifiable(ICandleCloseNotifiable* a_Notifiable) {
   TCustomCalcSGDB::RemoveCandleCloseNotifiable(a_Notifiable);
+  LeaveCandleClose();
+}
+void TCustomCalcPriceSGDB::NotifyCandleClose(int32_t nClosedIndex) {
+  NotificaCandleClose(nClosedIndex);
+  LeaveCandleClose();  // the last one may have left meanwhile
+}
+void TCustomCalcPriceSGDB::LeaveCandleClose() {
   if (m_DataSerie && !HasCandleCloseNotifiable()) m_DataSerie->RemoveCandleCloseSGDB(this);
 }
 
@@ -136,6 +155,31 @@ bool TCustomCalcPriceSGDB::RequestSerieValues(const TQuoteIdentifier& a_qidBegin
   return true;
 }
 
+void TCustomCalcPriceSGDB::SetMinCandlesNeeded(int32_t nValue) {
+  m_nMinCandlesNeeded = nValue;
+  RequestCandlesNeeded();
+}
+
+void TCustomCalcPriceSGDB::RefreshConsistency(bool bConsistent) {
+  NotificaDataConsistent(bConsistent);
+  RequestCandlesNeeded();
+}
+
+void TCustomCalcPriceSGDB::RequestCandlesNeeded() {
+  if (!m_DataSerie || !ConsistentData() || Size() >= m_nMinCandlesNeeded || DataSerieID().IsTradeSerie())
+    return;
+  const bool isComplete = EarliestAssetQuoteIsLoaded();
+  const std::string line =
+      fmt::format("TCustomCalcPriceSGDB.RequestCandlesNeeded : {} : {} {}/{} Date={}/{}",
+                  isComplete ? "Serie is complete" : "Request", DataSerieID().ToString(), m_nMinCandlesNeeded,
+                  Size(), DateToLogString(FirstQuoteOfAsset()), DateToLogString(GetBasicQuoteID(0).dtDate));
+  if (!isComplete) {
+    m_nMinCandlesNeeded = 0;
+    RequestSerieValues({}, {}, "TCustomCalcPriceSGDB", 0);
+  }
+  LogPerformance(line, 0, PerformanceLogType::pltCalc);
+}
+
 // ---- Times
 
 int32_t TCustomCalcPriceSGDB::Duration() {
@@ -151,11 +195,14 @@ int32_t TCustomCalcPriceSGDB::Duration() {
   return std::max(static_cast<int32_t>(WholeSecondsBetween(date, end)), 1);
 }
 
-bool TCustomCalcPriceSGDB::EarliestAssetQuoteIsLoaded() const {
-  if (Size() == 0 || m_Interval.Interval == kNoSerieLevel) return false;
+TDateTime TCustomCalcPriceSGDB::FirstQuoteOfAsset() const {
   const TNewTickerInfo& info = m_Dados->Asset().Info();
-  return (IsDayOrLongerLevel(m_Interval.Interval) ? info.dtFirstDaily : info.dtFirstTrade) >=
-         GetBasicQuoteID(0).dtDate;
+  return IsDayOrLongerLevel(m_Interval.Interval) ? info.dtFirstDaily : info.dtFirstTrade;
+}
+
+bool TCustomCalcPriceSGDB::EarliestAssetQuoteIsLoaded() const {
+  return Size() > 0 && m_Interval.Interval != kNoSerieLevel &&
+         FirstQuoteOfAsset() >= GetBasicQuoteID(0).dtDate;
 }
 
 }  // namespace kestro

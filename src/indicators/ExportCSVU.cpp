@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
+#include <filesystem>
+#include <system_error>
 #include <utility>
 
 #include "calc/CalcDaemonU.h"
@@ -13,6 +16,7 @@
 #include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
 #include "indicators/CustomCalcPriceSGDBU.h"
+#include "indicators/IExportCSV.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "reference/AgentManagerU.h"
@@ -25,24 +29,45 @@ constexpr uint32_t kTimeoutTrades = 300'000, kTimeout = 30'000;  // ms
 
 std::string Text(std::string_view key) { return TTranslator::Translate("ExportCSVU", key); }
 
-std::string Number(double value, int32_t digits, bool bThousands) {
+std::string Time(TDateTime date) { return FormatDateTime("hh:nn:ss", date, FixedFormatSettings()); }
+
+std::string Number(double value, std::string_view format, int32_t digits) {
   const FormatArgument arguments[] = {int64_t{digits}, value};
-  return FormatArguments(bThousands ? "%.*n" : "%.*f", arguments, FixedFormatSettings());
+  return FormatArguments(format, arguments, FixedFormatSettings());
 }
 
-std::string Agent(int32_t id) {
-  const TAgentManager* const agents = g_AgentManager;
-  const std::string code = std::to_string(id), name = agents ? agents->GetCorretoraName(id) : code;
-  return name == code ? "- - " : code + " - " + name;
+// 10 digits at most; larger numbers in exponent form.
+std::string PlainNumber(double value, int32_t decimals) {
+  constexpr int32_t kDigits = 10;
+  const std::string rounded = Number(value, "%.*g", kDigits);
+  if (std::fabs(value) >= 1 && rounded.find('E') != rounded.npos) return rounded;
+  return Number(TryStrToFloat(rounded, FixedFormatSettings()).value_or(0), "%.*f", decimals);
+}
+
+// Buyer and seller: by their codes, too, when both are known.
+std::pair<std::string, std::string> AgentNames(int32_t nBuyAgent, int32_t nSellAgent) {
+  const auto name = [](int32_t id) {
+    const TAgentManager* const agents = g_AgentManager;
+    std::string found = agents ? agents->GetCorretoraName(id) : "";
+    return found == std::to_string(id) ? "" : found;
+  };
+  const std::string buyer = name(nBuyAgent), seller = name(nSellAgent);
+  if (buyer.empty() || seller.empty()) return {"- - " + buyer, "- - "};
+  return {std::to_string(nBuyAgent) + " - " + buyer, std::to_string(nSellAgent) + " - " + seller};
 }
 
 }  // namespace
 
-TExportCSV::TExportCSV(TCalcDaemon& daemon, TAssetIdentifier a_AssetID, std::string a_strFileName,
-                       TConfigExportCSV a_ceConfig)
+std::unique_ptr<ICalcPart> RequestExport2Csv(TCalcDaemon& daemon, const TAssetIdentifier& a_AssetID,
+                                             const TConfigExportCSV& a_ceConfig) {
+  auto exporter = std::make_unique<TExportCSV>(daemon, a_AssetID, a_ceConfig);
+  exporter->RequestExport2Csv();
+  return exporter;
+}
+
+TExportCSV::TExportCSV(TCalcDaemon& daemon, TAssetIdentifier a_AssetID, TConfigExportCSV a_ceConfig)
     : m_Daemon(daemon),
       m_AssetID(std::move(a_AssetID)),
-      m_strFileName(std::move(a_strFileName)),
       m_ceConfig(std::move(a_ceConfig)),
       m_tmrTimeout(
           "TExportCSV.m_tmrTimeout", IsTrades() ? kTimeoutTrades : kTimeout, [this] { OnTimeout(); }, false) {
@@ -51,6 +76,11 @@ TExportCSV::TExportCSV(TCalcDaemon& daemon, TAssetIdentifier a_AssetID, std::str
 TExportCSV::~TExportCSV() = default;
 
 void TExportCSV::RequestExport2Csv() {
+  if (!CallReported(this, "TExportCSV.RequestExport2Csv: " + m_AssetID.ToString() + " ", [this] { Start(); }))
+    Finish(Text("CantBeExported"));
+}
+
+void TExportCSV::Start() {
   TCalcAsset* const asset = m_Daemon.Loader().GetAsset(m_AssetID);
   auto* const data = asset ? dynamic_cast<TCalcData*>(m_Daemon.Loader().MakeData(*asset)) : nullptr;
   if (!data) return ExportCSV();
@@ -59,12 +89,19 @@ void TExportCSV::RequestExport2Csv() {
   if (HasEnoughData(false)) return ExportCSV();
   m_pdbData->AddNotifiable(this);
   m_tmrTimeout.SetEnabled(true);
+  m_bAskAgain = m_pdbData->Size() == 0;  // such a series may do no more than note where to begin
+  RequestHistory();
+}
+
+void TExportCSV::RequestHistory() {
   m_pdbData->RequestSerieValues(TQuoteIdentifier::FromDate(DatePartOf(m_ceConfig.dtInitialDate)), {},
                                 "TExportCSV", INT32_MAX);
 }
 
 void TExportCSV::OnNewData(TCustomCalcSGDB&, int32_t, TUpdateType kind) {
-  if (kind == TUpdateType::Full && HasEnoughData(true)) ExportCSV();
+  if (kind != TUpdateType::Full) return;
+  if (HasEnoughData(true)) return ExportCSV();
+  if (m_pdbData->Size() > 0 && std::exchange(m_bAskAgain, false)) RequestHistory();
 }
 void TExportCSV::OnEmptyData(TCustomCalcSGDB& Sender, bool bNotifyCSV) {
   if (bNotifyCSV) OnNewData(Sender, 0, TUpdateType::Full);
@@ -90,56 +127,66 @@ bool TExportCSV::HasEnoughData(bool bEndOfDay) const {
 }
 
 void TExportCSV::ExportCSV() {
-  if (std::exchange(m_bExported, true)) return;
-  m_tmrTimeout.SetEnabled(false);
+  if (m_bExported) return;
   const int64_t start = HighResNowNs();
+  Finish(Export());
+  if (!m_pdbData) return;
+  LogPerformance(fmt::format("TExportCSV.ExportCSV: {} Lines: {}", m_pdbData->DataSerieID().ToString(),
+                             m_pdbData->Size()),
+                 HighResNowNs() - start, PerformanceLogType::pltCalc);
+}
+
+void TExportCSV::Finish(const std::string& strOutcome) {
+  m_bExported = true;
+  m_tmrTimeout.SetEnabled(false);
+  if (m_pdbData) m_pdbData->RemoveNotifiable(this);
   auto progress = std::make_unique<TProgressExportCSV>();
   progress->strAsset = Trim(m_AssetID.strTicker);
-  progress->strMessage = m_AssetID.strTicker + Export();
+  progress->strMessage = m_AssetID.strTicker + strOutcome;
   progress->nPending = -1;
-  if (m_pdbData) {
-    m_pdbData->RemoveNotifiable(this);
-    LogPerformance(fmt::format("TExportCSV.ExportCSV: {} Lines: {}", m_pdbData->DataSerieID().ToString(),
-                               m_pdbData->Size()),
-                   HighResNowNs() - start, PerformanceLogType::pltCalc);
-  }
   SafePostMessage(g_MainWindowHandle, WM_EXPORT_CSV_PROGRESS, std::move(progress));
 }
 
 std::string TExportCSV::Export() const {
   if (!m_pdbData || (IsTrades() && m_pdbData->Size() == 0)) return Text("NoTrades");
   const TDateTime from = DatePartOf(m_ceConfig.dtInitialDate), to = DayEndOfDate(m_ceConfig.dtFinalDate);
-  const TDateTime first = m_pdbData->GetBasicQuoteID(0).dtDate;
-  int32_t index = -1;
-  const TDateTime end = DatePartOf(to) + 1;
-  if (m_pdbData->IndexOf(TQuoteIdentifier::FromDate(end), index)) --index;
-  if (index < 0 || m_pdbData->GetBasicQuoteID(index).dtDate < from) return Text("NoIntradayDatabase");
+  int32_t first = 0, last = 0;
+  if (!m_pdbData->IndexOf(TQuoteIdentifier::FromDate(from), first)) ++first;
+  if (m_pdbData->IndexOf(TQuoteIdentifier::FromDate(DatePartOf(to) + 1), last)) --last;
+  if (last < first) return Text("NoIntradayDatabase");
 
-  TDateTime newest = 0, oldest = 0;
+  std::string name, unfinished;
   try {
-    const std::string name = FileName();
-    DeleteFileIfExists(name);
-    TKestroBinaryWriter file(name, false, TTextEncoding::Ansi);
-    if (m_ceConfig.bFormatData) file.WriteAnsiString(Header() + "\n");
-    for (; index >= 0; --index) {
-      const TDateTime date = m_pdbData->GetBasicQuoteID(index).dtDate;
-      if (date < from) break;
-      file.WriteAnsiString(Line(index) + "\n");
-      oldest = date;
-      if (newest == 0) newest = date;
-    }
-    file.Flush();
-  } catch (...) {
-    LogError("TExportCSV.ExportCSV: " + CurrentExceptionText());
+    name = FileName();
+    unfinished = name + ".tmp";
+    WriteFile(unfinished, first, last);
+    platform::File(unfinished, platform::File::Access::Append).Flush();
+  } catch (const std::exception& error) {
+    LogError("TExportCSV.ExportCSV: " + std::string(error.what()));
+    platform::DeleteFile(unfinished);
     return "..." + Text("AccessDenied");
   }
-  const TDateTime last = m_pdbData->GetBasicQuoteID(m_pdbData->Size() - 1).dtDate;
-  if (IsTrades() || (from >= first && last >= to)) return "...OK";
-  const auto day = [this](TDateTime date) {
+  std::error_code error;
+  std::filesystem::rename(platform::NativePath(unfinished), platform::NativePath(name), error);
+  if (error) {
+    platform::DeleteFile(unfinished);
+    return Text("CantBeExported");
+  }
+
+  const auto date = [this](int32_t index) { return m_pdbData->GetBasicQuoteID(index).dtDate; };
+  if (IsTrades() || (from >= date(0) && date(m_pdbData->Size() - 1) >= to)) return "...OK";
+  const auto day = [&](int32_t index) {
     const bool hasTime = m_ceConfig.itLevel == TDataSerieLevel::Minute;
-    return DateToLogString(DatePartOf(date)) + (hasTime ? " " + FormatDateTime("hh:nn:ss", date) : "");
+    return DateToLogString(DatePartOf(date(index))) + (hasTime ? " " + Time(date(index)) : "");
   };
-  return "...OK (" + day(oldest) + " -> " + day(newest) + ")";
+  return "...OK (" + day(first) + " -> " + day(last) + ")";
+}
+
+void TExportCSV::WriteFile(const std::string& strName, int32_t nFirst, int32_t nLast) const {
+  TKestroBinaryWriter file(strName, false, TTextEncoding::Ansi);
+  if (m_ceConfig.bFormatData) file.WriteAnsiString(Header() + "\n");
+  for (int32_t index = nLast; index >= nFirst; --index) file.WriteAnsiString(Line(index) + "\n");
+  file.Flush();
 }
 
 std::string TExportCSV::FileName() const {
@@ -162,7 +209,8 @@ std::string TExportCSV::FileName() const {
         return "";
     }
   };
-  return m_strFileName + suffix() + ".csv";
+  return std::string(Trim(m_ceConfig.strFolder)) + "/" + AssetIdentifierToFileName(m_AssetID) + suffix() +
+         ".csv";
 }
 
 std::string TExportCSV::Header() const {
@@ -175,20 +223,21 @@ std::string TExportCSV::Line(int32_t nIndex) const {
   const bool formatted = m_ceConfig.bFormatData;
   const TCustomAsset& asset = *m_pdbData->GetCustomAsset();
   const TSerieValues item = m_pdbData->GetValues(nIndex);
-  const auto price = [&](double value) {
-    return Number(value, formatted ? asset.FloatDigits() : 2, formatted);
+  const auto number = [&](double value, int32_t digits, int32_t plainDigits) {
+    return formatted ? Number(value, "%.*n", digits) : PlainNumber(value, plainDigits);
   };
-  const std::string quantity = Number(static_cast<double>(item.nQtd) * asset.QtdIncrement(),
-                                      formatted ? asset.QtdDigits() : 0, formatted);
+  const auto price = [&](double value) { return number(value, asset.FloatDigits(), 2); };
+  const std::string quantity =
+      number(static_cast<double>(item.nQtd) * asset.QtdIncrement(), asset.QtdDigits(), 0);
   std::string line = m_AssetID.strTicker + ";" + DateToLogString(DatePartOf(item.dtDate)) + ";";
-  if (IsTrades() || m_ceConfig.itLevel == TDataSerieLevel::Minute)
-    line += FormatDateTime("hh:nn:ss", item.dtDate) + ";";
+  if (IsTrades() || m_ceConfig.itLevel == TDataSerieLevel::Minute) line += Time(item.dtDate) + ";";
   if (IsTrades()) {
-    return line + Agent(item.nBuyAgent) + ";" + price(item.dClose) + ";" + quantity + ";" +
-           Agent(item.nSellAgent) + ";" + TradeTypeToString(item.TradeType);
+    const auto [buyer, seller] = AgentNames(item.nBuyAgent, item.nSellAgent);
+    return line + buyer + ";" + price(item.dClose) + ";" + quantity + ";" + seller + ";" +
+           TradeTypeToString(item.TradeType);
   }
   for (const double value : {item.dOpen, item.dMax, item.dMin, item.dClose}) line += price(value) + ";";
-  return line + Number(item.sVolume, 2, formatted) + ";" + quantity;
+  return line + number(item.sVolume, 2, 2) + ";" + quantity;
 }
 
 }  // namespace kestro

@@ -50,7 +50,10 @@ int32_t THeikinAshiCalcSGDB::UpdateIndicatorValues(int32_t nIndex) {
     const TDoubleArray before(values.begin() + static_cast<ptrdiff_t>(from), values.end());
     UpdateMovingAverage(m_arCleanValues[line], m_nSmoothPeriod, m_kaType, static_cast<size_t>(nIndex),
                         values);
-    if (values.size() < from + before.size()) return 0;  // readers cannot take off items
+    if (values.size() < from + before.size()) {
+      changed = 0;  // readers cannot take off items
+      continue;
+    }
     const auto first =
         std::mismatch(before.begin(), before.end(), values.begin() + static_cast<ptrdiff_t>(from));
     if (first.second != values.end())

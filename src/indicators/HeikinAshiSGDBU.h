@@ -45,7 +45,7 @@ class TCustomCalcHeikinAshiSGDB final : public TCustomCalcPriceSGDB, private ICa
   void OnNewData(TCustomCalcSGDB&, int32_t nIndex, TUpdateType kind) override {
     TCustomCalcSGDB::NotificaNewData(nIndex, kind);
   }
-  void OnNewProgress(int32_t) override {}
+  void OnNewProgress(int32_t nProgress) override { NotificaNewProgress(nProgress); }
   void OnDataConsistent(TCustomCalcSGDB&, bool) override {}
   void FullProgress() override {}
 

@@ -39,6 +39,8 @@ void UpdateMovingAverage(std::span<const double> values, int32_t n, QuorvAverage
     double& average = averages[first];
     if (emptyEnd > first) {
       average = EmptyValueMarker;
+    } else if (period == 1) {
+      average = newest;
     } else if (kind == kaWeighted) {
       average = WeightedMean(window);
     } else if (before == EmptyValueMarker) {

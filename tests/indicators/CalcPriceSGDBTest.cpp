@@ -2,8 +2,6 @@
 
 #include "core/TranslatorU.h"
 #include "indicators/CalcScene.h"
-#include "indicators/ExportCSVU.h"
-#include "platform/Files.h"
 
 namespace kestro::test {
 namespace {
@@ -48,6 +46,32 @@ TEST(CalcSGDB, TellsObserversInTheirOrderWhateverTheyDo) {
   });
 }
 
+TEST(CalcSGDB, TellsOfClosedCandlesAsLongAsSomebodyWantsThat) {
+  struct TCloseObserver final : ICandleCloseNotifiable {
+    void OnCandleClose(TCustomCalcSGDB& Sender, int32_t nClosedIndex) override {
+      nClosed = nClosedIndex;
+      if (nClosedIndex == 2) Sender.RemoveCandleCloseNotifiable(this);
+    }
+    int32_t nClosed = -1;
+  };
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    constexpr TIntervalTicker renko{TDataSerieLevel::Renko, 2, 1};
+    auto cursor = std::make_unique<TCustomCalcPriceSGDB>(data, renko);
+    TCloseObserver observer;
+    cursor->AddCandleCloseNotifiable(&observer);
+    for (int item = 0; item < 5; ++item) scene.Add(data, renko, kDay + item * 0.1, 1, 1);
+    EXPECT_EQ(observer.nClosed, 2);
+    cursor->AddCandleCloseNotifiable(&observer);
+    scene.Add(data, renko, kDay + 0.5, 1, 1);
+    EXPECT_EQ(observer.nClosed, 4);
+    cursor.reset();  // with an observer
+    scene.Add(data, renko, kDay + 0.6, 1, 1);
+    EXPECT_EQ(observer.nClosed, 4);
+  });
+}
+
 TEST(CalcPriceSGDB, FollowsTheEndOfItsSeries) {
   RunOnThread([] {
     TIndicatorScene scene;
@@ -76,10 +100,67 @@ TEST(CalcPriceSGDB, FollowsTheEndOfItsSeries) {
     EXPECT_FALSE(cursor.GetBasicItem(12, value, 8));
     EXPECT_TRUE(cursor.GetBasicItem(12, value, 0));
     EXPECT_EQ(value, 12);
+    int32_t trades = 0;
+    for (const int32_t outside : {-1, cursor.Size()}) {
+      EXPECT_FALSE(cursor.GetBasicItem(outside, value, 0));
+      EXPECT_EQ(value, 0);
+      EXPECT_FALSE(cursor.GetNeg(outside, trades));
+    }
 
     scene.Daemon.Loader().RemovePaper(cursor.AssetID());
     EXPECT_EQ(cursor.Size(), 0);
     EXPECT_EQ(cursor.Values().dClose, 0);
+    EXPECT_FALSE(cursor.GetValue(value));
+  });
+}
+
+TEST(CalcPriceSGDB, GoesToTheEndOfASeriesThatIsThere) {
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    TCustomCalcPriceSGDB cursor(data, kMinutes);
+    std::string log;
+    TObserver observer("", log);
+    cursor.AddNotifiable(&observer);
+    scene.AddHistory(data, kDays, kDay, 10'050);
+    cursor.SetInterval(kDays);
+    EXPECT_EQ(log, "0 ");
+    TCustomCalcPriceSGDB other(data, kDays);
+    for (const TCustomCalcPriceSGDB* const each : {&cursor, &other}) {
+      EXPECT_EQ(each->FirstIndex(), 50);
+      EXPECT_EQ(each->Range(), 10'000);
+      EXPECT_EQ(each->Values().dClose, 50);
+    }
+    scene.Add(data, kMinutes, kDay, 1, 1);  // no more of its business
+    EXPECT_EQ(log, "0 ");
+  });
+}
+
+TEST(CalcPriceSGDB, AsksForTheItemsThatAreNeeded) {
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    TCustomCalcPriceSGDB cursor(data, kMinutes);
+    std::string log;
+    TObserver observer("", log);
+    cursor.AddNotifiable(&observer);
+    cursor.SetMinCandlesNeeded(20);
+    EXPECT_EQ(log, "");
+    scene.AddHistory(data, kMinutes, kDay, 10);
+    EXPECT_EQ(log, "0 0 ") << "without a server each request is answered with what there is";
+    const struct {
+      int32_t nNeeded;
+      TDateTime dtFirstTrade;
+      const char* strLog;
+    } cases[] = {{10, 0, ""}, {11, kDay, ""}, {11, kDay - 1, "0 "}};
+    for (const auto& [needed, firstTrade, expected] : cases) {
+      TNewTickerInfo info = data.Asset().Info();
+      info.dtFirstTrade = firstTrade;
+      data.Asset().AddDescription(info);
+      log.clear();
+      cursor.SetMinCandlesNeeded(needed);
+      EXPECT_EQ(log, expected) << needed << " " << firstTrade;
+    }
   });
 }
 
@@ -101,6 +182,17 @@ TEST(CalcPriceSGDB, ShowsPricesInTermsOfAnotherAsset) {
       scene.Add(data, kMinutes, kDay + 1.5, 20, 20);
       EXPECT_EQ(cursor.GetValues(0).dClose, price);
     }
+
+    TCustomCalcPriceSGDB cursor(data, kMinutes, TAssetIndexer{{"DOLPT", 'B', 0}, cases[0].Type, 1, 1});
+    for (const double day : {2.4, 2.5, 3.5}) scene.Add(data, kMinutes, kDay + day, 20, 20);
+    std::string log;
+    TObserver observer("", log);
+    cursor.AddNotifiable(&observer);
+    scene.Add(index, kDays, kDay + 3, 10, 10);  // from the last item before that day on
+    EXPECT_EQ(cursor.GetValues(3).dClose, 2);
+    scene.Add(index, kDays, kDay, 2, 2);
+    EXPECT_EQ(log, "2 0 ");
+    EXPECT_EQ(cursor.GetName(), " dolarizado");
   });
 }
 
@@ -117,6 +209,7 @@ TEST(CalcPriceSGDB, TakesTheInflationSinceOutOfPrices) {
         data, kMinutes, TAssetIndexer{{"IPCA11", 'B', 0}, TIndexingType::itMultiplication, 1, 1});
     scene.Add(data, kMinutes, kDay + 1.5, 100, 100);
     EXPECT_NEAR(cursor.GetValues(0).dClose, 100 * 1.02 * (1.02 * 1.1), 1e-9);
+    EXPECT_EQ(cursor.GetName(), "/IPCA11");
   });
 }
 
@@ -137,31 +230,27 @@ TEST(CalcIndicatorManager, KeepsTheSettlementPriceWhileItIsWanted) {
   });
 }
 
-std::string Export(TIndicatorScene& scene, const TConfigExportCSV& config, const std::string& suffix) {
-  const std::string path = HomeFolder() + "/PETR4";
-  TExportCSV exporter(scene.Daemon, {"PETR4", 'B', 0}, path, config);
-  exporter.RequestExport2Csv();
-  EXPECT_TRUE(exporter.IsDone());
-  return platform::ReadWholeFile(path + suffix);
-}
-
-TEST(ExportCSV, WritesWhatSpreadsheetsReadBack) {
+TEST(HeikinAshi, FollowsItemsThatAreTakenOff) {
   RunOnThread([] {
     TIndicatorScene scene;
     TCalcData& data = scene.Data("PETR4");
-    for (int day = 0; day < 5; ++day) scene.Add(data, kDays, kDay + day, 1234.5, 1236 + day);
-    TConfigExportCSV config{.itLevel = TDataSerieLevel::Day, .nOffset = 1};
-    config.dtInitialDate = kDay + 1;
-    config.dtFinalDate = kDay + 2;
-    const std::string first = DateToLogString(kDay + 1), last = DateToLogString(kDay + 2);
-    EXPECT_EQ(Export(scene, config, "_Diário.csv"),
-              "PETR4;" + last + ";1234,50;1239,00;1233,50;1238,00;1234567,50;1500\n" + "PETR4;" + first +
-                  ";1234,50;1238,00;1233,50;1237,00;1234567,50;1500\n");
-    config.bFormatData = true;
-    config.dtInitialDate = config.dtFinalDate;
-    EXPECT_EQ(Export(scene, config, "_Diário.csv"),
-              "Ativo;Data;Abertura;M\xE1ximo;M\xEDnimo;Fechamento;Volume;Quantidade\nPETR4;" + last +
-                  ";1.234,50;1.239,00;1.233,50;1.238,00;1.234.567,50;1.500\n");
+    const auto candles =
+        scene.Indicators(data).RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itHeikinAshi, {}, {});
+    for (int minute = 0; minute < 9; ++minute)
+      scene.Add(data, kMinutes, kDay + 0.5 + minute / 1440.0, minute, 2 * minute);
+    scene.Serie(data, kMinutes).DeleteQuote(TQuoteIdentifier::FromDate(kDay + 0.5 + 4 / 1440.0), true);
+    EXPECT_EQ(candles->ValidSize(), 8);
+    EXPECT_TRUE(candles->CompareCalcHistRT());
+    const auto other = scene.Indicators(data).RequestIndicatorDataSerie(
+        -1, kMinutes, IndicatorType::itHeikinAshi, {{.Name = "Other"}}, {});
+    for (int32_t index = 0; index < 8; ++index) {
+      for (size_t line = 0; line < 4; ++line) {
+        double value = 0, expected = 1;
+        candles->GetBasicItem(index, value, line);
+        other->GetBasicItem(index, expected, line);
+        EXPECT_EQ(value, expected) << line << " at " << index;
+      }
+    }
   });
 }
 

@@ -29,9 +29,28 @@ struct TIndicatorScene {
   static TCalcIndicatorManager& Indicators(TCalcData& data) {
     return static_cast<TCalcIndicatorManager&>(data.Indicators());
   }
+  static TCustomDataSerie& Serie(TCalcData& data, const TIntervalTicker& interval) {
+    return *data.FindDataSerie(
+        {data.Asset().GetAssetID(), interval.Interval, interval.nOffset, interval.nFactor});
+  }
   // Tells everybody of an item that is new, or replaces the one of that time.
   static void Add(TCalcData& data, const TIntervalTicker& interval, TDateTime date, double open,
                   double close) {
+    const QuoteMarkRec candle = Candle(date, open, close);
+    TCustomDataSerie& serie = Serie(data, interval);
+    serie.AddQuote({&candle, serie.DataSerieID().GetItemSize()}, true);
+  }
+  // The server's answer to a request for history.
+  static void AddHistory(TCalcData& data, const TIntervalTicker& interval, TDateTime first, int32_t count) {
+    TCustomDataSerie& serie = Serie(data, interval);
+    auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+    for (int32_t index = 0; index < count; ++index) {
+      const QuoteMarkRec candle = Candle(first + index, index, index);
+      answer->Add(&candle);
+    }
+    serie.AddHistory(std::move(answer), {.DataSerieID = serie.DataSerieID(), .nCandles = count + 1});
+  }
+  static QuoteMarkRec Candle(TDateTime date, double open, double close) {
     QuoteMarkRec candle;
     candle.dtDate = date;
     candle.dOpen = open;
@@ -40,9 +59,7 @@ struct TIndicatorScene {
     candle.dMin = std::min(open, close) - 1;
     candle.sVolume = 1'234'567.5;
     candle.nQtd = 1'500;
-    TCustomDataSerie& serie = *data.FindDataSerie(
-        {data.Asset().GetAssetID(), interval.Interval, interval.nOffset, interval.nFactor});
-    serie.AddQuote({&candle, serie.DataSerieID().GetItemSize()}, true);
+    return candle;
   }
 
   TCalcScene Scene;

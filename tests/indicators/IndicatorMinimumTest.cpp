@@ -51,7 +51,7 @@ TEST(MovingAverage, IsSeededWithThePlainOne) {
       {kaExponential, 2, {1, 3, kNone, 5, 7, 9}, {2, kNone, kNone, 6, 8}},
       {kaArithmetic, 2, {kNone, 3, 5, kNone, 1, 3}, {kNone, 4, kNone, kNone, 2}},
       {kaWeighted, 3, {1, 2}, {}},
-      {kaWeighted, 1, {1, 2}, {1, 2}},
+      {kaArithmetic, 1, {0.1, 0.7, 0.2}, {0.1, 0.7, 0.2}},
   };
   for (const auto& [kind, period, values, averages] : cases) {
     TList list = values;
