@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <random>
 
 #include "assets/DataU.h"
 #include "core/KestroDateUtils.h"
@@ -17,6 +19,14 @@ class SerieHistory : public testing::Test {
  protected:
   SerieHistory() { g_bAllowAssetData = true; }
   ~SerieHistory() override { g_bAllowAssetData = false; }
+
+  // Items of all kinds begin with their key.
+  static TSerieItem NewItem(const TCustomDataSerie& serie, const TQuoteIdentifier& id) {
+    TSerieItem item = serie.DataSerieID().NewItem();
+    std::memcpy(item.Data(), &id.dtDate, sizeof id.dtDate);
+    std::memcpy(static_cast<char*>(item.Data()) + sizeof id.dtDate, &id.nQuoteNumber, sizeof id.nQuoteNumber);
+    return item;
+  }
 
   TScene Scene;
   TOwner Owner{Scene};
@@ -82,12 +92,7 @@ TEST_F(SerieHistory, AsksAgainForWhatDidNotCome) {
   const auto id = [&](int minute) { return TQuoteIdentifier::FromDate(today + minute / 1440.0); };
   for (const TCase& test : cases) {
     TRootSerie serie(Owner, test.Level);
-    const auto item = [&](int minute) {
-      TSerieItem bytes = serie.DataSerieID().NewItem();
-      const TDateTime date = id(minute).dtDate;
-      std::memcpy(bytes.Data(), &date, sizeof date);
-      return bytes;
-    };
+    const auto item = [&](int minute) { return NewItem(serie, id(minute)); };
     serie.AddQuote(item(9), true);
     DataSerieRequest request{.nCandles = 100'000, .bPartial = true};
     if (test.bBegin) request.qidBegin = id(1);
@@ -104,6 +109,69 @@ TEST_F(SerieHistory, AsksAgainForWhatDidNotCome) {
     ASSERT_EQ(Owner.Requests.size(), 1);
     EXPECT_EQ(Owner.Requests[0].qidBegin, test.nNext > 0 ? id(test.nNext) : TQuoteIdentifier())
         << Owner.Requests[0].ToString();
+  }
+}
+
+// The line is lost again and again, and so are parts of answers. Once an answer is whole, so is the series.
+TEST_F(SerieHistory, HasNoGapInTheEnd) {
+  std::mt19937 random(11);
+  const TDateTime today = CurrentDate();
+  for (const TDataSerieLevel level : {TDataSerieLevel::Minute, TDataSerieLevel::Trade}) {
+    TRootSerie serie(Owner, level);
+    int last = 1;  // the server has items 1 to this one
+    const auto id = [&](int number) {
+      const bool isTrade = level == TDataSerieLevel::Trade;
+      return TQuoteIdentifier{AddMillisecondsTo(today, number * 1'000),
+                              isTrade ? static_cast<uint32_t>(number) : 0};
+    };
+    const auto item = [&](int number) { return NewItem(serie, id(number)); };
+    const auto live = [&](bool bConnected) {
+      for (int count = static_cast<int>(random() % 4); count > 0; --count) {
+        ++last;
+        if (bConnected) serie.AddQuote(item(last), true);
+      }
+    };
+    const auto answer = [&](bool bWhole) {
+      if (Owner.Requests.empty()) return;
+      DataSerieRequest request = std::move(Owner.Requests.back());
+      Owner.Requests.clear();
+      std::vector<int> numbers;
+      for (int number = 1; number <= last; ++number) {
+        if (id(number) >= request.qidBegin && (request.qidEnd.dtDate == 0 || id(number) <= request.qidEnd))
+          numbers.push_back(number);
+      }
+      const size_t most = std::min<size_t>(numbers.size(), static_cast<size_t>(request.nCandles));
+      numbers.erase(numbers.begin(), numbers.end() - static_cast<ptrdiff_t>(most));
+      live(true);  // while it is on its way
+      if (!bWhole) {
+        const auto lost = static_cast<ptrdiff_t>(random() % (numbers.size() + 1));
+        level == TDataSerieLevel::Trade ? numbers.erase(numbers.begin(), numbers.begin() + lost)
+                                        : numbers.erase(numbers.end() - lost, numbers.end());
+      }
+      auto items = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+      for (const int number : numbers) items->Add(item(number).Data());
+      request.bPartial = !bWhole;
+      serie.AddHistory(std::move(items), request);
+    };
+    for (int round = 0; round < 300; ++round) {
+      serie.Disconnect();
+      live(false);
+      serie.Connect();
+      serie.CreateSerieValues();
+      const bool isWhole = random() % 3 == 0;
+      answer(isWhole);
+      live(true);
+      if (isWhole) {
+        for (int32_t index = 0; index < serie.Count(); ++index) {
+          ASSERT_EQ(serie.GetQuoteID(index), id(last + 1 - serie.Count() + index)) << serie.ToString();
+        }
+      }
+      if (random() % 3 == 0 && serie.Count() > 0) {  // somebody looks further back
+        serie.RequestSerieValues({}, serie.FirstQuoteID().Prior(), 5);
+        answer(random() % 2 == 0);
+      }
+    }
+    EXPECT_GT(serie.Count(), 100);
   }
 }
 
