@@ -17,7 +17,16 @@ TEST(DataSerieUtils, KnowsWhatParametersMayBe) {
   EXPECT_TRUE(ok(Week, 1, 2) && ok(Renko, 2, 1) && ok(Second, 59, 1) && ok(Day, 100, 5) &&
               ok(Lot, 10'000, 1));
   EXPECT_FALSE(ok(Week, 1, 1) || ok(Renko, 1, 1) || ok(Second, 60, 1) || ok(kNoSerieLevel, 1, 1));
+  EXPECT_TRUE(ok(BookMap, 4, 1) && !ok(BookMap, 3, 1) && !ok(Volume, 1, 1) && ok(PointFigure, 1, 10'000));
   EXPECT_TRUE(ok(TDataSerieLevel{19}, 10'000, 1));
+  const auto normalized = [](TDataSerieLevel level, int offset, int factor) {
+    TDataSerieIdentifier id{{}, level, offset, factor};
+    NormalizeSerieParams(id);
+    return std::pair(id.Offset, id.Factor);
+  };
+  EXPECT_EQ(normalized(Day, 1, 3), std::pair(1, 1));  // the days themselves
+  EXPECT_EQ(normalized(Day, 101, 9), std::pair(100, 5));
+  EXPECT_EQ(normalized(Renko, 1, 0), std::pair(2, 1));
 }
 
 TEST(DataSerieUtils, KnowsWhenCandlesEnd) {

@@ -62,6 +62,10 @@ TEST(SGDB, MovesOverItems) {
   int32_t delta = 0;
   EXPECT_TRUE(cursor.DeltaBetweenActualData(TQuoteIdentifier::FromDate(70), delta));
   EXPECT_EQ(delta, 5);
+  tens.SetFirstIndex(1);
+  EXPECT_TRUE(cursor.DeltaBetweenFirstData(TQuoteIdentifier::FromDate(70), delta));
+  EXPECT_EQ(delta, 6);
+  tens.SetFirstIndex(0);
   cursor.MoveBy(4);
   cursor.Last();
   EXPECT_EQ(tens.ActualIndex(), 6);
@@ -69,6 +73,18 @@ TEST(SGDB, MovesOverItems) {
 
   TTens empty(scene.Sessions, 0);
   EXPECT_FALSE(empty.NextAll() || empty.PriorAll() || empty.HasNext() || empty.HasPrior());
+}
+
+TEST(SGDB, HasNoExtremesWithoutPrices) {
+  TScene scene;
+  TTens tens(scene.Sessions, 10);
+  EXPECT_EQ(tens.MaxPrice(), 100);
+  tens.SetHasMaxMin(false);
+  EXPECT_EQ(tens.MaxPrice(), 0);
+  EXPECT_FALSE(tens.CalcMaxMin());
+  tens.SetCalcMaxMin(true);
+  tens.SetHasMaxMin(true);
+  EXPECT_FALSE(tens.CalcMaxMin());  // that was not to be had
 }
 
 TEST(SGDB, KnowsTheSessionOfItsItem) {

@@ -6,11 +6,14 @@
 
 #include "assets/DataU.h"
 #include "core/KestroDateUtils.h"
+#include "dataload/SerieResultsU.h"
 #include "pages/DataSerieFolderU.h"
 #include "platform/Files.h"
+#include "series/DataSerieFactoryU.h"
 #include "series/DataSerieUtilsU.h"
 #include "series/TestSeries.h"
 #include "series/VolumeProfileDataSerieU.h"
+#include "support/Support.h"
 
 namespace kestro::test {
 namespace {
@@ -322,6 +325,125 @@ TEST_F(SerieHistory, AsksForWhatItLacks) {
   EXPECT_TRUE(Owner.Requests[2].lstBatches);
 }
 
+// What is here ends with minute 6. The asset has been traded for ten days, and was last at minute 9.
+TEST_F(SerieHistory, FillsUpAtItsStart) {
+  TNewTickerInfo info = Owner.Asset().Info();
+  info.dtFirstTrade = kDay - 10;
+  Owner.CalcAsset.AddDescription(info);
+  const auto id = [](int minute) { return TQuoteIdentifier::FromDate(Minute(minute, 1).dtDate); };
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
+  serie.RequestSerieValues({}, TQuoteIdentifier::FromDate(kDay - 11), 0);
+  EXPECT_TRUE(Owner.Requests.empty());
+  EXPECT_EQ(serie.LoadingProgress(), 100);  // nobody waits for that
+
+  auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+  for (const int minute : {5, 6}) answer->Add(NewItem(serie, id(minute)).Data());
+  serie.AddHistory(std::move(answer), {.nCandles = 10});
+  serie.SetQuoteStart("test", id(3));
+  serie.SetQuoteStart("test", id(4));
+  serie.CreateSerieValues(id(9));
+  ASSERT_EQ(Owner.Requests.size(), 2);
+  EXPECT_EQ(Owner.Requests[0].qidBegin, TQuoteIdentifier());
+  EXPECT_EQ(Owner.Requests[0].qidEnd, id(5).Prior());
+  EXPECT_EQ(Owner.Requests[0].nCandles, 9'998);
+  EXPECT_EQ(Owner.Requests[1].qidBegin, id(3));  // a reader needs it
+  EXPECT_EQ(Owner.Requests[1].qidEnd, id(9));
+}
+
+TEST_F(SerieHistory, SaysWhetherThereIsAny) {
+  TRootSerie days(Owner, TDataSerieLevel::Day);
+  TCursor cursor;
+  days.AddSGDB(&cursor);
+  for (const bool isPartial : {true, false}) {
+    days.AddHistory(std::make_shared<TPageDataSerie>(days.DataSerieID()), {.bPartial = isPartial});
+    EXPECT_EQ(days.HasData(), isPartial);
+    EXPECT_EQ(cursor.IsConsistent, !isPartial);
+  }
+  days.RequestSerieValues({}, {}, 0);
+  EXPECT_TRUE(Owner.Requests.empty());
+}
+
+TEST_F(SerieHistory, ReachesTheConnectorThread) {
+  RunOnThread([&] {
+    const std::unique_ptr<TAsset> asset = Scene.Make("PETR4", 'B');
+    asset->SetData(std::make_unique<TData>(*asset, HomeFolder() + "/"));
+    TSerieResults* target = nullptr;
+    platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
+    TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
+    target = Owner.Results = &results;
+    for (const TDataSerieLevel level : {TDataSerieLevel::Minute, TDataSerieLevel::Trade}) {
+      const int32_t registration = asset->Data()->Registrate(level, 1, 1, nullptr);
+      TRootSerie serie(Owner, level);
+      serie.AddQuote(NewItem(serie, {kOpening, 9}), true);
+      serie.AddQuotesMainSafe();
+      auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+      for (const uint32_t number : {1, 2}) answer->Add(NewItem(serie, {kOpening, number}).Data());
+      serie.AddHistory(std::move(answer), {.nCandles = 10});
+      EXPECT_TRUE(WaitFor([&] { return asset->Data()->GetCount(registration) == 3; })) << serie.ToString();
+    }
+    Owner.Results = nullptr;
+  });
+}
+
+// What else tells that an answer goes up to now.
+TEST_F(SerieHistory, KnowsWhereItEnds) {
+  struct TCase {
+    uint8_t nExchange;
+    TDataSerieLevel Level;
+    std::vector<TQuoteIdentifier> Stored, Answer;
+    int32_t nCount;
+  };
+  const auto id = [](int second, uint32_t number) {
+    return TQuoteIdentifier{kOpening + second / 86'400.0, number};
+  };
+  const TCase cases[] = {
+      {'B', TDataSerieLevel::Minute, {id(1, 0), id(2, 0), id(9, 0)}, {id(1, 0), id(3, 0)}, 3},
+      {'r', TDataSerieLevel::Minute, {id(1, 0), id(2, 0), id(9, 0)}, {id(1, 0), id(3, 0)}, 2},  // gone back
+      // The server has rounded the time of the last brick.
+      {'B', TDataSerieLevel::Renko, {id(1, 1), id(3, 2), id(9, 3)}, {id(1, 1), id(3, 2), id(8, 3)}, 3},
+      {'B', TDataSerieLevel::Renko, {id(1, 1), id(3, 2), id(9, 4)}, {id(1, 1), id(3, 2), id(8, 3)}, 4},
+  };
+  for (const TCase& test : cases) {
+    TOwner owner(Scene, test.nExchange);
+    TRootSerie serie(owner, test.Level);
+    for (const TQuoteIdentifier& item : test.Stored) serie.AddQuote(NewItem(serie, item), false);
+    auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+    for (const TQuoteIdentifier& item : test.Answer) answer->Add(NewItem(serie, item).Data());
+    serie.AddHistory(std::move(answer), {.nCandles = 10});
+    EXPECT_EQ(serie.Count(), test.nCount) << serie.ToString();
+  }
+}
+
+// The last week is not over: its days are here, and newer than what the server has sent.
+TEST_F(SerieHistory, BuildsTheLastWeekFromItsDays) {
+  constexpr TDateTime kMonday = kDay - 1;
+  TRootSerie days(Owner, TDataSerieLevel::Day);
+  for (const int day : {0, 1, 2, 7, 8}) {
+    QuoteMarkRec item;
+    item.dtDate = kMonday + day;
+    item.nQtd = 1;
+    days.AddQuote(&item, true);
+  }
+  const std::unique_ptr<TCustomDataSerie> weeks =
+      CreateDataSerieOfKind(Owner, {Owner.Asset().GetAssetID(), TDataSerieLevel::Week, 1, 2}, &days);
+  const auto check = [&](std::vector<int> received) {
+    auto answer = std::make_shared<TPageDataSerie>(weeks->DataSerieID());
+    for (const int week : received) {
+      QuoteRec item;
+      item.dtDate = kMonday + 7 * week;
+      item.nQtd = 5;
+      answer->Add(&item);
+    }
+    weeks->AddHistory(std::move(answer), {.qidBegin = TQuoteIdentifier::FromDate(1'000), .nCandles = 10});
+    ASSERT_EQ(weeks->Count(), 3);
+    EXPECT_EQ(weeks->GetValues(0).nQtd, 5);
+    EXPECT_EQ(weeks->GetValues(1).nQtd, 5);
+    EXPECT_EQ(weeks->GetValues(2).nQtd, 2);
+  };
+  check({-1, 0, 1});
+  check({});
+}
+
 TEST_F(SerieHistory, ReplacesVolumeProfiles) {
   TVolumeProfileDataSerie serie(Owner, nullptr, TDataSerieLevel::Volume, 1, 2);
   serie.Init();
@@ -334,9 +456,7 @@ TEST_F(SerieHistory, ReplacesVolumeProfiles) {
       item.dPrice = price;
       items->Add(&item);
     }
-    DataSerieRequest request;
-    request.qidBegin.dtDate = begin;
-    serie.AddHistory(std::move(items), request);
+    serie.AddHistory(std::move(items), {.qidBegin = TQuoteIdentifier::FromDate(begin), .nCandles = 10'000});
     return serie.Count();
   };
   EXPECT_EQ(answer({1, 2, 3}, kDay), 3);

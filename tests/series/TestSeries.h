@@ -61,7 +61,7 @@ struct TCursor final : ICalcPriceSGDB {
   }
   void RefreshData(const TQuoteIdentifier&, TUpdateType) override { Changes.push_back(-1); }
   void OnNewProgress(int32_t nProgress) override { Progress = nProgress; }
-  void RefreshConsistency(bool) override {}
+  void RefreshConsistency(bool bConsistent) override { IsConsistent = bConsistent; }
   void NotifyEmptyData(bool) override {}
   void NotifyCandleClose(int32_t nClosedIndex) override { Closed.push_back(nClosedIndex); }
 
@@ -69,6 +69,7 @@ struct TCursor final : ICalcPriceSGDB {
   std::vector<int32_t> Changes, Closed;
   std::function<void()> OnChange;
   int32_t Progress = 0;
+  bool IsConsistent = false;
 };
 
 inline QuoteRec Minute(int minute, double close) {
