@@ -208,7 +208,8 @@ class TradeHistory : public SerieHistory {
     std::string text;
     for (int32_t index = 0; index < serie.Count(); ++index) {
       const TSerieValues bar = serie.GetValues(index);
-      text += (index ? " " : "") + std::to_string(bar.nQuoteNumber) + "x" + std::to_string(bar.nNegocios);
+      text += (index ? " " : "") + std::to_string(static_cast<int32_t>(bar.nQuoteNumber)) + "x" +
+              std::to_string(bar.nNegocios);
     }
     return text;
   }
@@ -238,6 +239,14 @@ TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
   AddTrades(-5, 0);
   EXPECT_EQ(Bars(received), "1x3 4x3");  // it has a history of its own
   EXPECT_TRUE(Owner.Requests.empty());
+
+  // Somebody looks further back. Later trades stay.
+  const IntraSignal next = Trade(7);
+  Trades.AddQuote(&next, true);
+  bars = std::make_shared<TPageDataSerie>(received.DataSerieID());
+  for (const QuoteRec& bar : {Bar(-2, 3), Bar(1, 3), Bar(4, 3)}) bars->Add(&bar);
+  received.AddHistory(std::move(bars), {.qidBegin = TQuoteIdentifier::FromDate(kDay), .nCandles = 10});
+  EXPECT_EQ(Bars(received), "-2x3 1x3 4x3 7x1");
 
   // All is void: then the server sends everything again, not only what followed a lost connection.
   received.Disconnect();
@@ -383,6 +392,19 @@ TEST_F(SerieHistory, ReachesTheConnectorThread) {
     }
     Owner.Results = nullptr;
   });
+}
+
+TEST_F(SerieHistory, BeginsAnewBehindAGapThatNoRequestCloses) {
+  for (const int32_t count : {99'999, 100'000}) {
+    TRootSerie serie(Owner, TDataSerieLevel::Second);
+    serie.AddQuote(NewItem(serie, TQuoteIdentifier::FromDate(kDay)), true);
+    auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+    for (int32_t second = 0; second < count; ++second)
+      answer->Add(NewItem(serie, TQuoteIdentifier::FromDate(kOpening + second / 86'400.0)).Data());
+    const TQuoteIdentifier begin = answer->FirstQuoteID();
+    serie.AddHistory(std::move(answer), {.qidBegin = begin, .nCandles = 100'000});
+    EXPECT_EQ(serie.Count(), 100'000);
+  }
 }
 
 // What else tells that an answer goes up to now.
