@@ -130,12 +130,14 @@ TEST_F(EventWriterTest, TellsWhatAFullDiskCost) {
 TEST_F(EventWriterTest, TriesAgainToOpenItsFile) {
   const std::string place = folder + "Later";
   platform::WriteWholeFile(place, "in the way of the folder");
-  TEventWriter writer(g_TestLog, "Test", place + "/", false, std::chrono::milliseconds(5));
-  writer.Start();
-  Log("early");
-  platform::DeleteFile(place);
   const std::string path = place + "/" + std::filesystem::path(TodaysPath()).filename().string();
-  EXPECT_TRUE(test::WaitFor([&] { return platform::FileSize(path).value_or(0) > 0; }));
+  {
+    TEventWriter writer(g_TestLog, "Test", place + "/", false, std::chrono::milliseconds(5));
+    writer.Start();
+    Log("early");
+    platform::DeleteFile(place);
+    EXPECT_TRUE(test::WaitFor([&] { return platform::FileExists(path); }));
+  }
   EXPECT_THAT(test::LogTexts(path), Contains("#Log#Test        early"));
 }
 
