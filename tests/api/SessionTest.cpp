@@ -155,8 +155,8 @@ TEST_F(Session, MayBeEndedWhileTheProgramExits) {
 }
 
 TEST_F(Session, StaysWithTheProcessThatStartedIt) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "its allocator can stay locked for ever in a forked process";
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "their allocators can stay locked for ever in a forked process";
 #endif
   Serve(standin::LoginAccepted());
   EXPECT_EQ(Login(), BX_OK);

@@ -38,7 +38,7 @@ class ComponentsLog {
 
  private:
   static std::vector<std::string>& Lines() {
-    static std::vector<std::string> lines;
+    static auto& lines = *new std::vector<std::string>;  // threads may write until the process has ended
     return lines;
   }
   static void Add(std::string_view line) {
