@@ -391,13 +391,14 @@ TEST(Client, StaysAwayWhenToldToUntilItIsWantedAgain) {
   };
   for (const auto& [leave, comeBack, losses] : kCases) {
     Play(Healthy(), [&](standin::Server& server, TScene& scene, TTestClient& client) {
-      ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+      ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 1; }));
+      const size_t lines = server.LineCount(), before = scene.Count(csDisconnected);
       leave(client);
-      EXPECT_FALSE(WaitFor([&] { return server.LineCount() > 1; }, 2s));
-      EXPECT_EQ(scene.Count(csDisconnected), losses);
+      EXPECT_FALSE(WaitFor([&] { return server.LineCount() > lines; }, 2s));
+      EXPECT_EQ(scene.Count(csDisconnected), before + losses);
       comeBack(client);
       ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 2; }));
-      server.At(1).Close();
+      server.At(lines).Close();
       EXPECT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 3; })) << "a loss counts again";
     });
   }
