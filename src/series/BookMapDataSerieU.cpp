@@ -49,10 +49,11 @@ uint8_t TBookMapDataSerie::HeatLevel(int64_t nQuantity, int64_t nUnit) {
 // As the book is now.
 BMCotacao TBookMapDataSerie::BookColumn() const {
   const TPriceBook& book = m_Data.Asset().PriceBook();
+  const TinyBookAggregatedData& best = m_Data.Asset().GetQuote().TinyBook();
   const double margin = m_sPriceIncrement * m_DataSerieID.Offset;
   BMCotacao column;
-  column.sBuyPrice = book.GetTopBuyPrice();
-  column.sSellPrice = book.GetTopSellPrice();
+  column.sBuyPrice = best.dBuyPrice;
+  column.sSellPrice = best.dSellPrice;
   column.dMax = column.sSellPrice + margin;
   column.dMin = column.sBuyPrice - margin;
   const int64_t unit = book.GetMaxBMQtd() / 10;
@@ -71,14 +72,18 @@ BMCotacao TBookMapDataSerie::BookColumn() const {
 }
 
 // Nobody knows the book of that time.
-BMCotacao TBookMapDataSerie::PastColumn(double dPrice) const {
+void TBookMapDataSerie::ShowAround(BMCotacao& column, double dPrice) const {
   const double margin = m_sPriceIncrement * m_DataSerieID.Offset;
-  BMCotacao column;
+  column.dClose = dPrice;
   column.dMax = dPrice + margin;
   column.dMin = dPrice - margin;
   column.sBuyPrice = dPrice - m_sPriceIncrement;
   column.sSellPrice = dPrice + m_sPriceIncrement;
-  return column;
+}
+
+bool TBookMapDataSerie::IsBehindLast(TDateTime date) const {
+  return m_DataSerie->Count() == 0 ||
+         CompareDateTimeMs(date, AddMillisecondsTo(LastQuoteID().dtDate, kColumn)) >= 0;
 }
 
 // One for each 50 ms behind the last one. Nights and weekends are left out.
@@ -92,32 +97,46 @@ void TBookMapDataSerie::AddColumns(BMCotacao column, TDateTime until) {
   }
 }
 
-void TBookMapDataSerie::AddTrade(const IntraSignal& trade, const BMCotacao& column) {
-  const TDateTime date = trade.dtDate;
-  if (m_DataSerie->Count() == 0 ||
-      CompareDateTimeMs(date, AddMillisecondsTo(LastQuoteID().dtDate, kColumn)) >= 0)
-    AddColumns(column, date);
-  BMCotacao last = m_DataSerie->RequireItem<BMCotacao>(m_DataSerie->Count() - 1);
+void TBookMapDataSerie::AddTrade(BMCotacao& column, const IntraSignal& trade) {
   QuoteRec totals;  // counts the trade as every candle does
   AddTradeToCandle(totals, trade);
-  if (last.nNegocios == 0) last.dOpen = trade.dPrice;
-  last.dClose = trade.dPrice;
-  last.sVolume += totals.sVolume;
-  last.sAgrVolBuy += totals.sAgrVolBuy;
-  last.sAgrVolSell += totals.sAgrVolSell;
-  last.nQtd = AddWrapping(last.nQtd, totals.nQtd);
-  last.nAgrQtdBuy = AddWrapping(last.nAgrQtdBuy, totals.nAgrQtdBuy);
-  last.nAgrQtdSell = AddWrapping(last.nAgrQtdSell, totals.nAgrQtdSell);
-  last.nNegocios += totals.nNegocios;
-  last.nAgrNegBuy += totals.nAgrNegBuy;
-  last.nAgrNegSell += totals.nAgrNegSell;
-  m_DataSerie->PutItem(m_DataSerie->Count() - 1, &last);
+  if (column.nNegocios == 0) column.dOpen = trade.dPrice;
+  column.dClose = trade.dPrice;
+  column.sVolume += totals.sVolume;
+  column.sAgrVolBuy += totals.sAgrVolBuy;
+  column.sAgrVolSell += totals.sAgrVolSell;
+  column.nQtd = AddWrapping(column.nQtd, totals.nQtd);
+  column.nAgrQtdBuy = AddWrapping(column.nAgrQtdBuy, totals.nAgrQtdBuy);
+  column.nAgrQtdSell = AddWrapping(column.nAgrQtdSell, totals.nAgrQtdSell);
+  column.nNegocios += totals.nNegocios;
+  column.nAgrNegBuy += totals.nAgrNegBuy;
+  column.nAgrNegSell += totals.nAgrNegSell;
+  m_DataSerie->PutItem(m_DataSerie->Count() - 1, &column);
 }
 
 int32_t TBookMapDataSerie::CreateSerieValuesAddTrade(int32_t nBaseIndex) {
+  const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(nBaseIndex);
   const int32_t last = m_DataSerie->Count() - 1;
-  AddTrade(BaseSerie()->RequireItem<IntraSignal>(nBaseIndex), BookColumn());
+  if (IsBehindLast(trade.dtDate)) {
+    BMCotacao column = BookColumn();
+    column.dOpen = column.dClose = trade.dPrice;
+    AddColumns(column, trade.dtDate);
+  }
+  BMCotacao column = m_DataSerie->RequireItem<BMCotacao>(m_DataSerie->Count() - 1);
+  AddTrade(column, trade);
+  m_qidLastAdded = {trade.dtDate, trade.nTradeNumber};
   return std::max(last, 0);
+}
+
+// Columns stay as they were seen: what changed before the last trade is not shown.
+int32_t TBookMapDataSerie::AddNewTrades() {
+  int32_t index = -1, changed = -1;
+  BaseSerie()->Find(m_qidLastAdded.dtDate, m_qidLastAdded.nQuoteNumber, index);
+  while (++index < BaseSerie()->Count()) {
+    const int32_t column = CreateSerieValuesAddTrade(index);
+    if (changed < 0) changed = column;
+  }
+  return changed;
 }
 
 int32_t TBookMapDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
@@ -129,16 +148,21 @@ int32_t TBookMapDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
     BaseSerie()->Find(AddMillisecondsTo(now, -kHistory), 0, index);
     ++index;
   }
+  BMCotacao empty;  // shows the price before
+  ShowAround(empty, BaseSerie()->RequireItem<IntraSignal>(std::min(index, BaseSerie()->Count() - 1)).dPrice);
   if (index >= BaseSerie()->Count()) {  // a quiet market
-    const auto* const last = static_cast<const IntraSignal*>(BaseSerie()->Last());
-    const double price = last ? last->dPrice : 0;
-    AddColumns(PastColumn(price), AddMillisecondsTo(now, -kEmptyStart));
-    AddColumns(PastColumn(price), now);
+    AddColumns(empty, AddMillisecondsTo(now, -kEmptyStart));
+    AddColumns(empty, now);
   }
   for (; index < BaseSerie()->Count(); ++index) {
     const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(index);
-    AddTrade(trade, PastColumn(trade.dPrice));
+    if (IsBehindLast(trade.dtDate)) AddColumns(empty, trade.dtDate);
+    BMCotacao column = m_DataSerie->RequireItem<BMCotacao>(m_DataSerie->Count() - 1);
+    ShowAround(column, trade.dPrice);
+    AddTrade(column, trade);
+    ShowAround(empty, trade.dPrice);
   }
+  m_qidLastAdded = BaseSerie()->LastQuoteID();
   return 0;
 }
 
@@ -164,9 +188,9 @@ void TBookMapDataSerie::OnBookMapTimer() {
       state == tsOpened || state == tsAuctioned || state == tsPreOpening || state == tsAfterMarket;
   if (!m_BaseDataSerie || count == 0 || !isTrading) return;
   const TDateTime now = GetSynchronizedNow(IsReplay());
-  if (CompareDateTimeMs(now, AddMillisecondsTo(LastQuoteID().dtDate, kColumn)) < 0) return;
+  if (!IsBehindLast(now)) return;
   AddColumns(BookColumn(), now);
-  if (m_DataSerie->Count() > count) NotificaNewData(count - 1, TUpdateType::Nothing);
+  NotificaNewData(count - 1, TUpdateType::Nothing);
 }
 
 }  // namespace kestro

@@ -23,20 +23,22 @@ class TBookMapDataSerie final : public TCustomDataSerie, private IAssetBookNotif
  private:
   int32_t CreateSerieValuesFrom(int32_t nBaseIndex) override;
   int32_t CreateSerieValuesAddTrade(int32_t nBaseIndex) override;
-  // Columns stay as they were seen.
-  int32_t UpdateFromEditedBaseItem(int32_t, const TSerieItem&) override { return -1; }
-  int32_t UpdateFromInsertedBaseItem(int32_t) override { return -1; }
-  int32_t UpdateFromDeletedBaseItem(int32_t, const TSerieItem&) override { return -1; }
+  int32_t UpdateFromEditedBaseItem(int32_t, const TSerieItem&) override { return AddNewTrades(); }
+  int32_t UpdateFromInsertedBaseItem(int32_t) override { return AddNewTrades(); }
+  int32_t UpdateFromDeletedBaseItem(int32_t, const TSerieItem&) override { return AddNewTrades(); }
   int32_t RecreateFromBaseIndex(int32_t) override;
 
   void PriceBookChange(IAssetSender&, TBookSide, int32_t, TBookChangeKind, double) override {}
   void OfferBookChange(IAssetSender&, TBookSide, const TBookUpdateRange&, TBookChangeKind) override {}
 
   BMCotacao BookColumn() const;
-  BMCotacao PastColumn(double dPrice) const;
+  void ShowAround(BMCotacao& column, double dPrice) const;
+  bool IsBehindLast(TDateTime date) const;
   void AddColumns(BMCotacao column, TDateTime until);
-  void AddTrade(const IntraSignal& trade, const BMCotacao& column);
+  void AddTrade(BMCotacao& column, const IntraSignal& trade);  // to the last one
+  int32_t AddNewTrades();
 
+  TQuoteIdentifier m_qidLastAdded;  // trade
   bool m_bSubscribed = true;
   TKestroTimer m_tmrBookMap;
 };

@@ -14,14 +14,19 @@
 namespace kestro {
 namespace {
 
-constexpr double kRounding = 1e-9;  // how far a quotient of prices may be off a whole number
+constexpr double kRounding = 1e-9;   // how far a quotient of prices may be off a whole number
+constexpr double kMostSteps = 1e12;  // farther from 0 a price is none, and a step could be lost in rounding
+
+// The last multiple of the size that is not above the price.
+double FloorTo(double price, double size) { return std::floor(price / size + kRounding) * size; }
 
 }  // namespace
 
 void TBrickDataSerie::AddBaseItem(int32_t nBaseIndex) {
   const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(nBaseIndex);
   const double price = RoundPrice(trade.dPrice);
-  if (std::isfinite(price) && IsValidDateValue(trade.dtDate)) return AddTrade(trade, price);
+  const bool isPrice = std::fabs(price) < kMostSteps * m_sPriceIncrement;
+  if (isPrice && IsValidDateValue(trade.dtDate)) return AddTrade(trade, price);
   LogError(fmt::format("{}.CreateSerieValuesAddTrade: {} Refused {}", ClassName(this), ToString(),
                        trade.ToStringShort()));
 }
@@ -130,7 +135,7 @@ void TKagiChartDataSerie::AddTrade(const IntraSignal& trade, double dPrice) {
   bool isNew = !ReadLast(leg);
   if (isNew) {
     const double turn = RoundPrice(m_sPriceIncrement * m_DataSerieID.Offset);
-    state.sLast = RoundPrice(std::trunc(dPrice / turn + std::copysign(kRounding, dPrice)) * turn);
+    state.sLast = RoundPrice(FloorTo(dPrice, turn));
     state.sMax = RoundPrice(state.sLast + turn);
     state.sMin = RoundPrice(state.sLast - turn);
     state.itLastInv = itUp;
@@ -173,7 +178,7 @@ void TPointFigureDataSerie::AddTrade(const IntraSignal& trade, double dPrice) {
   bool isNew = !ReadLast(column);
   if (isNew) {
     state.itLastInv = itUp;
-    state.sLast = RoundPrice(std::trunc(dPrice / box + std::copysign(kRounding, dPrice)) * box);
+    state.sLast = RoundPrice(FloorTo(dPrice, box));
     state.sMax = RoundPrice(state.sLast + box);
     state.sMin = RoundPrice(state.sLast - turn);
   }

@@ -26,7 +26,7 @@ constexpr int32_t kMaxRun = 10'000;           // more items go to the connector 
 
 void TCustomDataSerie::AddNotifiable(TCustomDataSerie* a_Notifiable) {
   m_lstNotifiable.Add(a_Notifiable);
-  m_nRelease = 0;
+  if (m_nRelease != 0) Unrelease();
 }
 void TCustomDataSerie::RemoveNotifiable(TCustomDataSerie* a_Notifiable) {
   m_lstNotifiable.Remove(a_Notifiable);
@@ -36,7 +36,7 @@ void TCustomDataSerie::AddSGDB(ICalcPriceSGDB* SGDB) {
   if (!m_lstSGDB.Add(SGDB, false)) return;
   ++m_nSGDBs;
   SGDB->RefreshConsistency(m_bConsistent);
-  m_nRelease = 0;
+  if (m_nRelease != 0) Unrelease();
   RefreshFrequency();
 }
 void TCustomDataSerie::RemoveSGDB(ICalcPriceSGDB* SGDB) {

@@ -18,7 +18,7 @@ TMinuteDataSerie::TStart TMinuteDataSerie::GetCandleDate(TDateTime date, const T
       (m_DataSerieID.Level == TDataSerieLevel::Second ? 1'000 : 60'000) * int64_t{m_DataSerieID.Offset};
   if (session.IsInAfterMarket(date)) return {session.dtStartAfter, false};
   // Periods are counted from the full hour before the opening.
-  const bool goesOn = previous != 0 && IsInSession(session, previous);
+  const bool goesOn = previous != 0 && session.Contains(previous);
   const TDateTime anchor =
       goesOn ? previous : ReplaceTimeOfDay(session.dtStart, HourOfTime(session.dtStart), 0, 0, 0);
   const auto milliseconds = [](TDateTime from, TDateTime to) {
@@ -42,7 +42,7 @@ void TMinuteDataSerie::AddBaseItem(int32_t nBaseIndex) {
     return LogError(fmt::format("TMinuteDataSerie.CreateSerieValuesAddTrade : Trade:{} dtNew:{}",
                                 DateTimeMsToLogString(trade.dtDate), DateTimeMsToLogString(start.dtDate)));
   }
-  const bool isNew = order > 0 && !(hasCandle && start.bLate && IsInSession(session, candle.dtDate));
+  const bool isNew = order > 0 && !(hasCandle && start.bLate && session.Contains(candle.dtDate));
   if (isNew) {
     candle = {};
     candle.dtDate = start.dtDate;

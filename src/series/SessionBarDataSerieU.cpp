@@ -14,7 +14,7 @@ void TSessionBarDataSerie::AddBaseItem(int32_t nBaseIndex) {
   const TMarketSession session = m_Data.Asset().GetMarketSession(trade.dtDate);
   QuoteRec bar;
   const bool hasBar = ReadLast(bar);
-  const bool isSameSession = hasBar && IsInSession(session, bar.dtDate);
+  const bool isSameSession = hasBar && session.Contains(bar.dtDate);
   const bool isAfter = session.IsInAfterMarket(trade.dtDate);
   const bool isSamePart = isSameSession && isAfter == session.IsInAfterMarket(bar.dtDate);
   const bool isNew = !isSamePart || (!isAfter && IsFull(bar, trade));
@@ -28,7 +28,7 @@ void TSessionBarDataSerie::AddBaseItem(int32_t nBaseIndex) {
   }
   AddTradeToCandle(bar, trade);
   WriteLast(bar, isNew);
-  if (!isAfter || isNew) Count(trade, isNew);
+  if (!isAfter) Count(trade, isNew);
 }
 
 double TSessionBarDataSerie::OpenBar(QuoteRec*, const IntraSignal& trade, bool) { return trade.dPrice; }

@@ -14,7 +14,7 @@ class TSessionBarDataSerie : public TBuiltDataSerie {
   virtual bool IsFull(const QuoteRec& bar, const IntraSignal& next) const = 0;
   // Ends the last bar, if there is one, and answers at which price the next one opens.
   virtual double OpenBar(QuoteRec* last, const IntraSignal& trade, bool bNewSession);
-  // The trade is part of a bar now.
+  // The trade is part of a bar now, which is not that of an after-market.
   virtual void Count(const IntraSignal& /*trade*/, bool /*bOpened*/) {}
 
  private:

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <map>
+#include <string>
 #include <utility>
 #include <variant>
 
@@ -10,20 +12,33 @@
 #include "core/RuntimeInformationU.h"
 #include "dataload/SerieResultsU.h"
 #include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
 
 namespace kestro {
 
 // ---- Trades
 
-// After the night the server may still send the end of the day before.
+// After the night the server begins with the last trade of the day before.
 bool TTradeDataSerie::IsTooEarly(TDateTime date) const {
-  if (m_DataSerie->Count() > 0 || m_bFirstQuoteReceived || IsReplay()) return false;
-  const TMarketSession session = m_Data.Asset().GetMarketSession(GetSynchronizedNow());
+  if (m_DataSerie->Count() > 0 || IsReplay()) return false;
+  const TDateTime now = GetSynchronizedNow();
+  const TMarketSession session = m_Data.Asset().GetMarketSession(now);
   if (CompareDateTimeMs(date, session.dtStart) >= 0) return false;
-  LogPerformance(fmt::format("TTradeDataSerie.AddQuotes: IgnoreSubscribeTrade: {} Date: {} Session:{}",
-                             ToString(), DateTimeMsToLogString(date), session.ToString()),
-                 0, PerformanceLogType::pltCalc);
+  LogPerformance(
+      fmt::format("TTradeDataSerie.AddQuotes: IgnoreSubscribeTrade: {} Date: {} ServerClock:{} Session:{}",
+                  ToString(), DateTimeMsToLogString(date), DateTimeMsToLogString(now), session.ToString()),
+      0, PerformanceLogType::pltCalc);
   return true;
+}
+
+void TTradeDataSerie::AddTrade(const IntraSignal& trade, bool bAtualiza) {
+  const int32_t before = m_DataSerie->Count(), position = AddQuote(&trade, bAtualiza);
+  if (position < 0 || position == before || m_nSendStatitic == 0) return;
+  --m_nSendStatitic;
+  const std::string_view change = m_DataSerie->Count() > before ? "Insert"
+                                  : position == before - 1      ? "Edit Last"
+                                                                : "Edit Middle";
+  SendStatistic(TStatisticType::stEditInsertTrade, change, m_DataSerieID.AssetID.ToString());
 }
 
 void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
@@ -34,27 +49,42 @@ void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
                    start - Signals.TimeStamp.nTimeStampLumeranSent, PerformanceLogType::pltThreads);
   }
   const bool isOne = Signals.lstSignals.size() == 1;
-  size_t discarded = 0;
+  std::map<TQuoteType, int32_t> discarded;
   for (const TSerieSignal& signal : Signals.lstSignals) {
     const auto* const trade = std::get_if<IntraSignal>(&signal.Value);
     const auto* const cancel = std::get_if<TradeCancel>(&signal.Value);
-    if (trade && !IsTooEarly(trade->dtDate)) {
-      m_bFirstQuoteReceived = true;
-      AddQuote(trade, isOne);
-    } else if (cancel) {
-      DeleteQuote(signal.QuoteID(), isOne);
+    if (!trade && !cancel) {
+      ++discarded[signal.QuoteType()];
+      continue;
     }
-    discarded += !trade && !cancel;
+    const bool isFirst = !std::exchange(m_bFirstQuoteReceived, true);
+    if (isFirst) {
+      LogKestro(fmt::format("TTradeDataSerie.AddQuotes: {} | First Trade Subscribe | Quote={}", ToString(),
+                            signal.QuoteID().ToString()));
+    }
+    if (cancel) {
+      DeleteQuote(signal.QuoteID(), isOne);
+    } else if (!isFirst || !IsTooEarly(trade->dtDate)) {
+      AddTrade(*trade, isOne);
+    }
   }
   RemoveSubscribeTimeout();
   NotifyNeedRefresh();
-  if (discarded > 0)
-    LogError(fmt::format("TTradeDataSerie.AddQuotes: {} | Discarded={}", ToString(), discarded));
+  for (const auto& [type, count] : discarded) {
+    LogError(fmt::format("TTradeDataSerie.AddQuotes: {} | Type={} Discarded={}", ToString(),
+                         QuoteTypeToString(type), count));
+  }
   if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlow) {
     LogPerformance(
         fmt::format("TTradeDataSerie.AddQuotes: {} | Count={}", ToString(), Signals.lstSignals.size()),
         elapsed, PerformanceLogType::pltCalc);
   }
+}
+
+void TTradeDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) {
+  SendStatistic(TStatisticType::stTradeHistoryRequest, m_DataSerieID.AssetID.ToString(),
+                std::to_string(lstList->Count()));
+  TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
 }
 
 void TTradeDataSerie::CreateSerieValues() {

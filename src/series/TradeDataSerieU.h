@@ -12,6 +12,7 @@ class TTradeDataSerie final : public TCustomDataSerie {
       : TCustomDataSerie(a_Data, nullptr, TDataSerieLevel::Trade, 1, 1) {}
 
   void AddQuotes(const TSerieSignals& Signals);  // trades, and those that were taken back
+  void AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) override;
   void CreateSerieValues() override;
   void CreateSerieValues(const TQuoteIdentifier& a_qidEnd) override;
   void PrepareReplayAction() override;
@@ -20,7 +21,10 @@ class TTradeDataSerie final : public TCustomDataSerie {
  private:
   TQuoteIdentifier GetSerieRequestBeginDate() override;
   bool IsTooEarly(TDateTime date) const;
+  void AddTrade(const IntraSignal& trade, bool bAtualiza);
   void NotifyEmptyData();
+
+  int32_t m_nSendStatitic = 3;  // how many more late trades the usage statistics are told of
 };
 
 // The trades of each moment, added up at each price. The server does that.

@@ -3,12 +3,13 @@
 #include <cmath>
 #include <random>
 
+#include "assets/Books.h"
 #include "assets/DataU.h"
 #include "assets/PriceBookU.h"
 #include "core/MathUtilsU.h"
 #include "series/BookMapDataSerieU.h"
 #include "series/DataSerieFactoryU.h"
-#include "series/SerieScene.h"
+#include "series/TestSeries.h"
 #include "series/TradeDataSerieU.h"
 
 namespace kestro::test {
@@ -27,6 +28,11 @@ class DataSerieKinds : public testing::Test {
     if (serie && base) serie->CreateSerieValues();
     return serie;
   }
+  static int64_t QuantityOf(TCustomDataSerie& serie) {
+    int64_t quantity = 0;
+    for (int32_t index = 0; index < serie.Count(); ++index) quantity += serie.GetValues(index).nQtd;
+    return quantity;
+  }
   static void ExpectEqual(TCustomDataSerie& a, TCustomDataSerie& b) {
     ASSERT_EQ(a.Count(), b.Count()) << a.ToString();
     for (int32_t index = 0; index < a.Count(); ++index) {
@@ -40,23 +46,31 @@ class DataSerieKinds : public testing::Test {
   TOwner Owner{Scene};
 };
 
-// Three days with their after-markets. Trades come one by one or together, in order or late; some are
-// corrected or taken back.
+// Three days from the opening auction to the after-market, with quiet hours and moments of many trades.
+// Trades come one by one or together, in order or late; some are corrected or taken back. Prices are those of
+// a spread: around 0, and at times they jump.
 TEST_F(DataSerieKinds, BarsOfTradesFollowEachChange) {
+  g_bShowIntraAfter = true;
   const std::unique_ptr<TCustomDataSerie> serie = Make(Trade, 1, 1);
   auto& trades = static_cast<TTradeDataSerie&>(*serie);
   std::mt19937 random(5);
-  double price = 20;
+  double price = 0;
   const auto trade = [&](uint32_t number) {
+    constexpr double kMinute = 1.0 / 1440;
+    const uint32_t day = number / 2'000, part = number % 2'000;
+    const int minutes = part < 20      ? -15                     // the opening auction
+                        : part < 800   ? part / 8                // eight at a time
+                        : part < 1'600 ? 300 + (part - 800) / 4  // up to behind the close
+                                       : 600 + (part - 1'600) / 4;
     IntraSignal item;
-    const uint32_t day = number / 2'000, second = number % 2'000;
-    item.dtDate = kOpening + day + (second + (second > 1'500 ? 36'000 - 1'500 : 0)) / 86'400.0;
+    item.dtDate = kOpening + day + minutes * kMinute;
     item.nTradeNumber = number;
-    price += (static_cast<int>(random() % 7) - 3) * 0.01;
+    price += (static_cast<int>(random() % 7) - 3) * (random() % 50 ? 0.01 : 0.2);
+    price *= 0.99;
     item.dPrice = std::round(price * 100) / 100;
     item.nQtd = 1 + random() % 300;
     item.sVol = item.dPrice * static_cast<double>(item.nQtd);
-    item.TradeType = random() % 2 ? TTradeType::Buyer : TTradeType::Seller;
+    item.TradeType = TTradeType(1 + random() % 3);
     return item;
   };
   const auto send = [&](std::vector<TSerieSignal> signals) {
@@ -82,7 +96,7 @@ TEST_F(DataSerieKinds, BarsOfTradesFollowEachChange) {
     for (uint32_t count = random() % 3 ? 1 : 5; count > 0; --count) {
       const uint32_t action = random() % 40;
       if (action == 0) {
-        const TQuoteIdentifier id = trades.GetQuoteID(static_cast<int32_t>(random() % last));
+        const TQuoteIdentifier id = trades.GetQuoteID(static_cast<int32_t>(random() % (last + 1)));
         signals.push_back({TradeCancel{id.dtDate, id.nQuoteNumber, {}}});
       } else {
         signals.push_back({trade(action == 1 ? random() % (last + 1) : last += 1 + random() % 2)});
@@ -90,10 +104,12 @@ TEST_F(DataSerieKinds, BarsOfTradesFollowEachChange) {
     }
     send(std::move(signals));
     if (step % 250 != 249) continue;
+    const int64_t quantity = QuantityOf(trades);
     for (size_t kind = 0; kind < followers.size(); ++kind) {
       const auto whole = Make(kinds[kind].level, kinds[kind].offset, kinds[kind].factor, &trades);
       ExpectEqual(*followers[kind], *whole);
       EXPECT_GT(whole->Count(), 3) << whole->ToString();
+      EXPECT_EQ(QuantityOf(*whole), quantity) << whole->ToString();
     }
   }
 }
@@ -205,33 +221,126 @@ TEST_F(DataSerieKinds, MinutesKeepToTheSession) {
   EXPECT_EQ(candles, expected);
 }
 
-TEST_F(DataSerieKinds, BookMapsHaveAColumnForEach50Milliseconds) {
-  EXPECT_EQ(TBookMapDataSerie::HeatLevel(0, 100), 0);
-  EXPECT_EQ(TBookMapDataSerie::HeatLevel(1, 100), 20);
-  EXPECT_EQ(TBookMapDataSerie::HeatLevel(200, 100), 40);
-  EXPECT_EQ(TBookMapDataSerie::HeatLevel(899, 100), 210);
-  EXPECT_EQ(TBookMapDataSerie::HeatLevel(900, 100), 255);
+TEST_F(DataSerieKinds, HeatGrowsWithTheQuantity) {
+  const std::pair<int64_t, int> heats[] = {{0, 0},     {1, 20},    {199, 20},  {200, 40},
+                                           {300, 70},  {400, 90},  {500, 120}, {600, 150},
+                                           {700, 180}, {899, 210}, {900, 255}, {5'000, 255}};
+  for (const auto& [quantity, heat] : heats) EXPECT_EQ(TBookMapDataSerie::HeatLevel(quantity, 100), heat);
   EXPECT_EQ(TBookMapDataSerie::HeatLevel(1, 0), 255);
+}
 
-  const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
-  const TDateTime start = GetSynchronizedNow();
-  uint32_t number = 0;
-  const auto add = [&](int milliseconds) {
+// Columns of 50 ms: their positions from the start, prices and trades.
+class BookMaps : public DataSerieKinds {
+ protected:
+  void Begin(int milliseconds, double price = 20) {
+    const IntraSignal first = Trade(milliseconds, 10, price);
+    Trades->AddQuote(&first, true);
+  }
+  IntraSignal Trade(int milliseconds, uint32_t number, double price = 20) const {
     IntraSignal trade;
-    trade.dtDate = AddMillisecondsTo(start, milliseconds);
-    trade.nTradeNumber = ++number;
+    trade.dtDate = AddMillisecondsTo(Start, milliseconds);
+    trade.nTradeNumber = number;
+    trade.dPrice = price;
     trade.nQtd = 1;
-    trades->AddQuote(&trade, true);
-  };
-  add(0);
-  const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, trades.get());
-  add(160);
-  add(170);
-  ASSERT_EQ(map->Count(), 4);
-  EXPECT_EQ(map->GetValues(1).nQtd, 0);
-  EXPECT_EQ(map->GetValues(3).nQtd, 2);
-  add(100'000'000);  // a night
-  EXPECT_EQ(map->Count(), 5);
+    return trade;
+  }
+  void Send(std::vector<TSerieSignal> signals) {
+    Trades->AddQuotes({Trades->DataSerieID(), std::move(signals), {}});
+  }
+  static const BMCotacao& Column(TCustomDataSerie& map, int32_t index) {
+    return *static_cast<const BMCotacao*>(map.GetItem(index));
+  }
+  static std::string Text(TCustomDataSerie& map) {
+    std::string text;
+    for (int32_t index = 0; index < map.Count(); ++index)
+      text += (index ? " " : "") + std::to_string(Column(map, index).nNegocios);
+    return text;
+  }
+
+  TBookSurroundings Surroundings;
+  const TDateTime Start = GetSynchronizedNow();
+  const std::unique_ptr<TCustomDataSerie> Serie = Make(TDataSerieLevel::Trade, 1, 1);
+  TTradeDataSerie* const Trades = static_cast<TTradeDataSerie*>(Serie.get());
+};
+
+TEST_F(BookMaps, ShowEachTradeOnceAsItCame) {
+  Begin(0);
+  const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, Trades);
+  Send({{Trade(160, 20)}});
+  Send({{Trade(170, 30)}});
+  EXPECT_EQ(Text(*map), "1 0 0 2");
+  Send({{Trade(165, 25)}});  // late
+  Send({{Trade(170, 30, 21)}});
+  EXPECT_EQ(Text(*map), "1 0 0 2");
+  Send({{Trade(166, 26)}, {Trade(210, 40)}, {Trade(260, 50)}, {TradeCancel{Trade(0, 10).dtDate, 10, {}}}});
+  EXPECT_EQ(Text(*map), "1 0 0 2 1 1");
+  Send({{TradeCancel{Trade(260, 50).dtDate, 50, {}}}, {Trade(261, 60)}});
+  EXPECT_EQ(Text(*map), "1 0 0 2 1 2");
+  Send({{Trade(100'000'000, 70)}});  // a night
+  EXPECT_EQ(Text(*map), "1 0 0 2 1 2 1");
+}
+
+TEST_F(BookMaps, ShowTheBookOfTheirTime) {
+  TCalcAsset& asset = Owner.Asset();
+  Begin(0);
+  const std::unique_ptr<TCustomDataSerie> serie = Make(BookMap, 4, 1, Trades);
+  auto& map = static_cast<TBookMapDataSerie&>(*serie);
+  EXPECT_EQ(Column(map, 0).arBuyPrice[0], 0);
+  EXPECT_DOUBLE_EQ(Column(map, 0).dMax, 20.04);
+  EXPECT_DOUBLE_EQ(Column(map, 0).sBuyPrice, 19.99);
+
+  asset.GetQuote().AddTinyBook({.dBuyPrice = 19, .bHasBuy = true, .dSellPrice = 21, .bHasSell = true});
+  TPriceUpdateList books;
+  books.push_back(std::make_unique<BookPriceDepthUpdateSignal>(BookPriceDepthUpdateSignal{
+      .Action = TActionType::atFullBook, .lstBuy = {{18, 100, 1}, {19, 20, 1}}, .lstSell = {{21, 55, 1}}}));
+  asset.PriceBook().AddUpdateList(std::move(books));
+  Send({{Trade(100, 20, 21)}});
+  ASSERT_EQ(map.Count(), 3);
+  for (const int32_t index : {1, 2}) {
+    const BMCotacao& column = Column(map, index);
+    EXPECT_EQ(column.dOpen, 21);
+    EXPECT_DOUBLE_EQ(column.dMax, 21.04);
+    EXPECT_DOUBLE_EQ(column.dMin, 18.96);
+    EXPECT_EQ(column.arBuyPrice[0], 19);
+    EXPECT_EQ(column.arBuyPrice[1], 18);
+    EXPECT_EQ(column.arBuyHeat[0], 40);
+    EXPECT_EQ(column.arBuyHeat[1], 255);
+    EXPECT_EQ(column.arSellHeat[0], 120);
+    EXPECT_EQ(column.arSellHeat[1], 0);
+  }
+}
+
+// Also while nothing is traded, as long as the market is open.
+TEST_F(BookMaps, GoOnWithTheClock) {
+  const auto setState = [&](TTickerState state) { Owner.Asset().GetQuote().AddAssetState({.State = state}); };
+  Begin(-1'000);
+  const std::unique_ptr<TCustomDataSerie> serie = Make(BookMap, 4, 1, Trades);
+  auto& map = static_cast<TBookMapDataSerie&>(*serie);
+  setState(TTickerState::tsClosed);
+  map.OnBookMapTimer();
+  EXPECT_EQ(map.Count(), 1);
+  setState(TTickerState::tsOpened);
+  map.OnBookMapTimer();
+  EXPECT_GT(map.Count(), 20);
+  EXPECT_EQ(Column(map, map.Count() - 1).dClose, 0);
+
+  // Nobody watches for a while.
+  const TPriceBook& book = Owner.Asset().PriceBook();
+  map.Release();
+  EXPECT_EQ(book.GetSubscriberCount(), 0);
+  TCursor cursor;
+  map.AddSGDB(&cursor);
+  EXPECT_EQ(book.GetSubscriberCount(), 1);
+  map.RemoveSGDB(&cursor);
+}
+
+TEST_F(BookMaps, BeginWithTheLastPriceInAQuietMarket) {
+  Begin(-3'600'000, 30);
+  const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, Trades);
+  EXPECT_EQ(map->Count(), 4'801);
+  const BMCotacao& last = Column(*map, 4'800);
+  EXPECT_EQ(last.dClose, 30);
+  EXPECT_EQ(last.nNegocios, 0);
 }
 
 TEST_F(DataSerieKinds, AreMadeWithParametersThatCanBe) {
