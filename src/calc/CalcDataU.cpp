@@ -77,11 +77,12 @@ void TCalcData::StartDaily(TDateTime dtReplay) {
   m_DailyDataSerie->RequestSerieValues({}, TQuoteIdentifier::FromDate(DatePartOf(dtReplay) - 1), 0);
 }
 
-// Asks for its history: of trades up to the last one that the quote knows.
+// Asks for its history: of trades up to the last one that the quote knows, once it does.
 void TCalcData::LoadSerie(TCustomDataSerie& serie) {
+  if (!serie.DataSerieID().IsTradeSerie()) return serie.CreateSerieValues();
   const TQuoteIdentifier last = m_ParentAsset.GetQuote().LastQuoteID();
-  if (serie.DataSerieID().IsTradeSerie() && IsGiven(last)) return serie.CreateSerieValues(last);
-  serie.CreateSerieValues();
+  m_bTradesWait = !IsGiven(last);
+  m_bTradesWait ? serie.CreateSerieValues() : serie.CreateSerieValues(last);
 }
 
 // ---- Finding and making series
@@ -107,10 +108,14 @@ TCustomDataSerie* TCalcData::MakeSerie(const TDataSerieIdentifier& id) {
   return serie ? &AddSerie(std::move(serie)) : nullptr;
 }
 
+TCustomDataSerie* TCalcData::FindTrades() const {
+  return FindDataSerie(TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID()));
+}
 TCustomDataSerie& TCalcData::Trades() {
-  const auto id = TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID());
-  TCustomDataSerie* const trades = FindDataSerie(id);
-  return trades ? *trades : *MakeSerie(id);
+  if (TCustomDataSerie* const trades = FindTrades()) return *trades;
+  TCustomDataSerie& made = *MakeSerie(TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID()));
+  LoadSerie(made);
+  return made;
 }
 
 // ---- Who wants what
@@ -298,11 +303,12 @@ void TCalcData::AddQuoteDaily(const QuoteMarkRec& Quote) {
   CallReported(this, "TCalcDaemon.AddQuoteDaily : ERROR=", [&] {
     m_DailyDataSerie->AddQuote(&day, !m_DailyDataSerie->IsUpdating() || m_DailyDataSerie->Count() > kFew);
   });
+  TCustomDataSerie* const trades = m_bTradesWait ? FindTrades() : nullptr;
+  if (trades) LoadSerie(*trades);
 }
 
 TQuoteIdentifier TCalcData::LastTradeID() const {
-  const TCustomDataSerie* const trades =
-      FindDataSerie(TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID()));
+  const TCustomDataSerie* const trades = FindTrades();
   return trades ? trades->LastQuoteID() : TQuoteIdentifier();
 }
 
@@ -469,7 +475,7 @@ void TCalcData::StartDataRequest(BrevantiServiceType nstService, bool bFromDaily
   LogPerformance(
       fmt::format("TCalcData.StartDataRequest: {} | Count:{} | ReSubscribe: {} | IsRTSubscribe: {}",
                   m_ParentAsset.GetAssetID().ToString(), m_lstDataSeries.size(), BoolToText(subscribe),
-                  BoolToText(!FindDataSerie(TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID())))),
+                  BoolToText(!FindTrades())),
       HighResNowNs() - start, PerformanceLogType::pltCalc);
 }
 

@@ -102,6 +102,7 @@ class TCalcData final : public ICalcData,
  private:
   TCustomDataSerie& AddSerie(std::unique_ptr<TCustomDataSerie> serie);
   TCustomDataSerie* MakeSerie(const TDataSerieIdentifier& id);
+  TCustomDataSerie* FindTrades() const;
   TCustomDataSerie& Trades();  // made when it is first needed
   void RequestQuoteSerie(const RequestSerieRec& Request);
   void ShowSerie(TCustomDataSerie& serie, const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd);
@@ -121,6 +122,7 @@ class TCalcData final : public ICalcData,
   TCalcAdjustAsset* m_AdjustAsset = nullptr;
   std::unique_ptr<ICalcIndicatorManager> m_Indicators;
   bool m_bReSubscribe = false;           // the connection was lost since the series subscribed
+  bool m_bTradesWait = false;            // until the quote knows up to when they are to be asked for
   bool m_bInvalidDailyQuoteLog = false;  // that the server sends days with a time has been reported
   std::vector<TCustomDataSerie*> m_lstReplaySync;
   std::vector<TCustomDataSerie*> m_lstReload;

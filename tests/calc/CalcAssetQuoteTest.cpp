@@ -255,6 +255,22 @@ TEST_F(CalcAssetQuote, WhatCameLiveCountsMoreThanHistory) {
   EXPECT_EQ(m_Main.Closes.back().dLastDayClose, 8);  // as the server told it
 }
 
+TEST_F(CalcAssetQuote, AnAssetThatTheServerDidNotKnowIsSubscribedAgain) {
+  TCalcAsset asset({"VALE3", 'B', 0}, m_Scene.Exchanges, m_Scene.Sessions, false);
+  const auto describe = [&](bool fromServer, bool invalid) {
+    TNewTickerInfo info;
+    info.AssetID = asset.GetAssetID();
+    info.bFromServer = fromServer;
+    info.bIsInvalid = invalid;
+    asset.AddDescription(info);
+    return m_Scene.Feed.Count("SubscribeDataSerie VALE3_B_0");
+  };
+  EXPECT_EQ(describe(false, true), 1);
+  EXPECT_EQ(describe(true, true), 1);
+  EXPECT_EQ(describe(true, false), 2);
+  EXPECT_EQ(describe(true, false), 2);
+}
+
 TEST_F(CalcAssetQuote, TheMoreTradesTheFewerDaysOfThem) {
   EXPECT_EQ(m_Asset.GetDaysForTrades(), 360);
   const struct {

@@ -96,8 +96,9 @@ class THistoryFeed final : public test::TIdleDataFeed {
     m_Client.reset();
     test::g_OnClientMessage = nullptr;
   }
-  void RequestFromLumeran(const TServerRequest&, TLumeranCall call) override {
+  void RequestFromLumeran(const TServerRequest& request, TLumeranCall call) override {
     std::lock_guard lock(m_Lock);
+    if (request.strName == "SubscribeDataSerie") ++m_Subscriptions[request.strParameters];
     call(*m_Client);
     m_Client->Request(kEndOfCall);
     m_EndOfCall.acquire();
@@ -110,6 +111,10 @@ class THistoryFeed final : public test::TIdleDataFeed {
       if (request.DataSerieID == serie) periods.push_back({request.qidBegin, request.qidEnd});
     return periods;
   }
+  int Subscriptions(const std::string& serie) {
+    std::lock_guard lock(m_Lock);
+    return m_Subscriptions[serie];
+  }
   std::vector<TDataSerieIdentifier> Checksums() {
     std::lock_guard lock(m_Lock);
     return m_Checksums;
@@ -120,6 +125,7 @@ class THistoryFeed final : public test::TIdleDataFeed {
   std::mutex m_Lock;
   std::vector<DataSerieRequest> m_Requests;
   std::vector<TDataSerieIdentifier> m_Checksums;
+  std::map<std::string, int> m_Subscriptions;
   std::binary_semaphore m_EndOfCall{0};
   std::optional<test::TFakeClient<TCustomLumeranClient>> m_Client;
 };
@@ -231,6 +237,41 @@ TEST_F(CalcSeries, AreComparedWithTheServerOnRequest) {
   EXPECT_EQ(Feed.Checksums(), std::vector({TDataSerieIdentifier{Petr, TDataSerieLevel::Day, 1, 1}}));
 }
 
+// Their end is the last one that the daily quote knows, which may come later than a reader.
+TEST_F(CalcSeries, OfTradesAreLoadedOnceTheirEndIsKnown) {
+  const auto trades = TDataSerieIdentifier::CreateTrade(Petr);
+  Manager.RequestDataSerie(trades, {}, {}, 5, {});
+  test::Settle(Manager);
+  EXPECT_TRUE(Feed.Take(trades).empty());
+  QuoteRec day;
+  day.dtDate = CurrentDate() - 1 + 0.5;
+  for (int time = 0; time < 2; ++time) {
+    Manager.AddQuoteSignalSafe({Petr, TDataSerieLevel::Day, 1, 1}, day, 1);
+    test::Settle(Manager);
+    const auto periods = Feed.Take(trades);
+    ASSERT_EQ(periods.size(), time == 0 ? 1u : 0u);
+    for (const auto& [begin, end] : periods) EXPECT_EQ(end, TQuoteIdentifier::FromDate(day.dtDate));
+  }
+}
+
+TEST_F(CalcSeries, ComeAgainAfterALostConnection) {
+  const std::string minutes = "Level=Minute Offset=1 Factor=1";
+  Manager.RequestDataSerie(Minutes, {}, {}, 5, {});
+  AddHistory(Minutes, 0, 10);
+  Feed.Take(Minutes);
+  for (const auto service : {BrevantiServiceType::Replay, BrevantiServiceType::Lumeran}) {
+    SCOPED_TRACE(BrevantiServiceTypeToString(service));
+    const int before = Feed.Subscriptions(minutes);
+    const bool isOurs = service == BrevantiServiceType::Lumeran;
+    for (const auto state : {TConnectionState::csDisconnected, TConnectionState::csConnectedLogged})
+      Manager.AddConnectionStateSafe({.csState = state, .nstClient = service});
+    Manager.GetCalcDaemon()->StartDataRequest(service, {}, false);
+    test::Settle(Manager);
+    EXPECT_EQ(Feed.Subscriptions(minutes) - before, isOurs);
+    EXPECT_EQ(Feed.Take(Minutes).size(), isOurs);
+  }
+}
+
 // Up to the time of the replay and not an item further.
 TEST_F(CalcSeries, ServeReplaysFromWhatIsHere) {
   const auto trades = TDataSerieIdentifier::CreateTrade(Petr);
@@ -276,6 +317,22 @@ TEST_F(CalcSeries, KeepDaysWithoutATime) {
     EXPECT_EQ(data->GetDailyQuote(0).Quote.dClose, 5);
     for (const int index : {-1, 1}) EXPECT_THROW(data->GetDailyQuote(index), std::out_of_range);
   });
+
+  // The quote has had nothing live yet, and takes what it can from them.
+  const TDataSerieIdentifier days{Petr, TDataSerieLevel::Day, 1, 1};
+  const auto history = std::make_shared<TPageDataSerie>(days);
+  for (const int before : {2, 1}) {
+    QuoteMarkRec day;
+    day.dtDate = std::trunc(kMorning) - before;
+    day.dClose = before;
+    history->Add(&day);
+  }
+  Manager.AddDataSerieHistorySafe({.DataSerieID = days, .qidEnd = At(0)}, history, false);
+  EXPECT_TRUE(test::WaitFor([&] {
+    double close = 0;
+    WithData([&](TCalcData* data) { close = data->Asset().GetQuote().GetClose(); });
+    return close == 5;
+  }));
 }
 
 }  // namespace

@@ -370,16 +370,22 @@ TEST_F(DataManager, ARequestThatIsTakenBackNeverRuns) {
   manager.RequestDataSerie(days, {}, {}, 7, {});
   manager.RequestAdjustmentData(kPetr);
   manager.UnrequestAdjustmentData(kPetr);
+  auto& requests = static_cast<TCalcDaemon*>(manager.GetCalcDaemon())->Requests();
+  requests.Send({.ReqType = TRequestSerieType::rstIndicator, .DataSerieID = days, .nID = 7});
+  for (const int id : {7, 8})
+    manager.UnrequestIndicatorDataSerie(id, days, {});  // the second has run already
   manager.UnrequestDataSerie(minutes);
   EXPECT_FALSE(manager.ClearRequestsDataSerie(minutes));
   manager.Start();
   EXPECT_TRUE(test::WaitFor([] {
     std::lock_guard lock(g_Records.Lock);
-    return g_Records.Requests.size() == 2;
+    return g_Records.Requests.size() == 3;
   }));
   Settle(manager);
-  EXPECT_THAT(g_Records.Requests, ElementsAre(testing::StartsWith("[Request] | " + days.ToString()),
-                                              testing::StartsWith("[Unrequest] | " + minutes.ToString())));
+  EXPECT_THAT(g_Records.Requests,
+              testing::UnorderedElementsAre(testing::StartsWith("[Request] | " + days.ToString()),
+                                            testing::StartsWith("[Unrequest] | " + minutes.ToString()),
+                                            testing::EndsWith("MainID=8")));
 }
 
 }  // namespace

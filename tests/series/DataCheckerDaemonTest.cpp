@@ -223,6 +223,25 @@ TEST_F(DataChecker, GoesOnWhateverBecomesOfASeries) {
   EXPECT_EQ(Corrections.Result.DataSerieID, win);
 }
 
+// Days of which the server has nothing are emptied without asking for them.
+TEST_F(DataChecker, DropsWhatTheServerDoesNotKnow) {
+  for (const bool knowsLater : {false, true}) {
+    const TDataSerieIdentifier id = Serie(knowsLater ? "A" : "B", 'B');
+    const auto local = Store(id, true, 2);
+    std::vector<DataSerieCheckDay> server = Count(*local);
+    server.erase(server.begin());
+    if (!knowsLater) server.clear();
+    TDataCheckerDaemon checker;
+    checker.CheckDataSerie({.DataSerieID = id, .dtFirstTrade = kDay + 1});
+    ASSERT_TRUE(Feed.Got(kCheck, id, 1));
+    Answer(checker, id, server);
+    ASSERT_TRUE(Corrections.Came(knowsLater ? 2 : 1));
+    EXPECT_EQ(Corrections.Result.nDelQuote, knowsLater ? 30 : 60);
+    for (const auto& day : Corrections.Result.PageSeries) EXPECT_EQ(day->Count(), 0);
+    EXPECT_EQ(Feed.Count(kFix, id), 0);
+  }
+}
+
 TEST_F(DataChecker, AsksForEverythingWhereTooMuchDiffers) {
   const struct {
     const char* ticker;
@@ -237,11 +256,12 @@ TEST_F(DataChecker, AsksForEverythingWhereTooMuchDiffers) {
   TDataCheckerDaemon checker;
   for (const auto& [ticker, minutes, days, wrong, rebuilt] : cases) {
     SCOPED_TRACE(ticker);
-    const TDataSerieIdentifier id = Serie(ticker, 'B', minutes);
+    const TDataSerieIdentifier id = Serie(ticker, 'B', minutes), next = Serie(std::string(ticker) + "2", 'B');
     Store(id, true, wrong > 0 ? days : 1);
     std::vector<DataSerieCheckDay> server = Count(*Make(id, true, days));
     for (int day = 0; day < wrong; ++day) ++server[static_cast<size_t>(days - 1 - day)].nChecksum;
     checker.CheckDataSerie({.DataSerieID = id});
+    checker.CheckDataSerie({.DataSerieID = next});
     ASSERT_TRUE(Feed.Got(kCheck, id, 1));
     const int64_t right = DataserieChecksumOK;
     Answer(checker, id, server);
@@ -249,10 +269,13 @@ TEST_F(DataChecker, AsksForEverythingWhereTooMuchDiffers) {
       EXPECT_TRUE(Feed.Got(kRebuild, id, 1));
     } else if (wrong > 0) {
       EXPECT_TRUE(Feed.Got(kFix, id, 1));
-      checker.ClearChecksum({});
     } else {
       EXPECT_TRUE(WaitFor([&] { return DataserieChecksumOK == right + 1; }));
     }
+    if (rebuilt || wrong == 0) {
+      EXPECT_TRUE(Feed.Got(kCheck, next, 1));
+    }
+    checker.ClearChecksum({});
   }
 }
 
@@ -275,6 +298,8 @@ TEST_F(DataChecker, CountsStoredItemsAsTheServerDoes) {
   // The items of a file have to go on from each other, and to be dated.
   const std::string folder = GetSerieFolder(id.AssetID);
   const std::string file = folder + platform::FindFiles(folder, "*").front();
+  for (int day = -1; day <= 3; ++day)
+    EXPECT_EQ(TStoredItems(id, file).IndexOf(kDay + day), std::max(30 * day, 0));
   std::string bytes = platform::ReadWholeFile(file);
   const size_t size = id.GetItemSize();
   std::swap_ranges(bytes.begin(), bytes.begin() + size, bytes.begin() + size);
