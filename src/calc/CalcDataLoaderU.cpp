@@ -147,15 +147,21 @@ void TCalcDataLoader::ReloadAfterFile(const TMarketHoursData& hours) {
   ForAllData([now](ICalcData& data) { data.RefreshMarketTime(now); });
 }
 
+std::vector<TCalcAsset*> TCalcDataLoader::Assets() const {
+  std::vector<TCalcAsset*> assets;
+  for (const auto& [id, asset] : m_lstAssets) assets.push_back(asset.get());
+  return assets;
+}
+
 // Connections
 
 template <class Apply>
 void TCalcDataLoader::ForServedAssets(BrevantiServiceType nstService, const TServerExchanges& arExchanges,
                                       Apply&& apply) {
   const bool isReplay = nstService == BrevantiServiceType::Replay;
-  for (const auto& [id, asset] : m_lstAssets) {
+  for (TCalcAsset* const asset : Assets()) {
     if (asset->IsReplay() == isReplay &&
-        ContainsServerExchangeRec(arExchanges, m_Daemon.FindExchange(id.nBolsa)))
+        ContainsServerExchangeRec(arExchanges, m_Daemon.FindExchange(asset->Bolsa())))
       apply(*asset);
   }
 }

@@ -102,7 +102,7 @@ class TCalcDataLoader final {
   ICalcData* MakeData(TCalcAsset& asset, TDateTime dtReplay = 0);
   template <class Apply>
   void ForAllData(Apply&& apply) const {
-    for (const auto& [id, asset] : m_lstAssets) {
+    for (const TCalcAsset* const asset : Assets()) {
       if (ICalcData* const data = asset->Data()) apply(*data);
     }
   }
@@ -121,6 +121,7 @@ class TCalcDataLoader final {
   void StartDataRequest(BrevantiServiceType nstService, const TServerExchanges& arExchanges, bool bFromDaily);
 
  private:
+  std::vector<TCalcAsset*> Assets() const;  // while these are told something, others may be made
   template <class Apply>
   void ForServedAssets(BrevantiServiceType nstService, const TServerExchanges& arExchanges, Apply&& apply);
   void ApplyTickerInfo(TCalcAsset& asset);

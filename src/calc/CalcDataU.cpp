@@ -39,15 +39,16 @@ bool IsGiven(const TQuoteIdentifier& id) { return id.dtDate != kNoQuoteDate && !
 
 }  // namespace
 
-TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay)
-    : m_Daemon(RequireAssetData(daemon)),
-      m_ParentAsset(asset),
-      m_Indicators(CreateCalcIndicatorManager(*this)) {
-  if (!asset.IsReplay()) MakeFolder();
-  m_DailyDataSerie = MakeSerie({asset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
+TCalcData::TCalcData(TCalcDaemon& daemon, TCalcAsset& asset)
+    : m_Daemon(RequireAssetData(daemon)), m_ParentAsset(asset) {}
+
+void TCalcData::Init(TDateTime dtReplay) {
+  m_Indicators = CreateCalcIndicatorManager(*this);
+  if (!m_ParentAsset.IsReplay()) MakeFolder();
+  m_DailyDataSerie = MakeSerie({m_ParentAsset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
   StartDaily(dtReplay);
-  TCalcAdjustManager* const adjusts = daemon.AdjustManager();
-  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(asset.GetAssetID()) : nullptr;
+  TCalcAdjustManager* const adjusts = m_Daemon.AdjustManager();
+  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(m_ParentAsset.GetAssetID()) : nullptr;
   if (!m_AdjustAsset) return;
   m_AdjustAsset->SetData(this);
   m_AdjustAsset->AddAdjustListSubscriber(this);
@@ -166,7 +167,7 @@ bool TCalcData::ReleaseObjects() {
       std::erase(m_lstReload, &serie);
       m_lstDataSeries.erase(m_lstDataSeries.begin() + static_cast<ptrdiff_t>(index));
       if (!hadTrades) continue;
-      ReleaseDataSerie(Trades());
+      if (TCustomDataSerie* const trades = FindTrades()) ReleaseDataSerie(*trades);
       isWaiting = true;
     }
   }
@@ -392,35 +393,36 @@ void TCalcData::ComputeChecksum() {
 
 // Builds each series that has a base both ways, at once and item by item, and says where they differ.
 void TCalcData::RecreateAllQuotes(bool bRealtime) {
+  ForEachSerie([&](TCustomDataSerie& serie) {
+    if (serie.HasBaseSerie()) Recreate(serie, bRealtime);
+  });
+}
+void TCalcData::Recreate(TCustomDataSerie& serie, bool bRealtime) {
   const std::string_view copyName = bRealtime ? "Full" : "RT", name = bRealtime ? "RT" : "Full";
-  for (const auto& serie : m_lstDataSeries) {
-    if (!serie->HasBaseSerie()) continue;
-    const int64_t start = HighResNowNs();
-    const TDataSerieIdentifier& id = serie->DataSerieID();
-    serie->RecreateSerie(!bRealtime);
-    const std::unique_ptr<TPageDataSerie> copy = serie->Serie().Clone({}, id);
-    serie->RecreateSerie(bRealtime);
-    if (!copy) {
-      Rebuild(*serie);
-    } else if (copy->Count() != serie->Count()) {
-      const int32_t counts[] = {copy->Count(), serie->Count()};
-      LogError(fmt::format("{} Wrong size:{}<>{}", id.ToString(), counts[bRealtime], counts[!bRealtime]));
-    }
-    for (int32_t index = 0; copy && copy->Count() == serie->Count() && index < copy->Count(); ++index) {
-      const TSerieItem old(copy->GetItem(index), copy->ItemSize());
-      const TSerieItemView item(serie->GetItem(index), copy->ItemSize());
-      if (!item.Data() || id.ItemsEqual(old, item)) continue;
-      LogError(fmt::format("{}Wrong index: {}", id.ToString(), index));
-      WriteDifferenceBetweenQuotes(ReadSerieItem(id, old.Data()), ReadSerieItem(id, item.Data()), copyName,
-                                   name);
-    }
-    LogPerformance(
-        fmt::format("TCalcData.RecreateAllQuotes: Recriado DataSeries ({}) {}", name, id.ToString()),
-        HighResNowNs() - start, PerformanceLogType::pltCalc);
+  const int64_t start = HighResNowNs();
+  const TDataSerieIdentifier& id = serie.DataSerieID();
+  serie.RecreateSerie(!bRealtime);
+  const std::unique_ptr<TPageDataSerie> copy = serie.Serie().Clone({}, id);
+  serie.RecreateSerie(bRealtime);
+  if (!copy) {
+    Rebuild(serie);
+  } else if (copy->Count() != serie.Count()) {
+    const int32_t counts[] = {copy->Count(), serie.Count()};
+    LogError(fmt::format("{} Wrong size:{}<>{}", id.ToString(), counts[bRealtime], counts[!bRealtime]));
   }
+  for (int32_t index = 0; copy && copy->Count() == serie.Count() && index < copy->Count(); ++index) {
+    const TSerieItemView old(copy->GetItem(index), copy->ItemSize());
+    const TSerieItemView item(serie.GetItem(index), copy->ItemSize());
+    if (!old.Data() || !item.Data() || id.ItemsEqual(old, item)) continue;
+    LogError(fmt::format("{}Wrong index: {}", id.ToString(), index));
+    WriteDifferenceBetweenQuotes(ReadSerieItem(id, old.Data()), ReadSerieItem(id, item.Data()), copyName,
+                                 name);
+  }
+  LogPerformance(fmt::format("TCalcData.RecreateAllQuotes: Recriado DataSeries ({}) {}", name, id.ToString()),
+                 HighResNowNs() - start, PerformanceLogType::pltCalc);
 }
 void TCalcData::RecomputeIndicators(bool bRealtime) {
-  for (const auto& serie : m_lstDataSeries) serie->RecomputeIndicators(bRealtime);
+  ForEachSerie([&](TCustomDataSerie& serie) { serie.RecomputeIndicators(bRealtime); });
 }
 
 void TCalcData::UpdateAssetInfo() {
@@ -435,21 +437,18 @@ void TCalcData::RefreshMarketTime(TDateTime dtNow) {
 
 // Longer series than days get their values from the server as they should be.
 void TCalcData::AdjustListChange(IAssetSender&) {
-  for (const auto& serie : m_lstDataSeries) {
-    const TDataSerieIdentifier& id = serie->DataSerieID();
-    if (IsIntradayLevel(id.Level) || id.IsDailySerie()) {
-      serie->RefreshData();
-      continue;
-    }
-    serie->NotificaProgress(100);
+  ForEachSerie([](TCustomDataSerie& serie) {
+    const TDataSerieIdentifier& id = serie.DataSerieID();
+    if (IsIntradayLevel(id.Level) || id.IsDailySerie()) return serie.RefreshData();
+    serie.NotificaProgress(100);
     LogCalc(
         fmt::format("TCalcData.AdjustListChange: NotificaProgress(100) {} | ShouldAdjustLocally=False | "
                     "Serie.DataSerieID.Level={} | Serie.DataSerieID.Factor={}",
                     id.ToString(), DataSerieLevelToString(id.Level), id.Factor));
-  }
+  });
 }
 void TCalcData::FullProgressAll() {
-  for (const auto& serie : m_lstDataSeries) serie->RefreshData();
+  ForEachSerie([](TCustomDataSerie& serie) { serie.RefreshData(); });
   m_Indicators->FullProgressAll();
 }
 
@@ -461,17 +460,17 @@ void TCalcData::StartDataRequest(BrevantiServiceType nstService, bool bFromDaily
   const bool subscribe = std::exchange(m_bReSubscribe, false) && dataFeed;
   if (subscribe && !m_ParentAsset.ManualTinyBookSubs())
     dataFeed->SubscribeTinyBook(m_ParentAsset.GetAssetID());
-  for (const auto& serie : m_lstDataSeries) {
-    const TDataSerieIdentifier& id = serie->DataSerieID();
+  ForEachSerie([&](TCustomDataSerie& serie) {
+    const TDataSerieIdentifier& id = serie.DataSerieID();
     if (subscribe && id.Level != TDataSerieLevel::BookMap && id.Level != TDataSerieLevel::Volume)
-      dataFeed->SubscribeDataSerie(id, serie->CurrentFrequency());
+      dataFeed->SubscribeDataSerie(id, serie.CurrentFrequency());
     const bool isServed = (nstService == BrevantiServiceType::Replay) == m_ParentAsset.IsReplay();
-    if (!isServed || (bFromDaily && !serie->NeedDailyUpdate())) continue;
-    serie->ResetDataSerieState();
-    serie->SetDownloadProgress(0);
-    serie->NotificaProgress(0);
-    LoadSerie(*serie);
-  }
+    if (!isServed || (bFromDaily && !serie.NeedDailyUpdate())) return;
+    serie.ResetDataSerieState();
+    serie.SetDownloadProgress(0);
+    serie.NotificaProgress(0);
+    LoadSerie(serie);
+  });
   LogPerformance(
       fmt::format("TCalcData.StartDataRequest: {} | Count:{} | ReSubscribe: {} | IsRTSubscribe: {}",
                   m_ParentAsset.GetAssetID().ToString(), m_lstDataSeries.size(), BoolToText(subscribe),
@@ -488,21 +487,21 @@ void TCalcData::ReSendAllSeries() {
 void TCalcData::ConnectionChanged(BrevantiServiceType nstService, bool bConnected) {
   if ((nstService == BrevantiServiceType::Replay) != m_ParentAsset.IsReplay()) return;
   m_bReSubscribe |= !bConnected;
-  for (const auto& serie : m_lstDataSeries) bConnected ? serie->Connect() : serie->Disconnect();
+  ForEachSerie([&](TCustomDataSerie& serie) { bConnected ? serie.Connect() : serie.Disconnect(); });
 }
 
 // ---- Replays
 
 void TCalcData::PrepareReplayAction() {
-  for (const auto& serie : m_lstDataSeries) serie->PrepareReplayAction();
+  ForEachSerie([](TCustomDataSerie& serie) { serie.PrepareReplayAction(); });
 }
 void TCalcData::UpdateDataSeries() {
-  for (const auto& serie : m_lstDataSeries) {
-    if (!serie->DataSerieID().IsTradeSerie()) serie->CreateSerieValues();
-  }
+  ForEachSerie([](TCustomDataSerie& serie) {
+    if (!serie.DataSerieID().IsTradeSerie()) serie.CreateSerieValues();
+  });
 }
 void TCalcData::RequestDataSeries(const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd) {
-  for (const auto& serie : m_lstDataSeries) serie->RequestSerieValues(qidStart, qidEnd, 0);
+  ForEachSerie([&](TCustomDataSerie& serie) { serie.RequestSerieValues(qidStart, qidEnd, 0); });
 }
 
 // Of a replay nothing that is still to come, and of days only those that are over.

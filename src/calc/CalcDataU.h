@@ -26,8 +26,8 @@ class TCalcData final : public ICalcData,
                         private IAssetReleasable,
                         private IAdjustListNotifiable {
  public:
-  // Throws where it is not allowed. `dtReplay`: the day that is replayed, or 0.
-  TCalcData(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay);
+  TCalcData(TCalcDaemon& daemon, TCalcAsset& asset);  // throws where it is not allowed
+  void Init(TDateTime dtReplay);  // to be called once it is made, with the day that is replayed, or 0
   ~TCalcData() override;
   TCalcData(const TCalcData&) = delete;
   TCalcData& operator=(const TCalcData&) = delete;
@@ -104,9 +104,16 @@ class TCalcData final : public ICalcData,
   TCustomDataSerie* MakeSerie(const TDataSerieIdentifier& id);
   TCustomDataSerie* FindTrades() const;
   TCustomDataSerie& Trades();  // made when it is first needed
+  // Those that are told may ask for more series meanwhile.
+  template <class Call>
+  void ForEachSerie(Call&& call) {
+    for (size_t index = 0, count = m_lstDataSeries.size(); index < count; ++index)
+      call(*m_lstDataSeries[index]);
+  }
   void RequestQuoteSerie(const RequestSerieRec& Request);
   void ShowSerie(TCustomDataSerie& serie, const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd);
   void Rebuild(const TCustomDataSerie& serie);  // by the server
+  void Recreate(TCustomDataSerie& serie, bool bRealtime);
   void MakeFolder() const;
   void StartDaily(TDateTime dtReplay);
   void LoadSerie(TCustomDataSerie& serie);

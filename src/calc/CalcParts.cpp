@@ -18,7 +18,9 @@ constinit TCalcParts g_CalcParts{
     },
     .Data = [](TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay) -> std::unique_ptr<ICalcData> {
       if (!g_bAllowAssetData) return nullptr;
-      return std::make_unique<TCalcData>(daemon, asset, dtReplay);
+      auto data = std::make_unique<TCalcData>(daemon, asset);
+      data->Init(dtReplay);
+      return data;
     },
 };
 
