@@ -39,7 +39,7 @@ int32_t TBuiltDataSerie::CreateSerieValuesAddTrade(int32_t nBaseIndex) {
     m_nSinceCheckpoint = 0;
     TSerieItem last;
     if (count > 0) last = TSerieItem(m_DataSerie->Last(), m_DataSerie->ItemSize());
-    m_Checkpoints.push_back({BaseSerie()->GetQuoteID(nBaseIndex), count, std::move(last), m_State});
+    m_Checkpoints.push_back({BaseSerie()->GetQuoteID(nBaseIndex), std::move(last), m_State});
   }
   AddBaseItem(nBaseIndex);
   return std::max(count - 1, 0);
@@ -55,14 +55,22 @@ int32_t TBuiltDataSerie::RecreateFromBaseIndex(int32_t nBaseIndex) {
   }
   const TQuoteIdentifier id = base->GetQuoteID(std::clamp(nBaseIndex, 0, baseCount - 1));
   while (!m_Checkpoints.empty() && m_Checkpoints.back().qidBase > id) m_Checkpoints.pop_back();
+  if (m_Checkpoints.empty() && !m_bCreatedLocal) {  // older items came from the server
+    return TCustomDataSerie::RecreateFromBaseIndex(nBaseIndex);
+  }
   if (m_Checkpoints.empty()) {
     m_DataSerie->Clear();
     return CreateSerieValuesFrom(std::max(baseCount - kMaxBaseItems, 0));
   }
   const TCheckpoint start = std::move(m_Checkpoints.back());
   m_Checkpoints.pop_back();
-  DeleteFrom(start.nCount);
-  if (start.nCount > 0) m_DataSerie->PutItem(start.nCount - 1, start.Last.Data());
+  int32_t last = 0;  // a history may have come in front of it
+  if (start.Last) {
+    const TQuoteIdentifier own = ReadSerieItem(m_DataSerieID, start.Last.Data()).QuoteID();
+    if (!m_DataSerie->Find(own.dtDate, own.nQuoteNumber, last)) ++last;
+  }
+  DeleteFrom(last);
+  if (start.Last) m_DataSerie->Add(start.Last.Data());
   m_State = start.State;
   m_nSinceCheckpoint = std::numeric_limits<int32_t>::max() - 1;  // the next item makes it again
   int32_t index = 0;

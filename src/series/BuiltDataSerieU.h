@@ -47,7 +47,6 @@ class TBuiltDataSerie : public TCustomDataSerie {
   // How everything was before a base item. What changes behind it is built again from there.
   struct TCheckpoint {
     TQuoteIdentifier qidBase;
-    int32_t nCount = 0;
     TSerieItem Last;
     TState State;
   };

@@ -440,7 +440,7 @@ TEST_F(SerieHistory, KnowsWhereItEnds) {
 TEST_F(SerieHistory, BuildsTheLastWeekFromItsDays) {
   constexpr TDateTime kMonday = kDay - 1;
   TRootSerie days(Owner, TDataSerieLevel::Day);
-  for (const int day : {0, 1, 2, 7, 8}) {
+  for (const int day : {-3, 0, 1, 2, 7, 8}) {
     QuoteMarkRec item;
     item.dtDate = kMonday + day;
     item.nQtd = 1;
@@ -448,22 +448,30 @@ TEST_F(SerieHistory, BuildsTheLastWeekFromItsDays) {
   }
   const std::unique_ptr<TCustomDataSerie> weeks =
       CreateDataSerieOfKind(Owner, {Owner.Asset().GetAssetID(), TDataSerieLevel::Week, 1, 2}, &days);
-  const auto check = [&](std::vector<int> received) {
+  const auto add = [&](std::vector<int> received) {
     auto answer = std::make_shared<TPageDataSerie>(weeks->DataSerieID());
     for (const int week : received) {
       QuoteRec item;
       item.dtDate = kMonday + 7 * week;
-      item.nQtd = 5;
+      item.nQtd = week < 0 ? 5 : 3;
       answer->Add(&item);
     }
     weeks->AddHistory(std::move(answer), {.qidBegin = TQuoteIdentifier::FromDate(1'000), .nCandles = 10});
-    ASSERT_EQ(weeks->Count(), 3);
-    EXPECT_EQ(weeks->GetValues(0).nQtd, 5);
-    EXPECT_EQ(weeks->GetValues(1).nQtd, 5);
-    EXPECT_EQ(weeks->GetValues(2).nQtd, 2);
+    std::string quantities;
+    for (int32_t week = 0; week < weeks->Count(); ++week)
+      quantities += std::to_string(weeks->GetValues(week).nQtd);
+    return quantities;
   };
-  check({-1, 0, 1});
-  check({});
+  EXPECT_EQ(add({-1, 0, 1}), "532");
+  EXPECT_EQ(add({}), "532");
+  EXPECT_EQ(add({-3, -2}), "55532");
+  QuoteMarkRec day;
+  day.dtDate = kMonday + 8;
+  day.nQtd = 4;
+  days.AddQuote(&day, true);
+  EXPECT_EQ(add({}), "55535");
+  days.DeleteQuote(TQuoteIdentifier::FromDate(day.dtDate), true);
+  EXPECT_EQ(add({}), "55531");
 }
 
 TEST_F(SerieHistory, ReplacesVolumeProfiles) {
