@@ -11,41 +11,38 @@
 
 namespace kestro {
 
-bool TAssetStudies::ReadFile(std::string_view where) {
-  return CallReported(nullptr, fmt::format("TData.{} : {}  Error=", where, m_strPathToFile), [&] {
+void TAssetStudies::ReadFile(std::string_view where) {
+  m_bStudiesLoaded = true;
+  m_bCanSave = CallReported(nullptr, fmt::format("TData.{} : {}  Error=", where, m_strPathToFile), [&] {
     m_StudyList = ReadStudiesFile(m_strPathToFile).value_or(std::vector<RecStudy>());
     if (m_StudyList.empty()) return;
     LogKestro(fmt::format("TData.{}: Path={} Studies={}", where, m_strPathToFile, m_StudyList.size()));
   });
+  m_StudyIndex = std::max(m_StudyIndex, static_cast<int32_t>(m_StudyList.size()));
 }
 
-void TAssetStudies::LoadStudy() {
-  if (!ReadFile("LoadStudy")) return;
-  m_StudyIndex = static_cast<int32_t>(m_StudyList.size());
-  m_bStudiesLoaded = true;
-}
+void TAssetStudies::RefreshStudyList() { ReadFile("RefreshStudyList"); }
 
-void TAssetStudies::RefreshStudyList() {
-  if (ReadFile("RefreshStudyList"))
-    m_StudyIndex = std::max(m_StudyIndex, static_cast<int32_t>(m_StudyList.size()));
+std::vector<RecStudy>& TAssetStudies::List() {
+  if (!m_bStudiesLoaded) ReadFile("LoadStudy");
+  return m_StudyList;
 }
 
 RecStudy* TAssetStudies::Find(int32_t ID) {
-  const auto study = std::ranges::find(m_StudyList, ID, &RecStudy::ID);
+  const auto study = std::ranges::find(List(), ID, &RecStudy::ID);
   return study != m_StudyList.end() ? &*study : nullptr;
 }
 
 int32_t TAssetStudies::AddStudy(ByteArray a_ByteStream, bool bShouldSave) {
-  if (!m_bStudiesLoaded) LoadStudy();  // or saving would lose those in the file
+  std::vector<RecStudy>& studies = List();
   const int32_t id = m_StudyIndex++;
-  m_StudyList.push_back({id, std::move(a_ByteStream), TStudyAction::saAdded});
+  studies.push_back({id, std::move(a_ByteStream), TStudyAction::saAdded});
   Changed(bShouldSave);
   return id;
 }
 
 void TAssetStudies::Remove(int32_t ID, bool bShouldSave) {
-  if (std::erase_if(m_StudyList, [&](const RecStudy& study) { return study.ID == ID; }) > 0)
-    Changed(bShouldSave);
+  if (std::erase_if(List(), [&](const RecStudy& study) { return study.ID == ID; }) > 0) Changed(bShouldSave);
 }
 
 void TAssetStudies::Modified(int32_t ID, ByteArray a_ByteStream, bool bShouldSave) {
@@ -66,7 +63,8 @@ void TAssetStudies::Changed(bool bShouldSave) {
 
 // An empty list is written, too: what was removed must not come back.
 bool TAssetStudies::SaveStudies(bool a_bForce) {
-  if (!m_bStudiesLoaded || (!m_bStudysChanged && !a_bForce)) return true;
+  if (!m_bStudysChanged && !(a_bForce && m_bStudiesLoaded)) return true;
+  if (!m_bCanSave) return false;  // or what cannot be read would be lost
   const bool isSaved = WriteStudies(m_strPathToFile, m_StudyList, false) || m_StudyList.empty();
   m_bStudysChanged = !isSaved;
   LogKestro(fmt::format("TData.SaveStudies: Path={} Studies={}", m_strPathToFile, m_StudyList.size()));

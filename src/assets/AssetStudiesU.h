@@ -8,15 +8,13 @@
 
 namespace kestro {
 
-// The studies on an asset's chart, which are bytes to everybody but the chart, and their file. A change with
-// `bShouldSave` is written at once.
+// The studies on an asset's chart, which are bytes to everybody but the chart, and their file, which is read
+// when somebody first asks for one. A change with `bShouldSave` is written at once.
 class TAssetStudies final {
  public:
   explicit TAssetStudies(std::string strPathToFile) : m_strPathToFile(std::move(strPathToFile)) {}
 
-  void LoadStudy();         // in place of what is here
-  void RefreshStudyList();  // the same, after somebody else has changed the file
-  bool StudiesLoaded() const { return m_bStudiesLoaded; }
+  void RefreshStudyList();  // after somebody else has changed the file
 
   int32_t AddStudy(ByteArray a_ByteStream, bool bShouldSave);  // its ID, which no later one gets
   void Remove(int32_t ID, bool bShouldSave);
@@ -24,13 +22,14 @@ class TAssetStudies final {
   void EndOfModification(int32_t ID);
 
   bool HasStudy(int32_t ID) { return Find(ID) != nullptr; }
-  const std::vector<RecStudy>& Studies() const { return m_StudyList; }
+  const std::vector<RecStudy>& Studies() { return List(); }
 
   bool SaveStudies(bool a_bForce);  // only what changed unless forced; false when that failed
 
  private:
+  std::vector<RecStudy>& List();
   RecStudy* Find(int32_t ID);
-  bool ReadFile(std::string_view where);
+  void ReadFile(std::string_view where);
   void Changed(bool bShouldSave);
 
   const std::string m_strPathToFile;
@@ -38,6 +37,7 @@ class TAssetStudies final {
   int32_t m_StudyIndex = 0;  // the next ID
   bool m_bStudysChanged = false;
   bool m_bStudiesLoaded = false;
+  bool m_bCanSave = false;  // the file could be read
 };
 
 }  // namespace kestro

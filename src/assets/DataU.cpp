@@ -37,6 +37,7 @@ TData::TData(TAsset& a_ParentAsset, std::string_view strPathToFile)
       m_Studies(fmt::format("{}assets/{}/studies", strPathToFile,
                             AssetIdentifierToFileName(a_ParentAsset.GetAssetID()))) {
   if (!g_bAllowAssetData) throw std::logic_error("AssetData is not supposed to be created");
+  Registrate(TDataSerieLevel::Day, 1, 1, nullptr);
   if (TAdjustManager* const manager = g_AdjustManager) {
     m_AdjustAsset = manager->GetAdjustAsset(m_ParentAsset.GetAssetID());
     if (m_AdjustAsset) m_AdjustAsset->AddAdjustListSubscriber(this);
@@ -79,8 +80,9 @@ int32_t TData::Registrate(TDataSerieLevel Level, int32_t nOffset, int32_t nFacto
   auto place = std::ranges::find(m_lstRegistrations, nullptr, &TRegistration::pBasic);
   if (place == m_lstRegistrations.end()) place = m_lstRegistrations.emplace(place);
   *place = {.DataSerieID = SerieID(Level, nOffset, nFactor), .pCursor = cursor};
-  Attach(*place, dtStart);
-  return static_cast<int32_t>(place - m_lstRegistrations.begin());
+  const auto number = static_cast<int32_t>(place - m_lstRegistrations.begin());
+  Attach(number, dtStart);
+  return number;
 }
 
 void TData::Reset(TDataSerieLevel Level, int32_t nOffset, int32_t nFactor, int32_t nRegID,
@@ -94,7 +96,7 @@ void TData::Reset(TDataSerieLevel Level, int32_t nOffset, int32_t nFactor, int32
   if (registration->DataSerieID == id) return;
   Detach(*registration);
   *registration = {.DataSerieID = id, .pCursor = cursor};
-  Attach(*registration, 0);
+  Attach(nRegID, 0);
 }
 
 void TData::Unreg(int32_t nRegID) {
@@ -106,8 +108,10 @@ void TData::Unreg(int32_t nRegID) {
   }
 }
 
-// Asks for the series, unless it is here or on its way.
-void TData::Attach(TRegistration& registration, TDateTime dtStart) {
+// Asks for the series, unless it is here or on its way. When the last reader left before all was here, its
+// request was taken back.
+void TData::Attach(int32_t nRegID, TDateTime dtStart) {
+  TRegistration& registration = m_lstRegistrations[static_cast<size_t>(nRegID)];
   IPriceSGDB* const cursor = registration.pCursor;
   const TDataSerieIdentifier& id = registration.DataSerieID;
   const TFrequencySerieUpdate frequency =
@@ -119,19 +123,20 @@ void TData::Attach(TRegistration& registration, TDateTime dtStart) {
     m_lstBasicSeries.push_back(std::make_unique<TBasicSerie>(
         TBasicSerie{.DataSerieID = id, .Serie = std::make_shared<TPageDataSerie>(id)}));
     basic = m_lstBasicSeries.back().get();
-    LogKestro("TData.BuildCustomPriceList: " + id.ToString() + " | New serie created");
+    LogKestro(
+        fmt::format("TData.BuildCustomPriceList: {} RegID={} | New serie created", id.ToString(), nRegID));
   }
   if (isFaster) basic->fsuFrequency = frequency;
   basic->nReleased = 0;
   registration.pBasic = basic;
   registration.nProgress = basic->nProgress;
-  if (cursor && registration.nProgress == 100) cursor->RefreshConsistency(true);
 
   IDataManager* const dataManager = g_DataManager;
   if (!dataManager) return;
   const TDateTime first = basic->Serie->FirstQuoteID().dtDate;
   const bool isMoreWanted = dtStart != 0 && first != 0 && dtStart < first;
-  if (isMoreWanted || (basic->Serie->Count() == 0 && !isRead)) {
+  const bool isComplete = basic->Serie->Count() > 0 && basic->nProgress == 100;
+  if (isMoreWanted || (!isComplete && !isRead)) {
     dataManager->RequestDataSerie(id, TQuoteIdentifier::FromDate(dtStart), {},
                                   cursor ? cursor->RequestPriority() : kDefaultPriority, basic->fsuFrequency);
   } else if (isFaster) {
@@ -214,36 +219,42 @@ void TData::RefreshFrequencies() {
 }
 
 void TData::RefreshAll() {
-  for (const auto& basic : m_lstBasicSeries) {
-    TellCursors(*basic, [](IPriceSGDB& cursor) { cursor.RefreshData(); });
-  }
+  TellCursors([](const TRegistration&) { return true; }, [](IPriceSGDB& cursor) { cursor.RefreshData(); });
 }
 
 void TData::ShowAfterChange() {
+  IDataManager* const dataManager = g_DataManager;
   for (const auto& basic : m_lstBasicSeries) {
     if (!IsTradeBased(basic->DataSerieID) || !HasReaders(*basic)) continue;
     basic->nProgress = 0;
-    for (TRegistration& registration : m_lstRegistrations) {
-      if (registration.pBasic == basic.get()) registration.nProgress = 0;
-    }
-    if (IDataManager* const dataManager = g_DataManager) dataManager->RefreshDataSerie(basic->DataSerieID);
-    TellCursors(*basic, [](IPriceSGDB& cursor) {
-      cursor.RefreshProgress();
-      cursor.RefreshData(true, 0, Appended);
-    });
+    if (dataManager) dataManager->RefreshDataSerie(basic->DataSerieID);
   }
+  const auto restart = [](TRegistration& registration) {
+    if (!IsTradeBased(registration.DataSerieID)) return false;
+    registration.nProgress = 0;
+    return true;
+  };
+  TellCursors(restart, [](IPriceSGDB& cursor) {
+    cursor.RefreshProgress();
+    cursor.RefreshData(true, 0, Appended);
+  });
 }
 
-// They may leave meanwhile.
-template <class Call>
-void TData::TellCursors(const TBasicSerie& basic, Call&& call) {
+// Of the registrations in use, those that are wanted. Cursors may come and leave meanwhile.
+template <class IsWanted, class Call>
+void TData::TellCursors(IsWanted&& isWanted, Call&& call) {
   for (size_t index = 0; index < m_lstRegistrations.size(); ++index) {
+    if (!m_lstRegistrations[index].pBasic || !isWanted(m_lstRegistrations[index])) continue;
     IPriceSGDB* const cursor = m_lstRegistrations[index].pCursor;
-    if (m_lstRegistrations[index].pBasic != &basic || !cursor) continue;
+    if (!cursor) continue;
     CallReported(this,
                  "TData.AddQuoteSerie : RefreshData : " + m_ParentAsset.GetAssetID().ToString() + " Error=",
                  [&] { call(*cursor); });
   }
+}
+template <class Call>
+void TData::TellReaders(const TBasicSerie& basic, Call&& call) {
+  TellCursors([&](const TRegistration& registration) { return registration.pBasic == &basic; }, call);
 }
 
 // ---- What the calculation has made
@@ -259,16 +270,17 @@ void TData::AddQuoteSerie(SerieResultRec Result, bool bLog) {
     LogPerformance("DelayBetweenThreads: Main Quote " + Result.DataSerieID.ToString(), delay,
                    PerformanceLogType::pltThreads);
   }
+  std::string done = " (Full)";
   if (Result.Serie) {
     ReplaceSerie(*basic, std::move(Result.Serie));
   } else if (!Result.lstQuotes.empty()) {
-    AddRun(*basic, Result);
+    done = " (RT) | " + AddRun(*basic, Result);
   } else {
     TExceptionObject::SilentException(
         this, "TData.AddQuoteSerie: " + Result.DataSerieID.ToString() + " | No item and serie");
   }
   if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlowMerge) {
-    LogPerformance("TData.AddQuoteSerie: " + Result.DataSerieID.ToString(), elapsed,
+    LogPerformance("TData.AddQuoteSerie: " + Result.DataSerieID.ToString() + done, elapsed,
                    PerformanceLogType::pltKestro);
   }
 }
@@ -280,7 +292,7 @@ void TData::ReplaceSerie(TBasicSerie& basic, std::shared_ptr<TPageDataSerie> ser
   for (TRegistration& registration : m_lstRegistrations) {
     if (registration.pBasic == &basic) isProgress |= std::exchange(registration.nProgress, 100) != 100;
   }
-  TellCursors(basic, [&](IPriceSGDB& cursor) {
+  TellReaders(basic, [&](IPriceSGDB& cursor) {
     cursor.RefreshData(false, 0, Complete);
     if (isProgress) cursor.RefreshProgress();
   });
@@ -288,55 +300,75 @@ void TData::ReplaceSerie(TBasicSerie& basic, std::shared_ptr<TPageDataSerie> ser
 
 // The first item takes the place of the last one here when both have one key; else the run belongs at its
 // position. One that leaves a gap is applied only where it repairs the end of the series.
-void TData::AddRun(TBasicSerie& basic, const SerieResultRec& result) {
+std::string TData::AddRun(TBasicSerie& basic, const SerieResultRec& result) {
   TPageDataSerie& serie = *basic.Serie;
   const int32_t count = serie.Count(), start = result.nStartQuote;
   const TDataSerieIdentifier& id = basic.DataSerieID;
-  const TSerieValues head = ReadSerieItem(id, result.lstQuotes.front().Data());
-  const TQuoteIdentifier key{head.dtDate, head.nQuoteNumber};
+  const TQuoteIdentifier key = ReadSerieItem(id, result.lstQuotes.front().Data()).QuoteID();
+  const TQuoteIdentifier last = serie.LastQuoteID();
   const bool isGap = start < 0 || start > count;
-  const bool isLast = count > 0 && key == serie.LastQuoteID();
+  if (isGap && !result.DuringChecksum) return AskAgain(basic, start, key);
 
   int32_t first = isGap ? count : start;
   TSerieRefresh kind = Appended;
-  if (isLast && (isGap ? result.DuringChecksum : start == count - 1)) {
+  std::string done = "nCoteIndex = Serie.Count";
+  if (count > 0 && key == last && (isGap || start == count - 1)) {
     first = count - 1;
     kind = LastReplaced;
-  } else if (isGap && result.DuringChecksum) {
-    if (count > 0 && key < serie.LastQuoteID()) return;
+    done = isGap ? "Checksum | Quote [" + key.ToString() + "] Equal to Last" : done + " - 1";
   } else if (isGap) {
-    if (basic.nProgress < 100) return;
-    LogError(fmt::format("TData.AddQuoteSerie: Descarrilhou {} CalcIndex: {} ({}) MainCount: {}",
-                         id.ToString(), start, key.ToString(), count));
-    basic.nProgress = 0;
-    if (IDataManager* const dataManager = g_DataManager) dataManager->RefreshDataSerie(id);
-    return;
+    const bool isOlder = count > 0 && key < last;
+    done = fmt::format("Checksum | Quote [{}] {} Than Last [{}]", key.ToString(),
+                       isOlder ? "Less" : "Greater", last.ToString());
+    if (isOlder) return done;
   } else if (start < count) {
     kind = CutBack;
+    done = "nCoteIndex < Serie.Count";
   }
   while (serie.Count() > first) serie.Delete(serie.Count() - 1);
   for (const TSerieItem& item : result.lstQuotes) serie.Add(item.Data());
-  TellCursors(basic, [&](IPriceSGDB& cursor) { cursor.RefreshData(false, first, kind); });
+  TellReaders(basic, [&](IPriceSGDB& cursor) { cursor.RefreshData(false, first, kind); });
+  return done;
+}
+
+// What is here has fallen out of step. While the series still loads, all of it comes anyway.
+std::string TData::AskAgain(TBasicSerie& basic, int32_t nStart, const TQuoteIdentifier& key) {
+  if (basic.nProgress < 100) return {};
+  const TDataSerieIdentifier& id = basic.DataSerieID;
+  const int32_t count = basic.Serie->Count();
+  const std::string here =
+      count > 0 ? fmt::format("{} ({})", count, basic.Serie->LastQuoteID().ToString()) : "Empty Serie";
+  std::string text = fmt::format("TData.AddQuoteSerie: Descarrilhou {} CalcIndex: {} ({}) MainCount: {}",
+                                 id.ToString(), nStart, key.ToString(), here);
+  LogError(text);
+  if (id.Level != TDataSerieLevel::BookMap) TExceptionObject::SilentException(this, text);
+  basic.nProgress = 0;
+  if (IDataManager* const dataManager = g_DataManager) dataManager->RefreshDataSerie(id);
+  return text;
 }
 
 void TData::AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) {
   TBasicSerie* const basic = FindBasic(DataSerieID);
-  if (!basic || nProgress < 0 || nProgress > 100) {
-    LogError(fmt::format("TData.AddQuoteSerieProgress: {}: {} prognew={}",
-                         basic ? "Progreso invalido" : "Not Found", DataSerieID.ToString(), nProgress));
-    return;
+  if (!basic) {
+    return LogError(fmt::format("TData.AddQuoteSerieProgress: Not Found: {} prognew={} Count List={}",
+                                DataSerieID.ToString(), nProgress, m_lstBasicSeries.size()));
+  }
+  if (nProgress < 0 || nProgress > 100) {
+    return LogError(fmt::format("TData.AddQuoteSerieProgress: Progreso invalido: {} prognew={} progatual={}",
+                                DataSerieID.ToString(), nProgress, basic->nProgress));
   }
   if (std::exchange(basic->nProgress, nProgress) == nProgress) return;
-  for (TRegistration& registration : m_lstRegistrations) {  // the request itself was the first fifth
-    if (registration.pBasic == basic)
-      registration.nProgress = static_cast<int32_t>(Round(nProgress * 0.8)) + 20;
-  }
-  TellCursors(*basic, [](IPriceSGDB& cursor) { cursor.RefreshProgress(); });
+  const auto change = [&](TRegistration& registration) {
+    if (registration.pBasic != basic || registration.nProgress == nProgress) return false;
+    registration.nProgress = static_cast<int32_t>(Round(nProgress * 0.8)) + 20;  // a fifth for the request
+    return true;
+  };
+  TellCursors(change, [](IPriceSGDB& cursor) { cursor.RefreshProgress(); });
 }
 
 void TData::AddSerieConsistent(const TDataSerieIdentifier& DataSerieID, bool bConsistent) {
   const TBasicSerie* const basic = FindBasic(DataSerieID);
-  if (basic) TellCursors(*basic, [&](IPriceSGDB& cursor) { cursor.RefreshConsistency(bConsistent); });
+  if (basic) TellReaders(*basic, [&](IPriceSGDB& cursor) { cursor.RefreshConsistency(bConsistent); });
 }
 
 void TData::AddSerieMaxCandle(const TDataSerieIdentifier& DataSerieID, bool bMaxCandle) {
@@ -350,30 +382,44 @@ int32_t TData::GetCount(int32_t nRegID) const {
   return registration ? registration->pBasic->Serie->Count() : 0;
 }
 
-const void* TData::GetItem(int32_t nIndex, int32_t nRegID) {
+// Brings the index into the series. Null when that has no items.
+const TData::TRegistration* TData::FindItem(std::string_view getter, int32_t& nIndex, int32_t nRegID) const {
+  if (nRegID < 0 || static_cast<size_t>(nRegID) >= m_lstRegistrations.size()) {
+    TExceptionObject::SilentException(
+        this, fmt::format("RegID overflow or underflow for TData.{}({},{},{}): Limit {}", getter,
+                          m_ParentAsset.GetAssetID().ToString(), nIndex, nRegID, m_lstRegistrations.size()));
+  }
   const int32_t count = GetCount(nRegID);
-  return count > 0 ? FindRegistration(nRegID)->pBasic->Serie->GetItem(std::clamp(nIndex, 0, count - 1))
-                   : nullptr;
+  if (count == 0) return nullptr;
+  nIndex = std::clamp(nIndex, 0, count - 1);
+  return FindRegistration(nRegID);
 }
 
 TSerieValues TData::GetValues(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust) {
-  const void* const item = GetItem(nIndex, nRegID);
+  const TRegistration* const registration = FindItem("GetValues", nIndex, nRegID);
+  const void* const item = registration ? registration->pBasic->Serie->GetItem(nIndex) : nullptr;
   if (!item) return {};
-  TSerieValues values = ReadSerieItem(FindRegistration(nRegID)->DataSerieID, item);
+  TSerieValues values = ReadSerieItem(registration->DataSerieID, item);
   if (bConsiderAdjust && m_AdjustAsset) values.Adjust(*m_AdjustAsset, !m_ParentAsset.IsRerize());
   return values;
 }
 
+double TData::GetQuantidadeExtended(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust) {
+  const TSerieValues values = GetValues(nIndex, nRegID, false);
+  const auto quantity = static_cast<double>(values.nQtd);
+  return bConsiderAdjust && m_AdjustAsset ? m_AdjustAsset->AjustaQuantidadeDouble(quantity, values.dtDate)
+                                          : quantity;
+}
+
 TQuoteIdentifier TData::GetQuoteID(int32_t nIndex, int32_t nRegID) {
-  const int32_t count = GetCount(nRegID);
-  return count > 0 ? FindRegistration(nRegID)->pBasic->Serie->GetQuoteID(std::clamp(nIndex, 0, count - 1))
-                   : TQuoteIdentifier();
+  const TRegistration* const registration = FindItem("GetQuoteID", nIndex, nRegID);
+  return registration ? registration->pBasic->Serie->GetQuoteID(nIndex) : TQuoteIdentifier();
 }
 
 const BMCotacao* TData::GetBookMapCote(int32_t nIndex, int32_t nRegID) {
-  return GetDataSerieID(nRegID).Level == TDataSerieLevel::BookMap
-             ? static_cast<const BMCotacao*>(GetItem(nIndex, nRegID))
-             : nullptr;
+  const TRegistration* const registration = FindItem("GetBookMapCote", nIndex, nRegID);
+  if (!registration || registration->DataSerieID.Level != TDataSerieLevel::BookMap) return nullptr;
+  return registration->pBasic->Serie->GetItem<BMCotacao>(nIndex);
 }
 
 bool TData::IndexOf(int32_t nRegID, const TQuoteIdentifier& QuoteID, int32_t& nIndex) {

@@ -27,7 +27,7 @@ class IPriceSGDB {
   // From that item on, as TSerieRefresh says.
   virtual void RefreshData(bool bToEnd, int32_t nFirstChanged, uint8_t nKind) = 0;
   virtual void RefreshProgress() = 0;
-  virtual void RefreshConsistency(bool bConsistent) = 0;  // the series is complete
+  virtual void RefreshConsistency(bool bConsistent) = 0;  // whether the series is complete
 
  protected:
   ~IPriceSGDB() = default;
@@ -43,12 +43,14 @@ enum TSerieRefresh : uint8_t { LastReplaced = 1, CutBack = 3, Complete = 4, Appe
 class TData final : public IAssetReleasable, public IAdjustListNotifiable {
  public:
   // Throws where it is not allowed. The folder, with a separator at its end, holds the files of all assets.
+  // The daily series is there from the beginning.
   TData(TAsset& a_ParentAsset, std::string_view strPathToFile);
   ~TData() override;
   TData(const TData&) = delete;
   TData& operator=(const TData&) = delete;
 
   TAssetStudies& Studies() { return m_Studies; }
+  TAdjustAsset* AdjustAsset() const { return m_AdjustAsset; }  // null: it has no corporate events
 
   // ---- Registrations. Unknown ones have no items.
 
@@ -67,6 +69,8 @@ class TData final : public IAssetReleasable, public IAdjustListNotifiable {
   int32_t GetCount(int32_t nRegID) const;
   TQuoteIdentifier GetQuoteID(int32_t nIndex, int32_t nRegID);
   TSerieValues GetValues(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust);
+  // With the fraction that corporate events leave.
+  double GetQuantidadeExtended(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust);
   const BMCotacao* GetBookMapCote(int32_t nIndex, int32_t nRegID);  // until the series changes
   // Whether there is an item with this key, and where; else the place of the last one before it.
   bool IndexOf(int32_t nRegID, const TQuoteIdentifier& QuoteID, int32_t& nIndex);
@@ -108,15 +112,19 @@ class TData final : public IAssetReleasable, public IAdjustListNotifiable {
   TRegistration* FindRegistration(int32_t nRegID);
   TBasicSerie* FindBasic(const TDataSerieIdentifier& DataSerieID) const;
   bool HasReaders(const TBasicSerie& basic) const;
-  void Attach(TRegistration& registration, TDateTime dtStart);
+  void Attach(int32_t nRegID, TDateTime dtStart);
   void Detach(TRegistration& registration);
   bool Release(bool bAtOnce);
-  const void* GetItem(int32_t nIndex, int32_t nRegID);
+  const TRegistration* FindItem(std::string_view getter, int32_t& nIndex, int32_t nRegID) const;
+  template <class IsWanted, class Call>
+  void TellCursors(IsWanted&& isWanted, Call&& call);
   template <class Call>
-  void TellCursors(const TBasicSerie& basic, Call&& call);
+  void TellReaders(const TBasicSerie& basic, Call&& call);
 
   void ReplaceSerie(TBasicSerie& basic, std::shared_ptr<TPageDataSerie> serie);
-  void AddRun(TBasicSerie& basic, const SerieResultRec& result);
+  // These tell what they did, for the log.
+  std::string AddRun(TBasicSerie& basic, const SerieResultRec& result);
+  std::string AskAgain(TBasicSerie& basic, int32_t nStart, const TQuoteIdentifier& key);
 
   TAsset& m_ParentAsset;
   TAdjustAsset* m_AdjustAsset = nullptr;

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <exception>
 #include <filesystem>
 #include <mutex>
-#include <stdexcept>
 #include <string>
 #include <unordered_set>
 
@@ -33,7 +33,8 @@ void ReportDuplicates(std::string_view message, std::string_view path, size_t co
   SendStatistic(TStatisticType::stStudiesDuplication, message, FileName(path), std::to_string(count));
 }
 
-std::optional<std::vector<RecStudy>> ReadFile(std::string_view path) {
+// `damaged`: the file has been put aside, and the studies in front of the damage are in no file.
+std::optional<std::vector<RecStudy>> ReadFile(std::string_view path, bool& damaged) {
   std::lock_guard lock(g_csStudiesFile);
   const std::string temporary = TemporaryName(path);
   if (!platform::FileExists(path) && platform::FileExists(temporary)) {
@@ -46,21 +47,24 @@ std::optional<std::vector<RecStudy>> ReadFile(std::string_view path) {
   }
 
   const std::string bytes = platform::ReadWholeFile(path);
-  if (!bytes.empty() && bytes.size() < kBlock) throw std::runtime_error("Stream read error");
+  const bool isCut = !bytes.empty() && bytes.size() < kBlock;
   std::vector<RecStudy> studies;
   const std::span blocks(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size() / kBlock * kBlock);
-  if (!TByteStuffer().Decodifica(blocks, studies)) {
+  if (isCut || !TByteStuffer().Decodifica(blocks, studies)) {
     std::filesystem::rename(platform::NativePath(path), platform::NativePath(std::string(path) + ".corrupt"));
     SilentExceptionText("File was corrupted and renamed. File=" + std::string(path));
+    damaged = true;
   }
   return studies;
 }
 
 size_t RemoveDuplicates(std::vector<RecStudy>& studies) {
   std::unordered_set<std::string> known;
-  return std::erase_if(studies, [&](const RecStudy& study) {
+  const size_t removed = std::erase_if(studies, [&](const RecStudy& study) {
     return !known.emplace(study.ByteStream.begin(), study.ByteStream.end()).second;
   });
+  for (size_t index = 0; index < studies.size(); ++index) studies[index].ID = static_cast<int32_t>(index);
+  return removed;
 }
 
 }  // namespace
@@ -99,14 +103,15 @@ bool TByteStuffer::Decodifica(std::span<const uint8_t> a_BA, std::vector<RecStud
 
 std::optional<std::vector<RecStudy>> ReadStudiesFile(std::string_view strPath) {
   const int64_t start = HighResNowNs();
-  std::optional<std::vector<RecStudy>> studies = ReadFile(strPath);
+  bool damaged = false;
+  std::optional<std::vector<RecStudy>> studies = ReadFile(strPath, damaged);
   const size_t duplicates = studies && studies->size() > kManyStudies ? RemoveDuplicates(*studies) : 0;
   if (duplicates > 0) {
     ReportDuplicates("ReadStudiesFile Found Duplicates", strPath, duplicates);
     LogError(fmt::format("TPriceDiskRW ReadStudiesFile: Filename={} nDuplicateStudies={}", FileName(strPath),
                          duplicates));
-    WriteStudies(strPath, *studies, false);
   }
+  if (damaged || duplicates > 0) WriteStudies(strPath, *studies, false);
   if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow) {
     LogPerformance(fmt::format("TPriceDiskRW ReadStudiesFile: Path={} StudyCount={} Delay={}", strPath,
                                studies ? studies->size() : 0, elapsed),

@@ -26,8 +26,8 @@ class TByteStuffer final {
   ByteArray m_Frame;
 };
 
-// Nothing when there is no file. What follows a damaged study is left out, and the file kept under another
-// name.
+// Nothing when there is no file. What follows a damaged study is left out, and the whole file kept under
+// another name.
 std::optional<std::vector<RecStudy>> ReadStudiesFile(std::string_view strPath);
 // True when the file was written. Without any study the file stays or, unless it is to be kept, goes.
 bool WriteStudies(std::string_view strPath, const std::vector<RecStudy>& lstStudies, bool bKeepWhenEmpty);

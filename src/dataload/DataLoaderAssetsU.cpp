@@ -4,6 +4,7 @@
 #include "assets/DataU.h"
 #include "assets/LumeranDataTypesU.h"
 #include "calc/IDataManager.h"
+#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
 #include "dataload/DataLoaderU.h"
@@ -33,6 +34,8 @@ TAsset* TBaseDataLoader::GetAsset(const TAssetIdentifier& AssetID, std::string_v
     } else if (options.bCreateAsset) {
       result = AddNewAsset(AssetID, strFromClass, options.a_bManualTinyBookSubs);
     }
+    if (result && options.bCreateData && g_bAllowAssetData && !result->Data())
+      result->SetData(std::make_unique<TData>(*result, GetModuleFolder() + "database/"));
   });
   return result;
 }
@@ -116,8 +119,23 @@ void TBaseDataLoader::ApplyTickerInfo(TAsset& asset) {
   asset.AddDescription(info);
 }
 
+// Those who are told may ask for new assets.
+template <class Apply>
+void TBaseDataLoader::ForEachAsset(Apply&& apply) {
+  std::vector<TAsset*> assets;
+  for (const auto& [id, asset] : m_dctAssets) assets.push_back(asset.get());
+  for (TAsset* const asset : assets) apply(*asset);
+}
+
 void TBaseDataLoader::RefreshCotations() {
-  for (const auto& [id, asset] : m_dctAssets) asset->RefreshCotations();
+  ForEachAsset([](TAsset& asset) { asset.RefreshCotations(); });
+}
+
+void TBaseDataLoader::SetShowIntraAfter(bool value) {
+  if (g_bShowIntraAfter.exchange(value) == value) return;
+  ForEachAsset([](TAsset& asset) {
+    if (TData* const data = asset.Data()) data->ShowAfterChange();
+  });
 }
 
 void TBaseDataLoader::ReleasePending() {

@@ -67,6 +67,7 @@ class TBaseDataLoader final : public IDataLoader {
   std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const override;
   size_t GetCount() const { return m_dctAssets.size(); }
   void RefreshCotations();  // tells the subscribers of all quotes again
+  void SetShowIntraAfter(bool value);  // whether intraday series have an after-market
 
   ITickerInfoManager* GetTickerInfoManager() override { return m_TickerInfoManager.get(); }
   void UpdateInfo(const TNewTickerInfo& Info) override;
@@ -123,6 +124,8 @@ class TBaseDataLoader final : public IDataLoader {
   TAsset* FindAsset(const TAssetIdentifier& AssetID) {
     return GetAsset(AssetID, {}, {.bCreateAsset = false});
   }
+  template <class Apply>
+  void ForEachAsset(Apply&& apply);
   template <class Apply>
   void ApplyToAsset(const TAssetIdentifier& AssetID, std::string_view where, Apply&& apply);
 

@@ -29,6 +29,7 @@ class IDataLoader {
   struct TGetAssetOptions {
     bool bCreateAsset = true;
     bool a_bManualTinyBookSubs = false;
+    bool bCreateData = false;  // with series and studies, where these may be made
   };
   // Null for identifiers that cannot be an asset, and for unknown ones that are not to be made.
   // `strFromClass` tells the log who asked.

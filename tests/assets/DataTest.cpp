@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "assets/AssetScene.h"
 #include "assets/DataU.h"
 #include "assets/PriceDiskRWU.h"
@@ -28,14 +30,19 @@ class TRequests final : public TIdleDataManager {
 struct TCursor final : IPriceSGDB {
   uint32_t RequestPriority() const override { return 1; }
   TFrequencySerieUpdate GetCurrentFrequency() const override { return TFrequencySerieUpdate::fsuRealTime; }
-  void RefreshData() override {}
+  void RefreshData() override {
+    ++nRefreshed;
+    if (evRefresh) evRefresh();
+  }
   void RefreshData(bool, int32_t nFirstChanged, uint8_t nKind) override {
     arChanges.push_back({nFirstChanged, nKind});
   }
-  void RefreshProgress() override {}
+  void RefreshProgress() override { ++nProgress; }
   void RefreshConsistency(bool) override {}
 
   std::vector<std::pair<int, int>> arChanges;
+  int nRefreshed = 0, nProgress = 0;
+  std::function<void()> evRefresh;
 };
 
 class Data : public testing::Test {
@@ -78,6 +85,7 @@ TEST_F(Data, IsNotMadeForHosts) {
 
 TEST_F(Data, SharesASeriesAndKeepsItForAWhile) {
   TData& data = *Asset->Data();
+  EXPECT_EQ(std::exchange(Requests.nRequested, 0), 1);  // days are always there
   const int32_t first = data.Registrate(TDataSerieLevel::Minute, 1, 1, nullptr);
   const int32_t second = data.Registrate(TDataSerieLevel::Minute, 1, 1, nullptr);
   EXPECT_EQ(Requests.nRequested, 1);
@@ -94,6 +102,55 @@ TEST_F(Data, SharesASeriesAndKeepsItForAWhile) {
   EXPECT_EQ(Requests.nUnrequested, 1);
   EXPECT_EQ(data.GetCount(first), 0);
   EXPECT_EQ(data.GetLoadingProgress(99), 100);
+}
+
+TEST_F(Data, AsksAgainForWhatNobodyWaitedFor) {
+  TData& data = *Asset->Data();
+  const int32_t id = data.Registrate(TDataSerieLevel::Minute, 1, 1, nullptr);
+  const TDataSerieIdentifier serie = data.GetDataSerieID(id);
+  const auto leaveAndReturn = [&] {
+    Requests.nRequested = 0;
+    data.Reset(TDataSerieLevel::Trade, 1, 1, id, nullptr);
+    data.Reset(TDataSerieLevel::Minute, 1, 1, id, nullptr);
+    return Requests.nRequested;
+  };
+  data.AddQuoteSerie(Run(0, {1, 2}, 1), false);
+  data.AddQuoteSerieProgress(serie, 50);
+  EXPECT_EQ(leaveAndReturn(), 2);
+  data.AddQuoteSerieProgress(serie, 100);
+  EXPECT_EQ(leaveAndReturn(), 1);  // the minutes are here
+  data.ResetProgress(id);
+  EXPECT_EQ(leaveAndReturn(), 2);
+}
+
+TEST_F(Data, TellsEachCursorOfItsSeries) {
+  TData& data = *Asset->Data();
+  TCursor first, second, guest;
+  const int32_t id = data.Registrate(TDataSerieLevel::Minute, 1, 1, &first);
+  first.evRefresh = [&] {  // others may come meanwhile
+    for (int offset = 2; offset < 20; ++offset) data.Registrate(TDataSerieLevel::Minute, offset, 1, &guest);
+  };
+  const int32_t late = data.Registrate(TDataSerieLevel::Second, 1, 1, &second);
+  data.RefreshAll();
+  EXPECT_EQ(first.nRefreshed, 1);
+  EXPECT_EQ(second.nRefreshed, 1);
+
+  const TDataSerieIdentifier serie = data.GetDataSerieID(id);
+  data.AddQuoteSerieProgress(serie, 50);
+  EXPECT_EQ(data.GetLoadingProgress(id), 60);
+  data.AddQuoteSerieProgress(serie, 50);
+  data.AddQuoteSerieProgress(serie, 120);
+  EXPECT_EQ(first.nProgress, 1);
+  data.AddQuoteSerieProgress(serie, 100);
+  EXPECT_EQ(first.nProgress, 2);
+  EXPECT_EQ(second.nProgress, 0);
+  EXPECT_EQ(data.GetLoadingProgress(late), 0);
+
+  Requests.nRefreshed = 0;
+  data.ShowAfterChange();
+  EXPECT_EQ(Requests.nRefreshed, 20);  // not the days
+  EXPECT_EQ(data.GetLoadingProgress(id), 0);
+  EXPECT_EQ(second.arChanges, (std::vector<std::pair<int, int>>{{0, Appended}}));
 }
 
 TEST_F(Data, FollowsTheSeriesOfTheCalculation) {
@@ -143,12 +200,28 @@ TEST(Studies, ComeBackAsTheyWere) {
   std::string bytes = platform::ReadWholeFile(path);
   bytes.replace(64, 2, "\x10\x41");  // nothing that may follow an escape
   platform::WriteWholeFile(path, bytes);
-  EXPECT_GT(ReadStudiesFile(path)->size(), 0);
-  EXPECT_FALSE(ReadStudiesFile(path));
+  const size_t good = ReadStudiesFile(path)->size();
+  EXPECT_GT(good, 0);
   EXPECT_TRUE(platform::FileExists(path + ".corrupt"));
+  EXPECT_EQ(ReadStudiesFile(path)->size(), good);  // they are in a file again
+  platform::DeleteFile(path);
+  EXPECT_FALSE(ReadStudiesFile(path));
 
   platform::WriteWholeFile(path + ".TEMP", std::string("\x02\x41\x03", 3) + std::string(29, '\x03'));
   EXPECT_EQ(ReadStudiesFile(path)->size(), 1);  // what an interrupted write left
+}
+
+TEST(Studies, OfWhichThereAreTooManyLoseTheirCopies) {
+  const std::string path = HomeFolder() + "/chart";
+  std::vector<RecStudy> studies(1'000, {.ByteStream = {1}});
+  WriteStudies(path, studies, true);
+  EXPECT_EQ(ReadStudiesFile(path)->size(), 1'000);
+  studies.push_back({.ByteStream = {7}});
+  WriteStudies(path, studies, true);
+  TAssetStudies chart(path);
+  EXPECT_EQ(chart.Studies().size(), 2);
+  EXPECT_EQ(chart.AddStudy({8}, false), 2);  // an ID of its own
+  EXPECT_TRUE(chart.HasStudy(1));
 }
 
 TEST(Studies, StayUntilTheyAreRemoved) {
@@ -160,7 +233,6 @@ TEST(Studies, StayUntilTheyAreRemoved) {
   EXPECT_EQ(studies.AddStudy({3}, false), 2);
 
   TAssetStudies reader(path);
-  reader.LoadStudy();
   EXPECT_EQ(reader.Studies().size(), 1);
   EXPECT_TRUE(studies.SaveStudies(false));
   reader.RefreshStudyList();

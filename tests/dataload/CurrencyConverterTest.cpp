@@ -181,8 +181,7 @@ TEST(CurrencyConverter, PricesThePast) {
     TMarket::SetPrice("PETR4", 'B', 5);
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 5);
     g_bAllowAssetData = true;
-    TAsset& asset = TMarket::Asset("PETR4", 'B');
-    asset.SetData(std::make_unique<TData>(asset, HomeFolder() + "/"));
+    TAsset& asset = *g_DataLoader.load()->GetAsset({"PETR4", 'B', 0}, "", {.bCreateData = true});
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 5);
     const auto load = [&](TDataSerieLevel level, std::vector<std::pair<TDateTime, double>> closes) {
       SerieResultRec run{.DataSerieID = {asset.GetAssetID(), level, 1, 1}};
