@@ -40,11 +40,13 @@ std::unique_ptr<TOfferBook> TKestroAPIAsset::CreateOfferBook() {
 
 int32_t TKestroAPIAsset::APIAddNotifiable(IAssetNotifiable* a_Notifiable) {
   return Call("TKestroAPIAsset.APIAddNotifiable", [&] {
-    if (!m_lstNotifiables.Add(a_Notifiable)) return;
-    if (dynamic_cast<IBidAskNotifiable*>(a_Notifiable) || dynamic_cast<IQuoteNotifiable*>(a_Notifiable)) {
-      GetQuote().AddCotationSubscriber(this);
-    }
-    if (dynamic_cast<IStatusNotifiable*>(a_Notifiable)) GetQuote().AddStateSubscriber(this);
+    const bool wantsState = dynamic_cast<IStatusNotifiable*>(a_Notifiable) != nullptr;
+    const bool wantsPrices = dynamic_cast<IBidAskNotifiable*>(a_Notifiable) ||
+                             dynamic_cast<IQuoteNotifiable*>(a_Notifiable) ||
+                             dynamic_cast<ITheoricalPriceNotifiable*>(a_Notifiable);
+    if ((!wantsState && !wantsPrices) || !m_lstNotifiables.Add(a_Notifiable)) return;
+    if (wantsPrices) GetQuote().AddCotationSubscriber(this);
+    if (wantsState) GetQuote().AddStateSubscriber(this);
   });
 }
 
@@ -76,6 +78,10 @@ void TKestroAPIAsset::AssetTinyBookChange(IAssetSender&) {
 }
 void TKestroAPIAsset::AssetCotationChange(IAssetSender&) {
   NotifyClients<IQuoteNotifiable>([this](IQuoteNotifiable& client) { client.QuoteChange(*this); });
+}
+void TKestroAPIAsset::AssetTheoreticalChange(IAssetSender&) {
+  NotifyClients<ITheoricalPriceNotifiable>(
+      [this](ITheoricalPriceNotifiable& client) { client.TheoricalPriceChange(*this); });
 }
 void TKestroAPIAsset::AssetStateChange(IAssetSender&, TTickerState previousState) {
   NotifyClients<IStatusNotifiable>(

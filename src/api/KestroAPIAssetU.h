@@ -27,7 +27,7 @@ class TKestroAPIAsset final : public TAsset,
   std::unique_ptr<TOfferBook> CreateOfferBook() override;
   void AssetTinyBookChange(IAssetSender& sender) override;
   void AssetCotationChange(IAssetSender& sender) override;
-  void AssetTheoreticalChange(IAssetSender&) override {}
+  void AssetTheoreticalChange(IAssetSender& sender) override;
   void AssetStateChange(IAssetSender& sender, TTickerState previousState) override;
 
   template <class Notifiable, class Call>

@@ -58,6 +58,10 @@ class IQuoteNotifiable : public virtual IAssetNotifiable {
  public:
   virtual void QuoteChange(IAsset& sender) = 0;
 };
+class ITheoricalPriceNotifiable : public virtual IAssetNotifiable {
+ public:
+  virtual void TheoricalPriceChange(IAsset& sender) = 0;
+};
 class IStatusNotifiable : public virtual IAssetNotifiable {
  public:
   virtual void StatusChange(IAsset& sender, TTickerState previousState) = 0;

@@ -11,14 +11,19 @@
 namespace kestro {
 namespace {
 
-struct TClient final : IPriceDepthNotifiable, IBidAskNotifiable, IStatusNotifiable {
+struct TClient final : IPriceDepthNotifiable,
+                       IBidAskNotifiable,
+                       ITheoricalPriceNotifiable,
+                       IStatusNotifiable {
   void PriceDepthChange(IPriceDepth& sender, TBookSide, int32_t, TBookChangeKind, double) override {
     EXPECT_EQ(sender.APIGetEntryCount(TBookSide::Buy, nLevels), BX_OK);
   }
   void BidAskChange(IAsset& sender, TBookSide) override { sender.APIGetBidAsk(Best); }
+  void TheoricalPriceChange(IAsset& sender) override { sender.APIGetTheoricalPrice(Theoretical); }
   void StatusChange(IAsset& sender, TTickerState) override { sender.APIGetStatus(State); }
   int32_t nLevels = 0;
   TBidAsk Best;
+  TTheoreticalRec Theoretical;
   TTickerState State{};
 };
 
@@ -55,8 +60,17 @@ TEST(APIAsset, GivesClientsCopiesOfWhatItKnows) {
   asset.GetQuote().AddTinyBook({.dBuyPrice = 9.5, .nBuyQtd = 7, .bHasBuy = true});
   EXPECT_EQ(client.Best.BuyOfferPrice, 9.5);
   EXPECT_EQ(client.Best.BuyOfferQuantity, 7);
+  asset.GetQuote().AddTheoreticalPrice({.sTheoreticalPrice = 9.7, .nTheoreticalQtd = 5});
+  EXPECT_EQ(client.Theoretical.Price, 9.7);
   TLastQuote quote{.Version = 1};
   EXPECT_EQ(asset.APIGetQuote(quote), BX_VERSION_NOT_SUPPORTED);
+  EXPECT_EQ(asset.APIRemoveNotifiable(&client), BX_OK);
+  EXPECT_EQ(asset.GetQuote().CotationSubscriberCount(), 0);
+
+  struct TDeaf final : IAssetNotifiable {
+  } deaf;
+  EXPECT_EQ(asset.APIAddNotifiable(&deaf), BX_OK);
+  EXPECT_EQ(asset.APIAddNotifiable(&client), BX_OK);
   EXPECT_EQ(asset.APIRemoveNotifiable(&client), BX_OK);
   EXPECT_EQ(asset.GetQuote().CotationSubscriberCount(), 0);
 }
