@@ -195,19 +195,15 @@ TDateTime TCustomCalcPriceSGDB::DateOfMarket(TDateTime dtDate) const {
 }
 
 bool TCustomCalcPriceSGDB::GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) {
-  if (nItemIndex < 0 || nItemIndex > 5) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
+  if (TStrategyCalcs::IsKey(nItemIndex)) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
   dValue = 0;
   if (!HasItem(nPos)) return false;
-  const TSerieValues item = GetValues(nPos);
   const double increment = m_Dados ? m_Dados->Asset().QtdIncrement() : 1;
-  const double values[] = {item.dClose, item.sVolume, static_cast<double>(item.nQtd) * increment,
-                           item.dOpen,  item.dMax,    item.dMin};
-  dValue = values[nItemIndex];
-  return true;
+  return GetBasicValue(GetValues(nPos), increment, dValue, nItemIndex);
 }
 
 void TCustomCalcPriceSGDB::SetBasicItem(int32_t nPos, const SeriesRec& Item, int32_t nItemIndex) {
-  if (nItemIndex >= 6 && nItemIndex <= 13) m_dctStrategyCalcs.Set(nPos, Item.dValue, nItemIndex, Size());
+  if (TStrategyCalcs::IsKey(nItemIndex)) m_dctStrategyCalcs.Set(nPos, Item.dValue, nItemIndex, Size());
 }
 
 bool TCustomCalcPriceSGDB::GetNeg(int32_t nPos, int32_t& nValue) const {

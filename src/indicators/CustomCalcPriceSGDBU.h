@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "indicators/CalcSGDBU.h"
-#include "indicators/LanguageDataSerieU.h"
 #include "records/SerieValues.h"
+#include "series/LanguageDataSerieU.h"
 #include "series/PriceCursorU.h"
 
 namespace kestro {

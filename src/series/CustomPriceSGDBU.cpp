@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "KestroDLL.h"
+#include "assets/AdjustAssetU.h"
 #include "assets/AssetU.h"
 #include "calc/IDataManager.h"
 #include "core/KestroDateUtils.h"
@@ -15,7 +16,7 @@
 #include "logging/LogU.h"
 #include "records/KestroAPIPersistent.h"
 #include "reference/CustomAfterDateManagerU.h"
-#include "reference/ExchangeManagerU.h"
+#include "reference/ExchangeNamesU.h"
 #include "reference/QuorvUtils.h"
 #include "series/DataSerieUtilsU.h"
 
@@ -24,72 +25,102 @@ namespace {
 
 constexpr int32_t kSnap = 5;  // so many items behind the window are shown, too
 constexpr int32_t kMaxCandles = 100'000;
+constexpr std::string_view kItself = "TCustomPriceSGDB";
 
-TDataSerieIdentifier Normalized(TDataSerieLevel level, int32_t offset, int32_t factor) {
-  TDataSerieIdentifier id{{}, level, offset, factor};
+TDataSerieIdentifier Normalized(const TAsset& asset, TDataSerieLevel level, int32_t offset, int32_t factor) {
+  TDataSerieIdentifier id{asset.GetAssetID(), level, offset, factor};
   NormalizeSerieParams(id);
   return id;
 }
 
+// Weeks, months and years are built from adjusted days.
+bool IsAdjustedWhenRead(const TDataSerieIdentifier& id) {
+  return IsIntradayLevel(id.Level) || id.IsDailySerie();
+}
+
+// Null when it has no prices against which others can be shown: rates are none.
+TAsset* FindIndexAsset(const TAssetIdentifier& AssetID) {
+  IDataLoader* const loader = g_DataLoader;
+  TAsset* const asset =
+      loader ? loader->GetAsset(AssetID, "TCustomPriceSGDB.SetIndex", {.bCreateData = true}) : nullptr;
+  if (!asset || !asset->Data()) return nullptr;
+  return IsOfSegment(*asset, "Inflation") || IsOfSegment(*asset, "Interest") ? nullptr : asset;
+}
+
 }  // namespace
+
+// The series of another asset, in whose terms prices are shown.
+class TCustomPriceSGDB::TIndex final : private IPriceSGDB {
+ public:
+  TIndex(TCustomPriceSGDB& owner, const TAssetIndexer& indexer, TAsset& asset)
+      : m_Owner(owner), m_Indexer(indexer), m_Asset(asset) {
+    const TDataSerieIdentifier& own = owner.m_DataSerieID;
+    const bool isSameSerie = asset.Ticker() == kDollarTicker || IsDayOrLongerLevel(own.Level);
+    const TDataSerieIdentifier id =
+        isSameSerie ? own : TDataSerieIdentifier{asset.GetAssetID(), TDataSerieLevel::Day, 1, 1};
+    m_bAdjusted = IsAdjustedWhenRead(id);
+    m_RegID = asset.Data()->Registrate(id.Level, id.Offset, id.Factor, this);
+  }
+  ~TIndex() { m_Asset.Data()->Unreg(m_RegID); }
+  TIndex(const TIndex&) = delete;
+  TIndex& operator=(const TIndex&) = delete;
+
+  TAsset& Asset() const { return m_Asset; }
+  const TAssetIndexer& Indexer() const { return m_Indexer; }
+
+  TPriceIndexing At(const TQuoteIdentifier& id) const {
+    int32_t position = 0;
+    m_Asset.Data()->IndexOf(m_RegID, id, position);
+    const double index = m_Asset.Data()->GetValues(position, m_RegID, m_bAdjusted).dClose;
+    const bool isCurrency = IsOfSegment(m_Asset, "Currencies") && m_Asset.Ticker() != kDollarTicker;
+    return {m_Indexer, index * m_Indexer.nIndexerMultiplier, isCurrency ? m_Asset.Quote().GetClose() : 1};
+  }
+
+ private:
+  uint32_t RequestPriority() const override { return m_Owner.RequestPriority(); }
+  TFrequencySerieUpdate GetCurrentFrequency() const override { return CurrentFrequency(); }
+  void RefreshData() override { m_Owner.IndexChanged({}); }
+  void RefreshData(bool, int32_t nFirstChanged, uint8_t) override {
+    m_Owner.IndexChanged(m_Asset.Data()->GetQuoteID(nFirstChanged, m_RegID));
+  }
+  void RefreshProgress() override {}
+  void RefreshConsistency(bool) override {}
+
+  TCustomPriceSGDB& m_Owner;
+  const TAssetIndexer m_Indexer;
+  TAsset& m_Asset;
+  bool m_bAdjusted;
+  int32_t m_RegID;
+};
 
 TCustomPriceSGDB::TCustomPriceSGDB(TAsset& asset, TCustomAfterDateManager& a_AfterDateManager,
                                    TDataSerieLevel Level, int32_t Offset, int32_t Factor,
                                    uint32_t RequestPriority)
-    : TCustomSGDB(asset.GetAssetID(), a_AfterDateManager), m_Asset(asset), m_Dados(asset.Data()) {
+    : TCustomSGDB(asset.GetAssetID(), a_AfterDateManager),
+      m_Asset(asset),
+      m_Dados(asset.Data()),
+      m_DataSerieID(Normalized(asset, Level, Offset, Factor)) {
   if (!m_Dados) throw std::logic_error("The asset has no series");
   SetRequestPriority(RequestPriority);
-  const TDataSerieIdentifier id = Normalized(Level, Offset, Factor);
-  m_RegID = m_Dados->Registrate(Level, id.Offset, id.Factor, this);
-  ShowEnd();
+  m_RegID = m_Dados->Registrate(Level, m_DataSerieID.Offset, m_DataSerieID.Factor, this);
+  SerieChanged();
 }
 
-TCustomPriceSGDB::~TCustomPriceSGDB() {
-  SetIndex(std::nullopt);
-  m_Dados->Unreg(m_RegID);
-}
+TCustomPriceSGDB::~TCustomPriceSGDB() { m_Dados->Unreg(m_RegID); }
 
 // ---- Values
 
 TSerieValues TCustomPriceSGDB::GetValues(int32_t nPos) const {
-  const TDataSerieIdentifier id = DataSerieID();
-  TSerieValues values = m_Dados->GetValues(nPos, m_RegID, IsIntradayLevel(id.Level) || id.IsDailySerie());
+  TSerieValues values = m_Dados->GetValues(nPos, m_RegID, IsAdjustedWhenRead(m_DataSerieID));
   if (!m_Index) return values;
-  const double quantity =
-      static_cast<double>(values.nQtd) * m_Asset.QtdIncrement() * m_Asset.ContractMultiplier();
-  ApplyIndexing(values, quantity, IndexingAt(values.QuoteID()));
+  const double quantity = QuantidadeExtended(nPos) * m_Asset.ContractMultiplier();
+  ApplyIndexing(values, quantity, m_Index->At(values.QuoteID()));
   return values;
 }
 
-TPriceIndexing TCustomPriceSGDB::IndexingAt(const TQuoteIdentifier& id) const {
-  const TAssetIndexer& indexer = m_Index->Indexer;
-  TAsset& asset = *m_Index->pAsset;
-  int32_t position = 0;
-  asset.Data()->IndexOf(m_Index->nRegID, id, position);
-  const double index = asset.Data()->GetValues(position, m_Index->nRegID, true).dClose;
-  const bool isCurrency = IsOfSegment(asset, "Currencies") && asset.Ticker() != kDollarTicker;
-  return {indexer, index * indexer.nIndexerMultiplier, isCurrency ? asset.Quote().GetClose() : 1};
-}
-
-void TCustomPriceSGDB::SetIndex(const std::optional<TAssetIndexer>& indexer) {
-  if (!m_Index && !indexer) return;
-  if (m_Index) m_Index->pAsset->Data()->Unreg(m_Index->nRegID);
-  m_Index.reset();
-  if (!indexer) return;
-  IDataLoader* const loader = g_DataLoader;
-  TAsset* const asset =
-      loader ? loader->GetAsset(indexer->IndexedAsset, "TCustomPriceSGDB.SetIndex") : nullptr;
-  if (!asset || !asset->Data() || IsOfSegment(*asset, "Inflation") || IsOfSegment(*asset, "Interest")) return;
-  const TDataSerieIdentifier id = DataSerieID();
-  const bool isSameSerie = asset->Ticker() == kDollarTicker || IsDayOrLongerLevel(id.Level);
-  const int32_t registration = isSameSerie ? asset->Data()->Registrate(id.Level, id.Offset, id.Factor, this)
-                                           : asset->Data()->Registrate(TDataSerieLevel::Day, 1, 1, this);
-  m_Index = TIndex{*indexer, asset, registration};
-  NotificaPaperBefore();
-  ShowEnd();
-  NotificaNewData(0, TUpdateType::Nothing);
-  NotifyRangeAndData(RangeChangeType::rcUserChange);
-  NotificaPaperAfter();
+double TCustomPriceSGDB::QuantidadeExtended(int32_t nPos) const {
+  const bool isAdjusted = IsAdjustedWhenRead(m_DataSerieID);
+  return m_Dados->GetQuantidadeExtended(nPos, m_RegID, isAdjusted) * m_Asset.QtdIncrement();
 }
 
 bool TCustomPriceSGDB::GetValue(double& a_sValue) {
@@ -97,96 +128,171 @@ bool TCustomPriceSGDB::GetValue(double& a_sValue) {
   return true;
 }
 
-int32_t TCustomPriceSGDB::FloatDigits() const {
-  constexpr int32_t kRatio = 4;
-  return m_Index && m_Index->Indexer.itIndexingType == TIndexingType::itDivision ? kRatio
-                                                                                 : m_Asset.DisplayDigits();
+bool TCustomPriceSGDB::DateChanged() const {
+  return m_nIndex >= 1 && !SameWholeDay(Date(), GetBasicQuoteID(m_nIndex - 1).dtDate);
 }
 
-std::string TCustomPriceSGDB::GetName() const {
-  return GetPriceSerieName(m_Asset, DataSerieID().Level, m_Index ? m_Index->pAsset : nullptr);
+double TCustomPriceSGDB::DesajustaDado(double fValue, TDateTime dtData) const {
+  TAdjustAsset* const adjusts = m_Dados->AdjustAsset();
+  return adjusts && !m_Asset.IsRerize() ? adjusts->DesajustaPreco(fValue, dtData) : fValue;
+}
+int64_t TCustomPriceSGDB::AjustaQuantidade(int64_t nQtd, TDateTime dtData) const {
+  TAdjustAsset* const adjusts = m_Dados->AdjustAsset();
+  return adjusts ? adjusts->AjustaQuantidade(nQtd, dtData) : nQtd;
+}
+int64_t TCustomPriceSGDB::DesajustaQuantidade(int64_t nQtd, TDateTime dtData) const {
+  TAdjustAsset* const adjusts = m_Dados->AdjustAsset();
+  return adjusts ? adjusts->DesajustaQuantidade(nQtd, dtData) : nQtd;
+}
+
+int32_t TCustomPriceSGDB::FloatDigits() const {
+  constexpr int32_t kRatio = 4;
+  return m_Index && m_Index->Indexer().itIndexingType == TIndexingType::itDivision ? kRatio
+                                                                                   : m_Asset.DisplayDigits();
+}
+
+// ---- The index
+
+void TCustomPriceSGDB::SetIndex(const std::optional<TAssetIndexer>& indexer) {
+  const bool wasIndexed = Indexed();
+  m_Index.reset();
+  if (TAsset* const asset = indexer ? FindIndexAsset(indexer->IndexedAsset) : nullptr)
+    m_Index = std::make_unique<TIndex>(*this, *indexer, *asset);
+  if (!wasIndexed && !m_Index) return;
+  NotificaPaperBefore();
+  AnchorToEnd();
+  NotificaNewData(0, TUpdateType::Nothing);
+  NotifyRangeAndData(RangeChangeType::rcUserChange);
+  NotificaPaperAfter();
+}
+
+// All prices since then may be others.
+void TCustomPriceSGDB::IndexChanged(const TQuoteIdentifier& from) {
+  int32_t position = 0;
+  IndexOf(from, position);
+  UpdateExtremes();
+  NotificaNewData(position, TUpdateType::Nothing);
+  NotificaDataChange(false);
 }
 
 // ---- The window
 
-int32_t TCustomPriceSGDB::DefaultRange() const {
+int32_t TCustomPriceSGDB::QuotesDef() const {
   constexpr int32_t kBookMap = 700;
-  return std::min(DataSerieID().Level == TDataSerieLevel::BookMap ? kBookMap : m_nRange, Size());
+  return m_DataSerieID.Level == TDataSerieLevel::BookMap ? kBookMap : m_nRangeTemp;
 }
 
-void TCustomPriceSGDB::ShowEnd() {
-  m_nRange = DefaultRange();
-  m_nFirst = std::max(Size() - m_nRange, 0);
-  m_qidUserID = TQuoteIdentifier::Empty();
+void TCustomPriceSGDB::SerieChanged() {
+  m_nLoadingProgress = m_Dados->GetLoadingProgress(m_RegID);
+  m_bConsistent = !Loading();
+  ShowDefaultRange();
+  AnchorToEnd();
+}
+
+void TCustomPriceSGDB::ShowDefaultRange() {
+  m_nRange = std::min(QuotesDef(), Size());
+  m_bWaiting = m_nRange < QuotesDef();
+}
+
+int32_t TCustomPriceSGDB::FirstAtEnd() const { return std::max(Size() - m_nRange, 0); }
+
+void TCustomPriceSGDB::AnchorToEnd() {
+  m_nFirst = FirstAtEnd();
+  m_qidUserID = m_qidBeforeRequest = TQuoteIdentifier::Empty();
   First();
   UpdateExtremes();
 }
 
 // At the end the window goes on with the series.
 void TCustomPriceSGDB::StoreUserAnchor() {
-  const bool isAtEnd = m_nFirst >= Size() - m_nRange;
-  m_qidUserID = isAtEnd ? TQuoteIdentifier::Empty() : GetBasicQuoteID(m_nFirst);
+  m_qidUserID = m_nFirst >= FirstAtEnd() ? TQuoteIdentifier::Empty() : GetBasicQuoteID(m_nFirst);
+  m_qidBeforeRequest = TQuoteIdentifier::Empty();
 }
 
 void TCustomPriceSGDB::SetRange(int32_t Value) {
   constexpr int32_t kFewestOfMap = 2, kMostOfMap = 5'000;
   const int32_t oldRange = m_nRange, oldFirst = m_nFirst, count = Size();
-  if (DataSerieID().Level == TDataSerieLevel::BookMap) Value = std::clamp(Value, kFewestOfMap, kMostOfMap);
-  m_nRange = std::min(std::max(Value, 1), count);
+  const bool isBookMap = m_DataSerieID.Level == TDataSerieLevel::BookMap;
+  m_nRangeTemp = isBookMap ? std::clamp(Value, kFewestOfMap, kMostOfMap) : std::max(Value, 1);
+  m_nRange = std::min(m_nRangeTemp, count);
+  m_bWaiting = count == 0;
   if (oldRange != 0) m_nFirst = std::max(oldFirst + oldRange - m_nRange, 0);  // the right edge stays
-  const int32_t behind = count - m_nFirst - m_nRange;
-  if (behind <= kSnap) m_nFirst = std::max(count - m_nRange, 0);
+  if (m_nFirst + kSnap >= FirstAtEnd()) m_nFirst = FirstAtEnd();
   StoreUserAnchor();
   UpdateExtremes();
   NotifyRangeAndData(RangeChangeType::rcUserChange);
-  if (m_nFirst == 0 && oldFirst != 0) RequestSerieFurther();
+  if (m_nFirst == 0 && oldFirst != 0) RequestSerieFurther(kItself);
 }
 
 void TCustomPriceSGDB::SetFirstIndex(int32_t Value) {
   const int32_t old = m_nFirst;
-  m_nFirst = std::clamp(Value, 0, std::max(Size() - m_nRange, 0));
+  m_nFirst = std::clamp(Value, 0, FirstAtEnd());
   if (m_nFirst == old) return;
   StoreUserAnchor();
   UpdateExtremes();
-  if (DataSerieID().Level == TDataSerieLevel::BookMap) NotifyRangeAndData(RangeChangeType::rcUserChange);
+  if (m_DataSerieID.Level == TDataSerieLevel::BookMap) NotifyRangeAndData(RangeChangeType::rcUserChange);
   NotificaDataChange(true);
-  if (m_nFirst == 0) RequestSerieFurther();
+  if (m_nFirst == 0) RequestSerieFurther(kItself);
 }
 
-// Of a wide window only as many items as a screen has columns.
+void TCustomPriceSGDB::MoveBy(int32_t a_nCount) {
+  const int64_t first = int64_t{m_nFirst} + a_nCount;
+  m_nFirst = static_cast<int32_t>(std::clamp<int64_t>(first, 0, FirstAtEnd()));
+  UpdateExtremes();
+  NotificaDataChange(true);
+}
+
+TQuoteIdentifier TCustomPriceSGDB::UserLast() const {
+  const int32_t behind = m_nFirst + m_nRange;
+  return behind < Size() ? GetBasicQuoteID(behind) : TQuoteIdentifier::Empty();
+}
+
+// Of a wide window only as many items as a screen has columns: always the same ones, wherever it begins.
 void TCustomPriceSGDB::UpdateExtremes() {
-  constexpr int32_t kColumns = 2'000;
+  constexpr int32_t kColumns = 1'000;
+  constexpr int64_t kSlow = 500'000'000;  // ns
+  const int64_t start = HighResNowNs();
   m_sMaxPrice = m_sMinPrice = m_dMaxVolume = m_dMaxQuantidade = 0;
-  m_nMaxPriceIndex = m_nMinPriceIndex = m_nFirst;
-  if (m_nRange == 0 || !CalcMaxMin()) return;
-  const int32_t step = (m_nRange + kColumns - 1) / kColumns, end = std::min(m_nFirst + m_nRange, Size());
-  for (int32_t index = m_nFirst; index < end; index += step) {
+  m_nMaxPriceIndex = m_nMinPriceIndex = -1;
+  const int32_t end = std::min(m_nFirst + m_nRange, Size());
+  if (m_nFirst >= end || !CalcMaxMin()) return;
+  const auto add = [this](int32_t index) {
     const TSerieValues values = GetValues(index);
-    if (index == m_nFirst || values.dMax > m_sMaxPrice) {
+    if (m_nMaxPriceIndex < 0 || values.dMax > m_sMaxPrice) {
       m_sMaxPrice = values.dMax;
       m_nMaxPriceIndex = index;
     }
-    if (index == m_nFirst || values.dMin < m_sMinPrice) {
+    if (m_nMinPriceIndex < 0 || values.dMin < m_sMinPrice) {
       m_sMinPrice = values.dMin;
       m_nMinPriceIndex = index;
     }
     m_dMaxVolume = std::max(m_dMaxVolume, values.sVolume);
     m_dMaxQuantidade = std::max(m_dMaxQuantidade, static_cast<double>(values.nQtd));
+  };
+  add(m_nFirst);
+  const int32_t step = (m_nRange + kColumns - 1) / kColumns;
+  for (int32_t index = m_nFirst - m_nFirst % step; index < end; index += step) add(index);
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlow) {
+    LogPerformance(
+        fmt::format("TCustomPriceSGDB.CalcMaxMin: {}{} First: {} Limit: {} Processed: {}",
+                    m_Index ? "[Indexed] " : "", m_DataSerieID.ToString(), m_nFirst, end, end - m_nFirst),
+        elapsed, PerformanceLogType::pltKestro);
   }
 }
 
 void TCustomPriceSGDB::NotifyRangeAndData(RangeChangeType type) {
+  m_bFromRangeChange = true;
   NotificaRange(type);
   NotificaDataChange(true);
+  m_bFromRangeChange = false;
 }
 
 void TCustomPriceSGDB::SetLevelOffset(TDataSerieLevel Level, int32_t Offset, int32_t Factor) {
-  const TDataSerieIdentifier id = Normalized(Level, Offset, Factor);
+  m_DataSerieID = Normalized(m_Asset, Level, Offset, Factor);
   m_dctStrategyCalcs.Clear();
-  m_qidBeforeRequest = TQuoteIdentifier::Empty();
-  m_Dados->Reset(Level, id.Offset, id.Factor, m_RegID, this);
-  if (m_Index) SetIndex(TAssetIndexer(m_Index->Indexer));
-  ShowEnd();
+  m_Dados->Reset(Level, m_DataSerieID.Offset, m_DataSerieID.Factor, m_RegID, this);
+  if (m_Index) m_Index = std::make_unique<TIndex>(*this, m_Index->Indexer(), m_Index->Asset());
+  SerieChanged();
   NotificaNewData(0, TUpdateType::Nothing);
   NotifyRangeAndData(RangeChangeType::rcIntervalChange);
 }
@@ -194,35 +300,67 @@ void TCustomPriceSGDB::SetLevelOffset(TDataSerieLevel Level, int32_t Offset, int
 // ---- What the asset's data tells
 
 void TCustomPriceSGDB::RefreshData(bool bToEnd, int32_t nFirstChanged, uint8_t nKind) {
+  constexpr int64_t kSlow = 1'000'000'000;  // ns
+  const int64_t start = HighResNowNs();
   const int32_t oldRange = m_nRange, count = Size();
-  const auto goTo = [&](const TQuoteIdentifier& id) { IndexOf(id, m_nFirst); };
+  if (m_bWaiting) ShowDefaultRange();
   if (m_nFirst == 0 && count == m_nRange + 1 && count <= 10) {  // a short series is shown whole
     m_nRange = count;
-  } else if (m_qidBeforeRequest.dtDate != kNoQuoteDate) {  // older items came in front of the window
-    goTo(std::exchange(m_qidBeforeRequest, TQuoteIdentifier::Empty()));
-  } else if (m_qidUserID.dtDate != kNoQuoteDate && m_qidUserID.dtDate != 0) {
-    goTo(m_qidUserID);
-  } else if (bToEnd || m_nFirst + m_nRange + kSnap >= nFirstChanged) {
-    m_nFirst = count - m_nRange;
+  } else {
+    FindUserAnchor(bToEnd, nFirstChanged);
   }
-  m_nFirst = std::max(m_nFirst, 0);
   m_nRange = std::min(m_nRange, count);
+  m_nFirst = std::clamp(m_nFirst, 0, FirstAtEnd());
   First();
   UpdateExtremes();
-  NotificaNewData(std::min(nFirstChanged, std::max(count - 1, 0)), TUpdateType{nKind});
-  if (m_nRange == oldRange) return NotificaDataChange(bToEnd);
-  NotifyRangeAndData(RangeChangeType::rcNone);
+  nFirstChanged = std::min(nFirstChanged, count - 1);
+  NotificaNewData(nFirstChanged, TUpdateType{nKind});
+  if (m_nRange == oldRange) {
+    NotificaDataChange(bToEnd);
+  } else {
+    NotifyRangeAndData(RangeChangeType::rcNone);
+  }
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow) {
+    LogPerformance(fmt::format("TCustomPriceSGDB.RefreshData: {} | {}/{} | Processed:{}",
+                               m_DataSerieID.ToString(), nFirstChanged, count, count - nFirstChanged),
+                   elapsed, PerformanceLogType::pltKestro);
+  }
+}
+
+// Older items that were asked for come in front of what was the first one.
+void TCustomPriceSGDB::FindUserAnchor(bool bToEnd, int32_t nFirstChanged) {
+  const bool hasOlder = GetBasicQuoteID(0) < m_qidBeforeRequest;
+  const TQuoteIdentifier anchor =
+      hasOlder ? std::exchange(m_qidBeforeRequest, TQuoteIdentifier::Empty()) : m_qidUserID;
+  if (anchor.dtDate != kNoQuoteDate && anchor.dtDate != 0) {
+    IndexOf(anchor, m_nFirst);
+  } else if (bToEnd || m_nFirst + m_nRange + kSnap >= nFirstChanged) {
+    m_nFirst = FirstAtEnd();
+  }
 }
 
 void TCustomPriceSGDB::RefreshData() {
-  m_lstBeforeRefreshData.Notify({.strWhere = "TCustomPriceSGDB.NotifyBeforeRefreshData: "},
-                                [&](ISGDBBeforeRefreshData& each) { each.BeforeRefreshData(*this); });
-  RefreshData(false, 0, static_cast<uint8_t>(TUpdateType::Nothing));
+  constexpr int64_t kSlow = 500'000'000;  // ns
+  m_lstBeforeRefreshData.Notify(
+      {.strWhere = "TCustomPriceSGDB.NotifyBeforeRefreshData: ", .nSlowCall = kSlow},
+      [&](ISGDBBeforeRefreshData& each) { each.BeforeRefreshData(*this); });
+  m_nRange = std::min(m_nRange, Size());
+  if (m_nFirst + kSnap >= FirstAtEnd()) m_nFirst = FirstAtEnd();
+  First();
+  UpdateExtremes();
+  NotificaNewData(0, TUpdateType::Nothing);
+  NotifyRangeAndData(RangeChangeType::rcNone);
 }
 
 void TCustomPriceSGDB::RefreshProgress() {
   m_nLoadingProgress = m_Dados->GetLoadingProgress(m_RegID);
   NotificaLoadingProgress();
+  // A replay may go to another day, which has more.
+  const bool isShort = m_nRange < std::min(m_nRangeTemp, Size());
+  if (Loading() || !m_Asset.IsReplay() || Size() <= 1 || !isShort) return;
+  ShowDefaultRange();
+  AnchorToEnd();
+  NotifyRangeAndData(RangeChangeType::rcIntervalChange);
 }
 
 void TCustomPriceSGDB::RefreshConsistency(bool bConsistent) {
@@ -235,7 +373,7 @@ void TCustomPriceSGDB::SetMaxCandles(int32_t Value) { m_nMaxCandles = std::min(V
 
 // BX_OK when there may be more.
 int32_t TCustomPriceSGDB::WhyNotFurther() const {
-  const TDataSerieIdentifier id = DataSerieID();
+  const TDataSerieIdentifier& id = m_DataSerieID;
   if (id.Level == TDataSerieLevel::PriceAction) return BX_SERIE_NO_MORE_HISTORY;
   if (Size() == 0) return BX_SERIE_NO_DATA;
   if (m_Dados->GetMaxCandle(m_RegID)) return -1;
@@ -251,18 +389,18 @@ int32_t TCustomPriceSGDB::WhyNotFurther() const {
   return id.Level != TDataSerieLevel::BookMap && Size() < m_nMaxCandles ? BX_OK : BX_SERIE_MAX_COUNT;
 }
 
-bool TCustomPriceSGDB::RequestSerieFurther() {
+bool TCustomPriceSGDB::RequestSerieFurther(std::string_view strSender) {
   if (const int32_t reason = WhyNotFurther(); reason != BX_OK) {
     m_nLastAPIResult = reason;
     return false;
   }
   m_qidBeforeRequest = GetBasicQuoteID(0);
   TQuoteIdentifier start;
-  if (DataSerieID().IsTradeSerie()) {
+  if (m_DataSerieID.IsTradeSerie()) {
     const TDateTime day = DatePartOf(m_qidBeforeRequest.dtDate);
     start = TQuoteIdentifier::FromDate(IncWorkingDays(m_AssetID.nBolsa, day, -1));
   }
-  return RequestSerieValues(start, m_qidBeforeRequest);
+  return RequestSerieValues(start, m_qidBeforeRequest, strSender);
 }
 
 bool TCustomPriceSGDB::RefuseRequest(std::string_view strError) {
@@ -272,7 +410,7 @@ bool TCustomPriceSGDB::RefuseRequest(std::string_view strError) {
 }
 
 bool TCustomPriceSGDB::RequestSerieValues(const TQuoteIdentifier& a_qidStart,
-                                          const TQuoteIdentifier& a_qidEnd) {
+                                          const TQuoteIdentifier& a_qidEnd, std::string_view strSender) {
   if (a_qidStart.dtDate == kNoQuoteDate) return RefuseRequest("Start is invalid");
   if (a_qidEnd.dtDate == kNoQuoteDate) return RefuseRequest("End is invalid");
   const bool isOpen = IsEmptyDate(a_qidStart.dtDate);
@@ -280,11 +418,52 @@ bool TCustomPriceSGDB::RequestSerieValues(const TQuoteIdentifier& a_qidStart,
   if (!isOpen && Size() > 0 && CompareDateTimeMs(a_qidStart.dtDate, GetBasicQuoteID(0).dtDate) >= 0)
     return RefuseRequest("Start is greater or equal to the first quote of the serie");
   m_Dados->ResetProgress(m_RegID);
-  const TDataSerieIdentifier id = DataSerieID();
   if (IDataManager* const dataManager = g_DataManager)
-    dataManager->RequestDataSerie(id, a_qidStart, a_qidEnd, RequestPriority(), CurrentFrequency());
-  LogKestro(fmt::format("TCustomPriceSGDB.RequestSerieValues: {} | Start={} End={}", id.ToString(),
-                        a_qidStart.ToString(), a_qidEnd.ToString()));
+    dataManager->RequestDataSerie(m_DataSerieID, a_qidStart, a_qidEnd, RequestPriority(), CurrentFrequency());
+  const std::string sender = strSender.empty() ? "" : fmt::format("Sender={} ", strSender);
+  LogKestro(fmt::format("TCustomPriceSGDB.RequestSerieValues: {} | {}Start={} End={}",
+                        m_DataSerieID.ToString(), sender, a_qidStart.ToString(), a_qidEnd.ToString()));
+  return true;
+}
+
+// ---- ILanguageDataSerie
+
+const TCustomAsset* TCustomPriceSGDB::GetCustomAsset() const { return &m_Asset; }
+
+std::string TCustomPriceSGDB::GetName() const {
+  std::string name = GetPriceSerieName(m_Asset, m_DataSerieID.Level, m_Index ? &m_Index->Asset() : nullptr);
+  const bool isOnManyExchanges = m_DataSerieID.Level == TDataSerieLevel::BookMap && m_Asset.IsRerize();
+  return isOnManyExchanges ? name + "|" + GetAssetExchangeName(m_AssetID) : name;
+}
+
+TinyBookAggregatedData TCustomPriceSGDB::GetBestOffers() const {
+  const TAssetQuote& quote = m_Asset.Quote();
+  TinyBookAggregatedData best = quote.TinyBook();
+  best.dBuyPrice = quote.BuyOfferPrice();
+  best.nBuyQtd = quote.BuyOfferQtd();
+  best.dSellPrice = quote.SellOfferPrice();
+  best.nSellQtd = quote.SellOfferQtd();
+  return best;
+}
+
+TDateTime TCustomPriceSGDB::IncSessions(TDateTime dtDate, int32_t nCount) const {
+  return m_AfterDateManager.IncSessions(m_AssetID.nBolsa, dtDate, nCount, m_AssetID.strTicker);
+}
+TDateTime TCustomPriceSGDB::DateOfMarket(TDateTime dtDate) const {
+  return m_AfterDateManager.DateOfMarket(dtDate, m_AssetID.nBolsa, m_AssetID.strTicker);
+}
+
+bool TCustomPriceSGDB::GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) {
+  if (TStrategyCalcs::IsKey(nItemIndex)) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
+  return nPos >= 0 && GetBasicValue(GetValues(nPos), m_Asset.QtdIncrement(), dValue, nItemIndex);
+}
+void TCustomPriceSGDB::SetBasicItem(int32_t nPos, const SeriesRec& Item, int32_t nItemIndex) {
+  if (TStrategyCalcs::IsKey(nItemIndex)) m_dctStrategyCalcs.Set(nPos, Item.dValue, nItemIndex, Size());
+}
+
+bool TCustomPriceSGDB::GetNeg(int32_t nPos, int32_t& nValue) const {
+  if (nPos < 0) return false;
+  nValue = static_cast<int32_t>(m_Dados->GetValues(nPos, m_RegID, false).nNegocios);
   return true;
 }
 

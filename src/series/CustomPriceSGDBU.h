@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -8,6 +9,7 @@
 #include "assets/DataU.h"
 #include "records/MarketDataRecords.h"
 #include "records/SerieValues.h"
+#include "series/LanguageDataSerieU.h"
 #include "series/PriceCursorU.h"
 #include "series/TSGDB.h"
 
@@ -17,7 +19,9 @@ class TAsset;
 
 // Reads the prices of an asset. Its window stays at the end of the series while that grows, or on the items
 // that the user has moved it to. Prices can be shown against those of another asset.
-class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
+//
+// The window is empty until somebody sets its range, and the current item is the one behind it.
+class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private IPriceSGDB {
  public:
   // The asset must have series (TAsset::Data) and outlive the cursor.
   TCustomPriceSGDB(TAsset& asset, TCustomAfterDateManager& a_AfterDateManager, TDataSerieLevel Level,
@@ -25,18 +29,17 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   ~TCustomPriceSGDB() override;
 
   TAsset& Asset() const { return m_Asset; }
-  std::string GetName() const;  // as the user reads it
-  uint64_t GetUniqueHash() const { return GetPriceSerieHash(m_AssetID, GetName()); }
   uint32_t RequestPriority() const override { return TCustomSGDB::RequestPriority(); }
 
   TData* Data() const override { return m_Dados; }
-  TDataSerieIdentifier DataSerieID() const override { return m_Dados->GetDataSerieID(m_RegID); }
+  TDataSerieIdentifier DataSerieID() const override { return m_DataSerieID; }
   int32_t Size() const override { return m_Dados->GetCount(m_RegID); }
   int32_t FloatDigits() const override;
   TQuoteIdentifier GetBasicQuoteID(int32_t nPos) const override { return m_Dados->GetQuoteID(nPos, m_RegID); }
   bool IndexOf(const TQuoteIdentifier& QuoteID, int32_t& nIndex) const override {
     return m_Dados->IndexOf(m_RegID, QuoteID, nIndex);
   }
+  bool ConsistentData() const { return m_bConsistent; }  // the series is complete
 
   // ---- Values. Those beyond an end are those at that end.
 
@@ -44,23 +47,23 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   TSerieValues Values() const { return GetValues(m_nIndex); }
   double Close() const { return Values().dClose; }
   double CloseRaw() const { return m_Dados->GetValues(m_nIndex, m_RegID, false).dClose; }
+  double QuantidadeExtended(int32_t nPos) const;  // in whole units of the asset
   bool GetValue(double& a_sValue) override;
   int32_t ActualIndex() const override { return m_nIndex; }
   void SetActualIndex(int32_t nIndex) override { m_nIndex = nIndex; }
+  bool DateChanged() const;  // the current item begins a day
 
-  // Values that strategies keep with the items, by a key of theirs. False when there is none.
-  bool GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) const {
-    return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
-  }
-  void SetBasicItem(int32_t nPos, double dValue, int32_t nItemIndex) {
-    m_dctStrategyCalcs.Set(nPos, dValue, nItemIndex, Size());
-  }
+  // What a value of that date is worth after the corporate events since then, and the reverse.
+  double AjustaDado(double fValue, TDateTime dtData) const { return m_Dados->AjustaDado(fValue, dtData); }
+  double DesajustaDado(double fValue, TDateTime dtData) const;
+  int64_t AjustaQuantidade(int64_t nQtd, TDateTime dtData) const;
+  int64_t DesajustaQuantidade(int64_t nQtd, TDateTime dtData) const;
 
-  // ---- Another asset against which the prices are shown; nothing ends that. Without series of it they stay
-  // as they are.
+  // ---- Another asset against which the prices are shown; none ends that. Without series of it the prices
+  // stay as they are.
 
   void SetIndex(const std::optional<TAssetIndexer>& indexer);
-  bool Indexed() const { return m_Index.has_value(); }
+  bool Indexed() const { return m_Index != nullptr; }
 
   // ---- The window. It has one item at least; 1 to 5 items behind it are shown as well.
 
@@ -68,42 +71,64 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
   void SetRange(int32_t Value) override;
   int32_t FirstIndex() const override { return m_nFirst; }
   void SetFirstIndex(int32_t Value) override;
-  int32_t MaxPriceIndex() const override { return m_nMaxPriceIndex; }
+  // Only for the moment: new items may take the window back to where it was.
+  void MoveBy(int32_t a_nCount) override;
+  TQuoteIdentifier UserFirst() const { return GetBasicQuoteID(m_nFirst); }
+  TQuoteIdentifier UserLast() const;  // of the item behind the window; Empty() when there is none
+  int32_t MaxPriceIndex() const override { return m_nMaxPriceIndex; }  // -1: the window is empty
   int32_t MinPriceIndex() const override { return m_nMinPriceIndex; }
   double MaxVolume() const { return m_dMaxVolume; }
   double MaxQuantidade() const { return m_dMaxQuantidade; }
+  bool FromRangeChange() const { return m_bFromRangeChange; }  // while those who watch it are told of one
   void SetLevelOffset(TDataSerieLevel Level, int32_t Offset, int32_t Factor);
 
-  // ---- Older items. The answer is whether they were asked for; otherwise the result code tells why not.
+  // ---- Older items. The answer is whether they were asked for; otherwise the result code tells why not. The
+  // log says who asked.
 
-  bool RequestSerieFurther();  // before the first one
-  bool RequestSerieValues(const TQuoteIdentifier& a_qidStart, const TQuoteIdentifier& a_qidEnd);
+  bool RequestSerieFurther(std::string_view strSender);  // before the first one
+  bool RequestSerieValues(const TQuoteIdentifier& a_qidStart, const TQuoteIdentifier& a_qidEnd,
+                          std::string_view strSender = {});
   int32_t LastAPIResult() const { return m_nLastAPIResult; }
-  void SetMaxCandles(int32_t Value);  // how many there may be
+  int32_t MaxCandles() const { return m_nMaxCandles; }  // how many there may be
+  void SetMaxCandles(int32_t Value);
 
   void AddBeforeRefreshData(ISGDBBeforeRefreshData* subscriber) { m_lstBeforeRefreshData.Add(subscriber); }
   void RemoveBeforeRefreshData(ISGDBBeforeRefreshData* subscriber) {
     m_lstBeforeRefreshData.Remove(subscriber);
   }
 
+  // ---- ILanguageDataSerie
+
+  TSerieCursor& GetObject() override { return *this; }
+  const TCustomAsset* GetCustomAsset() const override;
+  std::string GetName() const override;
+  uint64_t GetUniqueHash() const override { return GetPriceSerieHash(m_AssetID, GetName()); }
+  TinyBookAggregatedData GetBestOffers() const override;
+  TDateTime IncSessions(TDateTime dtDate, int32_t nCount) const override;
+  TDateTime DateOfMarket(TDateTime dtDate) const override;
+  bool GetBasicItem(int32_t nPos, double& dValue, int32_t nItemIndex) override;
+  void SetBasicItem(int32_t nPos, const SeriesRec& Item, int32_t nItemIndex) override;
+  bool GetNeg(int32_t nPos, int32_t& nValue) const override;
+  void Reset() override { m_dctStrategyCalcs.Clear(); }
+
  private:
-  struct TIndex {
-    TAssetIndexer Indexer;
-    TAsset* pAsset = nullptr;
-    int32_t nRegID = -1;  // in its data
-  };
+  class TIndex;
 
   TFrequencySerieUpdate GetCurrentFrequency() const override { return CurrentFrequency(); }
   void RefreshData() override;
   void RefreshData(bool bToEnd, int32_t nFirstChanged, uint8_t nKind) override;
   void RefreshProgress() override;
   void RefreshConsistency(bool bConsistent) override;
+  void IndexChanged(const TQuoteIdentifier& from);
 
-  // In the terms of the index at the time of the item.
-  TPriceIndexing IndexingAt(const TQuoteIdentifier& id) const;
-  int32_t DefaultRange() const;
-  void ShowEnd();
+  bool IsAdjusted() const;
+  int32_t QuotesDef() const;
+  void SerieChanged();
+  void ShowDefaultRange();
+  int32_t FirstAtEnd() const;  // where the window begins when it shows the last item
+  void AnchorToEnd();
   void StoreUserAnchor();
+  void FindUserAnchor(bool bToEnd, int32_t nFirstChanged);
   void UpdateExtremes();
   void NotifyRangeAndData(RangeChangeType type);
   int32_t WhyNotFurther() const;
@@ -111,16 +136,20 @@ class TCustomPriceSGDB : public TCustomSGDB, private IPriceSGDB {
 
   TAsset& m_Asset;
   TData* const m_Dados;
+  TDataSerieIdentifier m_DataSerieID;
   int32_t m_RegID;
-  std::optional<TIndex> m_Index;
+  std::unique_ptr<TIndex> m_Index;
 
   int32_t m_nIndex = 0;
   int32_t m_nFirst = 0;
   int32_t m_nRange = 0;
+  int32_t m_nRangeTemp = 0;  // how much the user wants to see
+  bool m_bWaiting = false;   // until there is as much; the window grows with the series
   int32_t m_nMaxPriceIndex = -1;
   int32_t m_nMinPriceIndex = -1;
   double m_dMaxVolume = 0;
   double m_dMaxQuantidade = 0;
+  bool m_bFromRangeChange = false;
   TQuoteIdentifier m_qidUserID = TQuoteIdentifier::Empty();         // where the user has put the window
   TQuoteIdentifier m_qidBeforeRequest = TQuoteIdentifier::Empty();  // first item when more were asked for
   int32_t m_nMaxCandles = 100'000;

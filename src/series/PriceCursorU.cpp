@@ -53,6 +53,14 @@ uint64_t GetPriceSerieHash(const TAssetIdentifier& AssetID, const std::string& s
   return hash;
 }
 
+bool GetBasicValue(const TSerieValues& item, double dQtdIncrement, double& dValue, int32_t nKey) {
+  const double quantity = static_cast<double>(item.nQtd) * dQtdIncrement;
+  const double values[] = {item.dClose, item.sVolume, quantity, item.dOpen, item.dMax, item.dMin};
+  if (nKey < 0 || nKey >= std::ssize(values)) return false;
+  dValue = values[nKey];
+  return true;
+}
+
 bool TStrategyCalcs::Get(int32_t nPos, double& dValue, int32_t nKey) const {
   const auto found = m_Values.find(nKey);
   const bool exists = found != m_Values.end() && nPos >= 0 && nPos < std::ssize(found->second);

@@ -36,9 +36,13 @@ std::string GetPriceSerieName(const TCustomAsset& asset, TDataSerieLevel level, 
 uint64_t GetPriceSerieHash(const TAssetIdentifier& AssetID,
                            const std::string& strName);  // the same in every run
 
+// What ILanguageDataSerie has under the keys 0 to 5. False, and nothing in the value, for others.
+bool GetBasicValue(const TSerieValues& item, double dQtdIncrement, double& dValue, int32_t nKey);
+
 // Values that strategies keep with the items, by a key of theirs.
 class TStrategyCalcs final {
  public:
+  static constexpr bool IsKey(int32_t nKey) { return nKey >= 6 && nKey <= 13; }
   bool Get(int32_t nPos, double& dValue, int32_t nKey) const;  // false and 0 when there is none
   void Set(int32_t nPos, double dValue, int32_t nKey, int32_t nSize);
   void Clear() { m_Values.clear(); }

@@ -29,6 +29,7 @@ class TIndicatorSGDB final : public TCustomSGDB, private ISGDBNotifiable {
   bool GetValue(double& a_sValue) override { return m_pdbData.GetValue(a_sValue); }
   int32_t FirstIndex() const override { return m_pdbData.FirstIndex(); }
   void SetFirstIndex(int32_t nIndex) override { m_pdbData.SetFirstIndex(nIndex); }
+  void MoveBy(int32_t a_nCount) override { m_pdbData.MoveBy(a_nCount); }
   int32_t Range() const override { return m_pdbData.Range(); }
   void SetRange(int32_t nRange) override { m_pdbData.SetRange(nRange); }
   int32_t MaxPriceIndex() const override { return m_pdbData.MaxPriceIndex(); }

@@ -33,7 +33,7 @@ class TCustomSGDB : public TSerieCursor {
 
   virtual int32_t MaxPriceIndex() const = 0;
   virtual int32_t MinPriceIndex() const = 0;
-  void MoveBy(int32_t a_nCount) { SetFirstIndex(FirstIndex() + a_nCount); }
+  virtual void MoveBy(int32_t a_nCount) { SetFirstIndex(FirstIndex() + a_nCount); }
   void Last() { SetActualIndex(FirstIndex() + Range() - 1); }
   bool FirstBefore() {
     First();

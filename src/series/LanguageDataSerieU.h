@@ -11,8 +11,8 @@ namespace kestro {
 class TCustomAsset;
 class TSerieCursor;
 
-// A series as the language sees it in which users write their own indicators and strategies. Values
-// that there are not are 0, and the answer is false.
+// A series as the language sees it in which users write their own indicators and strategies. The answer is
+// false where there is no such value.
 class ILanguageDataSerie {
  public:
   virtual TSerieCursor& GetObject() = 0;                   // for moving over the items
