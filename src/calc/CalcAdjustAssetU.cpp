@@ -203,8 +203,9 @@ void TCalcAdjustAsset::LogDifferences(const std::vector<TAdjustmentRec>& lstAdju
   const auto compare = [&](std::string_view word, const auto& local, const auto& server,
                            std::string_view statistic = {}) {
     if (local == server) return;
-    LogError(RecordText("TCalcAdjustAsset.AddAdjustList WRONG ", word, " ", Key(), " L= ", local, "<>",
-                        server, " =S"));
+    const bool isCount = word == "COUNT";
+    LogError(RecordText("TCalcAdjustAsset.AddAdjustList WRONG ", word, " ", Key(),
+                        isCount ? " L=" : " L= ", local, "<>", server, isCount ? "=S" : " =S"));
     last = statistic.empty() ? word : statistic;
     ++count;
   };

@@ -77,7 +77,7 @@ std::string AssetRecords(const TCalcAdjustAsset& asset) {
   std::string records, events;
   uint16_t count = 0;
   const auto finish = [&] {
-    if (count > 0) records += Record(asset.GetAssetID(), count, events);
+    records += Record(asset.GetAssetID(), count, events);
     events.clear();
     count = 0;
   };

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <vector>
 
 #include "assets/KnownAssets.h"
@@ -34,6 +36,9 @@ class TCalcAdjustManager final {
   // changes them one by one, since each can take long.
   std::vector<TAssetIdentifier> ChangeAdjustView(const TAdjustView& view);
   const TAdjustView& View() const { return m_View; }
+  size_t AssetCount() const {
+    return static_cast<size_t>(std::distance(m_dicAssets.begin(), m_dicAssets.end()));
+  }
   // The factor of the series that an indicator over this one reads under the present view.
   int32_t GetAdjustFactor(const TDataSerieIdentifier& a_DataSerieID) const;
 

@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "calc/CalcAssetU.h"
+#include "calc/CalcDataU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
-#include "series/CustomDataSerieU.h"
 
 namespace kestro {
 namespace {
@@ -20,22 +20,30 @@ int64_t PreviewMinutes(std::string_view ticker) {
 
 }  // namespace
 
-TCalcAdjustmentData::TCalcAdjustmentData(TCalcAsset& Asset, TCustomDataSerie& Minutes, TChange evChange)
-    : m_Asset(Asset),
-      m_Minutes(Minutes),
+TCalcAdjustmentData::TCalcAdjustmentData(TCalcData& a_Data, TChange evChange)
+    : m_Data(a_Data),
+      m_Asset(a_Data.Asset()),
       m_Change(std::move(evChange)),
-      m_dtSessionEnd(Asset.GetMarketSession(GetSynchronizedNow(Asset.IsReplay())).dtEnd) {
-  m_Minutes.AddSGDB(this);
+      m_dtSessionEnd(m_Asset.GetMarketSession(GetSynchronizedNow(m_Asset.IsReplay())).dtEnd),
+      m_Minutes(a_Data.Registrate({m_Asset.GetAssetID(), TDataSerieLevel::Minute, 1, 1}, this)) {
   Calculate();
   m_Change(m_dAdjustPrice, m_bPreview);
 }
 
-TCalcAdjustmentData::~TCalcAdjustmentData() { m_Minutes.RemoveSGDB(this); }
+TCalcAdjustmentData::~TCalcAdjustmentData() { m_Data.Unreg(m_Minutes, this); }
 
 const TAssetIdentifier& TCalcAdjustmentData::GetAssetID() const { return m_Asset.GetAssetID(); }
 
 void TCalcAdjustmentData::Update() {
-  if (Calculate()) m_Change(m_dAdjustPrice, m_bPreview);
+  const double before = m_dAdjustPrice;
+  if (!Calculate()) return;
+  if (!m_bPreview && std::fabs(m_dAdjustPrice - before) > std::pow(10, -m_Asset.FloatDigits())) {
+    LogPerformance(RecordText("#Log#AdjustBMF TCalcAdjustmentData.OnNewData: Ajuste recebido do servidor - "
+                              "AssetID=",
+                              m_Asset.GetAssetID().ToString(), " Ajuste=", m_dAdjustPrice),
+                   0, PerformanceLogType::pltCalc);
+  }
+  m_Change(m_dAdjustPrice, m_bPreview);
 }
 
 // Whether anything is new.
@@ -43,16 +51,8 @@ bool TCalcAdjustmentData::Calculate() {
   const double settlement = m_Asset.GetQuote().Day().curAjuste;
   const bool isPreview = settlement <= 0;
   const double price = isPreview ? CalcPreview() : settlement;
-  if (!isPreview && std::fabs(m_dAdjustPrice - price) > std::pow(10, -m_Asset.FloatDigits())) {
-    LogPerformance(RecordText("#Log#AdjustBMF TCalcAdjustmentData.OnNewData: Ajuste recebido do servidor - "
-                              "AssetID=",
-                              m_Asset.GetAssetID().ToString(), " Ajuste=", price),
-                   0, PerformanceLogType::pltCalc);
-  }
-  const bool isNew = price != m_dAdjustPrice || isPreview != m_bPreview;
-  m_dAdjustPrice = price;
-  m_bPreview = isPreview;
-  return isNew;
+  const bool wasPreview = std::exchange(m_bPreview, isPreview);
+  return std::exchange(m_dAdjustPrice, price) != price || wasPreview != isPreview;
 }
 
 double TCalcAdjustmentData::CalcPreview() const {

@@ -9,6 +9,7 @@
 namespace kestro {
 
 class TCalcAsset;
+class TCalcData;
 class TCustomDataSerie;
 
 // The settlement price of a future. Until the exchange has set it, the average price of the last minutes
@@ -17,8 +18,8 @@ class TCalcAdjustmentData final : private ICalcPriceSGDB {
  public:
   using TChange = std::function<void(double dAdjustPrice, bool bPreview)>;
 
-  // Tells of the price at once and of each change. The asset and its series of minutes must outlive this.
-  TCalcAdjustmentData(TCalcAsset& Asset, TCustomDataSerie& Minutes, TChange evChange);
+  // Tells of the price at once and of each change. The data must outlive this.
+  TCalcAdjustmentData(TCalcData& a_Data, TChange evChange);
   ~TCalcAdjustmentData();
   TCalcAdjustmentData(const TCalcAdjustmentData&) = delete;
   TCalcAdjustmentData& operator=(const TCalcAdjustmentData&) = delete;
@@ -41,12 +42,13 @@ class TCalcAdjustmentData final : private ICalcPriceSGDB {
   bool Calculate();
   double CalcPreview() const;
 
+  TCalcData& m_Data;
   TCalcAsset& m_Asset;
-  TCustomDataSerie& m_Minutes;
   const TChange m_Change;
-  TDateTime m_dtSessionEnd = 0;  // its time of day counts
+  const TDateTime m_dtSessionEnd;  // its time of day counts
   double m_dAdjustPrice = 0;
   bool m_bPreview = true;
+  TCustomDataSerie& m_Minutes;
 };
 
 }  // namespace kestro

@@ -1,4 +1,6 @@
 // What the calculation thread is asked for, and what it asks of the servers.
+#include <algorithm>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -7,11 +9,13 @@
 #include "calc/IDataChecker.h"
 #include "core/RegistryUtilsU.h"
 #include "core/WindowMessages.h"
+#include "indicators/ICalcIndicatorManager.h"
 #include "indicators/IExportCSV.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/LoginRecords.h"
+#include "records/RecordText.h"
 #include "startup/IDataFeedManager.h"
 
 namespace kestro {
@@ -82,6 +86,22 @@ void TCalcDaemon::HandleExportCSV(const TConfigExportCSV& config) {
     m_lstCSVExport.push_back(RequestExport2Csv(*this, AssetID, config));
 }
 
+// A few steps at a time, so that other messages get through.
+void TCalcDaemon::HandleContinueCalc() {
+  constexpr int kSteps = 5;
+  int64_t pause = 200;  // ms
+  for (int step = 0; step < kSteps; ++step) {
+    const std::optional<ContinueCalcRec> job = m_mhContinueCalc.Get();
+    if (!job) return;
+    pause = std::clamp<int64_t>(job->nTimer, 0, pause);
+    CallReported(this, "TCalcDaemon.HandleContinueCalc: ", [&] {
+      if (ICalcData* const data = m_AssetManager.FindData(job->AssetID))
+        data->Indicators()->ContinueCalc(job->nID);
+    });
+  }
+  m_mhContinueCalc.Resend(static_cast<int32_t>(pause));
+}
+
 void TCalcDaemon::CreateSerieLocally(const TDataSerieIdentifier& a_DataSerieID) {
   Call(WM_CREATE_SERIE_LOCALLY, [=, this] {
     if (ICalcData* const data = m_AssetManager.FindData(a_DataSerieID.AssetID))
@@ -142,42 +162,57 @@ void TCalcDaemon::ChangeAdjustState(bool bAdjusts, bool bSplits) {
     LogPerformance("TCalcDaemon.ChangeAdjustAssets: Partial Execution", now - m_nPendingAdjustDelay,
                    PerformanceLogType::pltCalc);
   }
-  // Assets that still waited and show the new view already were to be computed again, too.
+  // Who waits for assets that show the new view already learns that nothing will change.
   const std::vector<TAssetIdentifier> waited = std::move(m_lstPendingChangeAdjust);
   m_lstPendingChangeAdjust = m_AdjustManager->ChangeAdjustView({bAdjusts, bSplits});
   for (const TAssetIdentifier& AssetID : waited) {
     ICalcData* const data = m_AssetManager.FindData(AssetID);
     const TCalcAdjustAsset* const adjusts = m_AdjustManager->FindAsset(AssetID, false);
-    if (data && adjusts && adjusts->View() == m_AdjustManager->View()) data->FullProgressAll();
+    if (data && adjusts && adjusts->View() == m_AdjustManager->View()) data->Indicators()->FullProgressAll();
   }
-  LogPerformance(
-      "TCalcDaemon.ChangeAdjustAssets: Pending " + std::to_string(m_lstPendingChangeAdjust.size()) +
-          " | Global: ShowAdjusts: " + BoolToText(bAdjusts) + " ShowSplits: " + BoolToText(bSplits) + " |",
-      HighResNowNs() - now, PerformanceLogType::pltCalc);
+  LogPerformance(RecordText("TCalcDaemon.ChangeAdjustAssets: Pending ", m_lstPendingChangeAdjust.size(),
+                            " / ", m_AdjustManager->AssetCount(), " | Global: ShowAdjusts: ", bAdjusts,
+                            " ShowSplits: ", bSplits, " |"),
+                 HighResNowNs() - now, PerformanceLogType::pltCalc);
   m_nPendingAdjustDelay = now;
   SafePostThreadMessage(m_Thread.Id(), WM_ASSET_ADJUST);
 }
 
 // One asset at a time, since its indicators are computed again.
 void TCalcDaemon::HandleChangeAdjustAssets() {
-  constexpr int64_t kSlow = 500'000'000;  // ns
-  if (m_lstPendingChangeAdjust.empty() || !m_AdjustManager) {
-    m_nPendingAdjustDelay = 0;
-    return;
+  if (!m_lstPendingChangeAdjust.empty()) {
+    const TAssetIdentifier AssetID = std::move(m_lstPendingChangeAdjust.back());
+    m_lstPendingChangeAdjust.pop_back();
+    CallReported(this, "TCalcDaemon.HandleChangeAdjustAssets: ", [&] { ChangeAdjustAsset(AssetID); });
   }
-  const TAssetIdentifier AssetID = std::move(m_lstPendingChangeAdjust.back());
-  m_lstPendingChangeAdjust.pop_back();
-  CallReported(this, "TCalcDaemon.HandleChangeAdjustAssets: ", [&] {
-    CallTimed("TCalcDaemon.HandleChangeAdjustAssets: [" + AssetID.ToString() + "] |", kSlow,
-              PerformanceLogType::pltCalc, [&] {
-                const TAdjustView& view = m_AdjustManager->View();
-                TCalcAdjustAsset* const adjusts = m_AdjustManager->FindAsset(AssetID, false);
-                if (adjusts && adjusts->View() != view) adjusts->ChangeAdjustView(view);
-              });
-  });
   if (!m_lstPendingChangeAdjust.empty()) return SafePostThreadMessage(m_Thread.Id(), WM_ASSET_ADJUST);
+  if (m_nPendingAdjustDelay == 0) return;
   LogPerformance("TCalcDaemon.HandleChangeAdjustAssets: Total Execution",
                  HighResNowNs() - std::exchange(m_nPendingAdjustDelay, 0), PerformanceLogType::pltCalc);
+}
+
+void TCalcDaemon::ChangeAdjustAsset(const TAssetIdentifier& AssetID) {
+  constexpr int64_t kSlow = 500'000'000;  // ns
+  const int64_t start = HighResNowNs();
+  const TAdjustView& view = m_AdjustManager->View();
+  TCalcAdjustAsset* const adjusts = m_AdjustManager->FindAsset(AssetID, false);
+  const TAdjustView shown = adjusts ? adjusts->View() : TAdjustView();
+  if (adjusts && shown != view) {
+    adjusts->ChangeAdjustView(view);
+  } else {
+    LogCalc(RecordText(
+        "TCalcDaemon.HandleChangeAdjustAssets: did'nt change adjust view [", AssetID.ToString(),
+        "] | AdjustAssetIsNil=", !adjusts, " | AdjustAsset.ShowAdjusts=", shown.bAdjusts,
+        " | m_AdjustManager.ShowAdjusts=", view.bAdjusts, " | AdjustAsset.ShowSplits=", shown.bSplits,
+        " | m_AdjustManager.ShowSplits=", view.bSplits));
+  }
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed < kSlow) return;
+  const TCalcAsset* const asset = m_AssetManager.FindAsset(AssetID);
+  const size_t count = asset && asset->Data() ? asset->Data()->Indicators()->IndicatorCount() : 0;
+  LogPerformance("TCalcDaemon.HandleChangeAdjustAssets: [" + AssetID.ToString() + "] |" +
+                     (asset ? " Indicators " + std::to_string(count) + " |" : ""),
+                 elapsed, PerformanceLogType::pltCalc);
 }
 
 }  // namespace kestro

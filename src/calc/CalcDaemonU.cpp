@@ -12,6 +12,7 @@
 #include "calc/IPlayerTradeManager.h"
 #include "core/Format.h"
 #include "core/WindowMessages.h"
+#include "indicators/ICalcIndicatorManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
@@ -47,6 +48,7 @@ TCalcDaemon::TCalcDaemon(TTimes times)
       m_Thread("Kestro.TCalcDaemon", [this] { Execute(); }),
       m_mhAddAsset(m_Thread.Id(), WM_ADD_ASSET),
       m_mhSubscribeTinyBook(m_Thread.Id(), WM_SUBSCRIBE_TINY_BOOK),
+      m_mhContinueCalc(m_Thread.Id(), WM_CONTINUE_SERIE),
       m_Requests(m_Thread.Id(), WM_REQUEST_SERIE),
       m_AssetManager(*this, m_Thread.Id()) {
   if (const IDataFeedManager* const dataFeed = g_DataFeeder)
@@ -179,6 +181,15 @@ bool TCalcDaemon::Handle(platform::Message& message) {
       m_Requests.Drain(1, 0, "TCalcDaemon.HandleRequestSerie: ", [this](RequestSerieRec request) {
         HandleRequestSerie(std::move(request));
       });
+      return true;
+    case WM_CONTINUE_SERIE:
+      HandleContinueCalc();
+      return true;
+    case WM_TESTCALC_INDICATORS:  // the log tells what comes of it
+      if (const auto test = message.Take<TTestParams>()) {
+        ICalcData* const data = m_AssetManager.FindData(test->AssetID);
+        if (data) data->Indicators()->CalcIndicatorCompare(test->lstIndType);
+      }
       return true;
     case WM_ASSET_ADJUST:
       HandleChangeAdjustAssets();

@@ -52,6 +52,7 @@ class TCalcDaemon final : public ICalcDaemon {
   TSerieRequests& Requests() { return m_Requests; }
   void AddAsset(AddAssetRec asset) { m_mhAddAsset.Send(std::move(asset)); }
   void SubscribeTinyBook(const TAssetIdentifier& AssetID) { m_mhSubscribeTinyBook.Send(AssetID); }
+  void ContinueCalc(ContinueCalcRec job) { m_mhContinueCalc.Send(std::move(job)); }
   TServerExchangeRec FindExchange(uint8_t nExchange) const;  // as the login has it
 
   IPlayerTradeManager* GetPlayerTradeManager() override { return m_PlayerTradeManager; }
@@ -116,10 +117,12 @@ class TCalcDaemon final : public ICalcDaemon {
   bool ParkAsset(const TAssetIdentifier& AssetID);
   void HandleRequestSerie(RequestSerieRec request);
   void HandleExportCSV(const TConfigExportCSV& config);
+  void HandleContinueCalc();
   void HandleStartDataRequest(BrevantiServiceType nstService, const TServerExchanges& arExchanges,
                               bool bFromDaily);
   void HandleLoginResult(TServerExchanges exchanges);
   void HandleChangeAdjustAssets();
+  void ChangeAdjustAsset(const TAssetIdentifier& AssetID);
 
   const TTimes m_Times;
   platform::Thread m_Thread;
@@ -130,6 +133,7 @@ class TCalcDaemon final : public ICalcDaemon {
   // Any thread sends.
   TMessageQueueHandler<AddAssetRec> m_mhAddAsset;
   TMessageQueueHandler<TAssetIdentifier> m_mhSubscribeTinyBook;
+  TMessageQueueHandler<ContinueCalcRec> m_mhContinueCalc;
   TSerieRequests m_Requests;
   TUnsubscribeCandidates m_Candidates;
   TBookDeletion m_OfferBookDeletion, m_PriceBookDeletion;

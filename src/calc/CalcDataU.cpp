@@ -447,10 +447,6 @@ void TCalcData::AdjustListChange(IAssetSender&) {
                     id.ToString(), DataSerieLevelToString(id.Level), id.Factor));
   });
 }
-void TCalcData::FullProgressAll() {
-  ForEachSerie([](TCustomDataSerie& serie) { serie.RefreshData(); });
-  m_Indicators->FullProgressAll();
-}
 
 // ---- Connections
 

@@ -33,8 +33,6 @@ class TCalcData final : public ICalcData,
   TCalcData& operator=(const TCalcData&) = delete;
 
   TCalcDaemon& Daemon() const { return m_Daemon; }
-  ICalcIndicatorManager& Indicators() { return *m_Indicators; }
-  TCalcAdjustAsset* AdjustAsset() const { return m_AdjustAsset; }  // null: it has no corporate events
 
   // ---- For cursors. The parameters of the series may be brought to the nearest that can be. The dates are
   // those of a volume profile.
@@ -51,6 +49,7 @@ class TCalcData final : public ICalcData,
 
   std::string Request(RequestSerieRec Request) override;
   void Unrequest(const RequestSerieRec& Request) override;
+  ICalcIndicatorManager* Indicators() override { return m_Indicators.get(); }
   void RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) override;
   void RefreshFrequency(const TDataSerieIdentifier& DataSerieID, TFrequencySerieUpdate fsuFrequency) override;
   void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) override;
@@ -70,7 +69,6 @@ class TCalcData final : public ICalcData,
   void RecomputeIndicators(bool bRealtime) override;
   void UpdateAssetInfo() override;
   void RefreshMarketTime(TDateTime dtNow) override;
-  void FullProgressAll() override;
   void StartDataRequest(BrevantiServiceType nstService, bool bFromDaily) override;
   void ReSendAllSeries() override;
   void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) override;

@@ -12,6 +12,7 @@
 
 namespace kestro {
 
+class ICalcIndicatorManager;
 struct RequestSerieRec;
 
 // The series of one asset on the calculation thread, with the indicators over them. This library keeps none:
@@ -23,6 +24,7 @@ class ICalcData {
   // ---- Who wants what. The answer names the strategy that a request started, if it did.
   virtual std::string Request(RequestSerieRec Request) = 0;
   virtual void Unrequest(const RequestSerieRec& Request) = 0;
+  virtual ICalcIndicatorManager* Indicators() = 0;
   virtual void RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
                                 TFrequencySerieUpdate fsuFrequency) = 0;
@@ -49,8 +51,6 @@ class ICalcData {
   virtual void ComputeChecksum() = 0;  // has all series compared with the server
   virtual void UpdateAssetInfo() = 0;
   virtual void RefreshMarketTime(TDateTime dtNow) = 0;  // the hours of the exchange have changed
-
-  virtual void FullProgressAll() = 0;  // computes all indicators again
 
   // ---- For developers: whether series and indicators become the same when they are built another way
   virtual void RecreateAllQuotes(bool bRealtime) = 0;

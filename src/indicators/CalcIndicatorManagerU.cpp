@@ -1,5 +1,7 @@
 #include "indicators/CalcIndicatorManagerU.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <ranges>
 #include <utility>
@@ -7,9 +9,13 @@
 #include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcDaemonU.h"
 #include "calc/CalcDataU.h"
+#include "core/SystemInfoU.h"
 #include "dataload/SerieResultsU.h"
 #include "indicators/AssetIndicatorManagerU.h"
 #include "indicators/HeikinAshiSGDBU.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "series/DataSerieUtilsU.h"
 
 namespace kestro {
 namespace {
@@ -36,13 +42,16 @@ const ParamRec* FindParameter(const std::vector<ParamRec>& parameters, std::stri
   return found == parameters.end() ? nullptr : &*found;
 }
 
-// The kinds of indicators that the library can compute.
-std::shared_ptr<TCalcIndicatorData> CreateCalcIndicator(IndicatorType type, TCalcIndicatorParts parts) {
-  if (type == IndicatorType::itHeikinAshi) return std::make_shared<THeikinAshiCalcSGDB>(std::move(parts));
-  return nullptr;
+TCreateCalcIndicator FindCalcIndicator(IndicatorType type) {
+  if (type != IndicatorType::itHeikinAshi) return nullptr;
+  return [](TCalcIndicatorParts parts) -> std::shared_ptr<TCalcIndicatorData> {
+    return std::make_shared<THeikinAshiCalcSGDB>(std::move(parts));
+  };
 }
 
 }  // namespace
+
+constinit TFindCalcIndicator g_FindCalcIndicator = FindCalcIndicator;
 
 std::unique_ptr<ICalcIndicatorManager> CreateCalcIndicatorManager(TCalcData& a_Data) {
   return std::make_unique<TCalcIndicatorManager>(a_Data);
@@ -67,7 +76,7 @@ void TCalcIndicatorManager::Unrequest(const RequestSerieRec& Request) {
 void TCalcIndicatorManager::FullProgressAll() {
   TSerieResults* const results = m_Data.SerieResults();
   for (const auto& indicator : Lock(m_lstIndicators)) {
-    if (results && indicator->MainID() != -1)
+    if (results && indicator->MainID() != -1 && indicator->CanNotifyFullProgress())
       results->AddIndicatorProgressSafe(indicator->AssetID(), indicator->MainID(), 100);
   }
 }
@@ -97,58 +106,115 @@ std::shared_ptr<TCalcIndicatorData> TCalcIndicatorManager::RequestIndicatorDataS
     if (!indicator && each->Equals(Interval, a_itpIndicator, a_lstParam, a_AssetIndexer)) indicator = each;
   }
   if (!indicator) {
-    TCalcIndicatorParts parts{.nID = ++g_nLastCalcID, .Base = RequestPriceSGDB(Interval, a_AssetIndexer)};
-    const ParamRec* const over = FindParameter(a_lstParam, "BaseIndicatorID");
-    if (const auto base =
-            over && over->Value >= 0 ? FindIndicator(static_cast<int32_t>(over->Value)) : nullptr) {
-      const auto candles = std::dynamic_pointer_cast<THeikinAshiCalcSGDB>(base);
-      if (candles) {
-        parts.Base = std::make_shared<TCustomCalcHeikinAshiSGDB>(candles);
-      } else {
-        parts.Base = base;
-      }
-      parts.Data = parts.Base;
-    } else {
-      parts.Data = RequestCustomSerie(a_lstParam, parts.Base);
-    }
-    parts.lstParams = std::move(a_lstParam);
-    indicator = CreateCalcIndicator(a_itpIndicator, std::move(parts));
+    indicator = CreateCalcIndicator(a_nID, Interval, a_itpIndicator, std::move(a_lstParam), a_AssetIndexer);
     if (!indicator) return nullptr;
-    indicator->Init();
-    m_lstIndicators.push_back(indicator);
+  } else if (a_nID != -1) {
+    indicator->SetMainID(a_nID);
   }
-  m_lstRequests.push_back(indicator);
-  if (a_nID != -1) indicator->SetMainID(a_nID);
+  m_lstRequests.push_back({a_nID, indicator});
   return indicator;
 }
 
+std::shared_ptr<TCalcIndicatorData> TCalcIndicatorManager::CreateCalcIndicator(
+    int32_t a_nMainID, const TIntervalTicker& Interval, IndicatorType a_itpIndicator,
+    std::vector<ParamRec> a_lstParam, const std::optional<TAssetIndexer>& a_AssetIndexer) {
+  const TCreateCalcIndicator create = g_FindCalcIndicator(a_itpIndicator);
+  if (!create) return nullptr;
+  TCalcIndicatorParts parts{.nID = ++g_nLastCalcID, .nMainID = a_nMainID};
+  const ParamRec* const over = FindParameter(a_lstParam, "BaseIndicatorID");
+  if (over && over->Value >= 0) {
+    auto base = FindIndicator(static_cast<int32_t>(over->Value));
+    if (!base) return nullptr;
+    if (auto candles = std::dynamic_pointer_cast<THeikinAshiCalcSGDB>(base)) {
+      parts.Base = std::make_shared<TCustomCalcHeikinAshiSGDB>(std::move(candles));
+    } else {
+      parts.Base = std::move(base);
+    }
+    parts.Data = parts.Base;
+  } else {
+    parts.Base = RequestPriceSGDB(Interval, a_AssetIndexer);
+    parts.Data = RequestCustomSerie(a_lstParam, parts.Base);
+  }
+  parts.lstParams = std::move(a_lstParam);
+  auto indicator = create(std::move(parts));
+  indicator->Init();
+  m_lstIndicators.push_back(indicator);
+  return indicator;
+}
+
+// Who got the values may have been replaced by another since.
 void TCalcIndicatorManager::UnrequestIndicatorDataSerie(int32_t a_nID) {
-  std::shared_ptr<TCalcIndicatorData> indicator = FindIndicator(a_nID);
-  const auto request = std::ranges::find(m_lstRequests, indicator);
-  if (!indicator || request == m_lstRequests.end()) return;
+  const bool isCalcID = IsCalcID(a_nID);
+  auto request = std::ranges::find_if(m_lstRequests, [&](const TRequest& each) {
+    return isCalcID ? each.Indicator->ID() == a_nID && each.nMainID == -1
+                    : a_nID != -1 && each.nMainID == a_nID;
+  });
+  if (request == m_lstRequests.end() && isCalcID)
+    request =
+        std::ranges::find(m_lstRequests, a_nID, [](const TRequest& each) { return each.Indicator->ID(); });
+  if (request == m_lstRequests.end()) return;
+  const std::shared_ptr<TCalcIndicatorData> indicator = std::move(request->Indicator);
   m_lstRequests.erase(request);
-  if (!IsCalcID(a_nID)) indicator->SetMainID(-1);  // others may go on with it
+  if (indicator->MainID() == a_nID) indicator->SetMainID(-1);  // others may go on with it
 }
 
 std::map<IndicatorType, bool> TCalcIndicatorManager::CalcIndicatorCompare(
-    std::span<const IndicatorType> a_lstIndType) {
+    const std::vector<IndicatorType>& a_lstIndType) {
   std::map<IndicatorType, bool> results;
   for (const auto& indicator : Lock(m_lstIndicators)) {
-    if (std::ranges::find(a_lstIndType, indicator->IndType()) != a_lstIndType.end())
+    if (std::ranges::find(a_lstIndType, indicator->IndType()) == a_lstIndType.end()) continue;
+    CallReported(this, "TCalcIndicatorManager.CalcIndicatorCompare: ", [&] {
       results[indicator->IndType()] = indicator->CompareCalcHistRT();
+    });
   }
   return results;
+}
+
+// ---- Steps
+
+void TCalcIndicatorManager::ContinueCalc(int32_t a_nID) {
+  constexpr int64_t kSlow = 500'000'000;  // ns
+  const std::shared_ptr<TCalcIndicatorData> indicator = FindIndicator(a_nID);
+  if (!indicator) {
+    return LogPerformance(
+        "TCalcIndicatorManager.ContinueCalc: Indicator not found, ID=" + std::to_string(a_nID), 0,
+        PerformanceLogType::pltCalc);
+  }
+  const int64_t start = HighResNowNs();
+  indicator->ContinueCalc();
+  if (ShouldReleaseMemory(*indicator)) indicator->ReleaseMemory();
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed < kSlow) return;
+  LogPerformance(
+      fmt::format(
+          "TCalcIndicatorManager.ContinueCalc: Indicator={} StrategyName= AssetID={} Index={} IndID={}",
+          GetIndicatorName(indicator->IndType()), indicator->AssetID().ToString(), indicator->CalcToIndex(),
+          indicator->ID()),
+      elapsed, PerformanceLogType::pltCalc);
+}
+
+// Not while another indicator has yet to read the same items, unless these have become too many.
+bool TCalcIndicatorManager::ShouldReleaseMemory(const TCalcIndicatorData& indicator) {
+  constexpr int64_t kMuchMemory = 8'000'000'000;
+  constexpr int32_t kFew = 327'680, kMany = 1'310'720, kManyOfMuch = 4'096'000;
+  static const int32_t limit = GetTotalPhysicalMemory() > kMuchMemory ? kManyOfMuch : kMany;
+  const int32_t processed = indicator.IndicesProcessed();
+  if (processed >= limit) return true;
+  const bool isAhead = std::ranges::any_of(Lock(m_lstIndicators), [&](const auto& other) {
+    return other->ID() != indicator.ID() && other->DataSerieID() == indicator.DataSerieID() &&
+           other->ActualIndex() < indicator.CalcToIndex();
+  });
+  return !isAhead && (processed > kFew || indicator.ActualIndex() == indicator.Size() - 1);
 }
 
 // ---- The settlement price
 
 void TCalcIndicatorManager::RequestAdjustmentData() {
   if (!HasSettlementPrice(m_Data.Asset())) return;
-  if (++m_nAdjustRequest > 1) return;
-  TCalcAsset& asset = m_Data.Asset();
-  TCustomDataSerie& minutes = m_Data.Registrate({asset.GetAssetID(), TDataSerieLevel::Minute, 1, 1}, nullptr);
+  ++m_nAdjustRequest;
+  if (m_AdjustmentData) return;
   m_AdjustmentData =
-      std::make_unique<TCalcAdjustmentData>(asset, minutes, [this](double dAdjustPrice, bool bPreview) {
+      std::make_unique<TCalcAdjustmentData>(m_Data, [this](double dAdjustPrice, bool bPreview) {
         if (TSerieResults* const results = m_Data.SerieResults())
           results->AddAdjustmentDataSafe(m_Data.Asset().GetAssetID(), dAdjustPrice, bPreview);
       });
@@ -180,6 +246,7 @@ std::shared_ptr<TCustomCalcSGDB> RequestCustomSerie(const std::vector<ParamRec>&
     if (parameter.Name == "CustomFactor") id.Factor = static_cast<int32_t>(parameter.Value);
     if (parameter.Name == "CustomInterval") id.Level = static_cast<TDataSerieLevel>(parameter.Value);
   }
+  NormalizeSerieParams(id);
   if (id == base || !Base->Data()) return Base;
   TCalcDaemon& daemon = Base->Data()->Daemon();
   TCalcAsset* const asset = daemon.Loader().GetAsset(id.AssetID);
@@ -188,7 +255,7 @@ std::shared_ptr<TCustomCalcSGDB> RequestCustomSerie(const std::vector<ParamRec>&
   if (const TCalcAdjustManager* const adjusts = daemon.AdjustManager())
     id.Factor = adjusts->GetAdjustFactor(id);
   const auto* const prices = dynamic_cast<const TCustomCalcPriceSGDB*>(Base.get());
-  return static_cast<TCalcIndicatorManager&>(data->Indicators())
+  return static_cast<TCalcIndicatorManager&>(*data->Indicators())
       .RequestPriceSGDB({id.Level, id.Offset, id.Factor}, prices ? prices->AssetIndexer() : std::nullopt);
 }
 

@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
-#include "calc/CalcAdjustAssetU.h"
+#include "calc/CalcAdjustManagerU.h"
+#include "calc/CalcDaemonU.h"
 #include "calc/CalcDataU.h"
 #include "core/MathUtilsU.h"
 #include "core/MessageUtilsU.h"
@@ -37,6 +39,9 @@ TCalcIndicatorData::TCalcIndicatorData(TCalcIndicatorParts a_Parts, IndicatorTyp
       m_itType(a_itType),
       m_pdbBase(std::move(a_Parts.Base)),
       m_pdbData(std::move(a_Parts.Data)),
+      m_bCustomSGDB(m_pdbData != m_pdbBase),
+      m_CustomAssetID(m_pdbData->AssetID()),
+      m_nMainID(a_Parts.nMainID),
       m_nStartCalc(HighResNowNs()) {
   using enum TIndicatorMode;
   for (const ParamRec& parameter : m_lstParams) {
@@ -49,27 +54,30 @@ TCalcIndicatorData::TCalcIndicatorData(TCalcIndicatorParts a_Parts, IndicatorTyp
 }
 
 void TCalcIndicatorData::Init() {
-  m_pdbData->AddNotifiable(this);
-  if (IsCustom()) {
-    m_pdbBase->AddNotifiable(this);
-    FollowCustomAdjusts(true);
-  }
-  m_bWaitingForNewData = m_pdbData->Size() == 0 && m_pdbData->LoadingProgress() != 100;
-  if (!m_bWaitingForNewData) {
-    CallReported(
-        this,
-        fmt::format("TCalcIndicatorData.Create : OnNewData:{} Name={} Error=", AssetID().ToString(), Name()),
-        [this] { OnNewData(*this, 0, TUpdateType::Full); });
-  }
+  if (m_bCustomSGDB) FollowCustomAdjusts(true);
+  FollowSeries();
+  m_bShowProgress = m_bWaitingForNewData;
   m_nActualCalcDelay = m_nStartCalc > 0 ? HighResNowNs() - m_nStartCalc : 0;
   LogCalc(fmt::format("TCalcIndicatorData.Create : {} CalcID={} MainID={} bCustom={} \"{}\"",
-                      DataSerieID().ToString(), m_nID, m_nMainID, BoolToText(IsCustom()), Name()));
+                      DataSerieID().ToString(), m_nID, m_nMainID, BoolToText(m_bCustomSGDB), Name()));
+}
+
+// Computes what there is, or waits for what comes.
+void TCalcIndicatorData::FollowSeries() {
+  m_pdbData->AddNotifiable(this);
+  if (m_pdbBase != m_pdbData) m_pdbBase->AddNotifiable(this);
+  m_bWaitingForNewData = m_pdbData->Size() == 0 && m_pdbData->LoadingProgress() != 100;
+  if (m_bWaitingForNewData) return;
+  CallReported(
+      this,
+      fmt::format("TCalcIndicatorData.Create : OnNewData:{} Name={} Error=", AssetID().ToString(), Name()),
+      [this] { OnNewData(*this, 0, TUpdateType::Full); });
 }
 
 TCalcIndicatorData::~TCalcIndicatorData() {
   m_lstVMs.Notify({.strWhere = "TCalcIndicatorData.Destroy : ReleaseVM "},
                   [this](IVMNotifiable& each) { each.ReleaseVM(*this); });
-  if (IsCustom()) FollowCustomAdjusts(false);
+  if (m_bCustomSGDB) FollowCustomAdjusts(false);
   m_pdbData->RemoveNotifiable(this);
   m_pdbBase->RemoveNotifiable(this);
   --CalcIndCount;
@@ -128,69 +136,122 @@ int32_t TCalcIndicatorData::UpdateIndicatorValues(int32_t) {
 }
 
 void TCalcIndicatorData::OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex, TUpdateType kind) {
-  if (m_bWaitingForNewData && nIndex > 0 && kind != TUpdateType::Full) return;
-  if (IsCustom() && &Sender == m_pdbBase.get()) {
-    m_pdbData->IndexOf(m_pdbBase->GetBasicQuoteID(nIndex), nIndex);
-    nIndex = std::max(nIndex, 0);
-  }
   const bool isFull = nIndex == 0 || kind == TUpdateType::Full;
+  const bool isOfBase = m_pdbData != m_pdbBase && &Sender == m_pdbBase.get();
+  if (m_bWaitingForNewData && (!isFull || isOfBase)) return;
+  int32_t baseIndex = 0;  // of the first item that shows something else now
+  if (isOfBase && !isFull) {
+    baseIndex = nIndex - 1;
+    m_pdbData->IndexOf(m_pdbBase->GetBasicQuoteID(baseIndex), nIndex);
+    nIndex = std::max(nIndex, 0);
+  } else if (m_bCustomSGDB && !isFull) {
+    m_pdbBase->IndexOf(m_pdbData->GetBasicQuoteID(nIndex - 1), baseIndex);
+  }
+
   int32_t first = 0;
   if (isFull) {
-    m_nProgress = 0;
+    m_nProgress = m_nCalcToIndex = 0;
+    m_bContinueCalc = false;
     CreateIndicatorValues();
+  } else if (m_bContinueCalc) {
+    m_nCalcToIndex = std::min(m_nCalcToIndex, nIndex);
   } else {
     first = UpdateIndicatorValues(nIndex);
     if (!m_arValues.empty() && m_arValues.front().empty()) first = -1;
   }
-  if (IsCustom()) first = MapCustomValues(isFull ? 0 : nIndex);
-  if (first >= 0) NotifyNewValues(first, nIndex, kind);
+  if (m_bContinueCalc) return RequestStep();
+  HandOnValues(first, baseIndex, nIndex, kind);
   if (isFull) NotificaProgress(100);
 }
 
-// Each item of the base gets the values of the last item of the custom series that is not later. From that
-// item of the custom series on; answers where that is in the lines.
-int32_t TCalcIndicatorData::MapCustomValues(int32_t nIndex) {
-  const auto baseIndexOf = [this](int32_t index) {  // the first item that is not earlier
-    int32_t position = 0;
-    const bool found = m_pdbBase->IndexOf(m_pdbData->GetBasicQuoteID(index), position);
-    return found ? position : position + 1;
-  };
-  const int32_t size = m_pdbBase->Size(), from = nIndex == 0 ? 0 : baseIndexOf(nIndex);
-  m_arBaseValues.resize(m_arValues.size());
-  int32_t first = -1;
-  for (size_t line = 0; line < m_arValues.size(); ++line) {
-    const TDoubleArray& values = m_arValues[line];
-    const int32_t offset = m_pdbData->Size() - static_cast<int32_t>(values.size());
-    const int32_t start = values.empty() ? size : std::min(baseIndexOf(offset), size);
-    const int32_t known = start + static_cast<int32_t>(m_arBaseValues[line].size());
-    m_arBaseValues[line].resize(static_cast<size_t>(size - start));
-    for (int32_t index = std::max(std::min(from, known), start); index < size; ++index) {
-      int32_t position = 0;
-      m_pdbData->IndexOf(m_pdbBase->GetBasicQuoteID(index), position);
-      m_arBaseValues[line][static_cast<size_t>(index - start)] =
-          values[static_cast<size_t>(position - offset)];
-    }
-    if (line == 0 && start < size) first = std::max(from - start, 0);
-  }
-  return first;
+void TCalcIndicatorData::HandOnValues(int32_t nFirst, int32_t nBaseIndex, int32_t nIndex, TUpdateType kind) {
+  if (m_bCustomSGDB) nFirst = MapCustomValues(nBaseIndex);
+  if (nFirst >= 0) NotifyNewValues(nFirst, nIndex, kind);
 }
 
 void TCalcIndicatorData::OnEmptyData(TCustomCalcSGDB& Sender, bool) {
   if (m_bWaitingForNewData) OnNewData(Sender, 0, TUpdateType::Full);
 }
 
+// ---- Steps
+
+void TCalcIndicatorData::RequestStep() {
+  if (!std::exchange(m_bStepRequested, true)) Data()->Daemon().ContinueCalc({AssetID(), m_nID});
+}
+
+void TCalcIndicatorData::ContinueCalc() {
+  m_bStepRequested = false;
+  if (!m_bContinueCalc) return;
+  const int64_t start = HighResNowNs();
+  m_nIndicesProcessed += kStepItems;
+  ContinueCreateIndicatorValues();
+  m_nActualCalcDelay += HighResNowNs() - start;
+  if (m_bContinueCalc) return RequestStep();
+  HandOnValues(0, 0, 0, TUpdateType::Full);
+  NotificaProgress(100);
+}
+
+void TCalcIndicatorData::ReleaseMemory() {
+  m_nIndicesProcessed = 0;
+  IndicatorReleaseMemory();
+}
+
+// ---- Values of another series
+
+// The item of the custom series whose values an item of the base shows: that of the same time. Without one it
+// depends on what the items of the base stand for, up to the next one. -1: there is nothing yet.
+int32_t TCalcIndicatorData::CustomIndexOf(int32_t nBaseIndex) const {
+  using enum TDataSerieLevel;
+  int32_t index = -1, next = -1;
+  if (m_pdbData->IndexOf(m_pdbBase->GetBasicQuoteID(nBaseIndex), index)) return index;
+  const int32_t last = m_pdbData->Size() - 1;
+  if (nBaseIndex + 1 >= m_pdbBase->Size()) return last;  // it still goes on
+  const bool found = m_pdbData->IndexOf(m_pdbBase->GetBasicQuoteID(nBaseIndex + 1), next);
+  const TDataSerieLevel level = m_pdbBase->DataSerieID().Level;
+  if (level == Renko || level == Range) return std::min(found ? next : next + 1, last);
+  if (found) --next;  // the last one before the next item of the base
+  return IsDayOrLongerLevel(level) || level == kNoSerieLevel ? next : std::max(next - 1, index);
+}
+
+// From that item of the base on. Answers where the lines are different from.
+int32_t TCalcIndicatorData::MapCustomValues(int32_t nBaseIndex) {
+  const int32_t size = m_pdbBase->Size();
+  m_arBaseValues.resize(m_arValues.size());
+  m_arBaseStart.resize(m_arValues.size());
+  int32_t first = -1;
+  for (size_t line = 0; line < m_arValues.size(); ++line) {
+    const TDoubleArray& values = m_arValues[line];
+    TDoubleArray& shown = m_arBaseValues[line];
+    const int32_t offset = m_pdbData->Size() - static_cast<int32_t>(values.size());
+    const auto items = std::views::iota(0, values.empty() ? 0 : size);
+    const int32_t start = static_cast<int32_t>(
+        std::ranges::partition_point(items, [&](int32_t index) { return CustomIndexOf(index) < offset; }) -
+        items.begin());
+    const bool isSame = std::exchange(m_arBaseStart[line], start) == start;
+    const int32_t known = isSame ? start + static_cast<int32_t>(shown.size()) - 1 : start;
+    const int32_t from = std::max(std::min(nBaseIndex, known), start);
+    shown.resize(static_cast<size_t>(std::ssize(items) - start));
+    for (int32_t index = from; index < std::ssize(items); ++index)
+      shown[static_cast<size_t>(index - start)] = values[static_cast<size_t>(CustomIndexOf(index) - offset)];
+    if (line == 0 && !shown.empty()) first = from - start;
+  }
+  return first;
+}
+
 // The corporate events of the asset whose series it is computed on.
 void TCalcIndicatorData::FollowCustomAdjusts(bool bFollow) {
-  TCalcAdjustAsset* const asset = m_pdbData->Data() ? m_pdbData->Data()->AdjustAsset() : nullptr;
+  TCalcAdjustManager* const manager = Data() ? Data()->Daemon().AdjustManager() : nullptr;
+  TCalcAdjustAsset* const asset = manager ? manager->FindAsset(m_CustomAssetID, false) : nullptr;
   if (!asset) return;
   bFollow ? asset->AddAdjustListSubscriber(this) : asset->RemoveAdjustListSubscriber(this);
 }
 
+// Another series of the asset may have the right values now.
 void TCalcIndicatorData::AdjustListChange(IAssetSender&) {
   m_pdbData->RemoveNotifiable(this);
+  m_pdbBase->RemoveNotifiable(this);
   m_pdbData = RequestCustomSerie(m_lstParams, m_pdbBase);
-  m_pdbData->AddNotifiable(this);
-  OnNewData(*this, 0, TUpdateType::Full);
+  FollowSeries();
 }
 
 // ---- Progress
@@ -203,8 +264,9 @@ void TCalcIndicatorData::NotificaStep(int32_t nDone, int32_t nCount) {
 void TCalcIndicatorData::NotificaProgress(int32_t nProgress) {
   m_nProgress = nProgress;
   if (nProgress == 100) m_bWaitingForNewData = false;
+  m_bShowProgress |= nProgress == 100;
   TSerieResults* const results = Results();
-  if (!results || (m_bLastValue && nProgress < 100)) return;
+  if (!results || !m_bShowProgress || (m_bLastValue && nProgress < 100)) return;
   const double shown = nProgress == 100 ? 100 : m_pdbBase->LoadingProgress() * 0.4 + nProgress * 0.6;
   results->AddIndicatorProgressSafe(AssetID(), m_nMainID, static_cast<int32_t>(Round(shown)));
 }
@@ -214,7 +276,7 @@ void TCalcIndicatorData::OnNewProgress(int32_t) {
   NotificaProgress(loaded > 0 && loaded < 100 ? 0 : m_nProgress);
 }
 void TCalcIndicatorData::FullProgress() {
-  if (!m_bWaitingForNewData && m_nProgress < 100) NotificaProgress(100);
+  if (CanNotifyFullProgress() && m_nProgress < 100) NotificaProgress(100);
 }
 
 // ---- Those who read the values
@@ -254,6 +316,7 @@ void TCalcIndicatorData::NotifyFullDataToMain() {
 
 void TCalcIndicatorData::SetMainID(int32_t Value) {
   if (std::exchange(m_nMainID, Value) == Value) return;
+  if (!CanNotifyFullProgress()) return;  // it comes
   NotifyFullDataToMain();
   NotificaProgress(100);
 }
@@ -298,25 +361,28 @@ bool TCalcIndicatorData::CompareCalcHistRT() {
   CreateIndicatorValues();
   const TDoubleListArray history = m_arValues;
   UpdateIndicatorValues(kStart);
-  std::string difference;
-  for (size_t line = 0; line < history.size() && difference.empty(); ++line) {
+  const std::string name = Name();
+  const auto fail = [](const std::string& difference) {
+    LogTest("TCalcIndicatorData.CompareCalcHistRT: Test FAILED - " + difference);
+    return false;
+  };
+  for (size_t line = 0; line < history.size(); ++line) {
     const TDoubleArray &hist = history[line], &live = m_arValues[line];
     if (hist.size() != live.size()) {
-      difference = fmt::format("Counters from lists differ of Indicator - {} - Hist= {} / RT= {}", Name(),
-                               hist.size(), live.size());
-      break;
+      return fail(fmt::format("Counters from lists differ of Indicator - {} - Hist= {} / RT= {}", name,
+                              hist.size(), live.size()));
     }
-    const auto [first, second] = std::mismatch(
-        hist.begin(), hist.end(), live.begin(),
-        [](double a, double b) { return RoundToDecimals(a, kDecimals) == RoundToDecimals(b, kDecimals); });
-    if (first != hist.end()) {
-      difference = fmt::format("Difference in list {} of indicator {} at position {} -- Hist= {} RT= {}",
-                               line, Name(), first - hist.begin(), FloatToStr(*first), FloatToStr(*second));
+    for (size_t at = 0; at < hist.size(); ++at) {
+      const std::string values =
+          fmt::format(" at position {} -- Hist= {} RT= {}", at, FloatToStr(hist[at]), FloatToStr(live[at]));
+      if (RoundToDecimals(hist[at], kDecimals) != RoundToDecimals(live[at], kDecimals))
+        return fail(fmt::format("Difference in list {} of indicator {}{}", line, name, values));
+      LogTest(fmt::format("TCalcIndicatorData.CompareCalcHistRT - Values of indicator {} in list {}{}", name,
+                          line, values));
     }
   }
-  LogTest(difference.empty() ? "TCalcIndicatorData.CompareCalcHistRT: Test APPROVED - " + Name()
-                             : "TCalcIndicatorData.CompareCalcHistRT: Test FAILED - " + difference);
-  return difference.empty();
+  LogTest("TCalcIndicatorData.CompareCalcHistRT: Test APPROVED - " + name);
+  return true;
 }
 
 }  // namespace kestro

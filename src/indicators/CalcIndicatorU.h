@@ -19,6 +19,7 @@ class TSerieResults;
 // What an indicator is made of.
 struct TCalcIndicatorParts {
   int32_t nID = -1;                       // on the calculation thread
+  int32_t nMainID = -1;                   // who wants it on the connector thread; -1: nobody
   std::shared_ptr<TCustomCalcSGDB> Base;  // the series that it is shown on
   std::shared_ptr<TCustomCalcSGDB> Data;  // the one that it is computed on: the same, or a custom series
   std::vector<ParamRec> lstParams;
@@ -28,7 +29,8 @@ struct TCalcIndicatorParts {
 // last item and may begin later than the first. The values go to the connector thread, as long as somebody
 // there wants them, and to other indicators that are computed on this one.
 //
-// A kind of indicator says how all values are computed and, where it can, how they follow a change.
+// A kind of indicator says how all values are computed and, where it can, how they follow a change. What
+// would hold up the thread for long is computed in steps, with other work between them.
 class TCalcIndicatorData : public TCustomCalcSGDB,
                            private ICalcSGDBNotifiable,
                            private IAdjustListNotifiable {
@@ -39,7 +41,7 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   int32_t ID() const { return m_nID; }
   IndicatorType IndType() const { return m_itType; }
   int32_t MainID() const { return m_nMainID; }
-  void SetMainID(int32_t Value);  // who wants it on the connector thread; -1: nobody
+  void SetMainID(int32_t Value);
   // Whether it is what somebody asks for.
   bool Equals(const TIntervalTicker& Interval, IndicatorType itpIndicator,
               const std::vector<ParamRec>& lstParams, const std::optional<TAssetIndexer>& AssetIndexer) const;
@@ -65,6 +67,16 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   // Of the item at a position. 0 and false when the line has none there.
   bool GetBasicItem(int32_t nPos, double& dValue, size_t nLine) const;
 
+  // False as long as it waits for items, or for more steps.
+  bool CanNotifyFullProgress() const { return !m_bWaitingForNewData && !m_bContinueCalc; }
+
+  // ---- Steps
+
+  void ContinueCalc();  // does the next one, if there is one
+  int32_t CalcToIndex() const { return m_nCalcToIndex; }
+  int32_t IndicesProcessed() const { return m_nIndicesProcessed; }  // since memory was released
+  void ReleaseMemory();
+
   // For programs of users that follow the indicator until it goes.
   void AddVM(IVMNotifiable* VM) { m_lstVMs.Add(VM); }
   void RemoveVM(IVMNotifiable* VM) { m_lstVMs.Remove(VM); }
@@ -75,6 +87,7 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
  protected:
   TCalcIndicatorData(TCalcIndicatorParts a_Parts, IndicatorType a_itType, size_t nLines);
 
+  // Computes all values, or begins to compute them in steps.
   virtual void CreateIndicatorValues() = 0;
   // After a change of that item and of those behind it. Answers the first position in the lines that is
   // different, -1 for none.
@@ -83,8 +96,17 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   TCustomCalcPriceSGDB& Prices() const;              // what it is computed on. Throws when that has no prices
   void NotificaStep(int32_t nDone, int32_t nCount);  // of the items, while everything is computed
 
+  // Computes the values of the next kStepItems items from m_nCalcToIndex on, and moves that behind them.
+  // Clears m_bContinueCalc, which CreateIndicatorValues() has set, behind the last item. The lines are as
+  // long from the first step on as they will be.
+  virtual void ContinueCreateIndicatorValues() {}
+  virtual void IndicatorReleaseMemory() {}  // of the items that the steps have read
+  static constexpr int32_t kStepItems = 40'960;
+
   std::vector<ParamRec> m_lstParams;
   TDoubleListArray m_arValues;  // by line, over the series that it is computed on
+  bool m_bContinueCalc = false;
+  int32_t m_nCalcToIndex = 0;
 
  private:
   void OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex, TUpdateType kind) override;
@@ -94,9 +116,12 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   void OnEmptyData(TCustomCalcSGDB& Sender, bool bNotifyCSV) override;
   void AdjustListChange(IAssetSender& sender) override;
 
-  bool IsCustom() const { return m_pdbData != m_pdbBase; }
-  const TDoubleListArray& GetValuesArray() const { return IsCustom() ? m_arBaseValues : m_arValues; }
-  int32_t MapCustomValues(int32_t nIndex);
+  void FollowSeries();
+  void RequestStep();
+  void HandOnValues(int32_t nFirst, int32_t nBaseIndex, int32_t nIndex, TUpdateType kind);
+  const TDoubleListArray& GetValuesArray() const { return m_bCustomSGDB ? m_arBaseValues : m_arValues; }
+  int32_t CustomIndexOf(int32_t nBaseIndex) const;
+  int32_t MapCustomValues(int32_t nBaseIndex);
   void FollowCustomAdjusts(bool bFollow);
 
   std::string Name() const { return GetIndicatorName(m_itType); }
@@ -112,10 +137,16 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   const IndicatorType m_itType;
   const std::shared_ptr<TCustomCalcSGDB> m_pdbBase;
   std::shared_ptr<TCustomCalcSGDB> m_pdbData;
-  TDoubleListArray m_arBaseValues;  // the same values over the base, when that is another series
-  int32_t m_nMainID = -1;
-  bool m_bLastValue = false;  // nothing but the last value is wanted there
+  const bool m_bCustomSGDB;  // the base is another series
+  const TAssetIdentifier m_CustomAssetID;
+  TDoubleListArray m_arBaseValues;     // the same values over the base then
+  std::vector<int32_t> m_arBaseStart;  // where these lines begin
+  int32_t m_nMainID;                   // who wants it on the connector thread; -1: nobody
+  bool m_bLastValue = false;           // nothing but the last value is wanted there
   bool m_bWaitingForNewData = false;
+  bool m_bShowProgress = true;  // not while items are added to what is shown already
+  bool m_bStepRequested = false;
+  int32_t m_nIndicesProcessed = 0;
   int32_t m_nProgress = 0;  // percent
   int32_t m_nFullRecalcs = 0;
   int64_t m_nStartCalc;  // HighResNowNs(); 0 once its delay was looked at

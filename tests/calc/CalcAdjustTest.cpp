@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcScene.h"
 #include "core/RegistryUtilsU.h"
@@ -177,7 +179,10 @@ TEST(CalcAdjust, KeepsEventsInAFile) {
     EXPECT_EQ(asset->lstAdjusts().size(), events.size());
     EXPECT_EQ(AdjustListChecksum(asset->lstAdjusts()), AdjustListChecksum(events));
     EXPECT_EQ(manager.FindAsset({"PETR4", 'r', 0}, false), nullptr);
-    EXPECT_EQ(manager.FindAsset({"LONG", 'B', 0}, false), nullptr);
+    TCalcAdjustAsset* const without = manager.FindAsset({"LONG", 'B', 0}, false);
+    ASSERT_TRUE(without);
+    EXPECT_TRUE(without->lstAdjusts().empty());
+    manager.RemoveAsset({"LONG", 'B', 0});
     manager.RemoveAsset(kPetr);
   }
   EXPECT_FALSE(platform::FileExists(file));
@@ -215,6 +220,46 @@ TEST(CalcAdjust, SurvivesAnyFile) {
     countKnown(content.substr(0, at));
     countKnown(content.substr(at));
   }
+}
+
+struct TViewer final : IAdjustListNotifiable {
+  void AdjustListChange(IAssetSender& sender) override {
+    View = static_cast<TCalcAdjustAsset&>(sender).View();
+    ++nChanges;
+  }
+  TAdjustView View;
+  int nChanges = 0;
+};
+
+// The next switch comes while assets still wait for the one before.
+TEST(CalcAdjust, BringsAllAssetsToTheLastView) {
+  TAdjustScene scene;
+  std::vector<TViewer> viewers(200);
+  const auto asset = [](size_t index) { return TAssetIdentifier{"A" + std::to_string(index), 'B', 0}; };
+  const auto arrived = [&](const TAdjustView& view) {
+    return std::ranges::all_of(viewers, [&](const TViewer& viewer) { return viewer.View == view; });
+  };
+  TDataManager manager;
+  manager.Start();
+  auto& daemon = static_cast<TCalcDaemon&>(*manager.GetCalcDaemon());
+  daemon.Call(1, [&] {
+    for (size_t index = 0; index < viewers.size(); ++index) {
+      TCalcAdjustAsset& adjusts = *daemon.AdjustManager()->FindAsset(asset(index), true);
+      adjusts.AddAdjustEntry(Event(101, ajtDividendo, 1, true));
+      adjusts.AddAdjustListSubscriber(&viewers[index]);
+    }
+  });
+  for (const TAdjustView& view : {TAdjustView{true, true}, {false, true}, {true, true}, {true, false}})
+    manager.ChangeAdjustState(view.bAdjusts, view.bSplits);
+  EXPECT_TRUE(WaitFor([&] {
+    bool isDone = false;
+    daemon.Call(1, [&] { isDone = arrived({true, false}); });
+    Settle(manager);
+    return isDone;
+  }));
+  EXPECT_TRUE(std::ranges::all_of(viewers, [](const TViewer& viewer) { return viewer.nChanges <= 4; }));
+  manager.Release();
+  manager.WaitFor();
 }
 
 TEST(CalcAdjust, NamesTheSeriesUnderIndicators) {

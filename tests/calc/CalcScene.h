@@ -58,9 +58,10 @@ struct TCalcScene : TScene {
   ~TCalcScene() {
     g_DataFeeder = nullptr;
     g_DataLoader = nullptr;
-    g_CalcParts.Data = nullptr;
+    g_CalcParts = Parts;
   }
 
+  const TCalcParts Parts = g_CalcParts;  // tests put in their own
   TRecordingFeed Feed;
   TParkedAssets Loader;
 };

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <random>
+#include <tuple>
 
+#include "calc/CalcAdjustManagerU.h"
 #include "dataload/SerieResultsU.h"
 #include "indicators/AssetIndicatorManagerU.h"
 #include "indicators/CalcScene.h"
@@ -23,13 +26,21 @@ TDoubleListArray Lines(const TCalcIndicatorData& indicator) {
   return lines;
 }
 
+// Something happens to an item of the series, often to an early one.
+void ChangeAny(std::mt19937& random, TCalcData& data, const TIntervalTicker& interval, TDateTime step) {
+  const TDateTime date = kDay + static_cast<double>(random() % 120) * step;
+  const auto price = [&] { return 100.0 + static_cast<double>(random() % 1000) / 8; };
+  TCustomDataSerie& serie = TIndicatorScene::Serie(data, interval);
+  if (random() % 4 == 0) return serie.DeleteQuote(TQuoteIdentifier::FromDate(date), true);
+  TIndicatorScene::Add(data, interval, date, price(), price());
+}
+
 TEST(CalcIndicator, FollowsEachChangeAsIfItWereComputedAtOnce) {
   RunOnThread([] {
     TIndicatorScene scene;
     TCalcData& data = scene.Data("PETR4");
     TCalcIndicatorManager& manager = scene.Indicators(data);
     std::mt19937 random(1);
-    const auto price = [&] { return 100.0 + static_cast<double>(random() % 1000) / 8; };
     const auto request = [&](int64_t period, int64_t kind, std::vector<ParamRec> more = {}) {
       more.push_back(Number("nPeriod", period));
       more.push_back(Number("kaType", kind));
@@ -41,20 +52,19 @@ TEST(CalcIndicator, FollowsEachChangeAsIfItWereComputedAtOnce) {
     }
     EXPECT_EQ(request(7, 4), indicators.back().second) << "shared";
 
-    for (int minute = 0; minute < 120; ++minute) {
-      for (int change = 0; change < 2; ++change)
-        scene.Add(data, kMinutes, kDay + 0.5 + minute / 1440.0, price(), price());
+    for (int round = 0; round < 40; ++round) {
+      for (int change = 0; change < 20; ++change) ChangeAny(random, data, kMinutes, 1 / 1440.0);
+      for (const auto& [settings, indicator] : indicators) {
+        const auto& [period, kind] = settings;
+        const auto atOnce = request(period, kind, {Number("Other", round)});
+        ASSERT_NE(atOnce, indicator);
+        ASSERT_EQ(indicator->ValidSize(), std::max(indicator->Size() + 1 - period, 0));
+        ASSERT_EQ(Lines(*indicator), Lines(*atOnce)) << period << " by " << kind << " after " << round;
+        manager.UnrequestIndicatorDataSerie(atOnce->ID());
+      }
     }
-    for (const auto& [settings, indicator] : indicators) {
-      const auto& [period, kind] = settings;
-      const auto atOnce = request(period, kind, {Number("Other", 1)});
-      ASSERT_NE(atOnce, indicator);
-      EXPECT_EQ(indicator->Size(), 120);
-      EXPECT_EQ(indicator->ValidSize(), 121 - period);
-      EXPECT_EQ(Lines(*indicator), Lines(*atOnce)) << period << " by " << kind;
-    }
-    const IndicatorType types[] = {IndicatorType::itHeikinAshi};
-    EXPECT_TRUE(manager.CalcIndicatorCompare(types).at(types[0]));
+    EXPECT_GT(indicators.front().second->Size(), 65);
+    EXPECT_TRUE(manager.CalcIndicatorCompare({IndicatorType::itHeikinAshi}).at(IndicatorType::itHeikinAshi));
   });
 }
 
@@ -85,24 +95,288 @@ TEST(CalcIndicator, BuildsOnAnotherOne) {
   });
 }
 
+// On VALE3, in a series of that interval.
+std::vector<ParamRec> Custom(TDataSerieLevel level) {
+  return {{.Name = "CustomAssetID", .ValueStr = "VALE3_B_0"},
+          Number("CustomInterval", static_cast<int64_t>(level)),
+          Number("CustomOffset", 1),
+          Number("CustomFactor", 1)};
+}
+
 TEST(CalcIndicator, ShowsValuesOfAnotherSeries) {
+  using enum TDataSerieLevel;
+  const struct {
+    TDataSerieLevel Base, Custom;
+    TDateArray Dates, CustomDates;  // the custom items have the values 1, 2, 3
+    TDoubleArray Shown;
+  } cases[] = {
+      {Minute, Day, {-0.5, 0.5, 0.6, 1.5}, {0, 1}, {0, 1, 1, 2}},
+      {Day, Minute, {0, 1, 2, 3}, {0.5, 0.6, 1.5}, {2, 3, 3, 3}},  // a day is all that happens in it
+      {Minute, Minute, {0.1, 0.2, 0.3, 0.4}, {0.2, 0.25, 0.4}, {0, 1, 2, 3}},
+      {Minute, Minute, {0.1, 0.3, 0.4}, {0.1, 0.2, 0.5}, {1, 2, 3}},  // the last item still goes on
+      {Renko, Minute, {0.1, 0.3, 0.4, 0.6}, {0.1, 0.2, 0.5}, {1, 3, 3, 3}},
+      {Minute, Day, {0.5}, {}, {0}},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(&row - cases);
+    RunOnThread([&] {
+      TIndicatorScene scene;
+      TCalcData &data = scene.Data("PETR4"), &other = scene.Data("VALE3");
+      const TIntervalTicker base{row.Base, 1, 1}, custom{row.Custom, 1, 1};
+      const auto indicator = scene.Indicators(data).RequestIndicatorDataSerie(
+          -1, base, IndicatorType::itHeikinAshi, Custom(row.Custom), {});
+      double value = 0;
+      for (const TDateTime date : row.Dates) scene.Add(data, base, kDay + date, 9, 9);
+      for (const TDateTime date : row.CustomDates) {
+        ++value;
+        scene.Add(other, custom, kDay + date, value, value);
+      }
+      EXPECT_EQ(Lines(*indicator)[THeikinAshiCalcSGDB::Close], row.Shown);
+    });
+  }
+}
+
+TEST(CalcIndicator, FollowsChangesOfBothSeries) {
+  using enum TDataSerieLevel;
+  constexpr std::pair<TDataSerieLevel, TDataSerieLevel> pairs[] = {
+      {Minute, Day}, {Day, Minute}, {Minute, Minute}, {Renko, Minute}};
+  for (const auto& [baseLevel, customLevel] : pairs) {
+    SCOPED_TRACE(DataSerieLevelToString(baseLevel) + " " + DataSerieLevelToString(customLevel));
+    RunOnThread([&] {
+      TIndicatorScene scene;
+      TCalcData &data = scene.Data("PETR4"), &other = scene.Data("VALE3");
+      TCalcIndicatorManager& manager = scene.Indicators(data);
+      const TIntervalTicker base{baseLevel, 1, 1}, custom{customLevel, 1, 1};
+      const auto request = [&](int64_t number) {
+        std::vector<ParamRec> parameters = Custom(customLevel);
+        parameters.push_back(Number("nPeriod", 3));
+        parameters.push_back(Number("Other", number));
+        return manager.RequestIndicatorDataSerie(-1, base, IndicatorType::itHeikinAshi, parameters, {});
+      };
+      const auto indicator = request(-1);
+      std::mt19937 random(1);
+      const auto step = [](TDataSerieLevel level) { return level == Day ? 1 : 1 / 20.0; };
+      for (int round = 0; round < 600; ++round) {
+        random() % 2 ? ChangeAny(random, data, base, step(baseLevel))
+                     : ChangeAny(random, other, custom, step(customLevel));
+        const auto atOnce = request(round);
+        ASSERT_EQ(Lines(*indicator), Lines(*atOnce)) << round;
+        manager.UnrequestIndicatorDataSerie(atOnce->ID());
+      }
+    });
+  }
+}
+
+TEST(CalcIndicator, IsKeptForThoseWhoAskedForIt) {
   RunOnThread([] {
     TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    TCalcIndicatorManager& manager = scene.Indicators(data);
+    const auto request = [&](int32_t id) {
+      return manager.RequestIndicatorDataSerie(id, kMinutes, IndicatorType::itHeikinAshi, {}, {})->ID();
+    };
+    const int32_t id = request(7);
+    EXPECT_EQ(request(8), id);
+    EXPECT_EQ(request(-1), id);
+    EXPECT_EQ(manager.FindIndicator(7), nullptr) << "the last one gets the values";
+    const std::tuple<int32_t, int32_t, size_t> steps[] = {// who leaves, who gets the values then
+                                                          {-1, 8, 3},
+                                                          {9, 8, 3},
+                                                          {id, 8, 2},
+                                                          {8, -1, 1},
+                                                          {8, -1, 1}};
+    for (const auto& [leaving, main, count] : steps) {
+      manager.UnrequestIndicatorDataSerie(leaving);
+      EXPECT_EQ(manager.FindIndicator(id)->MainID(), main) << leaving;
+      EXPECT_EQ(manager.IndicatorCount(), count) << leaving;
+    }
+    manager.UnrequestIndicatorDataSerie(7);
+    EXPECT_EQ(manager.FindIndicator(id), nullptr);
+    TCustomDataSerie& minutes = scene.Serie(data, kMinutes);
+    EXPECT_EQ(minutes.TotalSubscriberCount(), 0);
+
+    // What cannot be computed leaves nothing.
+    EXPECT_EQ(
+        manager.RequestIndicatorDataSerie(9, kDays, IndicatorType::itRSI, Custom(TDataSerieLevel::Day), {}),
+        nullptr);
+    EXPECT_EQ(manager.RequestIndicatorDataSerie(9, kMinutes, IndicatorType::itHeikinAshi,
+                                                {Number("BaseIndicatorID", 99)}, {}),
+              nullptr);
+    EXPECT_EQ(manager.IndicatorCount(), 0u);
+    EXPECT_EQ(scene.Daemon.Loader().FindAsset({"VALE3", 'B', 0}), nullptr);
+  });
+}
+
+// The sum of all closes so far, ten items at a time.
+class TRunningSum final : public TCalcIndicatorData {
+ public:
+  explicit TRunningSum(TCalcIndicatorParts a_Parts)
+      : TCalcIndicatorData(std::move(a_Parts), IndicatorType::itOBV, 1) {}
+
+ private:
+  void CreateIndicatorValues() override { m_bContinueCalc = true; }
+  void ContinueCreateIndicatorValues() override {
+    const int32_t size = Prices().Size(), end = std::min(m_nCalcToIndex + 10, size);
+    TDoubleArray& sums = m_arValues.front();
+    sums.resize(static_cast<size_t>(size), EmptyValueMarker);
+    for (; m_nCalcToIndex < end; ++m_nCalcToIndex) {
+      const auto at = static_cast<size_t>(m_nCalcToIndex);
+      sums[at] = (at > 0 ? sums[at - 1] : 0) + Prices().GetValues(m_nCalcToIndex).dClose;
+    }
+    m_bContinueCalc = end < size;
+  }
+};
+
+// For a test that has the calculation make such sums.
+struct TSums {
+  TSums() {
+    g_FindCalcIndicator = [](IndicatorType) -> TCreateCalcIndicator {
+      return [](TCalcIndicatorParts parts) -> std::shared_ptr<TCalcIndicatorData> {
+        return std::make_shared<TRunningSum>(std::move(parts));
+      };
+    };
+  }
+  ~TSums() { g_FindCalcIndicator = Usual; }
+  const TFindCalcIndicator Usual = g_FindCalcIndicator;
+};
+
+TEST(CalcIndicator, GoesBackToWhatChangesBetweenItsSteps) {
+  const TSums sums;
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    TCalcIndicatorManager& manager = scene.Indicators(data);
+    const auto cursor = manager.RequestPriceSGDB(kMinutes, {});
+    const auto add = [&](int minute, double close) {
+      scene.Add(data, kMinutes, kDay + minute / 1440.0, 1, close);
+    };
+    for (int minute = 0; minute < 25; ++minute) add(minute, 1);
+    const auto indicator = manager.RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itOBV, {}, {});
+    manager.ContinueCalc(indicator->ID());
+    manager.ContinueCalc(indicator->ID());
+    EXPECT_EQ(indicator->CalcToIndex(), 20);
+    add(5, 11);
+    add(25, 1);
+    EXPECT_EQ(indicator->CalcToIndex(), 5);
+    for (int step = 0; step < 3; ++step) {
+      EXPECT_FALSE(indicator->CanNotifyFullProgress());
+      manager.ContinueCalc(indicator->ID());
+    }
+    EXPECT_TRUE(indicator->CanNotifyFullProgress());
+    double value = 0;
+    for (const auto& [minute, sum] : {std::pair{0, 1}, {4, 5}, {5, 16}, {25, 36}}) {
+      EXPECT_TRUE(indicator->GetBasicItem(minute, value, 0));
+      EXPECT_EQ(value, sum);
+    }
+  });
+}
+
+// The calculation thread itself.
+struct TRunningScene {
+  TRunningScene() {
+    g_DataManager = &Manager;
+    Manager.Start();
+  }
+  ~TRunningScene() {
+    Manager.Release();
+    Manager.WaitFor();
+    g_DataManager = nullptr;
+    g_bAllowAssetData = false;
+  }
+
+  TCalcDaemon& Daemon() { return static_cast<TCalcDaemon&>(*Manager.GetCalcDaemon()); }
+  void Do(const std::function<void()>& task) {
+    Daemon().Call(1, task);
+    Settle(Manager);
+  }
+  TCalcData& Data(const std::string& ticker) {
+    TCalcDataLoader& loader = Daemon().Loader();
+    return dynamic_cast<TCalcData&>(*loader.MakeData(*loader.GetAsset({ticker, 'B', 0})));
+  }
+
+  TCalcScene Scene;
+  const bool IsAllowed = g_bAllowAssetData = true;
+  TDataManager Manager;
+};
+
+TEST(CalcIndicator, WaitsForTheHistoryOfItsSeries) {
+  TRunningScene scene;
+  scene.Daemon().StartDataRequest(BrevantiServiceType::Lumeran, {}, false);
+  for (const int32_t count : {0, 5}) {
+    scene.Do([&] {
+      TCalcData& data = scene.Data("PETR" + std::to_string(count));
+      TCalcIndicatorManager& manager = TIndicatorScene::Indicators(data);
+      const auto request = [&](int32_t id) {
+        return manager.RequestIndicatorDataSerie(id, kMinutes, IndicatorType::itHeikinAshi, {}, {});
+      };
+      const auto indicator = request(7);
+      request(8);
+      EXPECT_FALSE(indicator->CanNotifyFullProgress());
+      TIndicatorScene::AddHistory(data, kMinutes, kDay, count);
+      EXPECT_TRUE(indicator->CanNotifyFullProgress());
+      EXPECT_EQ(indicator->ValidSize(), count);
+    });
+  }
+}
+
+TEST(CalcIndicator, IsComputedInStepsBetweenOtherWork) {
+  const TSums sums;
+  TRunningScene scene;
+  std::atomic<double> total = 0;
+  std::shared_ptr<TCalcIndicatorData> indicator;
+  scene.Do([&] {
+    TCalcData& data = scene.Data("PETR4");
+    TCalcIndicatorManager& manager = TIndicatorScene::Indicators(data);
+    const auto cursor = manager.RequestPriceSGDB(kMinutes, {});
+    for (int minute = 0; minute < 95; ++minute)
+      TIndicatorScene::Add(data, kMinutes, kDay + minute / 1440.0, 1, 1);
+    indicator = manager.RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itOBV, {}, {});
+    EXPECT_FALSE(indicator->CanNotifyFullProgress());
+  });
+  EXPECT_TRUE(WaitFor([&] {
+    scene.Do([&] {
+      double value = 0;
+      if (indicator->CanNotifyFullProgress() && indicator->GetBasicItem(94, value, 0)) total = value;
+    });
+    return total > 0;
+  }));
+  EXPECT_EQ(total, 95);
+  scene.Do([&] { indicator.reset(); });
+}
+
+// Weeks of other factors have other events in their prices.
+TEST(CalcIndicator, TakesTheCustomSeriesWithTheEventsInView) {
+  constexpr TIntervalTicker weeks{TDataSerieLevel::Week, 1, 2}, adjustedWeeks{TDataSerieLevel::Week, 1, 5};
+  TRunningScene scene;
+  TAdjustmentRec event;
+  event.dtAjuste = kDay + 1;
+  event.dValue = 0.5;
+  event.bAfetaPreco = true;
+  scene.Manager.AddAdjustSafe({{event}, {"VALE3", 'B', 0}, AdjustListChecksum({event})});
+  std::shared_ptr<TCalcIndicatorData> indicator;
+  double value = 0;
+  const auto look = [&] { indicator->GetBasicItem(0, value, THeikinAshiCalcSGDB::Close); };
+  scene.Do([&] {
     TCalcData &data = scene.Data("PETR4"), &other = scene.Data("VALE3");
-    const auto indicator = scene.Indicators(data).RequestIndicatorDataSerie(
-        -1, kMinutes, IndicatorType::itHeikinAshi,
-        {{.Name = "CustomAssetID", .ValueStr = "VALE3_B_0"},
-         Number("CustomInterval", static_cast<int64_t>(TDataSerieLevel::Day))},
-        {});
-    scene.Add(data, kMinutes, kDay - 0.5, 1, 1);  // before the first day of the other one
-    scene.Add(other, kDays, kDay, 10, 14);
-    scene.Add(other, kDays, kDay + 1, 20, 24);
-    scene.Add(data, kMinutes, kDay + 0.5, 1, 1);
-    scene.Add(data, kMinutes, kDay + 0.6, 1, 1);
-    scene.Add(data, kMinutes, kDay + 1.5, 1, 1);
-    EXPECT_EQ(Lines(*indicator)[THeikinAshiCalcSGDB::Close], (TDoubleArray{0, 12, 12, 22}));
-    scene.Add(other, kDays, kDay + 1, 30, 34);
-    EXPECT_EQ(Lines(*indicator)[THeikinAshiCalcSGDB::Close], (TDoubleArray{0, 12, 12, 32}));
+    TCalcIndicatorManager& manager = TIndicatorScene::Indicators(data);
+    const auto cursor = TIndicatorScene::Indicators(other).RequestPriceSGDB(adjustedWeeks, {});
+    TIndicatorScene::Add(other, adjustedWeeks, kDay, 5, 5);
+    indicator = manager.RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itHeikinAshi,
+                                                  Custom(TDataSerieLevel::Week), {});
+    TIndicatorScene::Add(other, weeks, kDay, 10, 10);
+    TIndicatorScene::Add(data, kMinutes, kDay + 0.5, 1, 1);
+    look();
+  });
+  EXPECT_EQ(value, 10);
+  scene.Manager.ChangeAdjustState(true, true);
+  EXPECT_TRUE(WaitFor([&] {
+    scene.Do(look);
+    return value == 5;
+  }));
+  scene.Do([&] {  // and nothing is left of the other one
+    EXPECT_EQ(TIndicatorScene::Serie(scene.Data("VALE3"), weeks).TotalSubscriberCount(), 0);
+    indicator.reset();
+    TIndicatorScene::Indicators(scene.Data("PETR4")).UnrequestIndicatorDataSerie(-1);
   });
 }
 
@@ -118,7 +392,7 @@ class TLoader final : public TIdleDataLoader {
 TEST(CalcIndicator, ReachesThoseWhoShowIt) {
   RunOnThread([] {
     TIndicatorScene scene;
-    const std::unique_ptr<TAsset> asset = scene.Scene.Make("PETR4", 'B');
+    const std::unique_ptr<TAsset> asset = scene.Scene.Make("WINZ25", 'F');
     TSerieResults* target = nullptr;
     platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
     TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
@@ -128,11 +402,17 @@ TEST(CalcIndicator, ReachesThoseWhoShowIt) {
     auto indicators = std::make_unique<TAssetIndicatorManager>(*asset);
     const TIndicatorData& shown = indicators->AddIndicator(
         std::make_unique<TIndicatorData>(RequestSerieRec{.DataSerieID = {asset->GetAssetID()}, .nID = 7}));
+    const TAdjustmentData& settlement = *indicators->AdjustmentData();
     asset->SetIndicators(std::move(indicators));
 
-    TCalcData& data = scene.Data("PETR4");
-    const auto indicator = scene.Indicators(data).RequestIndicatorDataSerie(
-        7, kMinutes, IndicatorType::itHeikinAshi, {Number("nPeriod", 3)}, {});
+    TCalcData& data = scene.Data("WINZ25", 'F');
+    data.Request({.ReqType = TRequestSerieType::rstIndicator,
+                  .DataSerieID = {asset->GetAssetID(), TDataSerieLevel::Minute, 1, 1},
+                  .nID = 7,
+                  .itpIndicator = IndicatorType::itHeikinAshi,
+                  .lstParam = {Number("nPeriod", 3)}});
+    data.Request({.ReqType = TRequestSerieType::rstAdjustment});
+    const auto indicator = scene.Indicators(data).FindIndicator(7);
     for (int minute = 0; minute < 40; ++minute) {
       scene.Add(data, kMinutes, kDay + 0.5 + minute / 1440.0, minute, 50);
       if (minute % 7 == 0) WaitFor([&] { return shown.Count() == std::max(minute - 1, 0); });
@@ -145,6 +425,13 @@ TEST(CalcIndicator, ReachesThoseWhoShowIt) {
       EXPECT_TRUE(indicator->GetBasicItem(2, value, line));
       EXPECT_EQ(shown.Data()[line].front(), value);
     }
+    EXPECT_TRUE(WaitFor([&] { return settlement.Adjustment() > 0; }));
+    EXPECT_TRUE(settlement.IsPreview());
+
+    data.Unrequest({.ReqType = TRequestSerieType::rstIndicator, .nID = 7});
+    data.Unrequest({.ReqType = TRequestSerieType::rstAdjustment});
+    EXPECT_EQ(scene.Indicators(data).IndicatorCount(), 0u);
+    EXPECT_EQ(scene.Indicators(data).AdjustmentData(), nullptr);
     g_DataLoader = nullptr;
   });
 }

@@ -7,6 +7,7 @@
 #include "calc/CalcScene.h"
 #include "indicators/CalcIndicatorManagerU.h"
 #include "indicators/CustomCalcPriceSGDBU.h"
+#include "series/DataSerieUtilsU.h"
 
 namespace kestro::test {
 
@@ -27,11 +28,12 @@ struct TIndicatorScene {
         *Daemon.Loader().MakeData(*Daemon.Loader().GetAsset({ticker, exchange, 0})));
   }
   static TCalcIndicatorManager& Indicators(TCalcData& data) {
-    return static_cast<TCalcIndicatorManager&>(data.Indicators());
+    return static_cast<TCalcIndicatorManager&>(*data.Indicators());
   }
   static TCustomDataSerie& Serie(TCalcData& data, const TIntervalTicker& interval) {
-    return *data.FindDataSerie(
-        {data.Asset().GetAssetID(), interval.Interval, interval.nOffset, interval.nFactor});
+    TDataSerieIdentifier id{data.Asset().GetAssetID(), interval.Interval, interval.nOffset, interval.nFactor};
+    NormalizeSerieParams(id);
+    return *data.FindDataSerie(id);
   }
   // Tells everybody of an item that is new, or replaces the one of that time.
   static void Add(TCalcData& data, const TIntervalTicker& interval, TDateTime date, double open,

@@ -119,7 +119,7 @@ TEST_F(ExceptionObjectTest, ReportsThatFindNoThreadReachTheLog) {
 }
 
 TEST_F(ExceptionObjectTest, WhatEscapesFromAThreadIsReportedAsUnhandled) {
-  for (int i = 0; i < 2; ++i) test::RunOnThread(Fail);
+  for (int i = 0; i < 2; ++i) test::RunOnThread(Fail, true);
   EXPECT_THAT(LogLines("TExceptionObject.ExceptionThreadHandler : "),
               ElementsAre(HasSubstr("SendByInterval=True Error=no connection"),
                           HasSubstr("SendByInterval=False Error=no connection")));

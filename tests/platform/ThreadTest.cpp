@@ -185,14 +185,16 @@ TEST(Thread, ManyProducersKeepTheirOrder) {
 TEST(Thread, WhatEscapesIsReportedAndTheLoopGoesOn) {
   static std::atomic<int> reports{0};
   SetUncaughtHandler([](std::string_view, std::exception_ptr) { ++reports; });
-  RunOnThread([] {
-    bool reached = false;
-    PostTask(CurrentThreadId(), [] { throw 1; });
-    PostTask(CurrentThreadId(), [&] { reached = true; });
-    EXPECT_TRUE(WaitFor([&] { return reached; }));
-    EXPECT_EQ(UncaughtCount(), 1u);
-    throw 2;
-  });
+  RunOnThread(
+      [] {
+        bool reached = false;
+        PostTask(CurrentThreadId(), [] { throw 1; });
+        PostTask(CurrentThreadId(), [&] { reached = true; });
+        EXPECT_TRUE(WaitFor([&] { return reached; }));
+        EXPECT_EQ(UncaughtCount(), 1u);
+        throw 2;
+      },
+      true);
   SetUncaughtHandler(nullptr);
   EXPECT_EQ(reports, 2);
 }

@@ -9,6 +9,7 @@ class TIdleCalcData : public ICalcData {
  public:
   std::string Request(RequestSerieRec) override { return {}; }
   void Unrequest(const RequestSerieRec&) override {}
+  ICalcIndicatorManager* Indicators() override { return nullptr; }
   void RefreshQuoteSerie(const TDataSerieIdentifier&) override {}
   void RefreshFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
   void ResetCandleCloseTimer(const TDataSerieIdentifier&) override {}
@@ -28,7 +29,6 @@ class TIdleCalcData : public ICalcData {
   void RecomputeIndicators(bool) override {}
   void UpdateAssetInfo() override {}
   void RefreshMarketTime(TDateTime) override {}
-  void FullProgressAll() override {}
   void StartDataRequest(BrevantiServiceType, bool) override {}
   void ReSendAllSeries() override {}
   void ConnectionChanged(BrevantiServiceType, bool) override {}

@@ -46,10 +46,15 @@ const std::string& HomeFolder() { return Home(); }
 
 std::string SourceFolder() { return KESTRO_TEST_SOURCES; }
 
-void RunOnThread(const std::function<void()>& function) {
-  platform::Thread thread("Test", function);
+void RunOnThread(const std::function<void()>& function, bool mayThrow) {
+  bool isDone = false;
+  platform::Thread thread("Test", [&] {
+    function();
+    isDone = true;
+  });
   thread.Start();
   thread.Join();
+  EXPECT_TRUE(isDone || mayThrow) << "an exception has ended it";
 }
 
 bool WaitFor(const std::function<bool()>& condition, std::chrono::seconds limit) {

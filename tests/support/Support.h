@@ -13,8 +13,9 @@ const std::string& HomeFolder();
 // The folder tests/ of the sources.
 std::string SourceFolder();
 
-// Runs the function on a thread that has a message queue, and waits for it.
-void RunOnThread(const std::function<void()>& function);
+// Runs the function on a thread that has a message queue, and waits for it. What escapes from it fails the
+// test, unless that is what it is about.
+void RunOnThread(const std::function<void()>& function, bool mayThrow = false);
 
 // Serves the calling thread's messages until the condition holds; false when it does not within the time.
 // On a thread without a queue it only looks again and again.
