@@ -125,8 +125,8 @@ TEST_F(CustomDataSerie, ClosesCandlesWithTheClock) {
 }
 
 TEST_F(CustomDataSerie, ClosesCandlesThatAreFollowed) {
-  TRootSerie trades(Owner, TDataSerieLevel::Trade);
   TCursor staying, leaving;
+  TRootSerie trades(Owner, TDataSerieLevel::Trade);
   for (TCursor* const cursor : {&staying, &leaving}) {
     trades.AddSGDB(cursor);
     trades.AddCandleCloseSGDB(cursor);

@@ -360,8 +360,8 @@ TEST_F(SerieHistory, FillsUpAtItsStart) {
 }
 
 TEST_F(SerieHistory, SaysWhetherThereIsAny) {
-  TRootSerie days(Owner, TDataSerieLevel::Day);
   TCursor cursor;
+  TRootSerie days(Owner, TDataSerieLevel::Day);
   days.AddSGDB(&cursor);
   for (const bool isPartial : {true, false}) {
     days.AddHistory(std::make_shared<TPageDataSerie>(days.DataSerieID()), {.bPartial = isPartial});
@@ -496,8 +496,8 @@ TEST_F(SerieHistory, ReplacesVolumeProfiles) {
 }
 
 TEST_F(SerieHistory, CorrectsDays) {
-  TRootSerie serie(Owner, TDataSerieLevel::Minute);
   TCursor cursor;
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
   for (const int minute : {0, 1, 2, 3, 1440, 1441}) {
     const QuoteRec candle = Minute(minute, 1);
     serie.AddQuote(&candle, true);
