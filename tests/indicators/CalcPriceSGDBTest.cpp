@@ -14,8 +14,9 @@ struct TObserver final : ICalcSGDBNotifiable {
   }
   void OnNewProgress(int32_t) override {}
   void OnDataConsistent(TCustomCalcSGDB&, bool) override {}
-  void FullProgress() override {}
+  void FullProgress() override { ++nFullProgress; }
 
+  int nFullProgress = 0;
   std::string Name;
   std::string& Log;
   std::function<void()> Action;
@@ -40,6 +41,8 @@ TEST(CalcSGDB, TellsObserversInTheirOrderWhateverTheyDo) {
     b.Action = [] { throw std::runtime_error("no"); };
     scene.Add(data, kMinutes, kDay + 0.5, 1, 1);
     EXPECT_EQ(log, "d0 a0 b0 c0 ");
+    EXPECT_EQ(a.nFullProgress, 0) << "it has left";
+    EXPECT_EQ(c.nFullProgress, 1);
     log.clear();
     scene.Add(data, kMinutes, kDay + 0.6, 1, 1);
     EXPECT_EQ(log, "c1 ");
@@ -161,6 +164,33 @@ TEST(CalcPriceSGDB, AsksForTheItemsThatAreNeeded) {
       cursor.SetMinCandlesNeeded(needed);
       EXPECT_EQ(log, expected) << needed << " " << firstTrade;
     }
+    const auto ask = [](TCustomCalcPriceSGDB& reader, TDateTime begin) {
+      return reader.RequestSerieValues(TQuoteIdentifier::FromDate(begin), {}, "", 0);
+    };
+    EXPECT_FALSE(ask(cursor, kDay)) << "which is there";
+    EXPECT_TRUE(ask(cursor, kDay - 1));
+    TCustomCalcPriceSGDB trades(data, {TDataSerieLevel::Trade, 1, 1});
+    EXPECT_FALSE(ask(trades, 0)) << "without a begin";
+  });
+}
+
+TEST(CalcPriceSGDB, KnowsHowLongItsItemsTook) {
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    TCustomCalcPriceSGDB cursor(data, kMinutes);
+    constexpr double kSecond = 1 / 86'400.0;
+    for (const double date : {kDay + 0.5, kDay + 0.5 + 40 * kSecond, kDay + 1.5})
+      scene.Add(data, kMinutes, date, 1, 1);
+    cursor.PriorAll();
+    EXPECT_EQ(cursor.Duration(), 40);
+    EXPECT_FALSE(cursor.DateChanged());
+    cursor.Next();
+    const TDateTime close = cursor.MarketSession().dtEndAfter;
+    EXPECT_EQ(cursor.Duration(), WholeSecondsBetween(cursor.Date(), close)) << "no longer than the session";
+    cursor.Next();
+    EXPECT_EQ(cursor.Duration(), WholeSecondsBetween(cursor.Date(), close + 1));
+    EXPECT_TRUE(cursor.DateChanged());
   });
 }
 
