@@ -43,9 +43,7 @@ void TCustomCalcPriceSGDB::TakeSerie(const TIntervalTicker& a_Interval, TDateTim
 }
 
 void TCustomCalcPriceSGDB::LeaveSerie() {
-  if (!m_DataSerie) return;
-  m_DataSerie->RemoveCandleCloseSGDB(this);
-  m_Dados->Unreg(*std::exchange(m_DataSerie, nullptr), this);
+  if (m_DataSerie) m_Dados->Unreg(*std::exchange(m_DataSerie, nullptr), this);
 }
 
 void TCustomCalcPriceSGDB::ReleaseSerie() {

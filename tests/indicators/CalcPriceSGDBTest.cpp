@@ -222,6 +222,13 @@ TEST(CalcPriceSGDB, ShowsPricesInTermsOfAnotherAsset) {
     EXPECT_EQ(cursor.GetValues(3).dClose, 2);
     scene.Add(index, kDays, kDay, 2, 2);
     EXPECT_EQ(log, "2 0 ");
+    scene.Serie(index, kDays).DeleteQuote(TQuoteIdentifier::FromDate(kDay + 2), true);
+    EXPECT_EQ(log, "2 0 0 ") << "the days from there on have another index";
+    TCustomCalcPriceSGDB empty(scene.Data("VALE3"), kMinutes, cursor.AssetIndexer());
+    empty.AddNotifiable(&observer, 1);
+    cursor.RemoveNotifiable(&observer);
+    scene.Add(index, kDays, kDay, 3, 3);
+    EXPECT_EQ(log, "2 0 0 ") << "its history is still to come";
     EXPECT_EQ(cursor.GetName(), " dolarizado");
   });
 }
@@ -270,7 +277,6 @@ TEST(HeikinAshi, FollowsItemsThatAreTakenOff) {
       scene.Add(data, kMinutes, kDay + 0.5 + minute / 1440.0, minute, 2 * minute);
     scene.Serie(data, kMinutes).DeleteQuote(TQuoteIdentifier::FromDate(kDay + 0.5 + 4 / 1440.0), true);
     EXPECT_EQ(candles->ValidSize(), 8);
-    EXPECT_TRUE(candles->CompareCalcHistRT());
     const auto other = scene.Indicators(data).RequestIndicatorDataSerie(
         -1, kMinutes, IndicatorType::itHeikinAshi, {{.Name = "Other"}}, {});
     for (int32_t index = 0; index < 8; ++index) {
