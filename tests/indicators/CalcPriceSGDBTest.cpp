@@ -2,6 +2,7 @@
 
 #include "core/TranslatorU.h"
 #include "indicators/CalcScene.h"
+#include "indicators/HeikinAshiSGDBU.h"
 
 namespace kestro::test {
 namespace {
@@ -95,6 +96,9 @@ TEST(CalcPriceSGDB, FollowsTheEndOfItsSeries) {
     cursor.SetFirstIndex(87);
     add(102);
     EXPECT_EQ(cursor.FirstIndex(), 93);
+    cursor.SetFirstIndex(90);
+    cursor.SetRange(8);
+    EXPECT_EQ(cursor.FirstIndex(), 95) << "so near to the end";
 
     cursor.SetBasicItem(12, {.dtDate = 0, .dValue = 3.5}, 7);
     double value = 0;
@@ -264,6 +268,22 @@ TEST(CalcIndicatorManager, KeepsTheSettlementPriceWhileItIsWanted) {
     EXPECT_EQ(future.AdjustmentData(), nullptr);
     future.RequestAdjustmentData();
     EXPECT_NE(future.AdjustmentData(), nullptr);
+  });
+}
+
+TEST(HeikinAshi, LoadsAsItsPricesDo) {
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("PETR4");
+    const auto candles =
+        scene.Indicators(data).RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itHeikinAshi, {}, {});
+    const TCustomCalcHeikinAshiSGDB prices(std::dynamic_pointer_cast<THeikinAshiCalcSGDB>(candles));
+    TCustomDataSerie& serie = scene.Serie(data, kMinutes);
+    for (const int32_t progress : {0, 50, 100}) {
+      serie.SetDownloadProgress(progress);
+      serie.NotificaProgress(progress);
+      EXPECT_EQ(prices.LoadingProgress(), progress);
+    }
   });
 }
 

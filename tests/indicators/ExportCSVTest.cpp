@@ -11,26 +11,38 @@
 namespace kestro::test {
 namespace {
 
-// A file of PETR4, and what the main window hears of it.
-struct TExportScene : TIndicatorScene {
-  TExportScene() { g_MainWindowHandle = Window.Id(); }
-  ~TExportScene() { g_MainWindowHandle = 0; }
+// The main window, and what it hears of exports.
+struct TMainWindow {
+  TMainWindow() { g_MainWindowHandle = Window.Id(); }
+  ~TMainWindow() { g_MainWindowHandle = 0; }
 
+  // All that was sent until now.
+  std::string Outcome() {
+    SafePostMessage(Window.Id(), WM_EXPORT_CSV_FINISHED);
+    EXPECT_TRUE(WaitFor([this] { return IsEnd; }));
+    IsEnd = false;
+    return std::exchange(Heard, {});
+  }
+
+  std::string Heard;
+  bool IsEnd = false;
+  platform::Window Window{[this](platform::Message& message) {
+    if (const auto progress = message.Take<TProgressExportCSV>()) Heard += progress->strMessage;
+    IsEnd = message.id == WM_EXPORT_CSV_FINISHED;
+  }};
+};
+
+// Writes PETR4.
+struct TExportScene : TIndicatorScene {
   std::string Export(const TConfigExportCSV& config) {
-    Outcome.clear();
-    Exporter = RequestExport2Csv(Daemon, {"PETR4", 'B', 0}, config);
-    EXPECT_TRUE(WaitFor([this] { return !Outcome.empty(); }));
-    return Outcome;
+    RequestExport2Csv(Daemon, {"PETR4", 'B', 0}, config);
+    return MainWindow.Outcome();
   }
   static std::string File(const std::string& suffix) {
     return platform::ReadWholeFile(HomeFolder() + "/PETR4_B_0" + suffix);
   }
 
-  std::string Outcome;
-  platform::Window Window{[this](platform::Message& message) {
-    if (const auto progress = message.Take<TProgressExportCSV>()) Outcome += progress->strMessage;
-  }};
-  std::unique_ptr<ICalcPart> Exporter;
+  TMainWindow MainWindow;
 };
 
 TConfigExportCSV DailyExport(TDateTime first, TDateTime last) {
@@ -97,8 +109,7 @@ TEST(ExportCSV, WaitsForTheHistoryAndWritesOnce) {
     EXPECT_EQ(scene.File("_Diário.csv"), "PETR4;" + next + ";1,00;2,00;0,00;1,00;1234567,50;1500\n" +  //
                                              "PETR4;" + day + ";0,00;1,00;-1,00;0,00;1234567,50;1500\n");
     scene.AddHistory(data, kDays, kDay - 1, 4);
-    EXPECT_TRUE(WaitFor([&] { return !scene.Outcome.empty(); }));
-    EXPECT_EQ(scene.Outcome, "PETR4...OK");
+    EXPECT_EQ(scene.MainWindow.Outcome(), "PETR4...OK");
   });
 }
 
@@ -154,11 +165,7 @@ TEST(ExportCSV, GetsTradesFromTheServerForTheMainWindow) {
     return history;
   };
   RunOnThread([&] {
-    std::string outcome;
-    platform::Window window([&](platform::Message& message) {
-      if (const auto progress = message.Take<TProgressExportCSV>()) outcome += progress->strMessage;
-    });
-    g_MainWindowHandle = window.Id();
+    TMainWindow mainWindow;
     TDataManager manager;
     manager.Start();
     static_cast<TCalcDaemon*>(manager.GetCalcDaemon())
@@ -174,8 +181,8 @@ TEST(ExportCSV, GetsTradesFromTheServerForTheMainWindow) {
     EXPECT_EQ(scene.Feed.Count("RequestQuoteSerie PETR4_B_0"), asked + 1) << "for the day before";
     manager.AddDataSerieHistorySafe({.DataSerieID = id}, trades(wanted + 0.5, {{3, 8}, {3, 9}, {9, 8}}),
                                     false);
-    EXPECT_TRUE(WaitFor([&] { return !outcome.empty(); }));
-    EXPECT_EQ(outcome, "PETR4...OK");
+    Settle(manager);
+    EXPECT_EQ(mainWindow.Outcome(), "PETR4...OK");
     const std::string start = "PETR4;" + DateToLogString(wanted) + ";12:00:00;",
                       type = ";" + TradeTypeToString(TTradeType::Buyer) + "\n";
     EXPECT_EQ(platform::ReadWholeFile(HomeFolder() + "/PETR4_B_0_Trade_" +
@@ -183,11 +190,16 @@ TEST(ExportCSV, GetsTradesFromTheServerForTheMainWindow) {
               start + "- - ;20,00;100;- - " + type +             //
                   start + "- - Tr\xEAs;20,00;100;- - " + type +  //
                   start + "3 - Tr\xEAs;20,00;100;8 - Oito" + type);
+
+    config.dtInitialDate = wanted - 7;
+    SafePostThreadMessage(g_CalcDaemonThreadID, WM_EXPORT_CSV, std::make_unique<TConfigExportCSV>(config));
     SafePostThreadMessage(g_CalcDaemonThreadID, WM_EXPORT_CSV_FINISHED);
     Settle(manager);
+    manager.AddDataSerieHistorySafe({.DataSerieID = id}, trades(wanted - 7, {{3, 8}}), false);
+    Settle(manager);
+    EXPECT_EQ(mainWindow.Outcome(), "") << "nobody waits for it any more";
     manager.Release();
     manager.WaitFor();
-    g_MainWindowHandle = 0;
   });
   g_AgentManager = nullptr;
 }
