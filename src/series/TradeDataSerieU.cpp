@@ -148,11 +148,15 @@ void TPriceActionDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
   constexpr int64_t kGap = 2;  // days
   const bool isToday = DatePartOf(a_Request.qidBegin.dtDate) >= DatePartOf(GetSynchronizedNow(IsReplay()));
   const TQuoteIdentifier first = lstList->FirstQuoteID();
-  const bool isAll = ((m_DataSerie->Count() == 0 && !isToday) || IsHistoryExpected(a_Request)) &&
+  const bool isAll = !a_Request.bPartial &&
+                     ((m_DataSerie->Count() == 0 && !isToday) || IsHistoryExpected(a_Request)) &&
                      (lstList->Count() == 0 || (lstList->Count() == 1 && first == FirstQuoteID()));
   if (lstList->Count() > 0 && m_qidLastConsistent.dtDate != kNoQuoteDate && m_qidLastConsistent < first &&
       first > FirstQuoteID() && WholeDaysBetween(m_qidLastConsistent.dtDate, first.dtDate) >= kGap) {
     // What is older would stay behind a gap.
+    LogCalc(
+        fmt::format("TPriceActionDataSerie.AddHistory: {} |    Replace | LastConsistent={} StartRemote={}",
+                    ToString(), m_qidLastConsistent.ToString(), first.ToString()));
     int32_t position = -1;
     const bool found = m_DataSerie->Find(first.dtDate, first.nQuoteNumber, position);
     auto later = std::make_shared<TPageDataSerie>(m_DataSerieID, GetFilePath(), nullptr, true);

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -146,6 +147,8 @@ TEST_F(DataSerieKinds, CutAsTheyShould) {
     int offset, factor;
     std::vector<int> prices;  // below 0: a seller started the trade
     const char* strBars;      // open, high, low, close, trades
+    int nQtd = 10;
+    int nLess = 0;  // than those prices
   };
   const TCase cases[] = {
       {Trade,
@@ -172,6 +175,12 @@ TEST_F(DataSerieKinds, CutAsTheyShould) {
       {Range, 11, 1, {100, 105, 112}, "100,110,100,110,2 110,112,110,112,1"},
       {Kagi, 5, 1, {100, 120, 116, 115, 117}, "100,120,100,120,3 120,120,115,117,2"},
       {PointFigure, 1, 3, {100, 110, 107, 106}, "100,110,100,107,3 106,109,106,106,1"},
+      {Lot, 2, 1, {100, 101, 102, 103, 104}, "100,101,100,101,2 102,103,102,103,2 104,104,104,104,1", 199},
+      // Spreads have prices on both sides of 0.
+      {Tick, 10, 1, {215, 205, 200}, "5,5,-5,-5,1 -5,-5,-10,-10,2", 10, 210},
+      {Renko, 11, 1, {200, 235}, "-10,0,-10,0,1 0,10,0,10,0 10,20,10,20,0 20,25,20,25,1", 10, 210},
+      {Kagi, 10, 1, {205, 206}, "-10,-4,-10,-4,2", 10, 210},
+      {PointFigure, 10, 3, {205, 206}, "-5,0,-10,-4,2", 10, 210},
   };
   for (const TCase& test : cases) {
     const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
@@ -180,8 +189,8 @@ TEST_F(DataSerieKinds, CutAsTheyShould) {
       IntraSignal trade;
       trade.dtDate = kOpening + ++number / 1440.0;
       trade.nTradeNumber = number;
-      trade.dPrice = std::abs(price) / 100.0;
-      trade.nQtd = 10;
+      trade.dPrice = (std::abs(price) - test.nLess) / 100.0;
+      trade.nQtd = test.nQtd;
       trade.TradeType = price < 0 ? TTradeType::Seller : TTradeType::Buyer;
       trades->AddQuote(&trade, false);
     }
@@ -199,26 +208,123 @@ TEST_F(DataSerieKinds, CutAsTheyShould) {
   }
 }
 
-TEST_F(DataSerieKinds, MinutesKeepToTheSession) {
+TEST_F(DataSerieKinds, TakeNoAbsurdPriceForAMove) {
   const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
   uint32_t number = 0;
-  // 10:00, 10:04:59, 10:05; 18:10 is behind the close, 20:05 and 21:30 are in the after-market
-  for (const int second : {0, 299, 300, 29'400, 36'300, 41'400}) {
+  for (const double price :
+       {1.0, std::nan(""), HUGE_VAL, -HUGE_VAL, 1e300, 1e17, 1e17 + 64, 1e17 - 64, 1.01, 1e6, 1.0}) {
+    IntraSignal trade;
+    trade.dtDate = kOpening + ++number / 1440.0;
+    trade.nTradeNumber = number;
+    trade.dPrice = price;
+    trade.nQtd = 1;
+    trades->AddQuote(&trade, false);
+  }
+  for (const TDataSerieLevel level : {Renko, Range, Kagi, PointFigure}) {
+    const std::unique_ptr<TCustomDataSerie> bars = Make(level, 2, 1, trades.get());
+    EXPECT_LE(bars->Count(), 3) << bars->ToString();
+    EXPECT_EQ(QuantityOf(*bars), 4) << bars->ToString();
+  }
+}
+
+// Bars of two days: when they begin, in minutes from the opening, and how many trades they have.
+TEST_F(DataSerieKinds, KeepToTheirSession) {
+  g_bShowIntraAfter = true;
+  const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
+  uint32_t number = 0;
+  // 9:50; 10:00, 10:04:59, 10:05; 18:10, which is behind the close; 20:05 and 21:30 in the after-market
+  for (const int second : {-600, 0, 299, 300, 29'400, 36'300, 41'400, 86'400, 86'700}) {
     IntraSignal trade;
     trade.dtDate = kOpening + second / 86'400.0;
     trade.nTradeNumber = ++number;
+    trade.dPrice = 10 + number * 0.01;
+    trade.nQtd = 100;
+    trade.TradeType = TTradeType::Buyer;
     trades->AddQuote(&trade, false);
   }
   trades->NotifyNeedRefresh();
-  g_bShowIntraAfter = true;
-  const std::unique_ptr<TCustomDataSerie> minutes = Make(Minute, 5, 1, trades.get());
-  std::vector<std::pair<int64_t, uint32_t>> candles;  // start and trades
-  for (int32_t index = 0; index < minutes->Count(); ++index) {
-    const TSerieValues candle = minutes->GetValues(index);
-    candles.emplace_back(Round((candle.dtDate - kOpening) * 1440), candle.nNegocios);
+  struct TCase {
+    TDataSerieLevel level;
+    int offset;
+    const char* strBars;
+  };
+  const TCase cases[] = {
+      {Minute, 5, "0:3 5:2 600:2 1440:1 1445:1"},
+      {Minute, 60, "0:5 600:2 1440:2"},
+      {Second, 30, "0:2 4.5:1 5:2 600:2 1440:1 1445:1"},
+      {Trade, 3, "-10:1 0:3 490:1 605:2 1440:2"},
+      {Trade, 2, "-10:1 0:2 5:2 605:2 1440:2"},
+      {Aggressor, 150, "-10:1 0:2 5:2 605:2 1440:2"},
+      {Qtd, 1'000, "-10:1 0:4 605:2 1440:2"},
+      {Lot, 3, "-10:1 0:3 490:1 605:2 1440:2"},
+      {Tick, 2, "-10:1 0:2 5:2 605:2 1440:2"},
+      {Inversion, 1, "-10:1 0:2 5:2 605:2 1440:2"},
+  };
+  for (const TCase& test : cases) {
+    const std::unique_ptr<TCustomDataSerie> bars = Make(test.level, test.offset, 1, trades.get());
+    std::string text;
+    for (int32_t index = 0; index < bars->Count(); ++index) {
+      const TSerieValues bar = bars->GetValues(index);
+      text += fmt::format("{}{:.4g}:{}", index ? " " : "", (bar.dtDate - kOpening) * 1440, bar.nNegocios);
+    }
+    EXPECT_EQ(text, test.strBars) << bars->ToString();
   }
-  const std::vector<std::pair<int64_t, uint32_t>> expected{{0, 2}, {5, 2}, {600, 2}};
-  EXPECT_EQ(candles, expected);
+}
+
+TEST_F(DataSerieKinds, TradesComeInAnyOrder) {
+  const std::unique_ptr<TCustomDataSerie> serie = Make(Trade, 1, 1);
+  auto& trades = static_cast<TTradeDataSerie&>(*serie);
+  const auto trade = [](uint32_t number, int64_t quantity) {
+    IntraSignal item;
+    item.dtDate = kOpening;
+    item.nTradeNumber = number;
+    item.nQtd = quantity;
+    return TSerieSignal{item};
+  };
+  const TSerieSignal candle{QuoteRec()};  // no business of this series
+  const auto cancel = [](uint32_t number) { return TSerieSignal{TradeCancel{kOpening, number, {}}}; };
+  const std::pair<std::vector<TSerieSignal>, const char*> steps[] = {
+      {{trade(1, 1)}, ""},  // of the day before, since the market has not opened today
+      {{trade(5, 5)}, "5:5"},
+      {{candle}, "5:5"},
+      {{trade(8, 8), trade(8, 9), trade(6, 6), candle}, "5:5 6:6 8:9"},
+      {{trade(7, 7), cancel(7), cancel(7), cancel(5), trade(9, 9)}, "6:6 8:9 9:9"},
+      {{cancel(9), trade(9, 1), trade(6, 2)}, "6:2 8:9 9:1"},
+      {{cancel(6), cancel(8), cancel(9)}, ""},
+      {{trade(1, 1)}, "1:1"},
+  };
+  for (const auto& [signals, expected] : steps) {
+    trades.AddQuotes({trades.DataSerieID(), signals, {}});
+    std::string text;
+    for (int32_t index = 0; index < trades.Count(); ++index) {
+      const TSerieValues values = trades.GetValues(index);
+      text += fmt::format("{}{}:{}", index ? " " : "", values.nQuoteNumber, values.nQtd);
+    }
+    EXPECT_EQ(text, expected);
+  }
+}
+
+// An answer that begins days after the last known item replaces the older ones.
+TEST_F(DataSerieKinds, PriceActionsLeaveNoGap) {
+  const std::unique_ptr<TCustomDataSerie> serie = Make(PriceAction, 1, 1);
+  const std::pair<std::vector<int>, const char*> answers[] = {
+      {{0, 1}, "0 1"}, {{2, 3}, "0 1 2 3"}, {{}, "0 1 2 3"}, {{5}, "5"}, {{4}, "4 5"}};
+  for (const auto& [days, expected] : answers) {
+    auto items = std::make_shared<TPageDataSerie>(serie->DataSerieID());
+    for (const int day : days) {
+      PriceActionRec item;
+      item.dtDate = kOpening + day;
+      items->Add(&item);
+    }
+    DataSerieRequest request;
+    request.qidBegin = serie->LastQuoteID();
+    serie->AddHistory(std::move(items), request);
+    std::string text;
+    for (int32_t index = 0; index < serie->Count(); ++index)
+      text += fmt::format("{}{}", index ? " " : "", Round(serie->GetValues(index).dtDate - kOpening));
+    EXPECT_EQ(text, expected);
+    serie->Disconnect();
+  }
 }
 
 TEST_F(DataSerieKinds, HeatGrowsWithTheQuantity) {
@@ -229,9 +335,12 @@ TEST_F(DataSerieKinds, HeatGrowsWithTheQuantity) {
   EXPECT_EQ(TBookMapDataSerie::HeatLevel(1, 0), 255);
 }
 
-// Columns of 50 ms: their positions from the start, prices and trades.
+// Maps of trades near to now. Their own timers never tick here.
 class BookMaps : public DataSerieKinds {
  protected:
+  BookMaps() { platform::SetHomeThread(Sleeping.Id()); }
+  ~BookMaps() override { platform::SetHomeThread(0); }
+
   void Begin(int milliseconds, double price = 20) {
     const IntraSignal first = Trade(milliseconds, 10, price);
     Trades->AddQuote(&first, true);
@@ -257,6 +366,7 @@ class BookMaps : public DataSerieKinds {
     return text;
   }
 
+  platform::Thread Sleeping{"Sleeping", [] {}};
   TBookSurroundings Surroundings;
   const TDateTime Start = GetSynchronizedNow();
   const std::unique_ptr<TCustomDataSerie> Serie = Make(TDataSerieLevel::Trade, 1, 1);
