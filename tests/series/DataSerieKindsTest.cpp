@@ -140,6 +140,30 @@ TEST_F(DataSerieKinds, CandlesOfDaysFollowEachChange) {
   EXPECT_EQ(followers[3]->Count(), 2);
 }
 
+// Days from a Wednesday in March on: when each candle begins, and how many days it has.
+TEST_F(DataSerieKinds, DaysMakeUpLongerPeriods) {
+  const std::unique_ptr<TCustomDataSerie> days = Make(Day, 1, 1);
+  for (const int day : {0, 2, 5, 6, 21, 29, 36, 392}) {
+    QuoteMarkRec item;
+    item.dtDate = kDay + day;
+    item.nNegocios = 1;
+    days->AddQuote(&item, true);
+  }
+  const std::tuple<TDataSerieLevel, int, const char*> cases[] = {{Day, 3, "0:3 6:3 36:2"},
+                                                                 {Week, 1, "0:2 5:2 21:1 29:1 36:1 392:1"},
+                                                                 {Month, 1, "0:4 21:3 392:1"},
+                                                                 {Year, 1, "0:7 392:1"}};
+  for (const auto& [level, offset, expected] : cases) {
+    const std::unique_ptr<TCustomDataSerie> candles = Make(level, offset, 2, days.get());
+    std::string text;
+    for (int32_t index = 0; index < candles->Count(); ++index) {
+      const TSerieValues candle = candles->GetValues(index);
+      text += fmt::format("{}{}:{}", index ? " " : "", Round(candle.dtDate - kDay), candle.nNegocios);
+    }
+    EXPECT_EQ(text, expected) << candles->ToString();
+  }
+}
+
 // Prices in cents: how each kind cuts them into bars.
 TEST_F(DataSerieKinds, CutAsTheyShould) {
   struct TCase {
@@ -169,12 +193,12 @@ TEST_F(DataSerieKinds, CutAsTheyShould) {
       {Renko,
        11,
        1,
-       {100, 110, 145, 121, 119},
+       {100, 110, 145, 121, 119, 135},
        "100,110,100,110,2 110,120,110,120,0 120,130,120,130,0 "
-       "130,140,130,140,0 130,145,120,120,2 120,120,119,119,1"},
+       "130,140,130,140,0 130,145,120,120,2 120,135,119,135,2"},
       {Range, 11, 1, {100, 105, 112}, "100,110,100,110,2 110,112,110,112,1"},
       {Kagi, 5, 1, {100, 120, 116, 115, 117}, "100,120,100,120,3 120,120,115,117,2"},
-      {PointFigure, 1, 3, {100, 110, 107, 106}, "100,110,100,107,3 106,109,106,106,1"},
+      {PointFigure, 1, 3, {100, 110, 107, 106, 110}, "100,110,100,107,3 106,109,106,106,1 110,110,107,110,1"},
       {Lot, 2, 1, {100, 101, 102, 103, 104}, "100,101,100,101,2 102,103,102,103,2 104,104,104,104,1", 199},
       // Spreads have prices on both sides of 0.
       {Tick, 10, 1, {215, 205, 200}, "5,5,-5,-5,1 -5,-5,-10,-10,2", 10, 210},
@@ -269,6 +293,40 @@ TEST_F(DataSerieKinds, KeepToTheirSession) {
     }
     EXPECT_EQ(text, test.strBars) << bars->ToString();
   }
+}
+
+// Many bricks can have the time of one trade.
+TEST_F(DataSerieKinds, BricksAreNumberedThroughTheirSession) {
+  const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
+  for (const auto& [day, price] : {std::pair(0, 1.0), {0, 1.03}, {1, 1.05}}) {
+    IntraSignal trade;
+    trade.dtDate = kOpening + day;
+    trade.nTradeNumber = static_cast<uint32_t>(trades->Count());
+    trade.dPrice = price;
+    trades->AddQuote(&trade, false);
+  }
+  const std::unique_ptr<TCustomDataSerie> bricks = Make(Renko, 2, 1, trades.get());
+  std::string text;
+  for (int32_t index = 0; index < bricks->Count(); ++index) {
+    const TQuoteIdentifier id = bricks->GetQuoteID(index);
+    text += fmt::format("{}{}:{}", index ? " " : "", Round(id.dtDate - kOpening), id.nQuoteNumber);
+  }
+  EXPECT_EQ(text, "0:1 0:2 0:3 1:0 1:1");
+}
+
+TEST_F(DataSerieKinds, TradesAskForTheDayUpToTheFirstOne) {
+  const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
+  const TQuoteIdentifier first{GetSynchronizedNow(), 7};
+  const auto midnight = TQuoteIdentifier::FromDate(DatePartOf(first.dtDate));
+  const auto earlier = TQuoteIdentifier::FromDate(midnight.dtDate - 3);
+  trades->CreateSerieValues(first);
+  trades->CreateSerieValues(midnight);  // nothing can be missing
+  trades->SetQuoteStart("", earlier);
+  trades->CreateSerieValues(first);
+  ASSERT_EQ(Owner.Requests.size(), 2);
+  EXPECT_EQ(Owner.Requests[0].qidBegin, midnight);
+  EXPECT_EQ(Owner.Requests[0].qidEnd, first);
+  EXPECT_EQ(Owner.Requests[1].qidBegin, earlier);
 }
 
 TEST_F(DataSerieKinds, TradesComeInAnyOrder) {
@@ -376,6 +434,8 @@ class BookMaps : public DataSerieKinds {
 TEST_F(BookMaps, ShowEachTradeOnceAsItCame) {
   Begin(0);
   const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, Trades);
+  Send({{Trade(-10, 5)}});
+  EXPECT_EQ(Text(*map), "1");
   Send({{Trade(160, 20)}});
   Send({{Trade(170, 30)}});
   EXPECT_EQ(Text(*map), "1 0 0 2");
@@ -386,7 +446,7 @@ TEST_F(BookMaps, ShowEachTradeOnceAsItCame) {
   EXPECT_EQ(Text(*map), "1 0 0 2 1 1");
   Send({{TradeCancel{Trade(260, 50).dtDate, 50, {}}}, {Trade(261, 60)}});
   EXPECT_EQ(Text(*map), "1 0 0 2 1 2");
-  Send({{Trade(100'000'000, 70)}});  // a night
+  Send({{Trade(900'000, 70)}});  // nobody looks at a night column by column
   EXPECT_EQ(Text(*map), "1 0 0 2 1 2 1");
 }
 
