@@ -100,13 +100,13 @@ void TCalcDaemon::ExecuteCreate() {
     step(name, create);
     LogCalcStep(fmt::format("TCalcDaemon.ExecuteCreate Start {} {}", number, name));
   };
-  const auto optional = [](auto& member, auto* make) {
-    return [&member, make] {
-      if (make) member = make();
+  const auto optional = [](auto& member, auto* make, auto&... arguments) {
+    return [&member, make, &arguments...] {
+      if (make) member = make(arguments...);
     };
   };
   LogCalcStep("TCalcDaemon.ExecuteCreate Start");
-  part(1, "TPlayerTradeManager", optional(m_PlayerTrades, g_CalcParts.PlayerTradeManager));
+  part(1, "TPlayerTradeManager", optional(m_PlayerTrades, g_CalcParts.PlayerTradeManager, *this));
   m_PlayerTradeManager = m_PlayerTrades.get();
   part(2, "TCalcAdjustManager", [this] { m_AdjustManager = std::make_unique<TCalcAdjustManager>(); });
   part(3, "TDataCheckerDaemon", optional(m_DataChecker, g_CalcParts.DataChecker));

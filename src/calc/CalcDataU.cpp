@@ -313,6 +313,16 @@ TQuoteIdentifier TCalcData::LastTradeID() const {
   return trades ? trades->LastQuoteID() : TQuoteIdentifier();
 }
 
+std::vector<TSerieValues> TCalcData::TradesSince(TDateTime dtDay) const {
+  std::vector<TSerieValues> values;
+  TCustomDataSerie* const trades = FindTrades();
+  if (!trades) return values;
+  int32_t index = -1;  // of the day's beginning, or the last trade before it
+  if (!trades->IndexOf(TQuoteIdentifier::FromDate(dtDay), index)) ++index;
+  for (; index < trades->Count(); ++index) values.push_back(trades->GetValues(index, false));
+  return values;
+}
+
 // ---- What the servers send
 
 void TCalcData::AddQuotes(const TSerieSignals& Signals) {

@@ -58,6 +58,7 @@ class TCalcData final : public ICalcData,
   TDailyBar GetDailyQuote(int32_t nIndex) const override;
   void AddQuoteDaily(const QuoteMarkRec& Quote) override;
   TQuoteIdentifier LastTradeID() const override;
+  std::vector<TSerieValues> TradesSince(TDateTime dtDay) const override;
   void AddQuotes(const TSerieSignals& Signals) override;
   void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) override;
   void AddSerieChecksum(ChecksumResult Result) override;

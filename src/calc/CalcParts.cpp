@@ -1,6 +1,7 @@
 #include "calc/CalcParts.h"
 
 #include "assets/DataU.h"
+#include "calc/CalcDaemonU.h"
 #include "calc/CalcDataU.h"
 #include "calc/PlayerTradeManagerU.h"
 #include "calc/ZerediDataManagerU.h"
@@ -9,8 +10,8 @@
 namespace kestro {
 
 constinit TCalcParts g_CalcParts{
-    .PlayerTradeManager = []() -> std::unique_ptr<IPlayerTradeManager> {
-      return std::make_unique<TPlayerTradeManager>();
+    .PlayerTradeManager = [](TCalcDaemon& daemon) -> std::unique_ptr<IPlayerTradeManager> {
+      return std::make_unique<TPlayerTradeManager>(&daemon.Loader());
     },
     .DataChecker = []() -> std::unique_ptr<IDataChecker> { return std::make_unique<TDataCheckerDaemon>(); },
     .ZerediDataManager = []() -> std::unique_ptr<ICalcPart> {

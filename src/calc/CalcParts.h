@@ -21,7 +21,7 @@ class ICalcPart {
 // How the calculation thread makes what works beside the assets, on that thread. An empty entry, and one that
 // answers nothing, stand for what the library doesn't have.
 struct TCalcParts {
-  std::unique_ptr<IPlayerTradeManager> (*PlayerTradeManager)() = nullptr;
+  std::unique_ptr<IPlayerTradeManager> (*PlayerTradeManager)(TCalcDaemon& daemon) = nullptr;
   std::unique_ptr<IDataChecker> (*DataChecker)() = nullptr;
   std::unique_ptr<ICalcPart> (*ZerediDataManager)() = nullptr;
   // The series of an asset; of a replay with its date, else 0.

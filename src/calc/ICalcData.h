@@ -8,6 +8,7 @@
 #include "net/ClientDataTypesU.h"
 #include "records/LumeranProtocolDataTypesU.h"
 #include "records/LumeranSubscribeDataTypesU.h"
+#include "records/SerieValues.h"
 #include "records/TickerInfoRecords.h"
 
 namespace kestro {
@@ -40,6 +41,7 @@ class ICalcData {
   virtual TDailyBar GetDailyQuote(int32_t nIndex) const = 0;
   virtual void AddQuoteDaily(const QuoteMarkRec& Quote) = 0;
   virtual TQuoteIdentifier LastTradeID() const = 0;  // all zero when there are no trades
+  virtual std::vector<TSerieValues> TradesSince(TDateTime dtDay) const = 0;
 
   // ---- What the servers send
   virtual void AddQuotes(const TSerieSignals& Signals) = 0;

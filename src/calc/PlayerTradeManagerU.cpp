@@ -1,9 +1,13 @@
 #include "calc/PlayerTradeManagerU.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
+#include "calc/CalcAssetU.h"
+#include "calc/CalcDataLoaderU.h"
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "logging/HandleMessageU.h"
 #include "startup/IDataFeedManager.h"
@@ -12,16 +16,34 @@ namespace kestro {
 
 // Trades
 
+namespace {
+
+int32_t Compare(const TPlayerTrade& one, const TPlayerTrade& other) {
+  return CompareQuoteIdentifierThenAsset(one.qidQuoteID, other.qidQuoteID, one.AssetID, other.AssetID);
+}
+bool IsBefore(const TPlayerTrade& one, const TPlayerTrade& other) { return Compare(one, other) < 0; }
+
+}  // namespace
+
 int32_t TPlayerTradeHistory::Add(const TPlayerTrade& trade) {
   if (!m_lstTrades.empty() &&
       CompareTruncatedDays(trade.qidQuoteID.dtDate, m_lstTrades.back().qidQuoteID.dtDate) < 0) {
     TExceptionObject::SilentException(
-        this,
-        "TPlayerTradeHistory.Add: Tentativa de adicionar quote no fim da lista com data menor que o último");
+        this, "TPlayerTradeHistory.Add: " + m_PlayerSerieID.ToString() +
+                  " | Tentativa de adicionar quote no fim da lista com data menor que o último");
     return -1;
   }
-  m_lstTrades.push_back(trade);
-  return Count() - 1;
+  const auto position = std::ranges::upper_bound(m_lstTrades, trade, IsBefore) - m_lstTrades.begin();
+  m_lstTrades.insert(m_lstTrades.begin() + position, trade);
+  return static_cast<int32_t>(position);
+}
+
+void TPlayerTradeHistory::Merge(std::vector<TPlayerTrade> trades) {
+  std::ranges::move(trades, std::back_inserter(m_lstTrades));
+  std::ranges::stable_sort(m_lstTrades, IsBefore);
+  const auto twice = std::ranges::unique(
+      m_lstTrades, [](const auto& one, const auto& other) { return Compare(one, other) == 0; });
+  m_lstTrades.erase(twice.begin(), twice.end());
 }
 
 const TPlayerTrade* TPlayerTradeHistory::GetItem(int32_t nIndex) const {
@@ -52,19 +74,19 @@ bool TPlayerTradeSerie::IsTradeInFilter(const TPlayerTrade& trade) const {
 
 void TPlayerTradeSerie::UpdatePlayer(const TPlayerTrade& trade) {
   constexpr int32_t kDuplicatesPerLine = 500;
-  // The last trade of the asset. What is older than the new one says enough.
-  const TPlayerTrade* last = nullptr;
-  for (int32_t index = m_lstMessages.Count() - 1; index >= 0 && !last; --index) {
-    const TPlayerTrade& other = *m_lstMessages.GetItem(index);
-    if (other.AssetID == trade.AssetID) last = &other;
-    if (CompareDateTimeMs(other.qidQuoteID.dtDate, trade.qidQuoteID.dtDate) < 0) break;
-  }
-  if (!last || last->qidQuoteID != trade.qidQuoteID) {
+  int32_t position = -1;
+  if (!m_lstMessages.Find(trade.AssetID, trade.qidQuoteID, position)) {
     if (m_lstMessages.Add(trade) >= 0) Count(trade, 1);
   } else if (++m_nCountDuplicates == 1 || m_nCountDuplicates % kDuplicatesPerLine == 0) {
     LogError("TPlayerTradeSerie.UpdatePlayer : DUPLICATES : nTotal=" + std::to_string(m_nCountDuplicates) +
              " PlayerSerieID=" + m_PlayerSerieID.ToString() + " ptTrade.AssetID=" + trade.AssetID.ToString());
   }
+}
+
+void TPlayerTradeSerie::AddHistory(std::vector<TPlayerTrade> trades) {
+  m_lstMessages.Merge(std::move(trades));
+  m_dctCounts.clear();
+  for (int32_t index = 0; index < m_lstMessages.Count(); ++index) Count(*m_lstMessages.GetItem(index), 1);
 }
 
 void TPlayerTradeSerie::CancelTrade(const TPlayerTradeCancel& cancel) {
@@ -90,8 +112,9 @@ TPlayerTradeSerie::TCounts TPlayerTradeSerie::GetCounts(const TAssetIdentifier& 
 
 // All agents
 
-TPlayerTradeManager::TPlayerTradeManager()
-    : m_Window([this](platform::Message& message) { ProcessMessage(message); }),
+TPlayerTradeManager::TPlayerTradeManager(const TCalcDataLoader* a_Loader)
+    : m_Loader(a_Loader),
+      m_Window([this](platform::Message& message) { ProcessMessage(message); }),
       m_mhNewPlayerTrade(m_Window.Id(), WM_PLAYER_TRADE),
       m_mhNewPlayerTradeCancel(m_Window.Id(), WM_PLAYER_CANCEL_TRADE) {
   g_PlayerTradeHandle = m_Window.Id();
@@ -137,7 +160,7 @@ void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
             return;
           case WM_PLAYER_SERVER_HISTORY:
           case WM_PLAYER_LOCAL_HISTORY:
-            if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(*history);
+            if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(std::move(*history));
             return;
           case WM_PLAYER_NEW:
             if (const auto id = message.Take<TPlayerSerieIdentifier>(); id && !GetPlayerTrade(*id)) {
@@ -155,10 +178,31 @@ void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
       kSlow, PerformanceLogType::pltCalc);
 }
 
-void TPlayerTradeManager::ProcessHistory(const PlayerHistory& history) {
+// The server sends the days before. What came today before anybody followed the agent is in the series.
+void TPlayerTradeManager::ProcessHistory(PlayerHistory history) {
   TPlayerTradeSerie* const serie = GetPlayerTrade({history.nAgent, history.nBolsa});
   if (!serie) return;
-  for (const TPlayerTrade& trade : history.lstTrades) serie->UpdatePlayer(trade);
+  if (m_Loader) AddTradesOfToday(history);
+  serie->AddHistory(std::move(history.lstTrades));
+}
+
+void TPlayerTradeManager::AddTradesOfToday(PlayerHistory& history) const {
+  const TDateTime today = DatePartOf(GetSynchronizedNow());
+  for (const auto& [AssetID, asset] : m_Loader->AssetList()) {
+    const ICalcData* const data = AssetID.nBolsa == history.nBolsa ? asset->Data() : nullptr;
+    if (!data) continue;
+    for (const TSerieValues& item : data->TradesSince(today)) {
+      if (item.nBuyAgent != history.nAgent && item.nSellAgent != history.nAgent) continue;
+      history.lstTrades.push_back({.AssetID = asset->GetAssetID(),
+                                   .qidQuoteID = item.QuoteID(),
+                                   .dPrice = item.dClose,
+                                   .nQtd = item.nQtd,
+                                   .sVol = item.sVolume,
+                                   .nBuyAgent = item.nBuyAgent,
+                                   .nSellAgent = item.nSellAgent,
+                                   .TradeType = item.TradeType});
+    }
+  }
 }
 
 void TPlayerTradeManager::ProcessRemovePlayer(const TPlayerSerieIdentifier& id) {

@@ -14,12 +14,17 @@
 
 namespace kestro {
 
-// The trades of one agent on one exchange, in the order in which they came, addressed by position. Days only
-// grow: a trade of a day before the last one is refused.
+class TCalcDataLoader;
+
+// The trades of one agent on one exchange in their order, addressed by position. Days only grow: a trade of a
+// day before the last one is refused.
 class TPlayerTradeHistory final {
  public:
+  explicit TPlayerTradeHistory(TPlayerSerieIdentifier id) : m_PlayerSerieID(id) {}
+
   int32_t Count() const { return static_cast<int32_t>(m_lstTrades.size()); }
-  int32_t Add(const TPlayerTrade& trade);  // its position; -1: refused
+  int32_t Add(const TPlayerTrade& trade);        // its position; -1: refused
+  void Merge(std::vector<TPlayerTrade> trades);  // of any day, each once
   const TPlayerTrade* GetItem(int32_t nIndex) const;
   // Whether there is a trade of this asset and identifier. nPos is its position, or that of the last trade
   // before it: -1 for none.
@@ -27,18 +32,20 @@ class TPlayerTradeHistory final {
   void Delete(int32_t nIndex);
 
  private:
+  const TPlayerSerieIdentifier m_PlayerSerieID;
   std::vector<TPlayerTrade> m_lstTrades;
 };
 
 // What an agent did on an exchange.
 class TPlayerTradeSerie final {
  public:
-  explicit TPlayerTradeSerie(TPlayerSerieIdentifier id) : m_PlayerSerieID(id) {}
+  explicit TPlayerTradeSerie(TPlayerSerieIdentifier id) : m_PlayerSerieID(id), m_lstMessages(id) {}
 
   const TPlayerSerieIdentifier& Id() const { return m_PlayerSerieID; }
   const TPlayerTradeHistory& Trades() const { return m_lstMessages; }
   bool IsTradeInFilter(const TPlayerTrade& trade) const;
   void UpdatePlayer(const TPlayerTrade& trade);  // a trade that is there already is refused
+  void AddHistory(std::vector<TPlayerTrade> trades);
   void CancelTrade(const TPlayerTradeCancel& cancel);
 
   struct TCounts {
@@ -62,7 +69,8 @@ class TPlayerTradeSerie final {
 //   WM_PLAYER_SERVER_HISTORY           PlayerHistory: his trades before
 class TPlayerTradeManager final : public IPlayerTradeManager {
  public:
-  TPlayerTradeManager();
+  // With the loader, what the series of its assets hold of today completes the histories.
+  explicit TPlayerTradeManager(const TCalcDataLoader* a_Loader = nullptr);
   ~TPlayerTradeManager() override;
   TPlayerTradeManager(const TPlayerTradeManager&) = delete;
   TPlayerTradeManager& operator=(const TPlayerTradeManager&) = delete;
@@ -75,9 +83,11 @@ class TPlayerTradeManager final : public IPlayerTradeManager {
 
  private:
   void ProcessMessage(platform::Message& message);
-  void ProcessHistory(const PlayerHistory& history);
+  void ProcessHistory(PlayerHistory history);
+  void AddTradesOfToday(PlayerHistory& history) const;
   void ProcessRemovePlayer(const TPlayerSerieIdentifier& id);
 
+  const TCalcDataLoader* const m_Loader;
   std::vector<std::unique_ptr<TPlayerTradeSerie>> m_lstPlayerSeries;
   std::atomic<bool> m_bHasSeries = false;
   platform::Window m_Window;

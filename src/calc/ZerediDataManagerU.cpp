@@ -46,13 +46,14 @@ void TZerediDataManager::ProcessMessage(platform::Message& message) {
         return ProcessServiceState(static_cast<TServiceConnectionStatus>(message.lParam));
       case WM_ZEREDI_ARRG_DATA:
       case WM_ZEREDI_ARRG_DATA_ERROR:
-        return Store(message, m_dctARRGData, &I::OnARRGData);
+        return Store(message, m_dctARRGData, &I::OnARRGData, "TBaseZerediDataManager.NotifyARRGSubscribers");
       case WM_ZEREDI_ATV_DATA:
       case WM_ZEREDI_ATV_DATA_ERROR:
-        return Store(message, m_dctATVData, &I::OnATVData);
+        return Store(message, m_dctATVData, &I::OnATVData, "TZerediDataManager.NotifyATVSubscribers");
       case WM_ZEREDI_ATV_HISTORY_DATA:
       case WM_ZEREDI_ATV_HISTORY_DATA_ERROR:
-        return Store(message, m_dctATVHistoryData, &I::OnATVHistoryData);
+        return Store(message, m_dctATVHistoryData, &I::OnATVHistoryData,
+                     "TZerediDataManager.NotifyATVHistorySubscribers");
       default:
         return;
     }
@@ -60,7 +61,8 @@ void TZerediDataManager::ProcessMessage(platform::Message& message) {
 }
 
 template <class Data, class Tell>
-void TZerediDataManager::Store(platform::Message& message, TAnswers<Data>& answers, Tell tell) {
+void TZerediDataManager::Store(platform::Message& message, TAnswers<Data>& answers, Tell tell,
+                               std::string_view name) {
   constexpr int64_t kSlow = 500'000'000;  // ns
   std::string ticker;
   std::optional<Data> data;
@@ -76,7 +78,7 @@ void TZerediDataManager::Store(platform::Message& message, TAnswers<Data>& answe
     return;
   }
   const std::optional<Data>& stored = answers[ticker] = std::move(data);
-  const std::string where = "TZerediDataManager.NotifySubscribers: strTicker=" + ticker + " | ";
+  const std::string where = std::string(name) + ": strTicker=" + ticker + " | ";
   m_lstSubscribers.Notify({.strWhere = where, .nSlowCall = kSlow}, [&](IZerediSubscriber& subscriber) {
     (subscriber.*tell)(ticker, stored ? &*stored : nullptr, code);
   });

@@ -51,7 +51,7 @@ class TZerediDataManager final : public ICalcPart {
   void ProcessServiceState(TServiceConnectionStatus state);
   void ResendRequests() const;
   template <class Data, class Tell>
-  void Store(platform::Message& message, TAnswers<Data>& answers, Tell tell);
+  void Store(platform::Message& message, TAnswers<Data>& answers, Tell tell, std::string_view name);
 
   std::atomic<platform::WindowId>& m_Handle;
   TListSubscriber<IZerediSubscriber> m_lstSubscribers;

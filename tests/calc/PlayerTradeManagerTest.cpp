@@ -1,8 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "calc/CalcScene.h"
 #include "calc/PlayerTradeManagerU.h"
 #include "core/WindowMessages.h"
-#include "support/Support.h"
+#include "support/IdleCalcData.h"
 
 namespace kestro {
 namespace {
@@ -15,7 +16,7 @@ TPlayerTrade Trade(TDateTime date, uint32_t number, int32_t buyer, int32_t selle
 }
 
 TEST(PlayerTradeHistory, FindsTheTradeOrTheOneBefore) {
-  TPlayerTradeHistory history;
+  TPlayerTradeHistory history({1, 'B'});
   for (const auto& [date, number] : {std::pair(kDay, 1u), {kDay, 3u}, {kDay + 2, 1u}})
     history.Add(Trade(date, number, 1, 2));
   EXPECT_EQ(history.Add(Trade(kDay + 1, 1, 1, 2)), -1);
@@ -62,6 +63,53 @@ TEST(PlayerTradeManager, CollectsTheTradesOfFollowedAgents) {
     tell(WM_PLAYER_REMOVE);
     EXPECT_FALSE(manager.GetPlayerTrade({8, 'B'}));
   });
+}
+
+// A trade of two agents since each day's beginning.
+struct TTrades final : test::TIdleCalcData {
+  std::vector<TSerieValues> TradesSince(TDateTime dtDay) const override {
+    std::vector<TSerieValues> trades(2);
+    for (TSerieValues& trade : trades) trade.dtDate = dtDay;
+    trades[0].nSellAgent = 8;
+    trades[1].nBuyAgent = 9;
+    return trades;
+  }
+};
+
+TEST(PlayerTradeManager, PutsTogetherWhatAnAgentDidBefore) {
+  test::TCalcScene scene;
+  g_CalcParts.Data = [](TCalcDaemon&, TCalcAsset&, TDateTime) -> std::unique_ptr<ICalcData> {
+    return std::make_unique<TTrades>();
+  };
+  TDataManager manager;
+  manager.Start();
+  auto& daemon = *static_cast<TCalcDaemon*>(manager.GetCalcDaemon());
+  daemon.Call(1, [&] { daemon.Loader().MakeData(*daemon.Loader().AddNewAsset(kPetr, false)); });
+  test::Settle(manager);
+  const auto post = [](uint32_t message, auto content) {
+    SafePostMessage(g_PlayerTradeHandle, message, std::make_unique<decltype(content)>(std::move(content)));
+  };
+  auto& players = *static_cast<TPlayerTradeManager*>(daemon.GetPlayerTradeManager());
+  post(WM_PLAYER_NEW, TPlayerSerieIdentifier{8, 'B'});
+  test::Settle(manager);
+  players.AddNewPlayerTrade(Trade(kDay + 1, 5, 8, 3));  // before the answer of the server
+  test::Settle(manager);
+  post(WM_PLAYER_SERVER_HISTORY,
+       PlayerHistory{8, 'B', {Trade(kDay, 2, 8, 3), Trade(kDay, 1, 3, 8), Trade(kDay + 1, 5, 8, 3)}});
+  players.AddPlayerTradeCancel({kPetr, 8, {kDay, 2}});
+  test::Settle(manager);
+  std::vector<std::string> trades;
+  daemon.Call(1, [&] {
+    const TPlayerTradeHistory& all = players.GetPlayerTrade({8, 'B'})->Trades();
+    for (int32_t index = 0; index < all.Count(); ++index)
+      trades.push_back(all.GetItem(index)->qidQuoteID.ToString());
+    const auto counts = players.GetPlayerTrade({8, 'B'})->GetCounts(kPetr);
+    EXPECT_EQ(counts.nBuy + 10 * counts.nSell + 100 * counts.nBoth, 21);
+  });
+  test::Settle(manager);
+  ASSERT_EQ(trades.size(), 3u);
+  EXPECT_EQ(trades[0], (TQuoteIdentifier{kDay, 1}).ToString());
+  EXPECT_EQ(trades[1], (TQuoteIdentifier{kDay + 1, 5}).ToString());
 }
 
 }  // namespace

@@ -18,6 +18,7 @@ class TIdleCalcData : public ICalcData {
   TDailyBar GetDailyQuote(int32_t) const override { return {}; }
   void AddQuoteDaily(const QuoteMarkRec&) override {}
   TQuoteIdentifier LastTradeID() const override { return {}; }
+  std::vector<TSerieValues> TradesSince(TDateTime) const override { return {}; }
   void AddQuotes(const TSerieSignals&) override {}
   void AddDataSerieHistory(std::shared_ptr<TPageDataSerie>, DataSerieRequest) override {}
   void AddSerieChecksum(ChecksumResult) override {}
