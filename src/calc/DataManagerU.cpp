@@ -265,6 +265,10 @@ void TDataManager::RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataS
            [=](ICalcData& data) { data.RefreshFrequency(a_DataSerieID, a_fsuFrequency); });
 }
 
+void TDataManager::RequestIndicatorDataSerie(RequestSerieRec Request) {
+  m_DataClient.Requests().Send(std::move(Request));
+}
+
 bool TDataManager::TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) {
   return m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
     return request.ReqType == TRequestSerieType::rstIndicator && request.bRequest && request.nID == nID &&

@@ -67,6 +67,7 @@ class TDataManager final : public IDataManager {
   bool ClearRequestsDataSerie(const TDataSerieIdentifier& a_DataSerieID) override;
   void RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,
                                  TFrequencySerieUpdate a_fsuFrequency) override;
+  void RequestIndicatorDataSerie(RequestSerieRec Request) override;
   bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) override;
   void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                    IndicatorType Indicator) override;

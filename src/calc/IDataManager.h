@@ -21,6 +21,7 @@
 namespace kestro {
 
 class ICalcDaemon;
+struct RequestSerieRec;
 enum class IndicatorType : uint16_t;
 
 // One item of a series as the server sends it.
@@ -92,6 +93,7 @@ class IDataManager {
   virtual bool ClearRequestsDataSerie(const TDataSerieIdentifier& a_DataSerieID) = 0;  // whether any waited
   virtual void RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,
                                          TFrequencySerieUpdate a_fsuFrequency) = 0;
+  virtual void RequestIndicatorDataSerie(RequestSerieRec Request) = 0;
   virtual bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) = 0;
   // The same, or it is given back when it has run already.
   virtual void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,

@@ -1,6 +1,7 @@
 #include "dataload/CurrencyConverterBaseU.h"
 
 #include "assets/CustomAssetQuoteU.h"
+#include "indicators/IAssetIndicatorManager.h"
 
 namespace kestro {
 namespace {
@@ -22,9 +23,9 @@ std::string CurrencyPair(std::string_view strSource, std::string_view strDest) {
   return std::string(strSource).append("/").append(strDest);
 }
 
-double KnownPrice(const TCustomAssetQuote& quote) {
+double KnownPrice(const TCustomAssetQuote& quote, double dAdjustPrice) {
   for (const double price : {quote.GetClose(), quote.Closes().dAdjustedLastDayClose, quote.Day().curAjuste,
-                             quote.Day().curAjusteAnterior}) {
+                             dAdjustPrice, quote.Day().curAjusteAnterior}) {
     if (price > 0) return price;
   }
   return 0;
@@ -33,7 +34,8 @@ double KnownPrice(const TCustomAssetQuote& quote) {
 double CurrentPrice(TAsset& asset) {
   TAssetQuote& quote = asset.GetQuote();
   quote.KeepSubscribed();
-  return quote.IsParked() ? 0 : KnownPrice(quote);
+  const IAssetIndicatorManager* const indicators = asset.Indicators();
+  return quote.IsParked() ? 0 : KnownPrice(quote, indicators ? indicators->AdjustmentPrice() : 0);
 }
 
 TCurrencyConverterBase::TCurrencyConverterBase() {

@@ -82,8 +82,9 @@ class TCurrencyConverterBase {
 
 std::string CurrencyPair(std::string_view strSource, std::string_view strDest);  // "USD/BRL"
 
-// The last price, else the best that is known in place of it; 0 when there is none.
-double KnownPrice(const TCustomAssetQuote& quote);
+// The last price, else the best that is known in place of it; 0 when there is none. `dAdjustPrice` is what is
+// known of the settlement price before the exchange publishes it.
+double KnownPrice(const TCustomAssetQuote& quote, double dAdjustPrice = 0);
 // The same of an asset that nobody else may follow: its quote is kept up to date from now on. 0 until it is.
 double CurrentPrice(TAsset& asset);
 

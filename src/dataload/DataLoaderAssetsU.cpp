@@ -8,6 +8,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
 #include "dataload/DataLoaderU.h"
+#include "indicators/IAssetIndicatorManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StackTextU.h"
@@ -55,6 +56,10 @@ TAsset* TBaseDataLoader::AddNewAsset(const TAssetIdentifier& AssetID, std::strin
   if (found == m_dctAssets.end()) {
     auto created = std::make_unique<TAsset>(AssetID, exchanges, *m_AfterDateManager);
     created->SetManualTinyBookSubs(a_bManualTinyBookSubs);
+    if (g_bAllowAssetData) {
+      created->SetData(std::make_unique<TData>(*created, GetModuleFolder() + "database/"));
+      created->SetIndicators(CreateAssetIndicatorManager(*created));
+    }
     AddAssetToDictionary(AssetID, std::move(created));
     found = m_dctAssets.find(AssetID);
     ApplyTickerInfo(*found->second);
@@ -134,13 +139,17 @@ void TBaseDataLoader::RefreshCotations() {
 void TBaseDataLoader::SetShowIntraAfter(bool value) {
   if (g_bShowIntraAfter.exchange(value) == value) return;
   ForEachAsset([](TAsset& asset) {
-    if (TData* const data = asset.Data()) data->ShowAfterChange();
+    if (!asset.Data()) return;
+    if (IAssetIndicatorManager* const indicators = asset.Indicators())
+      indicators->ResetIndicatorsProgress(true);
+    asset.Data()->ShowAfterChange();
   });
 }
 
 void TBaseDataLoader::ReleasePending() {
   CallReported(this, "TBaseDataLoader.ReleasePending ", [this] {
     for (const auto& [id, asset] : m_dctAssets) {
+      if (IAssetIndicatorManager* const indicators = asset->Indicators()) indicators->ReleasePending();
       if (TData* const data = asset->Data()) data->ReleasePending();
     }
   });

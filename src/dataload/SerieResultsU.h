@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/MergedJobs.h"
@@ -20,9 +21,9 @@ struct TSerieResultRule {
   static const TDataSerieIdentifier& Key(const SerieResultRec& result) { return result.DataSerieID; }
   static void Merge(SerieResultRec& waiting, SerieResultRec&& next);
 };
-struct TIndicatorResultRule {
-  static std::string Key(const IndicatorResultRec& result);
-  static void Merge(IndicatorResultRec& waiting, IndicatorResultRec&& next);
+struct TIndicatorResultsRule {
+  static std::string Key(const TIndicatorResults& results);  // asset, indicator and kind
+  static void Merge(TIndicatorResults& waiting, TIndicatorResults&& next);
 };
 struct TIndicatorProgressRule {
   static std::string Key(const IndicatorProgressRec& progress);
@@ -59,6 +60,8 @@ class TSerieResults final {
   // One item of each line.
   void AddIndicatorSerieItemSafe(const TAssetIdentifier& AssetID, int32_t nID, const TDoubleListArray& Serie,
                                  int32_t nItemIndex, bool bLastOnly);
+  // Everything else that can be shown: colours, trades, profiles.
+  void AddIndicatorResultsSafe(TIndicatorResults Results);
   void AddIndicatorProgressSafe(const TAssetIdentifier& AssetID, int32_t nID, int32_t nProgress);
   void AddAdjustmentDataSafe(const TAssetIdentifier& AssetID, double dPrice, bool bPreview);
 
@@ -70,8 +73,9 @@ class TSerieResults final {
   void ProcessQuoteSerie();
   template <class Queue, class Apply>
   void ApplyToData(Queue& queue, size_t limit, Apply&& apply);
+  bool ProcessIndicators(uint32_t message);
   template <class Queue, class Apply>
-  void ApplyToIndicators(Queue& queue, size_t limit, Apply&& apply);
+  void ApplyToIndicators(Queue& queue, size_t limit, std::string_view where, Apply&& apply);
 
   const TFindAsset m_FindAsset;
   TMergingQueue<SerieResultRec, TSerieResultRule> m_Series;
@@ -80,7 +84,7 @@ class TSerieResults final {
       m_Consistent;
   TMessageQueueDictionaryHandler<TDataSerieRefreshMaxCandle, &TDataSerieRefreshMaxCandle::DataSerieID>
       m_MaxCandle;
-  TMergingQueue<IndicatorResultRec, TIndicatorResultRule> m_Indicators;
+  TMergingQueue<TIndicatorResults, TIndicatorResultsRule> m_Indicators;
   TMergingQueue<IndicatorProgressRec, TIndicatorProgressRule> m_IndicatorProgress;
   TMessageQueueDictionaryHandler<AdjustmentDataResultRec, &AdjustmentDataResultRec::AssetID> m_AdjustmentData;
 };

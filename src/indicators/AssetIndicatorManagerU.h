@@ -11,7 +11,6 @@
 
 namespace kestro {
 
-class TAsset;
 class TCustomAsset;
 
 // Whether the exchange settles the asset each day: a future, or the replay of one.
@@ -25,20 +24,26 @@ class IAdjustmentDataNotifiable {
   ~IAdjustmentDataNotifiable() = default;
 };
 
-// The settlement price of a future.
+// The settlement price of a future. The calculation thread is asked for it while it has subscribers.
 class TAdjustmentData final {
  public:
   explicit TAdjustmentData(const TAsset& asset) : m_Asset(asset) {}
+  ~TAdjustmentData() { Unrequest(); }
+  TAdjustmentData(const TAdjustmentData&) = delete;
+  TAdjustmentData& operator=(const TAdjustmentData&) = delete;
 
   double Adjustment() const { return m_dAdjustPrice; }
   bool IsPreview() const { return m_bPreview; }  // the exchange has not published it yet
-  void AddNotifiable(IAdjustmentDataNotifiable* a_Notifiable) { m_lstNotifiable.Add(a_Notifiable); }
-  void RemoveNotifiable(IAdjustmentDataNotifiable* a_Notifiable) { m_lstNotifiable.Remove(a_Notifiable); }
+  void AddNotifiable(IAdjustmentDataNotifiable* a_Notifiable);
+  void RemoveNotifiable(IAdjustmentDataNotifiable* a_Notifiable);
   void NewAdjustmentData(double dAdjustPrice, bool bPreview);
 
  private:
+  void Unrequest();
+
   const TAsset& m_Asset;
   TListSubscriber<IAdjustmentDataNotifiable> m_lstNotifiable;
+  bool m_bRequested = false;
   double m_dAdjustPrice = 0;
   bool m_bPreview = true;
 };
@@ -50,28 +55,25 @@ class TAssetIndicatorManager final : public IAssetIndicatorManager, private IAss
   explicit TAssetIndicatorManager(TAsset& Asset);
   ~TAssetIndicatorManager() override;
 
+  // For somebody who shows it until he releases it. Those who want the same share it; the first one has the
+  // calculation thread asked for it. The request needs no ID.
+  TIndicatorData& GetIndicatorDataSerie(RequestSerieRec Request, IIndicatorSubscriber* Subscriber);
+  // Answers whether others go on with it. If not, it need not stay when immediate.
+  bool ReleaseIndicatorDataSerie(TIndicatorData& Indicator, IIndicatorSubscriber* Subscriber,
+                                 bool bImmediate);
+  bool HasIndicator(IndicatorType itpIndicator) const;
+
   TIndicatorData& AddIndicator(std::unique_ptr<TIndicatorData> Indicator);
-  void ReleaseIndicatorDataSerie(const TIndicatorData& Indicator);
-  void ReleasePending();                               // at once
   TIndicatorData* FindIndicator(int32_t a_nID) const;  // also one that is to go
   size_t IndicatorCount() const { return m_lstIndicators.size(); }
-  TAdjustmentData* AdjustmentData() const { return m_AdjustmentData.get(); }  // null unless it is a future
-  // Everything is loaded again, or only what the after-market is part of.
-  void ResetIndicatorsProgress(bool a_bAfterMarket);
+  TAdjustmentData* AdjustmentData();  // null unless it is a future
 
-  void AddIndicatorSerie(IndicatorResultRec Result) override;
+  void AddResults(TIndicatorResults Results) override;
   void AddIndicatorProgress(int32_t nID, int32_t nProgress) override;
   void AddAdjustmentData(double dAdjust, bool bPreview) override;
-  // Hands results of one indicator to it:
-  //
-  //   manager.AddResults(&TBoletadaData::AddBoletada, std::move(results));
-  //
-  // They are dropped when there is none, or when it is of another kind.
-  template <class Data, class Result>
-  void AddResults(void (Data::*add)(std::vector<Result>), std::vector<Result> results) {
-    Data* const data = results.empty() ? nullptr : dynamic_cast<Data*>(FindIndicator(results.front().nID));
-    if (data) (data->*add)(std::move(results));
-  }
+  double AdjustmentPrice() const override { return m_AdjustmentData ? m_AdjustmentData->Adjustment() : 0; }
+  void ResetIndicatorsProgress(bool a_bAfterMarket) override;
+  void ReleasePending() override;
 
  private:
   struct PendingReleaseRec {

@@ -73,6 +73,11 @@ std::string GetIndicatorName(IndicatorType type) {
   return TTranslator::Translate("VisualGraphicU", CodeToName(type) + "Name");
 }
 
+std::string GetIndicatorDescription(IndicatorType type) {
+  if (!IsInCatalogue(type)) return {};
+  return TTranslator::Translate("VisualGraphicU", CodeToName(type) + "Description");
+}
+
 TIndicatorGroup GetIndicatorGroup(IndicatorType type) {
   const auto number = static_cast<uint16_t>(type);
   const auto group = std::ranges::find_if(

@@ -100,6 +100,7 @@ struct IndicatorTypeHelper {
 
 // In the user's language. The number for a kind that the catalogue does not have.
 std::string GetIndicatorName(IndicatorType type);
+std::string GetIndicatorDescription(IndicatorType type);  // what it shows; empty for such a kind
 TIndicatorGroup GetIndicatorGroup(IndicatorType type);
 // Of the article that explains it in the help centre; empty without one.
 std::string_view GetIndicatorHelpPath(IndicatorType type);

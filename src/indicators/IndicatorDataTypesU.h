@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "records/StudyRecords.h"  // EmptyValueMarker
+
 namespace kestro {
 
 enum class QuorvAverageType : uint8_t {
@@ -14,9 +16,6 @@ enum class QuorvAverageType : uint8_t {
   kaADX,          // as kaWelles
   kaTovrel        // none: values stay as they are
 };
-
-// Marks a place in a list that has no value.
-inline constexpr double EmptyValueMarker = -1e16;
 
 // What users choose between in the settings of indicators.
 enum class TIndicatorOptions : uint8_t { Volumes, Prices, Settlement, Periods, Averages };

@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
-#include <type_traits>
 #include <utility>
 
 #include "calc/IDataManager.h"
@@ -12,35 +10,17 @@
 #include "indicators/IndicatorCatalogue.h"
 #include "indicators/IndicatorDataTypesU.h"
 #include "logging/LogU.h"
+#include "records/IndicatorLines.h"
 
 namespace kestro {
 namespace {
 
-// One value for each line, at an item counted by the first line. What lies before a line's begin is no part
-// of it, and no number stands for no value.
-template <class T>
-void PutRow(std::vector<std::vector<T>>& lines, int32_t index, const std::vector<T>& row) {
-  const ptrdiff_t longest = lines.empty() ? 0 : std::ssize(lines.front());
-  for (size_t line = 0; line < std::min(lines.size(), row.size()); ++line) {
-    if constexpr (std::is_floating_point_v<T>) {
-      if (std::isnan(row[line])) continue;
-    }
-    std::vector<T>& values = lines[line];
-    const ptrdiff_t position = index + std::ssize(values) - longest;
-    if (values.empty() || position >= std::ssize(values)) {
-      values.push_back(row[line]);
-    } else if (position >= 0) {
-      values[static_cast<size_t>(position)] = row[line];
-    }
-  }
-}
-
 void PutRows(TDoubleListArray& lines, int32_t index, const std::vector<TDoubleArray>& rows) {
-  for (const TDoubleArray& row : rows) PutRow(lines, index++, row);
+  for (const TDoubleArray& row : rows) PutIndicatorRow(lines, index++, row);
 }
 template <class T>
 void PutRows(std::vector<std::vector<T>>& lines, int32_t index, const std::vector<T>& row) {
-  PutRow(lines, index, row);
+  PutIndicatorRow(lines, index, row);
 }
 
 // Complete lines replace all; rows change or continue them. Answers the first item that changed, -1 for none.
@@ -72,8 +52,7 @@ TIndicatorData::TIndicatorData(RequestSerieRec a_Request) : m_Request(std::move(
 
 TIndicatorData::~TIndicatorData() {
   IDataManager* const manager = g_DataManager;
-  if (ID() >= 0 && manager)
-    manager->UnrequestIndicatorDataSerie(ID(), DataSerieID(), m_Request.itpIndicator);
+  if (ID() >= 0 && manager) manager->UnrequestIndicatorDataSerie(ID(), DataSerieID(), m_Request.itpIndicator);
 }
 
 bool TIndicatorData::Equals(const RequestSerieRec& Request, bool bTolerant) const {
@@ -102,61 +81,78 @@ void TIndicatorData::AddSerie(std::vector<IndicatorResultRec> lstIndicator) {
   if (!lstIndicator.empty() && lstIndicator.front().lstValidOffset)
     m_lstIndicatorOffset = *lstIndicator.front().lstValidOffset;
   const int32_t first = Merge(m_arData, lstIndicator);
-  m_nLoadingProgress = 100;
+  SetLoadingProgress(100);
   if (first >= 0) NotifyNewData(first);
 }
 
 void TIndicatorData::AddColor(std::vector<IndicatorColorResultRec> lstIndicator) {
   const int32_t first = Merge(m_arColor, lstIndicator);
   if (first < 0) return;
-  Notify("TIndicatorData.NotifyNewColor: ", {},
+  Notify("TIndicatorData.NotifyNewColor: ",
          [&](IIndicatorSubscriber& each) { each.OnIndicatorColor(*this, first); });
 }
 void TIndicatorData::AddWidth(std::vector<IndicatorWidthResultRec> lstIndicator) {
   const int32_t first = Merge(m_arWidth, lstIndicator);
   if (first < 0) return;
-  Notify("TIndicatorData.NotifyNewWidth: ", {},
+  Notify("TIndicatorData.NotifyNewWidth: ",
          [&](IIndicatorSubscriber& each) { each.OnIndicatorWidth(*this, first); });
 }
 void TIndicatorData::AddText(std::vector<IndicatorTextResultRec> lstIndicator) {
   Merge(m_arText, lstIndicator);
 }
-void TIndicatorData::AddType(const std::vector<IndicatorTypeResultRec>& lstIndicator) {
+void TIndicatorData::AddType(std::vector<IndicatorTypeResultRec> lstIndicator) {
   TakeLast(m_arType, lstIndicator);
 }
-void TIndicatorData::AddStyle(const std::vector<IndicatorStyleResultRec>& lstIndicator) {
+void TIndicatorData::AddStyle(std::vector<IndicatorStyleResultRec> lstIndicator) {
   TakeLast(m_arStyle, lstIndicator);
 }
 
 void TIndicatorData::AddProgress(int32_t nProgress) {
   const int64_t shown = Round(nProgress * 0.9 + 10);
   if (shown > 100) return;
-  m_nLoadingProgress = static_cast<int32_t>(shown);
-  Notify("TIndicatorData.NotifyLoadingProgress: ", {},
-         [this](IIndicatorSubscriber& each) { each.OnIndicatorProgress(*this); });
+  SetLoadingProgress(static_cast<int32_t>(shown));
+  NotifyLoadingProgress();
+}
+
+void TIndicatorData::SetLoadingProgress(int32_t value) {
+  m_nLoadingProgress = value;
+  m_tmrAnimation.SetEnabled(value == 0);
+}
+
+void TIndicatorData::Animate() {
+  constexpr int32_t kLast = 9;
+  if (++m_nLoadingProgress >= kLast) m_tmrAnimation.SetEnabled(false);
+  NotifyLoadingProgress();
 }
 
 // ---- Subscribers
 
-void TIndicatorData::NotifyNewData(int32_t nIndex, std::string_view strWhere) {
+void TIndicatorData::NotifyNewData(int32_t nIndex, std::string_view strWhere, bool bLogIndex) {
   nIndex = std::max(nIndex, 0);
-  Notify(strWhere, nIndex, [&](IIndicatorSubscriber& each) { each.OnIndicatorData(*this, nIndex); });
+  Notify(
+      strWhere, [&](IIndicatorSubscriber& each) { each.OnIndicatorData(*this, nIndex); },
+      [&] { return bLogIndex ? fmt::format(" | {}/{}", nIndex, Count()) : std::string(); });
+}
+void TIndicatorData::NotifyLoadingProgress() {
+  Notify("TIndicatorData.NotifyLoadingProgress: ",
+         [this](IIndicatorSubscriber& each) { each.OnIndicatorProgress(*this); });
 }
 
-void TIndicatorData::Notify(std::string_view strWhere, std::optional<int32_t> nIndex,
-                            const std::function<void(IIndicatorSubscriber&)>& call) {
+// Slow subscribers are logged when there is a description of what they were told.
+void TIndicatorData::Notify(std::string_view strWhere, const std::function<void(IIndicatorSubscriber&)>& call,
+                            const std::function<std::string()>& describe) {
   constexpr int64_t kSlow = 30'000'000;  // ns
   m_lstSubscribers.Notify(
       {.Order = TNotifyOrder::FirstToLast,
-       .nSlowCall = nIndex ? kSlow : 0,
+       .nSlowCall = describe ? kSlow : 0,
        .evFailed =
            [&](const TFailedSubscriber& failed) {
              LogError(fmt::format("{}Class={} Exception=\"{}\"", strWhere, failed.strName, failed.strError));
            },
        .evSlow =
            [&](std::string_view name, int64_t elapsed) {
-             LogPerformance(fmt::format("{}{} | {} | {} | {}/{}", strWhere, DataSerieID().ToString(),
-                                        GetIndicatorName(m_Request.itpIndicator), name, *nIndex, Count()),
+             LogPerformance(fmt::format("{}{} | {} | {}{}", strWhere, DataSerieID().ToString(),
+                                        GetIndicatorName(m_Request.itpIndicator), name, describe()),
                             elapsed, PerformanceLogType::pltKestro);
            }},
       call);

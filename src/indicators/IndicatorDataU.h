@@ -2,11 +2,12 @@
 
 #include <cstdint>
 #include <functional>
-#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "calc/SerieRequestsU.h"
+#include "core/KestroTimerU.h"
 #include "logging/ListSubscriberU.h"
 #include "records/StudyRecords.h"
 
@@ -36,6 +37,7 @@ class TIndicatorData {
   TIndicatorData& operator=(const TIndicatorData&) = delete;
 
   int32_t ID() const { return m_Request.nID; }
+  IndicatorType Type() const { return m_Request.itpIndicator; }
   const TDataSerieIdentifier& DataSerieID() const { return m_Request.DataSerieID; }
   const TAssetIdentifier& AssetID() const { return m_Request.DataSerieID.AssetID; }
   // Whether it is what somebody asks for. Where it is shown may differ when tolerant.
@@ -43,7 +45,7 @@ class TIndicatorData {
 
   void AddSubscriber(IIndicatorSubscriber* Subscriber) { m_lstSubscribers.Add(Subscriber); }
   void RemoveSubscriber(IIndicatorSubscriber* Subscriber) { m_lstSubscribers.Remove(Subscriber); }
-  size_t SubscriberCount() const { return m_lstSubscribers.Count(); }
+  size_t SubscriberCount() const { return m_lstSubscribers.CountPresent(); }
 
   const TDoubleListArray& Data() const { return m_arData; }
   const TColorListArray& Colors() const { return m_arColor; }
@@ -55,8 +57,10 @@ class TIndicatorData {
   int32_t Count() const { return m_arData.empty() ? 0 : static_cast<int32_t>(m_arData.front().size()); }
   // Of all lines at that place, for indicators that users have written; 0 for others.
   void GetMaxMin(int32_t nIndexCandle, double& dMaxPrice, double& dMinPrice) const;
-  int32_t LoadingProgress() const { return m_nLoadingProgress; }  // percent
-  void SetLoadingProgress(int32_t value) { m_nLoadingProgress = value; }
+  // Percent. The calculation begins at 10; up to there it rises by itself, so that whoever waits sees it
+  // move.
+  int32_t LoadingProgress() const { return m_nLoadingProgress; }
+  void SetLoadingProgress(int32_t value);  // tells nobody
 
   // ---- Results, oldest first
 
@@ -64,17 +68,20 @@ class TIndicatorData {
   void AddColor(std::vector<IndicatorColorResultRec> lstIndicator);
   void AddWidth(std::vector<IndicatorWidthResultRec> lstIndicator);
   void AddText(std::vector<IndicatorTextResultRec> lstIndicator);  // tells nobody
-  void AddType(const std::vector<IndicatorTypeResultRec>& lstIndicator);
-  void AddStyle(const std::vector<IndicatorStyleResultRec>& lstIndicator);
-  void AddProgress(int32_t nProgress);  // of the calculation; what is shown begins at 10
+  void AddType(std::vector<IndicatorTypeResultRec> lstIndicator);
+  void AddStyle(std::vector<IndicatorStyleResultRec> lstIndicator);
+  void AddProgress(int32_t nProgress);  // of the calculation
 
  protected:
-  // `strWhere` begins the log lines.
-  void NotifyNewData(int32_t nIndex, std::string_view strWhere = "TIndicatorData.NotifyNewData: ");
+  // `strWhere` begins the log lines. They leave out the index when it says nothing.
+  void NotifyNewData(int32_t nIndex,
+                     std::string_view strWhere = "TIndicatorData.NotifyNewData: ", bool bLogIndex = true);
 
  private:
-  void Notify(std::string_view strWhere, std::optional<int32_t> nIndex,
-              const std::function<void(IIndicatorSubscriber&)>& call);
+  void Animate();
+  void NotifyLoadingProgress();
+  void Notify(std::string_view strWhere, const std::function<void(IIndicatorSubscriber&)>& call,
+              const std::function<std::string()>& describe = {});
 
   const RequestSerieRec m_Request;
   TDoubleListArray m_arData;
@@ -85,6 +92,7 @@ class TIndicatorData {
   TIntegerArray m_arStyle;
   TIntegerArray m_lstIndicatorOffset;
   int32_t m_nLoadingProgress = 0;
+  TKestroTimer m_tmrAnimation{"TIndicatorData.m_tmrAnimation", 100, [this] { Animate(); }};
   TListSubscriber<IIndicatorSubscriber> m_lstSubscribers;
 };
 

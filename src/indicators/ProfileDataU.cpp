@@ -15,9 +15,32 @@
 namespace kestro {
 namespace {
 
+// Prices with a fixed step between them.
+struct TPriceGrid {
+  int32_t nDigits;
+  double dStep;
+};
+
 double Step(double step, int32_t digits) {
   const double rounded = RoundToDecimals(step, digits);
   return rounded > 0 ? rounded : std::pow(10, -digits);
+}
+
+TPriceGrid CandleGrid(const TCustomAsset& asset) {
+  return {asset.DisplayDigits(), Step(asset.Info().dPriceBookInc, asset.DisplayDigits())};
+}
+
+TPriceGrid ProfileGrid(const TCustomAsset& asset, bool bFineCryptoFutures) {
+  const int32_t digits = asset.FloatDigits();
+  const double increment = asset.Info().dPriceBookInc;
+  // Indexes move in whole points.
+  if (asset.Info().strSetor == TTranslator::Translate("CustomDataSerieU", "Index") ||
+      asset.Ticker() == "IBOV" || asset.Ticker() == "DJI") {
+    return {digits, std::max(increment, 1.0)};
+  }
+  const double largest = std::pow(10, 2 - digits);
+  const bool isLimited = bFineCryptoFutures && asset.IsRerizeFuture() && increment > largest;
+  return {digits, Step(isLimited ? largest : increment, digits)};
 }
 
 // The place of a price among levels, the lowest first. Those that are missing on the way there are made. -1
@@ -25,6 +48,7 @@ double Step(double step, int32_t digits) {
 template <class Level>
 int32_t FindLevel(std::vector<Level>& levels, double Level::*price, const TPriceGrid& grid, double value) {
   constexpr int64_t kMaxLevels = 1'000'000;
+  if (!std::isfinite(value)) return -1;
   value = RoundToDecimals(value, grid.nDigits);
   const auto make = [&](double at) {
     Level level{};
@@ -57,26 +81,10 @@ std::string AgentName(int32_t id) {
 
 }  // namespace
 
-TPriceGrid ProfileGrid(const TCustomAsset& asset, bool bCryptoFutures) {
-  const int32_t digits = asset.FloatDigits();
-  const double increment = asset.Info().dPriceBookInc;
-  // Indexes move in whole points.
-  if (asset.Info().strSetor == TTranslator::Translate("CustomDataSerieU", "Index") ||
-      asset.Ticker() == "IBOV" || asset.Ticker() == "DJI") {
-    return {digits, std::max(increment, 1.0)};
-  }
-  const double largest = std::pow(10, 2 - digits);
-  const bool isLimited = bCryptoFutures && asset.IsRerizeFuture() && increment > largest;
-  return {digits, Step(isLimited ? largest : increment, digits)};
-}
-
-TPriceGrid CandleGrid(const TCustomAsset& asset) {
-  return {asset.DisplayDigits(), Step(asset.Info().dPriceBookInc, asset.DisplayDigits())};
-}
-
 // ---- Profiles
 
 void TVolumeProfileData::AddVolumeProfile(std::vector<VolumeProfileResultRec> lstResults) {
+  const TPriceGrid grid = ProfileGrid(m_Asset, true);
   SetLoadingProgress(100);
   for (VolumeProfileResultRec& result : lstResults) {
     if (result.lstVolume) {
@@ -86,8 +94,7 @@ void TVolumeProfileData::AddVolumeProfile(std::vector<VolumeProfileResultRec> ls
     }
     if (m_lstPeriods.empty()) continue;
     VolumeProfileRec& period = m_lstPeriods.back();
-    const int32_t index =
-        FindLevel(period.lstPrices, &VolumePriceRec::curPrice, m_Grid, result.Price.curPrice);
+    const int32_t index = FindLevel(period.lstPrices, &VolumePriceRec::curPrice, grid, result.Price.curPrice);
     if (index < 0) continue;
     period.lstPrices[static_cast<size_t>(index)] = result.Price;
     const bool isLargest = period.nQtdMax != result.nQtdMax;
@@ -100,6 +107,7 @@ void TVolumeProfileData::AddVolumeProfile(std::vector<VolumeProfileResultRec> ls
 }
 
 void TTPOProfileData::AddMarketProfile(std::vector<MarketProfileResultRec> lstResults) {
+  const TPriceGrid grid = ProfileGrid(m_Asset, false);
   SetLoadingProgress(100);
   for (MarketProfileResultRec& result : lstResults) {
     int32_t index = 0;
@@ -108,7 +116,7 @@ void TTPOProfileData::AddMarketProfile(std::vector<MarketProfileResultRec> lstRe
     } else {
       if (m_lstProfiles.empty() || m_lstProfiles.back().lstPrices.empty()) continue;
       MarketProfileRec& profile = m_lstProfiles.back();
-      index = FindLevel(profile.lstPrices, &MarketPriceRec::curPrice, m_Grid, result.MarketPrice.curPrice);
+      index = FindLevel(profile.lstPrices, &MarketPriceRec::curPrice, grid, result.MarketPrice.curPrice);
       if (index < 0) continue;
       profile.lstPrices[static_cast<size_t>(index)] = std::move(result.MarketPrice);
       const double open = profile.curOpen;
@@ -124,6 +132,7 @@ void TTPOProfileData::AddMarketProfile(std::vector<MarketProfileResultRec> lstRe
 template <class Candle, class Result>
 void TCandlePricesData<Candle, Result>::AddCandles(std::vector<Result> lstResults) {
   using TPrice = typename decltype(Candle::lstPrices)::value_type;
+  const TPriceGrid grid = CandleGrid(m_Asset);
   bool isComplete = false;
   for (Result& result : lstResults) {
     if (result.lstCandles) {
@@ -138,7 +147,7 @@ void TCandlePricesData<Candle, Result>::AddCandles(std::vector<Result> lstResult
     result.Candle.lstPrices = std::move(candle.lstPrices);  // those stay
     candle = std::move(result.Candle);
     for (const TPrice& price : result.arPrice) {
-      const int32_t level = FindLevel(candle.lstPrices, &TPrice::dPrice, m_Grid, price.dPrice);
+      const int32_t level = FindLevel(candle.lstPrices, &TPrice::dPrice, grid, price.dPrice);
       if (level >= 0) candle.lstPrices[static_cast<size_t>(level)] = price;
     }
   }

@@ -13,15 +13,6 @@ namespace kestro {
 
 class TCustomAsset;
 
-// Prices with a fixed step between them.
-struct TPriceGrid {
-  int32_t nDigits = 2;
-  double dStep = 0.01;
-};
-TPriceGrid ProfileGrid(const TCustomAsset& asset,
-                       bool bCryptoFutures);  // `bCryptoFutures`: those have finer steps
-TPriceGrid CandleGrid(const TCustomAsset& asset);
-
 // The trades of each period by price.
 class TVolumeProfileData final : public TIndicatorData {
  public:
@@ -29,26 +20,26 @@ class TVolumeProfileData final : public TIndicatorData {
   static constexpr int32_t kAllChanged = std::numeric_limits<int32_t>::max();
   static constexpr int32_t kLargestChanged = kAllChanged - 1;  // the largest quantity of the last period
 
-  TVolumeProfileData(RequestSerieRec a_Request, const TPriceGrid& grid)
-      : TIndicatorData(std::move(a_Request)), m_Grid(grid) {}
+  TVolumeProfileData(RequestSerieRec a_Request, const TCustomAsset& asset)
+      : TIndicatorData(std::move(a_Request)), m_Asset(asset) {}
   const std::vector<VolumeProfileRec>& Periods() const { return m_lstPeriods; }
   void AddVolumeProfile(std::vector<VolumeProfileResultRec> lstResults);
 
  private:
-  const TPriceGrid m_Grid;
+  const TCustomAsset& m_Asset;
   std::vector<VolumeProfileRec> m_lstPeriods;
 };
 
 // The market profile of each day.
 class TTPOProfileData final : public TIndicatorData {
  public:
-  TTPOProfileData(RequestSerieRec a_Request, const TPriceGrid& grid)
-      : TIndicatorData(std::move(a_Request)), m_Grid(grid) {}
+  TTPOProfileData(RequestSerieRec a_Request, const TCustomAsset& asset)
+      : TIndicatorData(std::move(a_Request)), m_Asset(asset) {}
   const std::vector<MarketProfileRec>& Profiles() const { return m_lstProfiles; }
   void AddMarketProfile(std::vector<MarketProfileResultRec> lstResults);
 
  private:
-  const TPriceGrid m_Grid;
+  const TCustomAsset& m_Asset;
   std::vector<MarketProfileRec> m_lstProfiles;
 };
 
@@ -56,13 +47,13 @@ class TTPOProfileData final : public TIndicatorData {
 template <class Candle, class Result>
 class TCandlePricesData final : public TIndicatorData {
  public:
-  TCandlePricesData(RequestSerieRec a_Request, const TPriceGrid& grid)
-      : TIndicatorData(std::move(a_Request)), m_Grid(grid) {}
+  TCandlePricesData(RequestSerieRec a_Request, const TCustomAsset& asset)
+      : TIndicatorData(std::move(a_Request)), m_Asset(asset) {}
   const std::vector<Candle>& Candles() const { return m_lstCandles; }
   void AddCandles(std::vector<Result> lstResults);  // tells only of complete lists
 
  private:
-  const TPriceGrid m_Grid;
+  const TCustomAsset& m_Asset;
   std::vector<Candle> m_lstCandles;
 };
 using TCandleAgressorData = TCandlePricesData<CandleAgressorRec, CandleAgressorResultRec>;

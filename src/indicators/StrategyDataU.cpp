@@ -26,4 +26,9 @@ void TTradeStrategyData::NotifyStrategyXRay(IndicatorXRaysRec Result) {
   NotifyNewTrades(0);
 }
 
+void TSelectStrategyData::NotifySelectStrategy(IndicatorSelectResultRec Result) {
+  m_bSelected = Result.Selected;
+  NotifyNewData(0, "TSelectStrategyData.NotifyNewSelection: ", false);
+}
+
 }  // namespace kestro

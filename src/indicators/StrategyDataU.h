@@ -33,6 +33,18 @@ class TTradeStrategyData final : public TIndicatorData {
   bool m_bOptimizer = false;
 };
 
+// Whether a strategy selects the asset.
+class TSelectStrategyData final : public TIndicatorData {
+ public:
+  using TIndicatorData::TIndicatorData;
+
+  bool Selected() const { return m_bSelected; }
+  void NotifySelectStrategy(IndicatorSelectResultRec Result);
+
+ private:
+  bool m_bSelected = false;
+};
+
 // A result that is one record: the last one counts.
 template <class Result>
 class TLastResultData final : public TIndicatorData {
@@ -49,10 +61,9 @@ class TLastResultData final : public TIndicatorData {
  private:
   Result m_Last;
 };
-using TSelectStrategyData =
-    TLastResultData<IndicatorSelectResultRec>;  // whether a strategy selects the asset
-using TAlarmStrategyData = TLastResultData<AlarmStrategyResultRec>;
-using TAlarmItemData = TLastResultData<AlarmResultRec>;
 using TPowerMetersData = TLastResultData<PowerMeterResultRec>;
+// Alarms. What they tell the user lies in resources/texts/, AlarmItemDataU.txt and VintrelAlarmDataU.txt.
+using TAlarmItemData = TLastResultData<AlarmResultRec>;
+using TAlarmStrategyData = TLastResultData<AlarmStrategyResultRec>;
 
 }  // namespace kestro

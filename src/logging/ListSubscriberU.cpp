@@ -37,6 +37,10 @@ TCustomSubscriberList::TEnumerator::~TEnumerator() {
   }
 }
 
+size_t TCustomSubscriberList::CountPresent() const {
+  return static_cast<size_t>(std::ranges::count(m_lstValues, false, &TItem::bSoftDelete));
+}
+
 void TCustomSubscriberList::RemoveAtIndex(size_t index) {
   m_CheckThread();
   if (m_nEnumeratorCount > 0) {

@@ -53,6 +53,7 @@ class TCustomSubscriberList {
   // that it finds empty.
   size_t Count() const { return m_lstValues.size(); }
   bool Empty() const { return m_lstValues.empty(); }
+  size_t CountPresent() const;  // without those
 
  protected:
   struct TItem {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -92,7 +93,10 @@ struct RecStudy {
 };
 
 // ---- Values of an indicator. Serie holds complete lines; arCotacao holds rows with one value a line, the
-// first of them for the item nValueIndex.
+// first of them for the item nValueIndex. What is no number in a row stands for no item.
+
+// Marks an item that has no value.
+inline constexpr double EmptyValueMarker = -1e16;
 
 struct IndicatorResultRec {
   TAssetIdentifier AssetID;
@@ -466,6 +470,27 @@ struct AgentAssetTimelineResultRec {
   std::vector<AgentAssetTimelineRec> lstAgents;
   std::vector<TAgentTimeLineRec> lstTimeRec;
 };
+
+// ---- All of these on their way to whoever shows the indicator: results of one kind for one indicator, the
+// oldest first.
+
+template <class... Result>
+using TResultLists = std::variant<std::vector<Result>...>;
+using TIndicatorResults =
+    TResultLists<IndicatorResultRec, IndicatorColorResultRec, IndicatorWidthResultRec, IndicatorTextResultRec,
+                 IndicatorTypeResultRec, IndicatorStyleResultRec, IndicatorSelectResultRec,
+                 IndicatorTradeResultRec, IndicatorXRaysRec, AlarmResultRec, AlarmStrategyResultRec,
+                 VolumeProfileResultRec, MarketProfileResultRec, BoletadaResultRec, CandleDetectorResultRec,
+                 CandleAgressorResultRec, PowerMeterResultRec, AgentAssetResultRec,
+                 AgentAssetTimelineResultRec>;
+
+int32_t IndicatorID(const auto& result) {
+  if constexpr (requires { result.nIndicatorID; }) {
+    return result.nIndicatorID;
+  } else {
+    return result.nID;
+  }
+}
 
 // ---- CSV files
 

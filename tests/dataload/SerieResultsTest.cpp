@@ -79,11 +79,21 @@ TEST(SerieResults, MergeWhatWaits) {
 }
 
 struct TIndicators final : IAssetIndicatorManager {
-  void AddIndicatorSerie(IndicatorResultRec Result) override { Results.push_back(std::move(Result)); }
+  void AddResults(TIndicatorResults results) override {
+    if (auto* const values = std::get_if<std::vector<IndicatorResultRec>>(&results)) {
+      std::ranges::move(*values, std::back_inserter(Results));
+    } else {
+      Others.push_back(std::move(results));
+    }
+  }
   void AddIndicatorProgress(int32_t, int32_t nProgress) override { Progress.push_back(nProgress); }
   void AddAdjustmentData(double dAdjust, bool) override { Adjusts.push_back(dAdjust); }
+  double AdjustmentPrice() const override { return {}; }
+  void ResetIndicatorsProgress(bool) override {}
+  void ReleasePending() override {}
 
   std::vector<IndicatorResultRec> Results;
+  std::vector<TIndicatorResults> Others;
   std::vector<int32_t> Progress;
   std::vector<double> Adjusts;
 };

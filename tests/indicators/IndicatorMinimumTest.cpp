@@ -21,6 +21,8 @@ TEST(IndicatorCatalogue, NamesAllKinds) {
     const bool isMissing = number == 46 || number == 396 || number == 397;
     EXPECT_EQ(GetIndicatorName(type) == std::to_string(number), isMissing) << name;
     EXPECT_NE(GetIndicatorName(type), "DUMMY") << name;
+    EXPECT_EQ(GetIndicatorDescription(type).empty(), isMissing) << name;
+    EXPECT_NE(GetIndicatorDescription(type), "DUMMY") << name;
   }
   EXPECT_EQ(english.Find("VisualGraphicU", "itVolumeName"), "Financial Volume");
   EXPECT_EQ(GetIndicatorGroup(IndicatorType::itVWAPMonthly), TIndicatorGroup::igTrend);

@@ -2,6 +2,7 @@
 
 #include "calc/ICalcDaemon.h"
 #include "calc/IDataManager.h"
+#include "calc/SerieRequestsU.h"
 
 namespace kestro::test {
 
@@ -69,6 +70,7 @@ class TIdleDataManager : public IDataManager {
   void UnrequestDataSerie(const TDataSerieIdentifier&) override {}
   bool ClearRequestsDataSerie(const TDataSerieIdentifier&) override { return {}; }
   void RefreshDataSerieFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
+  void RequestIndicatorDataSerie(RequestSerieRec) override {}
   bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier&, int32_t) override { return {}; }
   void UnrequestIndicatorDataSerie(int32_t, const TDataSerieIdentifier&, IndicatorType) override {}
   void RequestAdjustmentData(const TAssetIdentifier&) override {}
