@@ -209,6 +209,20 @@ TEST(Studies, ComeBackAsTheyWere) {
 
   platform::WriteWholeFile(path + ".TEMP", std::string("\x02\x41\x03", 3) + std::string(29, '\x03'));
   EXPECT_EQ(ReadStudiesFile(path)->size(), 1);  // what an interrupted write left
+  platform::WriteWholeFile(path, "\x02\x41");
+  EXPECT_EQ(ReadStudiesFile(path)->size(), 0);
+  EXPECT_FALSE(ReadStudiesFile(path));
+}
+
+TEST(Studies, ThatCannotBeReadAreNotOverwritten) {
+  const std::string path = HomeFolder() + "/chart";
+  platform::WriteWholeFile(path, "damaged");
+  platform::CreateFolders(path + ".corrupt/in the way");
+  TAssetStudies chart(path);
+  EXPECT_EQ(chart.AddStudy({1}, true), 0);
+  EXPECT_TRUE(chart.HasStudy(0));
+  EXPECT_FALSE(chart.SaveStudies(true));
+  EXPECT_EQ(platform::ReadWholeFile(path), "damaged");
 }
 
 TEST(Studies, OfWhichThereAreTooManyLoseTheirCopies) {

@@ -116,11 +116,50 @@ TEST_F(PriceSGDB, KeepsItsWindowWhereItBelongs) {
   EXPECT_EQ(Requests.Ends, (std::vector<TDateTime>{45'000}));
   Add(*Petr, 0, -30, 1'081);
   EXPECT_EQ(cursor.FirstIndex(), 30);
+  cursor.SetRange(1'081);  // so does who makes the window as wide as that
+  EXPECT_EQ(Requests.Ends.back(), 45'000 - 30);
+}
+
+TEST_F(PriceSGDB, TellsWhyThereIsNothingBefore) {
+  TCustomPriceSGDB cursor(*Petr, Scene.Sessions, TDataSerieLevel::Day, 1, 1);
+  Requests.Ends.clear();
+  const auto why = [&] {
+    EXPECT_FALSE(cursor.RequestSerieFurther("test"));
+    EXPECT_TRUE(Requests.Ends.empty());
+    return cursor.LastAPIResult();
+  };
+  EXPECT_EQ(why(), BX_SERIE_NO_DATA);
+  Add(*Petr, 0, 0, 100);
   cursor.SetMaxCandles(100);
-  EXPECT_FALSE(cursor.RequestSerieFurther(""));
-  EXPECT_EQ(cursor.LastAPIResult(), BX_SERIE_MAX_COUNT);
-  EXPECT_FALSE(cursor.RequestSerieValues({}, TQuoteIdentifier::Empty()));
-  EXPECT_EQ(cursor.LastAPIResult(), BX_INVALID_ARGS);
+  EXPECT_EQ(why(), BX_SERIE_MAX_COUNT);
+  cursor.SetMaxCandles(INT32_MAX);
+  EXPECT_EQ(cursor.MaxCandles(), 100'000);
+  TNewTickerInfo info = Petr->Info();
+  info.dtFirstDaily = 45'000;
+  Petr->AddDescription(info);
+  EXPECT_EQ(why(), BX_SERIE_NO_MORE_HISTORY);
+  Petr->Data()->AddSerieMaxCandle(cursor.DataSerieID(), true);
+  EXPECT_EQ(why(), -1);
+
+  const TQuoteIdentifier first = cursor.GetBasicQuoteID(0), none = TQuoteIdentifier::Empty();
+  for (const auto& [start, end] : {std::pair{none, first}, {first, none}, {{}, {}}, {first, first}}) {
+    EXPECT_FALSE(cursor.RequestSerieValues(start, end));
+    EXPECT_EQ(cursor.LastAPIResult(), BX_INVALID_ARGS);
+  }
+  EXPECT_TRUE(cursor.RequestSerieValues(TQuoteIdentifier::FromDate(44'000), first));
+
+  cursor.SetLevelOffset(TDataSerieLevel::BookMap, 4, 1);
+  SerieResultRec map;
+  map.DataSerieID = cursor.DataSerieID();
+  BMCotacao candle;
+  candle.dtDate = 45'000.5;
+  map.lstQuotes.emplace_back(candle);
+  Petr->Data()->AddQuoteSerie(std::move(map), false);
+  Requests.Ends.clear();
+  EXPECT_EQ(why(), BX_SERIE_MAX_COUNT);
+  cursor.SetLevelOffset(TDataSerieLevel::PriceAction, 1, 1);
+  Requests.Ends.clear();
+  EXPECT_EQ(why(), BX_SERIE_NO_MORE_HISTORY);
 }
 
 TEST_F(PriceSGDB, StaysWhereTheUserLooksWhenOlderItemsCome) {
