@@ -56,7 +56,7 @@ class TCurrencyConverter::TCloseReader final : private IPriceSGDB {
 
  private:
   uint32_t RequestPriority() const override { return 5; }
-  TFrequencySerieUpdate GetCurrentFrequency() const override { return TFrequencySerieUpdate::fsuUnknown; }
+  TFrequencySerieUpdate GetCurrentFrequency() const override { return TFrequencySerieUpdate::fsuRealTime; }
   void RefreshData() override {}
   void RefreshData(bool, int32_t, uint8_t) override {}
   void RefreshProgress() override {}

@@ -11,6 +11,7 @@
 #include "dataload/CurrencyConverterU.h"
 #include "dataload/IDataLoader.h"
 #include "platform/Files.h"
+#include "support/IdleCalculation.h"
 #include "support/IdleDataFeed.h"
 #include "support/Support.h"
 
@@ -30,6 +31,17 @@ class TFeed final : public TIdleDataFeed {
 
   bool bHasRates = true;
   int nMomentPrices = 0;
+};
+
+struct TRequests final : TIdleDataManager {
+  TRequests() { g_DataManager = this; }
+  ~TRequests() { g_DataManager = nullptr; }
+  void RequestDataSerie(const TDataSerieIdentifier&, const TQuoteIdentifier&, const TQuoteIdentifier&,
+                        uint32_t, TFrequencySerieUpdate a_fsuFrequency) override {
+    EXPECT_EQ(a_fsuFrequency, TFrequencySerieUpdate::fsuRealTime);
+    ++nRequests;
+  }
+  int nRequests = 0;
 };
 
 struct TWatcher final : ICurrencyConverterNotifiable {
@@ -181,6 +193,7 @@ TEST(CurrencyConverter, PricesThePast) {
     TMarket::SetPrice("PETR4", 'B', 5);
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 5);
     g_bAllowAssetData = true;
+    const TRequests requests;
     TAsset& asset = *g_DataLoader.load()->GetAsset({"PETR4", 'B', 0}, "", {.bCreateData = true});
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 5);
     const auto load = [&](TDataSerieLevel level, std::vector<std::pair<TDateTime, double>> closes) {
@@ -201,6 +214,7 @@ TEST(CurrencyConverter, PricesThePast) {
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 4.4);
     EXPECT_EQ(close("PETR4", 'B', 45'000.55).dPrice, 4.4);
     EXPECT_EQ(close("PETR4", 'B', 45'000).dPrice, 4.2);
+    EXPECT_EQ(requests.nRequests, 2);
   });
   g_bAllowAssetData = false;
 }

@@ -5,6 +5,7 @@
 #include "KestroDLL.h"
 #include "assets/AdjustManagerU.h"
 #include "assets/AssetScene.h"
+#include "reference/ExchangeNamesU.h"
 #include "series/CustomPriceSGDBU.h"
 #include "support/IdleCalculation.h"
 #include "support/IdleDataLoader.h"
@@ -80,6 +81,7 @@ class PriceSGDB : public testing::Test {
       item.dtDate = 45'000.0 + day + index;
       item.dOpen = item.dMax = item.dMin = item.dClose = price;
       item.nQtd = 5;
+      item.nNegocios = 3;
       item.sVolume = 5 * price;
       run.lstQuotes.emplace_back(item);
     }
@@ -277,6 +279,18 @@ TEST_F(PriceSGDB, TellsThoseWhoWatchIt) {
   expect("new 0, range 0, user", [&] { cursor.SetLevelOffset(TDataSerieLevel::Second, 1, 1); });
 }
 
+TEST_F(PriceSGDB, NamesTheExchangeOfACoinsBook) {
+  ExchangeInfoRec info;
+  info.nExchange = 'Q';
+  info.bIsRerize = true;
+  Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(info));
+  const std::unique_ptr<TAsset> coin = Make("BTC", 'Q');
+  TCustomPriceSGDB book(*coin, Scene.Sessions, TDataSerieLevel::BookMap, 4, 1);
+  EXPECT_TRUE(book.GetName().ends_with(" - BTC|" + GetAssetExchangeName(coin->GetAssetID())))
+      << book.GetName();
+  EXPECT_EQ(book.GetUniqueHash(), GetPriceSerieHash(coin->GetAssetID(), book.GetName()));
+}
+
 TEST_F(PriceSGDB, AdjustsWhatWasNotBuiltFromAdjustedItems) {
   TAdjustManager adjusts;
   g_AdjustManager = &adjusts;
@@ -344,6 +358,12 @@ TEST_F(PriceSGDB, KeepsWhatStrategiesStore) {
   EXPECT_EQ(value, 1);
   EXPECT_TRUE(cursor.GetBasicItem(0, value, 1));
   EXPECT_EQ(value, 50);
+  int32_t trades = 0;
+  EXPECT_TRUE(cursor.GetNeg(1, trades));
+  EXPECT_EQ(trades, 3);
+  EXPECT_FALSE(cursor.GetNeg(-1, trades));
+  Petr->GetQuote().AddTinyBook({.dBuyPrice = 9.5, .nBuyQtd = 7, .bHasBuy = true});
+  EXPECT_EQ(cursor.GetBestOffers().dBuyPrice, 9.5);
   EXPECT_FALSE(cursor.GetBasicItem(0, value, 7));
   cursor.SetBasicItem(5, {.dValue = 4}, 7);
   cursor.SetBasicItem(1, {.dValue = 4}, 7);
