@@ -38,12 +38,12 @@ void AppendToSerie(TPageDataSerie& serie, const SerieResultRec& run) {
 
 void TSerieResultRule::Merge(SerieResultRec& waiting, SerieResultRec&& next) {
   const int32_t start = next.nStartQuote;
-  if (next.Serie) {
+  if (next.Serie || (!waiting.Serie && start <= waiting.nStartQuote)) {
     waiting = std::move(next);
   } else if (waiting.Serie) {
     AppendToSerie(*waiting.Serie, next);
-  } else if (start <= waiting.nStartQuote || start > waiting.nStartQuote + std::ssize(waiting.lstQuotes)) {
-    waiting = std::move(next);  // behind a gap: the asset finds that out and asks for the whole series
+  } else if (start > waiting.nStartQuote + std::ssize(waiting.lstQuotes)) {
+    waiting.nStartQuote = -1;  // a gap: the asset asks for the whole series
   } else {
     waiting.lstQuotes.resize(static_cast<size_t>(start - waiting.nStartQuote));
     waiting.lstQuotes.insert(waiting.lstQuotes.end(), std::make_move_iterator(next.lstQuotes.begin()),
@@ -99,21 +99,32 @@ void TSerieResults::AddQuoteSerieMaxCandleSafe(const TDataSerieIdentifier& a_Dat
 // Series can be long: the thread does other things after a second of them.
 void TSerieResults::ProcessQuoteSerie() {
   constexpr size_t kMaxPass = 200;
-  constexpr int64_t kMaxTime = 1'000'000'000;
+  constexpr int64_t kMaxTime = 1'000'000'000, kSlowPass = 500'000'000, kSlowSerie = 200'000'000;
   const int64_t start = HighResNowNs();
   const size_t limit = std::min(m_Series.GetCount(), kMaxPass);
-  for (size_t done = 0; done < limit && HighResNowNs() - start < kMaxTime; ++done) {
+  size_t done = 0;
+  std::string last;
+  for (; done < limit && HighResNowNs() - start < kMaxTime; ++done) {
     std::optional<SerieResultRec> result = m_Series.Get();
-    if (!result) return;
+    if (!result) break;
     CallReported(nullptr, "TBaseDataLoader.ProcessQuoteSerie : ", [&] {
-      const std::string serie = result->DataSerieID.ToString();
+      last = result->DataSerieID.ToString();
       TAsset* const asset = m_FindAsset(result->DataSerieID.AssetID);
       if (!asset || !asset->Data())
-        return LogError("TBaseDataLoader.ProcessQuoteSerie: " + serie + " not found");
-      asset->Data()->AddQuoteSerie(std::move(*result), done == 0);
+        return LogError("TBaseDataLoader.ProcessQuoteSerie: " + last + " not found");
+      CallTimed("TBaseDataLoader.ProcessQuoteSerie : AddQuoteSerie : " + last +
+                    (result->Serie ? " : Full" : " : Item"),
+                kSlowSerie, PerformanceLogType::pltKestro,
+                [&] { asset->Data()->AddQuoteSerie(std::move(*result), done == 0); });
     });
   }
+  const size_t pending = m_Series.GetCount();
   m_Series.Resend();
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed < kSlowPass && done < kMaxPass) return;
+  LogPerformance(fmt::format("TBaseDataLoader.ProcessQuoteSerie : AddQuoteSerie {} Loop: {} Pending List= {}",
+                             last, done, pending),
+                 elapsed, PerformanceLogType::pltKestro);
 }
 
 template <class Queue, class Apply>

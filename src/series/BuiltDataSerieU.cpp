@@ -1,6 +1,7 @@
 #include "series/BuiltDataSerieU.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -38,7 +39,11 @@ int32_t TBuiltDataSerie::CreateSerieValuesAddTrade(int32_t nBaseIndex) {
   if (m_Checkpoints.empty() || ++m_nSinceCheckpoint >= kInterval) {
     m_nSinceCheckpoint = 0;
     TSerieItem last;
-    if (count > 0) last = TSerieItem(m_DataSerie->Last(), m_DataSerie->ItemSize());
+    if (count > 0) {
+      const void* const item = m_DataSerie->Last();
+      if (!item) throw std::runtime_error("Cannot read the last item of " + ToString());
+      last = TSerieItem(item, m_DataSerie->ItemSize());
+    }
     m_Checkpoints.push_back({BaseSerie()->GetQuoteID(nBaseIndex), std::move(last), m_State});
   }
   AddBaseItem(nBaseIndex);

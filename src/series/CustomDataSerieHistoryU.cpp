@@ -318,13 +318,7 @@ bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
 
   m_nNeedRefresh = -1;
   NotificaProgress(100);
-  if (IsTradeLike()) {  // series with a history of their own need not follow this one
-    NotifyMain(older, TUpdateType::Full);
-    RefreshCursors(older, TUpdateType::Full);
-    NotificaDataSeries(older, TUpdateType::Full, {}, true);
-  } else {
-    NotificaNewData(older, TUpdateType::Full);
-  }
+  NotificaNewData(older, TUpdateType::Full, {}, IsTradeLike());
   LogPerformance(
       fmt::format("TCustomDataSerie.AddHistory: {} | Start={} End={} SizeBefore={} SizeAfter={} Notify={}{} "
                   "Partial={} FromChecksum={} FullServer={}",

@@ -40,7 +40,12 @@ int32_t TCustomDataSerie::AddQuote(TSerieItemView Quote, bool bAtualiza) {
     LogDelay(id);
     position = serie.Add(Quote.Data());
   } else if (serie.Find(id.dtDate, id.nQuoteNumber, position)) {
-    old = TSerieItem(serie.GetItem(position), Quote.Size());
+    const void* const item = serie.GetItem(position);
+    if (!item) {  // all items are read again, this one with them
+      m_Data.SetSerieToReload(*this);
+      return -1;
+    }
+    old = TSerieItem(item, Quote.Size());
     if (m_DataSerieID.ItemsEqual(old, Quote)) return -1;
     const int64_t newCount = m_DataSerieID.GetItemTradeCount(Quote);
     const int64_t oldCount = m_DataSerieID.GetItemTradeCount(old);
@@ -69,7 +74,7 @@ void TCustomDataSerie::DeleteQuote(const TQuoteIdentifier& qidQuoteID, bool bAtu
 void TCustomDataSerie::Changed(int32_t nIndex, TUpdateType kind, const TSerieItem& OldQuote, bool bAtualiza) {
   if (nIndex < 0) return;
   if (bAtualiza) return NotificaNewData(nIndex, kind, OldQuote);
-  if (kind != TUpdateType::Added) m_NeedRefreshType = TUpdateType::Inserted;
+  if (kind != TUpdateType::Added) m_NeedRefreshType = TUpdateType::Deleted;  // which covers all
   m_nNeedRefresh = m_nNeedRefresh < 0 ? nIndex : std::min(m_nNeedRefresh, nIndex);
 }
 

@@ -20,6 +20,15 @@ namespace {
 constexpr int64_t kSlowNotice = 500'000'000;  // ns
 constexpr int32_t kMaxRun = 10'000;           // more items go to the connector thread as a whole series
 
+// What it throws is reported, and whoever is next gets its turn.
+template <class Call>
+void Attempt(const TCustomDataSerie& serie, std::string_view strWhere, Call&& call) {
+  platform::Guard(call, [&] {
+    TExceptionObject::SilentException(&serie, fmt::format("TCustomDataSerie.{}: {} | Error={}", strWhere,
+                                                          serie.ToString(), CurrentExceptionText()));
+  });
+}
+
 }  // namespace
 
 // ---- Who is told
@@ -57,27 +66,21 @@ void TCustomDataSerie::RemoveCandleCloseSGDB(ICalcPriceSGDB* SGDB) {
 // The newest cursor first. One that fails stays: it is reported, and told of the next change.
 void TCustomDataSerie::TellCursors(std::string_view strWhere,
                                    const std::function<void(ICalcPriceSGDB&)>& call) {
-  m_lstSGDB.Notify({}, [&](ICalcPriceSGDB& cursor) {
-    try {
-      call(cursor);
-    } catch (...) {
-      TExceptionObject::SilentException(this, fmt::format("TCustomDataSerie.{}: {} | Error={}", strWhere,
-                                                          ToString(), CurrentExceptionText()));
-    }
-  });
+  m_lstSGDB.Notify({}, [&](ICalcPriceSGDB& cursor) { Attempt(*this, strWhere, [&] { call(cursor); }); });
 }
 
 // ---- Changes of items
 
-void TCustomDataSerie::NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote) {
+void TCustomDataSerie::NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
+                                       bool bFromHistory) {
   const int64_t start = HighResNowNs();
   if (m_bExcludeAfter) nIndex = CopyQuotesToNoAfter(std::clamp(nIndex, 0, std::max(m_DataSerie->Count(), 1)));
   nIndex = std::clamp(nIndex, 0, std::max(Count() - 1, 0));
   const int64_t copied = HighResNowNs();
-  NotifyMain(nIndex, UpdateType);
+  Attempt(*this, "NotifyMain", [&] { NotifyMain(nIndex, UpdateType); });
   RefreshCursors(nIndex, UpdateType);
   const int64_t told = HighResNowNs();
-  NotificaDataSeries(nIndex, UpdateType, OldQuote, false);
+  NotificaDataSeries(nIndex, UpdateType, OldQuote, bFromHistory);
 
   const int64_t end = HighResNowNs();
   if (end - start < kSlowNotice) return;
@@ -131,10 +134,8 @@ void TCustomDataSerie::SendCloneToMain() {
     copy = std::make_shared<TPageDataSerie>(serie.DataSerieID());
   }
   m_bClonedToMain = true;
-  m_nLastNotifiedIndex = std::max(copy->Count() - 1, 0);
+  m_nLastNotifiedIndex = copy->Count() - 1;
   m_qidLastNotified = copy->Count() > 0 ? copy->LastQuoteID() : TQuoteIdentifier::Empty();
-  LogCalc(fmt::format("TCustomDataSerie.NotifyMain: {} | AddQuoteSerieSafe | Length={} Last={}", ToString(),
-                      copy->Count(), m_qidLastNotified.ToString()));
   if (TSerieResults* const results = m_Data.SerieResults())
     results->AddQuoteSerieSafe(m_DataSerieID, std::move(copy));
 }
@@ -166,6 +167,9 @@ void TCustomDataSerie::NotifyMain(int32_t nIndex, TUpdateType UpdateType) {
   constexpr int64_t kLoadingTime = 3'000'000'000;
   constexpr int64_t kSlow = 30'000'000;
   const int32_t count = Count();
+  const auto log = [&](const std::string& text) {
+    LogCalc("TCustomDataSerie.NotifyMain: " + ToString() + " | " + text);
+  };
   const bool isLive = m_DataSerieID.IsTradeSerie() || m_DataSerieID.Level == TDataSerieLevel::BookMap;
   const bool isReady =
       !m_bUpdating || (count > kShowWhileLoading && HighResNowNs() - m_nCreated >= kLoadingTime);
@@ -175,12 +179,19 @@ void TCustomDataSerie::NotifyMain(int32_t nIndex, TUpdateType UpdateType) {
     const int64_t start = HighResNowNs();
     isRun ? SendItemsToMain(nIndex) : SendCloneToMain();
     const int64_t elapsed = HighResNowNs() - start;
+    if (!isRun) {
+      log(m_nLastNotifiedIndex < 0 ? "AddQuoteSerieSafe1 | Length=0"
+                                   : fmt::format("AddQuoteSerieSafe | Length={} Last={}",
+                                                 m_nLastNotifiedIndex + 1, m_qidLastNotified.ToString()));
+    }
     if (isRun && elapsed < kSlow) return;
     LogPerformance(fmt::format("TCustomDataSerie.NotifyMain: {} | {} | LastIndex={}", ToString(),
                                isRun ? "Items" : "Clone", m_nLastNotifiedIndex),
                    elapsed, PerformanceLogType::pltCalc);
-  } else if (!m_bClonedToMain && count == 0) {
+  } else if (count == 0 &&
+             (!m_bClonedToMain || (m_nLastNotifiedIndex >= 0 && UpdateType != TUpdateType::Full))) {
     SendCloneToMain();
+    log("AddQuoteSerieSafe2 | Length=0");
   } else if (count > 1 && (nIndex == 0 || UpdateType == TUpdateType::Full)) {
     LogError(
         fmt::format("TCustomDataSerie.NotifyMain: {} | Not Notified Full | InUseByMain={} "
@@ -192,7 +203,12 @@ void TCustomDataSerie::NotifyMain(int32_t nIndex, TUpdateType UpdateType) {
 
 void TCustomDataSerie::AddQuotesMainSafe() {
   if (m_bExcludeAfter) CopyQuotesToNoAfter(0);
-  if (Count() > 0 || (m_DataSerieID.IsTradeSerie() && IsReplay())) SendCloneToMain();
+  if (Count() > 0 || (m_DataSerieID.IsTradeSerie() && IsReplay())) {
+    SendCloneToMain();
+    LogPerformance(
+        "TCustomDataSerie.AddQuotesMainSafe : AddQuoteSerieSafe " + ToString() + QuoteRangeToString(), 0,
+        PerformanceLogType::pltCalc);
+  }
   m_bInUseByMain = true;
 }
 
@@ -224,73 +240,81 @@ void TCustomDataSerie::NotificaDataConsistent() {
 
 void TCustomDataSerie::NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
                                           bool bFromHistory) {
-  if (m_DataSerie->Count() == 0) return;
+  const bool isGone = UpdateType == TUpdateType::Deleted;
+  if (m_DataSerie->Count() == 0 && !isGone) return;  // all of it is on its way again
   nIndex = std::clamp(nIndex, 0, std::max(Count() - 1, 0));
   NotifyClosedCandles();
-  const auto text = [&](const std::string& error, std::string_view name) {
-    return fmt::format("TCustomDataSerie.NotificaDataSeries: {} | {}Start={} Count={} Type={} | Notified={}",
-                       ToString(), error, nIndex, Count(), UpdateTypeToString(UpdateType), name);
+  const auto text = [&](const std::string& error, const TCustomDataSerie& derived) {
+    return fmt::format("TCustomDataSerie.NotificaDataSeries: {} |{} Start={} Count={} Type={} | Notified={}",
+                       ToString(), error, nIndex, Count(), UpdateTypeToString(UpdateType),
+                       derived.ToString());
   };
-  const TNotification notification{.Order = TNotifyOrder::FirstToLast,
-                                   .nSlowCall = nIndex == 0 ? 1 : kSlowNotice,
-                                   .evFailed =
-                                       [&](const TFailedSubscriber& failed) {
-                                         const std::string line = text(
-                                             fmt::format("Error={} | ", failed.strError), failed.strName);
-                                         LogError(line);
-                                         TExceptionObject::SilentException(this, line);
-                                       },
-                                   .evSlow =
-                                       [&](std::string_view name, int64_t elapsed) {
-                                         LogPerformance(text({}, name), elapsed, PerformanceLogType::pltCalc);
-                                       }};
-  m_lstNotifiable.Notify(notification, [&](TCustomDataSerie& derived) {
-    if (!bFromHistory || derived.m_bCreatedLocal || derived.m_DataSerie->Count() == 0) {
-      derived.OnNewData(nIndex, UpdateType, OldQuote);
-    } else if (derived.IsWaitingForBase()) {
-      derived.BaseSerieReceived();
-    }
+  m_lstNotifiable.Notify({.Order = TNotifyOrder::FirstToLast}, [&](TCustomDataSerie& derived) {
+    const int64_t start = HighResNowNs();
+    const auto tell = [&] {
+      if (!bFromHistory || derived.m_bCreatedLocal || derived.m_DataSerie->Count() == 0) {
+        derived.OnNewData(nIndex, UpdateType, OldQuote);
+      } else if (derived.IsWaitingForBase()) {
+        derived.BaseSerieReceived();
+      }
+    };
+    // It stays in the list, since it needs this series as long as it lives.
+    const auto drop = [&] {
+      derived.m_bUpdating = true;  // it is told no more until it has been loaded again
+      const std::string line = text(" Error=" + CurrentExceptionText() + " |", derived);
+      LogError(line);
+      TExceptionObject::SilentException(this, line);
+    };
+    platform::Guard(tell, drop);
+    const int64_t elapsed = HighResNowNs() - start;
+    if (nIndex == 0 || elapsed >= kSlowNotice)
+      LogPerformance(text({}, derived), elapsed, PerformanceLogType::pltCalc);
   });
 }
 
 void TCustomDataSerie::OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, const TSerieItem& OldQuote) {
+  using enum TUpdateType;
   if (m_bUpdating) return;  // what ends the load covers this
   const int64_t start = HighResNowNs();
   const int32_t baseCount = BaseSerie()->Count();
   const bool isLost = m_bHasData && (m_DataSerie->Count() == 0 || IsFarBehind(baseCount - nBaseIndex));
-  const bool isPlaced = UpdateType == TUpdateType::Full && nBaseIndex >= 0 && nBaseIndex < baseCount &&
-                        (m_bCreatedLocal || PositionOfBaseItem(nBaseIndex) > 0);
-  bool isFull = false;
+  const bool isInBase = UpdateType == Full && nBaseIndex >= 0 && nBaseIndex < baseCount;
+  const TUpdateType kind = isLost ? Nothing : UpdateType;
+  int full = 0;  // 1 to 3: why so much is made again, for the log
   int32_t changed = -1;
-  if (isLost || UpdateType > TUpdateType::Full || (UpdateType == TUpdateType::Full && !isPlaced)) {
-    isFull = true;
-    m_DataSerie->Clear();
-    m_bCreatedLocal ? CreateSerieValuesLocally() : CreateSerieValues();  // and tell everybody
-  } else if (UpdateType == TUpdateType::Added) {
+  if (kind == Added) {
     changed = CreateSerieValuesAddTrade(nBaseIndex);
     NotifyClosedCandles();
     for (int32_t index = nBaseIndex + 1; index < baseCount; ++index) CreateSerieValuesAddTrade(index);
-  } else if (UpdateType == TUpdateType::Edited) {
+  } else if (kind == Edited) {
     changed = UpdateFromEditedBaseItem(nBaseIndex, OldQuote);
-  } else if (UpdateType == TUpdateType::Inserted) {
+  } else if (kind == Inserted) {
     changed = UpdateFromInsertedBaseItem(nBaseIndex);
-  } else if (UpdateType == TUpdateType::Deleted) {
+  } else if (kind == Deleted) {
     changed = UpdateFromDeletedBaseItem(nBaseIndex, OldQuote);
-  } else {
-    isFull = true;
+  } else if (kind == Full && isInBase && (m_bCreatedLocal || PositionOfBaseItem(nBaseIndex) > 0)) {
+    full = 3;
     changed = RecreateFromBaseIndex(nBaseIndex);
+  } else {
+    full = isLost ? 1 : isInBase ? 3 : 2;
+    m_DataSerie->Clear();
+    m_bUpdating = true;
+    m_bCreatedLocal ? CreateSerieValuesLocally() : CreateSerieValues();  // and tell everybody
   }
 
+  const auto where = [this] { return "TCustomDataSerie.OnNewData: " + ToString(); };
+  if (full != 0) LogCalc(fmt::format("{} | Full {}", where(), full));
   const int64_t elapsed = HighResNowNs() - start;
-  const bool isRare = UpdateType >= TUpdateType::Deleted && UpdateType <= TUpdateType::Full;
-  if (elapsed >= kSlowNotice || isRare) {
-    LogPerformance(fmt::format("TCustomDataSerie.OnNewData: {} | Full={} Type={} Base={}/{} Processed={} | "
-                               "Modified={}/{}",
-                               ToString(), BoolToText(isFull), UpdateTypeToString(UpdateType), nBaseIndex,
-                               baseCount, baseCount - nBaseIndex, changed, m_DataSerie->Count()),
-                   elapsed, PerformanceLogType::pltCalc);
+  if (elapsed >= kSlowNotice || UpdateType == Deleted || UpdateType == Inserted || UpdateType == Full) {
+    const bool isTrade = OldQuote.Size() == sizeof(IntraSignal);
+    LogPerformance(
+        fmt::format("{} | Full={} Type={} Base={}/{} Processed={} | Modified={}/{}{}", where(),
+                    BoolToText(full != 0), UpdateTypeToString(UpdateType), nBaseIndex, baseCount,
+                    baseCount - nBaseIndex, changed, m_DataSerie->Count(),
+                    isTrade ? " | OldQuote=" + OldQuote.As<IntraSignal>().ToString() : std::string()),
+        elapsed, PerformanceLogType::pltCalc);
   }
-  if (changed >= 0) NotificaNewData(changed, TUpdateType::Nothing);
+  if (changed >= 0) NotificaNewData(changed, Nothing);
 }
 
 // Series built from trades are loaded anew rather than led through so many of them.
@@ -310,8 +334,8 @@ int32_t TCustomDataSerie::PositionOfBaseItem(int32_t nBaseIndex) {
 }
 
 int32_t TCustomDataSerie::RecreateFromBaseIndex(int32_t nBaseIndex) {
-  if (!m_BaseDataSerie || m_BaseDataSerie->Count() == 0) return -1;
-  const int32_t position = PositionOfBaseItem(nBaseIndex);
+  if (!m_BaseDataSerie) return -1;
+  const int32_t position = m_BaseDataSerie->Count() > 0 ? PositionOfBaseItem(nBaseIndex) : -1;
   int32_t baseStart = 0;
   if (position > 0) {
     if (!m_BaseDataSerie->IndexOf(m_DataSerie->GetQuoteID(position), baseStart)) return -1;

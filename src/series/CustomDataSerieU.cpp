@@ -59,8 +59,8 @@ void TCustomDataSerie::Init() {
     dataFeed->SubscribeDataSerie(m_DataSerieID, m_fsuCurrentFrequency);
     AddSubscribeTimeout();
   }
-  LogPerformance(fmt::format("TCustomDataSerie.Create: {} | IsRTSubscribe={}", ToString(),
-                             BoolToText(m_bIsSerieSubscribe)),
+  LogPerformance(fmt::format("TCustomDataSerie.Create: {} |{} IsRTSubscribe={}", ToString(),
+                             QuoteRangeToString(), BoolToText(m_bIsSerieSubscribe)),
                  HighResNowNs() - m_nCreated, PerformanceLogType::pltCalc);
   NotificaProgress(0);
 }

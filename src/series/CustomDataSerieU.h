@@ -75,8 +75,10 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void SetInUseByMain(bool a_bValue);
   void SetClonedToMain(bool a_bValue) { m_bClonedToMain = a_bValue; }  // whether that thread has all items
 
-  // Tells every consumer what happened to the items from the index on.
-  virtual void NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote = {});
+  // Tells every consumer what happened to the items from the index on. `bFromHistory`: of derived series only
+  // those that are built here, or wait for this history.
+  void NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote = {},
+                       bool bFromHistory = false);
   void NotifyNeedRefresh();  // of what was added without telling
   void NotificaProgress(int32_t nProgress);
   void NotificaDataConsistent();  // it is what the server has
@@ -177,9 +179,6 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void UpdateLastConsistent(std::string_view strCaller, const TQuoteIdentifier& a_qid);
   void NotifyMain(int32_t nIndex, TUpdateType UpdateType);
   void RefreshCursors(int32_t nIndex, TUpdateType UpdateType);
-  // `bFromHistory`: only series that are built here, or wait for this history, are told.
-  void NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
-                          bool bFromHistory);
   void NotificaCandleClose(int32_t nIndexClosed);
   std::string QuoteRangeToString() const;
   void DeleteFrom(int32_t nIndex);  // to the end
@@ -218,6 +217,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void SendRebuildRequest();
   void SendItemsToMain(int32_t nIndex);
 
+  void NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
+                          bool bFromHistory);
   void OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, const TSerieItem& OldQuote);
   bool IsFarBehind(int32_t nItems) const;
   int32_t PositionOfBaseItem(int32_t nBaseIndex);
@@ -262,7 +263,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   bool m_bInUseByMain = false;
   bool m_bClonedToMain = false;
   bool m_bFirstNotifyProgress = true;
-  int32_t m_nLastNotifiedIndex = -1;  // of the items that the connector thread has
+  int32_t m_nLastNotifiedIndex = -1;  // of the items that the connector thread has; -1: it has none
   TQuoteIdentifier m_qidLastNotified = TQuoteIdentifier::Empty();
   int32_t m_nNeedRefresh = -1;                         // from there on consumers have not been told
   TUpdateType m_NeedRefreshType = TUpdateType::Added;  // what they will be told

@@ -65,8 +65,9 @@ TEST(SerieResults, MergeWhatWaits) {
   waiting.AddRun(4, {4});
   EXPECT_EQ(waiting.Take(), "3: 3 4");
   waiting.AddRun(5, {5});
-  waiting.AddRun(8, {8});  // behind a gap
-  EXPECT_EQ(waiting.Take(), "8: 8");
+  waiting.AddRun(8, {8});  // behind a gap: whoever gets this asks for everything
+  waiting.AddRun(9, {9});
+  EXPECT_EQ(waiting.Take(), "-1: 5");
 
   waiting.AddRun(5, {5, 6});
   waiting.AddSerie({0, 1, 2});

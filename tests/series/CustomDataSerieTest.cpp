@@ -32,6 +32,7 @@ TEST_F(CustomDataSerie, BuildsStepByStepWhatItBuildsAtOnce) {
   std::mt19937 random(7);
   TRootSerie trades(Owner, TDataSerieLevel::Trade);
   std::map<uint32_t, IntraSignal> model;
+  bool isAlone = true;  // else several changes are told together
   const auto add = [&](uint32_t number) {
     IntraSignal trade;
     trade.dtDate = kOpening + number / 86'400.0;
@@ -39,7 +40,10 @@ TEST_F(CustomDataSerie, BuildsStepByStepWhatItBuildsAtOnce) {
     trade.dPrice = random() % 100;
     trade.nQtd = 1 + random() % 9;
     model[number] = trade;
-    trades.AddQuote(&trade, true);
+    trades.AddQuote(&trade, isAlone);
+  };
+  const auto remove = [&](uint32_t number) {
+    if (model.erase(number)) trades.DeleteQuote({kOpening + number / 86'400.0, number}, isAlone);
   };
   add(500);
   TBarSerie bars(Owner, trades);
@@ -61,14 +65,44 @@ TEST_F(CustomDataSerie, BuildsStepByStepWhatItBuildsAtOnce) {
     }
   };
   for (uint32_t step = 1; step < 400 && !HasFatalFailure(); ++step) {
-    const uint32_t number = random() % 500, action = random() % 4;
-    if (action == 0 && model.size() > 1 && model.erase(number)) {
-      trades.DeleteQuote({kOpening + number / 86'400.0, number}, true);
-    } else {
-      add(action == 1 ? 500 + step : number);
+    isAlone = random() % 4;
+    for (int change = isAlone ? 1 : 3; change > 0; --change) {
+      const uint32_t number = random() % 500, action = random() % 4;
+      action == 0 ? remove(number) : add(action == 1 ? 500 + step : number);
     }
+    trades.NotifyNeedRefresh();
     check();
   }
+  isAlone = true;
+  while (!model.empty() && !HasFatalFailure()) {
+    remove(model.begin()->first);
+    check();
+  }
+}
+
+// A series that could not follow its base needs it all the same, and follows again once it is loaded.
+TEST_F(CustomDataSerie, GoesOnWithoutDerivedSeriesThatFail) {
+  TRootSerie trades(Owner, TDataSerieLevel::Trade);
+  const auto add = [&](int count) {
+    while (count-- > 0) {
+      IntraSignal trade;
+      trade.dtDate = kOpening;
+      trade.nTradeNumber = static_cast<uint32_t>(trades.Count());
+      trades.AddQuote(&trade, true);
+    }
+  };
+  add(1);
+  TBarSerie failing(Owner, trades), other(Owner, trades);
+  for (TBarSerie* const bars : {&failing, &other}) bars->CreateSerieValuesLocally();
+  failing.Fails = true;
+  add(3);
+  EXPECT_EQ(other.Count(), 2);
+  EXPECT_EQ(failing.Count(), 1);
+  EXPECT_EQ(trades.TotalSubscriberCount(), 2);
+  failing.Fails = false;
+  failing.RecreateSerie(false);
+  add(3);
+  EXPECT_EQ(failing.Count(), 3);
 }
 
 TEST_F(CustomDataSerie, TellsCursorsThatJoinLeaveAndFail) {
@@ -176,6 +210,8 @@ TEST_F(CustomDataSerie, KeepsTheConnectorThreadInStep) {
     for (int32_t index = 0; index < serie.Count(); ++index) {
       EXPECT_EQ(data.GetValues(index, registration, false), serie.GetValues(index));
     }
+    while (serie.Count() > 0) serie.DeleteQuote(serie.LastQuoteID(), true);
+    EXPECT_TRUE(WaitFor([&] { return data.GetCount(registration) == 0; }));
     Owner.Results = nullptr;
   });
 }

@@ -250,7 +250,10 @@ TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
 
   // All is void: then the server sends everything again, not only what followed a lost connection.
   received.Disconnect();
+  received.SetClonedToMain(true);
   Trades.NotificaNewData(0, TUpdateType::Full);
+  const IntraSignal later = Trade(9);
+  Trades.AddQuote(&later, true);
   ASSERT_EQ(Owner.Requests.size(), 1);
   EXPECT_EQ(Owner.Requests[0].qidBegin, TQuoteIdentifier());
 }

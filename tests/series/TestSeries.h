@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,8 @@ class TBarSerie final : public TCustomDataSerie {
     Init();
   }
 
+  bool Fails = false;
+
  private:
   int32_t CreateSerieValuesFrom(int32_t nBaseIndex) override {
     const int32_t first = std::max(m_DataSerie->Count() - 1, 0);
@@ -33,6 +36,7 @@ class TBarSerie final : public TCustomDataSerie {
     return first;
   }
   int32_t CreateSerieValuesAddTrade(int32_t nBaseIndex) override {
+    if (Fails) throw std::runtime_error("no");
     const IntraSignal trade = *BaseSerie()->GetItem<IntraSignal>(nBaseIndex);
     const int32_t last = m_DataSerie->Count() - 1;
     QuoteRec bar;
