@@ -454,7 +454,7 @@ TEST_F(SerieHistory, BuildsTheLastWeekFromItsDays) {
   const auto add = [&](std::vector<int> received) {
     auto answer = std::make_shared<TPageDataSerie>(weeks->DataSerieID());
     for (const int week : received) {
-      QuoteRec item;
+      QuoteMarkRec item;
       item.dtDate = kMonday + 7 * week;
       item.nQtd = week < 0 ? 5 : 3;
       answer->Add(&item);
