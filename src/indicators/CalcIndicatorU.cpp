@@ -228,7 +228,7 @@ int32_t TCalcIndicatorData::MapCustomValues(int32_t nBaseIndex) {
         std::ranges::partition_point(items, [&](int32_t index) { return CustomIndexOf(index) < offset; }) -
         items.begin());
     const bool isSame = std::exchange(m_arBaseStart[line], start) == start;
-    const int32_t known = isSame ? start + static_cast<int32_t>(shown.size()) - 1 : start;
+    const int32_t known = isSame ? start + static_cast<int32_t>(shown.size()) : start;
     const int32_t from = std::max(std::min(nBaseIndex, known), start);
     shown.resize(static_cast<size_t>(std::ssize(items) - start));
     for (int32_t index = from; index < std::ssize(items); ++index)

@@ -1,6 +1,8 @@
 #include "records/LanguageDataTypesU.h"
 
 #include <algorithm>
+#include <iterator>
+#include <string_view>
 
 #include "records/StudyRecords.h"
 
@@ -19,16 +21,19 @@ bool IsChartMode(int64_t mode) {
 }
 
 bool SameDescription(const ParamRec& a, const ParamRec& b) {
-  return a.Description && b.Description ? a.Description->Equals(*b.Description) : !a.Description && !b.Description;
+  return a.Description && b.Description ? a.Description->Equals(*b.Description)
+                                        : !a.Description && !b.Description;
 }
 
 // Of parameters that bear the name more than once, any may match for the few that are looked at more closely;
 // for all others the first counts.
 bool HasMatch(const ParamRec& parameter, std::span<const ParamRec> list) {
   const auto any = [&](auto&& matches) {
-    return std::ranges::any_of(list, [&](const ParamRec& other) { return other.Name == parameter.Name && matches(other); });
+    return std::ranges::any_of(
+        list, [&](const ParamRec& other) { return other.Name == parameter.Name && matches(other); });
   };
-  if (parameter.Name == "CrossAssetID" || parameter.Name == "AccountDescription") {
+  constexpr std::string_view texts[] = {"CrossAssetID", "CustomAssetID", "AccountDescription"};
+  if (std::ranges::find(texts, parameter.Name) != std::end(texts)) {
     return any([&](const ParamRec& other) { return other.ValueStr == parameter.ValueStr; });
   }
   if (parameter.Name == "StrategyDescription") {
@@ -48,7 +53,8 @@ bool HasMatch(const ParamRec& parameter, std::span<const ParamRec> list) {
 
 bool ParamListsEqual(std::span<const ParamRec> List1, std::span<const ParamRec> List2, bool bTolerant) {
   return std::ranges::all_of(List1, [&](const ParamRec& parameter) {
-    const bool mayDiffer = bTolerant && (parameter.Name == "IndicatorMode" || parameter.Name == "BaseIndicatorID");
+    const bool mayDiffer =
+        bTolerant && (parameter.Name == "IndicatorMode" || parameter.Name == "BaseIndicatorID");
     return mayDiffer || HasMatch(parameter, List2);
   });
 }

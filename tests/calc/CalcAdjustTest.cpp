@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcScene.h"
@@ -142,6 +143,8 @@ TEST(CalcAdjust, ChecksTheListAgainstTheServers) {
   EXPECT_EQ(values(), (std::vector<double>{1, 2}));
 
   asset.SetData(&days);
+  asset.AddAdjustList({events[1]}, checksum);
+  EXPECT_EQ(scene.Requests(), 0);
   scene.Events.arCounts.clear();
   events[1].dValue = 3;
   asset.AddAdjustList({events[1]}, checksum);
@@ -165,12 +168,18 @@ TEST(CalcAdjust, KeepsEventsInAFile) {
     events.back().strObserv = "açúcar €";
     events.back().strValue = std::to_string(day);
   }
+  const auto lengths = std::views::iota(size_t{515}, size_t{540});
   {
     TCalcAdjustManager manager;
     EXPECT_EQ(manager.FindAsset({"BTC/USDT", 'Q', 0}, true), nullptr);
     manager.AdjustHistory({events, kPetr, AdjustListChecksum(events)});
     manager.AdjustHistory({events, {"PETR4", 'r', 0}, 0});  // a replay
     manager.FindAsset({"LONG", 'B', 0}, true)->AddAdjustEntry({.strObserv = std::string(2'000, 'x')});
+    for (const size_t length : lengths) {  // two that just fit into one record, or do not
+      TCalcAdjustAsset& asset = *manager.FindAsset({"T" + std::to_string(length), 'B', 0}, true);
+      asset.AddAdjustEntry({.strObserv = std::string(400, 'x')});
+      asset.AddAdjustEntry({.strObserv = std::string(length, 'x')});
+    }
   }
   {
     TCalcAdjustManager manager;
@@ -182,6 +191,12 @@ TEST(CalcAdjust, KeepsEventsInAFile) {
     TCalcAdjustAsset* const without = manager.FindAsset({"LONG", 'B', 0}, false);
     ASSERT_TRUE(without);
     EXPECT_TRUE(without->lstAdjusts().empty());
+    for (const size_t length : lengths) {
+      const TAssetIdentifier AssetID{"T" + std::to_string(length), 'B', 0};
+      TCalcAdjustAsset* const two = manager.FindAsset(AssetID, false);
+      EXPECT_TRUE(two && two->lstAdjusts().size() == 2) << length;
+      manager.RemoveAsset(AssetID);
+    }
     manager.RemoveAsset({"LONG", 'B', 0});
     manager.RemoveAsset(kPetr);
   }

@@ -46,24 +46,32 @@ TEST(CalcIndicator, FollowsEachChangeAsIfItWereComputedAtOnce) {
       more.push_back(Number("kaType", kind));
       return manager.RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itHeikinAshi, more, {});
     };
-    std::vector<std::pair<std::pair<int, int>, std::shared_ptr<TCalcIndicatorData>>> indicators;
+    struct TFollower {
+      int nPeriod, nKind;
+      std::vector<ParamRec> lstMore;
+      std::shared_ptr<TCalcIndicatorData> Indicator;
+    };
+    std::vector<TFollower> followers;
     for (int kind = 0; kind <= 4; ++kind) {
-      for (const int period : {1, 2, 7}) indicators.push_back({{period, kind}, request(period, kind)});
+      for (const int period : {1, 2, 7}) followers.push_back({period, kind, {}, request(period, kind)});
     }
-    EXPECT_EQ(request(7, 4), indicators.back().second) << "shared";
+    EXPECT_EQ(request(7, 4), followers.back().Indicator) << "shared";
+    const std::vector over{Number("BaseIndicatorID", followers.back().Indicator->ID())};
+    followers.push_back({2, 1, over, request(2, 1, over)});
 
     for (int round = 0; round < 40; ++round) {
       for (int change = 0; change < 20; ++change) ChangeAny(random, data, kMinutes, 1 / 1440.0);
-      for (const auto& [settings, indicator] : indicators) {
-        const auto& [period, kind] = settings;
-        const auto atOnce = request(period, kind, {Number("Other", round)});
+      for (const auto& [period, kind, more, indicator] : followers) {
+        std::vector<ParamRec> others = more;
+        others.push_back(Number("Other", round));
+        const auto atOnce = request(period, kind, others);
         ASSERT_NE(atOnce, indicator);
         ASSERT_EQ(indicator->ValidSize(), std::max(indicator->Size() + 1 - period, 0));
         ASSERT_EQ(Lines(*indicator), Lines(*atOnce)) << period << " by " << kind << " after " << round;
         manager.UnrequestIndicatorDataSerie(atOnce->ID());
       }
     }
-    EXPECT_GT(indicators.front().second->Size(), 65);
+    EXPECT_GT(followers.front().Indicator->Size(), 65);
     EXPECT_TRUE(manager.CalcIndicatorCompare({IndicatorType::itHeikinAshi}).at(IndicatorType::itHeikinAshi));
   });
 }
@@ -354,6 +362,7 @@ TEST(CalcIndicator, TakesTheCustomSeriesWithTheEventsInView) {
   event.bAfetaPreco = true;
   scene.Manager.AddAdjustSafe({{event}, {"VALE3", 'B', 0}, AdjustListChecksum({event})});
   std::shared_ptr<TCalcIndicatorData> indicator;
+  std::shared_ptr<TCustomCalcPriceSGDB> base;
   double value = 0;
   const auto look = [&] { indicator->GetBasicItem(0, value, THeikinAshiCalcSGDB::Close); };
   scene.Do([&] {
@@ -363,6 +372,7 @@ TEST(CalcIndicator, TakesTheCustomSeriesWithTheEventsInView) {
     TIndicatorScene::Add(other, adjustedWeeks, kDay, 5, 5);
     indicator = manager.RequestIndicatorDataSerie(-1, kMinutes, IndicatorType::itHeikinAshi,
                                                   Custom(TDataSerieLevel::Week), {});
+    base = manager.RequestPriceSGDB(kMinutes, {});
     TIndicatorScene::Add(other, weeks, kDay, 10, 10);
     TIndicatorScene::Add(data, kMinutes, kDay + 0.5, 1, 1);
     look();
@@ -375,8 +385,9 @@ TEST(CalcIndicator, TakesTheCustomSeriesWithTheEventsInView) {
   }));
   scene.Do([&] {  // and nothing is left of the other one
     EXPECT_EQ(TIndicatorScene::Serie(scene.Data("VALE3"), weeks).TotalSubscriberCount(), 0);
+    EXPECT_EQ(base->NotifiableCount(), 1u);
     indicator.reset();
-    TIndicatorScene::Indicators(scene.Data("PETR4")).UnrequestIndicatorDataSerie(-1);
+    base.reset();
   });
 }
 
@@ -402,15 +413,20 @@ TEST(CalcIndicator, ReachesThoseWhoShowIt) {
     auto indicators = std::make_unique<TAssetIndicatorManager>(*asset);
     const TIndicatorData& shown = indicators->AddIndicator(
         std::make_unique<TIndicatorData>(RequestSerieRec{.DataSerieID = {asset->GetAssetID()}, .nID = 7}));
+    const TIndicatorData& last = indicators->AddIndicator(
+        std::make_unique<TIndicatorData>(RequestSerieRec{.DataSerieID = {asset->GetAssetID()}, .nID = 8}));
     const TAdjustmentData& settlement = *indicators->AdjustmentData();
     asset->SetIndicators(std::move(indicators));
 
     TCalcData& data = scene.Data("WINZ25", 'F');
-    data.Request({.ReqType = TRequestSerieType::rstIndicator,
-                  .DataSerieID = {asset->GetAssetID(), TDataSerieLevel::Minute, 1, 1},
-                  .nID = 7,
-                  .itpIndicator = IndicatorType::itHeikinAshi,
-                  .lstParam = {Number("nPeriod", 3)}});
+    for (const auto& [id, mode] : {std::pair{7, TIndicatorMode::imNormal}, {8, TIndicatorMode::imGrid}}) {
+      data.Request({.ReqType = TRequestSerieType::rstIndicator,
+                    .DataSerieID = {asset->GetAssetID(), TDataSerieLevel::Minute, 1, 1},
+                    .nID = id,
+                    .itpIndicator = IndicatorType::itHeikinAshi,
+                    .lstParam = {Number("nPeriod", 3), Number("IndicatorMode", static_cast<int64_t>(mode))}});
+    }
+    data.Unrequest({.ReqType = TRequestSerieType::rstAdjustment});  // somebody else's, which failed
     data.Request({.ReqType = TRequestSerieType::rstAdjustment});
     const auto indicator = scene.Indicators(data).FindIndicator(7);
     for (int minute = 0; minute < 40; ++minute) {
@@ -418,17 +434,19 @@ TEST(CalcIndicator, ReachesThoseWhoShowIt) {
       if (minute % 7 == 0) WaitFor([&] { return shown.Count() == std::max(minute - 1, 0); });
     }
     EXPECT_TRUE(WaitFor([&] { return shown.Count() == 38 && shown.LoadingProgress() == 100; }));
+    EXPECT_TRUE(WaitFor([&] { return last.Count() > 0 && last.Data()[0].back() == shown.Data()[0].back(); }));
     for (size_t line = 0; line < 4; ++line) {
       double value = 0;
       EXPECT_TRUE(indicator->GetBasicItem(39, value, line));
       EXPECT_EQ(shown.Data()[line].back(), value);
       EXPECT_TRUE(indicator->GetBasicItem(2, value, line));
       EXPECT_EQ(shown.Data()[line].front(), value);
+      EXPECT_EQ(last.Data()[line], TDoubleArray{shown.Data()[line].back()});
     }
     EXPECT_TRUE(WaitFor([&] { return settlement.Adjustment() > 0; }));
     EXPECT_TRUE(settlement.IsPreview());
 
-    data.Unrequest({.ReqType = TRequestSerieType::rstIndicator, .nID = 7});
+    for (const int32_t id : {7, 8}) data.Unrequest({.ReqType = TRequestSerieType::rstIndicator, .nID = id});
     data.Unrequest({.ReqType = TRequestSerieType::rstAdjustment});
     EXPECT_EQ(scene.Indicators(data).IndicatorCount(), 0u);
     EXPECT_EQ(scene.Indicators(data).AdjustmentData(), nullptr);

@@ -94,6 +94,7 @@ TEST(IndicatorParameters, MakeTheSameIndicator) {
       {{number("IndicatorMode", 4)}, {number("IndicatorMode", 0), number("IndicatorMode", 1)}, true, true},
       {{number("BaseIndicatorID", 1)}, {}, false, true},
       {{text("CrossAssetID", "A")}, {text("CrossAssetID", "B"), text("CrossAssetID", "A")}, true, true},
+      {{text("CustomAssetID", "A")}, {text("CustomAssetID", "B")}, false, false},
       {{text("AccountDescription", "A")}, {text("AccountDescription", "B")}, false, false},
       {{function(1)}, {function(1)}, true, true},
       {{function(1)}, {function(2)}, false, false},
