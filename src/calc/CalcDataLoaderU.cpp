@@ -133,10 +133,8 @@ void TCalcDataLoader::RemovePaper(const TAssetIdentifier& AssetID) {
   const RegistryKey consistency = RegistryPaths().strConsistencyKey;
   consistency.DeleteValue(AssetID.strTicker);
   consistency.DeleteValue(AssetID.ToString());
-  if (auto removed = m_lstAssets.extract(AssetID)) {
+  if (m_lstAssets.extract(AssetID))
     LogPerformance("TCalcDataLoader.DeleteAsset : " + AssetID.ToString(), 0, PerformanceLogType::pltCalc);
-    if (ICalcData* const data = removed.mapped()->Data()) data->ForgetFiles();
-  }
   if (TCalcAdjustManager* const adjusts = m_Daemon.AdjustManager()) adjusts->RemoveAsset(AssetID);
   if (m_TickerInfoManager) m_TickerInfoManager->SetImported(AssetID, false);
 }

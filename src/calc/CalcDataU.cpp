@@ -246,13 +246,8 @@ void TCalcData::RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) {
   const bool excluded = serie->ExcludeAfter();
   serie->RefreshAfterMarket(g_bShowIntraAfter);
   if (serie->ExcludeAfter() != excluded) return;  // that was what the user wanted to see
-  Rebuild(*serie);
+  serie->SendRebuildRequest();
   if (serie->InUseByMain()) serie->AddQuotesMainSafe();
-}
-
-void TCalcData::Rebuild(const TCustomDataSerie& serie) {
-  const TDataSerieIdentifier& id = serie.DataSerieID();
-  SendRebuildRequest(id, id.IsTradeSerie() ? m_ParentAsset.GetQuote().LastQuoteID() : TQuoteIdentifier());
 }
 
 void TCalcData::RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
@@ -415,7 +410,7 @@ void TCalcData::Recreate(TCustomDataSerie& serie, bool bRealtime) {
   const std::unique_ptr<TPageDataSerie> copy = serie.Serie().Clone({}, id);
   serie.RecreateSerie(bRealtime);
   if (!copy) {
-    Rebuild(serie);
+    serie.SendRebuildRequest();
   } else if (copy->Count() != serie.Count()) {
     const int32_t counts[] = {copy->Count(), serie.Count()};
     LogError(fmt::format("{} Wrong size:{}<>{}", id.ToString(), counts[bRealtime], counts[!bRealtime]));

@@ -74,7 +74,6 @@ class TCalcData final : public ICalcData,
   void ReSendAllSeries() override;
   void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) override;
   void SaveSerie(const TDataSerieIdentifier& DataSerieID) override;
-  void ForgetFiles() override {}
   void NotifyReplaySync(bool bPlaying) override;
   void PrepareReplayAction() override;
   void UpdateDataSeries() override;
@@ -111,7 +110,6 @@ class TCalcData final : public ICalcData,
   }
   void RequestQuoteSerie(const RequestSerieRec& Request);
   void ShowSerie(TCustomDataSerie& serie, const TQuoteIdentifier& qidStart, const TQuoteIdentifier& qidEnd);
-  void Rebuild(const TCustomDataSerie& serie);  // by the server
   void Recreate(TCustomDataSerie& serie, bool bRealtime);
   void MakeFolder() const;
   void StartDaily(TDateTime dtReplay);

@@ -65,7 +65,6 @@ class ICalcData {
 
   // ---- Files
   virtual void SaveSerie(const TDataSerieIdentifier& DataSerieID) = 0;
-  virtual void ForgetFiles() = 0;  // the asset is removed: nothing is saved any more
 
   // ---- Replays
   virtual void NotifyReplaySync(bool bPlaying) = 0;  // their clock has changed

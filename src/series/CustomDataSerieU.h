@@ -96,6 +96,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   // The server's items of days that differ, with the identifier of an own item for each.
   void AddSerieChecksum(const std::vector<std::shared_ptr<TPageDataSerie>>& lstQuotes,
                         const std::vector<TQuoteIdentifier>& lstDates);
+  void SendRebuildRequest();  // the server is to send everything again
   TDateTime GetChecksumDate() const { return FirstQuoteID().dtDate; }  // from when on it can be checked
   void RecreateSerie(bool a_bUseRT);           // from the base series; item by item, or at once
   void CreateSerieValuesLocally();             // the same when the server cannot serve it
@@ -214,7 +215,6 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void ReceiveFirstQuote(const TQuoteIdentifier& id, TSerieItemView Quote);
   void LogDelay(const TQuoteIdentifier& id);
   void SendCloneToMain();
-  void SendRebuildRequest();
   void SendItemsToMain(int32_t nIndex);
 
   void NotificaDataSeries(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,

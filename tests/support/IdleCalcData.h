@@ -34,7 +34,6 @@ class TIdleCalcData : public ICalcData {
   void ReSendAllSeries() override {}
   void ConnectionChanged(BrevantiServiceType, bool) override {}
   void SaveSerie(const TDataSerieIdentifier&) override {}
-  void ForgetFiles() override {}
   void NotifyReplaySync(bool) override {}
   void PrepareReplayAction() override {}
   void UpdateDataSeries() override {}
