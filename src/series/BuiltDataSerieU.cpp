@@ -4,7 +4,6 @@
 #include <stdexcept>
 #include <utility>
 
-#include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 
 namespace kestro {
@@ -81,12 +80,6 @@ int32_t TBuiltDataSerie::RecreateFromBaseIndex(int32_t nBaseIndex) {
   int32_t index = 0;
   if (!base->Find(start.qidBase.dtDate, start.qidBase.nQuoteNumber, index)) ++index;
   return CreateSerieValuesFrom(index);
-}
-
-bool TBuiltDataSerie::IsInSession(const TMarketSession& session, TDateTime date) {
-  return (CompareDateTimeMs(date, session.dtStart) >= 0 &&
-          CompareDateTimeMs(date, session.dtStartAfter) < 0) ||
-         session.IsInAfterMarket(date);
 }
 
 }  // namespace kestro

@@ -41,7 +41,6 @@ class TBuiltDataSerie : public TCustomDataSerie {
   void WriteLast(const Item& item, bool bAppend = false) {
     bAppend ? (void)m_DataSerie->Add(&item) : m_DataSerie->PutItem(m_DataSerie->Count() - 1, &item);
   }
-  static bool IsInSession(const TMarketSession& session, TDateTime date);
 
  private:
   // How everything was before a base item. What changes behind it is built again from there.

@@ -10,7 +10,7 @@
 
 namespace kestro::test {
 
-inline constexpr TDateTime kDay = 45'000;  // a Tuesday
+inline constexpr TDateTime kDay = 45'000;  // a Wednesday
 inline constexpr TDateTime kOpening = kDay + 10.0 / 24;
 
 // The calculation thread and the data of an asset, as far as a series sees them.
