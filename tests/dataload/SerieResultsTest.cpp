@@ -139,10 +139,22 @@ TEST(SerieResults, BringIndicatorsToTheirAsset) {
     EXPECT_EQ(taken[0].lstValidOffset, (std::vector<int32_t>{1, 3}));
     EXPECT_EQ(taken[1].arCotacao, (std::vector<TDoubleArray>{{5, 15}}));
 
+    // What could not be computed is an item without a value.
+    results.AddIndicatorSerieItemSafe(id, 7, {{NAN}}, 0, false);
+    results.AddIndicatorSerieSafe(id, 8, {{1, NAN}}, false, 2);
+    taken = take();
+    EXPECT_EQ(taken.at(0).arCotacao, (std::vector<TDoubleArray>{{EmptyValueMarker}}));
+    EXPECT_EQ(taken.at(1).Serie, (TDoubleListArray{{1, EmptyValueMarker}}));
+
+    // Complete lists make void what came before them.
+    const IndicatorColorResultRec row{.AssetID = id, .nID = 7}, all{.AssetID = id, .nID = 7, .Serie = {{1}}};
+    for (const auto& each : {row, row, all, row}) results.AddIndicatorResultsSafe(std::vector{each});
     for (const int progress : {10, 20, 100}) results.AddIndicatorProgressSafe(id, 7, progress);
     results.AddAdjustmentDataSafe(id, 4.5, true);
     EXPECT_TRUE(WaitFor([&] { return !indicators.Adjusts.empty(); }));
     EXPECT_EQ(indicators.Progress, (std::vector<int32_t>{100}));
+    ASSERT_EQ(indicators.Others.size(), 1);
+    EXPECT_EQ(std::get<std::vector<IndicatorColorResultRec>>(indicators.Others[0]).size(), 2);
   });
 }
 

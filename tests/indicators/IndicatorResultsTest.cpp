@@ -12,6 +12,7 @@
 #include "indicators/ProfileDataU.h"
 #include "indicators/StrategyDataU.h"
 #include "support/IdleCalculation.h"
+#include "support/IdleDataLoader.h"
 #include "support/Support.h"
 
 namespace kestro::test {
@@ -145,6 +146,46 @@ TEST(AssetIndicatorManager, SharesIndicatorsAndKeepsThemForAWhile) {
   });
 }
 
+struct TReleaseLoader final : TIdleDataLoader {
+  TReleaseLoader() { g_DataLoader = this; }
+  ~TReleaseLoader() { g_DataLoader = nullptr; }
+  void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier&) override {
+    pWaiting = subscriber;
+  }
+  IAssetReleasable* pWaiting = nullptr;
+};
+
+TEST(AssetIndicatorManager, FreesWhatNobodyShows) {
+  TReleaseLoader loader;
+  for (const bool immediate : {false, true}) {
+    TResultScene scene;
+    auto& data = scene.Show<TIndicatorData>();
+    scene.Manager.ReleaseIndicatorDataSerie(data, &scene.Viewer, immediate);
+    EXPECT_NE(scene.Manager.FindIndicator(1), nullptr) << "whoever released it may be in a call of it";
+    EXPECT_EQ(loader.pWaiting->ReleaseObjects(), immediate);
+    EXPECT_EQ(scene.Manager.FindIndicator(1) == nullptr, immediate);
+  }
+}
+
+TEST(AssetIndicatorManager, LoadsAgainWhatHasAnAfterMarket) {
+  using enum TDataSerieLevel;
+  const struct {
+    TDataSerieLevel Level;
+    int32_t nOffset;
+    bool hasAfterMarket;
+  } cases[] = {{Minute, 1, true}, {Trade, 5, true}, {Trade, 1, false}, {Renko, 5, false}, {Day, 1, false}};
+  for (const auto& [level, offset, hasAfterMarket] : cases) {
+    TResultScene scene;
+    RequestSerieRec request{.DataSerieID = {scene.Asset->GetAssetID(), level, offset, 1}, .nID = 1};
+    const TIndicatorData& data = scene.Manager.AddIndicator(std::make_unique<TIndicatorData>(request));
+    for (const bool afterMarket : {true, false}) {
+      scene.Manager.AddIndicatorProgress(1, 100);
+      scene.Manager.ResetIndicatorsProgress(afterMarket);
+      EXPECT_EQ(data.LoadingProgress(), afterMarket && !hasAfterMarket ? 100 : 0) << static_cast<int>(level);
+    }
+  }
+}
+
 // The road through the data loader, where a program may read series.
 TEST(AssetIndicatorManager, BelongsToEveryAsset) {
   RunOnThread([] {
@@ -209,12 +250,24 @@ TEST(TradeStrategyData, TellsAnOptimizerOfTheWhole) {
   auto& data = scene.Show<TTradeStrategyData>();
   data.SetOptimizer(true);
   using enum LanguageTradeType;
-  for (const LanguageTradeType side : {lttOpen, lttClose, lttClose, lttPending}) {
+  for (const LanguageTradeType side : {lttClose, lttClose, lttPending, lttOpen}) {
     EXPECT_TRUE(scene.Viewer.Told.empty());
     scene.Add(IndicatorTradeResultRec{.Serie = std::vector<TradeStgRec>(5), .Index = 2, .Side = side});
   }
   EXPECT_EQ(scene.Viewer.Told, (std::vector<int32_t>{0}));
   EXPECT_EQ(data.LoadingProgress(), 100);
+}
+
+TEST(TradeStrategyData, KeepsVariablesBehindTheNewOnes) {
+  TResultScene scene;
+  auto& data = scene.Show<TTradeStrategyData>();
+  scene.Add(IndicatorXRaysRec{.lstVars = {{.strName = "a"}, {.strName = "b"}}});
+  scene.Add(IndicatorXRaysRec{.lstVars = {{.strName = "c"}}});
+  ASSERT_EQ(data.XRayVars().size(), 2u);
+  EXPECT_EQ(data.XRayVars()[0].strName + data.XRayVars()[1].strName, "cb");
+  EXPECT_EQ(scene.Viewer.Told, (std::vector<int32_t>{0, 0}));
+  scene.Add(IndicatorSelectResultRec{.Selected = true});  // of another kind
+  EXPECT_EQ(scene.Viewer.Told.size(), 2u);
 }
 
 TEST(VolumeProfileData, MakesTheLevelsOnTheWayToAPrice) {
