@@ -22,8 +22,11 @@ TEST(ConnectorMonitor, ReportsALongMessageThreeTimes) {
     for (int message = 1; message <= 2; ++message) {
       monitor.MessageBegins(WM_EXCHANGE_INFO);
       constexpr int kLinesOfAReport = 2;  // one of them with the stack
-      EXPECT_TRUE(test::WaitFor([&] { return takeLines(kInterval * 10) >= 3 * kLinesOfAReport * message; }));
-      EXPECT_EQ(lines, 3 * kLinesOfAReport * message);
+      const int expected = 3 * kLinesOfAReport * message;
+      const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+      while (takeLines(kInterval * 10) < expected && std::chrono::steady_clock::now() < limit) {
+      }
+      EXPECT_EQ(lines, expected);
       monitor.MessageEnds();
     }
     g_DesktopLog.SetWriter(0);
