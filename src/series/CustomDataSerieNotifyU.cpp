@@ -192,12 +192,15 @@ void TCustomDataSerie::NotifyMain(int32_t nIndex, TUpdateType UpdateType) {
              (!m_bClonedToMain || (m_nLastNotifiedIndex >= 0 && UpdateType != TUpdateType::Full))) {
     SendCloneToMain();
     log("AddQuoteSerieSafe2 | Length=0");
-  } else if (count > 1 && (nIndex == 0 || UpdateType == TUpdateType::Full)) {
-    LogError(
-        fmt::format("TCustomDataSerie.NotifyMain: {} | Not Notified Full | InUseByMain={} "
-                    "ClonedToMain={} Count={} Start={} AddedType={} Updating={}",
-                    ToString(), BoolToText(m_bInUseByMain), BoolToText(m_bClonedToMain), count, nIndex,
-                    UpdateTypeToString(UpdateType), BoolToText(m_bUpdating)));
+  } else {
+    if (count > 1 && (nIndex == 0 || UpdateType == TUpdateType::Full)) {
+      LogError(
+          fmt::format("TCustomDataSerie.NotifyMain: {} | Not Notified Full | InUseByMain={} "
+                      "ClonedToMain={} Count={} Start={} AddedType={} Updating={}",
+                      ToString(), BoolToText(m_bInUseByMain), BoolToText(m_bClonedToMain), count, nIndex,
+                      UpdateTypeToString(UpdateType), BoolToText(m_bUpdating)));
+    }
+    if (count > 0 && nIndex <= m_nLastNotifiedIndex) m_bClonedToMain = false;  // what it has is void
   }
 }
 

@@ -5,7 +5,9 @@
 #include <random>
 
 #include "assets/DataU.h"
+#include "core/TranslatorU.h"
 #include "dataload/SerieResultsU.h"
+#include "series/DataSerieFactoryU.h"
 #include "series/TestSeries.h"
 #include "support/Support.h"
 
@@ -24,6 +26,24 @@ class CustomDataSerie : public testing::Test {
 TEST_F(CustomDataSerie, IsNotMadeForHosts) {
   g_bAllowAssetData = false;
   EXPECT_THROW(TRootSerie(Owner, TDataSerieLevel::Minute), std::logic_error);
+}
+
+TEST_F(CustomDataSerie, KnowsTheStepOfItsPrices) {
+  const struct {
+    std::string strSector;
+    double dBookStep, dStep;
+  } cases[] = {
+      {"", 0.05, 0.05}, {"", 0.001, 0.01}, {TTranslator::Translate("CustomDataSerieU", "Index"), 0.05, 1}};
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
+  for (const auto& test : cases) {
+    TNewTickerInfo info = Owner.CalcAsset.Info();
+    info.strSetor = test.strSector;
+    info.dPriceBookInc = test.dBookStep;
+    info.nTickSizeDenominator = info.nDisplayPriceDigits = 2;
+    Owner.CalcAsset.AddDescription(info);
+    serie.UpdateAssetInfo();
+    EXPECT_EQ(serie.PriceStep(), test.dStep);
+  }
 }
 
 // Trades come, in order or late, are corrected and taken back. Bars that follow step by step equal those that
@@ -80,6 +100,29 @@ TEST_F(CustomDataSerie, BuildsStepByStepWhatItBuildsAtOnce) {
   }
 }
 
+// Only the last two weeks are made again.
+TEST_F(CustomDataSerie, MakesWeeksAgain) {
+  TRootSerie days(Owner, TDataSerieLevel::Day);
+  for (int day = 0; day < 40; ++day) {
+    QuoteMarkRec item;
+    item.dtDate = kDay + day;
+    item.dClose = item.sVolume = day;
+    if (day % 7 < 4) days.AddQuote(&item, true);
+  }
+  const std::unique_ptr<TCustomDataSerie> weeks =
+      CreateDataSerieOfKind(Owner, {Owner.Asset().GetAssetID(), TDataSerieLevel::Week, 1, 2}, &days);
+  weeks->CreateSerieValues();
+  const auto all = [&] {
+    std::vector<TSerieValues> values;
+    for (int32_t index = 0; index < weeks->Count(); ++index) values.push_back(weeks->GetValues(index));
+    return values;
+  };
+  const std::vector<TSerieValues> before = all();
+  ASSERT_EQ(before.size(), 6);
+  weeks->RecreateSerie(false);
+  EXPECT_EQ(all(), before);
+}
+
 // A series that could not follow its base needs it all the same, and follows again once it is loaded.
 TEST_F(CustomDataSerie, GoesOnWithoutDerivedSeriesThatFail) {
   TRootSerie trades(Owner, TDataSerieLevel::Trade);
@@ -119,6 +162,9 @@ TEST_F(CustomDataSerie, TellsCursorsThatJoinLeaveAndFail) {
     const QuoteRec candle = Minute(minute, 1);
     serie.AddQuote(&candle, true);
   }
+  const QuoteRec same = Minute(2, 1);
+  EXPECT_EQ(serie.AddQuote(&same, true), -1);  // which is no change
+  EXPECT_TRUE(other.IsConsistent);
   EXPECT_EQ(failing.Changes, (std::vector<int32_t>{0, 1, 2}));
   EXPECT_EQ(leaving.Changes, (std::vector<int32_t>{0}));
   EXPECT_EQ(other.Changes, (std::vector<int32_t>{0, -1, -1}));  // its positions are others
@@ -201,15 +247,19 @@ TEST_F(CustomDataSerie, KeepsTheConnectorThreadInStep) {
     std::mt19937 random(3);
     for (int step = 0; step < 500; ++step) {
       if (step == 20) serie.AddQuotesMainSafe();
+      if (step == 100 || step == 497) serie.ResetDataSerieState();  // it is loading, and not shown meanwhile
+      if (step == 130 || step == 499) serie.Connect();              // until something comes live
       const QuoteRec candle = Minute(random() % 8 ? 300 + step : random() % 300, random() % 100);
       serie.AddQuote(&candle, true);
       platform::Message message;
       if (random() % 10 == 0 && platform::PeekMessage(message)) platform::DispatchMessage(message);
     }
-    ASSERT_TRUE(WaitFor([&] { return data.GetCount(registration) == serie.Count(); }));
-    for (int32_t index = 0; index < serie.Count(); ++index) {
-      EXPECT_EQ(data.GetValues(index, registration, false), serie.GetValues(index));
-    }
+    EXPECT_TRUE(WaitFor([&] {
+      int32_t equal = 0;
+      while (equal < serie.Count() && data.GetValues(equal, registration, false) == serie.GetValues(equal))
+        ++equal;
+      return equal == serie.Count() && equal == data.GetCount(registration);
+    }));
     while (serie.Count() > 0) serie.DeleteQuote(serie.LastQuoteID(), true);
     EXPECT_TRUE(WaitFor([&] { return data.GetCount(registration) == 0; }));
     Owner.Results = nullptr;

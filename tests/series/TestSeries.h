@@ -17,6 +17,7 @@ class TRootSerie final : public TCustomDataSerie {
   TRootSerie(ISerieOwner& owner, TDataSerieLevel level) : TCustomDataSerie(owner, nullptr, level, 1, 1) {
     Init();
   }
+  double PriceStep() const { return m_sPriceIncrement; }
 };
 
 // Bars of three trades.
