@@ -254,6 +254,12 @@ TEST_F(CustomDataSerie, KeepsTheConnectorThreadInStep) {
       platform::Message message;
       if (random() % 10 == 0 && platform::PeekMessage(message)) platform::DispatchMessage(message);
     }
+    serie.ResetDataSerieState();
+    for (const int minute : {900, 901}) {  // the first of them is held back
+      const QuoteRec candle = Minute(minute, 1);
+      serie.AddQuote(&candle, true);
+      serie.Connect();
+    }
     EXPECT_TRUE(WaitFor([&] {
       int32_t equal = 0;
       while (equal < serie.Count() && data.GetValues(equal, registration, false) == serie.GetValues(equal))
