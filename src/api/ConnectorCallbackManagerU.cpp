@@ -194,6 +194,9 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
           [this](const THistoryTrades& history) { InvokeHistoryTrades(history); });
   };
   switch (message) {
+    case kHostRequest:  // DoHostRequests() has just run
+      queues.m_mhHostRequest.Resend();
+      return;
     case WM_CONNECTOR_QUOTE:
       return drain(queues.m_mhQuoteSignal, kTradeDrainLimit,
                    [this](const TRealtimeTrade& trade) { ProcessTrade(trade); });

@@ -120,15 +120,12 @@ DataSerieRequest HistoryRequest(TDataSerieIdentifier serie, const TQuoteIdentifi
 using TAgentName = std::string (TAgentManager::*)(int32_t nAgentID) const;
 
 const char16_t* AgentText(std::string_view name, TAgentName get, int32_t agent) {
-  return Export<const char16_t*>(name, [&] {
-    try {
-      const TSessionLease session;
-      const TAgentManager* const agents = g_AgentManager;
-      if (agents) return KeepForHost((agents->*get)(agent));
-    } catch (const TResultCode&) {  // no session
-    }
-    return u"Not_Initialized";
+  const char16_t* const text = Export<const char16_t*>(name, [&] {
+    const TSessionLease session;
+    const TAgentManager* const agents = g_AgentManager;
+    return agents ? KeepForHost((agents->*get)(agent)) : nullptr;
   });
+  return text ? text : u"Not_Initialized";
 }
 
 }  // namespace

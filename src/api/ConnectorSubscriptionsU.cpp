@@ -39,7 +39,7 @@ bool TConnectorCallbackManager::GetHasAdjustHistoryCallback() const {
 void TConnectorCallbackManager::DoHostRequests() {
   if (!HasHostRequests()) return;  // on the road of each trade: one read
   auto& requests = m_Queues->m_mhHostRequest;
-  requests.Drain(requests.GetCount(), 0,
+  requests.DrainEarly(requests.GetCount(),
                  "TConnectorCallbackManager.DoHostRequests : ", [this](const THostRequest& request) {
                    (this->*request.Do)(request.Subject, request.AssetID);
                  });

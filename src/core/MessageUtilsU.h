@@ -184,6 +184,13 @@ class TJobQueue final : private TJobSignal {
   // message, and the next job follows. The handler must not destroy the queue.
   template <class Handler>
   bool Drain(size_t limit, int32_t resendAfter, std::string_view where, Handler&& handle) {
+    DrainEarly(limit, where, handle);
+    return Resend(resendAfter);
+  }
+
+  // The same for jobs whose message is still on its way. Its handler has to end with Resend().
+  template <class Handler>
+  void DrainEarly(size_t limit, std::string_view where, Handler&& handle) {
     CallReported(nullptr, where, [&] {
       std::vector<T> jobs;
       while (TakeSome(std::min(limit, kJobsPerLock), jobs)) {
@@ -191,7 +198,6 @@ class TJobQueue final : private TJobSignal {
         for (T& job : jobs) CallReported(nullptr, where, [&] { handle(std::move(job)); });
       }
     });
-    return Resend(resendAfter);
   }
 
   // Takes everything at once, by a swap: the vector's former jobs are freed, its room is used again.

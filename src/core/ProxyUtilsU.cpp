@@ -76,14 +76,16 @@ bool NeedsNoProxy(std::string_view host) {
 
 // "http://user:password@host:port/"
 std::optional<platform::Proxy> ProxyOfAddress(std::string_view text) {
-  if (const size_t scheme = text.find("://"); scheme != text.npos) text.remove_prefix(scheme + 3);
+  const size_t scheme = text.find("://");
+  if (scheme != text.npos) text.remove_prefix(scheme + 3);
   text = text.substr(0, text.find('/'));
   const size_t at = text.rfind('@');
   const std::string_view credentials = at == text.npos ? "" : text.substr(0, at);
   text.remove_prefix(at + 1);  // nothing without an "@"
   const size_t colon = text.rfind(':');
-  if (colon == text.npos || colon == 0) return std::nullopt;
-  const uint16_t port = Port(TextToInt32(text.substr(colon + 1)).value_or(0));
+  const bool hasPort = colon != text.npos;
+  if (text.empty() || colon == 0 || (!hasPort && scheme == text.npos)) return std::nullopt;
+  const uint16_t port = hasPort ? Port(TextToInt32(text.substr(colon + 1)).value_or(0)) : 80;
   if (port == 0) return std::nullopt;
   LogKestro("QuorvUtils.GetIEProxyData : " + std::string(text));
   const size_t end = std::min(credentials.find(':'), credentials.size());

@@ -88,9 +88,10 @@ PostResult TSafeMessageObject::PostInOrder(TReceiverId receiver, platform::Messa
   if (result == PostResult::Posted) Remember(receiver, id, true);
   if (result == PostResult::Gone) Drop(receiver, std::move(message), aftermath);
   if (result == PostResult::Full) {
-    aftermath.nRefused = receiver;
+    TSpilloverMessageQueue& queue = AddQueue(thread, id, aftermath);
+    if (queue.bTold) aftermath.nRefused = receiver;
     aftermath.nRefusedMessage = id;
-    Hold(AddQueue(thread, id, aftermath), std::move(message), kQueueFull, aftermath);
+    Hold(queue, std::move(message), kQueueFull, aftermath);
   }
   return result;
 }
@@ -152,8 +153,10 @@ TSafeMessageObject::TSpilloverMessageQueue* TSafeMessageObject::FindQueue(platfo
 TSafeMessageObject::TSpilloverMessageQueue& TSafeMessageObject::AddQueue(platform::ThreadId thread,
                                                                          uint32_t message,
                                                                          TAftermath& aftermath) {
+  TLineInterval& beginning = m_arBeginnings[thread % m_arBeginnings.size()];
+  const bool isTold = beginning.IsOver();
   const auto log = [&](std::string_view what, const std::string& value) {
-    aftermath.Log("TSafeMessageObject.InnerPostMessage : {}{}", what, value);
+    if (isTold) aftermath.Log("TSafeMessageObject.InnerPostMessage : {}{}", what, value);
   };
   const auto last = [this](Target target) { return m_arLastPosts[target].load(); };
   const auto lastName = [&](Target target) { return MessageName(last(target).nMessage); };
@@ -173,8 +176,11 @@ TSafeMessageObject::TSpilloverMessageQueue& TSafeMessageObject::AddQueue(platfor
   ++PendingCount(thread);
   StartRetries();
   m_arPendingMsgs.push_back(std::make_unique<TSpilloverMessageQueue>());
-  m_arPendingMsgs.back()->nThreadId = thread;
-  return *m_arPendingMsgs.back();
+  TSpilloverMessageQueue& queue = *m_arPendingMsgs.back();
+  queue.nThreadId = thread;
+  queue.bTold = isTold;
+  if (!isTold) queue.Counts = queue.Held = queue.Refused = queue.Length = queue.Tick = beginning;
+  return queue;
 }
 
 // True when the queue got empty. It is freed then.
@@ -203,9 +209,10 @@ bool TSafeMessageObject::TryFlushQueue(TSpilloverMessageQueue& queue, TAftermath
     --queue.CountByReceiver[receiver];
     --queue.CountByMessage[id];
   }
+  if (queue.bTold)
+    aftermath.Log("TSafeMessageObject.InnerPostMessage (ThreadID={}) : esvaziamos a lista", thread);
   std::erase_if(m_arPendingMsgs, [&](const auto& other) { return other.get() == &queue; });
   --PendingCount(thread);
-  aftermath.Log("TSafeMessageObject.InnerPostMessage (ThreadID={}) : esvaziamos a lista", thread);
   return true;
 }
 

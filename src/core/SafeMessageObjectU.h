@@ -75,6 +75,7 @@ class TSafeMessageObject final {
     std::deque<platform::Message> Queue;
     std::map<TReceiverId, size_t> CountByReceiver;
     std::map<uint32_t, size_t> CountByMessage;
+    bool bTold = false;             // its beginning is in the log, and so will be its end
     int32_t m_CountTryPending = 0;  // posts in a row that found older messages waiting
     TLineInterval Counts, Held, Refused, Length, Tick;
   };
@@ -118,6 +119,8 @@ class TSafeMessageObject final {
 
   // How many of the queues below belong to threads with these ids; live threads never share an entry.
   std::array<std::atomic<int32_t>, platform::kMaxThreads> m_arPendingCounts{};
+  // When the beginning of a queue may be told again: a thread at its limit gets many in a second.
+  std::array<TLineInterval, platform::kMaxThreads> m_arBeginnings{};
   std::mutex m_Lock;
   // One for each thread that has messages waiting.
   std::vector<std::unique_ptr<TSpilloverMessageQueue>> m_arPendingMsgs;

@@ -258,7 +258,7 @@ void TInfoClientProcessor::SendCreateToken() {
   } else if (CanSendMessage()) {
     m_bWaitingToken = Send(TFrameWriter(35).Byte(kProtocolVersion).Finish());
     Log("TInfoClientProcessor.SendCreateToken: Sent=" + BoolToText(m_bWaitingToken));
-  } else if (m_Socket && m_Socket->SessionOpen()) {
+  } else if (m_Socket && m_Socket->SessionOpen() && !m_bHardLogout) {
     DoLogIn();  // which brings one
     Log("TInfoClientProcessor.SendCreateToken: DoLogin | WaitingToken=False" + state);
   } else {

@@ -62,6 +62,7 @@ class TLogPackage final {
            (m_dtTo == 0 || CompareTruncatedDays(day, m_dtTo) <= 0);
   }
   void AddFiles(std::initializer_list<const char*> patterns, bool withDumps = true);
+  void CopyFile(const std::string& from, const std::string& to) const;
   void AddFileIfNeeded(const std::string& name, bool& isFirst);
   void GenerateDumpsFile();
   void ZipProfileHistory();
@@ -91,6 +92,7 @@ void TLogPackage::ZipPlatformlogs(const std::string& package) {
   CallLogged("ImportExportUtilities.ZipPlatformlogs: Unable to save ProfileHistory.zip Error=",
              [&] { ZipProfileHistory(); });
 
+  if (!m_IsWanted()) throw std::runtime_error("Given up");
   Pack(package, m_Files);
   for (const char* pattern : {"*.log", "*.zip"}) {
     for (const std::string& name : platform::FindFiles(m_Temporary, pattern))
@@ -111,6 +113,18 @@ void TLogPackage::AddFiles(std::initializer_list<const char*> patterns, bool wit
   }
 }
 
+// The logs go on growing, so it is a copy that is packed.
+void TLogPackage::CopyFile(const std::string& from, const std::string& to) const {
+  constexpr size_t kBlock = 1 << 20;
+  platform::DeleteFile(to);  // never written through a link
+  platform::File source(from, platform::File::Access::Read);
+  platform::File copy(to, platform::File::Access::CreateNew);
+  for (std::string block = source.Read(kBlock); !block.empty(); block = source.Read(kBlock)) {
+    if (!m_IsWanted()) throw std::runtime_error("Given up");
+    copy.Write(block);
+  }
+}
+
 void TLogPackage::AddFileIfNeeded(const std::string& name, bool& isFirst) {
   try {
     const TDateTime day = DateInName(name);
@@ -123,9 +137,7 @@ void TLogPackage::AddFileIfNeeded(const std::string& name, bool& isFirst) {
       LogKestro("ImportExportUtilities.AddFileIfNeeded : Skipped " + copy);
       return;
     }
-    // A copy, since the logs go on growing.
-    fs::copy_file(platform::NativePath(m_Logs + name), platform::NativePath(copy),
-                  fs::copy_options::overwrite_existing);
+    CopyFile(m_Logs + name, copy);
     m_Files.push_back({copy, name});
     LogKestro("ImportExportUtilities.AddFileIfNeeded : Added " + copy);
   } catch (const std::exception& error) {

@@ -174,7 +174,13 @@ class TStructuredLog final {
   void FinalizeLogFiles();
   void HandleMessage(platform::Message& message);
   void HandlePing() {
-    if (m_Files && !m_Files->AreThere()) StartFiles();
+    if (m_Files && m_Files->AreThere()) return;
+    const bool isNew = m_Files.has_value();
+    try {
+      StartFiles();
+    } catch (const std::exception&) {
+      if (isNew) throw;  // told once, tried at each ping
+    }
   }
 
  private:

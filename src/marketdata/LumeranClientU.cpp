@@ -42,11 +42,6 @@ TLumeranClient::TLumeranClient(platform::WindowId ParentHandle, IPingManager* Pi
   WriteMessagesLog(Format("TLumeranClient         Thread:%d (#%.8x)", ThreadID(), ThreadID()) + index);
   m_ServerManager =
       std::make_unique<TServerListManager>(service, GetConnectionMode(), a_nIndex, a_seInitialExchange);
-  if (m_ServerManager->Count() == 0) {
-    TExceptionObject::SilentException(
-        this, "TLumeranClient.Create : ServerCount=0 FilterExchange=" + a_seInitialExchange.ToString() +
-                  " Service=" + BrevantiServiceTypeToString(service) + index);
-  }
   if (GetConnectionMode() == TConnectionMode::cmForceStaging) {
     SetExchanges(FindExchangeGroup(a_seInitialExchange));
   }

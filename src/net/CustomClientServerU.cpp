@@ -168,8 +168,7 @@ platform::SocketTarget TCustomClient::ConfigureServerAndPort() {
   TServerSwitches server{.strAddress = m_ServerManager->GetItemByIndex(m_nServerIndex),
                          .strPort = m_ServerManager->GetItemPortByIndex(m_nServerIndex),
                          .bTLS = UsesTLS(m_nstService)};
-  ParseServerSwitches(m_strParamServer.empty() ? platform::HostArguments() : SplitText(m_strParamServer, ' '),
-                      server);
+  ParseServerSwitches(GetServerSwitches(), server);
   // The certificate has to name what was meant, however it is dialled.
   const std::string expectedName = server.bForcedAddress ? server.strAddress : hostName;
   if (!server.bForcedAddress && !hostName.empty() && hostName == ip)
@@ -204,6 +203,10 @@ std::string TCustomClient::ResolveLoadBalancer(const std::string& name) const {
 
 // Switches of the host's command line: "-i 127.0.0.1 9547", "-i-nossl", "-i-ssl", "-i production".
 // Market-data clients listen to "-m" and to their own number, "-m1" for the first.
+std::vector<std::string> TCustomClient::GetServerSwitches() const {
+  return m_strParamServer.empty() ? platform::HostArguments() : SplitText(m_strParamServer, ' ');
+}
+
 void TCustomClient::ParseServerSwitches(const std::vector<std::string>& words, TServerSwitches& server) {
   const std::string prefix(SwitchPrefix(m_nstService));
   const std::string numbered = m_nClientIndex >= 0 ? prefix + std::to_string(m_nClientIndex + 1) : prefix;
@@ -235,14 +238,17 @@ void TCustomClient::ParseServerSwitches(const std::vector<std::string>& words, T
   }
 }
 
+// On the client thread, since SetServerAddress() may have named one before.
 void TCustomClient::ReportMissingServers(std::string_view where) {
-  TServerSwitches server;
-  ParseServerSwitches(platform::HostArguments(), server);
-  if (m_ServerManager->Count() > 0 || server.bForcedAddress) return;
-  TExceptionObject::SilentException(this, std::string(where) + ": ServerCount=0 FilterExchange=" +
-                                              m_ServerManager->FilterExchange().ToString() +
-                                              " Service=" + BrevantiServiceTypeToString(m_nstService) +
-                                              " ClientIndex=" + std::to_string(m_nClientIndex));
+  OnClientThread([this, text = std::string(where)] {
+    TServerSwitches server;
+    ParseServerSwitches(GetServerSwitches(), server);
+    if (m_ServerManager->Count() > 0 || server.bForcedAddress) return;
+    TExceptionObject::SilentException(this, text + ": ServerCount=0 FilterExchange=" +
+                                                m_ServerManager->FilterExchange().ToString() +
+                                                " Service=" + BrevantiServiceTypeToString(m_nstService) +
+                                                " ClientIndex=" + std::to_string(m_nClientIndex));
+  });
 }
 
 bool TCustomClient::IsServer(std::string_view address, std::string_view port) {

@@ -367,7 +367,7 @@ void TCustomClient::FWSocketSessionConnected(int error) {
   if (error != 0) {
     Log("TCustomClient.FWSocketSessionConnected: Failed | ErrorCode=" + std::to_string(error) +
         GetSocketStateText());
-    m_AliveTimer.SetEnabled(true);  // its end makes the next attempt
+    ArmAliveTimer(AttemptLimit());  // its end makes the next attempt
     return;
   }
   m_Processor->SessionOpened();

@@ -89,14 +89,14 @@ class TCustomClient : public ICustomClient, public IPingClient {
   uint64_t GetBytesReceived() const { return m_nBytesReceived; }
   TConnectionMode GetConnectionMode() const { return m_ConnectionMode; }
 
+  // Reports that the lists know no server for this client, unless the host names one.
+  void ReportMissingServers(std::string_view where);
+
   // Subclasses refresh the windows that they post to.
   virtual void UpdateHandles() {}
 
  protected:
   friend class TCustomClientProcessor;
-
-  // Reports that the lists know no server for this client, unless the host names one.
-  void ReportMissingServers(std::string_view where);
 
   // On the client thread.
   virtual void ExecuteCreate();
@@ -192,6 +192,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   platform::SocketTarget ConfigureServerAndPort();
   std::string ResolveLoadBalancer(const std::string& name) const;
   struct TServerSwitches;
+  std::vector<std::string> GetServerSwitches() const;  // the host's
   void ParseServerSwitches(const std::vector<std::string>& words, TServerSwitches& server);
 
   std::atomic<bool> m_bReleased{false};

@@ -138,6 +138,7 @@ TDataFeedManager::TLumeranClientPtr TDataFeedManager::MakeLumeranClient(Brevanti
   CountLumeranClients(*client, exchange.nExchange, asset, from);
 
   UseServerAddresses(*client);
+  client->ReportMissingServers("TLumeranClient.Create ");
   if (m_bThreadsStarted) client->Start();
   if (m_bFullLogin) client->Login(GetCurrentLogin());
   LogConnection(std::string(kLookup) + "[Created]" + DescribeLookup(exchange.nExchange, asset, from) +

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <latch>
 #include <memory>
@@ -157,6 +158,19 @@ TEST(SafePost, AThreadThatReadsNothingFloodsNoLog) {
   for (int message = 0; message < 10'000; ++message) SafePostMessage(stuck.WindowId(), WM_CLOCK);
   EXPECT_LT(log.Take().size(), 200u);
   stuck.LetGo();
+
+  // One that reads, but not fast enough.
+  std::atomic<int> read = 0;
+  StallingReader slow(1, [&](Message&) { ++read; });
+  slow.LetGo();
+  const auto start = std::chrono::steady_clock::now();
+  for (int round = 1; round <= 20; ++round) {
+    for (int message = 0; message < 10; ++message) SafePostThreadMessage(slow.Id(), WM_CLOCK);
+    ASSERT_TRUE(WaitFor([&] { return read == round * 10; }));
+  }
+  slow.End();
+  const auto seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  EXPECT_LE(static_cast<double>(log.Count("primeira mensagem acumulada")), 1 + seconds);
 }
 
 TEST(SafePost, WithoutAReceiverItLogsAndFreesTheRecord) {

@@ -115,6 +115,12 @@ TEST(InfoLogin, TellsWhyALoginWasRefused) {
       EXPECT_EQ(session.Result().info.bHardLogout, !otherwise);
       EXPECT_EQ(session.Result().login.strLogin.empty(), code == 19 || code == 20);
       EXPECT_FALSE(session.m_Client->GetLogged());
+      if (otherwise) return;
+      session.m_Client->RequestNewToken();  // other clients need one, and must not have it log in again
+      session.m_Client->Release();
+      session.m_Client->WaitFor();
+      ASSERT_TRUE(WaitFor([&] { return session.m_Server.At(0).Ended(); }));
+      EXPECT_EQ(session.m_nLogins, 1);
     });
   }
 }

@@ -180,6 +180,8 @@ TEST(ProxySettings, ReadsTheChosenProxyAndProtectsOldCredentials) {
     EXPECT_EQ(read(host).kind == platform::ProxyKind::None, isDirect) << list << " " << host;
   }
   unsetenv("no_proxy");
+  setenv("https_proxy", "http://door", 1);
+  EXPECT_EQ(read().port, 80);
   setenv("https_proxy", "nonsense", 1);
   EXPECT_EQ(read().kind, platform::ProxyKind::None);
 }
