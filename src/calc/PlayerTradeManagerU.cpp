@@ -143,14 +143,9 @@ void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
       [&] {
         switch (message.id) {
           case WM_PLAYER_TRADE:
-            m_mhNewPlayerTrade.Drain(kPerMessage, 0, "PlayerTradeManager.ProcessNewPlayerTrade : ",
-                                     [this](const TPlayerTrade& trade) {
-                                       for (const auto& serie : m_lstPlayerSeries) {
-                                         if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
-                                       }
-                                     });
-            return;
+            return ProcessNewPlayerTrade(kPerMessage);
           case WM_PLAYER_CANCEL_TRADE:
+            ProcessNewPlayerTrade(m_mhNewPlayerTrade.GetCount());  // what is cancelled may be among them
             m_mhNewPlayerTradeCancel.Drain(
                 kPerMessage, 0, "PlayerTradeManager.ProcessNewPlayerTradeCancel : ",
                 [this](const TPlayerTradeCancel& cancel) {
@@ -176,6 +171,15 @@ void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
         }
       },
       kSlow, PerformanceLogType::pltCalc);
+}
+
+void TPlayerTradeManager::ProcessNewPlayerTrade(size_t limit) {
+  m_mhNewPlayerTrade.Drain(limit, 0,
+                           "PlayerTradeManager.ProcessNewPlayerTrade : ", [this](const TPlayerTrade& trade) {
+                             for (const auto& serie : m_lstPlayerSeries) {
+                               if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
+                             }
+                           });
 }
 
 // The server sends the days before. What came today before anybody followed the agent is in the series.

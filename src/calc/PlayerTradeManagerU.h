@@ -83,6 +83,7 @@ class TPlayerTradeManager final : public IPlayerTradeManager {
 
  private:
   void ProcessMessage(platform::Message& message);
+  void ProcessNewPlayerTrade(size_t limit);
   void ProcessHistory(PlayerHistory history);
   void AddTradesOfToday(PlayerHistory& history) const;
   void ProcessRemovePlayer(const TPlayerSerieIdentifier& id);

@@ -185,7 +185,10 @@ std::string TExportCSV::Export() const {
 void TExportCSV::WriteFile(const std::string& strName, int32_t nFirst, int32_t nLast) const {
   TKestroBinaryWriter file(strName, false, TTextEncoding::Ansi);
   if (m_ceConfig.bFormatData) file.WriteAnsiString(Header() + "\n");
-  for (int32_t index = nLast; index >= nFirst; --index) file.WriteAnsiString(Line(index) + "\n");
+  for (int32_t index = nLast; index >= nFirst; --index) {
+    const std::string line = Line(index);
+    if (!line.empty()) file.WriteAnsiString(line + "\n");
+  }
   file.Flush();
 }
 
@@ -223,6 +226,7 @@ std::string TExportCSV::Line(int32_t nIndex) const {
   const bool formatted = m_ceConfig.bFormatData;
   const TCustomAsset& asset = *m_pdbData->GetCustomAsset();
   const TSerieValues item = m_pdbData->GetValues(nIndex);
+  if (item.dtDate == 0) return {};  // it could not be read
   const auto number = [&](double value, int32_t digits, int32_t plainDigits) {
     return formatted ? Number(value, "%.*n", digits) : PlainNumber(value, plainDigits);
   };

@@ -50,6 +50,9 @@ TEST(PlayerTradeManager, CollectsTheTradesOfFollowedAgents) {
     for (const auto& trade :
          {Trade(kDay, 2, 8, 8), Trade(kDay, 2, 8, 8), Trade(kDay, 3, 3, 8), Trade(kDay, 4, 3, 4)})
       manager.AddNewPlayerTrade(trade);
+    for (uint32_t number = 10; number < 200; ++number) manager.AddNewPlayerTrade(Trade(kDay, number, 8, 3));
+    for (uint32_t number = 10; number < 200; ++number)
+      manager.AddPlayerTradeCancel({kPetr, 8, {kDay, number}});
     handle();
     TPlayerTradeSerie* const serie = manager.GetPlayerTrade({8, 'B'});
     ASSERT_TRUE(serie);
