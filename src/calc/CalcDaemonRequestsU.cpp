@@ -66,7 +66,10 @@ void TCalcDaemon::HandleRequestSerie(RequestSerieRec request) {
       return LogPerformance("TCalcDaemon.HandleRequestSerie: " + text + " |", HighResNowNs() - start,
                             PerformanceLogType::pltCalc);
     }
-    TCalcAsset* const asset = m_AssetManager.GetAsset(AssetID, true);
+    const bool readsOffers =
+        request.ReqType == TRequestSerieType::rstIndicator && ReadsBestOffers(request.itpIndicator);
+    TCalcAsset* const asset = m_AssetManager.GetAsset(AssetID, !readsOffers);
+    if (asset && readsOffers && !asset->Data()) m_AssetManager.AddNewAsset(AssetID, false);
     ICalcData* const data = asset ? m_AssetManager.MakeData(*asset) : nullptr;
     if (!data) return;
     LogCalc("TCalcDaemon.HandleRequestSerie: Start " + text);

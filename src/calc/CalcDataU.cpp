@@ -197,6 +197,7 @@ void TCalcData::RequestQuoteSerie(const RequestSerieRec& Request) {
   if (!serie) return;
   serie->IncreaseRequestPriority(Request.nPriority);
   serie->SetInUseByMain(true);
+  if (serie->ReleaseTime() != 0) serie->Unrelease();
   serie->UpdateMainFrequency(Request.fsuFrequency);
   if (isNew) serie->NotificaProgress(0);
   if (serie->Count() == 0 && (isNew || !serie->IsUpdating())) {
@@ -470,7 +471,9 @@ void TCalcData::StartDataRequest(BrevantiServiceType nstService, bool bFromDaily
     serie.ResetDataSerieState();
     serie.SetDownloadProgress(0);
     serie.NotificaProgress(0);
-    LoadSerie(serie);
+    if (!subscribe || !id.IsTradeSerie() || m_ParentAsset.IsReplay()) return LoadSerie(serie);
+    m_bTradesWait = true;  // the quote has yet to learn what was traded meanwhile
+    serie.CreateSerieValues();
   });
   LogPerformance(
       fmt::format("TCalcData.StartDataRequest: {} | Count:{} | ReSubscribe: {} | IsRTSubscribe: {}",

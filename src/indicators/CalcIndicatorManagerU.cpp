@@ -56,6 +56,9 @@ constinit TFindCalcIndicator g_FindCalcIndicator = FindCalcIndicator;
 std::unique_ptr<ICalcIndicatorManager> CreateCalcIndicatorManager(TCalcData& a_Data) {
   return std::make_unique<TCalcIndicatorManager>(a_Data);
 }
+bool ReadsBestOffers(IndicatorType type) {
+  return type == IndicatorType::itLanguageIndicator || type == IndicatorType::itLanguageRobot;
+}
 
 // ---- From the connector thread
 

@@ -38,5 +38,6 @@ class ICalcIndicatorManager {
 };
 
 std::unique_ptr<ICalcIndicatorManager> CreateCalcIndicatorManager(TCalcData& a_Data);
+bool ReadsBestOffers(IndicatorType type);  // what users write in the language does
 
 }  // namespace kestro

@@ -137,13 +137,12 @@ std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryReque
   THistories& queue = m_lstHistoryDataSeries.empty() ? m_lstHistoryCheckSum : m_lstHistoryDataSeries;
   while (!queue.empty()) {
     const auto first = queue.begin();
-    // One that has to wait for others of its series goes behind the first of them.
-    const auto other = !first->Request.bWaitOthers
-                           ? queue.end()
-                           : std::find_if(first, queue.end(), [&](const THistory& history) {
-                               return !history.Request.bWaitOthers &&
-                                      history.Request.DataSerieID == first->Request.DataSerieID;
-                             });
+    // One that has to wait for others of its series goes behind the first of them; any goes behind one whose
+    // answer may still come, since that would be taken for its own.
+    const auto other = std::find_if(first, queue.end(), [&](const THistory& history) {
+      return !history.Request.bWaitOthers && history.Request.DataSerieID == first->Request.DataSerieID &&
+             (first->Request.bWaitOthers || history.nFailures > first->nFailures);
+    });
     if (other == queue.end()) {
       THistory next = std::move(*first);
       queue.erase(first);

@@ -44,6 +44,9 @@ void TDataCheckerDaemon::CheckDataSerie(DataSerieChecksumRequest Request) {
   std::call_once(m_Started, [this] { m_Thread.Start(); });
   Call(WM_CHECK_ASSET_CHECKSUM, [this, Request = std::move(Request)] {
     const TDataSerieIdentifier& id = Request.DataSerieID;
+    const std::shared_ptr<const TServerExchanges> all = m_arServerExchanges.Get();
+    // Nobody would answer, and all others would wait for that.
+    if (!ContainsServerExchangeRec(*all, FindServerExchange(*all, id.AssetID.nBolsa))) return;
     const bool isKnown =
         std::ranges::find(m_lstPendingChecksum, id, &DataSerieChecksumRequest::DataSerieID) !=
             m_lstPendingChecksum.end() ||

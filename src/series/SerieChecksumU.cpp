@@ -196,9 +196,9 @@ std::vector<DataSerieCheckDay> CompareChecksums(const DataSerieChecksumRequest& 
     }
     const bool isMissing = serverGroup < localGroup;
     LogChecksum(
-        fmt::format("   Erro 0 : [Serv]{} {} {}[Local] Local file {}. ChecksumLocal: {}", text(server[s]),
-                    isMissing ? "<"
-                    : byYear  ? ">"
+        fmt::format("   Erro 0 : [Serv]{} {}{}[Local] Local file {}. ChecksumLocal: {}", text(server[s]),
+                    isMissing ? "< "
+                    : byYear  ? "> "
                               : "> Local:",
                     text(local[l]), isMissing ? "missing" : "not found in server", SumText(local[l])));
     if (isMissing) {

@@ -89,9 +89,10 @@ struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
   }
   void CreateSerieLocally(const TDataSerieIdentifier& serie) override { madeHere.push_back(serie); }
 
-  void Request(const TDataSerieIdentifier& serie, uint32_t priority = 0, TDateTime begin = kMonday) {
+  void Request(const TDataSerieIdentifier& serie, uint32_t priority = 0, TDateTime begin = kMonday,
+               TQuoteIdentifier end = {kMonday + 1, 0}) {
     DataSerieRequest request{
-        .DataSerieID = serie, .qidBegin = {begin, 0}, .qidEnd = {kMonday + 1, 0}, .nPriority = priority};
+        .DataSerieID = serie, .qidBegin = {begin, 0}, .qidEnd = end, .nPriority = priority};
     request.qidOriginalEnd = request.qidEnd;
     if (serie.IsTradeSerie()) {
       request.nBatchesTotalProgress = 86'400'000;
@@ -141,6 +142,16 @@ TEST(HistoryRequests, LateAnswersNeitherEndADownloadNorDoubleIt) {
     EXPECT_FALSE(scene.results[0].partial);
     EXPECT_TRUE(std::ranges::is_sorted(scene.progress));
     EXPECT_LT(scene.progress.back(), 100);
+  });
+}
+
+// Its answer may still come, and nothing tells it from that to a request of nearly the same time.
+TEST(HistoryRequests, WhatGotNoAnswerIsAskedForBeforeMoreOfItsSeries) {
+  test::RunOnThread([] {
+    TScene scene;
+    for (const uint32_t end : {100, 150}) scene.Request(kTrades, 0, kMonday, {Trade(end).dtDate, end});
+    ASSERT_TRUE(test::WaitFor([&] { return scene.line.sent.size() == 2; }));
+    EXPECT_EQ(AskedUpTo(scene.line), 100u);
   });
 }
 
