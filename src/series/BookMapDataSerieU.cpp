@@ -139,29 +139,39 @@ int32_t TBookMapDataSerie::AddNewTrades() {
   return changed;
 }
 
-int32_t TBookMapDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
-  constexpr int64_t kEmptyStart = 240'000;
-  if (!BaseSerie() || BaseSerie()->Count() == 0) return -1;
-  const TDateTime now = GetSynchronizedNow(IsReplay());
-  int32_t index = nBaseIndex;
-  if (index == 0) {
-    BaseSerie()->Find(AddMillisecondsTo(now, -kHistory), 0, index);
-    ++index;
-  }
+// Of the last ten minutes; behind the end when there is none.
+int32_t TBookMapDataSerie::FirstTradeToShow() const {
+  int32_t index = -1;
+  BaseSerie()->Find(AddMillisecondsTo(GetSynchronizedNow(IsReplay()), -kHistory), 0, index);
+  return index + 1;
+}
+
+void TBookMapDataSerie::AddTrades(int32_t nFirst, int32_t nEnd) {
   BMCotacao empty;  // shows the price before
-  ShowAround(empty, BaseSerie()->RequireItem<IntraSignal>(std::min(index, BaseSerie()->Count() - 1)).dPrice);
-  if (index >= BaseSerie()->Count()) {  // a quiet market
-    AddColumns(empty, AddMillisecondsTo(now, -kEmptyStart));
-    AddColumns(empty, now);
-  }
-  for (; index < BaseSerie()->Count(); ++index) {
+  for (int32_t index = nFirst; index < nEnd; ++index) {
     const IntraSignal trade = BaseSerie()->RequireItem<IntraSignal>(index);
+    if (index == nFirst) ShowAround(empty, trade.dPrice);
     if (IsBehindLast(trade.dtDate)) AddColumns(empty, trade.dtDate);
     BMCotacao column = m_DataSerie->RequireItem<BMCotacao>(m_DataSerie->Count() - 1);
     ShowAround(column, trade.dPrice);
     AddTrade(column, trade);
     ShowAround(empty, trade.dPrice);
   }
+}
+
+int32_t TBookMapDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
+  constexpr int64_t kEmptyStart = 240'000;
+  const int32_t count = BaseSerie() ? BaseSerie()->Count() : 0;
+  if (count == 0) return -1;
+  const int32_t first = nBaseIndex == 0 ? FirstTradeToShow() : nBaseIndex;
+  if (first >= count) {  // a quiet market
+    const TDateTime now = GetSynchronizedNow(IsReplay());
+    BMCotacao empty;
+    ShowAround(empty, BaseSerie()->RequireItem<IntraSignal>(count - 1).dPrice);
+    AddColumns(empty, AddMillisecondsTo(now, -kEmptyStart));
+    AddColumns(empty, now);
+  }
+  AddTrades(first, count);
   m_qidLastAdded = BaseSerie()->LastQuoteID();
   return 0;
 }
@@ -169,15 +179,29 @@ int32_t TBookMapDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
 void TBookMapDataSerie::CreateSerieValues() {
   m_DataSerie->Clear();
   CreateSerieValuesFrom(0);
+  m_qidLastTrade = m_qidLastAdded;  // a history may still come
   m_bUpdating = false;
   m_tmrBookMap.SetEnabled(true);
   NotificaProgress(100);
   NotificaNewData(0, TUpdateType::Full);
 }
 
+// What was seen stays. Trades from before it, which came with a history, get columns in front.
 int32_t TBookMapDataSerie::RecreateFromBaseIndex(int32_t) {
-  CreateSerieValues();
-  return -1;
+  const TDateTime start = FirstQuoteID().dtDate;
+  int32_t end = -1;
+  if (!BaseSerie()->Find(start, 0, end)) ++end;
+  const auto seen = std::exchange(m_DataSerie, std::make_shared<TPageDataSerie>(m_DataSerieID));
+  AddTrades(FirstTradeToShow(), end);
+  if (m_DataSerie->Count() > 0) {
+    BMCotacao empty;
+    ShowAround(empty, m_DataSerie->RequireItem<BMCotacao>(m_DataSerie->Count() - 1).dClose);
+    AddColumns(empty, AddMillisecondsTo(start, -1));
+    seen->InsertBeforeFirst(*m_DataSerie);
+  }
+  m_DataSerie = seen;
+  AddNewTrades();
+  return 0;
 }
 
 void TBookMapDataSerie::OnBookMapTimer() {

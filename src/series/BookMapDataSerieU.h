@@ -37,6 +37,8 @@ class TBookMapDataSerie final : public TCustomDataSerie, private IAssetBookNotif
   void AddColumns(BMCotacao column, TDateTime until);
   void AddTrade(BMCotacao& column, const IntraSignal& trade);  // to the last one
   int32_t AddNewTrades();
+  int32_t FirstTradeToShow() const;
+  void AddTrades(int32_t nFirst, int32_t nEnd);  // without the books of their time
 
   TQuoteIdentifier m_qidLastAdded;  // trade
   bool m_bSubscribed = true;

@@ -58,9 +58,9 @@ bool TDailyDataSerie::IsNextPeriod(int32_t nBaseIndex, TDateTime day, TDateTime 
   constexpr int64_t kWeek = 7;
   switch (m_DataSerieID.Level) {
     case TDataSerieLevel::Week: {
-      const bool hasPrevious = nBaseIndex > 0;
-      return WholeDaysBetween(first, day) > kWeek ||
-             (hasPrevious && DayOfWeek(day) <= DayOfWeek(BaseSerie()->GetQuoteID(nBaseIndex - 1).dtDate));
+      // The server's weeks can be older than all days that are here.
+      const TDateTime previous = nBaseIndex > 0 ? BaseSerie()->GetQuoteID(nBaseIndex - 1).dtDate : first;
+      return WholeDaysBetween(first, day) > kWeek || DayOfWeek(day) <= DayOfWeek(previous);
     }
     case TDataSerieLevel::Month:
       return MonthStartOfDate(day) != MonthStartOfDate(first);

@@ -450,6 +450,21 @@ TEST_F(BookMaps, ShowEachTradeOnceAsItCame) {
   EXPECT_EQ(Text(*map), "1 0 0 2 1 2 1");
 }
 
+TEST_F(BookMaps, BeginBeforeTheFirstTradeThatCameLive) {
+  const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, Trades);
+  Begin(0);
+  Send({{Trade(60, 20)}});
+  auto history = std::make_shared<TPageDataSerie>(Trades->DataSerieID());
+  for (const int time : {-700'000, -180, -130, -120, 0}) {
+    const IntraSignal trade = Trade(time, static_cast<uint32_t>(time == 0 ? 10 : 1));
+    history->Add(&trade);
+  }
+  Trades->AddHistory(std::move(history), {.nCandles = 10});
+  EXPECT_EQ(Text(*map), "1 2 0 0 1 1");
+  Send({{Trade(70, 30)}});
+  EXPECT_EQ(Text(*map), "1 2 0 0 1 2");
+}
+
 TEST_F(BookMaps, ShowTheBookOfTheirTime) {
   TCalcAsset& asset = Owner.Asset();
   Begin(0);

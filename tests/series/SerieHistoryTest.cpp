@@ -477,6 +477,23 @@ TEST_F(SerieHistory, BuildsTheLastWeekFromItsDays) {
   EXPECT_EQ(add({}), "55531");
 }
 
+// The first day that is here begins a week, too.
+TEST_F(SerieHistory, BeginsAWeekBehindThoseOfTheServer) {
+  TRootSerie days(Owner, TDataSerieLevel::Day);
+  const std::unique_ptr<TCustomDataSerie> weeks =
+      CreateDataSerieOfKind(Owner, {Owner.Asset().GetAssetID(), TDataSerieLevel::Week, 1, 2}, &days);
+  auto answer = std::make_shared<TPageDataSerie>(weeks->DataSerieID());
+  QuoteMarkRec item;
+  item.dtDate = kDay - 8;  // a Tuesday
+  answer->Add(&item);
+  weeks->AddHistory(std::move(answer), {.nCandles = 10});
+  for (const int day : {-2, -1}) {  // the next Monday
+    item.dtDate = kDay + day;
+    days.AddQuote(&item, true);
+  }
+  EXPECT_EQ(weeks->Count(), 2);
+}
+
 TEST_F(SerieHistory, ReplacesVolumeProfiles) {
   TVolumeProfileDataSerie serie(Owner, nullptr, TDataSerieLevel::Volume, 1, 2);
   serie.Init();
