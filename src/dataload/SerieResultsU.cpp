@@ -15,10 +15,27 @@
 namespace kestro {
 namespace {
 
+constexpr int64_t kSlowStep = 30'000'000;  // ns
+
+thread_local size_t t_nDeleted = 0;  // waiting items that the last run has made void
+
+// Producers wait while others are at the queue, and while what waits there is put together.
+template <class Queue, class Text>
+void SendTimed(Queue& queue, typename Queue::TJob job, Text&& text,
+               PerformanceLogType type = PerformanceLogType::pltKestro) {
+  constexpr size_t kManyDeleted = 100;
+  const int64_t start = HighResNowNs();
+  t_nDeleted = 0;
+  queue.Send(std::move(job));
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed >= kSlowStep || t_nDeleted > kManyDeleted)
+    LogPerformance("TBaseDataLoader." + text(), elapsed, type);
+}
+
 // The series as it waits, up to where the run begins, and the run behind it.
 void AppendToSerie(TPageDataSerie& serie, const SerieResultRec& run) {
   if (run.lstQuotes.empty() || serie.Count() < run.nStartQuote) return;  // found out by the next run
-  while (serie.Count() > std::max(run.nStartQuote, 0)) serie.Delete(serie.Count() - 1);
+  for (; serie.Count() > std::max(run.nStartQuote, 0); ++t_nDeleted) serie.Delete(serie.Count() - 1);
   const TQuoteIdentifier first = ReadSerieItem(run.DataSerieID, run.lstQuotes.front().Data()).QuoteID();
   if (serie.Count() > 0 && first <= serie.LastQuoteID()) {
     TExceptionObject::SilentException(
@@ -64,12 +81,15 @@ TSerieResults::TSerieResults(platform::WindowId receiver, TFindAsset findAsset)
 void TSerieResults::AddQuoteSerieSafe(const TDataSerieIdentifier& a_DataSerieID,
                                       std::shared_ptr<TPageDataSerie> a_Serie) {
   a_Serie->SetParent(nullptr);
-  m_Series.Send(SerieResultRec{a_DataSerieID, std::move(a_Serie), {}, -1, false, HighResNowNs()});
+  SendTimed(
+      m_Series, {a_DataSerieID, std::move(a_Serie), {}, -1, false, HighResNowNs()},
+      [&] { return "AddQuoteSerieSafe: " + a_DataSerieID.ToString(); }, PerformanceLogType::pltCalc);
 }
 void TSerieResults::AddQuoteSerieItemSafe(const TDataSerieIdentifier& a_DataSerieID,
                                           std::vector<TSerieItem> a_lstQuotes, int32_t a_nItemIndex) {
-  m_Series.Send(
-      SerieResultRec{a_DataSerieID, nullptr, std::move(a_lstQuotes), a_nItemIndex, false, HighResNowNs()});
+  SendTimed(
+      m_Series, {a_DataSerieID, nullptr, std::move(a_lstQuotes), a_nItemIndex, false, HighResNowNs()},
+      [&] { return fmt::format("AddQuoteSerieItemSafe {} Del:{}", a_DataSerieID.ToString(), t_nDeleted); });
 }
 void TSerieResults::UnloadSerieQuotes(const TDataSerieIdentifier& a_DataSerieID) {
   const int64_t start = HighResNowNs();
@@ -85,13 +105,16 @@ void TSerieResults::UnloadSerieQuotes(const TDataSerieIdentifier& a_DataSerieID)
 }
 
 void TSerieResults::AddQuoteSerieProgressSafe(const TDataSerieIdentifier& a_DataSerieID, int32_t nProgress) {
-  m_Progress.Send({a_DataSerieID, nProgress});
+  SendTimed(m_Progress, {a_DataSerieID, nProgress},
+            [&] { return "AddQuoteSerieProgressSafe " + a_DataSerieID.ToString() + " : "; });
 }
 void TSerieResults::AddQuoteSerieConsistentSafe(const TDataSerieIdentifier& a_DataSerieID, bool bConsistent) {
-  m_Consistent.Send({a_DataSerieID, bConsistent});
+  SendTimed(m_Consistent, {a_DataSerieID, bConsistent},
+            [&] { return "AddQuoteSerieConsistentSafe " + a_DataSerieID.ToString() + " : "; });
 }
 void TSerieResults::AddQuoteSerieMaxCandleSafe(const TDataSerieIdentifier& a_DataSerieID, bool bMaxCandle) {
-  m_MaxCandle.Send({a_DataSerieID, bMaxCandle});
+  SendTimed(m_MaxCandle, {a_DataSerieID, bMaxCandle},
+            [&] { return "AddQuoteSerieMaxCandleSafe " + a_DataSerieID.ToString() + " : "; });
 }
 
 // ---- On the connector thread
@@ -105,8 +128,17 @@ void TSerieResults::ProcessQuoteSerie() {
   size_t done = 0;
   std::string last;
   for (; done < limit && HighResNowNs() - start < kMaxTime; ++done) {
+    const int64_t step = HighResNowNs();
     std::optional<SerieResultRec> result = m_Series.Get();
     if (!result) break;
+    if (const int64_t waited = HighResNowNs() - step; waited > kSlowStep) {
+      LogPerformance(
+          fmt::format("TBaseDataLoader.ProcessQuoteSerie Aquire Item{} Aquire Time= {}segs Pending "
+                      "List= {}",
+                      result->DataSerieID.ToString(), static_cast<double>(waited) / 1e9,
+                      m_Series.GetCount() + 1),
+          waited, PerformanceLogType::pltKestro);
+    }
     CallReported(nullptr, "TBaseDataLoader.ProcessQuoteSerie : ", [&] {
       last = result->DataSerieID.ToString();
       TAsset* const asset = m_FindAsset(result->DataSerieID.AssetID);
@@ -128,10 +160,12 @@ void TSerieResults::ProcessQuoteSerie() {
 }
 
 template <class Queue, class Apply>
-void TSerieResults::ApplyToData(Queue& queue, size_t limit, Apply&& apply) {
+void TSerieResults::ApplyToData(Queue& queue, size_t limit, std::string_view where, Apply&& apply) {
   queue.Drain(limit, 0, "TBaseDataLoader.ProcessMessage : ", [&](auto notice) {
     TAsset* const asset = m_FindAsset(notice.DataSerieID.AssetID);
-    if (asset && asset->Data()) apply(*asset->Data(), notice);
+    if (!asset || !asset->Data()) return;
+    CallTimed(fmt::format("TBaseDataLoader.{} {}", where, notice.DataSerieID.ToString()), kSlowStep,
+              PerformanceLogType::pltKestro, [&] { apply(*asset->Data(), notice); });
   });
 }
 
@@ -142,20 +176,22 @@ bool TSerieResults::ProcessMessage(uint32_t message) {
       ProcessQuoteSerie();
       return true;
     case WM_QUOTE_SERIE_PROGRESS:
-      ApplyToData(m_Progress, std::clamp(m_Progress.GetCount(), kFewest, kMost),
+      ApplyToData(m_Progress, std::clamp(m_Progress.GetCount(), kFewest, kMost), "ProcessQuoteSerieProgress",
                   [](TData& data, const QuoteSerieProgressRec& notice) {
                     data.AddQuoteSerieProgress(notice.DataSerieID, notice.nProgress);
                   });
       return true;
     case WM_QUOTE_SERIE_CONSISTENT:
-      ApplyToData(m_Consistent, kStates, [](TData& data, const TDataSerieRefreshConsistent& notice) {
-        data.AddSerieConsistent(notice.DataSerieID, notice.Consistent);
-      });
+      ApplyToData(m_Consistent, kStates, "ProcessSerieConsistent",
+                  [](TData& data, const TDataSerieRefreshConsistent& notice) {
+                    data.AddSerieConsistent(notice.DataSerieID, notice.Consistent);
+                  });
       return true;
     case WM_QUOTE_SERIE_MAXCANDLE:
-      ApplyToData(m_MaxCandle, kStates, [](TData& data, const TDataSerieRefreshMaxCandle& notice) {
-        data.AddSerieMaxCandle(notice.DataSerieID, notice.MaxCandle);
-      });
+      ApplyToData(m_MaxCandle, kStates, "ProcessSerieMaxCandle",
+                  [](TData& data, const TDataSerieRefreshMaxCandle& notice) {
+                    data.AddSerieMaxCandle(notice.DataSerieID, notice.MaxCandle);
+                  });
       return true;
     default:
       return ProcessIndicators(message);

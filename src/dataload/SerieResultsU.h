@@ -72,7 +72,7 @@ class TSerieResults final {
  private:
   void ProcessQuoteSerie();
   template <class Queue, class Apply>
-  void ApplyToData(Queue& queue, size_t limit, Apply&& apply);
+  void ApplyToData(Queue& queue, size_t limit, std::string_view where, Apply&& apply);
   bool ProcessIndicators(uint32_t message);
   template <class Queue, class Apply>
   void ApplyToIndicators(Queue& queue, size_t limit, std::string_view where, Apply&& apply);

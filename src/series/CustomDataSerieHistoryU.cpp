@@ -209,7 +209,11 @@ void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
 
   const bool isAboutMissing =
       a_Request.qidBegin <= m_qidLastConsistent && (IsOpen(end) || end >= m_qidLastConsistent);
-  if (isAboutMissing) m_qidLastConsistent = TQuoteIdentifier::Empty();
+  LogHistory(fmt::format(" | {} | NewCount={} | Start ", QuoteRangeToString(), received));
+  if (isAboutMissing) {
+    m_qidLastConsistent = TQuoteIdentifier::Empty();
+    LogCalc("TCustomDataSerie.ClearLastConsistent: " + ToString() + " | From=TCustomDataSerie.AddHistory");
+  }
   m_qidLastTrade = TQuoteIdentifier::Empty();
   if (!isPartial) {
     const TQuoteIdentifier now = TQuoteIdentifier::FromDate(GetSynchronizedNow(IsReplay()));
@@ -232,7 +236,7 @@ void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
   if (received > 0) {
     isMerged = MergeHistory(std::move(lstList), a_Request, isEverything);
   } else {
-    AddEmptyHistory(isEverything);
+    AddEmptyHistory(a_Request, isEverything);
   }
   if (isPartial || !isMerged) return AskAgain(a_Request, isMerged ? last : TQuoteIdentifier());
   NotificaDataConsistent();
@@ -256,7 +260,12 @@ void TCustomDataSerie::AskAgain(const DataSerieRequest& a_Request, const TQuoteI
   }
 }
 
-void TCustomDataSerie::AddEmptyHistory(bool bClear) {
+void TCustomDataSerie::LogHistory(const std::string& strStep, int64_t nElapsed) const {
+  LogPerformance("TCustomDataSerie.AddHistory: " + ToString() + strStep, nElapsed,
+                 PerformanceLogType::pltCalc);
+}
+
+void TCustomDataSerie::AddEmptyHistory(const DataSerieRequest& a_Request, bool bClear) {
   int32_t changed = -1;
   if (bClear) {
     m_DataSerie->Clear();
@@ -269,8 +278,11 @@ void TCustomDataSerie::AddEmptyHistory(bool bClear) {
   if (IsTradeLike())
     TellCursors("NotifyEmptyData", [](ICalcPriceSGDB& cursor) { cursor.NotifyEmptyData(true); });
   if (changed >= 0) NotificaNewData(changed, TUpdateType::Full);
-  LogCalc(fmt::format("TCustomDataSerie.AddHistory: {} | Size={} Added=0{}", ToString(), m_DataSerie->Count(),
-                      QuoteRangeToString()));
+  LogCalc(
+      fmt::format("TCustomDataSerie.AddHistory: {} | Size={} Added=0{} Save=False Partial={} "
+                  "FromChecksum={}",
+                  ToString(), m_DataSerie->Count(), QuoteRangeToString(), BoolToText(a_Request.bPartial),
+                  BoolToText(a_Request.bFromChecksum)));
 }
 
 // From the base item on at which the last candle begins. A period of which the base has nothing stays.
@@ -284,6 +296,7 @@ int32_t TCustomDataSerie::RebuildLastCandle() {
                       ToString(), baseStart, m_DataSerie->Count()));
       return -1;
     }
+    LogHistory(" | Rebuild from from Daily | Quote=" + LastQuoteID().ToString());
     DeleteFrom(m_DataSerie->Count() - 1);
   }
   return CreateSerieValuesFrom(baseStart);
@@ -294,7 +307,7 @@ int32_t TCustomDataSerie::RebuildLastCandle() {
 bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
                                     const DataSerieRequest& a_Request, bool bAlone) {
   const int64_t start = HighResNowNs();
-  const int32_t before = m_DataSerie->Count();
+  const int32_t before = m_DataSerie->Count(), received = lstList->Count();
   const TQuoteIdentifier first = lstList->FirstQuoteID(), last = lstList->LastQuoteID();
   const int32_t older = bAlone ? 0 : PositionFrom(*m_DataSerie, first);
   const int32_t later = EndsSeries(first, last) ? before : PositionFrom(*m_DataSerie, last.Next());
@@ -303,6 +316,9 @@ bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
     if (older > 0) {
       TPageDataSerie live(m_DataSerieID);
       live.AddBatch(*m_DataSerie, later);
+      if (older < later)
+        LogHistory(
+            fmt::format(" | Clear overlap until {0} | Delete={1} = {1}", first.ToString(), later - older));
       DeleteFrom(older);
       m_DataSerie->AddBatch(*lstList, 0, -1, true);
       m_DataSerie->AddBatch(live);
@@ -313,19 +329,27 @@ bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
       m_DataSerie->AddBatch(*lstList, later, -1, true);
     }
   });
+  const std::string period = fmt::format(" | Start={} End={}", first.ToString(), last.ToString());
+  LogHistory(older == 0 && later == before ? " | Replace serie | FullHistory=" + BoolToText(bAlone)
+             : older == 0 && later == 0    ? " | AddBatch begining"
+             : older == 0                  ? " | AddBatch begining partial" + period
+             : later == before ? fmt::format(" | AddBatch end{} Count={}={}", period, m_DataSerie->Count(),
+                                             older + received)
+                               : fmt::format(" | Add new quotes | Count={}", received),
+             HighResNowNs() - start);
   m_bCreatedLocal = false;
-  CallReported(this, where, [&] { RebuildFromBase({a_Request.dtLastTrade, a_Request.nLastTrade}, last); });
+  const TQuoteIdentifier lastTrade{a_Request.dtLastTrade, a_Request.nLastTrade};
+  CallReported(this, where, [&] { RebuildFromBase(lastTrade, last); });
 
   m_nNeedRefresh = -1;
   NotificaProgress(100);
   NotificaNewData(older, TUpdateType::Full, {}, IsTradeLike());
-  LogPerformance(
-      fmt::format("TCustomDataSerie.AddHistory: {} | Start={} End={} SizeBefore={} SizeAfter={} Notify={}{} "
-                  "Partial={} FromChecksum={} FullServer={}",
-                  ToString(), first.ToString(), last.ToString(), before, m_DataSerie->Count(), older,
-                  QuoteRangeToString(), BoolToText(a_Request.bPartial), BoolToText(a_Request.bFromChecksum),
-                  BoolToText(older == 0)),
-      HighResNowNs() - start, PerformanceLogType::pltCalc);
+  LogHistory(fmt::format(" | SizeBefore={} SizeAfter={} Notify={} LastTrade={}{} Save=False Partial={} "
+                         "FromChecksum={} FullServer={}",
+                         before, m_DataSerie->Count(), older, lastTrade.ToString(), QuoteRangeToString(),
+                         BoolToText(a_Request.bPartial), BoolToText(a_Request.bFromChecksum),
+                         BoolToText(older == 0 && later == before)),
+             HighResNowNs() - start);
   return isWhole;
 }
 
@@ -349,15 +373,31 @@ void TCustomDataSerie::RebuildFromBase(const TQuoteIdentifier& lastTrade, const 
   if (baseCount > 0 && lastTrade.dtDate > 0 && last == LastQuoteID()) {
     int32_t index = -1;
     if (!m_BaseDataSerie->IndexOf(lastTrade, index)) m_qidLastTrade = lastTrade;
+    LogHistory(fmt::format(" | Rebuild from from Trade | Index={}/{}", index + 1, baseCount));
     while (++index < baseCount) CreateSerieValuesAddTrade(index);
   } else if (IsDayOrLongerLevel(m_DataSerieID.Level)) {
     RebuildLastCandle();
   } else {
     m_qidLastTrade = lastTrade;
+    LogHistory(" | Rebuild config only");
   }
 }
 
 // ---- Checksums
+
+// No series has itself checked: ComputeChecksum() of its owner does that. The log says whether it could be.
+void TCustomDataSerie::RequestCheckSum() const {
+  const TCalcAsset& asset = m_Data.Asset();
+  const uint8_t exchange = m_DataSerieID.AssetID.nBolsa;
+  const TDataSerieLevel level = m_DataSerieID.Level;
+  const bool isChecked = level != TDataSerieLevel::Volume && level != TDataSerieLevel::BookMap &&
+                         level != kNoSerieLevel && !m_DataSerieID.IsTradeSerie();
+  LogCalc(fmt::format(
+      "TCustomDataSerie.RequestCheckSum: {} | Not Requested | HasItems={} IsReplay={} "
+      "IsValidAsset={} IsValidExchange={} IsValidSerie={}",
+      ToString(), BoolToText(m_DataSerie->Count() > 0), BoolToText(IsReplay()), BoolToText(asset.IsValid()),
+      BoolToText(exchange != 'O' && exchange != 'K'), BoolToText(isChecked)));
+}
 
 void TCustomDataSerie::AddSerieChecksum(const std::vector<std::shared_ptr<TPageDataSerie>>& lstQuotes,
                                         const std::vector<TQuoteIdentifier>& lstDates) {

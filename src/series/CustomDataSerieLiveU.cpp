@@ -91,6 +91,7 @@ void TCustomDataSerie::ReceiveFirstQuote(const TQuoteIdentifier& id, TSerieItemV
   NotificaProgress(100);
   m_bConsistent = true;
   NotificaDataConsistent();
+  RequestCheckSum();
 }
 
 // One series of one asset tells how late the server's items are.
@@ -133,6 +134,7 @@ bool TCustomDataSerie::ReleaseObjects() {
   SendStatistic(TStatisticType::stSubscribeDataSerieTimeout, ToString(), reason);
   LogError(fmt::format("TCustomDataSerie.SubscribeTimeout: {} | {} | First Quote Subscribe Timeout",
                        ToString(), reason));
+  if (IsEmptyDate(m_Data.Asset().GetQuote().LastQuoteID().dtDate)) RequestCheckSum();
   NotificaProgress(100);
   return true;
 }

@@ -201,11 +201,14 @@ QuoteMarkRec TCustomDataSerie::GetAdjustedItem(const QuoteMarkRec& BaseItem) {
 
 std::string TCustomDataSerie::GetFilePath() const { return GetSerieFolder(m_DataSerieID.AssetID); }
 
-void TCustomDataSerie::DeleteSerieFiles() const {
+std::vector<TDateTime> TCustomDataSerie::DeleteSerieFiles() const {
   const std::string folder = GetFilePath();
+  std::vector<TDateTime> deleted;
   for (const std::string& name : platform::FindFiles(folder, "*")) {
-    if (GetDateFromDataSerieFileName(m_DataSerieID, name)) platform::DeleteFile(folder + name);
+    const std::optional<TDateTime> date = GetDateFromDataSerieFileName(m_DataSerieID, name);
+    if (date && platform::DeleteFile(folder + name)) deleted.push_back(*date);
   }
+  return deleted;
 }
 
 void TCustomDataSerie::ReloadSerie() {
@@ -213,6 +216,7 @@ void TCustomDataSerie::ReloadSerie() {
     m_DataSerie = std::make_shared<TPageDataSerie>(m_DataSerieID, GetFilePath());
     if (m_bExcludeAfter) m_DataSerieNoAfter = NewNoAfterSerie();
     UpdateLastConsistent("TCustomDataSerie.ReloadSerie", LastQuoteID());
+    if (m_bFirstQuoteReceived) RequestCheckSum();
     NotificaNewData(0, TUpdateType::Full);
     if (!m_BaseDataSerie) SendRebuildRequest();  // the files need not have everything
   });

@@ -171,7 +171,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   // ---- For all kinds
 
   virtual void ClearSerieFiles() { DeleteSerieFiles(); }  // of earlier runs
-  void DeleteSerieFiles() const;
+  std::vector<TDateTime> DeleteSerieFiles() const;        // their days or years, oldest first
+  void RequestCheckSum() const;
   std::string GetFilePath() const;  // ends with a separator
   virtual TQuoteIdentifier GetSerieRequestBeginDate();
   bool IsTradeLike() const;
@@ -233,7 +234,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void LimitTradeRequest(DataSerieRequest& request);
   void SendRequest(DataSerieRequest Request);
   void EndRequest(TUpdateType UpdateType);
-  void AddEmptyHistory(bool bClear);
+  void LogHistory(const std::string& strStep, int64_t nElapsed = 0) const;
+  void AddEmptyHistory(const DataSerieRequest& a_Request, bool bClear);
   bool MergeHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request, bool bAlone);
   void AskAgain(const DataSerieRequest& a_Request, const TQuoteIdentifier& last);
   bool EndsSeries(const TQuoteIdentifier& first, const TQuoteIdentifier& last);

@@ -18,6 +18,17 @@ namespace kestro {
 
 // ---- Trades
 
+void TTradeDataSerie::ClearSerieFiles() {
+  const int64_t start = HighResNowNs();
+  const std::vector<TDateTime> deleted = DeleteSerieFiles();
+  if (deleted.empty()) return;
+  const std::string last = DateToLogString(deleted.back()), count = std::to_string(deleted.size());
+  LogPerformance(
+      fmt::format("TTradeDataSerie.TrimSerie: {} | Deleted {} files, up to {}", ToString(), count, last),
+      HighResNowNs() - start, PerformanceLogType::pltCalc);
+  SendStatistic(TStatisticType::stTrimSerie, ToString(), last, count);
+}
+
 // After the night the server begins with the last trade of the day before.
 bool TTradeDataSerie::IsTooEarly(TDateTime date) const {
   if (m_DataSerie->Count() > 0 || IsReplay()) return false;
@@ -82,9 +93,18 @@ void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
 }
 
 void TTradeDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) {
+  const int32_t received = lstList->Count();
   SendStatistic(TStatisticType::stTradeHistoryRequest, m_DataSerieID.AssetID.ToString(),
-                std::to_string(lstList->Count()));
+                std::to_string(received));
+  if (received > 0) {
+    LogKestro(
+        fmt::format("TTradeDataSerie.AddHistory: {} |      Start | Count={} DateIni={} DateFim={} "
+                    "FirstTrade={}",
+                    ToString(), received, lstList->FirstQuoteID().ToString(),
+                    lstList->LastQuoteID().ToString(), m_qidFirstQuote.ToString()));
+  }
   TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
+  if (received > 0 && !a_Request.bPartial && !a_Request.bFromChecksum) RequestCheckSum();
 }
 
 void TTradeDataSerie::CreateSerieValues() {

@@ -19,6 +19,7 @@ class TTradeDataSerie final : public TCustomDataSerie {
   void ResetDataSerieState() override;
 
  private:
+  void ClearSerieFiles() override;
   TQuoteIdentifier GetSerieRequestBeginDate() override;
   bool IsTooEarly(TDateTime date) const;
   void AddTrade(const IntraSignal& trade, bool bAtualiza);
