@@ -74,6 +74,18 @@ class TPageDataSerie final {
   int32_t Add(const void* pItem);                   // its position; -1 when it is older than the last day
   void PutItem(int32_t nIndex, const void* pItem);  // throws when the item belongs to another day
   void Insert(int32_t nIndex, const void* pItem);   // throws when the item belongs to another day
+  template <class Record>
+  int32_t Add(const Record* pItem) {
+    return Add(Whole(pItem));
+  }
+  template <class Record>
+  void PutItem(int32_t nIndex, const Record* pItem) {
+    PutItem(nIndex, Whole(pItem));
+  }
+  template <class Record>
+  void Insert(int32_t nIndex, const Record* pItem) {
+    Insert(nIndex, Whole(pItem));
+  }
   void Delete(int32_t nIndex);
   void Clear();  // the files go with the next save
 
@@ -116,6 +128,12 @@ class TPageDataSerie final {
   // Gives the bytes of some new items, from the given one on and at most so many.
   using TReadItems = std::function<std::span<const std::byte>(int64_t index, int64_t count)>;
 
+  // Some kinds of records begin like others, but hold less.
+  template <class Record>
+  const void* Whole(const Record* pItem) const {
+    if (sizeof(Record) < ItemSize()) throw std::invalid_argument("Too small an item for " + Text());
+    return pItem;
+  }
   std::string Text() const { return m_Folder.DataSerieID.ToString(); }  // for the logs
   bool HasFolder() const { return !m_Folder.strPathToFiles.empty(); }
   TQuoteIdentifier KeyOf(const void* item) const;
