@@ -158,13 +158,18 @@ void TSerieResults::ApplyToIndicators(Queue& queue, size_t limit, std::string_vi
 
 bool TSerieResults::ProcessIndicators(uint32_t message) {
   constexpr size_t kFewest = 5, kMost = 100, kAdjusts = 20;
+  constexpr int64_t kSlow = 30'000'000;  // ns
   switch (message) {
     case WM_INDICATOR_SERIE:
       m_Indicators.Drain(std::clamp(m_Indicators.GetCount(), kFewest, kMost), 0,
                          "TBaseDataLoader.ProcessMessage : ", [&](TIndicatorResults results) {
-                           TAsset* const asset = m_FindAsset(AssetOf(results));
-                           if (asset && asset->Indicators())
-                             asset->Indicators()->AddResults(std::move(results));
+                           const TAssetIdentifier AssetID = AssetOf(results);
+                           TAsset* const asset = m_FindAsset(AssetID);
+                           if (!asset || !asset->Indicators()) return;
+                           CallTimed(fmt::format("TBaseDataLoader.ProcessIndicatorSerie ({}:{}) ",
+                                                 AssetID.strTicker, ExchangeToStr(AssetID.nBolsa)),
+                                     kSlow, PerformanceLogType::pltKestro,
+                                     [&] { asset->Indicators()->AddResults(std::move(results)); });
                          });
       return true;
     case WM_INDICATOR_PROGRESS:

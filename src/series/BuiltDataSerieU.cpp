@@ -1,10 +1,13 @@
 #include "series/BuiltDataSerieU.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
 
 #include "core/MathUtilsU.h"
+#include "logging/LogU.h"
 
 namespace kestro {
 
@@ -19,6 +22,7 @@ void TBuiltDataSerie::ResetConfig() {
 
 int32_t TBuiltDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
   const int32_t count = BaseSerie() ? BaseSerie()->Count() : 0;
+  const int64_t start = HighResNowNs();
   const bool isWhole = m_DataSerie->Count() == 0;
   if (isWhole) ResetConfig();
   const int32_t first = std::max(m_DataSerie->Count() - 1, 0);
@@ -28,6 +32,11 @@ int32_t TBuiltDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
     const int64_t percent = int64_t{index} * 100 / count;
     if (isWhole && percent > std::exchange(progress, percent))
       NotificaProgress(static_cast<int32_t>(percent));
+  }
+  if (isWhole && IsIntradayLevel(m_DataSerieID.Level)) {
+    LogPerformance(fmt::format("{}.CreateSerieValuesFrom : {} nStart={} sPriceIncrement={}", ClassName(this),
+                               ToString(), nBaseIndex, m_sPriceIncrement),
+                   HighResNowNs() - start, PerformanceLogType::pltCalc);
   }
   return first;
 }

@@ -266,6 +266,11 @@ int32_t TCustomDataSerie::CopyQuotesToNoAfter(int32_t nIndex) {
     }
     if (!m_Data.Asset().GetMarketSession(date).IsInAfterMarket(date)) copy.Add(item);
   }
+  if (nIndex == 0 && m_DataSerie->Count() > 0) {
+    const TMarketSession session = m_Data.Asset().GetMarketSession(FirstQuoteID().dtDate);
+    LogPerformance("TCustomDataSerie.CopyQuotesToNoAfter: " + ToString() + " | " + session.ToString(), 0,
+                   PerformanceLogType::pltCalc);
+  }
   if (nIndex == 0) {
     copy.SaveToFile();
     copy.ReleaseMemory();

@@ -97,8 +97,11 @@ TDateTime CheckGroupOf(const TDataSerieIdentifier& id, TDateTime date) {
 }
 
 int64_t TStoredItems::IndexOf(TDateTime date) const {
+  constexpr int64_t kSlow = 1'000'000;  // ns
+  const int64_t start = HighResNowNs();
   int64_t first = 0;
-  for (int64_t count = Count(); count > 0;) {
+  int steps = 0;
+  for (int64_t count = Count(); count > 0; ++steps) {
     const int64_t half = count / 2;
     TDateTime other = 0;  // each item begins with its date
     m_File.ReadAt((first + half) * static_cast<int64_t>(m_nSize),
@@ -110,6 +113,8 @@ int64_t TStoredItems::IndexOf(TDateTime date) const {
       count = half;
     }
   }
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow)
+    LogChecksum(fmt::format("TDataCheckerDaemon.GoToDay: {} Steps | {} Items", steps, Count()), elapsed);
   return first;
 }
 
