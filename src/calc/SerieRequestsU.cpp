@@ -10,6 +10,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
+#include "records/IndicatorCatalogue.h"
 
 namespace kestro {
 namespace {
@@ -31,7 +32,7 @@ std::string QueuedText(const RequestSerieRec& request, size_t index, size_t coun
                   request.nPriority, index, count,
                   isAdjustment ? request.DataSerieID.AssetID.ToString() : request.DataSerieID.ToString());
   if (request.ReqType == TRequestSerieType::rstIndicator)
-    text += fmt::format(" Indicator={}", static_cast<int>(request.itpIndicator));
+    text += " Indicator=" + GetIndicatorName(request.itpIndicator);
   return text;
 }
 
@@ -47,8 +48,9 @@ std::string RequestSerieRecToString(const RequestSerieRec& request) {
   }
   if (!IsEmptyDate(request.qidStart.dtDate) || !IsEmptyDate(request.qidEnd.dtDate))
     text += PeriodText(request);
-  text += " | [Indicator] | " + std::to_string(static_cast<int>(request.itpIndicator)) +
-          " MainID=" + std::to_string(request.nID);
+  text +=
+      fmt::format(" | [Indicator] | {}{} MainID={}", IsInCatalogue(request.itpIndicator) ? "" : "NotFound ",
+                  GetIndicatorName(request.itpIndicator), request.nID);
   if (request.AssetIndexer) text += " | Indexer: [" + request.AssetIndexer->IndexedAsset.ToString() + "]";
   return text;
 }

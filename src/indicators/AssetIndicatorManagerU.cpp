@@ -9,10 +9,10 @@
 #include "assets/AssetU.h"
 #include "calc/IDataManager.h"
 #include "dataload/IDataLoader.h"
-#include "indicators/IndicatorCatalogue.h"
 #include "indicators/ProfileDataU.h"
 #include "indicators/StrategyDataU.h"
 #include "logging/LogU.h"
+#include "records/IndicatorCatalogue.h"
 
 namespace kestro {
 namespace {

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "indicators/CalcSGDBU.h"
-#include "indicators/IndicatorCatalogue.h"
 #include "records/AssetNotifiableU.h"
+#include "records/IndicatorCatalogue.h"
 #include "records/LanguageDataTypesU.h"
 
 namespace kestro {

@@ -7,9 +7,9 @@
 
 #include "calc/IDataManager.h"
 #include "core/MathUtilsU.h"
-#include "indicators/IndicatorCatalogue.h"
 #include "indicators/IndicatorDataTypesU.h"
 #include "logging/LogU.h"
+#include "records/IndicatorCatalogue.h"
 #include "records/IndicatorLines.h"
 
 namespace kestro {

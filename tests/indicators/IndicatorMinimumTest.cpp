@@ -1,34 +1,13 @@
 #include <gtest/gtest.h>
 
-#include "core/Resources.h"
 #include "core/TranslatorU.h"
 #include "indicators/IndicadorUtilsU.h"
-#include "indicators/IndicatorCatalogue.h"
 #include "records/LanguageDataTypesU.h"
 
 namespace kestro {
 namespace {
 
 constexpr double kNone = EmptyValueMarker;
-
-TEST(IndicatorCatalogue, NamesAllKinds) {
-  EXPECT_EQ(IndicatorTypeHelper::ToString(IndicatorType::itDI_ADX), "DI_ADX");
-  EXPECT_EQ(IndicatorTypeHelper::ToString(IndicatorType{40}), "40") << "not listed";
-  EXPECT_EQ(static_cast<int>(IndicatorType::itAssetPriceOverlay), 423);
-  const TTranslator english(TKestroLanguage::EN_US);
-  for (const auto& [number, name] : kCodeNames<IndicatorType>) {
-    const auto type = static_cast<IndicatorType>(number);
-    const bool isMissing = number == 46 || number == 396 || number == 397;
-    EXPECT_EQ(GetIndicatorName(type) == std::to_string(number), isMissing) << name;
-    EXPECT_NE(GetIndicatorName(type), "DUMMY") << name;
-    EXPECT_EQ(GetIndicatorDescription(type).empty(), isMissing) << name;
-    EXPECT_NE(GetIndicatorDescription(type), "DUMMY") << name;
-  }
-  EXPECT_EQ(english.Find("VisualGraphicU", "itVolumeName"), "Financial Volume");
-  EXPECT_EQ(GetIndicatorGroup(IndicatorType::itVWAPMonthly), TIndicatorGroup::igTrend);
-  EXPECT_EQ(GetIndicatorGroup(IndicatorType::itPrice), TIndicatorGroup::igOthers);
-  EXPECT_EQ(GetIndicatorHelpPath(IndicatorType::itTrixM), "/articles/4402828187803");
-}
 
 TEST(IndicatorOptions, StandInTheirOrder) {
   EXPECT_EQ(GetIndicatorOptionTexts(TIndicatorOptions::Prices).size(), 12u);

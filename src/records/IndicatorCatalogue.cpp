@@ -1,4 +1,4 @@
-#include "indicators/IndicatorCatalogue.h"
+#include "records/IndicatorCatalogue.h"
 
 #include <algorithm>
 #include <span>
@@ -58,13 +58,13 @@ constexpr struct {
     {"/articles/4402828187803", {itTRIX, itTrixM}},
 };
 
+}  // namespace
+
 bool IsInCatalogue(IndicatorType type) {
   return type != itGarch && type != itCotation && type != itIndicatorStrategy &&
          std::ranges::find(kCodeNames<IndicatorType>, static_cast<int32_t>(type), &TCodeName::nCode) !=
              kCodeNames<IndicatorType>.end();
 }
-
-}  // namespace
 
 std::string IndicatorTypeHelper::ToString(IndicatorType type) { return CodeToShortName(type, "it"); }
 

@@ -98,6 +98,7 @@ struct IndicatorTypeHelper {
   static std::string ToString(IndicatorType type);  // "RSI"; a number for one that is not listed
 };
 
+bool IsInCatalogue(IndicatorType type);
 // In the user's language. The number for a kind that the catalogue does not have.
 std::string GetIndicatorName(IndicatorType type);
 std::string GetIndicatorDescription(IndicatorType type);  // what it shows; empty for such a kind
