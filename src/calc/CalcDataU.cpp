@@ -445,7 +445,7 @@ void TCalcData::RefreshMarketTime(TDateTime dtNow) {
 void TCalcData::AdjustListChange(IAssetSender&) {
   ForEachSerie([](TCustomDataSerie& serie) {
     const TDataSerieIdentifier& id = serie.DataSerieID();
-    if (IsIntradayLevel(id.Level) || id.IsDailySerie()) return serie.RefreshData();
+    if (IsAdjustedWhenRead(id)) return serie.RefreshData();
     serie.NotificaProgress(100);
     LogCalc(
         fmt::format("TCalcData.AdjustListChange: NotificaProgress(100) {} | ShouldAdjustLocally=False | "

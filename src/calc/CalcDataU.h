@@ -33,6 +33,7 @@ class TCalcData final : public ICalcData,
   TCalcData& operator=(const TCalcData&) = delete;
 
   TCalcDaemon& Daemon() const { return m_Daemon; }
+  TCalcAdjustAsset* AdjustAsset() const { return m_AdjustAsset; }  // null: it has no corporate events
 
   // ---- For cursors. The parameters of the series may be brought to the nearest that can be. The dates are
   // those of a volume profile.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "calc/CalcAdjustAssetU.h"
 #include "calc/CalcDaemonU.h"
 #include "calc/CalcDataU.h"
 #include "core/KestroDateUtils.h"
@@ -15,6 +16,16 @@
 
 // Items and indexers. The window and requests for history are in CustomCalcPriceWindowU.cpp.
 namespace kestro {
+namespace {
+
+// As the user wants to see it. Unchanged for an asset without corporate events.
+template <class T>
+T Adjusted(TCalcAdjustAsset* adjusts, T (TCalcAdjustAsset::*adjust)(T, TDateTime, bool), T value,
+           TDateTime date) {
+  return adjusts ? (adjusts->*adjust)(value, date, false) : value;
+}
+
+}  // namespace
 
 TCustomCalcPriceSGDB::TCustomCalcPriceSGDB(TCalcData& a_Data, const TIntervalTicker& a_Interval,
                                            const std::optional<TAssetIndexer>& a_AssetIndexer,
@@ -91,8 +102,7 @@ TSerieValues TCustomCalcPriceSGDB::GetValues(int32_t nPos) const {
     indexing.dNow = indexing.dNow / 100 + 1;
   }
   const TCalcAsset& asset = m_Dados->Asset();
-  const double quantity = static_cast<double>(values.nQtd) * asset.ContractMultiplier(),
-               volume = values.sVolume;
+  const double quantity = QuantidadeExtended(nPos) * asset.ContractMultiplier(), volume = values.sVolume;
   ApplyIndexing(values, quantity, indexing);
   if (quantity == 0 || !IsDI1Ticker(m_AssetID.strTicker)) return values;
   // The prices of interest futures stand for rates, and a rate is what the indexer applies to.
@@ -102,6 +112,13 @@ TSerieValues TCustomCalcPriceSGDB::GetValues(int32_t nPos) const {
   values.sVolume = DI1RateToPrice(exchange, rate, maturity, date) * quantity;
   if (std::isnan(values.sVolume)) values.sVolume = 0;
   return values;
+}
+
+double TCustomCalcPriceSGDB::QuantidadeExtended(int32_t nPos) const {
+  const TSerieValues values = GetSerieValues(nPos, false);
+  const auto quantity = static_cast<double>(values.nQtd);
+  return Adjusted(IsAdjustedWhenRead(DataSerieID()) ? AdjustAsset() : nullptr,
+                  &TCalcAdjustAsset::AjustaQuantidadeDouble, quantity, values.dtDate);
 }
 
 bool TCustomCalcPriceSGDB::GetValue(double& a_sValue) {
@@ -119,6 +136,24 @@ bool TCustomCalcPriceSGDB::HasData() const { return m_DataSerie && m_DataSerie->
 
 bool TCustomCalcPriceSGDB::DateChanged() const {
   return m_nIndex >= 1 && !SameWholeDay(Date(), GetBasicQuoteID(m_nIndex - 1).dtDate);
+}
+
+// ---- Corporate events
+
+TCalcAdjustAsset* TCustomCalcPriceSGDB::AdjustAsset() const {
+  return m_Dados ? m_Dados->AdjustAsset() : nullptr;
+}
+double TCustomCalcPriceSGDB::AjustaDado(double fValue, TDateTime dtData) const {
+  return Adjusted(AdjustAsset(), &TCalcAdjustAsset::AjustaPreco, fValue, dtData);
+}
+double TCustomCalcPriceSGDB::DesajustaDado(double fValue, TDateTime dtData) const {
+  return Adjusted(AdjustAsset(), &TCalcAdjustAsset::DesajustaPreco, fValue, dtData);
+}
+int64_t TCustomCalcPriceSGDB::AjustaQuantidade(int64_t nQtd, TDateTime dtData) const {
+  return Adjusted(AdjustAsset(), &TCalcAdjustAsset::AjustaQuantidade, nQtd, dtData);
+}
+int64_t TCustomCalcPriceSGDB::DesajustaQuantidade(int64_t nQtd, TDateTime dtData) const {
+  return Adjusted(AdjustAsset(), &TCalcAdjustAsset::DesajustaQuantidade, nQtd, dtData);
 }
 
 // ---- The indexer

@@ -13,6 +13,7 @@
 
 namespace kestro {
 
+class TCalcAdjustAsset;
 class TCustomDataSerie;
 
 // Reads the prices of an asset on the calculation thread, as they are or in terms of another asset: in
@@ -51,12 +52,19 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   TSerieValues GetSerieValues(int32_t nPos, bool bAdjusted = true) const;  // as the series has them
   virtual TSerieValues GetValues(int32_t nPos) const;               // prices and volumes by the indexer
   TSerieValues Values() const { return GetValues(ActualIndex()); }  // of the current item
-  bool GetValue(double& a_sValue) override;  // the close, as are the lines. False without an item
+  double QuantidadeExtended(int32_t nPos) const;  // with the fraction that corporate events leave
+  bool GetValue(double& a_sValue) override;       // the close, as are the lines. False without an item
   bool GetIndicatorValues(TDoubleArray& a_arValues) override;
   bool HasData() const;      // false once the server has answered that there is none
   bool DateChanged() const;  // the current item begins a day
   int32_t Duration();        // of the current item, in seconds
   bool EarliestAssetQuoteIsLoaded() const;
+
+  // What a value of that date is worth after the corporate events since then, and the reverse.
+  double AjustaDado(double fValue, TDateTime dtData) const;
+  double DesajustaDado(double fValue, TDateTime dtData) const;
+  int64_t AjustaQuantidade(int64_t nQtd, TDateTime dtData) const;
+  int64_t DesajustaQuantidade(int64_t nQtd, TDateTime dtData) const;
 
   // ---- The window
 
@@ -117,6 +125,7 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   void TakeSerie(const TIntervalTicker& a_Interval, TDateTime a_dtFirst, TDateTime a_dtLast);
   void LeaveSerie();
   void LeaveCandleClose();
+  TCalcAdjustAsset* AdjustAsset() const;
   bool HasItem(int32_t nPos) const { return nPos >= 0 && nPos < Size(); }
   void FollowEnd(int32_t nLimit);
   void RefreshIndexMultiply();

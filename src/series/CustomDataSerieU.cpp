@@ -116,9 +116,7 @@ TSerieValues TCustomDataSerie::GetValues(int32_t nIndex, bool bAdjusted) {
   const void* const item = GetItem(nIndex);
   if (!item) return {};
   TSerieValues values = ReadSerieItem(m_DataSerieID, item);
-  // Weeks, months and years are built from adjusted days.
-  const bool isAdjustedHere = IsIntradayLevel(m_DataSerieID.Level) || m_DataSerieID.IsDailySerie();
-  if (bAdjusted && isAdjustedHere) values.Adjust(m_Data);
+  if (bAdjusted && IsAdjustedWhenRead(m_DataSerieID)) values.Adjust(m_Data);
   return values;
 }
 

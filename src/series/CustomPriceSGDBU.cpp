@@ -33,11 +33,6 @@ TDataSerieIdentifier Normalized(const TAsset& asset, TDataSerieLevel level, int3
   return id;
 }
 
-// Weeks, months and years are built from adjusted days.
-bool IsAdjustedWhenRead(const TDataSerieIdentifier& id) {
-  return IsIntradayLevel(id.Level) || id.IsDailySerie();
-}
-
 // Null when it has no prices against which others can be shown: rates are none.
 TAsset* FindIndexAsset(const TAssetIdentifier& AssetID) {
   IDataLoader* const loader = g_DataLoader;

@@ -21,6 +21,12 @@ TSerieRange GetSerieFactorRange(TDataSerieLevel level);
 void NormalizeSerieParams(TDataSerieIdentifier& id);  // to the nearest that can be
 bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor);
 
+// Whether its items are adjusted for corporate events when they are read. Weeks, months and years are built
+// from adjusted days.
+inline bool IsAdjustedWhenRead(const TDataSerieIdentifier& id) {
+  return IsIntradayLevel(id.Level) || id.IsDailySerie();
+}
+
 // Where the series of an asset keep their files; ends with a separator.
 std::string GetSerieFolder(const TAssetIdentifier& AssetID);
 

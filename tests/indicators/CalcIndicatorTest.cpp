@@ -391,6 +391,36 @@ TEST(CalcIndicator, TakesTheCustomSeriesWithTheEventsInView) {
   });
 }
 
+TEST(CalcPriceSGDB, CountsTheFractionsThatCorporateEventsLeave) {
+  TRunningScene scene;
+  TAdjustmentRec event;
+  event.dtAjuste = kDay + 1;
+  event.dValue = 0.001;  // of the quantity, which was 1,500
+  scene.Manager.AddAdjustSafe({{event}, {"PETR4", 'B', 0}, AdjustListChecksum({event})});
+  scene.Manager.ChangeAdjustState(true, true);
+  std::unique_ptr<TCustomCalcPriceSGDB> cursor;
+  scene.Do([&] {
+    TCalcData &data = scene.Data("PETR4"), &index = scene.Data("DOLPT");
+    TIndicatorScene::Add(index, kDays, kDay, 4, 4);
+    TIndicatorScene::Add(data, kDays, kDay, 20, 20);
+    cursor = std::make_unique<TCustomCalcPriceSGDB>(
+        data, kMinutes, TAssetIndexer{{"DOLPT", 'B', 0}, TIndexingType::itSubtraction, 1, 1});
+    TIndicatorScene::Add(data, kMinutes, kDay + 0.5, 20, 20);
+  });
+  double quantity = 0;
+  EXPECT_TRUE(WaitFor([&] {
+    scene.Do([&] { quantity = cursor->QuantidadeExtended(0); });
+    return quantity == 1.5;
+  }));
+  scene.Do([&] {
+    EXPECT_NEAR(cursor->GetValues(0).sVolume, cursor->GetSerieValues(0).sVolume - 4 * 1.5, 1e-9);
+    EXPECT_EQ(cursor->AjustaQuantidade(2'000, kDay), 2);
+    EXPECT_EQ(cursor->DesajustaQuantidade(2, kDay), 2'000);
+    EXPECT_EQ(cursor->AjustaDado(20, kDay), 20);
+    cursor.reset();
+  });
+}
+
 class TLoader final : public TIdleDataLoader {
  public:
   explicit TLoader(TSerieResults& results) : m_Results(results) {}
