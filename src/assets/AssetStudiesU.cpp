@@ -14,11 +14,19 @@ namespace kestro {
 void TAssetStudies::ReadFile(std::string_view where) {
   m_bStudiesLoaded = true;
   m_bCanSave = CallReported(nullptr, fmt::format("TData.{} : {}  Error=", where, m_strPathToFile), [&] {
-    m_StudyList = ReadStudiesFile(m_strPathToFile).value_or(std::vector<RecStudy>());
+    std::vector<RecStudy> studies = ReadStudiesFile(m_strPathToFile).value_or(std::vector<RecStudy>());
+    ClearStudies();
+    m_StudyList = std::move(studies);
     if (m_StudyList.empty()) return;
     LogKestro(fmt::format("TData.{}: Path={} Studies={}", where, m_strPathToFile, m_StudyList.size()));
   });
   m_StudyIndex = std::max(m_StudyIndex, static_cast<int32_t>(m_StudyList.size()));
+}
+
+void TAssetStudies::ClearStudies() {
+  if (m_StudyList.empty()) return;
+  LogKestro(fmt::format("TData.ClearStudies: Path={} Studies={}", m_strPathToFile, m_StudyList.size()));
+  m_StudyList.clear();
 }
 
 void TAssetStudies::RefreshStudyList() { ReadFile("RefreshStudyList"); }

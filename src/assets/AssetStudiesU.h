@@ -15,6 +15,7 @@ class TAssetStudies final {
   explicit TAssetStudies(std::string strPathToFile) : m_strPathToFile(std::move(strPathToFile)) {}
 
   void RefreshStudyList();  // after somebody else has changed the file
+  void ClearStudies();      // here; they stay in the file
 
   int32_t AddStudy(ByteArray a_ByteStream, bool bShouldSave);  // its ID, which no later one gets
   void Remove(int32_t ID, bool bShouldSave);

@@ -47,6 +47,7 @@ TData::TData(TAsset& a_ParentAsset, std::string_view strPathToFile)
 
 TData::~TData() {
   if (IDataLoader* const loader = g_DataLoader) loader->RemoveReleaseSubscriber(this);
+  m_Studies.ClearStudies();
   if (m_AdjustAsset) m_AdjustAsset->RemoveAdjustListSubscriber(this);
   --DataCount;
 }
@@ -413,7 +414,13 @@ double TData::GetQuantidadeExtended(int32_t nIndex, int32_t nRegID, bool bConsid
 
 TQuoteIdentifier TData::GetQuoteID(int32_t nIndex, int32_t nRegID) {
   const TRegistration* const registration = FindItem("GetQuoteID", nIndex, nRegID);
-  return registration ? registration->pBasic->Serie->GetQuoteID(nIndex) : TQuoteIdentifier();
+  if (!registration) return {};
+  const TQuoteIdentifier id = registration->pBasic->Serie->GetQuoteID(nIndex);
+  if (id == TQuoteIdentifier()) {
+    LogError(fmt::format("TData.GetQuoteID Item is nil AssetID={} nIndice={} nRegId={}",
+                         m_ParentAsset.GetAssetID().ToString(), nIndex, nRegID));
+  }
+  return id;
 }
 
 const BMCotacao* TData::GetBookMapCote(int32_t nIndex, int32_t nRegID) {

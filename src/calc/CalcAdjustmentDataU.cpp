@@ -56,6 +56,8 @@ bool TCalcAdjustmentData::Calculate() {
 }
 
 double TCalcAdjustmentData::CalcPreview() const {
+  constexpr int64_t kSlow = 500'000'000;  // ns
+  const int64_t start = HighResNowNs();
   int32_t index = m_Minutes.Count() - 1;
   if (index < 0) return 0;
   const platform::CalendarTime end = SplitDateTime(m_dtSessionEnd);
@@ -66,10 +68,16 @@ double TCalcAdjustmentData::CalcPreview() const {
   if (index < 0) return 0;
 
   const TDateTime first = AddMinutesTo(minute().dtDate, -PreviewMinutes(m_Asset.Ticker()));
+  const int32_t last = index;
   double volume = 0, quantity = 0;
   for (; index >= 0 && CompareDateTimeMs(minute().dtDate, first) >= 0; --index) {
     volume += minute().sVolume;
     quantity += static_cast<double>(minute().nQtd);
+  }
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow) {
+    LogPerformance(RecordText("TCalcAdjustmentData.CreateValue : Delta:", index + 1 - last, " Start:",
+                              DateToLogString(first), " First:", m_Minutes.GetQuoteID(index + 1).ToString()),
+                   elapsed, PerformanceLogType::pltCalc);
   }
   const double divisor = quantity * m_Asset.ContractMultiplier();
   return divisor != 0 ? volume / divisor : 0;

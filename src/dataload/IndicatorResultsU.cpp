@@ -4,18 +4,22 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 #include "assets/AssetU.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/WindowMessages.h"
 #include "dataload/SerieResultsU.h"
 #include "indicators/IAssetIndicatorManager.h"
 #include "logging/LogU.h"
+#include "records/IndicatorCatalogue.h"
 #include "records/IndicatorLines.h"
 
 namespace kestro {
 namespace {
 
+constexpr int64_t kSlowCall = 30'000'000;  // ns
 constexpr double kMissing = std::numeric_limits<double>::quiet_NaN();
 
 // A value that could not be computed is none, but the item is there.
@@ -31,6 +35,14 @@ std::vector<IndicatorResultRec> ListOf(IndicatorResultRec result) {
 const TAssetIdentifier& AssetOf(const TIndicatorResults& results) {
   return std::visit([](const auto& list) -> const TAssetIdentifier& { return list.front().AssetID; },
                     results);
+}
+
+void LogSlowCall(int64_t start, std::string_view where, const TAssetIdentifier& AssetID) {
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed < kSlowCall) return;
+  LogPerformance(
+      fmt::format("TBaseDataLoader.{} ({}:{}) : ", where, AssetID.strTicker, ExchangeToStr(AssetID.nBolsa)),
+      elapsed, PerformanceLogType::pltKestro);
 }
 
 // Whether it makes everything before it void.
@@ -105,11 +117,12 @@ void TSerieResults::AddIndicatorResultsSafe(TIndicatorResults Results) {
   m_Indicators.Send(std::move(Results));
 }
 
-void TSerieResults::AddIndicatorSerieSafe(const TAssetIdentifier& AssetID, int32_t a_nMainID,
-                                          const TDoubleListArray& Serie, bool a_bLastOnly,
-                                          int32_t a_nSGDBSize) {
+void TSerieResults::AddIndicatorSerieSafe(const TDataSerieIdentifier& a_DataSerieID, int32_t a_nMainID,
+                                          const TDoubleListArray& Serie, IndicatorType itIndType,
+                                          bool a_bLastOnly, int32_t a_nSGDBSize) {
   if (Serie.empty()) return;
-  IndicatorResultRec result{AssetID, a_nMainID, {}, {}, -1, std::vector<int32_t>()};
+  const int64_t start = HighResNowNs();
+  IndicatorResultRec result{a_DataSerieID.AssetID, a_nMainID, {}, {}, -1, std::vector<int32_t>()};
   for (const TDoubleArray& line : Serie) {
     TDoubleArray& shown =
         result.Serie.emplace_back(a_bLastOnly && !line.empty() ? line.end() - 1 : line.begin(), line.end());
@@ -117,12 +130,19 @@ void TSerieResults::AddIndicatorSerieSafe(const TAssetIdentifier& AssetID, int32
     result.lstValidOffset->push_back(a_nSGDBSize - static_cast<int32_t>(line.size()));
   }
   AddIndicatorResultsSafe(ListOf(std::move(result)));
+  if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlowCall) {
+    LogPerformance(
+        fmt::format("TBaseDataLoader.AddIndicatorSerieSafe: {} | [Full] | Indicator=\"{}\" MainID={}",
+                    a_DataSerieID.ToString(), GetIndicatorName(itIndType), a_nMainID),
+        elapsed, PerformanceLogType::pltKestro);
+  }
 }
 
 void TSerieResults::AddIndicatorSerieItemSafe(const TAssetIdentifier& AssetID, int32_t nID,
                                               const TDoubleListArray& Serie, int32_t nItemIndex,
                                               bool bLastOnly) {
   if (Serie.empty() || nItemIndex < 0) return;
+  const int64_t start = HighResNowNs();
   TDoubleArray row;
   for (const TDoubleArray& line : Serie) {
     const ptrdiff_t position = nItemIndex + std::ssize(line) - std::ssize(Serie.front());
@@ -131,46 +151,68 @@ void TSerieResults::AddIndicatorSerieItemSafe(const TAssetIdentifier& AssetID, i
   }
   AddIndicatorResultsSafe(
       ListOf(IndicatorResultRec{AssetID, nID, {}, {std::move(row)}, bLastOnly ? 0 : nItemIndex, {}}));
+  LogSlowCall(start, "AddIndicatorSerieItemSafe", AssetID);
 }
 
 void TSerieResults::AddIndicatorProgressSafe(const TAssetIdentifier& AssetID, int32_t nID,
                                              int32_t nProgress) {
+  const int64_t start = HighResNowNs();
   m_IndicatorProgress.Send({AssetID, nID, nProgress});
+  LogSlowCall(start, "AddIndicatorProgressSafe", AssetID);
 }
 void TSerieResults::AddAdjustmentDataSafe(const TAssetIdentifier& AssetID, double dPrice, bool bPreview) {
+  const int64_t start = HighResNowNs();
   m_AdjustmentData.Send({AssetID, dPrice, bPreview});
+  LogSlowCall(start, "AddAdjustmentDataSafe", AssetID);
 }
 
 // ---- On the connector thread
 
 template <class Queue, class Apply>
 void TSerieResults::ApplyToIndicators(Queue& queue, size_t limit, std::string_view where, Apply&& apply) {
-  constexpr int64_t kSlow = 30'000'000;  // ns
   queue.Drain(limit, 0, "TBaseDataLoader.ProcessMessage : ", [&](const auto& result) {
-    const TAssetIdentifier& AssetID = result.AssetID;
-    TAsset* const asset = m_FindAsset(AssetID);
-    if (!asset || !asset->Indicators()) return;
-    CallTimed(
-        fmt::format("TBaseDataLoader.{} ({}:{}) : ", where, AssetID.strTicker, ExchangeToStr(AssetID.nBolsa)),
-        kSlow, PerformanceLogType::pltKestro, [&] { apply(*asset->Indicators(), result); });
+    const int64_t start = HighResNowNs();
+    TAsset* const asset = m_FindAsset(result.AssetID);
+    if (asset && asset->Indicators()) apply(*asset->Indicators(), result);
+    LogSlowCall(start, where, result.AssetID);
   });
 }
 
+void TSerieResults::ProcessIndicatorSerie() {
+  constexpr size_t kFewest = 5, kMost = 100;
+  int64_t last = HighResNowNs();
+  m_Indicators.Drain(
+      std::clamp(m_Indicators.GetCount(), kFewest, kMost), 0,
+      "TBaseDataLoader.ProcessMessage : ", [&](TIndicatorResults results) {
+        TAsset* const asset = m_FindAsset(AssetOf(results));
+        IAssetIndicatorManager* const indicators = asset ? asset->Indicators() : nullptr;
+        if (!indicators) return;
+        const auto [id, count, isFull] = std::visit(
+            [](const auto& list) {
+              return std::tuple(IndicatorID(list.front()), list.size(), IsComplete(list.front()));
+            },
+            results);
+        const int64_t start = HighResNowNs();
+        indicators->AddResults(std::move(results));
+        const int64_t end = HighResNowNs(), before = std::exchange(last, end);
+        const std::string name = end - before >= kSlowCall ? indicators->IndicatorName(id) : "";
+        if (name.empty()) return;
+        const TAssetIdentifier& AssetID = asset->GetAssetID();
+        LogPerformance(
+            fmt::format(
+                "TBaseDataLoader.ProcessIndicatorSerie ({}:{}) {}{} | lstPending: {} | QuotesCount: {} "
+                "| lstQuotes: {}",
+                AssetID.strTicker, ExchangeToStr(AssetID.nBolsa), isFull ? "Full: " : "", name,
+                MicrosecondsText(start - before), count, MicrosecondsText(end - start)),
+            end - before, PerformanceLogType::pltKestro);
+      });
+}
+
 bool TSerieResults::ProcessIndicators(uint32_t message) {
-  constexpr size_t kFewest = 5, kMost = 100, kAdjusts = 20;
-  constexpr int64_t kSlow = 30'000'000;  // ns
+  constexpr size_t kMost = 100, kAdjusts = 20;
   switch (message) {
     case WM_INDICATOR_SERIE:
-      m_Indicators.Drain(std::clamp(m_Indicators.GetCount(), kFewest, kMost), 0,
-                         "TBaseDataLoader.ProcessMessage : ", [&](TIndicatorResults results) {
-                           const TAssetIdentifier AssetID = AssetOf(results);
-                           TAsset* const asset = m_FindAsset(AssetID);
-                           if (!asset || !asset->Indicators()) return;
-                           CallTimed(fmt::format("TBaseDataLoader.ProcessIndicatorSerie ({}:{}) ",
-                                                 AssetID.strTicker, ExchangeToStr(AssetID.nBolsa)),
-                                     kSlow, PerformanceLogType::pltKestro,
-                                     [&] { asset->Indicators()->AddResults(std::move(results)); });
-                         });
+      ProcessIndicatorSerie();
       return true;
     case WM_INDICATOR_PROGRESS:
       ApplyToIndicators(m_IndicatorProgress, kMost, "ProcessIndicatorProgress",

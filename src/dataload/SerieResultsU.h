@@ -15,6 +15,7 @@ namespace kestro {
 
 class TAsset;
 class TData;
+enum class IndicatorType : uint16_t;
 
 // How results that wait for the connector thread are put together.
 struct TSerieResultRule {
@@ -55,8 +56,9 @@ class TSerieResults final {
 
   // Lines of values end together, at the last of `a_nSGDBSize` items; a shorter one begins later. With
   // `a_bLastOnly` only their last values count.
-  void AddIndicatorSerieSafe(const TAssetIdentifier& AssetID, int32_t a_nMainID,
-                             const TDoubleListArray& Serie, bool a_bLastOnly, int32_t a_nSGDBSize);
+  void AddIndicatorSerieSafe(const TDataSerieIdentifier& a_DataSerieID, int32_t a_nMainID,
+                             const TDoubleListArray& Serie, IndicatorType itIndType, bool a_bLastOnly,
+                             int32_t a_nSGDBSize);
   // One item of each line.
   void AddIndicatorSerieItemSafe(const TAssetIdentifier& AssetID, int32_t nID, const TDoubleListArray& Serie,
                                  int32_t nItemIndex, bool bLastOnly);
@@ -73,6 +75,7 @@ class TSerieResults final {
   void ProcessQuoteSerie();
   template <class Queue, class Apply>
   void ApplyToData(Queue& queue, size_t limit, std::string_view where, Apply&& apply);
+  void ProcessIndicatorSerie();
   bool ProcessIndicators(uint32_t message);
   template <class Queue, class Apply>
   void ApplyToIndicators(Queue& queue, size_t limit, std::string_view where, Apply&& apply);

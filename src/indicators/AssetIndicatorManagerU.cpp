@@ -242,6 +242,10 @@ void TAssetIndicatorManager::AddResults(TIndicatorResults Results) {
                              indicator->DataSerieID().ToString(), GetIndicatorName(indicator->Type()), count),
                  elapsed, PerformanceLogType::pltKestro);
 }
+std::string TAssetIndicatorManager::IndicatorName(int32_t nID) const {
+  const TIndicatorData* const indicator = FindIndicator(nID);
+  return indicator ? GetIndicatorName(indicator->Type()) : "";
+}
 void TAssetIndicatorManager::AddIndicatorProgress(int32_t nID, int32_t nProgress) {
   if (TIndicatorData* const indicator = FindIndicator(nID)) indicator->AddProgress(nProgress);
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "indicators/IAssetIndicatorManager.h"
@@ -69,6 +70,7 @@ class TAssetIndicatorManager final : public IAssetIndicatorManager, private IAss
   TAdjustmentData* AdjustmentData();  // null unless it is a future
 
   void AddResults(TIndicatorResults Results) override;
+  std::string IndicatorName(int32_t nID) const override;
   void AddIndicatorProgress(int32_t nID, int32_t nProgress) override;
   void AddAdjustmentData(double dAdjust, bool bPreview) override;
   double AdjustmentPrice() const override { return m_AdjustmentData ? m_AdjustmentData->Adjustment() : 0; }

@@ -75,7 +75,12 @@ void TCalcIndicatorData::FollowSeries() {
 }
 
 TCalcIndicatorData::~TCalcIndicatorData() {
-  m_lstVMs.Notify({.strWhere = "TCalcIndicatorData.Destroy : ReleaseVM "},
+  m_lstVMs.Notify({.evFailed =
+                       [this](const TFailedSubscriber& failed) {
+                         TExceptionObject::SilentException(
+                             this, fmt::format("TCalcIndicatorData.Destroy : ReleaseVM Name={} Error={}",
+                                               Name(), failed.strError));
+                       }},
                   [this](IVMNotifiable& each) { each.ReleaseVM(*this); });
   if (m_bCustomSGDB) FollowCustomAdjusts(false);
   m_pdbData->RemoveNotifiable(this);
@@ -311,7 +316,7 @@ void TCalcIndicatorData::NotifyFullDataToMain() {
   TSerieResults* const results = Results();
   if (!results) return;
   NotifyDelayCalc();
-  results->AddIndicatorSerieSafe(AssetID(), m_nMainID, GetValuesArray(), m_bLastValue, Size());
+  results->AddIndicatorSerieSafe(DataSerieID(), m_nMainID, GetValuesArray(), m_itType, m_bLastValue, Size());
 }
 
 void TCalcIndicatorData::SetMainID(int32_t Value) {

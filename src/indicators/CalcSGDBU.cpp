@@ -154,7 +154,12 @@ void TCustomCalcSGDB::NotificaEmptyData(bool bNotifyCSV) {
 
 void TCustomCalcSGDB::NotificaCandleClose(int32_t nClosedIndex) {
   m_lstCandleCloseNotifiable.Notify(
-      {.strWhere = "TCustomCalcSGDB.NotificaCandleClose : ", .Order = TNotifyOrder::FirstToLast},
+      {.Order = TNotifyOrder::FirstToLast,
+       .evFailed =
+           [this](const TFailedSubscriber& failed) {
+             TExceptionObject::SilentException(
+                 this, fmt::format("TCustomCalcSGDB.NotificaCandleClose : ERROR={}", failed.strError));
+           }},
       [&](ICandleCloseNotifiable& each) { each.OnCandleClose(*this, nClosedIndex); });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "records/StudyRecords.h"
 
@@ -12,7 +13,8 @@ class TAsset;
 class IAssetIndicatorManager {
  public:
   virtual ~IAssetIndicatorManager() = default;
-  virtual void AddResults(TIndicatorResults Results) = 0;  // dropped when nobody shows that indicator
+  virtual void AddResults(TIndicatorResults Results) = 0;    // dropped when nobody shows that indicator
+  virtual std::string IndicatorName(int32_t nID) const = 0;  // for the log; empty when nobody shows it
   virtual void AddIndicatorProgress(int32_t nID, int32_t nProgress) = 0;  // percent
   virtual void AddAdjustmentData(double dAdjust, bool bPreview) = 0;      // the settlement price
   virtual double AdjustmentPrice() const = 0;                             // the same; 0: none is known

@@ -10,6 +10,7 @@
 #include "assets/AdjustAssetU.h"
 #include "assets/AssetU.h"
 #include "calc/IDataManager.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
@@ -265,12 +266,15 @@ void TCustomPriceSGDB::UpdateExtremes() {
     m_dMaxQuantidade = std::max(m_dMaxQuantidade, static_cast<double>(values.nQtd));
   };
   add(m_nFirst);
+  const int64_t delay = HighResNowNs() - start;
   const int32_t step = (m_nRange + kColumns - 1) / kColumns;
   for (int32_t index = m_nFirst - m_nFirst % step; index < end; index += step) add(index);
   if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlow) {
+    const int32_t first = m_Index ? m_nFirst : m_nFirst + 1;  // of those after the delay
     LogPerformance(
-        fmt::format("TCustomPriceSGDB.CalcMaxMin: {}{} First: {} Limit: {} Processed: {}",
-                    m_Index ? "[Indexed] " : "", m_DataSerieID.ToString(), m_nFirst, end, end - m_nFirst),
+        fmt::format("TCustomPriceSGDB.CalcMaxMin: {}{} {}: {} Limit: {} Processed: {}{}",
+                    m_Index ? "[Indexed] " : "", m_DataSerieID.ToString(), m_Index ? "First" : "Start", first,
+                    end, end - first, m_Index ? "" : " Delay Prev Loop: " + MicrosecondsText(delay)),
         elapsed, PerformanceLogType::pltKestro);
   }
 }
@@ -316,9 +320,10 @@ void TCustomPriceSGDB::RefreshData(bool bToEnd, int32_t nFirstChanged, uint8_t n
     NotifyRangeAndData(RangeChangeType::rcNone);
   }
   if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow) {
-    LogPerformance(fmt::format("TCustomPriceSGDB.RefreshData: {} | {}/{} | Processed:{}",
-                               m_DataSerieID.ToString(), nFirstChanged, count, count - nFirstChanged),
-                   elapsed, PerformanceLogType::pltKestro);
+    LogPerformance(
+        fmt::format("TCustomPriceSGDB.RefreshData: {} | {}/{} | Processed:{} Notifiables:{}",
+                    m_DataSerieID.ToString(), nFirstChanged, count, count - nFirstChanged, NotifiableCount()),
+        elapsed, PerformanceLogType::pltKestro);
   }
 }
 

@@ -25,8 +25,8 @@ void TCustomSGDB::SetCurrentFrequency(TFrequencySerieUpdate value) {
   constexpr int64_t kSlow = 500'000'000;  // ns
   if (value == CurrentFrequency()) return;
   const TDataSerieIdentifier id = DataSerieID();
-  LogKestro(fmt::format("TCustomSGDB.RefreshFrequency: {} | [Change] | OldFrequency={} NewFrequency={}",
-                        id.ToString(), FrequencySerieUpdateToString(CurrentFrequency()),
+  LogKestro(fmt::format("{}.RefreshFrequency: {} | [Change] | OldFrequency={} NewFrequency={}",
+                        ClassName(this), id.ToString(), FrequencySerieUpdateToString(CurrentFrequency()),
                         FrequencySerieUpdateToString(value)));
   if (TData* const data = Data()) data->RefreshDataSerieFrequency(id);
   m_lstFrequencyNotifiable.Notify({.strWhere = "TCustomSGDB.NotifyFrequencyChanged: ", .nSlowCall = kSlow},

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -51,6 +52,7 @@ class TCustomSGDB : public TSerieCursor {
 
   void AddNotifiable(ISGDBNotifiable* a_Notifiable) { m_lstNotifiable.Add(a_Notifiable); }
   void RemoveNotifiable(ISGDBNotifiable* a_Notifiable) { m_lstNotifiable.Remove(a_Notifiable); }
+  size_t NotifiableCount() const { return m_lstNotifiable.Count(); }
   void AddFrequencySubscriber(IFrequencyChangedSubscriber* subscriber) {
     m_lstFrequencyNotifiable.Add(subscriber);
   }

@@ -87,6 +87,7 @@ struct TIndicators final : IAssetIndicatorManager {
       Others.push_back(std::move(results));
     }
   }
+  std::string IndicatorName(int32_t) const override { return {}; }
   void AddIndicatorProgress(int32_t, int32_t nProgress) override { Progress.push_back(nProgress); }
   void AddAdjustmentData(double dAdjust, bool) override { Adjusts.push_back(dAdjust); }
   double AdjustmentPrice() const override { return {}; }
@@ -127,7 +128,8 @@ TEST(SerieResults, BringIndicatorsToTheirAsset) {
     EXPECT_EQ(taken[0].arCotacao[2], (TDoubleArray{3, 13}));
 
     results.AddIndicatorSerieItemSafe(id, 7, lines, 4, false);
-    results.AddIndicatorSerieSafe(id, 7, lines, false, 6);
+    const TDataSerieIdentifier minutes{id, TDataSerieLevel::Minute, 1, 1};
+    results.AddIndicatorSerieSafe(minutes, 7, lines, {}, false, 6);
     lines[0][0] = 50;
     lines[0].push_back(5);
     lines[1].push_back(15);
@@ -141,7 +143,7 @@ TEST(SerieResults, BringIndicatorsToTheirAsset) {
 
     // What could not be computed is an item without a value.
     results.AddIndicatorSerieItemSafe(id, 7, {{NAN}}, 0, false);
-    results.AddIndicatorSerieSafe(id, 8, {{1, NAN}}, false, 2);
+    results.AddIndicatorSerieSafe(minutes, 8, {{1, NAN}}, {}, false, 2);
     taken = take();
     EXPECT_EQ(taken.at(0).arCotacao, (std::vector<TDoubleArray>{{EmptyValueMarker}}));
     EXPECT_EQ(taken.at(1).Serie, (TDoubleListArray{{1, EmptyValueMarker}}));
