@@ -13,6 +13,7 @@
 #include "indicators/StrategyDataU.h"
 #include "logging/LogU.h"
 #include "records/IndicatorCatalogue.h"
+#include "series/DataSerieUtilsU.h"
 
 namespace kestro {
 namespace {
@@ -155,10 +156,13 @@ void TAdjustmentData::NewAdjustmentData(double dAdjustPrice, bool bPreview) {
 
 TAssetIndicatorManager::TAssetIndicatorManager(TAsset& Asset) : m_Asset(Asset) {}
 
-TAssetIndicatorManager::~TAssetIndicatorManager() { ReleasePending(); }
+TAssetIndicatorManager::~TAssetIndicatorManager() {
+  if (IDataLoader* const loader = g_DataLoader) loader->RemoveReleaseSubscriber(this);
+}
 
 TIndicatorData& TAssetIndicatorManager::GetIndicatorDataSerie(RequestSerieRec Request,
                                                               IIndicatorSubscriber* Subscriber) {
+  NormalizeSerieParams(Request.DataSerieID);  // as the calculation thread does
   const auto isWanted = [&](const auto& indicator) { return indicator->Equals(Request, false); };
   auto found = std::ranges::find_if(m_lstIndicators, isWanted);
   const auto pending = std::ranges::find_if(m_lstPendingRelease, isWanted, &PendingReleaseRec::Indicator);
@@ -199,8 +203,10 @@ bool TAssetIndicatorManager::ReleaseIndicatorDataSerie(TIndicatorData& Indicator
 }
 
 void TAssetIndicatorManager::ReleasePending() {
-  m_lstPendingRelease.clear();
-  if (IDataLoader* const loader = g_DataLoader) loader->RemoveReleaseSubscriber(this);
+  std::erase_if(m_lstPendingRelease, [](const auto& each) { return !each.Indicator->IsLeftWhileTelling(); });
+  for (PendingReleaseRec& each : m_lstPendingRelease) each.nRelease -= kKeepReleased;  // at the next tick
+  IDataLoader* const loader = g_DataLoader;
+  if (loader && m_lstPendingRelease.empty()) loader->RemoveReleaseSubscriber(this);
 }
 
 bool TAssetIndicatorManager::ReleaseObjects() {

@@ -62,6 +62,17 @@ bool TIndicatorData::Equals(const RequestSerieRec& Request, bool bTolerant) cons
          ParamListsEqual(m_Request.lstParam, Request.lstParam, bTolerant);
 }
 
+void TIndicatorData::AddSubscriber(IIndicatorSubscriber* Subscriber) {
+  m_lstHolders.push_back(Subscriber);
+  m_lstSubscribers.Add(Subscriber);
+}
+void TIndicatorData::RemoveSubscriber(IIndicatorSubscriber* Subscriber) {
+  const auto holder = std::ranges::find(m_lstHolders, Subscriber);
+  if (holder == m_lstHolders.end()) return;
+  m_lstHolders.erase(holder);
+  if (std::ranges::find(m_lstHolders, Subscriber) == m_lstHolders.end()) m_lstSubscribers.Remove(Subscriber);
+}
+
 void TIndicatorData::GetMaxMin(int32_t nIndexCandle, double& dMaxPrice, double& dMinPrice) const {
   dMaxPrice = dMinPrice = 0;
   if (m_Request.itpIndicator != IndicatorType::itLanguageIndicator || nIndexCandle < 0) return;

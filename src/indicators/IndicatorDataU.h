@@ -43,9 +43,12 @@ class TIndicatorData {
   // Whether it is what somebody asks for. Where it is shown may differ when tolerant.
   bool Equals(const RequestSerieRec& Request, bool bTolerant) const;
 
-  void AddSubscriber(IIndicatorSubscriber* Subscriber) { m_lstSubscribers.Add(Subscriber); }
-  void RemoveSubscriber(IIndicatorSubscriber* Subscriber) { m_lstSubscribers.Remove(Subscriber); }
-  size_t SubscriberCount() const { return m_lstSubscribers.CountPresent(); }
+  // Who came twice leaves twice. Who failed is told nothing more, and holds the indicator until he leaves.
+  void AddSubscriber(IIndicatorSubscriber* Subscriber);
+  void RemoveSubscriber(IIndicatorSubscriber* Subscriber);
+  size_t SubscriberCount() const { return m_lstHolders.size(); }
+  // Subscribers are being told right now, and one of them has left.
+  bool IsLeftWhileTelling() const { return m_lstSubscribers.Count() > m_lstSubscribers.CountPresent(); }
 
   const TDoubleListArray& Data() const { return m_arData; }
   const TColorListArray& Colors() const { return m_arColor; }
@@ -93,7 +96,8 @@ class TIndicatorData {
   TIntegerArray m_lstIndicatorOffset;
   int32_t m_nLoadingProgress = 0;
   TKestroTimer m_tmrAnimation{"TIndicatorData.m_tmrAnimation", 100, [this] { Animate(); }};
-  TListSubscriber<IIndicatorSubscriber> m_lstSubscribers;
+  std::vector<IIndicatorSubscriber*> m_lstHolders;
+  TListSubscriber<IIndicatorSubscriber> m_lstSubscribers;  // those of them who can be told
 };
 
 }  // namespace kestro

@@ -120,8 +120,8 @@ TEST(AssetIndicatorManager, SharesIndicatorsAndKeepsThemForAWhile) {
     TViewer second;
     const auto get = [&](IndicatorType type, int32_t offset, TViewer& viewer) {
       return &scene.Manager.GetIndicatorDataSerie(
-          {.DataSerieID = {scene.Asset->GetAssetID(), TDataSerieLevel::Minute, offset, 1},
-           .itpIndicator = type},
+          {.DataSerieID = {scene.Asset->GetAssetID(), TDataSerieLevel::Minute, offset, &viewer != &second},
+           .itpIndicator = type},  // no factor means the same as 1
           &viewer);
     };
     TIndicatorData* const first = get(IndicatorType::itRSI, 5, scene.Viewer);
@@ -133,8 +133,10 @@ TEST(AssetIndicatorManager, SharesIndicatorsAndKeepsThemForAWhile) {
     EXPECT_TRUE(WaitFor([&] { return first->LoadingProgress() == 9; })) << "it moves while one waits";
     EXPECT_EQ(scene.Viewer.Progress, (std::vector<int32_t>{1, 2, 3, 4, 5, 6, 7, 8, 9}));
 
-    EXPECT_TRUE(scene.Manager.ReleaseIndicatorDataSerie(*first, &second, false));
-    EXPECT_FALSE(scene.Manager.ReleaseIndicatorDataSerie(*first, &scene.Viewer, false));
+    second.bFails = true;
+    scene.Manager.AddResults(std::vector{IndicatorResultRec{.nID = id, .Serie = {{1}}}});
+    EXPECT_TRUE(scene.Manager.ReleaseIndicatorDataSerie(*first, &scene.Viewer, false)) << "he still holds it";
+    EXPECT_FALSE(scene.Manager.ReleaseIndicatorDataSerie(*first, &second, false));
     EXPECT_EQ(scene.Manager.IndicatorCount(), 2u);
     EXPECT_EQ(scene.Manager.FindIndicator(id), first) << "results still reach it";
     EXPECT_EQ(get(IndicatorType::itRSI, 5, second), first) << "somebody came back";
