@@ -363,7 +363,12 @@ void TCalcData::AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, Dat
   serie->SetDownloadProgress(100);
   CallReported(this, "TCalcData.AddDataSerieHistory: " + text + " ", [&] {
     serie->AddHistory(std::move(lstData), Request);
-    if (serie == m_DailyDataSerie) m_ParentAsset.GetQuote().UpdateHistory();
+    if (serie != m_DailyDataSerie) return;
+    // Dividends count against closes that were missing until now.
+    const bool hasEvents = m_AdjustAsset && !m_AdjustAsset->lstAdjusts().empty();
+    if (hasEvents) m_AdjustAsset->SetData(this);
+    m_ParentAsset.GetQuote().UpdateHistory();
+    if (hasEvents) AdjustListChange(*m_AdjustAsset);
   });
 }
 

@@ -4,6 +4,7 @@
 #include <semaphore>
 
 #include "assets/DataU.h"
+#include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcDataU.h"
 #include "calc/CalcScene.h"
 #include "core/WindowMessages.h"
@@ -252,6 +253,38 @@ TEST_F(CalcSeries, OfTradesAreLoadedOnceTheirEndIsKnown) {
     ASSERT_EQ(periods.size(), time == 0 ? 1u : 0u);
     for (const auto& [begin, end] : periods) EXPECT_EQ(end, TQuoteIdentifier::FromDate(day.dtDate));
   }
+}
+
+// A dividend counts against the close of the day before it, which may come last.
+TEST_F(CalcSeries, AreAdjustedOnceTheDaysBeforeAnEventAreThere) {
+  const TDataSerieIdentifier days{Petr, TDataSerieLevel::Day, 1, 1};
+  const TDateTime event = DatePartOf(kMorning);
+  const auto valueBefore = [&] {
+    double value = 0;
+    WithData(
+        [&](TCalcData* data) { value = data->AddAdjustPrice(10, event - 1, TDataserieAdjustType::datBoth); });
+    return value;
+  };
+  Manager.RequestDataSerie(days, {}, {}, 5, {});
+  test::Settle(Manager);
+  QuoteMarkRec day;
+  day.dClose = 10;
+  day.dtDate = event;
+  Manager.AddQuoteSignalSafe(days, day, 1);
+  test::Settle(Manager);
+  WithData([&](TCalcData*) {
+    Daemon().AdjustManager()->GetAdjustAsset(Petr)->AddAdjustEntry({.atTipo = AdjustType::ajtDividendo,
+                                                                    .dValue = 1,
+                                                                    .dtAjuste = event,
+                                                                    .bSoma = true,
+                                                                    .bAfetaPreco = true});
+  });
+  EXPECT_EQ(valueBefore(), 10);
+  day.dtDate = event - 1;
+  const auto history = std::make_shared<TPageDataSerie>(days);
+  history->Add(&day);
+  Manager.AddDataSerieHistorySafe({.DataSerieID = days}, history, false);
+  EXPECT_TRUE(test::WaitFor([&] { return valueBefore() == 11; }));
 }
 
 TEST_F(CalcSeries, ComeAgainAfterALostConnection) {
