@@ -320,11 +320,12 @@ void TCustomDataSerie::OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, con
   if (changed >= 0) NotificaNewData(changed, Nothing);
 }
 
-// Series built from trades are loaded anew rather than led through so many of them.
+// Series built from trades are loaded anew rather than led through so many of them. A book map is not, since
+// nobody knows the books that it has shown.
 bool TCustomDataSerie::IsFarBehind(int32_t nItems) const {
   constexpr int32_t kFar = 20'000;
   const TDataSerieLevel level = m_DataSerieID.Level;
-  return nItems > kFar && (level == TDataSerieLevel::Trade || level == TDataSerieLevel::BookMap ||
+  return nItems > kFar && (level == TDataSerieLevel::Trade ||
                            (level >= TDataSerieLevel::Aggressor && level <= TDataSerieLevel::Second));
 }
 

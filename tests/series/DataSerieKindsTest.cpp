@@ -450,6 +450,17 @@ TEST_F(BookMaps, ShowEachTradeOnceAsItCame) {
   EXPECT_EQ(Text(*map), "1 0 0 2 1 2 1");
 }
 
+// A trade that comes so late makes other series begin anew.
+TEST_F(BookMaps, KeepWhatWasSeen) {
+  Begin(0);
+  const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, Trades);
+  std::vector<TSerieSignal> signals;
+  for (uint32_t number = 11; number < 20'100; ++number) signals.push_back({Trade(60, number)});
+  Send(std::move(signals));
+  Send({{Trade(10, 5)}});
+  EXPECT_EQ(Text(*map), "1 20089");
+}
+
 TEST_F(BookMaps, BeginBeforeTheFirstTradeThatCameLive) {
   const std::unique_ptr<TCustomDataSerie> map = Make(BookMap, 4, 1, Trades);
   Begin(0);
