@@ -134,7 +134,9 @@ void TCustomDataSerie::LimitTradeRequest(DataSerieRequest& request) {
 void TCustomDataSerie::EndRequest(TUpdateType UpdateType) {
   if (!m_bRequesting) m_bUpdating = false;
   NotificaProgress(100);
-  NotificaNewData(0, UpdateType);
+  if (!m_DataSerieID.IsTradeSerie()) return NotificaNewData(0, UpdateType);
+  NotifyMain(0, UpdateType);  // series built from trades would begin anew
+  RefreshCursors(0, UpdateType);
 }
 
 void TCustomDataSerie::SendRequest(DataSerieRequest Request) {

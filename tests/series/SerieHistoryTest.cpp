@@ -258,6 +258,24 @@ TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
   EXPECT_EQ(Owner.Requests[0].qidBegin, TQuoteIdentifier());
 }
 
+// Nothing is new then for the series that are built from it.
+TEST_F(TradeHistory, ChangesNothingWhereItCannotBeAskedFor) {
+  const IntraSignal live = Trade(4), next = Trade(5);
+  Trades.AddQuote(&live, true);
+  TBarSerie bars(Owner, Trades);
+  auto answer = std::make_shared<TPageDataSerie>(bars.DataSerieID());
+  for (const QuoteRec& bar : {Bar(1, 3), Bar(4, 1)}) answer->Add(&bar);
+  bars.AddHistory(std::move(answer), {.nCandles = 10});
+  Owner.IsServed = false;
+  for (const double days : {-1, 1}) {  // from then on; the other request would begin behind its end
+    const TDateTime today = CurrentDate();
+    Trades.RequestSerieValues(TQuoteIdentifier::FromDate(today + days), TQuoteIdentifier::FromDate(today), 0);
+  }
+  EXPECT_EQ(Owner.Requests.size(), 1);
+  Trades.AddQuote(&next, true);
+  EXPECT_EQ(Bars(bars), "1x3 4x2");
+}
+
 // The server does not answer, and the next request cannot be sent. Then it follows its trades all the same.
 TEST_F(TradeHistory, IsNotWaitedForWithoutEnd) {
   TBarSerie bars(Owner, Trades);

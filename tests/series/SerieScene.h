@@ -33,7 +33,7 @@ class TOwner final : public ISerieOwner {
   void FollowReplayClock(TCustomDataSerie&, bool) override {}
   bool RequestQuoteSerieFromServer(const DataSerieRequest& Request) override {
     Requests.push_back(Request);
-    return true;
+    return IsServed;
   }
   std::shared_ptr<TPageDataSerie> RequestLocalReplay(const DataSerieRequest&) override { return nullptr; }
   void SendRebuildRequest(const TDataSerieIdentifier&, const TQuoteIdentifier&) override { ++Rebuilds; }
@@ -43,6 +43,7 @@ class TOwner final : public ISerieOwner {
   double PriceFactor = 1;
   std::vector<DataSerieRequest> Requests;
   int Reloads = 0, Rebuilds = 0;
+  bool IsServed = true;  // else the servers are not known yet
 
  private:
   TCustomAfterDateManager& m_Sessions;
