@@ -309,8 +309,10 @@ int32_t TCustomDataSerie::RebuildLastCandle() {
 bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
                                     const DataSerieRequest& a_Request, bool bAlone) {
   const int64_t start = HighResNowNs();
-  const int32_t before = m_DataSerie->Count(), received = lstList->Count();
+  const int32_t received = lstList->Count();
   const TQuoteIdentifier first = lstList->FirstQuoteID(), last = lstList->LastQuoteID();
+  DeleteFutureItems();
+  const int32_t before = m_DataSerie->Count();
   const int32_t older = bAlone ? 0 : PositionFrom(*m_DataSerie, first);
   const int32_t later = EndsSeries(first, last) ? before : PositionFrom(*m_DataSerie, last.Next());
   const std::string where = "TCustomDataSerie.AddHistory " + ToString() + " | Error=";
@@ -355,12 +357,20 @@ bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
   return isWhole;
 }
 
+// A replay has gone back behind them. What it plays can be a little ahead of its clock.
+void TCustomDataSerie::DeleteFutureItems() {
+  constexpr int64_t kAhead = 5;  // s
+  const TDateTime now = IsReplay() ? GetSynchronizedNow(true) : 0;
+  if (now == 0) return;
+  DeleteFrom(PositionFrom(*m_DataSerie, TQuoteIdentifier::FromDate(AddSecondsTo(now, kAhead))));
+}
+
 // Whether no item here can be later than an answer from the one to the other.
 bool TCustomDataSerie::EndsSeries(const TQuoteIdentifier& first, const TQuoteIdentifier& last) {
   const TQuoteIdentifier newest = LastQuoteID();
   if (last >= newest) return true;
   if (last <= FirstQuoteID()) return false;
-  if (IsReplay()) return true;                                 // it has gone back
+  if (m_DataSerieID.IsTradeSerie()) return false;
   if (m_BaseDataSerie && first > FirstQuoteID()) return true;  // what follows is built again
   // Numbers count through a session, however the times of bars were rounded.
   const auto sessionStart = [&](TDateTime date) { return m_Data.Asset().GetMarketSession(date).dtStart; };

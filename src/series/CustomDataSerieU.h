@@ -238,6 +238,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void AddEmptyHistory(const DataSerieRequest& a_Request, bool bClear);
   bool MergeHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request, bool bAlone);
   void AskAgain(const DataSerieRequest& a_Request, const TQuoteIdentifier& last);
+  void DeleteFutureItems();
   bool EndsSeries(const TQuoteIdentifier& first, const TQuoteIdentifier& last);
   void RebuildFromBase(const TQuoteIdentifier& lastTrade, const TQuoteIdentifier& last);
   int32_t RebuildLastCandle();

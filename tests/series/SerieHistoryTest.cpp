@@ -441,11 +441,15 @@ TEST_F(SerieHistory, KnowsWhereItEnds) {
   };
   const TCase cases[] = {
       {'B', TDataSerieLevel::Minute, {id(1, 0), id(2, 0), id(9, 0)}, {id(1, 0), id(3, 0)}, 3},
-      {'r', TDataSerieLevel::Minute, {id(1, 0), id(2, 0), id(9, 0)}, {id(1, 0), id(3, 0)}, 2},  // gone back
+      {'r', TDataSerieLevel::Minute, {id(1, 0), id(2, 0), id(9, 0)}, {id(1, 0), id(3, 0)}, 3},
+      {'r', TDataSerieLevel::Minute, {id(1, 0), id(9, 0), id(60, 0)}, {id(1, 0), id(3, 0)}, 3},  // gone back
+      // Trades have numbers of their own.
+      {'B', TDataSerieLevel::Trade, {id(1, 1), id(3, 2), id(9, 3)}, {id(1, 1), id(3, 2), id(8, 4)}, 4},
       // The server has rounded the time of the last brick.
       {'B', TDataSerieLevel::Renko, {id(1, 1), id(3, 2), id(9, 3)}, {id(1, 1), id(3, 2), id(8, 3)}, 3},
       {'B', TDataSerieLevel::Renko, {id(1, 1), id(3, 2), id(9, 4)}, {id(1, 1), id(3, 2), id(8, 3)}, 4},
   };
+  SetReplayClock({.dtReplaySignal = id(9, 0).dtDate, .bIsPlaying = false});
   for (const TCase& test : cases) {
     TOwner owner(Scene, test.nExchange);
     TRootSerie serie(owner, test.Level);
@@ -455,6 +459,7 @@ TEST_F(SerieHistory, KnowsWhereItEnds) {
     serie.AddHistory(std::move(answer), {.nCandles = 10});
     EXPECT_EQ(serie.Count(), test.nCount) << serie.ToString();
   }
+  SetReplayClock({});
 }
 
 // The last week is not over: its days are here, and newer than what the server has sent.
