@@ -203,6 +203,11 @@ void TCustomDataSerie::CloseCandlesBeforeLast() {
   m_nLastClosedIndex = Count() - 2;
 }
 
+// Those of a history were closed long ago, and the clock may have closed the last one.
+void TCustomDataSerie::SkipClosedCandles() {
+  m_nLastClosedIndex = Count() - (Serie().LastQuoteID() == m_qidClosed ? 1 : 2);
+}
+
 // Candles of a length of time are closed by the timer, all others by the next one.
 void TCustomDataSerie::NotifyClosedCandles() {
   if (!IsTimeBasedLevel(m_DataSerieID.Level)) CloseCandlesBeforeLast();
@@ -213,7 +218,7 @@ void TCustomDataSerie::StartCandleCloseTimer() {
   UpdateCandleCloseTimer(true);
   m_tmrClose.SetEnabled(IsReplay() ? GetReplayClock().bIsPlaying : m_tmrClose.Interval() > 0);
   if (m_tmrClose.Enabled()) m_Data.Asset().GetQuote().AddStateSubscriber(this);
-  m_nLastClosedIndex = Count() - 2;
+  SkipClosedCandles();
 }
 
 void TCustomDataSerie::StopCandleCloseTimer() {
@@ -226,8 +231,11 @@ void TCustomDataSerie::OnCandleCloseTimer() {
   const bool isEnd = m_tmrClose.Interval() < kMaxInterval;  // a year takes longer than a timer can
   UpdateCandleCloseTimer(!IsReplay());
   const int32_t next = std::max(m_nLastClosedIndex + 1, 0);
-  if (isEnd && next < Count()) NotificaCandleClose(next);  // in a quiet time there is none
-  if (m_lstCloseSGDB.Empty()) StopCandleCloseTimer();      // the last one has left in there
+  if (isEnd && next < Count()) {  // in a quiet time there is none
+    m_qidClosed = GetQuoteID(next);
+    NotificaCandleClose(next);
+  }
+  if (m_lstCloseSGDB.Empty()) StopCandleCloseTimer();  // the last one has left in there
 }
 
 void TCustomDataSerie::ResetCandleCloseTimerInterval() {
@@ -238,6 +246,7 @@ void TCustomDataSerie::OnReplaySync(bool bPlaying) {
   m_tmrClose.SetEnabled(false);
   if (!bPlaying) return;
   CloseCandlesBeforeLast();
+  SkipClosedCandles();
   UpdateCandleCloseTimer(true);
   m_tmrClose.SetEnabled(true);
 }

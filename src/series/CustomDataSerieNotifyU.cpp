@@ -75,6 +75,7 @@ void TCustomDataSerie::NotificaNewData(int32_t nIndex, TUpdateType UpdateType, c
                                        bool bFromHistory) {
   const int64_t start = HighResNowNs();
   if (m_bExcludeAfter) nIndex = CopyQuotesToNoAfter(std::clamp(nIndex, 0, std::max(m_DataSerie->Count(), 1)));
+  if (UpdateType == TUpdateType::Full) SkipClosedCandles();
   nIndex = std::clamp(nIndex, 0, std::max(Count() - 1, 0));
   const int64_t copied = HighResNowNs();
   Attempt(*this, "NotifyMain", [&] { NotifyMain(nIndex, UpdateType); });
@@ -230,7 +231,7 @@ void TCustomDataSerie::NotificaProgress(int32_t nProgress) {
   }
   TellCursors("NotificaProgress", [&](ICalcPriceSGDB& cursor) { cursor.OnNewProgress(progress); });
   m_nLoadingProgress = nProgress;
-  if (nProgress >= 100) m_nLastClosedIndex = Count() - 2;
+  if (nProgress >= 100) SkipClosedCandles();
 }
 
 void TCustomDataSerie::NotificaDataConsistent() {
@@ -411,7 +412,7 @@ void TCustomDataSerie::EndLocalBuild(TUpdateType UpdateType) {
   m_bUpdating = false;
   NotificaProgress(100);
   NotificaNewData(0, UpdateType);
-  m_nLastClosedIndex = Count() - 2;
+  SkipClosedCandles();
 }
 
 }  // namespace kestro

@@ -249,6 +249,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   int32_t CopyQuotesToNoAfter(int32_t nIndex);
 
   void NotifyClosedCandles();
+  void SkipClosedCandles();
   void CloseCandlesBeforeLast();
   void StartCandleCloseTimer();
   void StopCandleCloseTimer();
@@ -260,7 +261,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   TListSubscriber<ICalcPriceSGDB> m_lstCloseSGDB;
   TKestroTimer m_tmrClose;
   int32_t m_nLastClosedIndex = 0;
-  double m_dPrcDigits = 1;  // 10 to the power of the digits
+  TQuoteIdentifier m_qidClosed = TQuoteIdentifier::Empty();  // the last one that the clock has closed
+  double m_dPrcDigits = 1;                                   // 10 to the power of the digits
   double m_dVolDigits = 1;
 
   bool m_bInUseByMain = false;

@@ -202,6 +202,13 @@ TEST_F(CustomDataSerie, ClosesCandlesWithTheClock) {
   EXPECT_TRUE(WaitFor([&] { return !one.Closed.empty(); }));
   EXPECT_EQ(one.Closed, (std::vector<int32_t>{0}));
   EXPECT_TRUE(none.Closed.empty());
+
+  serie.NotificaProgress(100);  // somebody else shows it, too
+  serie.RecomputeIndicators(true);
+  const QuoteRec next = Minute(1, 1);
+  serie.AddQuote(&next, true);
+  EXPECT_TRUE(WaitFor([&] { return one.Closed.size() > 1; }));
+  EXPECT_EQ(one.Closed, (std::vector<int32_t>{0, 1}));
 }
 
 TEST_F(CustomDataSerie, ClosesCandlesThatAreFollowed) {
@@ -220,6 +227,24 @@ TEST_F(CustomDataSerie, ClosesCandlesThatAreFollowed) {
   }
   EXPECT_EQ(staying.Closed, (std::vector<int32_t>{0, 1}));
   EXPECT_TRUE(leaving.Closed.empty());
+}
+
+TEST_F(CustomDataSerie, ClosesNoCandlesOfItsHistory) {
+  TCursor cursor;
+  TRootSerie serie(Owner, TDataSerieLevel::Lot);
+  ASSERT_TRUE(serie.ExcludeAfter());
+  serie.AddSGDB(&cursor);
+  serie.AddCandleCloseSGDB(&cursor);
+  auto answer = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+  for (int minute = 0; minute < 5; ++minute) {
+    const QuoteRec candle = Minute(minute, 1);
+    answer->Add(&candle);
+  }
+  serie.AddHistory(std::move(answer), {.nCandles = 10});
+  EXPECT_TRUE(cursor.Closed.empty());
+  const QuoteRec next = Minute(5, 1);
+  serie.AddQuote(&next, true);
+  EXPECT_EQ(cursor.Closed, (std::vector<int32_t>{4}));
 }
 
 TEST_F(CustomDataSerie, CorrectsPricesForCorporateEvents) {
