@@ -55,6 +55,9 @@ int32_t TBuiltDataSerie::CreateSerieValuesAddTrade(int32_t nBaseIndex) {
     m_Checkpoints.push_back({BaseSerie()->GetQuoteID(nBaseIndex), std::move(last), m_State});
   }
   AddBaseItem(nBaseIndex);
+  if (count == 0) {
+    m_qidFirstBuilt = m_DataSerie->Count() > 0 ? FirstQuoteID() : BaseSerie()->GetQuoteID(nBaseIndex);
+  }
   return std::max(count - 1, 0);
 }
 
@@ -77,17 +80,23 @@ int32_t TBuiltDataSerie::RecreateFromBaseIndex(int32_t nBaseIndex) {
   }
   const TCheckpoint start = std::move(m_Checkpoints.back());
   m_Checkpoints.pop_back();
+  const TQuoteIdentifier own =
+      start.Last ? ReadSerieItem(m_DataSerieID, start.Last.Data()).QuoteID() : m_qidFirstBuilt;
   int32_t last = 0;  // a history may have come in front of it
-  if (start.Last) {
-    const TQuoteIdentifier own = ReadSerieItem(m_DataSerieID, start.Last.Data()).QuoteID();
-    if (!m_DataSerie->Find(own.dtDate, own.nQuoteNumber, last)) ++last;
-  }
+  if (!m_DataSerie->Find(own.dtDate, own.nQuoteNumber, last)) ++last;
   DeleteFrom(last);
+  int32_t index = 0;
+  if (!base->Find(start.qidBase.dtDate, start.qidBase.nQuoteNumber, index)) ++index;
+  if (!start.Last && last > 0) {  // it begins behind the history as if there were none
+    const auto older = std::exchange(m_DataSerie, std::make_shared<TPageDataSerie>(m_DataSerieID));
+    CreateSerieValuesFrom(index);
+    older->AddBatch(*m_DataSerie);
+    m_DataSerie = older;
+    return last;
+  }
   if (start.Last) m_DataSerie->Add(start.Last.Data());
   m_State = start.State;
   m_nSinceCheckpoint = std::numeric_limits<int32_t>::max() - 1;  // the next item makes it again
-  int32_t index = 0;
-  if (!base->Find(start.qidBase.dtDate, start.qidBase.nQuoteNumber, index)) ++index;
   return CreateSerieValuesFrom(index);
 }
 

@@ -55,6 +55,7 @@ class TBuiltDataSerie : public TCustomDataSerie {
   int32_t RecreateFromBaseIndex(int32_t nBaseIndex) override;
   void ResetConfig() override;
 
+  TQuoteIdentifier m_qidFirstBuilt;        // the own item that began with the first checkpoint
   std::vector<TCheckpoint> m_Checkpoints;  // the oldest first
   int32_t m_nSinceCheckpoint = 0;          // base items
 };

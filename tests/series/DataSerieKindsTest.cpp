@@ -115,6 +115,36 @@ TEST_F(DataSerieKinds, BarsOfTradesFollowEachChange) {
   }
 }
 
+// Somebody has looked further back than the trades that are here. Then the first of them is corrected.
+TEST_F(DataSerieKinds, BarsOfTradesKeepTheirHistory) {
+  const std::unique_ptr<TCustomDataSerie> trades = Make(Trade, 1, 1);
+  const auto add = [&](uint32_t number, int64_t quantity) {
+    IntraSignal trade;
+    trade.dtDate = kOpening + (number + 0.5) / 1440;
+    trade.nTradeNumber = number;
+    trade.dPrice = 10 + number * 0.01;
+    trade.nQtd = quantity;
+    trades->AddQuote(&trade, true);
+  };
+  for (uint32_t number = 60; number < 70; ++number) add(number, 1);
+  for (const auto& [level, offset] : {std::pair(Trade, 3), {Minute, 5}, {Renko, 4}}) {
+    const std::unique_ptr<TCustomDataSerie> bars = Make(level, offset, 1, trades.get());
+    const int32_t count = bars->Count();
+    auto history = std::make_shared<TPageDataSerie>(bars->DataSerieID());
+    for (int number = 0; number < 50; number += 5) {
+      QuoteRec bar = test::Minute(number, 10);
+      bar.nQtd = bar.nNegocios = 3;
+      history->Add(&bar);
+    }
+    bars->AddHistory(std::move(history), {.qidEnd = bars->FirstQuoteID().Prior(), .nCandles = 10});
+    add(61, 5);
+    EXPECT_EQ(bars->Count(), 10 + count) << bars->ToString();
+    EXPECT_EQ(QuantityOf(*bars), 30 + 14) << bars->ToString();
+    add(61, 1);
+    EXPECT_EQ(QuantityOf(*bars), 30 + 10) << bars->ToString();
+  }
+}
+
 TEST_F(DataSerieKinds, CandlesOfDaysFollowEachChange) {
   const std::unique_ptr<TCustomDataSerie> days = Make(Day, 1, 1);
   std::mt19937 random(5);
