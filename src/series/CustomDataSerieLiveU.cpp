@@ -55,6 +55,9 @@ int32_t TCustomDataSerie::AddQuote(TSerieItemView Quote, bool bAtualiza) {
     }
     serie.PutItem(position, Quote.Data());
     kind = TUpdateType::Edited;
+  } else if (position < 0 && serie.FirstQuoteID() < id) {  // those around it could not be read
+    m_Data.SetSerieToReload(*this);
+    return -1;
   } else {
     serie.Insert(++position, Quote.Data());
     kind = TUpdateType::Inserted;

@@ -307,8 +307,12 @@ TEST_F(SerieHistory, OutlivesItsFiles) {
   serie.SaveToFile();
   serie.Serie().ReleaseMemory();
   platform::DeleteFile(folder + name(1));
-  serie.RefreshAfterMarket(false);
+  const QuoteRec late = Minute(10, 2);  // is here already, or so it seems
+  EXPECT_EQ(serie.AddQuote(&late, true), -1);
+  EXPECT_EQ(serie.Count(), 5'000);
   EXPECT_EQ(Owner.Reloads, 1);
+  serie.RefreshAfterMarket(false);
+  EXPECT_EQ(Owner.Reloads, 2);
   serie.ReloadSerie();
   EXPECT_EQ(serie.Count(), 0);
   EXPECT_EQ(Owner.Rebuilds, 1);
