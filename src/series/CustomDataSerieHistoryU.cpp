@@ -279,7 +279,11 @@ void TCustomDataSerie::AddEmptyHistory(const DataSerieRequest& a_Request, bool b
   NotificaProgress(100);
   if (IsTradeLike())
     TellCursors("NotifyEmptyData", [](ICalcPriceSGDB& cursor) { cursor.NotifyEmptyData(true); });
-  if (changed >= 0) NotificaNewData(changed, TUpdateType::Full);
+  if (changed >= 0) {
+    NotificaNewData(changed, TUpdateType::Full);
+  } else if (m_bInUseByMain && Count() > 0) {
+    NotifyMain(Count() - 1, TUpdateType::Added);  // what was held back while this was on its way
+  }
   LogCalc(
       fmt::format("TCustomDataSerie.AddHistory: {} | Size={} Added=0{} Save=False Partial={} "
                   "FromChecksum={}",

@@ -414,6 +414,13 @@ TEST_F(SerieHistory, ReachesTheConnectorThread) {
       for (const uint32_t number : {1, 2}) answer->Add(NewItem(serie, {kOpening, number}).Data());
       serie.AddHistory(std::move(answer), {.nCandles = 10});
       EXPECT_TRUE(WaitFor([&] { return asset->Data()->GetCount(registration) == 3; })) << serie.ToString();
+
+      // What came while it was loading, after which the server has nothing.
+      serie.ResetDataSerieState();
+      serie.AddQuote(NewItem(serie, {kOpening, 10}), true);
+      serie.AddHistory(std::make_shared<TPageDataSerie>(serie.DataSerieID()),
+                       {.qidBegin = TQuoteIdentifier::FromDate(kDay), .nCandles = 10});
+      EXPECT_TRUE(WaitFor([&] { return asset->Data()->GetCount(registration) == 4; })) << serie.ToString();
     }
     Owner.Results = nullptr;
   });
