@@ -318,7 +318,10 @@ void TCustomDataSerie::OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, con
                     isTrade ? " | OldQuote=" + OldQuote.As<IntraSignal>().ToString() : std::string()),
         elapsed, PerformanceLogType::pltCalc);
   }
-  if (changed >= 0) NotificaNewData(changed, Nothing);
+  if (changed < 0) return;
+  if (full != 0) m_nLastClosedIndex = m_DataSerie->Count();  // it came with a history, and closes no more
+  NotificaNewData(changed, Nothing);
+  if (full != 0) SkipClosedCandles();
 }
 
 // Series built from trades are loaded anew rather than led through so many of them. A book map is not, since

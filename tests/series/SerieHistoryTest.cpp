@@ -223,6 +223,9 @@ TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
   TBarSerie built(Owner, Trades), received(Owner, Trades);
   built.CreateSerieValuesLocally();
   EXPECT_EQ(Bars(built), "6x1");
+  TCursor cursor;
+  built.AddSGDB(&cursor);
+  built.AddCandleCloseSGDB(&cursor);
 
   // The server knew four trades when it sent its bars. The fifth came while they were on their way.
   auto bars = std::make_shared<TPageDataSerie>(received.DataSerieID());
@@ -233,6 +236,7 @@ TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
   EXPECT_EQ(Bars(received), "1x3 4x2");
   AddTrades(1, 5);
   EXPECT_EQ(Bars(built), "1x3 4x3");
+  EXPECT_TRUE(cursor.Closed.empty());  // what is older closed long ago
   EXPECT_EQ(Bars(received), "1x3 4x3");
 
   Owner.Requests.clear();
