@@ -23,9 +23,7 @@ class TBookMapDataSerie final : public TCustomDataSerie, private IAssetBookNotif
  private:
   int32_t CreateSerieValuesFrom(int32_t nBaseIndex) override;
   int32_t CreateSerieValuesAddTrade(int32_t nBaseIndex) override;
-  int32_t UpdateFromEditedBaseItem(int32_t, const TSerieItem&) override { return AddNewTrades(); }
-  int32_t UpdateFromInsertedBaseItem(int32_t) override { return AddNewTrades(); }
-  int32_t UpdateFromDeletedBaseItem(int32_t, const TSerieItem&) override { return AddNewTrades(); }
+  int32_t UpdateFromChangedBaseItem(int32_t) override { return AddNewTrades(); }
   int32_t RecreateFromBaseIndex(int32_t) override;
 
   void PriceBookChange(IAssetSender&, TBookSide, int32_t, TBookChangeKind, double) override {}

@@ -290,12 +290,8 @@ void TCustomDataSerie::OnNewData(int32_t nBaseIndex, TUpdateType UpdateType, con
     changed = CreateSerieValuesAddTrade(nBaseIndex);
     NotifyClosedCandles();
     for (int32_t index = nBaseIndex + 1; index < baseCount; ++index) CreateSerieValuesAddTrade(index);
-  } else if (kind == Edited) {
-    changed = UpdateFromEditedBaseItem(nBaseIndex, OldQuote);
-  } else if (kind == Inserted) {
-    changed = UpdateFromInsertedBaseItem(nBaseIndex);
-  } else if (kind == Deleted) {
-    changed = UpdateFromDeletedBaseItem(nBaseIndex, OldQuote);
+  } else if (kind == Edited || kind == Inserted || kind == Deleted) {
+    changed = UpdateFromChangedBaseItem(kind == Deleted ? std::max(nBaseIndex - 1, 0) : nBaseIndex);
   } else if (kind == Full && isInBase && (m_bCreatedLocal || PositionOfBaseItem(nBaseIndex) > 0)) {
     full = 3;
     changed = RecreateFromBaseIndex(nBaseIndex);

@@ -149,13 +149,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
 
   virtual int32_t CreateSerieValuesFrom(int32_t /*nBaseIndex*/) { return -1; }      // from there to the end
   virtual int32_t CreateSerieValuesAddTrade(int32_t /*nBaseIndex*/) { return -1; }  // an item came at the end
-  virtual int32_t UpdateFromEditedBaseItem(int32_t nBaseIndex, const TSerieItem& /*OldQuote*/) {
-    return RecreateFromBaseIndex(nBaseIndex);
-  }
-  virtual int32_t UpdateFromInsertedBaseItem(int32_t nBaseIndex) { return RecreateFromBaseIndex(nBaseIndex); }
-  virtual int32_t UpdateFromDeletedBaseItem(int32_t nBaseIndex, const TSerieItem& /*OldQuote*/) {
-    return RecreateFromBaseIndex(nBaseIndex > 0 ? nBaseIndex - 1 : 0);
-  }
+  // An earlier item was corrected, came late or is gone; then it is the one before.
+  virtual int32_t UpdateFromChangedBaseItem(int32_t nBaseIndex) { return RecreateFromBaseIndex(nBaseIndex); }
   // Drops the items from the one that holds the base item on, and builds them again.
   virtual int32_t RecreateFromBaseIndex(int32_t nBaseIndex);
   virtual void ResetConfig() {}  // forgets what a kind keeps between two items
