@@ -193,22 +193,24 @@ TEST_F(CustomDataSerie, HidesTheAfterMarket) {
 }
 
 TEST_F(CustomDataSerie, ClosesCandlesWithTheClock) {
-  TCursor none, one;
-  TRootSerie empty(Owner, TDataSerieLevel::Second), serie(Owner, TDataSerieLevel::Second);
-  const QuoteRec candle = Minute(0, 1);
-  serie.AddQuote(&candle, true);
-  empty.AddCandleCloseSGDB(&none);
-  serie.AddCandleCloseSGDB(&one);
-  EXPECT_TRUE(WaitFor([&] { return !one.Closed.empty(); }));
-  EXPECT_EQ(one.Closed, (std::vector<int32_t>{0}));
-  EXPECT_TRUE(none.Closed.empty());
+  test::RunOnThread([&] {  // whose timers these are
+    TCursor none, one;
+    TRootSerie empty(Owner, TDataSerieLevel::Second), serie(Owner, TDataSerieLevel::Second);
+    const QuoteRec candle = Minute(0, 1);
+    serie.AddQuote(&candle, true);
+    empty.AddCandleCloseSGDB(&none);
+    serie.AddCandleCloseSGDB(&one);
+    EXPECT_TRUE(WaitFor([&] { return !one.Closed.empty(); }));
+    EXPECT_EQ(one.Closed, (std::vector<int32_t>{0}));
+    EXPECT_TRUE(none.Closed.empty());
 
-  serie.NotificaProgress(100);  // somebody else shows it, too
-  serie.RecomputeIndicators(true);
-  const QuoteRec next = Minute(1, 1);
-  serie.AddQuote(&next, true);
-  EXPECT_TRUE(WaitFor([&] { return one.Closed.size() > 1; }));
-  EXPECT_EQ(one.Closed, (std::vector<int32_t>{0, 1}));
+    serie.NotificaProgress(100);  // somebody else shows it, too
+    serie.RecomputeIndicators(true);
+    const QuoteRec next = Minute(1, 1);
+    serie.AddQuote(&next, true);
+    EXPECT_TRUE(WaitFor([&] { return one.Closed.size() > 1; }));
+    EXPECT_EQ(one.Closed, (std::vector<int32_t>{0, 1}));
+  });
 }
 
 TEST_F(CustomDataSerie, ClosesCandlesThatAreFollowed) {
