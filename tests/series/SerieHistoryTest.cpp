@@ -220,10 +220,10 @@ class TradeHistory : public SerieHistory {
 TEST_F(TradeHistory, ReachesSeriesThatAreBuiltFromIt) {
   const IntraSignal live = Trade(6);
   Trades.AddQuote(&live, true);
+  TCursor cursor;
   TBarSerie built(Owner, Trades), received(Owner, Trades);
   built.CreateSerieValuesLocally();
   EXPECT_EQ(Bars(built), "6x1");
-  TCursor cursor;
   built.AddSGDB(&cursor);
   built.AddCandleCloseSGDB(&cursor);
 
