@@ -146,7 +146,7 @@ TEST_F(EventWriterTest, TakesASecondFileWhileAnotherWriterHoldsTheFirst) {
   TEventWriter first(other, "Test", folder);
   first.Start();
   PostLogLine(other, "", "first");
-  ASSERT_TRUE(test::WaitFor([&] { return platform::FileExists(TodaysPath()); }));
+  ASSERT_TRUE(test::WaitFor([&] { return platform::FileSize(TodaysPath()).value_or(0) > 0; }));
   {
     TEventWriter second(g_TestLog, "Test", folder);
     second.Start();

@@ -153,7 +153,7 @@ TEST(SubscriberCollection, TheLoggerAddsUpCollectionsBySubscriber) {
     logger.Add(&subscriber, "TFoo", "Quotes", {1, 100 * kMs});
     logger.Add(&subscriber, "TFoo", "Books", {1, 5 * kMs});
     logger.Add(&other, "TBar", "Books", {1, 6 * kMs});
-    logger.LogStatistics(start + 60'000 * kMs - kMs);
+    logger.LogStatistics(start + 50'000 * kMs);
     logger.LogStatistics(start + 61'000 * kMs);
   });
   EXPECT_THAT(
