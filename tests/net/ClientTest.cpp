@@ -406,13 +406,14 @@ TEST(Client, StaysAwayWhenToldToUntilItIsWantedAgain) {
 
 TEST(Client, SendsItsLogoutBeforeItEnds) {
   Play(Healthy(), [](standin::Server& server, TScene& scene, TTestClient& client) {
-    ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+    ASSERT_TRUE(WaitFor([&] { return scene.Count(csConnectedLogged) == 1; }));
+    const size_t last = server.LineCount() - 1, before = scene.Count(csDisconnected);
     client.SendLogout(true);
     client.Release();
     client.WaitFor();
-    ASSERT_TRUE(WaitFor([&] { return server.At(0).Ended(); }));
-    EXPECT_EQ(server.At(0).Frames().back(), "\x02\x02\x09\x00\x02\x00\x00\x00\x03"s);
-    EXPECT_EQ(scene.Count(csDisconnected), 0u);
+    ASSERT_TRUE(WaitFor([&] { return server.At(last).Ended(); }));
+    EXPECT_EQ(server.At(last).Frames().back(), "\x02\x02\x09\x00\x02\x00\x00\x00\x03"s);
+    EXPECT_EQ(scene.Count(csDisconnected), before);
   });
 }
 
