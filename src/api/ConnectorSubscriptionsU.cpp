@@ -40,9 +40,9 @@ void TConnectorCallbackManager::DoHostRequests() {
   if (!HasHostRequests()) return;  // on the road of each trade: one read
   auto& requests = m_Queues->m_mhHostRequest;
   requests.DrainEarly(requests.GetCount(),
-                 "TConnectorCallbackManager.DoHostRequests : ", [this](const THostRequest& request) {
-                   (this->*request.Do)(request.Subject, request.AssetID);
-                 });
+                      "TConnectorCallbackManager.DoHostRequests : ", [this](const THostRequest& request) {
+                        (this->*request.Do)(request.Subject, request.AssetID);
+                      });
 }
 
 const TDLLAssetRegister* TConnectorCallbackManager::FindActive(THostSubject subject,

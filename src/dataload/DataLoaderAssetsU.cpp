@@ -15,6 +15,13 @@
 #include "marketdata/IReplayManager.h"
 
 namespace kestro {
+namespace {
+
+void MakeData(TAsset& asset) {
+  asset.SetData(std::make_unique<TData>(asset, GetModuleFolder() + "database/"));
+}
+
+}  // namespace
 
 TAsset* TBaseDataLoader::GetAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass,
                                   TGetAssetOptions options) {
@@ -35,8 +42,7 @@ TAsset* TBaseDataLoader::GetAsset(const TAssetIdentifier& AssetID, std::string_v
     } else if (options.bCreateAsset) {
       result = AddNewAsset(AssetID, strFromClass, options.a_bManualTinyBookSubs);
     }
-    if (result && options.bCreateData && g_bAllowAssetData && !result->Data())
-      result->SetData(std::make_unique<TData>(*result, GetModuleFolder() + "database/"));
+    if (result && options.bCreateData && g_bAllowAssetData && !result->Data()) MakeData(*result);
   });
   return result;
 }
@@ -57,7 +63,7 @@ TAsset* TBaseDataLoader::AddNewAsset(const TAssetIdentifier& AssetID, std::strin
     auto created = std::make_unique<TAsset>(AssetID, exchanges, *m_AfterDateManager);
     created->SetManualTinyBookSubs(a_bManualTinyBookSubs);
     if (g_bAllowAssetData) {
-      created->SetData(std::make_unique<TData>(*created, GetModuleFolder() + "database/"));
+      MakeData(*created);
       created->SetIndicators(CreateAssetIndicatorManager(*created));
     }
     AddAssetToDictionary(AssetID, std::move(created));

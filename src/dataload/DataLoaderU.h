@@ -66,7 +66,7 @@ class TBaseDataLoader final : public IDataLoader {
                       bool a_bManualTinyBookSubs);
   std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const override;
   size_t GetCount() const { return m_dctAssets.size(); }
-  void RefreshCotations();  // tells the subscribers of all quotes again
+  void RefreshCotations();             // tells the subscribers of all quotes again
   void SetShowIntraAfter(bool value);  // whether intraday series have an after-market
 
   ITickerInfoManager* GetTickerInfoManager() override { return m_TickerInfoManager.get(); }

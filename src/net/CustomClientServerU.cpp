@@ -201,12 +201,12 @@ std::string TCustomClient::ResolveLoadBalancer(const std::string& name) const {
   return address;
 }
 
-// Switches of the host's command line: "-i 127.0.0.1 9547", "-i-nossl", "-i-ssl", "-i production".
-// Market-data clients listen to "-m" and to their own number, "-m1" for the first.
 std::vector<std::string> TCustomClient::GetServerSwitches() const {
   return m_strParamServer.empty() ? platform::HostArguments() : SplitText(m_strParamServer, ' ');
 }
 
+// Switches of the host's command line: "-i 127.0.0.1 9547", "-i-nossl", "-i-ssl", "-i production".
+// Market-data clients listen to "-m" and to their own number, "-m1" for the first.
 void TCustomClient::ParseServerSwitches(const std::vector<std::string>& words, TServerSwitches& server) {
   const std::string prefix(SwitchPrefix(m_nstService));
   const std::string numbered = m_nClientIndex >= 0 ? prefix + std::to_string(m_nClientIndex + 1) : prefix;
@@ -244,10 +244,10 @@ void TCustomClient::ReportMissingServers(std::string_view where) {
     TServerSwitches server;
     ParseServerSwitches(GetServerSwitches(), server);
     if (m_ServerManager->Count() > 0 || server.bForcedAddress) return;
-    TExceptionObject::SilentException(this, text + ": ServerCount=0 FilterExchange=" +
-                                                m_ServerManager->FilterExchange().ToString() +
-                                                " Service=" + BrevantiServiceTypeToString(m_nstService) +
-                                                " ClientIndex=" + std::to_string(m_nClientIndex));
+    TExceptionObject::SilentException(
+        this, text + ": ServerCount=0 FilterExchange=" + m_ServerManager->FilterExchange().ToString() +
+                  " Service=" + BrevantiServiceTypeToString(m_nstService) +
+                  " ClientIndex=" + std::to_string(m_nClientIndex));
   });
 }
 
