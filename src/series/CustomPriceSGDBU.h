@@ -121,7 +121,6 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   void RefreshConsistency(bool bConsistent) override;
   void IndexChanged(const TQuoteIdentifier& from);
 
-  bool IsAdjusted() const;
   int32_t QuotesDef() const;
   void SerieChanged();
   void ShowDefaultRange();

@@ -37,8 +37,9 @@ class TDataCheckerDaemon final : public IDataChecker {
     std::optional<ChecksumResult> Result;  // of those that are done
   };
 
+  void Call(uint32_t message, std::function<void()> task);  // on the thread
+
   // ---- On the thread
-  void Call(uint32_t message, std::function<void()> task);
   void Execute();
   void ProcessMessage(platform::Message& message);
 
