@@ -8,10 +8,16 @@ set(floors
   "net"
   "reference pages"
   "info marketdata routing/client"
+  "datafeed"
   "assets"
   "dataload calc series"
   "indicators"
-  "routing/accounts routing/positions routing/broker routing/manager routing/services wallets algo community background"
+  "routing/orders"
+  "routing/positions"
+  "routing/accounts"
+  "routing/broker"
+  "routing/manager"
+  "routing/services wallets algo community background"
   "startup"
   "api")
 

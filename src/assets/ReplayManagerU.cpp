@@ -426,8 +426,8 @@ void TReplayManager::SendKrellRequestReplay(const ActiveReplayRec& session) {
   if (!request || !dataFeed) return;
   dataFeed->KrellRequestReplay(
       {request->nBrokerID, request->nMessageID, session.OriginalAssetID, session.dtReplayDate});
-  LogRoteamento("TReplayManager.SendKrellRequestReplay: Sent " + std::to_string(request->nBrokerID) + " | " +
-                std::to_string(request->nMessageID));
+  LogRoteamento("TReplayManager.SendKrellRequestReplay: Sent " + IdToStr(request->nBrokerID) + " | " +
+                IdToStr(request->nMessageID));
 }
 
 // The session itself stays until the server has confirmed its end.

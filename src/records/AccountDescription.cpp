@@ -11,7 +11,7 @@
 
 namespace kestro {
 
-TAccountDescription TAccountDescription::Create(int32_t brokerID, std::string_view accountID,
+TAccountDescription TAccountDescription::Create(TBrokerID brokerID, std::string_view accountID,
                                                 std::string_view subAccountID, int64_t walletID,
                                                 std::string_view groupID) {
   TAccountDescription description;
@@ -45,7 +45,8 @@ bool TAccountDescription::EqualHolder(const TAccountDescription& other) const {
 }
 
 std::string TAccountDescription::ToKey() const {
-  return fmt::format("{}_{}_{}_{}_{}", nCorretoraID, strAccountID, strSubAccountID, nWalletID, pcCurrency);
+  return fmt::format("{}_{}_{}_{}_{}", IdValue(nCorretoraID), strAccountID, strSubAccountID, nWalletID,
+                     pcCurrency);
 }
 
 TAccountDescription TAccountDescription::CreateFromKey(std::string_view key) {
@@ -58,8 +59,8 @@ TAccountDescription TAccountDescription::CreateFromKey(std::string_view key) {
     tokens = {tokens[0], name, "", tokens[count - 2], tokens[count - 1]};
   }
   tokens.resize(6);
-  TAccountDescription description = Create(TextToInt32(tokens[0]).value_or(-1), tokens[1], tokens[2],
-                                           TextToInt64(tokens[3]).value_or(0), tokens[5]);
+  TAccountDescription description = Create(TBrokerID{TextToInt32(tokens[0]).value_or(-1)}, tokens[1],
+                                           tokens[2], TextToInt64(tokens[3]).value_or(0), tokens[5]);
   description.pcCurrency = static_cast<uint8_t>(TextToInt32(tokens[4]).value_or(0));
   description.strCurrency = CurrencyIdToCode(description.pcCurrency);
   return description;
@@ -84,13 +85,13 @@ bool TAccountDescComparer::operator()(const TAccountDescription& a, const TAccou
 }
 
 size_t TAccountDescComparer::operator()(const TAccountDescription& description) const {
-  return Lookup3Text(fmt::format("_{}_{}_{}", description.nCorretoraID, description.strAccountID,
+  return Lookup3Text(fmt::format("_{}_{}_{}", IdValue(description.nCorretoraID), description.strAccountID,
                                  description.strSubAccountID));
 }
 
-uint64_t HashAccountKey(int32_t brokerID, std::string_view accountID, int64_t walletID) {
+uint64_t HashAccountKey(TBrokerID brokerID, std::string_view accountID, int64_t walletID) {
   uint64_t state = 0;
-  for (const char16_t unit : Utf16FromText(fmt::format("{}_{}_{}", brokerID, accountID, walletID))) {
+  for (const char16_t unit : Utf16FromText(fmt::format("{}_{}_{}", IdValue(brokerID), accountID, walletID))) {
     // The finaliser of MurmurHash3.
     state += unit;
     state = (state ^ (state >> 33)) * 0xff51afd7ed558ccd;

@@ -13,7 +13,7 @@ namespace kestro {
 // The key of a routed account: what every account, position, order request and account callback names it by.
 // A fresh record is not the empty description: that one has broker -1 and the defaults of Create.
 struct TAccountDescription {
-  int32_t nCorretoraID = 0;     // broker
+  TBrokerID nCorretoraID{};     // broker
   std::string strAccountID;     // at the broker
   std::string strSubAccountID;  // empty for the account itself
   int64_t nWalletID = 0;        // 0 for none
@@ -33,13 +33,13 @@ struct TAccountDescription {
   int64_t nInstanceID = 0;  // copy-trading instance
   uint8_t adType = 0;
 
-  static TAccountDescription Create(int32_t brokerID, std::string_view accountID,
+  static TAccountDescription Create(TBrokerID brokerID, std::string_view accountID,
                                     std::string_view subAccountID = {}, int64_t walletID = 0,
                                     std::string_view groupID = {});
-  static TAccountDescription Empty() { return Create(-1, {}); }
+  static TAccountDescription Empty() { return Create(TBrokerID::None, {}); }
   void Clear() { *this = Empty(); }
   bool IsEmpty() const { return *this == Empty(); }
-  bool IsAllAccounts() const { return nCorretoraID == -2; }
+  bool IsAllAccounts() const { return nCorretoraID == TBrokerID::All; }
 
   // The same account, seen by the same kind of user in the same currency and group. Names, the agent and the
   // other flags do not count.
@@ -65,6 +65,6 @@ struct TAccountDescComparer {
 };
 
 // The key of a position.
-uint64_t HashAccountKey(int32_t brokerID, std::string_view accountID, int64_t walletID);
+uint64_t HashAccountKey(TBrokerID brokerID, std::string_view accountID, int64_t walletID);
 
 }  // namespace kestro

@@ -18,52 +18,52 @@ namespace kestro {
 struct TFmtBlock;
 
 struct AccountInfo {
-  int64_t nMessageID = 0;
-  uint16_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strNewAccountName;
 };
 
 // ---- Passwords and questions
 
 struct ResetPassword {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strCPF;  // tax id of the holder
 };
 
 struct KrellPasswordChangeRequestRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   TSecretText strOldPassword, strNewPassword;
 };
 
 struct KrellPasswordValidateRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   TSecretText strPassword;
 };
 
 // A question of the server with the texts of both answers; sent back with the answer in bConfirm.
 struct ConfirmationRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount, strResultID, strMessage, strAccept, strReject;
   bool bConfirm = false;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
 };
 
 struct KrellDisableLanguageRobotsMessageRec {
-  uint16_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strMessage;
 };
 
 struct SearchQueryRequestRec {
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   TCopySortType nColumnSort{};
   bool bAscending = false;
   int32_t nIndexStart = 0, nCount = 0;
   std::string strSearchQuery;
   TPaidType nPaid{};
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   int64_t nCopyInstance = 0;
   TAssetIdentifier AssetID;
   TRequestType rtRequestType{};
@@ -77,24 +77,24 @@ struct ExchangeOffset {
 // ---- Positions and custody
 
 struct KrellPositionRequest {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   bool bSubscribed = false;
   TAvgPriceType aptPrice{};
 };
 
 struct KrellPairPositionRequest {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   bool bSubscribed = false;
   std::string strTicker;
   uint8_t nBolsa = 0;
 };
 
 struct KrellPositionCurrencyRequest {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strCurrency;
 };
 
@@ -111,7 +111,7 @@ struct KrellAccountPositionRec {
 };
 
 struct KrellAccountPositionReturnRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   std::vector<KrellAccountPositionRec> lstPosition;
   TDateTime dtLastCheck = 0, dtLastChange = 0;
@@ -133,7 +133,7 @@ struct KrellBalanceReturnRec : AccountBalanceDesc {
       strCorretoraEmail, strCorretoraEmailOuvidoria, strCorretoraNum, strCorretoraLogoURL;
   std::string strNomeCliente, strEndereco, strEnderecoComp, strTelefone, strCPF, strCodCliente, strAssessor;
   TDateTime dtLastCheck = 0, dtLastChange = 0;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
 };
 
 // ---- Leverage, margin type and position mode
@@ -167,7 +167,7 @@ struct TPositionModeInfo {
 
 struct TLeverageChangeRequest {
   TAssetIdentifier AssetID;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   int64_t nRequestID = 0;
   int32_t nHedgeID = 0;
@@ -177,10 +177,10 @@ struct TLeverageChangeRequest {
 };
 
 struct TPositionModeRequest {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   TOrderEventStatus ResultCode{};
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   std::string strTicker;
   uint8_t nBolsa = 0;
   std::string strMessage;
@@ -189,7 +189,7 @@ struct TPositionModeRequest {
 };
 
 struct TPositionAccoutConfig {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strTicker;
   TPositionMode pmPositionMode{};
   TMarginType mtMargin{};
@@ -205,7 +205,7 @@ struct TPositionAccoutConfig {
 // ---- Exposure, margin and funding
 
 struct TAccountExposure {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   uint8_t nBolsa = 0;
   int64_t nLimit = 0, nExposure = 0;
@@ -227,7 +227,7 @@ struct TAccountRealTimeExposure : TRealTimeMargin {
 };
 
 struct TKrellExposureUpdate : TRealTimeMargin {
-  int32_t nBrokerId = 0;
+  TBrokerID nBrokerId{};
   std::string strAccountId;
   int32_t pcCurrency = 0;
 };
@@ -244,7 +244,7 @@ KESTRO_CODES(TBackOfficeTagType, gttFundingRate = 1);
 inline std::string BackOfficeTagTypeToString(TBackOfficeTagType type) { return CodeToName(type, ""); }
 
 struct TAccountBackOfficeTags {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   TBackOfficeTagType gttType{};
   std::optional<TAccountFundingRate> accFundingRate;  // for gttFundingRate

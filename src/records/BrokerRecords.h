@@ -94,14 +94,14 @@ struct OperatorRec {
 };
 
 struct ChangePasswordResultDesc {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   TPasswordResult nResultCode{};
   std::string strMessage;
 };
 
 struct TSubscribeAccountRequest {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAcountID;
   bool bSubscribe = false;
   TAvgPriceType AvgPriceType{};
@@ -109,7 +109,7 @@ struct TSubscribeAccountRequest {
 };
 
 struct TAccountListRequest {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   TDateTime dtLastUpdate = 0;
   int64_t nRequestID = 0;
 };

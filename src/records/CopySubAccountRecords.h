@@ -14,9 +14,9 @@ namespace kestro {
 struct TCopySubAccountRequest {
   int64_t InstanceID = 0, MessageID = 0;
   bool Create = false;  // bind, else unbind
-  int32_t FollowerBrokerID = 0;
+  TBrokerID FollowerBrokerID{};
   std::string FollowerAccountID, FollowerSubAccountID;
-  int32_t SignalBrokerID = 0;
+  TBrokerID SignalBrokerID{};
   std::string SignalAccountID, SignalSubAccountID;
   bool CopyWhenFollow = false;  // copy the position that is open at that moment
   int64_t PlanID = 0;
@@ -27,9 +27,9 @@ struct TCopySubAccountRequest {
 struct TCopySubAccountResult {
   TRequestResult ResultCode = TRequestResult::None;
   int64_t PlanID = -1;
-  int32_t FollowerBrokerID = -1;
+  TBrokerID FollowerBrokerID = TBrokerID::None;
   std::string FollowerAccountID, FollowerSubAccountID;
-  int32_t SignalBrokerID = -1;
+  TBrokerID SignalBrokerID = TBrokerID::None;
   std::string SignalAccountID, SignalSubAccountID;
 };
 
@@ -63,7 +63,7 @@ struct TCopySubAccountPlanActionRequest {
 };
 
 struct InstanceBroker {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strBrokerName;
   bool bSimulator = false;
   std::vector<int32_t> lstKrellInstances;

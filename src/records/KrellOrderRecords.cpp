@@ -12,8 +12,8 @@ TFmtBlock KrellTradeRec::ToFmtBlock() const {
 
 bool KrellOrderRec::IsCorrupt() const {
   constexpr Currency kLargestBrokerage{100'000'000};
-  return curBrokerage > kLargestBrokerage || curBrokerage.raw < -kLargestBrokerage.raw || nMessageID < -10 ||
-         nHedgeID < -1 || nHedgeID > 20;
+  return curBrokerage > kLargestBrokerage || curBrokerage.raw < -kLargestBrokerage.raw ||
+         IdValue(nMessageID) < -10 || nHedgeID < -1 || nHedgeID > 20;
 }
 
 std::string KrellOrderRec::ToString() const { return ToFmtBlock().ToString(); }

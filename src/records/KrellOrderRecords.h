@@ -35,13 +35,14 @@ using BrokerOrderTradeRec = KrellTradeRec;
 
 // An order report: one state of one order, with its executions.
 struct KrellOrderRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   std::vector<KrellTradeRec> lstTrade;
   TAssetIdentifier AssetID;
   std::string strClOrdID;
   std::string strOrderID, strSecondaryOrderID;  // at the exchange
-  int64_t nMessageID = 0, nKestroID = 0;
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
   std::string strMessage;
   double dPrice = 0;
   int64_t nQtd = 0;
@@ -86,7 +87,7 @@ struct KrellOrderRec {
 struct KrellOrderEventRec {
   std::string strLogin;  // who caused it
   TDateTime dtDate = 0;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   std::string strClOrdID;
   std::string strExecID, strExecRefID;  // this execution and the one it refers to
   TKrellExecType ExecType{};
@@ -117,8 +118,9 @@ struct KrellOrderEventRec {
 
 // A new order; for a change strClOrdID names the order.
 struct KrellNewOrderRec {
-  int64_t nMessageID = 0, nKestroID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strOperatorID;
   TAssetIdentifier AssetID;
   double dPrice = 0;
@@ -143,8 +145,8 @@ struct KrellNewOrderRec {
 };
 
 struct KrellOrderCancelRec {
-  int64_t nMessageID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  TBrokerID nBrokerID{};
   std::string strAccountID, strClOrdID;
   TSecretText strSenha;
   std::string strOperatorID;
@@ -153,39 +155,40 @@ struct KrellOrderCancelRec {
 };
 
 struct KrellMessageResultRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   TOrderEventStatus ResultCode{};
   std::string strMessage, strClOrdID;
-  int64_t nKestroID = 0;
+  TLocalOrderID nKestroID{};
 
   TFmtBlock ToFmtBlock() const;
 };
 
 // These two pair the ids of an order while an answer is awaited.
 struct PendingOrderRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strClOrdID;
-  int64_t nKestroID = 0;
+  TLocalOrderID nKestroID{};
   int64_t nLastEditTime = 0;  // HighResNowNs
   bool bDelay = false;
 };
 
 struct RecLocalOrder {
-  int64_t nMessageID = 0, nKestroID = 0;
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
   std::string strClOrdID;
 };
 
 // A text that the server wants shown.
 struct KrellTextMessageRec {
-  uint16_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   uint8_t nMessageType = 0, nSeverity = 0;
   std::string strMessage;
 };
 
 struct TBasicAccDesc {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccID;
   int64_t nWalletID = 0;
   int32_t nHedge = 0;
@@ -193,8 +196,9 @@ struct TBasicAccDesc {
 
 // A direct order between two accounts.
 struct TSendBoletaDireta {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0, nKestroID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
   TSecretText strPassword;
   TAssetIdentifier AssetID;
   double dPrice = 0;
@@ -208,8 +212,8 @@ struct TSendBoletaDireta {
 };
 
 struct KrellReplayRequest {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   TAssetIdentifier AssetID;
   TDateTime dtDate = 0;
 };
@@ -217,9 +221,9 @@ struct KrellReplayRequest {
 // ---- Histories
 
 struct KrellOrderHistoryRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   TDateTime dtStart = 0, dtEnd = 0;
   bool bReplay = false, bHistory = false, bPriority = false;
 
@@ -227,7 +231,7 @@ struct KrellOrderHistoryRec {
 };
 
 struct KrellOrderHistoryListRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   int64_t nWalletID = 0;
   std::vector<KrellOrderRec> lstOrderToday, lstOrderHistory, lstOrderReplay;
@@ -238,14 +242,15 @@ struct KrellOrderHistoryListRec {
 };
 
 struct KrellTradeHistoryRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
-  int64_t nWalletID = 0, nMessageID = 0;
+  int64_t nWalletID = 0;
+  TMessageID nMessageID{};
   TDateTime dtDate = 0;
 };
 
 struct KrellTradeHistoryListRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount;
   int64_t nWalletID = 0;
   std::vector<PositionTradeRec> lstTrades;
@@ -253,7 +258,7 @@ struct KrellTradeHistoryListRec {
 
 // The server's checksums of an account's orders and trades: they tell whether the stored history is complete.
 struct KrellOrderHistoryChecksumRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount;
   uint32_t nChecksum = 0;
   std::string strSubAccount;
@@ -261,19 +266,19 @@ struct KrellOrderHistoryChecksumRec {
 };
 
 struct KrellTradeHistoryChecksumRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount;
   uint32_t nChecksum = 0, nCount = 0;
 };
 
 struct KrellOrderEventHistoryRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strClOrdID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
 };
 
 struct KrellOrderEventHistoryReturnRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strClOrdID;
   std::vector<KrellOrderEventRec> lstEvent;
 };
@@ -281,9 +286,11 @@ struct KrellOrderEventHistoryReturnRec {
 // ---- Special-order strategies that the server runs
 
 struct StrategyResultRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strClOrdID;
-  int64_t nKestroID = 0, nStrategyID = 0, nMessageID = 0;
+  TLocalOrderID nKestroID{};
+  int64_t nStrategyID = 0;
+  TMessageID nMessageID{};
   StrategyRequestStatus srStatus{};
   std::string strMsg;
 
@@ -291,18 +298,19 @@ struct StrategyResultRec {
 };
 
 struct ActiveStrategiesRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   std::vector<ActiveStrategyRec> lstActiveStrategies;
 };
 
 struct StrategyOrderRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   int64_t nStrategyID = 0;
   std::string strClOrdID;
-  int64_t nKestroID = 0, nMessageID = 0;
+  TLocalOrderID nKestroID{};
+  TMessageID nMessageID{};
   TOCOOrderType ooType{};
   TOrderExecType oetExecType{};
   int32_t nRuleIndex = 0, nRuleCompIndex = 0;  // the rule and the order within it

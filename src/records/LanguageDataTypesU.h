@@ -7,8 +7,8 @@
 
 #include "core/GlobalTimeUtilsU.h"
 
-// What indicators and strategies have in common with the language in which users write their own. The language
-// itself is not part of the library.
+// What indicators and strategies have in common with the language in which users write their own. The
+// language itself is not part of the library.
 namespace kestro {
 
 // A function written in that language.

@@ -26,7 +26,7 @@ struct TTimeInterval {
 
 // A position of the day.
 struct LanguageAccountTotalPositionRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   int64_t nWalletID = 0;
   uint8_t ftFeed = 0;
@@ -39,7 +39,7 @@ struct LanguageAccountTotalPositionRec {
 };
 
 struct TPositionLanguage {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   int64_t nWalletID = 0;
   int32_t nLastEventID = 0;
@@ -51,7 +51,7 @@ struct TPositionLanguage {
 };
 
 struct TFullPositionLanguage {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   int64_t nWalletID = 0;
   std::vector<TPositionLanguage> lstWallets;

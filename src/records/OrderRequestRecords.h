@@ -84,7 +84,7 @@ struct OCOToPositionRec {
   std::optional<StrategyDefinitionRec> ClientDefinition;
   TKrellTradeStrategy stStrategy{};
   TOrderSourceType ostOrigin{};
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
 };
 
 struct PendingOCORec {

@@ -47,7 +47,7 @@ struct AccOpenPositionRec : TOpenPositionState {
 
 // As the routing server reports it.
 struct AccountOpenPositionRec : TOpenPositionState {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   TAssetIdentifier AssetID;
   int64_t nWalletID = 0;
@@ -62,7 +62,7 @@ struct AccountOpenPositionRec : TOpenPositionState {
 
 // The totals of a day.
 struct AccountTotalPositionRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   uint8_t ftFeed = 0;
   TAssetIdentifier AssetID;
@@ -84,7 +84,7 @@ struct AccountTotalPositionRec {
 };
 
 struct AccountFullPositionRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   std::optional<AccountTotalPositionRec> DailyPosition;
   std::optional<AccountOpenPositionRec> OpenPosition;
@@ -160,9 +160,9 @@ void ClearReportPerformance(TOperationList& operations, bool keepConfirmed);
 struct KrellReportPerformance {
   int32_t nInstanceID = 0;
   int64_t nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   std::optional<OperationPerformance> FullOperation;  // the one still being received
   TOperationList lstOperation;
   int64_t nUserID = 0;
@@ -170,15 +170,16 @@ struct KrellReportPerformance {
 };
 
 struct KrellReportPerformanceProgress {
-  int64_t nMessageID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  int64_t nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   TDateTime dtFirstDate = 0, dtLastDateRcvd = 0;
 };
 
 struct RequestPerformance {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount, strSubAccount;
   uint64_t nIDLast = 0;  // the last operation already held: only newer ones come
   bool bSubscribe = false;
@@ -191,7 +192,8 @@ struct RequestPerformance {
 // ---- Requests to the simulator. Their broker ids have 64 bits on the wire.
 
 struct SimulatedTradeToKrell {
-  int64_t nBrokerID = 0, nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount, strSubAccount;
   TAssetIdentifier AssetID;
   double dPrice = 0;
@@ -200,7 +202,8 @@ struct SimulatedTradeToKrell {
 };
 
 struct TSimBalanceVariation {
-  int64_t nBrokerID = 0, nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount, strSubAccount;
   uint8_t nBolsa = 0;
   std::string strTicker;
@@ -209,12 +212,14 @@ struct TSimBalanceVariation {
 };
 
 struct TSimResetAccount {
-  int64_t nBrokerID = 0, nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount, strSubAccount;
 };
 
 struct ChangeTradePrice {
-  int64_t nBrokerID = 0, nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount, strSubAccount;
   TAssetIdentifier AssetID;
   bool bHistory = false;  // a trade of an earlier day
@@ -226,11 +231,12 @@ struct ChangeTradePrice {
 
 // Moves a quantity of an asset from one exchange to another.
 struct TAccountTransfer {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   uint8_t SourceExchange = 0, DestExchange = 0;
   std::string strTicker;
-  int64_t nQtd = 0, nMessageID = 0;
+  int64_t nQtd = 0;
+  TMessageID nMessageID{};
 };
 
 }  // namespace kestro

@@ -60,8 +60,8 @@ struct TControlRisk {
 // ---- The user's own limits for an account, sub-account or wallet, enforced by the routing server
 
 struct TKestroRiskInner {
-  int32_t nBrokerID = -1;
-  int64_t nMessageID = -1;
+  TBrokerID nBrokerID = TBrokerID::None;
+  TMessageID nMessageID = TMessageID::None;
   std::string strAccount, strSubAccount;
   int64_t nWalletID = -1;
   TKestroRiskCurrency pcCurrency{};
@@ -94,8 +94,8 @@ struct TKestroRiskInner {
 
 // Asks the server to show or to delete them.
 struct TKestroRiskInnerAction {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount, strSubAccount;
   int64_t nWalletID = 0;
   TKestroRiskActionType Action{};
@@ -116,8 +116,8 @@ struct TKestroRiskInnerSummaryItem {
 };
 
 struct TKestroRiskInnerSummary {
-  int32_t nBrokerID = -1;
-  int64_t nMessageID = -1;
+  TBrokerID nBrokerID = TBrokerID::None;
+  TMessageID nMessageID = TMessageID::None;
   std::vector<TKestroRiskInnerSummaryItem> lstItems;
 
   std::string ToString() const;
@@ -135,8 +135,8 @@ struct RiskPrefixDesc {
 };
 
 struct KrellRiskPrefixRec : RiskPrefixDesc {
-  int32_t nBrokerID = -1;
-  int64_t nMessageID = -1;
+  TBrokerID nBrokerID = TBrokerID::None;
+  TMessageID nMessageID = TMessageID::None;
   TSecretText strPassword;
   std::string strAccount;
   bool bValid = false;
@@ -164,8 +164,8 @@ struct RiskAccountDesc : TRiskAccountSettings {
 };
 
 struct KrellRiskAccountRec : TRiskAccountSettings {
-  int32_t nBrokerID = -1;
-  int64_t nMessageID = -1;
+  TBrokerID nBrokerID = TBrokerID::None;
+  TMessageID nMessageID = TMessageID::None;
   TSecretText strPassword;
   std::string strAccount;
   TTypeMargem tmUpdate{};
@@ -190,8 +190,8 @@ struct RiskGroupDesc {
 };
 
 struct KrellRiskGroupRec : RiskGroupDesc {
-  int32_t nBrokerID = -1;
-  int64_t nMessageID = -1;
+  TBrokerID nBrokerID = TBrokerID::None;
+  TMessageID nMessageID = TMessageID::None;
   TSecretText strPassword;
 };
 
@@ -207,26 +207,27 @@ struct RiskAccountLimits : TRiskLimitValues {
 };
 
 struct KrellRiskLimitsUpdateRec : TRiskLimitValues {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   TDateTime dtUpdatedDate = 0;
 };
 
 struct KrellRiskLimitsSubscribeRec {
-  int32_t nBrokerID = 0, nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccount;
   bool bSubscribe = false;
 };
 
 struct KrellRiskSubscribeRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
 };
 
 struct KrellRiskMargemRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID, strSubAccountID;
   TTypeMargem tmUpdate{};
   TDateTime dtLastUpdate = 0;

@@ -67,7 +67,8 @@ std::vector<int32_t> FindBrokers(int32_t agentID) {
 
 }  // namespace
 
-bool RegisterBrokerAgent(int32_t agentID, int32_t brokerID) {
+bool RegisterBrokerAgent(int32_t agentID, TBrokerID broker) {
+  const int32_t brokerID = IdValue(broker);
   std::lock_guard lock(g_Mutex);
   std::erase_if(*g_Registered, [&](const TAgentBroker& entry) { return entry.nBrokerID == brokerID; });
   g_Registered->push_back({agentID, brokerID});
@@ -76,7 +77,8 @@ bool RegisterBrokerAgent(int32_t agentID, int32_t brokerID) {
   return true;
 }
 
-std::optional<int32_t> GetBrokerAgent(int32_t brokerID) {
+std::optional<int32_t> GetBrokerAgent(TBrokerID broker) {
+  const int32_t brokerID = IdValue(broker);
   std::lock_guard lock(g_Mutex);
   const auto registered = std::ranges::find(*g_Registered, brokerID, &TAgentBroker::nBrokerID);
   if (registered != g_Registered->end()) return registered->nAgentID;
@@ -87,9 +89,11 @@ std::optional<int32_t> GetBrokerAgent(int32_t brokerID) {
   return std::nullopt;
 }
 
-std::vector<int32_t> GetAgentBrokers(int32_t agentID) {
+std::vector<TBrokerID> GetAgentBrokers(int32_t agentID) {
   std::lock_guard lock(g_Mutex);
-  return FindBrokers(agentID);
+  std::vector<TBrokerID> brokers;
+  for (const int32_t id : FindBrokers(agentID)) brokers.push_back(TBrokerID{id});
+  return brokers;
 }
 
 }  // namespace kestro

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "records/CodeTable.h"
+#include "records/RoutingIds.h"
 
 // The codes of orders, accounts, positions and risk as the routing link carries them. All records of the
 // routing side build on this header, so that none of them needs another one for a code.

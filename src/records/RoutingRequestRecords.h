@@ -18,15 +18,15 @@ struct KrellOrderStrategyRec {
 };
 
 struct KrellBackOfficeAccountRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
 };
 
 // The brokerage notes of an account, its balance, its income from corporate events.
 struct KrellNotasListRequestRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
 };
 using KrellBalanceRequestRec = KrellNotasListRequestRec;
@@ -34,37 +34,38 @@ using KrellProventosRequestRec = KrellNotasListRequestRec;
 
 // The brokerage note of a day, or the account statement, which is for no exchange.
 struct KrellNotasRequestRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
   uint8_t nBolsa = ' ';
   TDateTime dtDate = 0;
 };
 
 struct KrellCorretagemRequestRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   TDateTime dtStartDate = 0, dtEndDate = 0;
 };
 
 struct KrellBackOfficeNewPositionRec {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   bool bSubscribe = false;
 };
 
 struct KrellExtratoRequest {
-  int64_t nMessageID = 0;
-  int32_t nRequestID = 0, nBrokerID = 0;
+  TMessageID nMessageID{};
+  int32_t nRequestID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount;
   TDateTime dtStartDate = 0, dtFinalDate = 0;
 };
 
 // An order for treasury bonds. strSenha holds the trading password and belongs in no text.
 struct TransactionTitleRec {
-  int32_t nMessageID = 0;
-  int64_t nKestroID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   TSecretText strSenha;
   int32_t nMercadoCode = 0, nTituloCode = 0;

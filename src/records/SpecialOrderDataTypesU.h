@@ -62,7 +62,8 @@ struct StopDefinitionRec {
 
 // One order of a strategy at work.
 struct SpecialOrderRec {
-  int64_t nMessageID = 0, nKestroID = 0;
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
   std::string strClOrdID;
   int64_t nWalletID = 0;
   TKrellOrderStatus Status{};
@@ -82,7 +83,7 @@ using SpecialOrderArray = std::vector<SpecialOrderRec>;
 // A strategy at work on one asset of one account.
 struct OrderStrategyRecord {
   int64_t nStrategyID = 0;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   bool bBrokerIsTest = false;
   std::string strAccountID, strSubAccountID;
   TSecretText strPassword;
@@ -101,10 +102,10 @@ struct OrderStrategyRecord {
 // Requests and reports of the routing link. A strategy that is not given is absent.
 
 struct StrategyPositionRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strOperatorID;
   TAssetIdentifier AssetID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   TSecretText strPassword;
   std::optional<StrategyDefinitionRec> Strategy;
   TKrellTradeStrategy stStrategy{};
@@ -115,9 +116,9 @@ struct StrategyPositionRec {
 };
 
 struct StrategyModifyRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   TSecretText strPassword;
   std::string strClOrdID;
   int64_t nStrategyID = 0;
@@ -132,9 +133,9 @@ struct ActiveStrategyRec {
 };
 
 struct StrategyReturnRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
-  int64_t nKestroID = 0;
+  TLocalOrderID nKestroID{};
   std::string strClOrdID;
   TAssetIdentifier AssetID;
   std::optional<StrategyDefinitionRec> Strategy;
@@ -142,9 +143,10 @@ struct StrategyReturnRec {
 
 // A strategy that is held back until its order exists.
 struct StrategyDelayRec {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
-  int64_t nMessageID = 0, nKestroID = 0;
+  TMessageID nMessageID{};
+  TLocalOrderID nKestroID{};
   std::string strClOrdID;
   std::optional<StrategyDefinitionRec> Strategy;
   int64_t nLastEditTime = 0;  // HighResNowNs

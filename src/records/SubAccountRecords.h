@@ -23,8 +23,8 @@ struct SubAccountDesc {
 };
 
 struct SubAccountEditRequest : SubAccountDesc {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   int32_t nSubAccountOfficeID = 0;
 };
 
@@ -36,8 +36,8 @@ struct SubAccountGroupDesc {
 };
 
 struct SubAccountGroupEditRequest {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID, strSubAccountID, strName;
   int32_t nSubAccountGroupID = 0;
   bool bValid = false, bEnabled = false;
@@ -49,15 +49,15 @@ struct SubAccountPropDesc {
 };
 
 struct SubAccountPropEditRequest {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
   bool bBlocked = false;
 };
 
 struct KrellSubAccountLosses {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID, strSubAccountID;
   Currency curMaxMonthlyLoss, curMaxTotalLoss;
   TDateTime dtLastUpdate = 0;
@@ -67,11 +67,11 @@ struct KrellSubAccountLosses {
 
 // How much of the assets that begin with a prefix.
 struct AssetPrefix {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   int32_t nPlanoID = 0;
   bool bHabilitado = false;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   std::string strPrefix;
   uint8_t nBolsa = 0;
   int64_t nQtd = 0;
@@ -80,8 +80,8 @@ struct AssetPrefix {
 using ForexPrefixRequest = AssetPrefix;
 
 struct SubAssetRisk {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
   int32_t nProfileID = 0;
   TAssetClass acAssetClass{};
@@ -93,9 +93,9 @@ struct SubAssetRisk {
 
 // What a plan says of one class of assets.
 struct SubAccountAsset {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strNome;
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   int32_t nProfileID = 0;
   Currency curMarginBuy, curMarginSell;
   bool bDelete = false;
@@ -119,7 +119,7 @@ struct AssetAllowedRequest {
 };
 
 struct TSubAccountPlanSettings {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strNome;
   int32_t nProfileID = 0;                                      // the plan's id
   int32_t nPosicaoMaximaMiniBMF = 0, nPosicaoMaximaDIBMF = 0;  // in mini and interest-rate contracts
@@ -149,13 +149,13 @@ struct SubAccountPlanDesc : TSubAccountPlanSettings {
 };
 
 struct SubAccountPlanEditRequest : TSubAccountPlanSettings {
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   bool bHabilitadoForex = false;
 };
 
 struct SubAccountPlanListRequest {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
   int32_t nProfileID = 0;
   std::vector<AssetAllowedRequest> lstAssetsAllowed;
@@ -171,8 +171,8 @@ struct SubAccountBrokerageDesc {
 };
 
 struct KrellSubAccountBrokerageRec : SubAccountBrokerageDesc {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
 
   TFmtBlock ToFmtBlock() const;
@@ -186,8 +186,8 @@ struct SubAccountBrokeragePrefixDesc : SubAccountBrokerageDesc {
 };
 
 struct KrellSubAccountBrokeragePrefixRec : SubAccountBrokerageDesc {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID, strPrefix;
   uint8_t nBolsa = 0;
   bool bValid = false;
@@ -200,8 +200,8 @@ struct SubAccountRerizeBrokerage : SubAccountBrokerageDesc {
 };
 
 struct KrellSubAccountRerizeBrokerageRec : SubAccountRerizeBrokerage {
-  int32_t nBrokerID = 0;
-  int64_t nMessageID = 0;
+  TBrokerID nBrokerID{};
+  TMessageID nMessageID{};
   std::string strAccountID;
 };
 
@@ -228,27 +228,27 @@ struct TBrokeragePrefixDesc {
 // ---- Lists from the server, for one master account
 
 struct KrellSubAccountReturn {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   std::vector<SubAccountDesc> lstSubAccounts;
 };
 
 // Plans, their limits on results, or what they say of classes of assets.
 struct KrellSubAccountPlanReturn {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   std::vector<SubAccountPlanDesc> lstSubAccountPlans;
   std::vector<SubAccountAsset> lstAssetClass;
 };
 
 struct KrellSubAccountGroupReturn {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   std::vector<SubAccountGroupDesc> lstSubAccountGroups;
 };
 
 struct KrellSubAccountBrokerageReturn {
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID;
   std::vector<KrellSubAccountBrokerageRec> lstBrokerages;
   std::vector<KrellSubAccountBrokeragePrefixRec> lstBrokeragesPrefix;

@@ -40,10 +40,11 @@ struct TCopySettings {
 };
 
 struct TNewWallet : TCopySettings {
-  int64_t nInstanceID = -1, nMessageID = -1;
+  int64_t nInstanceID = -1;
+  TMessageID nMessageID = TMessageID::None;
   std::string strWalletName, strStrategyName;
   int64_t nWalletID = -1;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   TWalletType wtWallet{};
   TWalletStatus wsStatus{};
@@ -64,12 +65,12 @@ struct TNewWallet : TCopySettings {
   double dRecommendedFinancial = 0, dMinimumFinancial = 0;
   std::string strWalletDescription;
   TAssetsPerClass dctAssets;
-  std::vector<int32_t> lstAllowedBrokers;  // through which it may be followed
+  std::vector<TBrokerID> lstAllowedBrokers;  // through which it may be followed
   TApprovalStatus asApprovalStatus{};
 
   // The signal that it follows.
   int64_t nSignalUserID = -1, nSignalWalletID = -1;
-  int32_t nSignalBrokerID = 0;
+  TBrokerID nSignalBrokerID{};
   std::string strSignalAccountID, strSignalSubAccountID;
   TSignalStatus wssStatus = TSignalStatus::wssNone;
   uint8_t pcCurrency = 0;
@@ -86,8 +87,9 @@ struct TNewWallet : TCopySettings {
 };
 
 struct TWalletStatusChange {
-  int64_t nMessageID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  int64_t nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strStrategyName;
   TAssetIdentifier AssetID;
   uint8_t itInterval = 0;
@@ -99,8 +101,10 @@ struct TWalletStatusChange {
 // Creates or edits a signal wallet.
 struct TStrategyAdminConfig {
   bool bCreate = false;
-  int64_t nInstanceID = 0, nMessageID = 0, nChatID = 0, nAdminChatID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  int64_t nInstanceID = 0;
+  TMessageID nMessageID{};
+  int64_t nChatID = 0, nAdminChatID = 0, nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strStrategyName, strStrategyDescription;
   TWalletType wtWallet{};
   double dFollowCost = 0;
@@ -110,12 +114,12 @@ struct TStrategyAdminConfig {
   double dMarginTotal = 0, dMarginFutures = 0, dMarginSpot = 0, dMarginOptions = 0;
   bool bAllowSpot = false, bAllowFuture = false, bAllowOptions = false, bAllowOptionSell = false;
   TAssetsPerClass dctAssets;
-  std::vector<int32_t> lstAllowedBrokers;
+  std::vector<TBrokerID> lstAllowedBrokers;
   bool bEnabled = false, bVisible = false, bDayTradeStrat = false;
 };
 
 struct TransferWalletAssetRec {
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   std::string strAccountID;
   TSecretText strSenha;  // the password: belongs in no text
   TAssetIdentifier AssetID;
@@ -123,35 +127,38 @@ struct TransferWalletAssetRec {
   int64_t nQtd = 0;
   TKrellOrderSide Side{};
   std::string strSubAccountID;
-  int64_t nKestroID = 0;
-  int32_t nBrokerID = 0;
+  TLocalOrderID nKestroID{};
+  TBrokerID nBrokerID{};
   int64_t nWalletSenderID = 0, nWalletReceiverID = 0;
 };
 
 // ---- Results and histories
 
 struct WalletResultRec {
-  int64_t nMessageID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  int64_t nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount, strSubAccount, strWalletName;
   TOrderEventStatus ResultCode{};
   std::string strMessage;
 };
 
 struct CopyResultRec {
-  int64_t nMessageID = 0;
+  TMessageID nMessageID{};
   TRequestResult ResultCode{};
   std::string strMessage;
 };
 
 struct CopyMessageResultRec {
-  int64_t nInstanceID = 0, nMessageID = 0;
+  int64_t nInstanceID = 0;
+  TMessageID nMessageID{};
   TOrderEventStatus ResultCode{};
   std::string strMessage;
 };
 
 struct WalletHistoryListRec {
-  int32_t nBrokerID = 0, nInstanceID = 0;
+  TBrokerID nBrokerID{};
+  int32_t nInstanceID = 0;
   std::string strAccountID, strSubAccountID;
   int64_t nWalletID = 0;
   std::vector<AccountOpenPositionRec> lstOpen;
@@ -162,9 +169,9 @@ struct WalletHistoryListRec {
 
 // The position of a wallet in one asset, as it is now.
 struct RealTimePacket {
-  int32_t nMsgID = 0;
+  TMessageID nMsgID{};
   int64_t nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount, strSubAccount;
   TAssetIdentifier AssetID;
   TKrellOrderSide bosOpenSide{};
@@ -182,7 +189,7 @@ struct WalletStrategyRec {
   int64_t nInstanceID = 0;
   TWalletType wtWallet = TWalletType::UnknownWallet;
   int64_t nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = -1;
+  TBrokerID nBrokerID = TBrokerID::None;
   std::string strAccount, strSubAccount, strTrader, strStrategyName, strStrategyDescription;
   int32_t nRanking = 0;
   double dRecommendedFinancial = 1000, dRecommendedMin = 1000;
@@ -198,7 +205,7 @@ struct WalletStrategyRec {
   int64_t nStoreID = 0;
   TFollowType apType = TFollowType::Unknown;
   TAssetsPerClass dctAssets;
-  std::vector<int32_t> lstAllowedBrokers;
+  std::vector<TBrokerID> lstAllowedBrokers;
   int32_t nStars = 0, nRatingAmount = 0;
   bool bFromSearch = false;
 
@@ -213,10 +220,11 @@ struct WalletStrategyListRec {
 // Asks to follow a strategy, to follow it otherwise or no longer.
 struct FollowStrategyRequestRec : TCopySettings {
   bool bCreate = false;
-  int64_t nInstanceID = 0, nMessageID = 0;
-  int32_t nSignalBrokerID = 0;
+  int64_t nInstanceID = 0;
+  TMessageID nMessageID{};
+  TBrokerID nSignalBrokerID{};
   int64_t nSignalUserID = 0, nSignalWalletID = 0;
-  int32_t nFollowBrokerID = 0;
+  TBrokerID nFollowBrokerID{};
   std::string strFollowAccountID, strFollowSubAccountID;
   int64_t nFollowWalletID = 0;
   TDateTime dtStartOperation = 0, dtEndOperation = 0;
@@ -229,10 +237,11 @@ struct FollowStrategyRequestRec : TCopySettings {
 
 // Plays, pauses, leaves or deletes a followed strategy.
 struct CopyTradeActionRec {
-  int64_t nInstanceID = 0, nMessageID = 0;
+  int64_t nInstanceID = 0;
+  TMessageID nMessageID{};
   uint8_t nProtocolVersion = 0;
   int64_t nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   int64_t nUserID = 0;
   TCopyAction caAction{};
@@ -241,21 +250,24 @@ struct CopyTradeActionRec {
 
 struct FavoriteStrat {
   int64_t nInstanceID = 0, nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
 };
 
 // ---- Statistics of one strategy
 
 struct StrategyInfoRequestRec {
-  int64_t nInstanceID = 0, nMessageID = 0, nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  int64_t nInstanceID = 0;
+  TMessageID nMessageID{};
+  int64_t nUserID = 0, nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccount, strSubAccount;
 };
 
 struct StrategyInfoResultRec {
-  int64_t nMessageID = 0, nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  int64_t nUserID = 0, nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID, strStrategyName, strStrategyDefinition;
   TFollowType apType{};
   int64_t nStoreID = 0;
@@ -273,7 +285,7 @@ struct StrategyInfoResultRec {
   double dAssetsUnderManagement = 0;
   std::vector<TAssetIdentifier> lstTradedAssets;
   TAssetsPerClass dctAssets;
-  std::vector<int32_t> lstAllowedBrokers;
+  std::vector<TBrokerID> lstAllowedBrokers;
   int32_t nStars = 0, nRatingAmount = 0;
   bool bDayTradeStrat = false;
 
@@ -291,8 +303,9 @@ struct ChartDailyResultRec {
 };
 
 struct ChartInfoResultRec {
-  int64_t nMessageID = 0, nUserID = 0, nWalletID = 0;
-  int32_t nBrokerID = 0;
+  TMessageID nMessageID{};
+  int64_t nUserID = 0, nWalletID = 0;
+  TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   int32_t nDaysCount = 0;
   std::vector<ChartDailyResultRec> lstDailyResults;

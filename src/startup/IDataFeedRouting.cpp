@@ -58,8 +58,8 @@ void IDataFeedRouting::RoteamentoSendPositionStrategy(StrategyPositionRec positi
 
 // Positions
 
-void IDataFeedRouting::RoteamentoRequestPositions(int32_t nCorretoraID, bool bAveragePrice,
-                                                  int64_t nMessageID) {
+void IDataFeedRouting::RoteamentoRequestPositions(TBrokerID nCorretoraID, bool bAveragePrice,
+                                                  TMessageID nMessageID) {
   TellKrell(WM_KRELL_POSITION_SUBSCRIBE,
             KrellPositionRequest{
                 .nBrokerID = nCorretoraID,
@@ -76,11 +76,11 @@ void IDataFeedRouting::RoteamentoRequestPairPosition(KrellPairPositionRequest re
   LogRoteamento("TKrellClient.RoteamentoRequestPairPosition: Requested pair position | " + text);
 }
 
-void IDataFeedRouting::RoteamentoBackOfficeSubscribePosition(int32_t nBrokerID, int64_t nMessageID) {
+void IDataFeedRouting::RoteamentoBackOfficeSubscribePosition(TBrokerID nBrokerID, TMessageID nMessageID) {
   TellKrell(WM_BACKOFFICE_SUB_NEW_POSITION, KrellBackOfficeNewPositionRec{nBrokerID, nMessageID, true});
 }
 
-void IDataFeedRouting::RoteamentoBackOfficeUnsubscribePosition(int32_t nBrokerID, int64_t nMessageID) {
+void IDataFeedRouting::RoteamentoBackOfficeUnsubscribePosition(TBrokerID nBrokerID, TMessageID nMessageID) {
   TellKrell(WM_BACKOFFICE_SUB_NEW_POSITION, KrellBackOfficeNewPositionRec{nBrokerID, nMessageID, false});
 }
 

@@ -43,7 +43,7 @@ class IDataFeedRouting : public virtual IDataFeedRequests {
   KESTRO_TO_KRELL(RoteamentoTradeHistory, KrellTradeHistoryRec, WM_KRELL_TRADE_HISTORY)
   KESTRO_TO_KRELL(RoteamentoRequestTradeChecksum, KrellTradeHistoryRec, WM_KRELL_TRADE_CHECKSUM)
   KESTRO_TO_KRELL(RoteamentoEventHistory, KrellOrderEventHistoryRec, WM_KRELL_EVENT_HISTORY)
-  void RoteamentoRequestPositions(int32_t nCorretoraID, bool bAveragePrice, int64_t nMessageID);
+  void RoteamentoRequestPositions(TBrokerID nCorretoraID, bool bAveragePrice, TMessageID nMessageID);
   void RoteamentoRequestPairPosition(KrellPairPositionRequest request);
   KESTRO_TO_KRELL(RoteamentoCurrencyPosition, KrellPositionCurrencyRequest, WM_KRELL_POSITION_CURRENCY)
   KESTRO_TO_KRELL(KrellRequestReplay, KrellReplayRequest, WM_REPLAY_REQUEST)
@@ -61,8 +61,8 @@ class IDataFeedRouting : public virtual IDataFeedRequests {
   KESTRO_TO_KRELL(RoteamentoBackOfficeChangeLeverage, TLeverageChangeRequest, WM_BACKOFFICE_CHANGE_LEVERAGE)
 
   // ---- Back office
-  void RoteamentoBackOfficeSubscribePosition(int32_t nBrokerID, int64_t nMessageID);
-  void RoteamentoBackOfficeUnsubscribePosition(int32_t nBrokerID, int64_t nMessageID);
+  void RoteamentoBackOfficeSubscribePosition(TBrokerID nBrokerID, TMessageID nMessageID);
+  void RoteamentoBackOfficeUnsubscribePosition(TBrokerID nBrokerID, TMessageID nMessageID);
   KESTRO_TO_KRELL(RoteamentoBackOfficeAccountTransfer, TAccountTransfer, WM_BACKOFFICE_ACCOUNT_TRANSFER)
   KESTRO_TO_KRELL(RoteamentoBackOfficeAccountRequest, KrellBackOfficeAccountRec,
                   WM_KRELL_BACKOFFICE_ACCOUNT_REQUEST)

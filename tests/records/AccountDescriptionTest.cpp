@@ -16,12 +16,12 @@ TEST(AccountDescription, ComesBackFromItsKey) {
     TAccountDescription Description;
     const char* strKey;
   } cases[] = {
-      {WithCurrency(TAccountDescription::Create(12, "123"), 1, "BRL"), "12_123__0_1"},
-      {WithCurrency(TAccountDescription::Create(32009, "A-1", "sub", 9'876'543'210), 2, "USD"),
+      {WithCurrency(TAccountDescription::Create(TBrokerID{12}, "123"), 1, "BRL"), "12_123__0_1"},
+      {WithCurrency(TAccountDescription::Create(TBrokerID{32009}, "A-1", "sub", 9'876'543'210), 2, "USD"),
        "32009_A-1_sub_9876543210_2"},
-      {TAccountDescription::Create(-2, "my_group"), "-2_my_group__0_0"},
-      {TAccountDescription::Create(-2, "_my__group_7_"), "-2__my__group_7___0_0"},
-      {TAccountDescription::Create(-2, "group"), "-2_group__0_0"},
+      {TAccountDescription::Create(TBrokerID::All, "my_group"), "-2_my_group__0_0"},
+      {TAccountDescription::Create(TBrokerID::All, "_my__group_7_"), "-2__my__group_7___0_0"},
+      {TAccountDescription::Create(TBrokerID::All, "group"), "-2_group__0_0"},
       {TAccountDescription::Empty(), "-1___0_0"},
   };
   for (const auto& [description, key] : cases) {
@@ -33,15 +33,15 @@ TEST(AccountDescription, ComesBackFromItsKey) {
 }
 
 TEST(AccountDescription, ReadsAnyKey) {
-  EXPECT_EQ(TAccountDescription::CreateFromKey("abc"), TAccountDescription::Create(-1, ""));
-  EXPECT_EQ(TAccountDescription::CreateFromKey(""), TAccountDescription::Create(-1, ""));
+  EXPECT_EQ(TAccountDescription::CreateFromKey("abc"), TAccountDescription::Create(TBrokerID::None, ""));
+  EXPECT_EQ(TAccountDescription::CreateFromKey(""), TAccountDescription::Create(TBrokerID::None, ""));
   const TAccountDescription read = TAccountDescription::CreateFromKey("7_acc_sub_many_x_group");
-  EXPECT_EQ(read, TAccountDescription::Create(7, "acc", "sub", 0, "group"));
+  EXPECT_EQ(read, TAccountDescription::Create(TBrokerID{7}, "acc", "sub", 0, "group"));
 }
 
 // Three questions that a change of one field answers differently.
 TEST(AccountDescription, EqualitiesDiffer) {
-  const TAccountDescription account = TAccountDescription::Create(7, "acc", "sub", 5, "group");
+  const TAccountDescription account = TAccountDescription::Create(TBrokerID{7}, "acc", "sub", 5, "group");
   const TAccountDescComparer comparer;
   const struct {
     void (*Change)(TAccountDescription&);
@@ -67,7 +67,7 @@ TEST(AccountDescription, EqualitiesDiffer) {
 
 TEST(AccountDescription, LogTextHoldsEveryLabelInOrder) {
   EXPECT_EQ(
-      WithCurrency(TAccountDescription::Create(7, "acc", "sub", 5, "group"), 2, "USD").ToString(),
+      WithCurrency(TAccountDescription::Create(TBrokerID{7}, "acc", "sub", 5, "group"), 2, "USD").ToString(),
       "BrokerID=7 Conta=acc SubConta=sub WalletID=5 ftFeedID=0 Titular= SubTitular= BrokerIsTest=True "
       "BrokerIsNewTest=False IsRerize=False Currency=USD GroupID=group Currency=2 UserType=0 Visible=True "
       "AgentID=-1 DayTrade=False");

@@ -13,10 +13,10 @@ namespace {
 
 KrellOrderRec Report(int64_t id) {
   KrellOrderRec order;
-  order.nBrokerID = 15003;
+  order.nBrokerID = TBrokerID{15003};
   order.strAccountID = "account " + std::to_string(id);
   order.AssetID = {"PETR4", 'B', 0};
-  order.nKestroID = id;
+  order.nKestroID = TLocalOrderID{id};
   order.nWalletID = 9'876'543'210;
   order.Status = TKrellOrderStatus::PartiallyFilled;
   order.TipoOrdem = TKrellOrderType::StopLimit;
@@ -62,7 +62,7 @@ TEST(KrellOrderRec, IsCorruptBeyondItsLimits) {
   for (const auto& test : cases) {
     KrellOrderRec order;
     order.curBrokerage = {test.nBrokerage};
-    order.nMessageID = test.nMessageID;
+    order.nMessageID = TMessageID{test.nMessageID};
     order.nHedgeID = test.nHedgeID;
     EXPECT_EQ(order.IsCorrupt(), test.bIsCorrupt)
         << test.nBrokerage << " " << test.nMessageID << " " << test.nHedgeID;

@@ -24,7 +24,7 @@ TEST(WalletCodes, EachListHasItsOwnFallback) {
 TEST(StrategyInfoResultRec, ShowsTheFirst401Brokers) {
   StrategyInfoResultRec info;
   EXPECT_THAT(info.ToString(), HasSubstr("\n\r Brokers=\n\r ptPlanType=cptFree\n\r"));
-  for (int32_t broker = 1; broker <= 500; ++broker) info.lstAllowedBrokers.push_back(broker);
+  for (int32_t broker = 1; broker <= 500; ++broker) info.lstAllowedBrokers.push_back(TBrokerID{broker});
   EXPECT_THAT(info.ToString(), HasSubstr(" 400 401 \n\r ptPlanType="));
 }
 
@@ -49,7 +49,7 @@ TEST(WalletRecords, ShowMoneyTimesAndAssetsInTheirForms) {
 TEST(CopySubAccount, RequestShowsBothFlagsUnderOneLabel) {
   TCopySubAccountRequest request;
   request.FollowerAccountID = "follower";
-  request.SignalBrokerID = 7;
+  request.SignalBrokerID = TBrokerID{7};
   request.CopyWhenFollow = true;
   request.PlanID = 3;
   EXPECT_EQ(request.ToString(),

@@ -117,7 +117,7 @@ const TOperation kKrellOperations[] = {
     SENDS("Krell", 1216, KrellNewOrderRec, RoteamentoSendOrderChange({})),
     SENDS("Krell", 1217, KrellOrderHistoryRec, RoteamentoOrderHistory({})),
     SENDS("Krell", 1218, KrellTradeHistoryRec, RoteamentoTradeHistory({})),
-    SENDS("Krell", 1223, KrellPositionRequest, RoteamentoRequestPositions(1, true, 2)),
+    SENDS("Krell", 1223, KrellPositionRequest, RoteamentoRequestPositions(TBrokerID{1}, true, TMessageID{2})),
     SENDS("Krell", 1224, KrellPositionCurrencyRequest, RoteamentoCurrencyPosition({})),
     SENDS("Krell", 1225, KrellPairPositionRequest, RoteamentoRequestPairPosition({})),
     SENDS("Krell", 1226, KrellOrderHistoryRec, RoteamentoRequestOrderChecksum({})),
@@ -162,8 +162,10 @@ const TOperation kKrellOperations[] = {
     SENDS("Krell", 1516, TKestroRiskInner, RoteamentoKestroRiskInnerCreate({})),
     SENDS("Krell", 1517, TKestroRiskInnerAction, RoteamentoKestroRiskInnerAction({})),
     SENDS("Krell", 1521, ConfirmationRec, RoteamentoSendRLPConfirmation({})),
-    SENDS("Krell", 1522, KrellBackOfficeNewPositionRec, RoteamentoBackOfficeSubscribePosition(1, 2)),
-    SENDS("Krell", 1522, KrellBackOfficeNewPositionRec, RoteamentoBackOfficeUnsubscribePosition(1, 2)),
+    SENDS("Krell", 1522, KrellBackOfficeNewPositionRec,
+          RoteamentoBackOfficeSubscribePosition(TBrokerID{1}, TMessageID{2})),
+    SENDS("Krell", 1522, KrellBackOfficeNewPositionRec,
+          RoteamentoBackOfficeUnsubscribePosition(TBrokerID{1}, TMessageID{2})),
     SENDS("Krell", 1523, TLeverageChangeRequest, RoteamentoBackOfficeChangeLeverage({})),
     SENDS("Krell", 1524, TAccountTransfer, RoteamentoBackOfficeAccountTransfer({})),
     SENDS("Krell", 1525, TPositionModeRequest, RoteamentoChangePositionMode({})),
@@ -467,9 +469,9 @@ TEST(DataFeedOperations, EachExchangeExportsItsOwnAssets) {
 
 TEST(DataFeedOperations, FillInWhatTheCallerLeavesOpen) {
   TRecordingFeed feed;
-  feed.RoteamentoRequestPositions(1, false, 2);
+  feed.RoteamentoRequestPositions(TBrokerID{1}, false, TMessageID{2});
   EXPECT_TRUE(SentRecord<KrellPositionRequest>(feed).bSubscribed);
-  feed.RoteamentoBackOfficeSubscribePosition(1, 2);
+  feed.RoteamentoBackOfficeSubscribePosition(TBrokerID{1}, TMessageID{2});
   EXPECT_TRUE(SentRecord<KrellBackOfficeNewPositionRec>(feed).bSubscribe);
   feed.RoteamentoSubscribeReport({});
   EXPECT_TRUE(SentRecord<RequestPerformance>(feed).bSubscribe);

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 #include <optional>
+
+#include "records/RoutingIds.h"
 
 namespace kestro {
 
@@ -19,8 +20,8 @@ class IRoteamentoManager {
   // For replays, whose prices fill the orders of the simulator
   virtual bool HasOpenOrders(bool bReplay) const = 0;
   struct TTestBrokerRequest {
-    int32_t nBrokerID = 0;
-    int64_t nMessageID = 0;  // a new one
+    TBrokerID nBrokerID{};
+    TMessageID nMessageID{};  // a new one
   };
   virtual std::optional<TTestBrokerRequest> NewTestBrokerRequest() = 0;  // nothing without a simulator
 

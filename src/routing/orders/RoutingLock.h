@@ -1,0 +1,64 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <thread>
+
+namespace kestro {
+
+// The one lock of brokers, accounts, orders, positions and wallets. Hosts send and ask on their own threads
+// while the connector thread brings in what the server reports: exports take it around their call, the
+// connector thread around each message and timer of the managers that keep the model.
+//
+// Nothing slow happens under it: no host code, no file, no socket, no waiting for a thread. Locks of queues
+// may be taken inside it; only that of order entry is taken before it.
+//
+// Whoever comes first is served first, so that an order never waits for a whole batch of reports. It is
+// recursive, since a handler may run another one.
+class TRoutingLock final {
+ public:
+  void lock() {
+    const std::thread::id self = std::this_thread::get_id();
+    if (m_Owner.load(std::memory_order_relaxed) == self) {
+      ++m_nDepth;
+      return;
+    }
+    const uint32_t ticket = m_nNextTicket.fetch_add(1, std::memory_order_relaxed);
+    for (uint32_t serving = m_nServing.load(std::memory_order_acquire); serving != ticket;
+         serving = m_nServing.load(std::memory_order_acquire)) {
+      m_nServing.wait(serving, std::memory_order_acquire);
+    }
+    m_Owner.store(self, std::memory_order_relaxed);
+    m_nDepth = 1;
+  }
+
+  void unlock() {
+    if (--m_nDepth > 0) return;
+    m_Owner.store({}, std::memory_order_relaxed);
+    m_nServing.fetch_add(1, std::memory_order_release);
+    m_nServing.notify_all();
+  }
+
+  // Between two reports of a batch: lets in whoever waits. Nothing of the model may be held across it but
+  // ids, since all else can be freed meanwhile. Does nothing inside another call that holds the lock.
+  void LetOthersIn() {
+    const bool isWanted =
+        m_nNextTicket.load(std::memory_order_relaxed) != m_nServing.load(std::memory_order_relaxed) + 1;
+    if (!isWanted || m_nDepth > 1) return;
+    unlock();
+    lock();
+  }
+
+  bool IsHeldHere() const { return m_Owner.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+
+ private:
+  std::atomic<uint32_t> m_nNextTicket{0}, m_nServing{0};
+  std::atomic<std::thread::id> m_Owner{};
+  int32_t m_nDepth = 0;  // the owner's
+};
+
+inline constinit TRoutingLock g_RoutingLock;
+using TRoutingGuard = std::lock_guard<TRoutingLock>;
+
+}  // namespace kestro

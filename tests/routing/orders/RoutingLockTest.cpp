@@ -1,0 +1,43 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "routing/orders/RoutingLock.h"
+
+namespace kestro {
+namespace {
+
+TEST(RoutingLock, KeepsThreadsApartAndLetsOneEnterTwice) {
+  int64_t count = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int n = 0; n < 20'000; ++n) {
+        TRoutingGuard outer(g_RoutingLock);
+        TRoutingGuard inner(g_RoutingLock);
+        ++count;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(count, 80'000);
+  EXPECT_FALSE(g_RoutingLock.IsHeldHere());
+}
+
+TEST(RoutingLock, LetsAWaitingThreadInBetweenTwoReports) {
+  std::atomic<bool> wasIn = false;
+  g_RoutingLock.lock();
+  std::thread host([&] {
+    TRoutingGuard guard(g_RoutingLock);
+    wasIn = true;
+  });
+  while (!wasIn) g_RoutingLock.LetOthersIn();
+  EXPECT_TRUE(g_RoutingLock.IsHeldHere());
+  g_RoutingLock.unlock();
+  host.join();
+}
+
+}  // namespace
+}  // namespace kestro
