@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
-#include <thread>
 
 namespace kestro {
 
@@ -19,7 +18,7 @@ namespace kestro {
 class TRoutingLock final {
  public:
   void lock() {
-    const std::thread::id self = std::this_thread::get_id();
+    const void* const self = Self();
     if (m_Owner.load(std::memory_order_relaxed) == self) {
       ++m_nDepth;
       return;
@@ -35,7 +34,7 @@ class TRoutingLock final {
 
   void unlock() {
     if (--m_nDepth > 0) return;
-    m_Owner.store({}, std::memory_order_relaxed);
+    m_Owner.store(nullptr, std::memory_order_relaxed);
     m_nServing.fetch_add(1, std::memory_order_release);
     m_nServing.notify_all();
   }
@@ -50,11 +49,16 @@ class TRoutingLock final {
     lock();
   }
 
-  bool IsHeldHere() const { return m_Owner.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+  bool IsHeldHere() const { return m_Owner.load(std::memory_order_relaxed) == Self(); }
 
  private:
+  static const void* Self() {
+    static thread_local const char self = 0;
+    return &self;
+  }
+
   std::atomic<uint32_t> m_nNextTicket{0}, m_nServing{0};
-  std::atomic<std::thread::id> m_Owner{};
+  std::atomic<const void*> m_Owner{nullptr};
   int32_t m_nDepth = 0;  // the owner's
 };
 
