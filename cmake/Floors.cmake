@@ -12,6 +12,7 @@ set(floors
   "assets"
   "dataload calc series"
   "indicators"
+  "routing/rules"
   "routing/orders"
   "routing/positions"
   "routing/accounts"

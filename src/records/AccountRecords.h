@@ -136,6 +136,42 @@ struct KrellBalanceReturnRec : AccountBalanceDesc {
   TMessageID nMessageID{};
 };
 
+struct KrellBalanceReturnMsgRec {
+  TBrokerID nBrokerID{};
+  KrellBalanceReturnRec Balance;
+};
+
+// ---- Statements and treasury bonds
+
+enum class KrellCindralTransferType : uint8_t { ttpDeposit, ttpWithdraw };
+
+struct KrellCindralExtrato {
+  bool bIsEmpty = false;
+  int32_t nRequestID = 0;
+  KrellCindralTransferType TransferType{};
+  std::string strAccount;
+  TBrokerID nBrokerID{};
+  int64_t nQtd = 0;
+  std::string strID, strTicker;
+  TDateTime dtDate = 0;
+  uint8_t Bolsa = 0;
+};
+
+struct TesouroUserTitleRec {
+  int32_t nCode = 0;
+  std::string strName;
+  int32_t nSELIC = 0;
+  TDateTime dtEmission = 0, dtExpiration = 0;
+  double sQntCredit = 0, sQntDebt = 0, sQntBlocked = 0;
+  Currency curValue;
+};
+
+struct TesouroAccountListRec {
+  TBrokerID nBrokerID{};
+  std::string strAccountID;
+  std::vector<TesouroUserTitleRec> lstData;
+};
+
 // ---- Leverage, margin type and position mode
 
 struct TLeverageInfo {
@@ -154,6 +190,12 @@ struct TTModeConfigInfo : TLeverageInfo {
 struct TLeverageAsset {
   TAssetIdentifier AssetID;
   TTModeConfigInfo LeverageInfo;
+};
+
+struct BackOfficeAccountLeverage {
+  TBrokerID nBrokerID{};
+  std::string strAccountID;
+  std::vector<TLeverageAsset> lstLeverage;
 };
 
 struct TPositionModeInfo {

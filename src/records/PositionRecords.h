@@ -7,6 +7,7 @@
 
 #include "core/Currency.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "records/AccountDescription.h"
 #include "records/AssetDataTypesU.h"
 #include "records/RoutingCodes.h"
 #include "records/WalletCodes.h"
@@ -15,6 +16,13 @@
 namespace kestro {
 
 struct TFmtBlock;
+
+// Which asset of an account or a wallet is to work out its results again.
+struct RotBasicAssetInfo {
+  TAssetIdentifier AssetID;
+  TAccountDescription AccDesc;
+  int32_t nHedgeID = 0;
+};
 
 // One side of a position.
 struct TAccPosRec {
@@ -42,7 +50,7 @@ struct TOpenPositionState {
 // As it is kept for each asset.
 struct AccOpenPositionRec : TOpenPositionState {
   std::string strAccount, strSubAccount, strName;
-  int32_t nCorretora = 0;
+  TBrokerID nCorretora{};
 };
 
 // As the routing server reports it.

@@ -7,7 +7,7 @@
 
 #include "api/ConnectorCallbackManagerU.h"
 #include "records/KeptAssets.h"
-#include "routing/manager/IRoteamentoManager.h"
+#include "support/IdleRouting.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -21,14 +21,11 @@ void KCALL OnState(int32_t type, int32_t value) {
   throw std::runtime_error("host");  // which changes nothing
 }
 
-struct TRouting final : IRoteamentoManager {
+struct TRouting final : test::TIdleRoteamento {
   TRouting() { g_Roteamento = this; }
   ~TRouting() { g_Roteamento = nullptr; }
-  void Disconnect() override {}
   void AddAuthSubscriber(IRotAuthNotifiable* added) override { subscriber = added; }
   void RemoveAuthSubscriber(IRotAuthNotifiable*) override { subscriber = nullptr; }
-  bool HasOpenOrders(bool) const override { return false; }
-  std::optional<TTestBrokerRequest> NewTestBrokerRequest() override { return std::nullopt; }
   IRotAuthNotifiable* subscriber = nullptr;
 };
 

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string_view>
+
+#include "core/GlobalTimeUtilsU.h"
+#include "records/RoutingIds.h"
+
+namespace kestro {
+
+class IAccountBroker;
+class TRoteamentoBasicAccount;
+class TRoteamentoBasicAsset;
+class TRoteamentoOrder;
+enum class TFinancialResultChangeType : uint8_t;
+enum class TKrellOrderSide : uint8_t;
+struct RotBasicAssetInfo;
+struct TAccountDescription;
+struct TAssetIdentifier;
+
+// What orders, positions, accounts and brokers ask and tell the routing manager that owns them. Called under
+// the routing lock, but for SafeAddUpdateFinancialResult, which any thread may call.
+class IRoutingEvents {
+ public:
+  // The clock of the routing server, by which orders are dated
+  virtual TDateTime ServerClock(bool a_bReplay) const = 0;
+  virtual TDateTime KrellClock(bool a_bReplay) const = 0;
+  virtual bool ClockSynchronizedWithServer() const = 0;
+  virtual TDateTime ConvertKrellToLocalTime(TDateTime dtTime) const = 0;
+  virtual TDateTime ConvertLocalToKrellTime(TDateTime dtTime) const = 0;
+
+  // Null when unknown.
+  virtual IAccountBroker* FindBroker(TBrokerID nBrokerID) = 0;
+  virtual TRoteamentoBasicAccount* FindAccount(const TAccountDescription& AccDesc) = 0;
+  virtual int64_t GetAssetOrderNumber(const TAssetIdentifier& AssetID, const TAccountDescription& AccDesc,
+                                      TKrellOrderSide Side) = 0;             // open quantity
+  virtual bool IsAccountUsed(const TAccountDescription& AccDesc) const = 0;  // its histories come first
+  // Thousands of records are being applied: no result is worked out for each quote.
+  virtual bool IsHeavyLoading() const = 0;
+  // Whether anybody follows the results of positions. Nobody does in this library.
+  virtual bool HasFinancialSubscribers() const = 0;
+
+  virtual void RefreshOrderStatus(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
+                                  TRoteamentoOrder* Order) = 0;  // an order has changed
+  virtual void UpdateFinancialResult(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
+                                     TRoteamentoBasicAsset* Asset, TFinancialResultChangeType ChangeType,
+                                     bool bBrokerage) = 0;
+  virtual void SafeAddUpdateFinancialResult(RotBasicAssetInfo Info) = 0;
+  virtual void PositionChange() = 0;
+  virtual void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) = 0;
+  virtual void RemoveAssetReference(const TAssetIdentifier& MainAssetID) = 0;
+  virtual void AddPendingStrategies(TRoteamentoOrder& Order) = 0;
+  virtual void CheckPendingExposure(TRoteamentoBasicAccount& Account) = 0;
+  // Everything that the manager holds of the account forgets it, since it is about to be freed.
+  virtual void ForgetAccount(TRoteamentoBasicAccount& Account) = 0;
+  virtual void CallKrellResultCallback(std::string_view strText) = 0;  // a text for the host
+
+ protected:
+  ~IRoutingEvents() = default;
+};
+
+inline constinit std::atomic<IRoutingEvents*> g_RoutingEvents{nullptr};
+
+}  // namespace kestro

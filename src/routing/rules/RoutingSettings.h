@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+#include "records/RoutingCodes.h"
+
+namespace kestro {
+
+// The user's routing settings that orders, positions and accounts go by. Read and changed under the routing
+// lock; the settings manager keeps them up to date.
+struct TRoutingSettings {
+  TPositionType PositionType = TPositionType::ptConsolidated;  // what ptUndefined stands for
+  bool UseRiskLocalValidation = true;                          // check orders against the user's own limits
+  bool UseBrokerageValues = true;                              // results are net of brokerage
+  bool UseResultPtsAvg = true;
+  bool UseOppositeValues = false;
+  bool ShowOnlyPositonAsset = false;
+  bool GraphicTrades = false;           // ask for the trades of accounts
+  uint8_t nCurrency = 1;                // in which results are shown
+  bool ForceBrokerageClean = false;     // clean the stored brokerage tables once; reset by the account
+  bool ReloadBrokerageFromReg = false;  // read them again at the next refresh
+
+  bool IsCurrencyViewRerize() const { return nCurrency >= 200; }  // a crypto currency
+};
+
+inline constinit TRoutingSettings g_RoutingSettings;
+
+}  // namespace kestro

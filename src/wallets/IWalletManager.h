@@ -1,0 +1,85 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "core/Currency.h"
+#include "platform/Thread.h"
+#include "records/RoutingIds.h"
+
+namespace kestro {
+
+class TRoteamentoBasicAccount;
+class TRoteamentoBasicAsset;
+class TRoteamentoBasicPosition;
+class TRoteamentoOrder;
+enum class TBrokerConnectionState : uint8_t;
+struct AccountOpenPositionRec;
+struct AccountTotalPositionRec;
+struct PositionTradeRec;
+struct RealTimePacket;
+struct TAccountDescription;
+struct TAssetIdentifier;
+struct WalletHistoryListRec;
+struct WalletStrategyListRec;
+struct WalletStrategyRec;
+
+// The manager of wallets, as accounts, brokers and the routing manager see it. Without one nothing belongs to
+// a wallet. All but the operations named SafeAdd are called under the routing lock, and none of them throws:
+// they run inside every order.
+class IWalletManager {
+ public:
+  virtual platform::WindowId GetHandle() const = 0;
+
+  // Orders and their trades
+  virtual void NewOrderFull(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull) = 0;
+  virtual void DeleteOrder(TRoteamentoOrder& Order, bool bRemoveZeroOrder) = 0;
+  virtual void RestoreTradesByAccID(std::string_view strAccountID) = 0;
+  virtual void RefreshWalletTradeList(const TAccountDescription& AccDesc,
+                                      const std::vector<PositionTradeRec>& lstTrades) = 0;
+  virtual void ClearHistoryTrades(const TAccountDescription& AccDesc) = 0;
+  virtual void AddTradesHistory(const TAccountDescription& AccDesc,
+                                const std::vector<PositionTradeRec>& lstTrades) = 0;
+
+  // Wallets, as positions. Null or none when there is no such wallet.
+  virtual TRoteamentoBasicPosition* GetWalletByDescription(const TAccountDescription& AccDesc) = 0;
+  virtual TRoteamentoBasicPosition* GetWalletDefault(const TAccountDescription& AccDesc) = 0;
+  virtual std::vector<TRoteamentoBasicPosition*> TryGetWallets(TBrokerID nBrokerID,
+                                                               std::string_view strAccountID,
+                                                               std::string_view strSubAccountID) = 0;
+  virtual TRoteamentoBasicAsset* GetPositionAsset(const TAccountDescription& AccDesc,
+                                                  const TAssetIdentifier& AssetID) = 0;
+  virtual void AfterZeroWalletPosition(const TAccountDescription& AccDesc,
+                                       const TAssetIdentifier& AssetID) = 0;
+  virtual bool IsFollowerWallet(int64_t nWalletID) = 0;  // whose orders the user may not change
+
+  // What happens around them
+  virtual void OnDisconnect() = 0;
+  virtual void OnDestroyBroker(TBrokerID nBrokerID) = 0;
+  virtual void DateChanged(bool bUTC, int32_t nCustomTZone) = 0;
+  virtual void ClearZeroOrders(bool bPasswordError) = 0;
+  virtual void ProcessPendingFullHistory() = 0;
+  virtual void PositionChange() = 0;
+  // True when the state has changed.
+  virtual bool ChangeQuellarState(TBrokerConnectionState State) = 0;
+  virtual bool ChangeCopyState(int64_t nInstanceID, TBrokerConnectionState State) = 0;
+
+  // From the routing connection's thread
+  virtual void SafeAddWalletOpenPosition(AccountOpenPositionRec Position) = 0;
+  virtual void SafeAddWalletDailyPosition(AccountTotalPositionRec Position) = 0;
+  virtual void SafeAddWalletPositionFull(WalletHistoryListRec PositionFull) = 0;
+  virtual void SafeAddWalletHistoryFull(WalletHistoryListRec PositionFull) = 0;
+  virtual void SafeAddWalletStrategyHistoryFull(WalletHistoryListRec PositionFull) = 0;
+  virtual void SafeAddWalletStrategySingle(WalletStrategyRec StrategyRec) = 0;
+  virtual void SafeAddWalletStrategyFull(WalletStrategyListRec TradeFollowList) = 0;
+  virtual void SafeAddRealTimeData(RealTimePacket RTPacket) = 0;
+
+ protected:
+  ~IWalletManager() = default;
+};
+
+inline constinit std::atomic<IWalletManager*> g_WalletManager{nullptr};
+
+}  // namespace kestro
