@@ -11,12 +11,12 @@
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/TextUtilsU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "records/ConnectorRecords.h"
 #include "records/ResultCodesU.h"
 #include "reference/AgentManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "api/ConnectorCallbackManagerU.h"
 #include "assets/AssetU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 

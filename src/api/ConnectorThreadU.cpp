@@ -12,11 +12,11 @@
 #include "api/HostCallU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/HandleMessageU.h"
 #include "net/LoginManagerU.h"
 #include "platform/Machine.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/IDataFeedManager.h"
 #include "startup/InitializationManagerU.h"
 
 namespace kestro {

@@ -13,6 +13,7 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/AllocationTrackingU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
@@ -21,7 +22,6 @@
 #include "records/RecordText.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "reference/WorkingDaysU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

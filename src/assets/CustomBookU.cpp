@@ -4,12 +4,12 @@
 
 #include "calc/ICalcDaemon.h"
 #include "calc/IDataManager.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/AllocationTrackingU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "calc/ICalcDaemon.h"
 #include "calc/IDataManager.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

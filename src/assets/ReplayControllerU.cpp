@@ -8,9 +8,9 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "reference/QuorvUtils.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

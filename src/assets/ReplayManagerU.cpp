@@ -11,6 +11,7 @@
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/HandleMessageU.h"
 #include "marketdata/LumeranManagerU.h"
@@ -18,8 +19,8 @@
 #include "net/LoginManagerU.h"
 #include "records/KrellOrderRecords.h"
 #include "records/LumeranRequestRecords.h"
+#include "routing/client/RoutingRequests.h"
 #include "routing/manager/IRoteamentoManager.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {
@@ -424,8 +425,8 @@ void TReplayManager::SendKrellRequestReplay(const ActiveReplayRec& session) {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   const auto request = routing ? routing->NewTestBrokerRequest() : std::nullopt;
   if (!request || !dataFeed) return;
-  dataFeed->KrellRequestReplay(
-      {request->nBrokerID, request->nMessageID, session.OriginalAssetID, session.dtReplayDate});
+  KrellRequestReplay(
+      *dataFeed, {request->nBrokerID, request->nMessageID, session.OriginalAssetID, session.dtReplayDate});
   LogRoteamento("TReplayManager.SendKrellRequestReplay: Sent " + IdToStr(request->nBrokerID) + " | " +
                 IdToStr(request->nMessageID));
 }

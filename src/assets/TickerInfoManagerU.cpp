@@ -8,12 +8,12 @@
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/ITickerInfoRepoManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/HandleMessageU.h"
 #include "records/RecordText.h"
 #include "records/TestTickersU.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/ITickerInfoRepoManager.h"
 
 namespace kestro {
 namespace {

@@ -11,13 +11,13 @@
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -6,8 +6,8 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

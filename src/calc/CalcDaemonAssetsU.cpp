@@ -7,12 +7,12 @@
 #include "assets/PriceBookU.h"
 #include "calc/CalcDaemonU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

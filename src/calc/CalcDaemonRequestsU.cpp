@@ -9,6 +9,7 @@
 #include "calc/IDataChecker.h"
 #include "core/RegistryUtilsU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "indicators/ICalcIndicatorManager.h"
 #include "indicators/IExportCSV.h"
 #include "logging/ExceptionObjectU.h"
@@ -16,7 +17,6 @@
 #include "logging/StatisticWriterU.h"
 #include "records/LoginRecords.h"
 #include "records/RecordText.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 

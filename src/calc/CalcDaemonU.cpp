@@ -12,12 +12,12 @@
 #include "calc/IPlayerTradeManager.h"
 #include "core/Format.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "indicators/ICalcIndicatorManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/LoginRecords.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -9,11 +9,11 @@
 #include "core/RegistryUtilsU.h"
 #include "core/TextUtilsU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/LoaderFilesU.h"
 #include "logging/LogU.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 

@@ -13,6 +13,7 @@
 #include "calc/IDataChecker.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "dataload/SerieResultsU.h"
 #include "indicators/ICalcIndicatorManager.h"
@@ -24,7 +25,6 @@
 #include "series/DataSerieUtilsU.h"
 #include "series/TradeDataSerieU.h"
 #include "series/VolumeProfileDataSerieU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -9,8 +9,8 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/HandleMessageU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 

@@ -6,8 +6,9 @@
 
 #include "core/NoDestroy.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
+#include "info/InfoRequests.h"
 #include "logging/HandleMessageU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {
@@ -93,9 +94,9 @@ void TZerediDataManager::ProcessServiceState(TServiceConnectionStatus state) {
 void TZerediDataManager::ResendRequests() const {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (!dataFeed) return;
-  for (const auto& [ticker, data] : m_dctARRGData) dataFeed->RequestZerediARRGData(ticker);
-  for (const auto& [ticker, data] : m_dctATVData) dataFeed->RequestZerediATVSubscriber({true, ticker});
-  for (const auto& [ticker, data] : m_dctATVHistoryData) dataFeed->RequestZerediATVHistoryData(ticker);
+  for (const auto& [ticker, data] : m_dctARRGData) RequestZerediARRGData(*dataFeed, ticker);
+  for (const auto& [ticker, data] : m_dctATVData) RequestZerediATVSubscriber(*dataFeed, {true, ticker});
+  for (const auto& [ticker, data] : m_dctATVHistoryData) RequestZerediATVHistoryData(*dataFeed, ticker);
 }
 
 }  // namespace kestro

@@ -8,10 +8,10 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/CurrencyConverterU.h"
 #include "dataload/IDataLoader.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

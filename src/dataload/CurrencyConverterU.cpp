@@ -5,11 +5,11 @@
 
 #include "assets/AssetU.h"
 #include "assets/LumeranDataTypesU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "records/CurrencyTable.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -10,10 +10,10 @@
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "info/InfoClientProcessorU.h"
 #include "logging/ExceptionObjectU.h"
 #include "records/MarketDataRecords.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -8,13 +8,13 @@
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "info/InfoClientProcessorU.h"
 #include "info/InfoClientU.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/LoginManagerU.h"
 #include "net/TokenUtilsU.h"
 #include "platform/Machine.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -11,13 +11,13 @@
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogStartU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/LumeranMessagesU.h"
 #include "net/LoginManagerU.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 

@@ -6,10 +6,10 @@
 #include "core/ComponentStatisticWriterU.h"
 #include "core/Format.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranClientRTProcessorU.h"
 #include "platform/HostArguments.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -7,10 +7,10 @@
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranClientRTProcessorU.h"
 #include "marketdata/LumeranManagerU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

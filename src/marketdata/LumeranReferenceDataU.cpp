@@ -8,13 +8,13 @@
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
+#include "datafeed/ITickerInfoRepoManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranClientProcessorU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/LumeranMessagesU.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/ITickerInfoRepoManager.h"
 
 namespace kestro {
 namespace {

@@ -6,10 +6,10 @@
 #include "api/ConnectorSenderU.h"
 #include "calc/IDataManager.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "marketdata/LumeranClientProcessorU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/LumeranMessagesU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -7,11 +7,11 @@
 #include "core/RegistryUtilsU.h"
 #include "core/Text.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/LoginManagerU.h"
 #include "platform/HostArguments.h"
 #include "records/MarketDataRecords.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

@@ -7,12 +7,12 @@
 #include "core/NoDestroy.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/HandleMessageU.h"
 #include "net/TokenUtilsU.h"
 #include "records/CurrencyTable.h"
 #include "records/LoginRecords.h"
 #include "routing/manager/IRoteamentoManager.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 namespace {

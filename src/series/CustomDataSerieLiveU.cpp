@@ -8,13 +8,13 @@
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "dataload/ReleaseWatch.h"
 #include "dataload/SerieResultsU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "series/CustomDataSerieU.h"
 #include "series/DataSerieUtilsU.h"
-#include "startup/IDataFeedManager.h"
 
 // What happens to a series now: items that come, its subscription, and the clock that closes its candles.
 namespace kestro {

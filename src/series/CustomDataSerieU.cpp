@@ -12,6 +12,7 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
@@ -19,7 +20,6 @@
 #include "platform/Files.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "series/DataSerieUtilsU.h"
-#include "startup/IDataFeedManager.h"
 
 // Start and end of a series, its items and its files.
 namespace kestro {

@@ -7,11 +7,11 @@
 
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "series/SerieChecksumU.h"
-#include "startup/IDataFeedManager.h"
 
 // What is to be checked, and what becomes of it. DataCheckerFixU.cpp corrects the days that differ.
 namespace kestro {

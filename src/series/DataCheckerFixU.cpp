@@ -8,6 +8,7 @@
 #include "core/MathUtilsU.h"
 #include "core/MessageUtilsU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
@@ -16,7 +17,6 @@
 #include "series/DataCheckerDaemonU.h"
 #include "series/DataSerieUtilsU.h"
 #include "series/SerieChecksumU.h"
-#include "startup/IDataFeedManager.h"
 
 // Days of a series that differ from the server's: each is fetched and compared item by item, and what is
 // right goes to the calculation thread.

@@ -7,10 +7,10 @@
 
 #include "core/RuntimeInformationU.h"
 #include "core/SystemCriticalU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "net/LoginManagerU.h"
 #include "platform/Registry.h"
-#include "startup/IDataFeedManager.h"
 #include "startup/InstallationU.h"
 #include "startup/Managers.h"
 

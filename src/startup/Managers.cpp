@@ -10,6 +10,8 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "datafeed/DataFeedManagerU.h"
+#include "datafeed/ITickerInfoRepoManager.h"
 #include "dataload/CurrencyConverterU.h"
 #include "dataload/FilesManagerU.h"
 #include "dataload/IDataLoader.h"
@@ -23,8 +25,6 @@
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "reference/TimeZoneManagerU.h"
-#include "startup/DataFeedManagerU.h"
-#include "startup/ITickerInfoRepoManager.h"
 
 namespace kestro {
 namespace {

@@ -9,8 +9,8 @@
 #include "assets/TickerInfoManagerU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
+#include "datafeed/ITickerInfoRepoManager.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/ITickerInfoRepoManager.h"
 #include "support/Support.h"
 
 namespace kestro {

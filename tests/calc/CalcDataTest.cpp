@@ -8,9 +8,9 @@
 #include "calc/CalcDataU.h"
 #include "calc/CalcScene.h"
 #include "core/WindowMessages.h"
+#include "datafeed/FakeClients.h"
 #include "dataload/SerieResultsU.h"
 #include "pages/PageDataSerieU.h"
-#include "startup/FakeClients.h"
 
 namespace kestro {
 namespace {

@@ -5,7 +5,7 @@
 #include "calc/ZerediUtilsU.h"
 #include "core/MessageUtilsU.h"
 #include "core/WindowMessages.h"
-#include "startup/IDataFeedManager.h"
+#include "datafeed/IDataFeedManager.h"
 #include "support/IdleDataFeed.h"
 #include "support/Support.h"
 

@@ -7,8 +7,8 @@
 #include <mutex>
 
 #include "core/CompressionU.h"
+#include "datafeed/ITickerInfoRepoManager.h"
 #include "marketdata/MarketDataScene.h"
-#include "startup/ITickerInfoRepoManager.h"
 #include "support/IdleHost.h"
 
 namespace kestro {

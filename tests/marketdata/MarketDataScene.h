@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "api/ConnectorSenderU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "marketdata/LumeranClientU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "net/LoginManagerU.h"
 #include "platform/HostArguments.h"
 #include "standin/StandInMarketData.h"
-#include "startup/IDataFeedManager.h"
 #include "support/IdleCalculation.h"
 #include "support/IdleDataFeed.h"
 #include "support/Support.h"

@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "core/RuntimeInformationU.h"
+#include "datafeed/DataFeedManagerU.h"
+#include "datafeed/FakeClients.h"
 #include "net/LoginManagerU.h"
 #include "platform/HostArguments.h"
 #include "standin/StandInServer.h"
-#include "startup/DataFeedManagerU.h"
-#include "startup/FakeClients.h"
 #include "startup/InitializationManagerU.h"
 #include "support/Support.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "startup/IDataFeedManager.h"
+#include "datafeed/IDataFeedManager.h"
 
 namespace kestro::test {
 

@@ -4,7 +4,7 @@
 #include "core/Format.h"
 #include "core/RegistryUtilsU.h"
 #include "core/Text.h"
-#include "startup/DataFeedManagerU.h"
+#include "datafeed/DataFeedManagerU.h"
 
 namespace kestro {
 namespace {

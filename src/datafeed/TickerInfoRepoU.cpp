@@ -4,10 +4,10 @@
 #include <string>
 #include <unordered_map>
 
+#include "datafeed/IDataFeedManager.h"
+#include "datafeed/ITickerInfoRepoManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
-#include "startup/IDataFeedManager.h"
-#include "startup/ITickerInfoRepoManager.h"
 
 namespace kestro {
 namespace {

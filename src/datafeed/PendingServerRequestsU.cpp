@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/WindowMessages.h"
+#include "datafeed/DataFeedManagerU.h"
 #include "logging/ExceptionObjectU.h"
-#include "startup/DataFeedManagerU.h"
 
 namespace kestro {
 namespace {

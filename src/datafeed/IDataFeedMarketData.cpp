@@ -1,4 +1,4 @@
-#include "startup/IDataFeedMarketData.h"
+#include "datafeed/IDataFeedMarketData.h"
 
 #include <cmath>
 #include <map>

@@ -13,9 +13,9 @@
 #include <utility>
 #include <vector>
 
+#include "datafeed/IDataFeedManager.h"
 #include "info/InfoClientU.h"
 #include "marketdata/CustomLumeranClientU.h"
-#include "startup/IDataFeedManager.h"
 
 namespace kestro {
 

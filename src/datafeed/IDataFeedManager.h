@@ -4,14 +4,11 @@
 #include <string>
 #include <vector>
 
+#include "datafeed/IDataFeedConnections.h"
+#include "datafeed/IDataFeedLogin.h"
+#include "datafeed/IDataFeedMarketData.h"
 #include "net/ClientDataTypesU.h"
 #include "platform/Thread.h"
-#include "startup/IDataFeedCommunity.h"
-#include "startup/IDataFeedConnections.h"
-#include "startup/IDataFeedInfo.h"
-#include "startup/IDataFeedLogin.h"
-#include "startup/IDataFeedMarketData.h"
-#include "startup/IDataFeedRouting.h"
 
 namespace kestro {
 
@@ -20,12 +17,7 @@ class IPingManager;
 // The one facade through which the library reaches its server clients. Every operation may be called from any
 // thread unless it says otherwise, and none waits for a server. Each family of operations has an interface of
 // its own.
-class IDataFeedManager : public IDataFeedLogin,
-                         public IDataFeedConnections,
-                         public IDataFeedMarketData,
-                         public IDataFeedInfo,
-                         public IDataFeedCommunity,
-                         public IDataFeedRouting {
+class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections, public IDataFeedMarketData {
  public:
   // Start and end, on the connector thread
   virtual void InitializeServices() = 0;             // makes the clients that a logged-in user needs

@@ -6,13 +6,13 @@
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/WindowMessages.h"
+#include "datafeed/ClientFactories.h"
+#include "datafeed/DataFeedManagerU.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/LoginManagerU.h"
 #include "records/AccountRecords.h"
 #include "records/LumeranSubscribeDataTypesU.h"
 #include "reference/ExchangeManagerU.h"
-#include "startup/ClientFactories.h"
-#include "startup/DataFeedManagerU.h"
 
 namespace kestro {
 namespace {

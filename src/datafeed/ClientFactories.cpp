@@ -1,4 +1,4 @@
-#include "startup/ClientFactories.h"
+#include "datafeed/ClientFactories.h"
 
 #include "marketdata/LumeranReplayClientU.h"
 

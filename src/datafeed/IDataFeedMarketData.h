@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "datafeed/IDataFeedRequests.h"
 #include "records/MarketCodes.h"
-#include "startup/IDataFeedRequests.h"
 
 namespace kestro {
 

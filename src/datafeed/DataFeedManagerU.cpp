@@ -1,4 +1,4 @@
-#include "startup/DataFeedManagerU.h"
+#include "datafeed/DataFeedManagerU.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,12 +6,12 @@
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "datafeed/ClientFactories.h"
 #include "info/FilesProtocolDecoderU.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/LoginManagerU.h"
 #include "platform/HostArguments.h"
 #include "records/LumeranSubscribeDataTypesU.h"
-#include "startup/ClientFactories.h"
 
 namespace kestro {
 namespace {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 #include "core/MessageUtilsU.h"
@@ -48,9 +49,6 @@ class IDataFeedRequests {
   virtual void TellKrell(platform::Message request) = 0;  // frees it when there is no routing client
   virtual bool HasKrellClient() const = 0;
 
- protected:
-  ~IDataFeedRequests() = default;
-
   template <class T>
   void TellInfo(uint32_t message, T record) {
     TellInfo(MessageWith(message, std::make_unique<T>(std::move(record))));
@@ -61,21 +59,28 @@ class IDataFeedRequests {
     TellKrell(MessageWith(message, std::make_unique<T>(std::move(record))));
   }
   void TellKrell(uint32_t message) { TellKrell(platform::Message{.id = message}); }
+
+ protected:
+  ~IDataFeedRequests() = default;
 };
 
-// An operation that takes a record and hands it to the client of a server by that message. A template, so
-// that only those who call it compile it.
+// A request that is one record under one message number. It stands beside the subsystem that makes it, as a
+// function of the data feed and the record:
 //
 //   KESTRO_TO_KRELL(RoteamentoSendOrderCancel, KrellOrderCancelRec, WM_KRELL_ORDER_CANCEL)
-#define KESTRO_TO_KRELL(Operation, Record, message) \
-  template <class = void>                           \
-  void Operation(Record request) {                  \
-    TellKrell(message, std::move(request));         \
+//   RoteamentoSendOrderCancel(*dataFeed, {.nBrokerID = broker});
+//
+// A template, so that only those who call it need the record, which the first of these declares.
+#define KESTRO_TO_KRELL(Operation, Record, message)                          \
+  struct Record;                                                             \
+  template <class T = Record>                                                \
+  void Operation(IDataFeedRequests& feed, std::type_identity_t<T> request) { \
+    feed.TellKrell(message, std::move(request));                             \
   }
-#define KESTRO_TO_INFO(Operation, Record, message) \
-  template <class = void>                          \
-  void Operation(Record request) {                 \
-    TellInfo(message, std::move(request));         \
+#define KESTRO_TO_INFO(Operation, Record, message)                           \
+  template <class T = Record>                                                \
+  void Operation(IDataFeedRequests& feed, std::type_identity_t<T> request) { \
+    feed.TellInfo(message, std::move(request));                              \
   }
 
 }  // namespace kestro

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "startup/ClientFactories.h"
+#include "datafeed/ClientFactories.h"
 
 namespace kestro::test {
 

@@ -1,8 +1,8 @@
 // Hands the user's credentials to the clients: to the Info client first, and to the others once the Info
 // server has accepted them.
 #include "core/RuntimeInformationU.h"
+#include "datafeed/DataFeedManagerU.h"
 #include "logging/ExceptionObjectU.h"
-#include "startup/DataFeedManagerU.h"
 
 namespace kestro {
 namespace {
