@@ -16,9 +16,9 @@
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
+#include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
-#include "startup/Managers.h"
 
 namespace kestro {
 namespace {
@@ -243,8 +243,7 @@ void OrganizeMarketView() { NumberSubkeys("OrganizeMarketView", RegistryPaths().
 
 void DeleteAlarmsReferences() {
   const std::string& key = RegistryPaths().strBaseKey;
-  if (!g_Managers.Alarms.Destroy || RegReadBoolDefault(key, "DeletedAlarmsReferences", false)) return;
-  g_Managers.Alarms.Destroy();
+  if (!g_DataLoader || RegReadBoolDefault(key, "DeletedAlarmsReferences", false)) return;
   platform::DeleteFile(GetModuleFolder() + "database/alarms/alarm2.dat");
   RegWriteBoolPath(key, "DeletedAlarmsReferences", true);
 }

@@ -16,6 +16,7 @@
 #include "dataload/FilesManagerU.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectThreadU.h"
+#include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "net/LoginManagerU.h"
@@ -25,6 +26,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "reference/TimeZoneManagerU.h"
+#include "startup/InstallationU.h"
 
 namespace kestro {
 namespace {
@@ -52,45 +54,78 @@ void StopDataFeeder() {
   dataFeed->WaitFor();
 }
 
+void StartDataFeeder() {
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->Start();
+}
+
+void CreateServices() {
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->InitializeServices();
+}
+
+void CreateHolidays() {
+  CreateHolidayManager();
+  LoadHolidays();
+}
+
+// The one asset that is there from the start.
+void CreateSelicAsset() {
+  if (IDataLoader* const loader = g_DataLoader)
+    loader->GetAsset({"SELIC", 'E', 0}, "TInitializationManager.InitializeAfterLogin");
+}
+
+using enum TStartPhase;
+
+// A new manager takes a row here: where its making belongs, and with the number of its end. Rows without
+// functions stand for managers that the library doesn't have yet.
+// clang-format off
+constinit TManager g_Managers[] = {
+    {Construction, 0, "TimeZoneManager", CreateTimeZoneManager, 10, nullptr, DestroyTimeZoneManager},
+    {Construction, 0, "ApplyFormatSettings", ApplyFormatSettings},
+    {Construction, 0, "RegisterIndicatorCatalogue", RegisterIndicatorCatalogue},
+    {Construction, 0, "ClearDatabaseTempFiles", ClearDatabaseTempFiles},
+
+    {BeforeLogin, 1, "ExceptionObjectThread", CreateExceptionObjectThread, 230, nullptr, FreeExceptionObjectThread},
+    {BeforeLogin, 1, "DataFeeder", CreateDataFeederWithPing, 90, StopDataFeeder, DestroyDataFeeder},
+    {BeforeLogin, 1, "LoginManager", CreateLoginManager, 170, nullptr, DestroyLoginManager},
+    {BeforeLogin, 1, "FilesManager", CreateFilesManager, 180, nullptr, DestroyFilesManager},
+    {BeforeLogin, 1, "ClockManager", CreateClockManager, 160, nullptr, DestroyClockManager},
+    {BeforeLogin, 2, "FilesThread", nullptr, 80, nullptr, nullptr},
+    {BeforeLogin, 3, "ExchangeManager", CreateExchangeManager, 190, nullptr, DestroyExchangeManager},
+    {BeforeLogin, 6, "LumeranManager", CreateLumeranManager, 100, nullptr, DestroyLumeranManager},
+    {BeforeLogin, 7, "ZerediDataManager", CreateZerediDataManager, 210, nullptr, DestroyZerediDataManager},
+    {BeforeLogin, 7, "VerifyInstall", VerifyInstall},
+
+    {AfterLogin, 0, "ReportStatisticInfo", [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); }},
+    {AfterLogin, 6, "TesouroManager", nullptr, 200, nullptr, nullptr},
+    {AfterLogin, 7, "AgentManager", CreateAgentManager, 30, nullptr, DestroyAgentManager},
+    {AfterLogin, 7, "HolidayManager", CreateHolidays, 20, nullptr, DestroyHolidayManager},
+    {AfterLogin, 8, "CreateServices", CreateServices},
+    {AfterLogin, 8, "TickerInfoRepo", CreateTickerInfoRepo, 140, nullptr, DestroyTickerInfoRepo},
+    {AfterLogin, 9, "AdjustManager", CreateAdjustManager, 130, nullptr, DestroyAdjustManager},
+    {AfterLogin, 9, "DataLoader", CreateDataLoader, 110, nullptr, DestroyDataLoader},
+    {AfterLogin, 9, "DataManager", CreateDataManager, 120, ReleaseDataManager, DestroyDataManager},
+    {AfterLogin, 12, "StartDataFeeder", StartDataFeeder},
+    {AfterLogin, 13, "CurrencyConverter", CreateCurrencyConverter, 50, nullptr, DestroyCurrencyConverter},
+    {AfterLogin, 14, "OrganizeLayouts", OrganizeLayouts},
+    {AfterLogin, 14, "OrganizeMarketView", OrganizeMarketView},
+    {AfterLogin, 19, "DeleteAlarmsReferences", DeleteAlarmsReferences},
+    {AfterLogin, 25, "CountLogin", CountLogin},
+    {AfterLogin, 26, "LogRTD", [] { LogRTD("RTDInitString="); }},
+    {AfterLogin, 29, "ReplayManager", CreateReplayManager, 40, nullptr, DestroyReplayManager},
+    {AfterLogin, 30, "CreateSelicAsset", CreateSelicAsset},
+
+    {Initialized, 33, "SendMonitorInformation", SendMonitorInformation},
+    {Initialized, 33, "WriteUninstallKey", WriteUninstallKey},
+
+    {Elsewhere, 0, "Roteamento", nullptr, 60, nullptr, nullptr},
+    {Elsewhere, 0, "RotConfigManager", nullptr, 70, nullptr, nullptr},
+    {Elsewhere, 0, "ConnectorCallback", nullptr, 150, nullptr, DestroyConnectorCallbackManager},
+    {Elsewhere, 0, "StatisticWriter", nullptr, 220, nullptr, FinalizeStatisticWriter},
+};
+// clang-format on
+
 }  // namespace
 
-constinit TManagers g_Managers{
-    .TimeZoneManager = {.Create = CreateTimeZoneManager, .Destroy = DestroyTimeZoneManager},
-    .IndicatorCatalogue = {.Create = RegisterIndicatorCatalogue},
-    .ExceptionObjectThread = {.Create = CreateExceptionObjectThread, .Destroy = FreeExceptionObjectThread},
-    .DataFeeder = {.Create = CreateDataFeederWithPing, .Stop = StopDataFeeder, .Destroy = DestroyDataFeeder},
-    .LoginManager = {.Create = CreateLoginManager, .Destroy = DestroyLoginManager},
-    .FilesManager = {.Create = CreateFilesManager, .Destroy = DestroyFilesManager},
-    .ClockManager = {.Create = CreateClockManager, .Destroy = DestroyClockManager},
-    .FilesThread = {},
-    .ExchangeManager = {.Create = CreateExchangeManager, .Destroy = DestroyExchangeManager},
-    .LumeranManager = {.Create = CreateLumeranManager, .Destroy = DestroyLumeranManager},
-    .ZerediDataManager = {.Create = CreateZerediDataManager, .Destroy = DestroyZerediDataManager},
-    .StatisticWriter = {.Create = [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); },
-                        .Destroy = FinalizeStatisticWriter},
-    .TesouroManager = {},
-    .AgentManager = {.Create = CreateAgentManager, .Destroy = DestroyAgentManager},
-    .HolidayManager = {.Create =
-                           [] {
-                             CreateHolidayManager();
-                             LoadHolidays();
-                           },
-                       .Destroy = DestroyHolidayManager},
-    .TickerInfoRepo = {.Create = CreateTickerInfoRepo, .Destroy = DestroyTickerInfoRepo},
-    .AdjustManager = {.Create = CreateAdjustManager, .Destroy = DestroyAdjustManager},
-    .DataLoader = {.Create = CreateDataLoader, .Destroy = DestroyDataLoader},
-    .DataManager = {.Create = CreateDataManager, .Stop = ReleaseDataManager, .Destroy = DestroyDataManager},
-    .CurrencyConverter = {.Create = CreateCurrencyConverter, .Destroy = DestroyCurrencyConverter},
-    .ReplayManager = {.Create = CreateReplayManager, .Destroy = DestroyReplayManager},
-    .SelicAsset = {.Create =
-                       [] {
-                         if (IDataLoader* const loader = g_DataLoader)
-                           loader->GetAsset({"SELIC", 'E', 0}, "TInitializationManager.InitializeAfterLogin");
-                       }},
-    .Alarms = {},
-    .ConnectorCallback = {.Destroy = DestroyConnectorCallbackManager},
-    .Roteamento = {},
-    .RotConfigManager = {},
-};
+std::span<TManager> Managers() { return g_Managers; }
 
 }  // namespace kestro

@@ -1,31 +1,33 @@
 #pragma once
 
+#include <span>
+#include <string_view>
+
 namespace kestro {
 
-// How one manager of the whole program is made and ended. Each function reports its own failure and leaves
-// the manager's global empty, which the others must expect.
-struct TManagerFunctions {
-  void (*Create)() = nullptr;
-  void (*Stop)() = nullptr;     // ends its threads, before any manager is destroyed
-  void (*Destroy)() = nullptr;  // does nothing without the manager
+enum class TStartPhase {
+  Construction,
+  BeforeLogin,
+  AfterLogin,   // at the first good one
+  Initialized,  // all managers are there
+  Elsewhere     // others make it, when it is wanted; the end is ours
 };
 
-// One entry for each, filled in Managers.cpp. An empty one stands for a manager that the library doesn't
-// have: the start and the end pass over it.
-struct TManagers {
-  TManagerFunctions TimeZoneManager, IndicatorCatalogue;
-  // Before the login
-  TManagerFunctions ExceptionObjectThread, DataFeeder, LoginManager, FilesManager, ClockManager, FilesThread,
-      ExchangeManager, LumeranManager, ZerediDataManager;
-  // After it
-  TManagerFunctions StatisticWriter;  // runs already, and is told whose statistics it writes
-  TManagerFunctions TesouroManager, AgentManager, HolidayManager, TickerInfoRepo, AdjustManager, DataLoader,
-      DataManager, CurrencyConverter, ReplayManager;
-  TManagerFunctions SelicAsset;  // the one asset that is there from the start
-  TManagerFunctions Alarms;      // of all assets; these are only destroyed, once in an installation's life
-  // Made by others
-  TManagerFunctions ConnectorCallback, Roteamento, RotConfigManager;
+// One step of the start, which for most makes a manager of the whole program, and what ends that. Each
+// function reports its own failure and leaves the manager's global empty, which the others must expect.
+struct TManager {
+  TStartPhase Phase;
+  int nLine;                 // the log counts how far the start has come: it gets here before the step
+  std::string_view strName;  // of the global without "g_"; of what is done, where there is no manager
+  void (*Create)() = nullptr;
+  int nEnd = 0;                 // managers end in this order, which is not that of the start
+  void (*Stop)() = nullptr;     // ends its threads, before any manager is destroyed
+  void (*Destroy)() = nullptr;  // does nothing without the manager
+
+  bool IsManager() const { return nEnd != 0; }
 };
-extern constinit TManagers g_Managers;  // changed by tests alone
+
+// All of them, in the order of the start. Changed by tests alone.
+std::span<TManager> Managers();
 
 }  // namespace kestro

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <stdexcept>
 #include <thread>
@@ -18,26 +19,42 @@ using test::TScene;
 
 void Fail() { throw std::runtime_error("failed"); }
 
+// Other functions in place of those of some managers, as long as this lives.
+class TReplacedManagers {
+ public:
+  TReplacedManagers(std::initializer_list<std::string_view> names, void (*create)(), void (*stop)(),
+                    void (*destroy)()) {
+    for (TManager& manager : Managers()) {
+      if (std::ranges::find(names, manager.strName) == names.end()) continue;
+      manager.Create = create;
+      manager.Stop = stop;
+      manager.Destroy = destroy;
+      ++m_nFound;
+    }
+    EXPECT_EQ(m_nFound, names.size());
+  }
+  ~TReplacedManagers() { std::ranges::copy(m_Managers, Managers().begin()); }
+
+ private:
+  const std::vector<TManager> m_Managers{Managers().begin(), Managers().end()};
+  size_t m_nFound = 0;
+};
+
 TEST(Initialization, AStepThatFailsKeepsNoneOfTheOthersFromRunning) {
-  const TManagers managers = g_Managers;
-  g_Managers.FilesManager = g_Managers.AgentManager = g_Managers.DataLoader = {Fail, Fail, Fail};
+  const TReplacedManagers replaced({"FilesManager", "AgentManager", "DataLoader"}, Fail, Fail, Fail);
   RunOnThread([] {
     TScene scene;
     EXPECT_TRUE(scene.LogsInEverywhere());
   });
   EXPECT_EQ(g_DataFeeder, nullptr);
-  g_Managers = managers;
 }
 
 TEST(Initialization, AllThreadsEndBeforeAnyManagerGoes) {
   static std::string order;
-  const TManagers managers = g_Managers;
-  const TManagerFunctions functions{
-      .Create = [] {}, .Stop = [] { order += 's'; }, .Destroy = [] { order += 'd'; }};
-  g_Managers.AgentManager = g_Managers.TickerInfoRepo = g_Managers.AdjustManager = functions;
+  const TReplacedManagers replaced(
+      {"AgentManager", "TickerInfoRepo", "AdjustManager"}, [] {}, [] { order += 's'; }, [] { order += 'd'; });
   RunOnThread([] { TScene scene; });
   EXPECT_EQ(order, "sssddd");
-  g_Managers = managers;
 }
 
 TEST(Initialization, EndsInTimeWhateverIsUnderWay) {
