@@ -15,9 +15,11 @@ class TRoteamentoBasicAsset;
 class TRoteamentoOrder;
 enum class TFinancialResultChangeType : uint8_t;
 enum class TKrellOrderSide : uint8_t;
+struct ReverseOrderRec;
 struct RotBasicAssetInfo;
 struct TAccountDescription;
 struct TAssetIdentifier;
+struct ZeroOrderRec;
 
 // What orders, positions, accounts and brokers ask and tell the routing manager that owns them. Called under
 // the routing lock, but for SafeAddUpdateFinancialResult, which any thread may call.
@@ -54,6 +56,9 @@ class IRoutingEvents {
   virtual void CheckPendingExposure(TRoteamentoBasicAccount& Account) = 0;
   // Everything that the manager holds of the account forgets it, since it is about to be freed.
   virtual void ForgetAccount(TRoteamentoBasicAccount& Account) = 0;
+  // The open orders of an asset have been cancelled: now its position is closed or turned around.
+  virtual void ZeroAfterCancels(ZeroOrderRec Zero) = 0;
+  virtual void ReverseAfterCancels(ReverseOrderRec Reverse) = 0;
   virtual void CallKrellResultCallback(std::string_view strText) = 0;  // a text for the host
 
  protected:
