@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "records/AssetDataTypesU.h"
+#include "records/RoutingCodes.h"
+
+// What an order has to meet before it is sent. Each check leaves the user's text in `strMessage` and clears
+// it first. The tickers on which exchanges test themselves pass those of prices and quantities. Under the
+// routing lock.
+namespace kestro {
+
+class TTradedAsset;
+enum class TWalletType : uint8_t;
+struct TAccountDescription;
+
+// The price cut to a whole number of ticks, with so many decimals. Nothing when there is no such price.
+std::optional<double> PriceToSendOrder(double dPrice, double dMinPriceIncrement, int32_t nFloatDigits);
+// The price as it may leave: on the tick of the asset when the server has told that; else as it is, and the
+// exchange checks it. -1 stands for no price and stays. Nothing for a price that cannot be one.
+std::optional<double> PriceOnTick(double dPrice, const TTradedAsset* Asset);
+
+// `bRoundToTick`: a price off the tick is taken, with a warning.
+bool ValidateOrderPrice(std::string& strMessage, double dPreco, double dStopPrice, double dLastPrice,
+                        TKrellOrderSide Side, int32_t nFloatDigits, double dMinPriceIncrement,
+                        const TAssetIdentifier& AssetID, bool bIsStop, bool bRoundToTick);
+// The stop price of a stop-limit order against the last price.
+bool ValidateBasketOrderPrice(std::string& strMessage, double dStopPrice, double dLastPrice,
+                              TKrellOrderSide Side, int32_t nFloatDigits, double dMinPriceIncrement,
+                              const TAssetIdentifier& AssetID, bool bRoundToTick);
+// Quantities count as orders do (QtdRotIncrement).
+bool ValidateOrderQtd(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
+                      const TAssetIdentifier& AssetID, int64_t nMinQtd, bool bIgnoreMaxQtd);
+bool ValidateMaxFloor(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
+                      const TAssetIdentifier& AssetID);
+// Against the least and the highest amount of money; broker None for any.
+bool ValidateTotalValueOrder(std::string& strMessage, double dPrice, int64_t nQtd,
+                             const TAssetIdentifier& AssetID, TBrokerID nCorretoraID);
+// Whether the asset may be traded now.
+bool ValidateAtivo(std::string& strMessage, const TAssetIdentifier& AssetID, bool bAcceptTestTicker,
+                   TBrokerID nCorretoraID, int64_t nWalletID, bool bIgnoreDeferred);
+
+bool IsClosedCryptoAsset(const TTradedAsset* Asset);
+bool IsSimulatorBroker(TBrokerID nCorretoraID);
+bool GetHasCrossOrder(std::string_view strTicker);
+constexpr TKrellOrderType GetStopOrderType() { return TKrellOrderType::StopLimit; }  // on all exchanges
+
+// Whether the account is a wallet that follows another one and sends no orders of its own. `wtWalletType`:
+// 255 when there is no wallet.
+bool IsRestrictedWalletAccount(const TAccountDescription& AccDesc, TWalletType& wtWalletType);
+bool ValidateWalletAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
+                         std::string& strMessage);
+
+}  // namespace kestro
