@@ -39,29 +39,13 @@ void TAsset::AddPriceUpdateList(const std::vector<std::unique_ptr<BookPriceDepth
 // ---- Market orders
 
 double TAsset::GetRefPriceForMarketOrder(TKrellOrderSide side) const {
-  // The last price of a replayed day says nothing before that day.
-  const bool hasTrades = !IsReplay() || SameWholeDay(m_Quote.Day().dtDate, GetSynchronizedNow(true));
-  const double close = m_Quote.GetClose(), theoretical = m_Quote.GetTheoreticalPrice();
   const double buy = m_Quote.BuyOfferPrice(), sell = m_Quote.SellOfferPrice();
-  const double lastClose = m_Quote.Closes().dAdjustedLastDayClose;
-  double price = MinOrderIncrement();
-  if (hasTrades && close > 0) {
-    price = close;
-  } else if (!m_Quote.IsInvalidTheoricPrice() && m_Quote.GetTheoreticalQtd() >= 1) {
-    price = theoretical;
-  } else if (side == TKrellOrderSide::Sell && buy > 0) {
-    price = buy;
-  } else if (side == TKrellOrderSide::Buy && sell > 0) {
-    price = sell;
-  } else if (lastClose > 0) {
-    price = lastClose;
-  } else {
-    LogRoteamento("TAsset.PriceForMarketOrder: Ativo sem trades anteriores");
-  }
+  const double price = TCustomAsset::GetRefPriceForMarketOrder(m_Quote, buy, sell, side);
   const TPriceBook* const book = FindPriceBook();
   LogRoteamento(RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", GetAssetID().ToString(),
-                           " Close=", close, " TheoreticalPrice=", theoretical, " BuyOfferPrice=", buy,
-                           " SellOfferPrice=", sell, " LastClose=", lastClose, " Result=", price,
+                           " Close=", m_Quote.GetClose(), " TheoreticalPrice=", m_Quote.GetTheoreticalPrice(),
+                           " BuyOfferPrice=", buy, " SellOfferPrice=", sell,
+                           " LastClose=", m_Quote.Closes().dAdjustedLastDayClose, " Result=", price,
                            " HasPriceBook=", book && book->GetSubscriberCount() > 0,
                            " LastTinyUpdate=", DateTimeToStr(m_Quote.LastTinyUpdate()), " (ServerClock)",
                            " LastQuoteUpdate=", DateTimeToStr(m_Quote.LastQuoteUpdate()), " (ServerClock)"));
@@ -69,12 +53,7 @@ double TAsset::GetRefPriceForMarketOrder(TKrellOrderSide side) const {
 }
 
 double TAsset::PriceForMarketOrder(TKrellOrderSide side) const {
-  const double reference = GetRefPriceForMarketOrder(side);
-  if (!(reference > 0)) return reference;
-  const double tunnel = GetRejectTunnel(reference), step = MinOrderIncrement();
-  const double limit = side == TKrellOrderSide::Buy ? reference + tunnel : reference - tunnel;
-  const double price = std::nearbyint(limit / step) * step;
-  return price > 0 ? price : step;
+  return GetLimitForMarketOrder(GetRefPriceForMarketOrder(side), side);
 }
 
 // ---- State

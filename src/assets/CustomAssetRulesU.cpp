@@ -5,11 +5,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "assets/CustomAssetQuoteU.h"
 #include "assets/CustomAssetU.h"
 #include "core/Format.h"
 #include "core/MathUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
 #include "records/AssetDisplay.h"
 #include "records/CryptoTickerU.h"
 #include "records/RecordText.h"
@@ -126,6 +129,28 @@ double TCustomAsset::GetRejectTunnel(double dPrice) const {
   if (IsBMF()) return step * (Ticker().starts_with("BIT") ? 100 : 30);
   if (IsBovespa()) return dPrice * 0.15;
   return dPrice * (IsTallowmere() ? 0.01 : 0.05);
+}
+
+double TCustomAsset::GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, double dBuyOffer,
+                                               double dSellOffer, TKrellOrderSide side) const {
+  // The last price of a replayed day says nothing before that day.
+  const bool hasTrades = !IsReplay() || SameWholeDay(quote.Day().dtDate, GetSynchronizedNow(true));
+  const double lastClose = quote.Closes().dAdjustedLastDayClose;
+  if (hasTrades && quote.GetClose() > 0) return quote.GetClose();
+  if (!quote.IsInvalidTheoricPrice() && quote.GetTheoreticalQtd() >= 1) return quote.GetTheoreticalPrice();
+  if (side == TKrellOrderSide::Sell && dBuyOffer > 0) return dBuyOffer;
+  if (side == TKrellOrderSide::Buy && dSellOffer > 0) return dSellOffer;
+  if (lastClose > 0) return lastClose;
+  LogRoteamento("TAsset.PriceForMarketOrder: Ativo sem trades anteriores");
+  return MinOrderIncrement();
+}
+
+double TCustomAsset::GetLimitForMarketOrder(double dReference, TKrellOrderSide side) const {
+  if (!(dReference > 0)) return dReference;
+  const double tunnel = GetRejectTunnel(dReference), step = MinOrderIncrement();
+  const double limit = side == TKrellOrderSide::Buy ? dReference + tunnel : dReference - tunnel;
+  const double price = std::nearbyint(limit / step) * step;
+  return price > 0 ? price : step;
 }
 
 // ---- Quantities

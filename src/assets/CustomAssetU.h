@@ -8,6 +8,7 @@
 
 #include "assets/AssetSubscribers.h"
 #include "records/AssetNotifiableU.h"
+#include "records/RoutingCodes.h"
 #include "records/TickerInfoRecords.h"
 #include "reference/ExchangeManagerU.h"
 
@@ -40,6 +41,7 @@ class TCustomAsset : public IAssetSender {
   const TNewTickerInfo& Info() const { return m_Info; }
   virtual void AddDescription(const TNewTickerInfo& Info);
   void RequestInfoTicker();  // asks the server, once
+  const TCustomAfterDateManager& AfterDateManager() const { return m_AfterDateManager; }
   TDataStatus StatusData() const { return m_dsStatusData; }
   bool IsFromServer() const { return m_dsStatusData == TDataStatus::dsFromServer; }
   bool IsValid() const { return !m_Info.bIsInvalid; }
@@ -174,6 +176,11 @@ class TCustomAsset : public IAssetSender {
   // Both managers must outlive the asset.
   TCustomAsset(TAssetIdentifier AssetID, const TExchangeManager& a_ExchangeManager,
                const TCustomAfterDateManager& a_AfterDateManager, bool a_bIsInCalc);
+
+  // The price from which the limit of a market order is measured, 0 when there is none, and that limit.
+  double GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, double dBuyOffer, double dSellOffer,
+                                   TKrellOrderSide side) const;
+  double GetLimitForMarketOrder(double dReference, TKrellOrderSide side) const;
 
   virtual std::unique_ptr<TPriceBook> CreatePriceBook();
   virtual std::unique_ptr<TOfferBook> CreateOfferBook();

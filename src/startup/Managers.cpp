@@ -26,6 +26,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "reference/TimeZoneManagerU.h"
+#include "routing/rules/TradedAssets.h"
 #include "startup/InstallationU.h"
 
 namespace kestro {
@@ -106,6 +107,7 @@ constinit TManager g_Managers[] = {
     {AfterLogin, 9, "DataManager", CreateDataManager, 120, ReleaseDataManager, DestroyDataManager},
     {AfterLogin, 12, "StartDataFeeder", StartDataFeeder},
     {AfterLogin, 13, "CurrencyConverter", CreateCurrencyConverter, 50, nullptr, DestroyCurrencyConverter},
+    {AfterLogin, 13, "TradedAssets", CreateTradedAssets, 75, nullptr, DestroyTradedAssets},
     {AfterLogin, 14, "OrganizeLayouts", OrganizeLayouts},
     {AfterLogin, 14, "OrganizeMarketView", OrganizeMarketView},
     {AfterLogin, 19, "DeleteAlarmsReferences", DeleteAlarmsReferences},

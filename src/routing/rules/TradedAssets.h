@@ -1,0 +1,98 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string_view>
+
+#include "assets/CustomAssetQuoteU.h"
+#include "assets/CustomAssetU.h"
+#include "dataload/CurrencyConverterBaseU.h"
+#include "records/RoutingCodes.h"
+
+// What orders, positions and brokers know of assets. Those of the data loader live on the connector thread,
+// but hosts trade on threads of their own: the trading model has assets of its own, which the routing lock
+// guards like all of it. What changes on the connector thread is copied there.
+namespace kestro {
+
+class TAsset;
+
+class TTradedAssetQuote final : public TCustomAssetQuote {
+ public:
+  explicit TTradedAssetQuote(const TCustomAsset& a_Parent) : m_Parent(a_Parent) {}
+
+  const TAssetIdentifier& GetAssetID() const override { return m_Parent.GetAssetID(); }
+  double GetClose() const override { return m_dClose; }
+  double BuyOfferPrice() const { return m_TinyBook.dBuyPrice; }
+  double SellOfferPrice() const { return m_TinyBook.dSellPrice; }
+  void Copy(const TAsset& asset);
+
+ private:
+  const TCustomAsset& m_Parent;
+  double m_dClose = 0;
+};
+
+class TTradedAsset final : public TCustomAsset {
+ public:
+  explicit TTradedAsset(const TAsset& asset);
+
+  TCustomAssetQuote& GetQuote() override { return m_Quote; }
+  const TTradedAssetQuote& Quote() const { return m_Quote; }
+  void CopyQuote(const TAsset& asset) { m_Quote.Copy(asset); }
+
+  // The limit that a market order is sent with. 0: there is none.
+  double PriceForMarketOrder(TKrellOrderSide side) const;
+  // What the server says of it can be relied on, and it trades.
+  bool HasValidDataFromServer() const {
+    return IsValidFromServer() && m_Quote.TickerState() != TTickerState::tsClosed && !IsSynthetic();
+  }
+
+ private:
+  TTradedAssetQuote m_Quote;
+};
+
+// Is told of an asset with the routing lock held.
+class ITradedAssetNotifiable {
+ public:
+  virtual void AssetInfoChange(const TTradedAsset& asset) = 0;
+  virtual void AssetCotationChange(const TTradedAsset& asset) = 0;  // last price, best offers, state
+
+ protected:
+  ~ITradedAssetNotifiable() = default;
+};
+
+// Under the routing lock, on any thread.
+class ITradedAssets {
+ public:
+  // Null for an asset that is not known yet. The connector thread then fetches it, so that a later call finds
+  // it; without one the defaults of the exchange manager hold.
+  virtual TTradedAsset* Find(const TAssetIdentifier& AssetID) = 0;
+  // How many units of the second currency a unit of the first is worth now, as TCurrencyConverter has it. On
+  // a host's thread the last answer, at first ccrWait. Where the amount decides about something, look at it.
+  virtual TConversionRate GetConversionRate(std::string_view strCurrencySource,
+                                            std::string_view strCurrencyDest, uint8_t nExchange) = 0;
+  // The subscriber is told of every change from now on, also when the asset gets known later.
+  virtual void AddSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) = 0;
+  virtual void RemoveSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) = 0;
+
+ protected:
+  ~ITradedAssets() = default;
+};
+
+inline constinit std::atomic<ITradedAssets*> g_TradedAssets{nullptr};
+
+inline TTradedAsset* FindTradedAsset(const TAssetIdentifier& AssetID) {
+  ITradedAssets* const assets = g_TradedAssets;
+  return assets ? assets->Find(AssetID) : nullptr;
+}
+inline TConversionRate GetTradedRate(std::string_view strCurrencySource, std::string_view strCurrencyDest,
+                                     uint8_t nExchange) {
+  ITradedAssets* const assets = g_TradedAssets;
+  return assets ? assets->GetConversionRate(strCurrencySource, strCurrencyDest, nExchange)
+                : TConversionRate{};
+}
+
+// On the connector thread, after the data loader was made and before it goes.
+void CreateTradedAssets();
+void DestroyTradedAssets();
+
+}  // namespace kestro
