@@ -166,6 +166,20 @@ struct TesouroUserTitleRec {
   Currency curValue;
 };
 
+struct TesouroUserOrderRec {
+  TBrokerID nBrokerID{};
+  std::string strAccountID;
+  int32_t nTituloCode = 0;
+  double sQtdOrdem = 0;
+  uint8_t nResultCode = 0;
+  std::string strResult, strClrOrdID;
+  uint8_t ttsSide = 0;
+  TMessageID nMsgID{};
+  TLocalOrderID nKestroID{};
+  TDateTime dtCreation = 0;
+  bool bHistory = false;
+};
+
 struct TesouroAccountListRec {
   TBrokerID nBrokerID{};
   std::string strAccountID;

@@ -1,0 +1,326 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/ListMapU.h"
+#include "core/SecurityUtilsU.h"
+#include "records/BrokerRecords.h"
+#include "records/KrellOrderRecords.h"
+#include "records/RiskRecords.h"
+#include "records/RoutingRequestRecords.h"
+#include "records/SubAccountRecords.h"
+#include "routing/accounts/RoteamentoBasicAccountU.h"
+#include "routing/accounts/RoteamentoSubAccountU.h"
+
+namespace kestro {
+
+class TBinaryReader;
+class TRoteamentoAccountAsset;
+class TRoteamentoBasicAsset;
+class TSectionedBinaryWriter;
+
+// How many there are.
+inline constinit std::atomic<int64_t> g_nRoteamentoAccountCount{0};
+
+// Is offered an order. `bAccepted` is true and becomes false when it was not wanted; `bContinue` false ends
+// it.
+using TOrderFilter = std::function<void(TRoteamentoOrder& Order, bool& bAccepted, bool& bContinue)>;
+
+// One trading account at one broker: everything that only a real account has. Requests of the user and
+// reports of the server meet here.
+class TRoteamentoAccount final : public TRoteamentoBasicAccount {
+ public:
+  // See TRoteamentoBasicAccount for what follows: Init() and Close().
+  TRoteamentoAccount(IAccountBroker& Corretora, std::string strAccountID, std::string strTitular,
+                     TUserType utUserType, uint8_t pcCurrency, std::vector<uint8_t> lstAllowExchanges);
+  ~TRoteamentoAccount() override;
+  void Init() override;
+  void Close() override;
+
+  bool CanSave() const { return m_bCanSave; }
+  void SetCanSave(bool value) { m_bCanSave = value; }
+  void DateChanged() override;
+  void ClearRequests() override;
+
+  // ---- Requests of the user (RoteamentoAccountRequestsU.cpp)
+  //
+  // The broker calls these before it sends anything: the order is in its account before the server can
+  // answer. Null or false is a refusal, with a text for the user unless there is nothing to say.
+
+  // Of the record: ids, sub-account, wallet, asset, hedge id, prices, quantities, validity, type, side, stop,
+  // strategy and origin.
+  TRoteamentoOrder* AddOrderMessage(const KrellNewOrderRec& Order, std::string& strMessage);
+  // -1 leaves a value as it is.
+  TRoteamentoOrder* AddOrderChange(std::string_view strClOrdID, TMessageID nMessageID, double dNewPrice,
+                                   double dNewStopPrice, int64_t nNewQtd, std::string& strMessage,
+                                   TOrderSourceType Origin);
+  bool AddOrderCancel(std::string_view strClOrdID, TMessageID nMessageID, std::string& strMessage,
+                      TOrderSourceType Origin);
+  // Cancels these as soon as their next report allows it.
+  void AddPendingCancelOrders(const std::vector<TRoteamentoOrder*>& lstOrders, TOrderSourceType Origin,
+                              const TSecretText& strSenha, std::string_view strSubAccountID);
+  // Closes a position, or turns it round; a quantity of -1 means all of it.
+  TRoteamentoOrder* AddZeroPositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
+                                           const TAccountDescription& AccDesc,
+                                           const TAssetIdentifier& AssetID, int32_t nHedgeID,
+                                           std::string& strMessage, TKrellTradeStrategy TradeStrategy,
+                                           TOrderSourceType Origin, int64_t nQtd, TOrderValidity Validity,
+                                           TDateTime dtValidity, TPositionType PositionType);
+  TRoteamentoOrder* AddReversePositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
+                                              const TAccountDescription& AccDesc,
+                                              const TAssetIdentifier& AssetID, std::string& strMessage,
+                                              TOrderSourceType Origin, TKrellTradeStrategy TradeStrategy,
+                                              int64_t nQtd, TPositionType PositionType);
+  TRoteamentoOrder* NewOrderOCO(const KrellNewOrderRec& Order);  // an order of a special-order strategy
+
+  // ---- What the server reports (RoteamentoAccountReportsU.cpp)
+
+  struct TOrderUpdate {
+    TRoteamentoOrder* Order = nullptr;  // null: held back until the history has come, or not wanted
+    TOrderUpdateType Type{};
+  };
+  TOrderUpdate NewOrderFull(const KrellOrderRec& KrellOrder);
+  // Null when the result belongs to no order of this account. `nWalletID` is that of the request.
+  TRoteamentoOrder* NewMessageResult(const KrellMessageResultRec& MessageResult, int64_t nWalletID = 0);
+  TOrdersByAsset OrdersByAsset() const;  // of today, then of a replay
+
+  // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
+
+  void RequestOrderHistory(bool bFromFailedChecksum);
+  void RequestedOrderHistory(TDateTime a_dtRef);  // the broker has asked for that day
+  void RequestReplayHistory();
+  void RequestTradeHistory();
+  void RequestSubAccounts();
+  void RequestActiveOCOStrategies();
+  // These answer whether subscribers have to be told.
+  bool OrderHistory(const KrellOrderHistoryListRec& History);
+  bool TradeHistory(KrellTradeHistoryListRec History);
+  struct TChecksumResult {
+    bool bNotify = false;         // the orders have changed
+    bool bNotifyRemoved = false;  // some that the server does not know were removed
+  };
+  TChecksumResult OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
+  void TradeChecksum(const KrellTradeHistoryChecksumRec& Checksum);
+  void UpdateProtocolVersion(uint8_t nProtocolVersion);
+
+  // Whether all orders of these days are there; what is missing is asked for.
+  bool HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd, std::string_view strOrigem);
+  bool EnumerateOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem,
+                                 const TOrderFilter& a_Predicate);
+  // Nothing while they are not there. Task id -1: all orders.
+  std::optional<std::vector<TRoteamentoOrder*>> GetOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd,
+                                                                    std::string_view a_strOrigem,
+                                                                    int64_t a_nTaskID);
+
+  // ---- Open orders and cancelling before closing (RoteamentoAccountOpenOrdersU.cpp). Side Unknown: both.
+
+  int64_t GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                            int64_t WalletID) const override;
+  int64_t GetTotalOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                              int64_t WalletID) const override;
+  bool HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
+                      int64_t WalletID) const override;
+  bool GetHasOpensOrders(const TAssetIdentifier& AssetID) const;
+  bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
+  bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const override;
+  void ClearCancelThenZero();
+  void AbortCancelThenZero(const TRoteamentoOrder& Order);
+  void ClearZeroOrders(bool bPasswordError);
+  std::vector<OrderStrategyRecord>& OCOStrategies() { return m_lstOCOStrategies; }
+  OrderStrategyRecord* GetStrategy(std::string_view strSubAccountID, std::string_view strClOrdID,
+                                   int64_t nStrategyID, TMessageID nMessageID);  // null for none
+  // The server has reset the account, or one of its sub-accounts.
+  void ClearAccountReset(std::string_view strSubAccountID);
+
+  // ---- Definitions (RoteamentoAccountDefinitionU.cpp). These answer whether something has changed.
+
+  bool UpdateDefinition(const AccountDesc& AccountDef);
+  bool UpdateBackOfficeDefinition(const BackOfficeAccountDesc& AccountDef);
+  bool UpdateRiskDefinition(const KrellRiskAccountRec* Risk);         // null removes it
+  bool UpdateRiskLimits(const KrellRiskLimitsUpdateRec* RiskLimits);  // null removes them
+  bool UpdateAccountBalance(const KrellBalanceReturnRec& Balance);
+  void UpdateInfoMargem(const KrellRiskMargemRec& MargemRisk);
+  const BackOfficeAccountDesc* AccountInfo() const { return m_AccountInfo ? &*m_AccountInfo : nullptr; }
+  const RiskAccountDesc* AccountRisk() const { return m_AccountRisk ? &*m_AccountRisk : nullptr; }
+  const RiskAccountLimits* AccountRiskLimits() const {
+    return m_AccountRiskLimits ? &*m_AccountRiskLimits : nullptr;
+  }
+  int32_t LimitSubscribeCount() const { return m_nRiskLimitsSubscribed; }
+  void SetLimitSubscribeCount(int32_t value) { m_nRiskLimitsSubscribed = value; }
+  void SetRequestedNameChange(bool value) { m_bRequestedNameChange = value; }
+
+  // ---- Sub-accounts, their plans and groups (RoteamentoAccountSubAccountsU.cpp)
+
+  using TSubAccounts = TListMap<std::string, std::unique_ptr<TRoteamentoSubAccount>>;
+  const TSubAccounts& SubAccountItems() const { return m_dctSubAccounts; }
+  TRoteamentoSubAccount* GetSubAccountByID(std::string_view strSubAccountID) const;  // null when unknown
+  std::string GetSubTitular(std::string_view strSubAccountID) const override;
+  void DeleteAllSubAccounts();
+  bool UpdateSubAccountDefinition(const std::vector<SubAccountDesc>& lstSubAccounts);
+  bool UpdateSubAccountPlanDefinition(std::vector<SubAccountPlanDesc> lstPlans);
+  bool UpdateSubAccountPnlBlock(const std::vector<SubAccountPlanDesc>& lstPlans);
+  bool UpdateSubAccountAssetClass(const std::vector<SubAccountAsset>& lstAssetClass);
+  bool UpdateAssetRiskRerize(const std::vector<SubAssetRisk>& lstAssetRisk);
+  bool UpdateSubAccountPlanPrefix(const std::vector<ForexPrefixRequest>& lstPrefix);
+  bool UpdateSubAccountPlanAssetList(int32_t nProfileID, const std::vector<AssetAllowedRequest>& lstAssets);
+  bool UpdateSubAccountLosses(const std::vector<KrellSubAccountLosses>& lstLosses);
+  bool UpdateSubAccountGroupDefinition(std::vector<SubAccountGroupDesc> lstGroups);
+  bool UpdateSubAccountDisable(bool bDisabled);
+  bool UpdateSubAccountBrokerage(const std::vector<KrellSubAccountBrokerageRec>& lstBrokerage,
+                                 const std::vector<KrellSubAccountBrokeragePrefixRec>& lstPrefix,
+                                 const std::vector<KrellSubAccountRerizeBrokerageRec>& lstRerize);
+  // Waits until the plan of that name has an id of the server.
+  void SetPendingPlanAssetList(std::string a_PlanName, SubAccountPlanListRequest a_Request);
+  const std::vector<SubAccountPlanDesc>& SubAccountPlans() const { return m_lstSubAccountsPlans; }
+  const std::vector<SubAccountGroupDesc>& SubAccountGroups() const { return m_lstSubAccountsGroups; }
+  size_t PlansCount() const { return m_lstSubAccountsPlans.size(); }
+  size_t GroupsCount() const { return m_lstSubAccountsGroups.size(); }
+  bool SubAccountDisabled() const { return m_bSubAccountsDisabled; }
+  bool ValidSubAccounts() const { return m_bValidSubAccounts; }
+  const std::vector<SubAccountBrokerageDesc>& SubAccountBrokerage() const { return m_lstSubAccountBrokerage; }
+  const std::vector<SubAccountBrokeragePrefixDesc>& SubAccountBrokeragePrefix() const {
+    return m_lstSubAccountBrokeragePrefix;
+  }
+  const std::vector<SubAccountRerizeBrokerage>& SubAccountRerizeBrokerageList() const {
+    return m_lstSubAccountRerizeBrokerage;
+  }
+
+  // ---- Positions (RoteamentoAccountPositionsU.cpp)
+
+  TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
+  TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
+  void ProcessPendingList();  // positions that came before their sub-account
+  void ClearAccountPositions(std::string_view strSubAccountID, TReportEndType EndType);
+  void SetFullUpdatedPosition(bool Value);
+  bool GetFullUpdatedPosition() const override { return m_bFullUpdatedPosition; }
+  void PositionList(const KrellAccountPositionReturnRec& AccountPosition);
+  // Null when there is no position.
+  TRoteamentoAccountAsset* GetPositionAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID) const;
+  TRoteamentoAccountAsset* GetSubPositionAsset(std::string_view strSubAccountID,
+                                               const TAssetIdentifier& AssetID, int32_t nHedgeID) const;
+  // The account of a description, whatever its sub-account; null when unknown.
+  static TRoteamentoAccount* GetAccountOfDescription(const TAccountDescription& AccDesc);
+
+  // ---- Brokerage: tables in the registry (RoteamentoAccountBrokerageU.cpp) and what is worked out by them
+  // (RoteamentoAccountBrokerageRecalcU.cpp)
+
+  const TBrokerageTables& Brokerage() const override { return m_Brokerage; }
+  void LoadFromReg();
+  void SaveToReg();
+  void CleanEmptyRegistryOnce();
+  void ClearBrokerage() { m_Brokerage = {}; }
+  void LogBrokerage() const;
+  void RefreshLastClosing();
+  void RefreshAccountBrokerage();
+  void RecalcOpenBrokerage();
+  void ZeroDailyBrokerage(int64_t nWalletID);  // -1: of all wallets
+
+  // ---- Statements and reports (RoteamentoAccountStatementsU.cpp)
+
+  int32_t RequestCindralExtratoInfo(TDateTime dtStartDate, TDateTime dtFinalDate, int32_t nRequestID);
+  void RequestPendingExtrato();
+  void UpdateCindralExtrato(std::vector<KrellCindralExtrato> lstCindralExtrato) override;
+  void HistoryResultReportPerformance(KrellReportPerformance History) override;
+  TLeverageInfo GetLeverage(const TAssetIdentifier& AssetID, int32_t nHedgeID) const override;
+  void AddTesouroUserOrder(TesouroUserOrderRec Order) { m_lstTesouroOrders.push_back(std::move(Order)); }
+  void UpdateTesouroUserOrders(std::vector<TesouroUserOrderRec> lst) { m_lstTesouroOrders = std::move(lst); }
+  void UpdateTesouroTitles(std::vector<TesouroUserTitleRec> lst) { m_lstTesouroTitles = std::move(lst); }
+  const std::vector<TesouroUserOrderRec>& TesouroOrders() const { return m_lstTesouroOrders; }
+  const std::vector<TesouroUserTitleRec>& TesouroTitles() const { return m_lstTesouroTitles; }
+
+  // ---- Files (RoteamentoAccountFilesU.cpp)
+
+  // A file as it is to be written once the routing lock is released.
+  struct TFileCopy {
+    std::string strPath, strContent;
+  };
+  // Writes its section of the broker's file, which holds the orders of today, and adds the files of its own.
+  void SaveAccount(TSectionedBinaryWriter& writer, std::vector<TFileCopy>& lstFiles) const;
+  // Sub-accounts and trades; with bLoadOrders also the orders of older files.
+  void LoadFromFile(bool bLoadOrders);
+  // What SaveAccount wrote, from the version on. Of a damaged section the orders before the damage are kept.
+  void LoadOrdersFromStreamV2(std::string_view section);
+
+ private:
+  struct TPedingPosition {
+    std::optional<AccountOpenPositionRec> Intra;
+    std::optional<AccountTotalPositionRec> Daily;
+  };
+  enum class TRemoval : uint8_t { Excluded, Reset };
+
+  // ---- Orders
+  TOrderList& ListOf(const TAssetIdentifier& AssetID);  // of today or of a replay
+  TRoteamentoOrder& RegisterOrder(std::unique_ptr<TRoteamentoOrder> order);
+  template <class Tell>
+  void ForEachPosition(const TRoteamentoOrder& Order, Tell&& tell) const;  // the account's, the sub-account's
+  void UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage);
+  void RemoveOrder(TOrderList& list, TRoteamentoOrder& Order);
+  bool IsWatched(const TRoteamentoOrder& Order) const;
+
+  // ---- Histories
+  void RequestOrders();
+  void AskOrderChecksum();
+  bool ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday, bool bRestore);
+  bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
+  bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
+  bool RemoveExcludedOrders();
+  bool IsRestoring() const;
+
+  // ---- Cancelling before closing
+  void VerifyWaitingToCancel(const KrellOrderRec& KrellOrder);
+  void RemovePendingCancelOrder(const TRoteamentoOrder& Order);
+  void UpdateAssetCancelOrders(const TRoteamentoOrder& Order);
+
+  TBrokerageTables m_Brokerage;
+  TDateTime m_dtLastClosing = 0;
+  bool m_bCanSave = true;
+  bool m_bFirstNotify = true;  // the first history is always news
+  bool m_bFullUpdatedPosition = false;
+  bool m_bRequestedNameChange = false;
+
+  std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while the orders are restored
+  struct TOrderIDs {
+    std::string strClOrdID;
+    TLocalOrderID nKestroID{};
+    TMessageID nMessageID{};
+    TAssetIdentifier AssetID;
+    int64_t nWalletID = 0;
+  };
+  std::vector<TOrderIDs> m_lstWaitingToCancelOrders;  // to be cancelled at their next report
+  TOrderSourceType m_ostOrderSourceToCancel{};
+  TSecretText m_strPasswordToCancel;
+  std::string m_strSubAccoToCancel;
+
+  TSubAccounts m_dctSubAccounts;
+  std::vector<SubAccountPlanDesc> m_lstSubAccountsPlans;
+  std::vector<SubAccountGroupDesc> m_lstSubAccountsGroups;
+  std::vector<SubAccountBrokerageDesc> m_lstSubAccountBrokerage;
+  std::vector<SubAccountBrokeragePrefixDesc> m_lstSubAccountBrokeragePrefix;
+  std::vector<SubAccountRerizeBrokerage> m_lstSubAccountRerizeBrokerage;
+  std::unordered_map<std::string, SubAccountPlanListRequest> m_dctPendingPlanAssetList;  // by plan name
+  bool m_bSubAccountsDisabled = false;
+  bool m_bValidSubAccounts = false;
+  // The next list replaces what was read from files.
+  bool m_bCanEraseSubAccount = true, m_bCanErasePlan = true, m_bCanEraseOffice = true;
+
+  std::optional<BackOfficeAccountDesc> m_AccountInfo;
+  std::optional<RiskAccountDesc> m_AccountRisk;
+  std::optional<RiskAccountLimits> m_AccountRiskLimits;
+  int32_t m_nRiskLimitsSubscribed = 0;
+  std::vector<TPedingPosition> m_lstPendingListPosition;  // of sub-accounts that are not known yet
+  std::vector<OrderStrategyRecord> m_lstOCOStrategies;
+  std::vector<TesouroUserTitleRec> m_lstTesouroTitles;
+  std::vector<TesouroUserOrderRec> m_lstTesouroOrders;
+  std::vector<KrellExtratoRequest> m_lstPendingExtratoRequest;
+  bool m_bWaitingExtrato = false;
+};
+
+}  // namespace kestro

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <ranges>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "routing/orders/RoteamentoOrderU.h"
+
+namespace kestro {
+
+// The orders of an account for one day, the days before or a replay. It owns them, keeps them in their order,
+// finds them by their ids and sums up their checksums.
+//
+// Closed orders come first, then the open ones, each by their last update. Adding, changing and removing one
+// of them leaves all other orders where they are.
+class TOrderList final {
+ public:
+  TRoteamentoOrder& Add(std::unique_ptr<TRoteamentoOrder> order);
+  // Every change of an order of this list happens inside such a call.
+  template <class Change>
+  void Update(TRoteamentoOrder& order, Change&& change) {
+    const TUpdate update(*this, order);
+    change(order);
+  }
+  std::unique_ptr<TRoteamentoOrder> Remove(TRoteamentoOrder& order);
+  void Clear();
+  // All orders, whose checksums then count anew.
+  void UpdateProtocolVersion(uint8_t nProtocolVersion);
+
+  size_t Count() const { return m_Orders.size(); }
+  bool Empty() const { return m_Orders.empty(); }
+  uint32_t Checksum() const { return m_nChecksum; }
+
+  // The order that a report or a request is about, the newest of several; null when there is none.
+  //
+  // Two ids of the server decide alone. An order that has none yet is known by its local id, and by the
+  // message id of its request only where one side has no local id: message ids repeat. An order that was
+  // closed before `dtLimit` is not meant by these.
+  TRoteamentoOrder* Find(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID,
+                         TDateTime dtLimit = 0) const;
+
+  // In their order, and from the newest one back.
+  auto Orders() const { return m_Orders | std::views::values | std::views::transform(Order); }
+  auto NewestFirst() const { return Orders() | std::views::reverse; }
+  // The newest first.
+  auto OpenOrders() const {
+    return NewestFirst() |
+           std::views::take_while([](const TRoteamentoOrder& order) { return !order.IsClosed(); });
+  }
+
+ private:
+  // Takes an order out of the indexes and puts it back as it is then.
+  class TUpdate final {
+   public:
+    TUpdate(TOrderList& list, TRoteamentoOrder& order);
+    ~TUpdate();
+    TUpdate(const TUpdate&) = delete;
+    TUpdate& operator=(const TUpdate&) = delete;
+
+   private:
+    TOrderList& m_List;
+    std::unique_ptr<TRoteamentoOrder> m_Order;
+  };
+  template <class Id>
+  using TIndex = std::unordered_multimap<Id, TRoteamentoOrder*>;
+
+  static TRoteamentoOrder& Order(const std::unique_ptr<TRoteamentoOrder>& order) { return *order; }
+
+  std::map<TRoteamentoOrder::TPlace, std::unique_ptr<TRoteamentoOrder>> m_Orders;
+  TIndex<std::string> m_ByClOrdID;
+  TIndex<TLocalOrderID> m_ByKestroID;
+  TIndex<TMessageID> m_ByMessageID;
+  uint64_t m_nLastTurn = 0;
+  uint32_t m_nChecksum = 0;
+};
+
+}  // namespace kestro

@@ -1,0 +1,244 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "core/Currency.h"
+#include "core/GlobalTimeUtilsU.h"
+#include "records/AccountDescription.h"
+#include "records/KrellOrderRecords.h"
+#include "records/OrderValues.h"
+#include "records/SpecialOrderDataTypesU.h"
+
+namespace kestro {
+
+class IOrderAccount;
+class TBinaryReader;
+class TBinaryWriter;
+
+// Whether an order belongs to a special-order strategy: it closes what another one opened, it will have such
+// orders itself, or neither.
+enum class TOCOType : uint8_t { ocoExit, ocoStart, ocoNone };
+
+// Which statuses mean what. Whether an order is still open is decided by its close date, not by these.
+bool IsActiveStatus(TKrellOrderStatus status);   // in the market
+bool IsClosedStatus(TKrellOrderStatus status);   // over
+bool IsPendingStatus(TKrellOrderStatus status);  // a report is awaited
+bool IsOpenStatus(TKrellOrderStatus status);     // counts as open quantity
+bool IsRefusal(TOrderEventStatus result);        // the request came to nothing
+
+// An order of an account: what the server last reported of it, and what was asked for since.
+//
+// A request that waits for its answer shows in status and message at once. It ends with the next report,
+// which decides, or with a refusal, after which the order is again as it was reported. Orders are made and
+// changed by the account that owns them; nothing else keeps a pointer beyond its call.
+class TRoteamentoOrder final {
+ public:
+  // An order that the server has told of.
+  TRoteamentoOrder(const IOrderAccount& Account, const KrellOrderRec& KrellOrder);
+  // One that is about to be sent.
+  TRoteamentoOrder(const IOrderAccount& Account, const KrellNewOrderRec& Request, bool bOCOExit);
+  // Reads what ToStream wrote; throws EStreamError when that is not there whole.
+  TRoteamentoOrder(const IOrderAccount& Account, TBinaryReader& reader);
+  // The same from a packet of the older files, whose executions may go on in packets of their own.
+  TRoteamentoOrder(const IOrderAccount& Account, std::string_view packet);
+  ~TRoteamentoOrder();
+  TRoteamentoOrder(const TRoteamentoOrder&) = delete;
+  TRoteamentoOrder& operator=(const TRoteamentoOrder&) = delete;
+
+  // ---- Changes. After one of these the account puts the order in its place: see TOrderList::Update.
+
+  void UpdateOrder(const KrellOrderRec& KrellOrder);
+  void NewMessageResult(const KrellMessageResultRec& MessageResult);
+  // A request was made. False, and nothing changes, while another one waits for its answer.
+  bool AddCancel(TMessageID nMessageID);
+  bool AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, double dNewPrice, double dNewStopPrice);
+  void SetNotCreated();  // the server does not know it
+  void UpdateProtocolVersion(uint8_t nProtocolVersion);
+
+  // ---- What it is
+
+  const std::string& SubConta() const { return m_Rec.strSubAccountID; }  // empty for the account itself
+  const TAssetIdentifier& AssetID() const { return m_Rec.AssetID; }
+  // The asset whose position is closed by cancelling this order.
+  const TAssetIdentifier& CancelingAssetID() const { return m_CancelingAssetID; }
+  void SetCancelingAssetID(const TAssetIdentifier& AssetID) { m_CancelingAssetID = AssetID; }
+  int32_t HedgeID() const { return m_Rec.nHedgeID; }
+  const std::string& ClOrdID() const { return m_Rec.strClOrdID; }  // empty until the server has given it
+  const std::string& OrderID() const { return m_Rec.strOrderID; }  // at the exchange
+  const std::string& SecondaryOrderID() const { return m_Rec.strSecondaryOrderID; }
+  TMessageID MessageID() const { return m_nMessageID; }  // of the last request
+  TLocalOrderID KestroID() const { return m_Rec.nKestroID; }
+  TKrellOrderType TipoOrdem() const { return m_Rec.TipoOrdem; }
+  TKrellOrderSide Side() const { return m_Rec.Side; }
+  TKrellStopType TipoStop() const { return m_Rec.TipoStop; }
+  TOrderValidity Validade() const { return m_Rec.Validade; }
+  TDateTime ValidityDate() const { return m_Rec.dtValidityDate; }
+  TKrellTradeStrategy TradeStrategy() const { return m_Rec.TradeStrategy; }
+  double Price() const { return m_Rec.dPrice; }
+  double StopPrice() const { return m_Rec.sStopPrice; }
+  double StopLossPrice() const { return m_Rec.sStopLossPrice; }
+  double LossPrice() const { return m_Rec.sLossPrice; }
+  double StopGainPrice() const { return m_Rec.sStopGainPrice; }
+  double GainPrice() const { return m_Rec.sGainPrice; }
+  int64_t Qtd() const { return m_Rec.nQtd; }
+  int64_t MaxFloor() const { return m_Rec.nMaxFloor; }
+  int64_t WalletID() const { return m_Rec.nWalletID; }
+  void SetWalletID(int64_t nWalletID) { m_Rec.nWalletID = nWalletID; }
+  int64_t TaskID() const { return m_Rec.nTaskID; }  // algorithmic order; -1 for none
+  TOrderSourceType Origin() const { return m_Rec.ostOrigin; }
+  TOrderSourceType LastUserOrigin() const { return m_ostLastUserOrigin; }
+  void SetLastUserOrigin(TOrderSourceType ostOrigin) { m_ostLastUserOrigin = ostOrigin; }
+  const std::string& OperatorID() const { return m_Rec.strOperatorID; }
+  const std::string& CrossID() const { return m_Rec.strCrossID; }
+  const std::string& SenderName() const { return m_Rec.strSenderName; }
+  TVellundSourceType VellundSource() const { return m_Rec.cstVellundSource; }
+  bool IsFinancial() const;  // its quantity is an amount of money
+  bool IsEncilhado() const;
+
+  // ---- What became of it
+
+  TKrellOrderStatus Status() const { return m_Status; }
+  bool IsOrderActive() const { return IsActiveStatus(m_Status); }
+  bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
+  bool IsReported() const { return m_bReported; }  // the server has told of it
+  bool IsRequestPending() const { return m_bRequestPending; }
+  int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // HighResNowNs() of the last change
+  TKrellExecType ExecType() const { return m_Rec.ExecType; }
+  TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
+  uint8_t RejectReason() const { return m_Rec.brrRejectReason; }
+  TKrellClosingType Closing() const { return m_Rec.octClosing; }
+  int64_t LeavesQtd() const { return m_Rec.nLeavesQtd; }
+  int64_t TradedQtd() const { return m_Rec.nCumQtd; }
+  int64_t PrevTradedQtd() const { return m_nPrevTradedQtd; }  // before the last change
+  bool NewTrade() const { return m_bNewTrade; }               // the last report brought an execution
+  double AvgPrice() const { return m_Rec.sAvgPrice; }
+  const std::vector<BrokerOrderTradeRec>& ExecutionList() const { return m_Rec.lstTrade; }
+  TDateTime GetLastTradeTime() const;  // 0 without executions
+  TDateTime Date() const { return m_Rec.dtCreationDate; }
+  TDateTime LastUpdate() const { return m_Rec.dtLastUpdate; }
+  TDateTime CloseDate() const { return m_Rec.dtCloseDate; }        // 0 while it is open
+  TDateTime LastQueueEvent() const { return m_dtLastQueueEvent; }  // when it lost its place in the queue
+  bool QueueChanged() const { return m_bQueueChanged; }
+  int64_t LastEventID() const { return m_Rec.nEventID; }
+  // What a pending change asks for; -1 for what it leaves.
+  double ChangingPrice() const { return m_dChangingPrice; }
+  double ChangingStopPrice() const { return m_dChangingStopPrice; }
+  int64_t ChangingQtd() const { return m_nChangingQtd; }
+
+  // For the user: what a caller set or why a request was refused, else the server's text.
+  const std::string& TextMessage() const;
+  const std::string& Message() const { return m_strMessage; }
+  const std::string& CustomErrorTitle() const { return m_strCustomErrorTitle; }
+  void SetCustomMessage(std::string strTitle, std::string strMessage);
+  bool HasSendStatistic() const { return m_bHasSendStatistic; }
+  void SetHasSendStatistic(bool value) { m_bHasSendStatistic = value; }
+
+  // ---- Money
+
+  double CalcOrderValue(double dPrice, int64_t nQtd) const;
+  double TotalValue() const { return CalcOrderValue(Price(), Qtd()); }
+  double TotalLeaveValue() const {
+    return CalcOrderValue(StopPrice() > 0 ? StopPrice() : Price(), LeavesQtd());
+  }
+  double TotalTradedValue() const { return CalcOrderValue(AvgPrice(), TradedQtd()); }
+  Currency Brokerage() const;                    // the server's, else by the account's tables
+  Currency CalculateBrokerage(bool bLog) const;  // by the tables
+  bool IsServerBrokerage() const { return m_Rec.curBrokerage.raw > 0; }
+
+  // ---- Of its account
+
+  TBrokerID Corretora() const;
+  int32_t Agent() const;
+  const std::string& Conta() const;
+  const std::string& Titular() const;
+  std::string SubTitular() const;
+  TUserType UserType() const;
+  bool CanEditStopPrice() const;
+  bool BrokerIsTest() const;
+  TAccountDescription AccDesc() const;
+
+  // ---- Special-order strategy
+
+  bool IsOCO() const { return m_otOCOType == TOCOType::ocoExit || OCOStrategy(); }
+  TOCOType OCOType() const { return m_otOCOType; }
+  void SetOCOType(TOCOType value) { m_otOCOType = value; }
+  bool IsManualOCO() const { return m_bManualOco; }
+  void SetIsManualOCO(bool value) { m_bManualOco = value; }
+  int64_t StrategyID() const { return m_Rec.nStrategyID; }  // the server's; -1 for none
+  void SetStrategyID(int64_t nStrategyID) { m_Rec.nStrategyID = nStrategyID; }
+  const StrategyDefinitionRec* OCOStrategy() const;  // null for none
+  void SetOCOStrategy(std::optional<StrategyDefinitionRec> Value);
+  const StrategyDefinitionRec* ManualOCOStrategy() const;
+  void SetManualOCOStrategy(std::optional<StrategyDefinitionRec> Value);
+  void NewOCOStrategyResult(const StrategyResultRec& StrategyResult);
+  const PreviewOrders* PreviewOrdersOCO() const;  // what its exits will take
+
+  // ---- Copies and texts
+
+  TOrderValues Values() const;  // for hosts
+  // As the server last reported it, with what was asked for since.
+  KrellOrderRec GetKrellOrderRec() const;
+  void ToStream(TBinaryWriter& writer) const;
+  size_t FromStreamExecution(std::string_view packet);  // more executions; answers how many bytes they took
+  std::string ToString() const;
+  std::string ToStringShort() const;
+
+  // By which account and server compare what they know: of the last report, 0 before there was one.
+  uint32_t Checksum() const { return m_nChecksum; }
+
+ private:
+  friend class TOrderList;
+
+  // Where it stands in its list.
+  struct TPlace {
+    bool bOpen = false;
+    int64_t nLastUpdate = 0;  // ms
+    uint64_t nTurn = 0;       // later arrivals stand behind
+
+    auto operator<=>(const TPlace&) const = default;
+  };
+  struct TOCO;
+
+  explicit TRoteamentoOrder(const IOrderAccount& Account);
+  void SetStatus(TKrellOrderStatus NewStatus);
+  void RefreshChecksum();
+  bool BeginRequest(TMessageID nMessageID, std::string strMessage);
+  void EndRequest();
+  void UpdatePreviewOrdersOCO(bool bRebuild);
+
+  const IOrderAccount& m_Account;
+  KrellOrderRec m_Rec;  // as reported, or as it was sent
+  TAssetIdentifier m_CancelingAssetID;
+  TKrellOrderStatus m_Status = TKrellOrderStatus::ClientCreated;
+  std::string m_strMessage;
+  TMessageID m_nMessageID = TMessageID::None;
+  TMessageID m_nCreationID = TMessageID::None;  // the request that created it, while no report came
+  TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
+  bool m_bReported = false, m_bRequestPending = false;
+  bool m_bRoundedPrices = false;  // in checksums, for older servers
+  uint32_t m_nChecksum = 0;
+  int64_t m_nClockLastStatus = HighResNowNs();
+  int64_t m_nPrevTradedQtd = 0;
+  bool m_bNewTrade = false;
+  TDateTime m_dtLastQueueEvent = 0;
+  bool m_bQueueChanged = false;
+  double m_dChangingPrice = -1, m_dChangingStopPrice = -1;
+  int64_t m_nChangingQtd = -1;
+  TOrderSourceType m_ostLastUserOrigin{};
+  bool m_bHasSendStatistic = false;
+  std::string m_strCustomErrorTitle, m_strCustomMessage;
+  std::string m_strRefusal;  // why the last request was refused
+  int32_t m_nLogCount = 0;   // reports that came too late
+  TOCOType m_otOCOType = TOCOType::ocoNone;
+  bool m_bManualOco = false;
+  std::unique_ptr<TOCO> m_OCO;
+  TPlace m_Place;
+};
+
+}  // namespace kestro
