@@ -1,5 +1,7 @@
 #include "core/TextUtilsU.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "core/Format.h"
@@ -58,6 +60,20 @@ std::string ShortenFileName(std::string_view fileName, int32_t width) {
   const std::string_view extension = fileName.substr(dot);
   const size_t extensionLength = TextLength(extension), length = static_cast<size_t>(width);
   return TextLeft(fileName.substr(0, dot), length - std::min(length, extensionLength)).append(extension);
+}
+
+std::string NameForStorage(std::string_view id) {
+  constexpr std::string_view kPlain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.";
+  std::string name;
+  for (const char character : id) {
+    const bool isHidden = character == '.' && name.empty();  // or the way out of a folder
+    if (!isHidden && kPlain.find(character) != std::string_view::npos) {
+      name += character;
+    } else {
+      name += fmt::format("%{:02X}", static_cast<uint8_t>(character));
+    }
+  }
+  return name;
 }
 
 bool IsValidTickerText(std::string_view ticker, char exchange) {

@@ -22,6 +22,9 @@ std::string StringArrayToText(std::span<const std::string> items, bool bQuote); 
 std::string JoinIntegers(std::span<const int32_t> numbers, char separator);
 // The name without its folder, cut before the extension so that it has `width` characters.
 std::string ShortenFileName(std::string_view fileName, int32_t width);
+// The text of an account or user as a file or a settings key may be named: letters, digits, "-", "_" and, but
+// at the start, "." stay; every other byte becomes "%" and two digits.
+std::string NameForStorage(std::string_view id);
 bool IsValidTickerText(std::string_view ticker, char exchange);
 
 // For documents that machines read: "." for decimals.

@@ -43,6 +43,12 @@ TEST(TextUtils, JoinsAndShortens) {
   EXPECT_EQ(ShortenFileName("a.txt", 0), "");
 }
 
+TEST(TextUtils, NamesFilesAfterIdsThatAnybodyMayChoose) {
+  EXPECT_EQ(NameForStorage("123456-7_a.b"), "123456-7_a.b");
+  EXPECT_EQ(NameForStorage("../../x"), "%2E.%2F..%2Fx");
+  EXPECT_EQ(NameForStorage("a\\b\xC3\xA9"), "a%5Cb%C3%A9");
+}
+
 TEST(TextUtils, KnowsTickersByTheirCharacters) {
   EXPECT_TRUE(IsValidTickerText("PETR4", 'B'));
   EXPECT_TRUE(IsValidTickerText("a#*+-./9@Z", 'F'));
