@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,7 @@ class TRoteamentoBasicAsset;
 class TRoteamentoBasicPosition;
 class TRoteamentoOrder;
 enum class TBrokerConnectionState : uint8_t;
+enum class TWalletType : uint8_t;
 struct AccountOpenPositionRec;
 struct AccountTotalPositionRec;
 struct PositionTradeRec;
@@ -54,6 +56,12 @@ class IWalletManager {
   virtual void AfterZeroWalletPosition(const TAccountDescription& AccDesc,
                                        const TAssetIdentifier& AssetID) = 0;
   virtual bool IsFollowerWallet(int64_t nWalletID) = 0;  // whose orders the user may not change
+  virtual TWalletType GetWalletType(const TAccountDescription& AccDesc) = 0;  // Unknown: no such wallet
+  // Whether it may trade the asset; else `strAllowed` names those that it may.
+  virtual bool IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
+                              std::string& strAllowed) = 0;
+  // The name of a wallet, or of the group of wallets that the description names; empty when there is none.
+  virtual std::string GetDisplayName(const TAccountDescription& AccDesc) = 0;
 
   // What happens around them
   virtual void OnDisconnect() = 0;

@@ -107,6 +107,11 @@ class TIdleWalletManager : public IWalletManager {
   }
   void AfterZeroWalletPosition(const TAccountDescription&, const TAssetIdentifier&) override {}
   bool IsFollowerWallet(int64_t) override { return {}; }
+  TWalletType GetWalletType(const TAccountDescription&) override { return TWalletType{255}; }
+  bool IsAllowedAsset(const TAccountDescription&, const TAssetIdentifier&, std::string&) override {
+    return true;
+  }
+  std::string GetDisplayName(const TAccountDescription&) override { return {}; }
   void OnDisconnect() override {}
   void OnDestroyBroker(TBrokerID) override {}
   void DateChanged(bool, int32_t) override {}

@@ -15,6 +15,9 @@ struct TRoutingSettings {
   bool UseResultPtsAvg = true;
   bool UseOppositeValues = false;
   bool ShowOnlyPositonAsset = false;
+  bool ShowOnlyPercResult = false;      // results are percents for all assets
+  bool UpdateAvgPositionPrice = false;  // positions come with their average price, not that of their opening
+  bool HideAccountNumber = false, HideAccountTitular = false;
   bool GraphicTrades = false;           // ask for the trades of accounts
   uint8_t nCurrency = 1;                // in which results are shown
   bool ForceBrokerageClean = false;     // clean the stored brokerage tables once; reset by the account
