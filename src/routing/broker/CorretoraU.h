@@ -131,9 +131,12 @@ class TCorretora final : public IAccountBroker {
   bool ChangeConnectionState(TBrokerConnectionState NewState, uint8_t nProtocolVersion);
   // Of all services but the routing link
   bool ChangeServiceState(TBrokerConnectionService csService, TBrokerConnectionState NewState);
-  // `bWholeList`: these are all accounts of the broker. Those that it lacks are removed, if the list was
-  // begun after the last login.
-  bool UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef, bool bWholeList);
+  // All accounts of the broker, in any number of slices. What the list lacks is removed at its end, unless the
+  // link was lost meanwhile. Accounts that are there then ask for their data, once.
+  void BeginAccountList();
+  bool UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef);
+  bool EndAccountList();
+  // A single account. It says nothing of the others.
   bool UpdateAccountDefinition(const AccountDesc& AccountDef);
 
   // ---- Accounts. Null when there is none.
@@ -323,7 +326,7 @@ class TCorretora final : public IAccountBroker {
 
   TAccounts m_dctAccounts;
   TOperators m_dctOperatorGHP;
-  bool m_bCanEraseAcc = false;  // the next whole list was begun after the login
+  bool m_bCanEraseAcc = false;  // the list that comes was begun since the last login
   bool m_bCanEraseRisk = true;
 
   TLocalOrderID m_nLastKestroID;
