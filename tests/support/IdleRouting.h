@@ -3,6 +3,7 @@
 #include "records/AccountRecords.h"
 #include "records/BrokerRecords.h"
 #include "records/KrellOrderRecords.h"
+#include "records/OrderRequestRecords.h"
 #include "records/PositionRecords.h"
 #include "records/SpecialOrderDataTypesU.h"
 #include "records/WalletRecords.h"
@@ -79,6 +80,8 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) override {}
   void RemoveAssetReference(const TAssetIdentifier&) override {}
   void AddPendingStrategies(TRoteamentoOrder&) override {}
+  void ZeroAfterCancels(ZeroOrderRec) override {}
+  void ReverseAfterCancels(ReverseOrderRec) override {}
   void CheckPendingExposure(TRoteamentoBasicAccount&) override {}
   void ForgetAccount(TRoteamentoBasicAccount&) override {}
   void CallKrellResultCallback(std::string_view) override {}

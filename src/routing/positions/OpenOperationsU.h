@@ -1,16 +1,17 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "core/Currency.h"
 #include "records/PositionRecords.h"
+#include "routing/orders/RoteamentoOrderU.h"
 
 namespace kestro {
-
-class TRoteamentoOrder;
 
 // The orders whose executions still make up a position, the oldest first. Executions of the other side take
 // from them in that order; what is left then opens the position on that side.
@@ -18,27 +19,33 @@ class TOpenOperations final {
  public:
   // An order has traded `nQtd` in all, of which `nQtdOld` were counted before.
   void Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld);
-  void AddCustody(OperationOrderRec Operation) { m_lstOperations.push_back(std::move(Operation)); }
-  void Clear() { *this = {}; }
+  // What was carried over from earlier days. No order can add to it.
+  void AddCustody(TKrellOrderSide Side, int64_t nQtd, double dPrice, TDateTime dtDate);
+  void Clear();
 
   size_t Count() const { return m_lstOperations.size(); }
   const OperationOrderRec& operator[](size_t index) const { return m_lstOperations[index]; }
-  Currency Brokerage() const;
-  Currency ServerBrokerage() const;  // the part of it that the server worked out
+  Currency Brokerage() const { return m_curBrokerage; }
+  Currency ServerBrokerage() const { return m_curServerBrokerage; }  // the part that the server worked out
   // Takes the brokerage anew from each order that `find` still knows by its ClOrdID.
   template <class Find>
   void RefreshBrokerage(Find&& find) {
     for (OperationOrderRec& operation : m_lstOperations) {
-      if (TRoteamentoOrder* const order = find(operation.strClOrdID)) SetBrokerage(operation, *order);
+      if (const TRoteamentoOrder* const order = find(operation.strClOrdID)) SetBrokerage(operation, *order);
     }
   }
 
  private:
-  static void SetBrokerage(OperationOrderRec& Operation, const TRoteamentoOrder& Order);
+  void Close(int64_t& nQtd);
+  void Open(const TRoteamentoOrder& Order, int64_t nQtd);
+  void Undo(const TRoteamentoOrder& Order, int64_t nQtd);  // the exchange has taken back trades
+  void SetBrokerage(OperationOrderRec& Operation, const TRoteamentoOrder& Order);
+  void CountBrokerage(const OperationOrderRec& Operation, int64_t nTimes);
 
   std::deque<OperationOrderRec> m_lstOperations;
-  std::unordered_map<std::string, int64_t> m_dctIndexes;  // by ClOrdID, counted since the list was empty
-  int64_t m_nRemoved = 0;                                 // from its front since then
+  std::unordered_map<std::string, size_t> m_dctIndexes;  // by ClOrdID, counting those removed from the front
+  size_t m_nRemoved = 0;
+  Currency m_curBrokerage, m_curServerBrokerage;
 };
 
 }  // namespace kestro

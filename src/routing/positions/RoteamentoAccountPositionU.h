@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -27,40 +30,48 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   ~TRoteamentoAccountPosition() override;
 
   IPositionAccount& BasicAccount() const { return m_BasicAccount; }
-  TAccountDescription GetAccDesc() const override;
+  const TAccountDescription& GetAccDesc() const override;
   bool GetBrokerIsTest() const override;
   bool HasDayTrade(uint8_t a_Exchange) const override;
   bool IsDayTrade() const override;
 
-  // The position in an asset, or null: queries make none.
+  // The position in an asset, or null: nothing is made. For a crypto currency that is held in a pair with
+  // another one the server may be asked for that.
   TRoteamentoAccountAsset* GetPositionAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID);
 
   // ---- Orders and trades
 
-  void ClearOrders(bool bClearTrades);
-  void ClearReplay();  // the orders of replays
+  void ClearOrders(bool bClearTrades);  // with those of earlier days?
+  void ClearReplay();                   // the orders of replays
   void AddTradesHistory(const std::vector<PositionTradeRec>& lstTrades, std::string_view a_strFromClass);
   void ClearHistoryTrades(std::string_view a_strFromClass);
   void RecalcAllStatistics();
   size_t TradesCount() const;  // of earlier days
+  // Works out anew which orders opened the positions, where the rules of brokerage have changed.
   void RecalcOpenBrokerage(const TBrokerageTypesSet& brkTypes);
 
   // ---- Back office
 
-  void UpdatePositionList(KrellAccountPositionReturnRec AccountPosition);
+  void UpdatePositionList(const KrellAccountPositionReturnRec& AccountPosition);  // all that is in custody
   bool UpdateAccountBalance(const KrellBalanceReturnRec& FinancialBalance);
   const AccountBalanceDesc* AccountBalance() const { return m_AccountBalance ? &*m_AccountBalance : nullptr; }
+  TDateTime LastCheck() const { return m_dtLastCheck; }
+  TDateTime LastChange() const { return m_dtLastChange; }
 
   void DateChanged() override;
-  std::optional<TPositionResult> GetDailyRiskResult(TPositionType ptPositionType) override;
 
  private:
-  TRoteamentoBasicAsset* GetAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID) override;
+  std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) override;
+  void ForEachOrder(bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const override;
+  IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
-  bool CountsInResults(const TRoteamentoBasicAsset& Asset) const override;
+  std::optional<double> GetDailyRiskResult(TPositionType ptPositionType) const override;
+  bool CountsInResults(const TRoteamentoBasicAsset& Asset) const override { return Asset.IsVisible(); }
 
   IPositionAccount& m_BasicAccount;
   std::optional<AccountBalanceDesc> m_AccountBalance;
+  TDateTime m_dtLastCheck = 0, m_dtLastChange = 0;  // of the back office
+  std::set<std::string> m_lstPendingAssets;         // pairs that the server was asked for
 };
 
 }  // namespace kestro

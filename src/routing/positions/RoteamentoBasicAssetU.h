@@ -14,10 +14,9 @@
 #include "routing/positions/OpenOperationsU.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
 #include "routing/positions/TradeStatisticsU.h"
+#include "routing/rules/TradedAssets.h"
 
 namespace kestro {
-
-class TTradedAsset;
 
 // What was bought and sold, with the average prices.
 struct TSideTotals {
@@ -30,30 +29,34 @@ struct TSideTotals {
 // The order that is to leave once the open orders of an asset have been cancelled.
 using TPendingPositionOrder = std::variant<std::monostate, ZeroOrderRec, ReverseOrderRec>;
 
-// The position in one asset. It knows three views of it: what is in custody, what was traded today, and both
+// The position in one asset. There are three views of it: what is in custody, what was traded today, and both
 // together; ptUndefined stands for the one of the settings.
-class TRoteamentoBasicAsset {
+class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
  public:
   virtual ~TRoteamentoBasicAsset();
   TRoteamentoBasicAsset(const TRoteamentoBasicAsset&) = delete;
   TRoteamentoBasicAsset& operator=(const TRoteamentoBasicAsset&) = delete;
-
-  // To be called by whoever made it.
-  virtual void Init();
+  void Init();  // to be called by whoever made it
 
   const TAssetIdentifier& AssetID() const { return m_AssetID; }
   int32_t HedgeID() const { return m_nHedgeID; }
   TRoteamentoBasicPosition& ParentPosition() const { return m_Position; }
-  TAccountDescription GetAccountDesc() const { return m_Position.GetAccDesc(); }
+  const TAccountDescription& GetAccountDesc() const { return m_Position.GetAccDesc(); }
+  TTradedAsset* Asset() const { return FindTradedAsset(m_AssetID); }  // null until it is known
+  bool IsReplay() const;
+  bool IsRerize() const;      // a crypto currency
+  bool IsCollateral() const;  // held as a guarantee
+  bool IsVisible() const;     // a position of its own, not the currency in which others are shown
 
   // ---- Quantities. Short positions are negative.
 
   int64_t GetQtdOpenPosition(TPositionType ptPositionType) const;
   TKrellOrderSide GetSideOpenPosition(TPositionType ptPositionType) const;  // Unknown without a position
   bool HasOpenPosition(TPositionType ptPositionType) const { return GetQtdOpenPosition(ptPositionType) != 0; }
+  bool HasAnyPosition() const;                           // in one of the three views
   int64_t GetQtdOpenOrders(TKrellOrderSide Side) const;  // Unknown: of both sides
-  virtual int64_t GetQtdAvailablePosition(TPositionType ptPositionType);
-  int64_t GetQtdDisp();  // what may be sold
+  virtual int64_t GetQtdAvailablePosition(TPositionType ptPositionType) const;
+  int64_t GetQtdDisp() const;  // what may be sold
   int64_t GetBuyQtdDaily(TPositionType ptPositionType) const;
   int64_t GetSellQtdDaily(TPositionType ptPositionType) const;
   bool ClosingSwing() const;  // today's trades don't exceed the position carried over from before
@@ -65,32 +68,31 @@ class TRoteamentoBasicAsset {
   double GetBuyAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
   double GetSellAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
 
-  // ---- What the server and the back office say. True when something has changed.
+  // ---- What the server and the back office say. The first two answer whether something has changed.
 
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
   virtual bool UpdateDailyPosition(const AccountTotalPositionRec& Position);
-  void ClearAccountPosition();                                        // what the server has said
-  virtual void AddPosition(const KrellAccountPositionRec& Position);  // one line of custody
+  void ClearAccountPosition();                            // what the server has said
+  void AddPosition(const KrellAccountPositionRec& Line);  // of custody
   void ClearPosition() { m_Custody = {.AssetID = m_AssetID}; }
   virtual void DateChanged();
 
   // ---- Orders and their trades
 
-  virtual void UpdateOrder(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull);
-  bool DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);  // true when it had trades
-  void ClearOrders(bool bClearTrades);
+  void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull);
+  bool DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);  // whether it had trades
+  void ClearOrders(bool bClearTrades);                                     // with the earlier trades?
   const std::vector<PositionTradeRec>& TodayTrades() const { return m_lstTradesToday; }
   const std::vector<PositionTradeRec>& TradesHistory() const { return m_lstTradesHistory; }
   void AddHistoryTrade(PositionTradeRec Trade) { m_lstTradesHistory.push_back(std::move(Trade)); }
   void ClearHistoryTrades() { m_lstTradesHistory.clear(); }
   const TTradeStatistics& Statistics() const { return m_Statistics; }
   void RecalcStatistics();
-  const TOpenOperations& OpenOperations() const { return m_OpenOperations; }
 
   // ---- Closing the position. One order at a time may do so, until it is closed and the position knows of
   // it.
 
-  bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType);
+  bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType) const;
   bool HasZeroOrder(std::string& strMessage) const;      // an order that closes it is on its way
   bool HasPendingCancel(std::string& strMessage) const;  // so are cancellations
   // The ClOrdID of that order while it can be cancelled.
@@ -104,29 +106,68 @@ class TRoteamentoBasicAsset {
 
   // ---- Results; nothing when they cannot be worked out
 
-  std::optional<TPositionResult> GetOpenResult(TPositionType ptPositionType);
-  std::optional<TPositionResult> GetDailyResult(TPositionType ptPositionType);
-  // At the present price, of the whole position or of a part of it
+  std::optional<TPositionResult> GetOpenResult(TPositionType ptPositionType) const;
+  std::optional<TPositionResult> GetDailyResult(TPositionType ptPositionType) const;
+  // The same in a given currency. `ccrRes` tells whether its rate is known.
+  virtual std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
+                                                              std::string_view strConversionCoin,
+                                                              TCurrencyConvertResult& ccrRes) const = 0;
+  // What the position, or a part of it, is worth now.
   virtual std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType,
-                                                               int64_t nCustomQtd = -1) = 0;
-  bool IsVisible() const;     // as a position of its own, not as the currency of others
-  bool IsCollateral() const;  // held as a guarantee
-  bool IsReplay() const;
-  void RefreshBrokerage();
-  void ZeroDailyBrokerage() { m_curTodayBrokerage = {}; }
+                                                               int64_t nCustomQtd = -1) const = 0;
+  // Tells those who follow the results, as the routing manager was asked to.
+  virtual void UpdateFinancialResult() = 0;
+
+  // ---- Brokerage: of today's orders, and of those that opened the position
+
   Currency TodayBrokerage() const { return m_curTodayBrokerage; }
   Currency OpenBrokerage() const { return m_curOpenBrokerage; }
+  const TOpenOperations& OpenOperations() const { return m_OpenOperations; }
+  void ZeroDailyBrokerage() { m_curTodayBrokerage = {}; }
+  // The position counts the orders of all its assets anew: first this, then each order, then the end.
+  // `bOperations`: also which of them opened the position.
+  void BeginRecount(bool bOperations);
+  void Recount(const TRoteamentoOrder& Order, bool bOperations);
+  void EndRecount();
 
  protected:
   TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position, TAssetIdentifier AssetID, int32_t nHedgeID);
 
+  virtual std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const = 0;
+  // Whether brokerage is worked out here, from the orders; else the server tells it.
+  virtual bool ComputesBrokerage() const { return true; }
+  virtual void TakeServerBrokerage() {}
+  // Whether orders wait to be cancelled before the position is closed.
+  virtual bool HasPendingCancelOrders() const = 0;
+  virtual void AssetCotationChange(const TTradedAsset& asset) override;
+  void RequestFinancialResultUpdate();  // once for all changes until it is carried out
+
+  // ---- For prices and results
+
+  static TPositionType ResolvePositionType(TPositionType ptPositionType);
+  // Whose price values the position: the odd-lot market of a position below one lot, the share of a forward.
+  TTradedAsset* GetAssetRef(TPositionType ptPositionType) const;
+  bool IsFutureCollateral() const;
+  double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
+  TSideTotals DayTotals(TPositionType ptPositionType) const;
+  std::string GetCurrencyOrigin() const;  // of its prices
+  double GetRateToVisual(std::string_view strDest, double dPrice,
+                         TCurrencyConvertResult* ccrRes = nullptr) const;
+  static std::string ViewCurrency();
+  static double GetClose(const TTradedAsset& asset);  // the best price that is known; 0 when there is none
+  static double GetLastClose(const TTradedAsset& asset);
+
   TRoteamentoBasicPosition& m_Position;
   const TAssetIdentifier m_AssetID;
   const int32_t m_nHedgeID;
+  const bool m_bIsDI1;  // an interest-rate future
 
   KrellAccountPositionRec m_Custody;
   std::optional<TOpenPositionState> m_OpenPosition;  // as the server knows it
   TSideTotals m_Intraday, m_Total;                   // today, and with what was carried over
+  TPriceStatus m_psPriceStatus{};
+  TSwingQtdStatus m_sqsQtdStatus{};
+  TDateTime m_dtLastTrade = 0;
   int64_t m_nLastPositionEventID = -1;
   TDateTime m_dtRefToday = 0;  // the day that is "today" for this asset
 
@@ -134,14 +175,31 @@ class TRoteamentoBasicAsset {
   TTradeStatistics m_Statistics;
   TOpenOperations m_OpenOperations;
   Currency m_curTodayBrokerage, m_curOpenBrokerage;
+  bool m_bHasSendUpdate = false;  // a refresh of the results is on its way
 
  private:
   struct TZeroOrder {
     std::string strClOrdID;
     TLocalOrderID nKestroID = TLocalOrderID::None;
     TKrellOrderStatus Status{};
-    int64_t nAwaitedEventID = -1;  // closed; the position has to reach this event
+    int64_t nTradedQtd = 0;
+    int64_t nTradeEventID = -1;  // of its last trade, which the position has to reach
+    bool bClosed = false;
+
+    bool Is(const TRoteamentoOrder& Order) const;
   };
+
+  void AssetInfoChange(const TTradedAsset&) override {}
+  const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
+  bool SameOpenPosition(const TOpenPositionState& Position) const;
+  void UpdateTradesToday(const TRoteamentoOrder& Order);
+  size_t FirstTradeOf(const TRoteamentoOrder& Order) const;
+  bool InsertTrade(PositionTradeRec Trade);
+  void MoveTradesToHistory();
+  void UpdateZeroOrder(const TRoteamentoOrder& Order);
+  void PositionReached(int64_t nEventID);
+  void AddCustodyOperation();
+
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
   TPendingPositionOrder m_PendingOrder;

@@ -1,12 +1,12 @@
 #pragma once
 
-#include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
+#include <string_view>
 
 #include "core/Currency.h"
 #include "core/ListMapU.h"
@@ -16,6 +16,7 @@
 
 namespace kestro {
 
+class IAccountBroker;
 class TRoteamentoBasicAsset;
 class TRoteamentoOrder;
 struct AccountOpenPositionRec;
@@ -42,12 +43,12 @@ class TRoteamentoBasicPosition {
   TRoteamentoBasicPosition(const TRoteamentoBasicPosition&) = delete;
   TRoteamentoBasicPosition& operator=(const TRoteamentoBasicPosition&) = delete;
 
-  // To be called once the owner is complete: loads the limits, and may store them.
+  // To be called once the owner is complete: loads the limits.
   void Init();
 
   // ---- Whose it is
 
-  virtual TAccountDescription GetAccDesc() const = 0;
+  virtual const TAccountDescription& GetAccDesc() const = 0;
   virtual bool GetBrokerIsTest() const { return false; }
   virtual bool HasDayTrade(uint8_t /*a_Exchange*/) const { return false; }
   virtual bool IsDayTrade() const { return false; }
@@ -56,7 +57,7 @@ class TRoteamentoBasicPosition {
 
   size_t AssetCount() const { return m_dctAssets.Count(); }
   // The position in an asset, or null.
-  virtual TRoteamentoBasicAsset* GetBasicAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID) const;
+  TRoteamentoBasicAsset* GetBasicAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID) const;
   template <class Call>
   void ForEachAsset(Call&& call) const {
     for (const auto& asset : m_dctAssets.Values()) call(*asset);
@@ -65,14 +66,14 @@ class TRoteamentoBasicPosition {
   // ---- Orders
 
   // After each change of an order, with the brokerage that it had before.
-  virtual void UpdateOrder(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull = false);
-  void DeleteOrder(TRoteamentoOrder& Order, bool bRemoveZeroOrder);
+  void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull = false);
+  void DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);
   TDateTime GetLastOrderTraded() const;  // 0 when nothing was traded today
 
   // Whether a position can be closed now; else `strMessage` tells the user why not.
-  virtual bool CanZeroPosition(const TAssetIdentifier& AssetID, int32_t nHedgeID, std::string& strMessage,
-                               TPositionType ptPositionType);
-  void AddZeroPositionOrder(TRoteamentoOrder& Order);  // the order that closes it
+  bool CanZeroPosition(const TAssetIdentifier& AssetID, int32_t nHedgeID, std::string& strMessage,
+                       TPositionType ptPositionType) const;
+  void AddZeroPositionOrder(const TRoteamentoOrder& Order);  // the order that closes it
   void ClearZeroOrders(bool bPasswordError);
 
   // ---- What the server says
@@ -81,8 +82,7 @@ class TRoteamentoBasicPosition {
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
   // Before all positions come again: PositionEnd, or PositionReplayEnd for those of replays.
   void ClearAccountPositions(TReportEndType EndType);
-  bool HasAnyOpenPosition() const { return m_bHasAnyOpenPosition; }  // bought and sold differ today
-  void VerifyHasAnyOpenPosition();
+  bool HasAnyOpenPosition() const;  // bought and sold differ today
   virtual void DateChanged();
 
   // ---- Results over all assets or of one; nothing when none can be worked out. Points add up over futures,
@@ -95,49 +95,110 @@ class TRoteamentoBasicPosition {
   std::optional<TPositionResult> GetOpenResult(const TAssetIdentifier& AssetID) const;
   std::optional<TPositionResult> GetDailyResult() const;
   std::optional<TPositionResult> GetDailyResult(const TAssetIdentifier& AssetID) const;
-  // By which the limits go. Nothing while an asset waits for a rate.
-  virtual std::optional<TPositionResult> GetDailyRiskResult(TPositionType /*ptPositionType*/) {
-    return std::nullopt;
-  }
   void RefreshBrokerage();
+  // Which orders opened the positions, and their brokerage, from the orders of today. Only of the assets that
+  // `isMeant` takes; null: of all.
+  void RecalcOpenBrokerage(const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant = nullptr);
 
-  // ---- The trades of today as the limits count them
+  // ---- The trades of today as the limits count them. Replays don't count.
 
-  void RefreshRiskConfig();
-  int32_t ConsecutiveGain() const { return m_nCurrentConsecutiveGain; }
-  int32_t ConsecutiveLoss() const { return m_nCurrentConsecutiveLoss; }
-  int32_t TotalNumberTrades() const { return m_nTotalNumberTrades; }  // closed operations
+  int32_t ConsecutiveGain() const;
+  int32_t ConsecutiveLoss() const;
+  int32_t TotalNumberTrades() const;  // operations that were closed
 
   // ---- The user's own limits
 
   const TControlRisk& ControlRisk() const { return m_crLocalRiskCfg; }
   // Whether an order may leave; else `strMessage` tells the user which limit it has met. Replays have none.
   bool CanSendOrderControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side, std::string& strMessage,
-                               TPositionType ptPositionType, double dPrice, int64_t nQtd);
+                               TPositionType ptPositionType, double dPrice, int64_t nQtd) const;
   bool CanSendOrderControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side, std::string& strMessage,
                                const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
-                               int64_t nQtd);
-  // After each change of the day's result: a limit that was met blocks the account when the user wants that.
-  void UpdateControlRisk();
+                               int64_t nQtd) const;
+  // These three follow each change of the day's result. A limit that was met blocks the account for a while,
+  // if the user wants that.
   void UpdateMaxPositionValue();
-  bool IsBlockedCountdown(bool a_bEditor) const;
   void EvaluateControlRiskProximit();
+  void UpdateControlRisk();
+  bool IsBlockedCountdown() const;  // such a block holds now
+  // The warning that is due because a limit is near: once a day for each of them. Else an empty text.
+  std::string TakeProximityWarning();
+  void OnPriceChange();  // of an asset that is held
+
+  // ---- The limits at the routing server, which then watches them itself
+
+  void UpdateKestroRiskInnerInfo(const TKestroRiskInner& Risk);
+  void UpdateKestroRiskInnerSummary(const TKestroRiskInnerSummaryItem& Summary);
+  bool ServerRiskActive() const;  // the service runs for this account
+  bool ServerRiskConfig() const;  // and it has limits
+  const std::string& ServerRiskMessage() const { return m_RiskSummary.strMessage; }
 
  protected:
-  TRoteamentoBasicPosition();
+  TRoteamentoBasicPosition() = default;
 
-  // The same as GetBasicAsset(), but made when there is none. Null for what cannot be held.
-  virtual TRoteamentoBasicAsset* GetAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID) = 0;
-  // The settings key of the limits. Loading may find it under an older name.
+  // The same as GetBasicAsset(), but made when there is none; hedge ids are not kept apart. Null for what
+  // cannot be held.
+  TRoteamentoBasicAsset* GetAsset(const TAssetIdentifier& AssetID);
+  // The custody line of an asset.
+  TAssetIdentifier GetBalanceAssetID(const TAssetIdentifier& AssetID) const;
+  virtual std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) = 0;
+  // Today's orders of this position, or those of replays.
+  virtual void ForEachOrder(bool bReplay,
+                            const std::function<void(const TRoteamentoOrder&)>& visit) const = 0;
+  virtual IAccountBroker* GetCorretora() const = 0;  // null when unknown
+  // The settings key of the limits; empty when they cannot be kept. Loading may find it under an older name.
   virtual std::string GetPathControlRisk(bool a_bFromLoad) const = 0;
+  // The day's result by which the limits go. Nothing while an asset waits for a rate.
+  virtual std::optional<double> GetDailyRiskResult(TPositionType /*ptPositionType*/) const {
+    return std::nullopt;
+  }
   virtual bool CountsInResults(const TRoteamentoBasicAsset& /*Asset*/) const { return true; }
+
+  // Makes the orders of all assets that are meant count again.
+  void Recount(bool bOperations, const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant);
 
   TListMap<TAssetHedgeIdentifier, std::unique_ptr<TRoteamentoBasicAsset>> m_dctAssets;
 
  private:
-  bool m_bHasAnyOpenPosition = false;
-  int32_t m_nCurrentConsecutiveGain = 0, m_nCurrentConsecutiveLoss = 0, m_nTotalNumberTrades = 0;
+  // Which limit an order has met.
+  struct TRiskBlock {
+    int32_t nIndexBlockedBy = -1;
+    double dBlockedValue = -1;
+    std::string strMessage;  // for the user
+  };
+  using TRefusal = std::optional<TRiskBlock>;
+  struct TOrderTerms;
+
+  TRefusal CheckControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                            const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
+                            int64_t nQtd) const;
+  TRefusal CheckOrderLimits(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                            const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
+                            int64_t nQtd) const;
+  TRefusal CheckResultLimits(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                             const TControlRisk& Settings, TPositionType ptPositionType) const;
+  std::string BlockText(const TRiskBlock& Block) const;
+
+  void LoadControlRisk();
+  void SaveControlRisk() const;
+  void StoreBlock() const;
+  void ClearBlock();
+  void EndBlock();
+  void CheckControlRiskDateLimit();
+  bool CanEvaluateProximity() const;
+  bool HasControlRiskInRegister() const;
+  void SendServerRiskCreate() const;
+
   TControlRisk m_crLocalRiskCfg;
+  TRiskBlock m_Block;          // why orders are refused until dtControlTime of the limits
+  bool m_HasWarnRisk = false;  // that time has passed: no second block today
+  double m_dMaxTotal = 0;      // the best result of the day
+  bool m_bMaxTotalIsValid = true;
+  int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
+
+  bool m_bHasRiskInnerInfo = false;  // limits of the server were taken over
+  bool m_bIsMerging = false;         // they differ from the user's, who has not decided
+  TKestroRiskInnerSummaryItem m_RiskSummary;
 };
 
 }  // namespace kestro
