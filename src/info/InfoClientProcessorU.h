@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <functional>
 #include <initializer_list>
 #include <memory>
@@ -20,6 +21,8 @@ class TInfoClient;
 
 // Adds the decoders of all services that this library has. Written where they are (info/InfoDecoders.cpp).
 void AddInfoDecoders(class TInfoClientProcessor& processor);
+// Adds those of the services for communities, which stand on a higher floor. Null: the library does without.
+inline constinit std::atomic<void (*)(TInfoClientProcessor& processor)> g_AddCommunityDecoders{nullptr};
 
 inline constexpr TInfoService kNoInfoService{255};
 

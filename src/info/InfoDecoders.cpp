@@ -15,6 +15,7 @@ void AddInfoDecoders(TInfoClientProcessor& processor) {
   processor.AddDecoder(std::make_unique<TProfileProtocolDecoder>(processor), {19, 27});
   processor.AddDecoder(std::make_unique<TShopProtocolDecoder>(processor), {24});
   processor.AddDecoder(std::make_unique<TSefiraProtocolDecoder>(processor), {25}, TInfoService::Sefiras);
+  if (const auto add = g_AddCommunityDecoders.load()) add(processor);
 }
 
 }  // namespace kestro

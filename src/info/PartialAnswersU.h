@@ -18,7 +18,7 @@ class TPartialAnswers {
  public:
   // What is being answered. Answers to nobody share a request id; what they are about tells them apart.
   struct TKey {
-    int32_t nRequestID = 0;
+    int64_t nRequestID = 0;
     std::string strSubject = {};
     auto operator<=>(const TKey&) const = default;
   };
@@ -44,7 +44,7 @@ class TPartialAnswers {
     return node ? std::move(node.mapped()) : std::vector<T>();
   }
 
-  void Forget(int32_t nRequestID) {
+  void Forget(int64_t nRequestID) {
     const auto isOfRequest = [nRequestID](const auto& item) { return item.first.nRequestID == nRequestID; };
     std::apply([&](auto&... lists) { (std::erase_if(lists, isOfRequest), ...); }, m_Lists);
   }

@@ -175,9 +175,28 @@ TFrameWriter& TFrameWriter::Bytes(std::string_view bytes) {
   return *this;
 }
 
-std::string TFrameWriter::Finish() {
+TFrameWriter& TFrameWriter::CutTextUTF8(std::string_view text) {
+  m_CutTexts.push_back(m_Frame.size());
+  return TextUTF8(text.substr(0, kMaxFrameSize));
+}
+
+void TFrameWriter::CutText(size_t start, size_t excess) {
+  uint16_t length;
+  std::memcpy(&length, &m_Frame[start], sizeof length);
+  const std::string_view text = std::string_view(m_Frame).substr(start + sizeof length, length);
+  size_t kept = length - std::min<size_t>(length, excess);
+  while (kept > 0 && kept < length && (text[kept] & 0xC0) == 0x80) --kept;  // never inside a character
+  m_Frame.erase(start + sizeof length + kept, length - kept);
+  length = static_cast<uint16_t>(kept);
+  std::memcpy(&m_Frame[start], &length, sizeof length);
+}
+
+std::string TFrameWriter::Finish(size_t limit) {
   m_Frame += kFrameEnd;
-  if (m_Overflow || m_Frame.size() > kMaxFrameSize) return {};
+  for (; m_Frame.size() > limit && !m_CutTexts.empty() && !m_Overflow; m_CutTexts.pop_back()) {
+    CutText(m_CutTexts.back(), m_Frame.size() - limit);
+  }
+  if (m_Overflow || m_Frame.size() > limit) return {};
   const auto length = static_cast<uint16_t>(m_Frame.size());
   std::memcpy(&m_Frame[2], &length, sizeof length);
   return std::move(m_Frame);

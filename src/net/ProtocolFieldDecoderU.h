@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
 
@@ -93,11 +94,13 @@ class TFrameWriter {
   TFrameWriter& Text8(std::string_view text);
   TFrameWriter& Text1(std::string_view text);
   TFrameWriter& TextUTF8(std::string_view text);  // 16-bit length in bytes
+  // The same, but cut where the frame would become too long, the last ones first.
+  TFrameWriter& CutTextUTF8(std::string_view text);
   TFrameWriter& TextAnsi(std::string_view text);  // 16-bit length, Windows-1252
   TFrameWriter& Bytes(std::string_view bytes);    // as they are
 
   // The whole frame; empty when it is longer than a frame may be or a text did not fit its length.
-  std::string Finish();
+  std::string Finish(size_t limit = kMaxFrameSize);
   std::string FinishBigEndian();  // market-data and replay servers read the length so
 
  private:
@@ -106,8 +109,10 @@ class TFrameWriter {
     return Bytes({reinterpret_cast<const char*>(&value), sizeof value});
   }
   TFrameWriter& Counted(std::string_view bytes, size_t countSize);
+  void CutText(size_t start, size_t excess);
 
   std::string m_Frame;
+  std::vector<size_t> m_CutTexts;  // where they begin
   bool m_Overflow = false;
 };
 

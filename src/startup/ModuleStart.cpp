@@ -3,6 +3,7 @@
 #include <iterator>
 #include <mutex>
 
+#include "community/CommunityDecoder.h"
 #include "core/GlobalTimeUtilsU.h"
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -32,6 +33,7 @@ constexpr Module kModules[] = {
     {StartExceptionObjectThreadU, StopExceptionObjectThreadU},
     {StartStatisticWriterU, StopStatisticWriterU},
     {StartExchangeManagerU, nullptr},
+    {StartCommunityServices, nullptr},
 };
 
 constinit std::mutex g_Mutex;
