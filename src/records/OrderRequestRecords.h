@@ -149,6 +149,7 @@ struct TOrderRequestRec {
   TDateTime dtStart = 0, dtEnd = 0;
   bool bReplay = false, bHistory = false;
   TOrderRequestStatus orsStatus{};
+  bool bRestore = false;  // the answer replaces the orders of today
 
   std::string ToString() const;
 };

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,6 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/KestroTimerU.h"
 #include "core/ListMapU.h"
 #include "core/SecurityUtilsU.h"
 #include "records/BrokerRecords.h"
@@ -25,6 +27,7 @@ namespace kestro {
 class TBinaryReader;
 class TRoteamentoAccountAsset;
 class TRoteamentoBasicAsset;
+class TRoteamentoBasicPosition;
 class TSectionedBinaryWriter;
 
 // How many there are.
@@ -67,13 +70,13 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // Cancels these as soon as their next report allows it.
   void AddPendingCancelOrders(const std::vector<TRoteamentoOrder*>& lstOrders, TOrderSourceType Origin,
                               const TSecretText& strSenha, std::string_view strSubAccountID);
-  // Closes a position, or turns it round; a quantity of -1 means all of it.
+  // Closes a position, or turns it round. A quantity of -1 means all of it, a price of -1 the market's.
   TRoteamentoOrder* AddZeroPositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
                                            const TAccountDescription& AccDesc,
                                            const TAssetIdentifier& AssetID, int32_t nHedgeID,
                                            std::string& strMessage, TKrellTradeStrategy TradeStrategy,
                                            TOrderSourceType Origin, int64_t nQtd, TOrderValidity Validity,
-                                           TDateTime dtValidity, TPositionType PositionType);
+                                           TDateTime dtValidity, TPositionType PositionType, double dPrice);
   TRoteamentoOrder* AddReversePositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
                                               const TAccountDescription& AccDesc,
                                               const TAssetIdentifier& AssetID, std::string& strMessage,
@@ -88,13 +91,12 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     TOrderUpdateType Type{};
   };
   TOrderUpdate NewOrderFull(const KrellOrderRec& KrellOrder);
-  // Null when the result belongs to no order of this account. `nWalletID` is that of the request.
-  TRoteamentoOrder* NewMessageResult(const KrellMessageResultRec& MessageResult, int64_t nWalletID = 0);
-  TOrdersByAsset OrdersByAsset() const;  // of today, then of a replay
+  // Null when the result belongs to no order of this account.
+  TRoteamentoOrder* NewMessageResult(const KrellMessageResultRec& MessageResult);
 
   // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
 
-  void RequestOrderHistory(bool bFromFailedChecksum);
+  void RequestOrderHistory();
   void RequestedOrderHistory(TDateTime a_dtRef);  // the broker has asked for that day
   void RequestReplayHistory();
   void RequestTradeHistory();
@@ -103,11 +105,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
   bool TradeHistory(KrellTradeHistoryListRec History);
-  struct TChecksumResult {
-    bool bNotify = false;         // the orders have changed
-    bool bNotifyRemoved = false;  // some that the server does not know were removed
-  };
-  TChecksumResult OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
+  bool OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
   void TradeChecksum(const KrellTradeHistoryChecksumRec& Checksum);
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
@@ -155,7 +153,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   }
   int32_t LimitSubscribeCount() const { return m_nRiskLimitsSubscribed; }
   void SetLimitSubscribeCount(int32_t value) { m_nRiskLimitsSubscribed = value; }
-  void SetRequestedNameChange(bool value) { m_bRequestedNameChange = value; }
 
   // ---- Sub-accounts, their plans and groups (RoteamentoAccountSubAccountsU.cpp)
 
@@ -183,6 +180,11 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   const std::vector<SubAccountGroupDesc>& SubAccountGroups() const { return m_lstSubAccountsGroups; }
   size_t PlansCount() const { return m_lstSubAccountsPlans.size(); }
   size_t GroupsCount() const { return m_lstSubAccountsGroups.size(); }
+  // The link has changed: lists of sub-accounts, plans and groups come anew and replace those that are known.
+  void ExpectNewLists() {
+    m_bCanEraseSubAccount = m_bCanErasePlan = m_bCanEraseOffice = true;
+    m_bValidSubAccounts = false;
+  }
   bool SubAccountDisabled() const { return m_bSubAccountsDisabled; }
   bool ValidSubAccounts() const { return m_bValidSubAccounts; }
   const std::vector<SubAccountBrokerageDesc>& SubAccountBrokerage() const { return m_lstSubAccountBrokerage; }
@@ -250,50 +252,101 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void LoadOrdersFromStreamV2(std::string_view section);
 
  private:
+  friend class TRoteamentoSubAccount;
+
   struct TPedingPosition {
     std::optional<AccountOpenPositionRec> Intra;
     std::optional<AccountTotalPositionRec> Daily;
   };
-  enum class TRemoval : uint8_t { Excluded, Reset };
+  using TPendingPositions = std::map<std::string, TPedingPosition>;
+  struct TMerged {
+    TRoteamentoOrder* Order;
+    TOrderUpdateType Type;
+    Currency curOldBrokerage;
+    bool bChanged;
+  };
+  struct TOpenPosition {
+    TRoteamentoBasicPosition* Position;
+    TRoteamentoBasicAsset* Asset;  // null when it holds none
+  };
+  struct TOrderIDs {
+    std::string strClOrdID;
+    TLocalOrderID nKestroID{};
+    TAssetIdentifier AssetID;
+    int64_t nWalletID = 0;
+  };
+
+  std::string IdentityText() const;
+  std::string AllowedText() const;
+  TRoteamentoAccountPosition* SubPosition(std::string_view strSubAccountID) const;  // null when unknown
 
   // ---- Orders
   TOrderList& ListOf(const TAssetIdentifier& AssetID);  // of today or of a replay
-  TRoteamentoOrder& RegisterOrder(std::unique_ptr<TRoteamentoOrder> order);
-  template <class Tell>
-  void ForEachPosition(const TRoteamentoOrder& Order, Tell&& tell) const;  // the account's, the sub-account's
-  void UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage);
-  void RemoveOrder(TOrderList& list, TRoteamentoOrder& Order);
-  bool IsWatched(const TRoteamentoOrder& Order) const;
+  const TOrderList& ListOf(const TAssetIdentifier& AssetID) const;
+  void UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bWalletFirst);
+  void DeleteOrder(TRoteamentoOrder& Order);  // with all that is known of it
+  TRoteamentoOrder& AddLocalOrder(const KrellNewOrderRec& Order, bool bOCOExit);
+  TOpenPosition FindOpenPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
+                                 int32_t nHedgeID) const;
+  TRoteamentoOrder* AddPositionOrder(const TOpenPosition& position, KrellNewOrderRec order, double dPrice,
+                                     std::string& strMessage);
+  std::string NoPositionText() const;
+  bool IsWanted(const TAssetIdentifier& AssetID) const;
+  TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);
+  TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);
+  void ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const;
 
   // ---- Histories
+  KrellOrderHistoryRec HistoryRequest();
+  KrellTradeHistoryRec TradeRequest();
+  void AddWindow(const TOrderRequestRec& window);
   void RequestOrders();
   void AskOrderChecksum();
+  bool IsRestoring() const;
+  void ClearTodayOrders();
   bool ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
-  bool RemoveExcludedOrders();
-  bool IsRestoring() const;
+  std::vector<TRoteamentoOrder*> UnreportedOrders() const;
+  bool TellLostOrders();
 
   // ---- Cancelling before closing
+  static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
+  TRoteamentoAccountAsset* AssetToCancel(const TAssetIdentifier& AssetID) const;
   void VerifyWaitingToCancel(const KrellOrderRec& KrellOrder);
+  void SendPendingCancel(const KrellOrderRec& KrellOrder, const TRoteamentoOrder& Order);
   void RemovePendingCancelOrder(const TRoteamentoOrder& Order);
   void UpdateAssetCancelOrders(const TRoteamentoOrder& Order);
+
+  // ---- Sub-accounts and positions
+  bool HasSubAccounts() const;  // by the kind of its user
+  TRoteamentoSubAccount& AddSubAccount(std::unique_ptr<TRoteamentoSubAccount> subAccount);
+  void RemoveSubAccount(const std::string& strSubAccountID);
+  SubAccountPlanDesc* FindPlan(int32_t nProfileID);
+  bool ErasePlansOnce();
+  bool ErasePlan(int32_t nProfileID);
+  template <class Record>
+  TRotResultType AddToPendingList(const Record& Position);
+
+  // ---- Files
+  void LoadSubAccountsFromFile();
+  void LoadTradesFromFile();
+  void LoadOrdersFromFile();
+  void LoadOrdersFromBlock(std::string_view block);
+  void TakeHolder(std::string strTitular);
+  void ClearOldOrdersAfterLoad();
 
   TBrokerageTables m_Brokerage;
   TDateTime m_dtLastClosing = 0;
   bool m_bCanSave = true;
   bool m_bFirstNotify = true;  // the first history is always news
   bool m_bFullUpdatedPosition = false;
-  bool m_bRequestedNameChange = false;
 
-  std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while the orders are restored
-  struct TOrderIDs {
-    std::string strClOrdID;
-    TLocalOrderID nKestroID{};
-    TMessageID nMessageID{};
-    TAssetIdentifier AssetID;
-    int64_t nWalletID = 0;
-  };
+  bool m_bRestoreOrders = false;                     // the next orders of today replace all
+  std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while they are on their way
+  int64_t m_nClockHistoryAsked = 0;                  // HighResNowNs() of the last request for today
+  std::unique_ptr<TKestroTimer> m_tmrConfirmation;   // asks again for orders that the server never told of
+
   std::vector<TOrderIDs> m_lstWaitingToCancelOrders;  // to be cancelled at their next report
   TOrderSourceType m_ostOrderSourceToCancel{};
   TSecretText m_strPasswordToCancel;
@@ -315,7 +368,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::optional<RiskAccountDesc> m_AccountRisk;
   std::optional<RiskAccountLimits> m_AccountRiskLimits;
   int32_t m_nRiskLimitsSubscribed = 0;
-  std::vector<TPedingPosition> m_lstPendingListPosition;  // of sub-accounts that are not known yet
+  TPendingPositions m_lstPendingListPosition;  // of sub-accounts that are not known yet
   std::vector<OrderStrategyRecord> m_lstOCOStrategies;
   std::vector<TesouroUserTitleRec> m_lstTesouroTitles;
   std::vector<TesouroUserOrderRec> m_lstTesouroOrders;

@@ -13,6 +13,7 @@
 #include "core/GlobalTimeUtilsU.h"
 #include "records/AccountDescription.h"
 #include "records/AccountRecords.h"
+#include "records/OrderRequestRecords.h"
 #include "records/PositionRecords.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/orders/IOrderAccount.h"
@@ -23,17 +24,6 @@ namespace kestro {
 
 class TRoteamentoAccount;
 class TRoteamentoAccountPosition;
-
-// A window of time whose orders are asked of the server.
-struct TOrderRequestRec {
-  TDateTime dtStart = 0, dtEnd = 0;
-  bool bReplay = false;
-  bool bHistory = false;  // whole days; else what has changed since dtStart
-  TOrderRequestStatus orsStatus{};
-  bool bRestore = false;  // its answer replaces the orders of today
-
-  std::string ToString() const;
-};
 
 // What an account at a broker and a sub-account of it have in common: who they are, their orders and trades,
 // their position, what the back office says of them and their performance reports.
@@ -205,7 +195,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   TRoteamentoBasicAccount(IAccountBroker& Corretora, TIdentity identity);
 
   std::string BuildCanSendOrderError(uint8_t Bolsa) const;
-  // "<data folder>roteamento/<broker>_<account>", with whatever could name another file or folder replaced.
+  // "<data folder><folder><broker>_<account><end>"
   std::string AccountFileName(std::string_view strFolder, std::string_view strEnd) const;
 
   IAccountBroker& m_Corretora;

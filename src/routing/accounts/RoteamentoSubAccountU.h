@@ -3,16 +3,12 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-#include <vector>
 
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 
 namespace kestro {
 
 struct SubAccountDesc;
-
-using TOrdersByAsset = std::unordered_map<TAssetIdentifier, std::vector<TRoteamentoOrder*>>;
 
 // A part of an account with a holder and a plan of its own. Its orders stand in the lists of the master, who
 // owns it and whom it never outlives.
@@ -45,9 +41,6 @@ class TRoteamentoSubAccount final : public TRoteamentoBasicAccount {
                             int64_t WalletID) const override;
   int64_t GetTotalOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                               int64_t WalletID) const override;
-
-  // Its orders of today, then those of a replay.
-  TOrdersByAsset OrdersByAsset() const;
 
  private:
   TRoteamentoAccount& m_MasterAccount;

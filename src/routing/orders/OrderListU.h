@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <ranges>
-#include <string>
 #include <string_view>
 #include <unordered_map>
 
@@ -21,14 +20,14 @@ namespace kestro {
 class TOrderList final {
  public:
   TRoteamentoOrder& Add(std::unique_ptr<TRoteamentoOrder> order);
-  // Every change of an order of this list happens inside such a call.
-  template <class Change>
-  void Update(TRoteamentoOrder& order, Change&& change) {
-    const TUpdate update(*this, order);
-    change(order);
-  }
-  std::unique_ptr<TRoteamentoOrder> Remove(TRoteamentoOrder& order);
   void Clear();
+  // Every change of an order happens inside such a call, whatever list it is in.
+  template <class Change>
+  static void Update(TRoteamentoOrder& order, Change&& change) {
+    const TUpdate update(order);
+    change();
+  }
+  static std::unique_ptr<TRoteamentoOrder> Remove(TRoteamentoOrder& order);
   // All orders, whose checksums then count anew.
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
@@ -57,7 +56,7 @@ class TOrderList final {
   // Takes an order out of the indexes and puts it back as it is then.
   class TUpdate final {
    public:
-    TUpdate(TOrderList& list, TRoteamentoOrder& order);
+    explicit TUpdate(TRoteamentoOrder& order);
     ~TUpdate();
     TUpdate(const TUpdate&) = delete;
     TUpdate& operator=(const TUpdate&) = delete;
@@ -72,7 +71,7 @@ class TOrderList final {
   static TRoteamentoOrder& Order(const std::unique_ptr<TRoteamentoOrder>& order) { return *order; }
 
   std::map<TRoteamentoOrder::TPlace, std::unique_ptr<TRoteamentoOrder>> m_Orders;
-  TIndex<std::string> m_ByClOrdID;
+  TIndex<std::string_view> m_ByClOrdID;  // the texts are those of the orders
   TIndex<TLocalOrderID> m_ByKestroID;
   TIndex<TMessageID> m_ByMessageID;
   uint64_t m_nLastTurn = 0;

@@ -18,6 +18,7 @@
 namespace kestro {
 
 class IOrderAccount;
+class TOrderList;
 class TBinaryReader;
 class TBinaryWriter;
 
@@ -45,7 +46,7 @@ class TRoteamentoOrder final {
   TRoteamentoOrder(const IOrderAccount& Account, const KrellNewOrderRec& Request, bool bOCOExit);
   // Reads what ToStream wrote; throws EStreamError when that is not there whole.
   TRoteamentoOrder(const IOrderAccount& Account, TBinaryReader& reader);
-  // The same from a packet of the older files, whose executions may go on in packets of their own.
+  // The same from a packet of older files, whose executions may go on in packets of their own.
   TRoteamentoOrder(const IOrderAccount& Account, std::string_view packet);
   ~TRoteamentoOrder();
   TRoteamentoOrder(const TRoteamentoOrder&) = delete;
@@ -203,13 +204,18 @@ class TRoteamentoOrder final {
 
     auto operator<=>(const TPlace&) const = default;
   };
-  struct TOCO;
+  struct TOCO {
+    std::optional<StrategyDefinitionRec> Strategy, Manual;
+    std::optional<StrategyDefinitionRec> Backup;  // until the server has accepted the new one
+    std::optional<PreviewOrders> Preview;
+  };
 
   explicit TRoteamentoOrder(const IOrderAccount& Account);
   void SetStatus(TKrellOrderStatus NewStatus);
   void RefreshChecksum();
   bool BeginRequest(TMessageID nMessageID, std::string strMessage);
-  void EndRequest();
+  uint8_t ReadFields(TBinaryReader& reader);
+  void FinishReading();
   void UpdatePreviewOrdersOCO(bool bRebuild);
 
   const IOrderAccount& m_Account;
@@ -238,6 +244,7 @@ class TRoteamentoOrder final {
   TOCOType m_otOCOType = TOCOType::ocoNone;
   bool m_bManualOco = false;
   std::unique_ptr<TOCO> m_OCO;
+  TOrderList* m_List = nullptr;  // that owns it
   TPlace m_Place;
 };
 

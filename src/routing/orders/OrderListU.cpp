@@ -1,0 +1,96 @@
+#include "routing/orders/OrderListU.h"
+
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+
+namespace kestro {
+namespace {
+
+// Ids that were never given out name no order.
+template <RoutingId Id>
+bool IsGiven(Id id) {
+  return IdValue(id) > 0;
+}
+
+template <class Index, class Id>
+void Forget(Index& index, const Id& id, const TRoteamentoOrder* order) {
+  for (auto [entry, end] = index.equal_range(id); entry != end; ++entry) {
+    if (entry->second != order) continue;
+    index.erase(entry);
+    return;
+  }
+}
+
+bool IsSame(const TRoteamentoOrder& order, std::string_view strClOrdID, TMessageID nMessageID,
+            TLocalOrderID nKestroID) {
+  if (!order.ClOrdID().empty() && !strClOrdID.empty()) return order.ClOrdID() == strClOrdID;
+  if (IsGiven(order.KestroID()) && IsGiven(nKestroID)) return order.KestroID() == nKestroID;
+  return IsGiven(nMessageID) && order.MessageID() == nMessageID;
+}
+
+}  // namespace
+
+// ---- Changes
+
+TOrderList::TUpdate::TUpdate(TRoteamentoOrder& order) : m_List(*order.m_List), m_Order(Remove(order)) {}
+TOrderList::TUpdate::~TUpdate() { m_List.Add(std::move(m_Order)); }
+
+TRoteamentoOrder& TOrderList::Add(std::unique_ptr<TRoteamentoOrder> order) {
+  TRoteamentoOrder& added = *order;
+  added.m_List = this;
+  added.m_Place = {!added.IsClosed(), DateTimeToMs(added.LastUpdate()), ++m_nLastTurn};
+  m_Orders.emplace_hint(m_Orders.end(), added.m_Place, std::move(order));
+  if (!added.ClOrdID().empty()) m_ByClOrdID.emplace(added.ClOrdID(), &added);
+  if (IsGiven(added.KestroID())) m_ByKestroID.emplace(added.KestroID(), &added);
+  if (IsGiven(added.MessageID())) m_ByMessageID.emplace(added.MessageID(), &added);
+  m_nChecksum += added.Checksum();
+  return added;
+}
+
+std::unique_ptr<TRoteamentoOrder> TOrderList::Remove(TRoteamentoOrder& order) {
+  TOrderList& list = *order.m_List;
+  if (!order.ClOrdID().empty()) Forget(list.m_ByClOrdID, order.ClOrdID(), &order);
+  if (IsGiven(order.KestroID())) Forget(list.m_ByKestroID, order.KestroID(), &order);
+  if (IsGiven(order.MessageID())) Forget(list.m_ByMessageID, order.MessageID(), &order);
+  list.m_nChecksum -= order.Checksum();
+  return std::move(list.m_Orders.extract(order.m_Place).mapped());
+}
+
+void TOrderList::Clear() {
+  m_ByClOrdID.clear();
+  m_ByKestroID.clear();
+  m_ByMessageID.clear();
+  m_nChecksum = 0;
+  m_Orders.clear();
+}
+
+void TOrderList::UpdateProtocolVersion(uint8_t nProtocolVersion) {
+  m_nChecksum = 0;
+  for (TRoteamentoOrder& order : Orders()) {
+    order.UpdateProtocolVersion(nProtocolVersion);
+    m_nChecksum += order.Checksum();
+  }
+}
+
+// ---- Look-up
+
+TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMessageID,
+                                   TLocalOrderID nKestroID, TDateTime dtLimit) const {
+  TRoteamentoOrder* found = nullptr;
+  const auto consider = [&](const auto& index, const auto& id, TDateTime limit) {
+    for (auto [entry, end] = index.equal_range(id); entry != end; ++entry) {
+      TRoteamentoOrder& order = *entry->second;
+      if (!IsSame(order, strClOrdID, nMessageID, nKestroID)) continue;
+      if (order.IsClosed() && CompareDateTimeMs(order.LastUpdate(), limit) < 0) continue;
+      if (!found || found->m_Place < order.m_Place) found = &order;
+    }
+  };
+  if (!strClOrdID.empty()) consider(m_ByClOrdID, strClOrdID, 0);
+  if (found) return found;
+  if (IsGiven(nKestroID)) consider(m_ByKestroID, nKestroID, dtLimit);
+  if (IsGiven(nMessageID)) consider(m_ByMessageID, nMessageID, dtLimit);
+  return found;
+}
+
+}  // namespace kestro

@@ -1,0 +1,132 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include "OrderAccount.h"
+#include "core/KestroDateUtils.h"
+#include "routing/orders/OrderListU.h"
+
+namespace kestro {
+namespace {
+
+constexpr TDateTime kMorning = 45'000.5;
+
+KrellOrderRec Report(std::string clOrdID, int64_t localID, int64_t messageID, int64_t second, bool closed) {
+  KrellOrderRec report;
+  report.AssetID = {"PETR4", 'B', 0};
+  report.strClOrdID = std::move(clOrdID);
+  report.nKestroID = TLocalOrderID{localID};
+  report.nMessageID = TMessageID{messageID};
+  report.dtLastUpdate = AddSecondsTo(kMorning, second);
+  report.dtCloseDate = closed ? report.dtLastUpdate : 0;
+  report.nEventID = second;
+  return report;
+}
+
+class OrderList : public testing::Test {
+ protected:
+  TRoteamentoOrder& Add(const KrellOrderRec& report) {
+    return m_List.Add(std::make_unique<TRoteamentoOrder>(m_Account, report));
+  }
+  TRoteamentoOrder& AddLocal(int64_t localID, int64_t messageID) {
+    const KrellNewOrderRec request{.nMessageID = TMessageID{messageID}, .nKestroID = TLocalOrderID{localID}};
+    return m_List.Add(std::make_unique<TRoteamentoOrder>(m_Account, request, false));
+  }
+  TRoteamentoOrder* Find(std::string_view clOrdID, int64_t messageID, int64_t localID, TDateTime limit = 0) {
+    return m_List.Find(clOrdID, TMessageID{messageID}, TLocalOrderID{localID}, limit);
+  }
+
+  test::TOrderAccount m_Account;
+  TOrderList m_List;
+};
+
+// Ids repeat: each session of a day counts its messages anew.
+TEST_F(OrderList, FindsTheOrderThatIsMeant) {
+  TRoteamentoOrder& old = Add(Report("A", 10, 1, 0, true));
+  TRoteamentoOrder& inFlight = AddLocal(20, 1);
+  TRoteamentoOrder& foreign = Add(Report("B", -1, 2, 5, false));
+  struct {
+    const char* clOrdID;
+    int64_t messageID, localID;
+    TRoteamentoOrder* expected;
+  } const cases[] = {
+      {"A", 1, 10, &old},       // a fill of the older order, whose message id is that of the one in flight
+      {"A", -1, -1, &old},      //
+      {"N", 1, 20, &inFlight},  // its first report
+      {"N", 1, -1, &inFlight},  // without a local id the message id counts
+      {"N", 1, 30, nullptr},    // both have a local id, and these differ
+      {"", -1, 10, &old},       //
+      {"", 2, -1, &foreign},    //
+      {"A", 1, 20, &old},       // what the server calls A is A
+      {"", -1, -1, nullptr},    //
+      {"", 0, 0, nullptr},      // ids that nobody was given
+      {"B", 1, 20, &foreign},
+  };
+  for (const auto& [clOrdID, messageID, localID, expected] : cases)
+    EXPECT_EQ(Find(clOrdID, messageID, localID), expected) << clOrdID << ' ' << messageID << ' ' << localID;
+  // What was over before that order began cannot be it.
+  EXPECT_EQ(Find("", -1, 10, kMorning + 1), nullptr);
+  EXPECT_EQ(Find("A", -1, 10, kMorning + 1), &old);
+}
+
+// Against a plain list that is sorted and summed up anew each time.
+TEST_F(OrderList, StaysInOrderWhateverHappens) {
+  std::mt19937 random(1);
+  const auto pick = [&](int64_t below) {
+    return static_cast<int64_t>(random() % static_cast<uint32_t>(below));
+  };
+  std::vector<TRoteamentoOrder*> model;  // as it should stand
+  const auto place = [&](TRoteamentoOrder* order) {
+    std::erase(model, order);
+    const auto mayFollow = [&](const TRoteamentoOrder* before) {
+      return order->IsClosed() == before->IsClosed() ? order->LastUpdate() >= before->LastUpdate()
+                                                     : !order->IsClosed();
+    };
+    auto at = model.end();
+    while (at != model.begin() && !mayFollow(*(at - 1))) --at;
+    model.insert(at, order);
+  };
+  int64_t lastID = 0;
+  for (int step = 0; step < 5'000; ++step) {
+    const int64_t action = pick(10);
+    if (model.empty() || action < 3) {
+      ++lastID;
+      place(action == 0
+                ? &AddLocal(lastID, lastID)
+                : &Add(Report("C" + std::to_string(lastID), lastID, lastID, pick(3'000), pick(2) == 0)));
+    } else if (action < 9) {
+      TRoteamentoOrder* const order = model[static_cast<size_t>(pick(static_cast<int64_t>(model.size())))];
+      const std::string id = order->ClOrdID().empty() ? "L" + IdToStr(order->KestroID()) : order->ClOrdID();
+      TOrderList::Update(*order, [&] {
+        if (pick(4) == 0) {
+          order->AddCancel(TMessageID{++lastID});
+        } else {
+          order->UpdateOrder(Report(id, IdValue(order->KestroID()), lastID, pick(3'000), pick(2) == 0));
+        }
+      });
+      place(order);
+    } else {
+      TRoteamentoOrder* const order = model[static_cast<size_t>(pick(static_cast<int64_t>(model.size())))];
+      std::erase(model, order);
+      TOrderList::Remove(*order);
+    }
+    if (step % 50 != 0) continue;
+    std::vector<TRoteamentoOrder*> orders;
+    uint32_t checksum = 0;
+    for (TRoteamentoOrder& order : m_List.Orders()) {
+      orders.push_back(&order);
+      checksum += order.Checksum();
+      ASSERT_EQ(Find(order.ClOrdID(), -1, IdValue(order.KestroID())), &order);
+    }
+    ASSERT_EQ(orders, model) << step;
+    ASSERT_EQ(m_List.Checksum(), checksum);
+    ASSERT_EQ(std::ranges::distance(m_List.OpenOrders()),
+              std::ranges::count_if(model, [](const auto* order) { return !order->IsClosed(); }));
+  }
+}
+
+}  // namespace
+}  // namespace kestro
