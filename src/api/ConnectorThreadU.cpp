@@ -10,6 +10,7 @@
 #include "api/ConnectorCallbackManagerU.h"
 #include "api/ExportFrameU.h"
 #include "api/HostCallU.h"
+#include "background/FilesThreadU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "datafeed/IDataFeedManager.h"
@@ -97,6 +98,7 @@ void TConnectorThread::Execute() {
 void TConnectorThread::RunConnectorInitialization() {
   CreateInitializationManager();
   g_InitializationManager.load()->InitializeBeforeLogin();
+  if (TFilesThread* const files = g_FilesThread) files->SafeRotateLogs();
 
   TLoginManager* const loginManager = g_LoginManager;
   IDataFeedManager* const dataFeed = g_DataFeeder;

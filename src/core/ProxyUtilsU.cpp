@@ -143,6 +143,14 @@ platform::Proxy ReadProxySettings(std::string_view host, const std::function<voi
   }
 }
 
+std::string_view HostOfUrl(std::string_view url) {
+  if (const size_t scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
+  url = url.substr(0, url.find_first_of("/?#"));
+  url.remove_prefix(url.rfind('@') + 1);  // behind the user's name, or the start
+  if (url.starts_with('[')) return url.substr(1, url.find(']') - 1);
+  return url.substr(0, url.find(':'));
+}
+
 platform::Proxy ReadHttpProxySettings(std::string_view host) {
   switch (ReadNumber("ProxySelection", 0)) {
     case kSystem: {

@@ -15,6 +15,7 @@ namespace kestro {
 platform::Proxy ReadProxySettings(std::string_view host, const std::function<void(std::string_view)>& log);
 // For HTTPS requests, which never take the SOCKS proxy.
 platform::Proxy ReadHttpProxySettings(std::string_view host);
+std::string_view HostOfUrl(std::string_view url);
 
 void StoreProxyUserName(std::string_view text);
 void StoreProxyPassword(std::string_view text);

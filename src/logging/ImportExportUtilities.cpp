@@ -24,16 +24,6 @@ namespace fs = std::filesystem;
 
 constexpr int64_t kMaxDumpArchive = 50'000'000;
 
-// "LogDesktop_2024_01_31.log" and the like.
-TDateTime DateInName(const std::string& name) {
-  const std::vector<std::string> parts = SplitText(name, '_');
-  if (parts.size() < 4) throw std::runtime_error("No date in the name");
-  const auto number = [](std::string_view text, size_t digits) {
-    return TextToInt32(text.substr(0, digits)).value_or(0);
-  };
-  return MakeDateTime(number(parts[1], 4), number(parts[2], 2), number(parts[3], 2));
-}
-
 // Dumps of crashes go into an archive of their own, those of strategies do not.
 bool IsDump(std::string_view name) {
   return name.find("Dump") != name.npos && name.find("StratDump") == name.npos;
@@ -127,7 +117,7 @@ void TLogPackage::CopyFile(const std::string& from, const std::string& to) const
 
 void TLogPackage::AddFileIfNeeded(const std::string& name, bool& isFirst) {
   try {
-    const TDateTime day = DateInName(name);
+    const TDateTime day = DateInLogName(name);
     if (std::exchange(isFirst, false)) {
       LogKestro(Format("ImportExportUtilities.AddFileIfNeeded : FirstFile=%s Date=%d/%d/%d", name,
                        DayOfDate(day), MonthOfDate(day), YearOfDate(day)));
@@ -196,6 +186,15 @@ void TLogPackage::Pack(const std::string& archive, const std::vector<TZipEntry>&
 }
 
 }  // namespace
+
+TDateTime DateInLogName(const std::string& name) {
+  const std::vector<std::string> parts = SplitText(name, '_');
+  if (parts.size() < 4) throw std::runtime_error("No date in the name");
+  const auto number = [](std::string_view text, size_t digits) {
+    return TextToInt32(text.substr(0, digits)).value_or(0);
+  };
+  return MakeDateTime(number(parts[1], 4), number(parts[2], 2), number(parts[3], 2));
+}
 
 std::optional<std::string> GenerateLogsFile(TDateTime dtFrom, TDateTime dtTo,
                                             const std::function<bool()>& isWanted) {

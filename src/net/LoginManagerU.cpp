@@ -140,6 +140,8 @@ LoginRec GetCurrentLogin() {
   return *g_CurrentLogin;
 }
 
+std::string GetUserIdentifier() { return GetCurrentLogin().GetUserIdentifier(); }
+
 void SetCurrentLogin(const LoginRec& login) {
   const bool validToken = IsValidJWT(login.strTokenSSO.Reveal());
   std::lock_guard lock(g_CurrentLoginMutex);

@@ -51,6 +51,7 @@ void DestroyLoginManager();
 
 // The login with which the user is logged in, for clients that are made later.
 LoginRec GetCurrentLogin();
+std::string GetUserIdentifier();  // of that user
 void SetCurrentLogin(const LoginRec& login);  // keeps a single-sign-on token only when it can be one
 void SetCurrentLoginToken(const TSecretText& token);
 

@@ -96,13 +96,17 @@ void Transfer::Prepare() {
   set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
   set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
   SetProxy();
+  const auto addHeader = [this](std::string line) {
+    headers.reset(curl_slist_append(headers.release(), line.c_str()));
+  };
+  for (const SecretText& line : request.headers) addHeader(std::string(line.Reveal()));
   if (request.body) {
-    const std::string type = "Content-Type: " + request.contentType;
-    headers.reset(curl_slist_append(curl_slist_append(nullptr, type.c_str()), "Expect:"));
-    set(CURLOPT_HTTPHEADER, headers.get());
+    addHeader("Content-Type: " + request.contentType);
+    addHeader("Expect:");
     set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body->size()));
     set(CURLOPT_POSTFIELDS, request.body->data());
   }
+  set(CURLOPT_HTTPHEADER, headers.get());
 }
 
 void Transfer::SetProxy() {

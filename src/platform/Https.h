@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/Proxy.h"
 
@@ -17,7 +18,8 @@ struct HttpsRequest {
   std::string url;
   std::optional<std::string> body = {};  // posted when there is one, else the request is a GET
   std::string contentType = "application/x-www-form-urlencoded";
-  std::string userAgent = {};  // empty: the library's name and version
+  std::vector<SecretText> headers = {};  // more lines, such as "Authorization: Bearer ..."
+  std::string userAgent = {};            // empty: the library's name and version
   // Not empty: the body of the answer is written there, over what the file held. Without a whole answer of
   // status 200 to 299 no file stays behind.
   std::string file = {};

@@ -239,4 +239,38 @@ int64_t MachineCpuMilliseconds() {
   return TicksToMilliseconds(sum);
 }
 
+ProcessUsage GetProcessUsage() {
+  ProcessUsage usage;
+  ForEachSetting("/proc/self/status", ':', [&](std::string_view name, std::string_view value) {
+    if (name == "VmRSS") usage.workingSet = Number(value) * 1024;
+    if (name == "VmData") usage.committed = Number(value) * 1024;
+  });
+  ForEachSetting("/proc/self/io", ':', [&](std::string_view name, std::string_view value) {
+    if (name == "syscr") usage.readOperations = Number(value);
+    if (name == "syscw") usage.writeOperations = Number(value);
+    if (name == "rchar") usage.readBytes = Number(value);
+    if (name == "wchar") usage.writtenBytes = Number(value);
+  });
+  rusage counts{};
+  if (getrusage(RUSAGE_SELF, &counts) == 0) usage.pageFaults = counts.ru_minflt + counts.ru_majflt;
+  return usage;
+}
+
+std::optional<int64_t> DiskBusyMilliseconds() {
+  int64_t sum = 0, disks = 0;
+  std::error_code error, ignored;
+  for (fs::directory_iterator entry("/sys/block", error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (!fs::exists(entry->path() / "device", ignored)) continue;  // no disk of its own
+    std::istringstream fields(ReadText(entry->path() / "stat"));
+    int64_t value = 0;
+    for (int field = 0; field < 10; ++field) fields >> value;
+    if (!fields) continue;
+    sum += value;
+    ++disks;
+  }
+  if (disks == 0) return std::nullopt;
+  return sum / disks;
+}
+
 }  // namespace kestro::platform

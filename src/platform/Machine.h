@@ -61,4 +61,13 @@ std::vector<Process> GetProcesses();  // by ascending id
 std::optional<int64_t> ProcessCpuMilliseconds(uint32_t processId);
 int64_t MachineCpuMilliseconds();
 
+struct ProcessUsage {                     // of this process
+  int64_t workingSet = 0, committed = 0;  // bytes in memory, and promised to it
+  int64_t pageFaults = 0;                 // this and the rest since its start
+  int64_t readOperations = 0, writeOperations = 0, readBytes = 0, writtenBytes = 0;
+};
+ProcessUsage GetProcessUsage();
+// How long the machine's disks have been at work, on average. Nothing where they are not to be seen.
+std::optional<int64_t> DiskBusyMilliseconds();
+
 }  // namespace kestro::platform

@@ -34,6 +34,8 @@ const TSecretText& LoginRec::GetPassword() const {
   return arPassword[0].empty() ? arPassword[1] : arPassword[0];
 }
 
+std::string LoginRec::GetUserIdentifier() const { return LowerCase(Trim(strLogin)); }
+
 std::string LoginRec::ToString() const {
   std::string text =
       RecordText(" LoginType=", LoginTypeToString(bxtLoginType), " UserLen=", TextLength(strLogin),

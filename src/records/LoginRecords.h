@@ -55,6 +55,8 @@ struct LoginRec {
   void ClearPassword() { arPassword = {}; }
   bool HasPassword() const { return !GetPassword().empty(); }
   const TSecretText& GetPassword() const;  // the first digest there is
+  // One text for each user, the same in every session. Empty for a login without a name.
+  std::string GetUserIdentifier() const;
   std::string ToString() const;
 
   static bool SamePassword(const LoginRec& a, const LoginRec& b) { return a.arPassword == b.arPassword; }

@@ -4,6 +4,7 @@
 #include "assets/AdjustManagerU.h"
 #include "assets/ReplayManagerU.h"
 #include "assets/TickerInfoManagerU.h"
+#include "background/FilesThreadU.h"
 #include "calc/IDataManager.h"
 #include "calc/ZerediDataManagerU.h"
 #include "core/ClockManagerU.h"
@@ -90,7 +91,7 @@ constinit TManager g_Managers[] = {
     {BeforeLogin, 1, "LoginManager", CreateLoginManager, 170, nullptr, DestroyLoginManager},
     {BeforeLogin, 1, "FilesManager", CreateFilesManager, 180, nullptr, DestroyFilesManager},
     {BeforeLogin, 1, "ClockManager", CreateClockManager, 160, nullptr, DestroyClockManager},
-    {BeforeLogin, 2, "FilesThread", nullptr, 80, nullptr, nullptr},
+    {BeforeLogin, 2, "FilesThread", [] { CreateFilesThread(); }, 80, StopFilesThread, DestroyFilesThread},
     {BeforeLogin, 3, "ExchangeManager", CreateExchangeManager, 190, nullptr, DestroyExchangeManager},
     {BeforeLogin, 6, "LumeranManager", CreateLumeranManager, 100, nullptr, DestroyLumeranManager},
     {BeforeLogin, 7, "ZerediDataManager", CreateZerediDataManager, 210, nullptr, DestroyZerediDataManager},

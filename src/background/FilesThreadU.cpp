@@ -1,0 +1,232 @@
+#include "background/FilesThreadU.h"
+
+#include <exception>
+#include <functional>
+#include <memory>
+#include <utility>
+
+#include "background/ApiTokenClientU.h"
+#include "background/DelayStatistic.h"
+#include "background/HealthMonitorU.h"
+#include "background/LogHousekeepingU.h"
+#include "core/BufferUtilsU.h"
+#include "core/Format.h"
+#include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
+#include "logging/AllocationTrackingU.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "net/ServerListManagerU.h"
+#include "platform/Files.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSlowMessage = 1'000'000'000;  // ns
+
+void HandleServerFileUpdate(const TServerFileUpdateRec& update) {
+  const std::string path = TServerListManager::GetServerFilePath(update.Service, update.Mode);
+  std::string text;
+  for (const std::string& line : update.Lines) text += line + "\r\n";
+  if (IsDeveloper()) platform::WriteWholeFile(path + "raw.txt", text);
+  EncryptStringToFile(path, text);
+  LogKestro("TFilesThread.HandleServerFileUpdate: Service=" + BrevantiServiceTypeToString(update.Service) +
+            " Mode=" + ConnectionModeToStr(update.Mode) + " Count=" + std::to_string(update.Lines.size()));
+}
+
+}  // namespace
+
+// What lives on the thread.
+class TFilesThread::TWork final {
+ public:
+  explicit TWork(TFilesThread& owner) : m_Owner(owner) {}
+
+  void Run();
+
+ private:
+  void ProcessMessage(platform::Message& message);
+  void Dispatch(platform::Message& message);
+  void HandleApiSetLoginInfo(platform::Message& message);
+
+  TFilesThread& m_Owner;
+  std::unique_ptr<IApiAccountClient> m_ApiRoutingKrell, m_ApiRoutingWeb;
+  std::unique_ptr<TApiTokenClient> m_ApiAuthRestClient;
+  std::unique_ptr<THealthMonitor> m_Health;
+};
+
+void TFilesThread::TWork::Run() {
+  const auto step = [this](std::string_view what, const std::function<void()>& create) {
+    CallReported(&m_Owner,
+                 "TFilesThread.Execute : Failed to create " + std::string(what) + " Error=", create);
+  };
+  step("ApiRouting", [this] {
+    const TApiAccountClients& clients = m_Owner.m_Clients;
+    if (clients.CreateKrell) m_ApiRoutingKrell = clients.CreateKrell();
+    if (clients.CreateWeb) m_ApiRoutingWeb = clients.CreateWeb();
+  });
+  step("Health", [this] {
+    m_Health = std::make_unique<THealthMonitor>();
+    m_Health->OnLogProcRunningTimer();
+    LogLoadedModules();
+  });
+  step("ApiAuthRestClient", [this] {
+    m_ApiAuthRestClient = std::make_unique<TApiTokenClient>([this](auto response) {
+      if (!m_ApiRoutingWeb) return;
+      platform::Message message = MessageWith(WM_REQUEST_API_AUTH_TOKEN_RESPONSE, std::move(response));
+      m_ApiRoutingWeb->ProcessMessage(message);
+    });
+  });
+
+  platform::Message message;
+  while (platform::ReadMessage(message)) {
+    message.window != 0 ? platform::DispatchMessage(message) : ProcessMessage(message);
+  }
+  for (auto* const client : {&m_ApiRoutingKrell, &m_ApiRoutingWeb}) {
+    CallReported(&m_Owner, "TFilesThread.Execute : SaveToReg Error=", [&] {
+      if (*client) (*client)->SaveToReg();
+    });
+  }
+}
+
+void TFilesThread::TWork::ProcessMessage(platform::Message& message) {
+  const int64_t start = HighResNowNs();
+  const uint32_t id = message.id;
+  CallReported(&m_Owner, "TFilesThread.ProcessMessage: Exception=", [&] { Dispatch(message); });
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed <= kSlowMessage) return;
+  const std::string name = GetWindowMessageName(static_cast<int32_t>(id));
+  LogPerformance("TFilesThread.ProcessMessage(" + name + ")", elapsed, PerformanceLogType::pltFiles);
+  SendDelayStatistic(name, elapsed);
+}
+
+void TFilesThread::TWork::Dispatch(platform::Message& message) {
+  const auto toWeb = [&] {
+    if (m_ApiRoutingWeb) m_ApiRoutingWeb->ProcessMessage(message);
+  };
+  switch (message.id) {
+    case WM_SERVER_FILE_UPDATE:
+      if (const auto update = message.Take<TServerFileUpdateRec>()) HandleServerFileUpdate(*update);
+      return;
+    case WM_ROTATE_LOGS:
+      return HandleRotateLogs([] { return !platform::QuitRequested(); });
+    case WM_RUN_DIR_HOUSEKEEPING:
+      return HandleDirHousekeeping();
+    case WM_MEMORY_DEBUG_INFO:
+      if (const auto violation = message.Take<TAllocationViolationRec>()) LogAllocationViolation(*violation);
+      return;
+    case WM_CLOSE_AND_UPDATE:
+      return SafePostMessage(g_MainWindowHandle, WM_CLOSE_AND_UPDATE, message.wParam);
+
+    case WM_API_SET_LOGIN_INFO:
+      return HandleApiSetLoginInfo(message);
+    case WM_REQUEST_API_AUTH_TOKEN_REQUEST:
+      if (const auto request = message.Take<TApiTokenRequest>(); request && m_ApiAuthRestClient)
+        m_ApiAuthRestClient->GetNewToken(*request, m_Owner.GetLogin());
+      return;
+    case WM_REQUEST_API_AUTH_TOKEN_REFRESH:
+      if (const auto request = message.Take<TApiTokenRequest>(); request && m_ApiAuthRestClient)
+        m_ApiAuthRestClient->RefreshToken(*request);
+      return;
+
+    case WM_API_ROUTING_ADD_ACCOUNT:  // the second parameter tells on which road
+      if ((message.lParam & 0xFF) == 0) return toWeb();
+      if (m_ApiRoutingKrell) m_ApiRoutingKrell->ProcessMessage(message);
+      return;
+    case WM_API_ROUTING_GET_BROKER_LIST:
+    case WM_API_ROUTING_GET_ACCOUNT_LIST:
+    case WM_API_ROUTING_CANCEL_REQUEST:
+    case WM_API_ROUTING_DELETE_REQUEST:
+    case WM_API_ROUTING_CANCEL_ACTIVE_ACCOUNT:
+    case WM_API_ROUTING_UPDATE_ACCOUNT_NAME:
+    case WM_API_VALIDATE_AUTH:
+    case WM_API_GET_TOKEN:
+    case WM_API_GET_TOKEN_FROM_DEV:
+    case WM_API_ROUTING_GET_ACCOUNT_STATUS:
+    case WM_API_GET_LEARNING_VIDEO:
+      return toWeb();
+    case WM_API_ROUTING_ACCOUNT_LIST_RETURN:
+    case WM_API_ROUTING_ACCOUNT_ADD_RETURN:
+    case WM_API_ROUTING_CANCEL_REQUEST_RETURN:
+    case WM_API_ROUTING_DELETE_REQUEST_RETURN:
+    case WM_API_ROUTING_UPDATE_ACCOUNT_NAME_RETURN:
+    case WM_API_ROUTING_STATUS_DORNVALERERIZE:
+    case WM_API_ROUTING_RSA_REQUEST_RETURN:
+    case WM_API_ROUTING_GET_ACCOUNT_STATUS_RETURN:
+      if (m_ApiRoutingKrell) m_ApiRoutingKrell->ProceProcessMessageReturn(message);
+      return;
+    default:
+      return;
+  }
+}
+
+void TFilesThread::TWork::HandleApiSetLoginInfo(platform::Message& message) {
+  const std::unique_ptr<LoginRec> login = message.Take<LoginRec>();
+  if (!login) return;
+  if (!m_Owner.SetLogin(*login) && m_Owner.m_Clients.ClearToken) m_Owner.m_Clients.ClearToken();
+  if (m_ApiRoutingWeb) m_ApiRoutingWeb->ProcessMessage(message);
+  LogKestro("TFilesThread.HandleApiSetLoginInfo : LoginEmpty=" + BoolToText(login->strLogin.empty()) +
+            " PassEmpty=" + BoolToText(!login->HasPassword()));
+}
+
+TFilesThread::TFilesThread(TApiAccountClients clients)
+    : m_Clients(clients), m_Thread("Kestro.TFilesThread", [this] {
+        CallReported(this, "TFilesThread.Execute : Failed Error=", [this] { TWork(*this).Run(); });
+        LogKestro("TFilesThread.Execute Terminated ThreadID=" + std::to_string(m_Thread.Id()));
+      }) {
+  m_Thread.SetPriority(platform::Thread::Priority::BelowNormal);
+  WriteMessagesLog(Format("TFilesThread           Thread:%d (#%.8x)", m_Thread.Id(), m_Thread.Id()));
+  SafeSetCriticalErrorHandle(g_MainWindowHandle, WM_CRITICAL_ERROR);
+  g_nFilesThreadID = m_Thread.Id();
+}
+
+TFilesThread::~TFilesThread() {
+  g_nFilesThreadID = 0;
+  Release();
+  WaitFor();
+}
+
+void TFilesThread::SafeRotateLogs() { SafePostThreadMessage(m_Thread.Id(), WM_ROTATE_LOGS); }
+
+void TFilesThread::ApiRoutingGetAccountList() {
+  SafePostThreadMessage(m_Thread.Id(), WM_API_ROUTING_GET_ACCOUNT_LIST);
+}
+
+void TFilesThread::ApiRoutingStatusAccount(int32_t nRequestID) {
+  SafePostThreadMessage(m_Thread.Id(), WM_API_ROUTING_GET_ACCOUNT_STATUS, nRequestID);
+}
+
+LoginRec TFilesThread::GetLogin() const {
+  std::lock_guard lock(m_csLoginRec);
+  return m_LoginRec.value_or(LoginRec{.bxtLoginType = TLoginType::UserEmail});
+}
+
+bool TFilesThread::SetLogin(const LoginRec& login) {
+  std::lock_guard lock(m_csLoginRec);
+  const std::optional<LoginRec> last = std::exchange(m_LoginRec, login);
+  return !last || (last->bxtLoginType == login.bxtLoginType && last->strLogin == login.strLogin &&
+                   last->strTokenSSO == login.strTokenSSO && LoginRec::SamePassword(*last, login));
+}
+
+std::string TFilesThread::GetLoginUserKey() const { return GetLogin().GetUserIdentifier(); }
+std::string TFilesThread::GetLoginUser() const { return GetLogin().strLogin; }
+TSecretText TFilesThread::GetLoginPassword() const { return GetLogin().GetPassword(); }
+TSecretText TFilesThread::GetLoginIdToken() const { return GetLogin().strIdToken; }
+TLoginType TFilesThread::GetLoginType() const { return GetLogin().bxtLoginType; }
+
+void CreateFilesThread(TApiAccountClients clients) {
+  if (g_FilesThread) return;
+  g_FilesThread = new TFilesThread(clients);
+  g_FilesThread.load()->Start();
+}
+
+void StopFilesThread() {
+  TFilesThread* const files = g_FilesThread;
+  if (!files) return;
+  files->Release();
+  files->WaitFor();
+}
+
+void DestroyFilesThread() { delete g_FilesThread.exchange(nullptr); }
+
+}  // namespace kestro

@@ -1,0 +1,47 @@
+#include <gmock/gmock.h>
+
+#include "background/HealthMonitorU.h"
+#include "core/RegistryUtilsU.h"
+#include "logging/LogStartU.h"
+#include "platform/Files.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+
+size_t Count(std::string_view text, std::string_view part) {
+  size_t count = 0;
+  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+  return count;
+}
+
+TEST(HealthMonitor, WritesDownHowTheProcessIsDoing) {
+  std::string own;  // the name under which the system lists this program
+  for (const platform::Process& process : platform::GetProcesses()) {
+    if (process.id == platform::OwnProcessId()) own = process.executable;
+  }
+  RegWriteStringPath(RegistryPaths().strPreferencesKey, "WatchedPrograms", "none.exe," + own);
+  InitializeLogs();
+  test::RunOnThread([] {
+    THealthMonitor health;
+    health.OnLogProcRunningTimer();
+    LogLoadedModules();
+    for (int tick = 0; tick < 7; ++tick) health.OnMemoryLogTimer();
+  });
+  FinalizeLogs();
+  const std::string folder = GetModuleFolder() + "Logs/";
+  const std::string log = platform::ReadWholeFile(folder + platform::FindFiles(folder, "LogDesktop_*").at(0));
+  EXPECT_EQ(Count(log, "Free Physical Memory="), 7u);
+  EXPECT_THAT(log, ContainsRegex("RAM Used by Process=[1-9][0-9]+ bytes \\([0-9]+ MB\\) \\| "
+                                 "Total Memory Used by Process=[1-9][0-9]+ bytes"));
+  EXPECT_EQ(Count(log, "KestroObjectCount DataCount=0 AssetCount=0 "), 2u) << "once a minute";
+  EXPECT_EQ(Count(log, "Kestro Cpu Usage= "), 2u);
+  EXPECT_THAT(log, HasSubstr("ProcessRunning=" + own));
+  EXPECT_THAT(log, ContainsRegex("Loaded modules:.*\\(Base="));
+}
+
+}  // namespace
+}  // namespace kestro
