@@ -5,8 +5,11 @@
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
 #include "records/PositionRecords.h"
+#include "records/RiskRecords.h"
 #include "records/SpecialOrderDataTypesU.h"
 #include "records/WalletRecords.h"
+#include "records/SubAccountRecords.h"
+#include "routing/accounts/IAccountBroker.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "wallets/IWalletManager.h"
@@ -85,6 +88,60 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void CheckPendingExposure(TRoteamentoBasicAccount&) override {}
   void ForgetAccount(TRoteamentoBasicAccount&) override {}
   void CallKrellResultCallback(std::string_view) override {}
+};
+
+// A broker that is connected, takes every order and knows no accounts.
+class TIdleAccountBroker : public IAccountBroker {
+ public:
+  virtual ~TIdleAccountBroker() = default;
+
+  TBrokerID CorretoraID() const override { return TBrokerID{7}; }
+  const std::string& Nome() const override { return m_strNome; }
+  const std::string& NomeCompleto() const override { return m_strNome; }
+  uint8_t FeedID() const override { return {}; }
+  int32_t AgentID() const override { return {}; }
+  uint8_t ProtocolVersion() const override { return 3; }
+  TBrokerConnectionState ConnectionState() const override { return TBrokerConnectionState::hcsBrokerConnected; }
+  bool IsTest() const override { return {}; }
+  bool IsSimulator() const override { return {}; }
+  bool IsMocked() const override { return {}; }
+  bool GetIsNewTest(std::string_view) const override { return {}; }
+  bool IsDayTrade() const override { return {}; }
+  bool HasDayTrade(uint8_t) const override { return {}; }
+  bool HasOCOSupport() const override { return {}; }
+  bool HasBackOffice() const override { return {}; }
+  bool HasRealTimeBalance() const override { return {}; }
+  bool HasRealTimeMargin() const override { return {}; }
+  TMarginType MarginAllowed() const override { return {}; }
+  TPositionMode PositionAllowed() const override { return {}; }
+  TDateTime LastConsistent() const override { return {}; }
+  bool CanSendOrder(uint8_t, TKrellOrderType) const override { return true; }
+  bool CanEditStop(uint8_t) const override { return true; }
+  bool HasMarketOrder(uint8_t) const override { return true; }
+  bool HasValidity(uint8_t, TOrderValidity) const override { return true; }
+  std::vector<std::string> GetListValidity(uint8_t) const override { return {}; }
+  std::vector<std::string> GetListOrderTypes(uint8_t) const override { return {}; }
+  TMessageID GetNewMessageID(std::string_view, int64_t) override { return TMessageID{++m_nMessageID}; }
+  TRoteamentoAccount* GetAccountByID(std::string_view) override { return {}; }
+  TRoteamentoBasicAccount* GetBasicAccountByID(std::string_view, std::string_view) override { return {}; }
+  bool SendCancel(std::string_view, std::string_view, const TSecretText&, TOrderSourceType, std::string_view,
+                  int64_t, std::string&) override {
+    return true;
+  }
+  bool SendAccountPositionConfigRequest(std::string_view, uint8_t, std::string_view) override { return true; }
+  bool SendSubAccountPlanAssetList(std::string_view, const SubAccountPlanDesc&, std::string&,
+                                   SubAccountPlanListRequest) override {
+    return true;
+  }
+  bool RequestPairPosition(std::string_view, std::string_view, std::string_view, uint8_t, bool) override {
+    return true;
+  }
+  void SendKestroRiskInnerAction(const TAccountDescription&, TKestroRiskActionType) override {}
+  void SendKestroRiskInnerCreate(TKestroRiskInner) override {}
+
+ private:
+  const std::string m_strNome = "Broker";
+  int64_t m_nMessageID = 0;
 };
 
 // No wallets.

@@ -27,13 +27,7 @@ class TOpenOperations final {
   const OperationOrderRec& operator[](size_t index) const { return m_lstOperations[index]; }
   Currency Brokerage() const { return m_curBrokerage; }
   Currency ServerBrokerage() const { return m_curServerBrokerage; }  // the part that the server worked out
-  // Takes the brokerage anew from each order that `find` still knows by its ClOrdID.
-  template <class Find>
-  void RefreshBrokerage(Find&& find) {
-    for (OperationOrderRec& operation : m_lstOperations) {
-      if (const TRoteamentoOrder* const order = find(operation.strClOrdID)) SetBrokerage(operation, *order);
-    }
-  }
+  void RefreshBrokerage(const TRoteamentoOrder& Order);              // which may be another one than it was
 
  private:
   void Close(int64_t& nQtd);

@@ -98,7 +98,7 @@ class TRoteamentoBasicPosition {
   void RefreshBrokerage();
   // Which orders opened the positions, and their brokerage, from the orders of today. Only of the assets that
   // `isMeant` takes; null: of all.
-  void RecalcOpenBrokerage(const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant = nullptr);
+  void RecountOrders(const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant = nullptr);
 
   // ---- The trades of today as the limits count them. Replays don't count.
 

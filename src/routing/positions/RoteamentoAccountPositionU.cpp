@@ -1,0 +1,191 @@
+#include "routing/positions/RoteamentoAccountPositionU.h"
+
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
+#include "core/TextUtilsU.h"
+#include "logging/LogU.h"
+#include "records/CurrencyTable.h"
+#include "records/RecordText.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/accounts/IAccountBroker.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/OrderListU.h"
+#include "routing/positions/IPositionAccount.h"
+#include "routing/rules/RoutingSettings.h"
+
+namespace kestro {
+
+TRoteamentoAccountPosition::TRoteamentoAccountPosition(IPositionAccount& BasicAccount)
+    : m_BasicAccount(BasicAccount) {}
+TRoteamentoAccountPosition::~TRoteamentoAccountPosition() = default;
+
+const TAccountDescription& TRoteamentoAccountPosition::GetAccDesc() const {
+  return m_BasicAccount.GetAccountDescription();
+}
+IAccountBroker* TRoteamentoAccountPosition::GetCorretora() const { return &m_BasicAccount.Corretora(); }
+bool TRoteamentoAccountPosition::GetBrokerIsTest() const { return m_BasicAccount.Corretora().IsTest(); }
+bool TRoteamentoAccountPosition::HasDayTrade(uint8_t a_Exchange) const {
+  return m_BasicAccount.Corretora().HasDayTrade(a_Exchange);
+}
+bool TRoteamentoAccountPosition::IsDayTrade() const { return m_BasicAccount.Corretora().IsDayTrade(); }
+
+std::string TRoteamentoAccountPosition::GetPathControlRisk(bool a_bFromLoad) const {
+  const TAccountDescription& account = GetAccDesc();
+  if (account.strAccountID.empty()) return {};
+  const std::string base = RegistryPaths().strRoteamentoKey + "ControlRisk\\" + IdToStr(account.nCorretoraID);
+  const std::string name = NameForStorage(account.strAccountID);
+  return a_bFromLoad ? ResolveAccountRegistryKey(name, base) : base + "\\" + name;
+}
+
+// Assets
+
+std::unique_ptr<TRoteamentoBasicAsset> TRoteamentoAccountPosition::MakeAsset(
+    TAssetIdentifier BalanceAssetID) {
+  return std::make_unique<TRoteamentoAccountAsset>(*this, std::move(BalanceAssetID));
+}
+
+TRoteamentoAccountAsset* TRoteamentoAccountPosition::GetPositionAsset(const TAssetIdentifier& AssetID,
+                                                                      int32_t nHedgeID) {
+  const auto find = [&](const TAssetIdentifier& id) {
+    return static_cast<TRoteamentoAccountAsset*>(GetBasicAsset(id, nHedgeID));
+  };
+  const auto isHeld = [](const TRoteamentoAccountAsset* held) {
+    constexpr TPositionType kView = TPositionType::ptUndefined;
+    return held && (held->HasOpenPosition(kView) || held->GetBuyQtdDaily(kView) != 0 ||
+                    held->GetSellQtdDaily(kView) != 0);
+  };
+  TRoteamentoAccountAsset* const found = find(AssetID);
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  if (!exchanges || !exchanges->IsRerize(AssetID.nBolsa) || isHeld(found)) return found;
+
+  const TTradedAsset* const asset = FindTradedAsset(AssetID);
+  if (!asset || !asset->IsRerizeSpot() || asset->Info().strBaseAsset == asset->CurrencyAsset()) return found;
+  TAssetIdentifier pair = AssetID;
+  pair.strTicker =
+      asset->Info().strBaseAsset + "/" + std::string(CurrencyIdToCode(g_RoutingSettings.nCurrency));
+  if (!isHeld(find(pair)) || m_lstPendingAssets.contains(AssetID.ToString())) return found;
+  const TAccountDescription& account = GetAccDesc();
+  if (m_BasicAccount.Corretora().RequestPairPosition(account.strAccountID, account.strSubAccountID,
+                                                     AssetID.strTicker, AssetID.nBolsa, true)) {
+    m_lstPendingAssets.insert(AssetID.ToString());
+    LogRoteamento("TRoteamentoAccountPosition.GetPositionAsset: Requested pair position | Ticker=" +
+                  AssetID.strTicker + " | Bolsa=" + ExchangeToStr(AssetID.nBolsa));
+  }
+  return found;
+}
+
+// Orders and trades
+
+void TRoteamentoAccountPosition::ForEachOrder(
+    bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const {
+  const std::string& subAccount = GetAccDesc().strSubAccountID;
+  for (const TRoteamentoOrder& order : m_BasicAccount.PositionOrders(bReplay).Orders()) {
+    if (subAccount.empty() || order.SubConta() == subAccount) visit(order);
+  }
+}
+
+void TRoteamentoAccountPosition::ClearOrders(bool bClearTrades) {
+  ForEachAsset([&](TRoteamentoBasicAsset& asset) { asset.ClearOrders(bClearTrades); });
+}
+
+void TRoteamentoAccountPosition::ClearReplay() {
+  ForEachAsset([](TRoteamentoBasicAsset& asset) {
+    if (asset.IsReplay()) asset.ClearOrders(false);
+  });
+}
+
+void TRoteamentoAccountPosition::AddTradesHistory(const std::vector<PositionTradeRec>& lstTrades,
+                                                  std::string_view a_strFromClass) {
+  LogKestro(RecordText("TRoteamentoAccountPosition.AddTradesHistory: Count=", lstTrades.size(),
+                       " FromClass=", a_strFromClass));
+  for (const PositionTradeRec& trade : lstTrades) {
+    if (TRoteamentoBasicAsset* const asset = GetAsset(trade.AssetID)) asset->AddHistoryTrade(trade);
+  }
+}
+
+void TRoteamentoAccountPosition::ClearHistoryTrades(std::string_view a_strFromClass) {
+  LogKestro(RecordText("TRoteamentoAccountPosition.ClearHistoryTrades: ", a_strFromClass, " ",
+                       GetAccDesc().ToLogString()));
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearHistoryTrades(); });
+}
+
+void TRoteamentoAccountPosition::RecalcAllStatistics() {
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.RecalcStatistics(); });
+}
+
+size_t TRoteamentoAccountPosition::TradesCount() const {
+  size_t count = 0;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) { count += asset.TradesHistory().size(); });
+  return count;
+}
+
+void TRoteamentoAccountPosition::RecalcOpenBrokerage(const TBrokerageTypesSet& brkTypes) {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  if (brkTypes.empty() || !exchanges) return;
+  RecountOrders([&](const TRoteamentoBasicAsset& asset) {
+    const uint8_t exchange = asset.AssetID().nBolsa;
+    const uint8_t original = exchanges->GetReplayOrigExchange(exchange);
+    return brkTypes.contains(TBrokerageTypes::brktAny) ||
+           brkTypes.contains(TBrokerageTypes::brktTallowmere) ||
+           (brkTypes.contains(TBrokerageTypes::brktBovespa) && original == 'B') ||
+           (brkTypes.contains(TBrokerageTypes::brktBMF) &&
+            (original == 'F' || exchanges->BMFSynthetic(exchange))) ||
+           (brkTypes.contains(TBrokerageTypes::brktRerize) && asset.AssetID().IsCryptoExchange());
+  });
+}
+
+// Back office
+
+void TRoteamentoAccountPosition::UpdatePositionList(const KrellAccountPositionReturnRec& AccountPosition) {
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearPosition(); });
+  for (const KrellAccountPositionRec& line : AccountPosition.lstPosition) {
+    if (TRoteamentoBasicAsset* const asset = GetAsset(line.AssetID)) asset->AddPosition(line);
+  }
+  m_dtLastCheck = AccountPosition.dtLastCheck;
+  m_dtLastChange = AccountPosition.dtLastChange;
+  RecountOrders();
+  LogRoteamento(RecordText("TRoteamentoAccountPosition.UpdatePositionList : ", GetAccDesc().ToLogString(),
+                           " TotalPosition=", AccountPosition.lstPosition.size(), " LastCheck=",
+                           DateTimeToStr(m_dtLastCheck), " LastChange=", DateTimeToStr(m_dtLastChange)));
+}
+
+bool TRoteamentoAccountPosition::UpdateAccountBalance(const KrellBalanceReturnRec& FinancialBalance) {
+  m_AccountBalance = FinancialBalance;
+  m_dtLastCheck = FinancialBalance.dtLastCheck;
+  m_dtLastChange = FinancialBalance.dtLastChange;
+  return true;
+}
+
+void TRoteamentoAccountPosition::DateChanged() {
+  TRoteamentoBasicPosition::DateChanged();
+  m_lstPendingAssets.clear();
+  IRoutingEvents* const events = g_RoutingEvents;
+  if (events && events->HasFinancialSubscribers()) {
+    events->UpdateFinancialResult(GetCorretora(), events->FindAccount(GetAccDesc()), nullptr,
+                                  TFinancialResultChangeType::frcBoth, false);
+  }
+}
+
+// Results
+
+std::optional<double> TRoteamentoAccountPosition::GetDailyRiskResult(TPositionType ptPositionType) const {
+  double sum = 0;
+  std::string waiting;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (!waiting.empty() || asset.IsReplay() || asset.IsCollateral() || !asset.IsVisible()) return;
+    TCurrencyConvertResult ccrRes = TCurrencyConvertResult::ccrOK;
+    const auto result = asset.CalculateDailyResult(ptPositionType, ControlRisk().strRiskCurrency, ccrRes);
+    if (!result) return;
+    const bool isKnown =
+        ccrRes == TCurrencyConvertResult::ccrOK || ccrRes == TCurrencyConvertResult::ccrFallBackMoment;
+    if (!isKnown) waiting = asset.AssetID().ToString() + " ccrRes=" + CurrencyConvertResultToStr(ccrRes);
+    sum += result->dResultRS;
+  });
+  if (waiting.empty()) return sum;
+  LogError("TRoteamentoAccountPosition.GetDailyRiskResult : Result=False AccountAsset.AssetID=" + waiting);
+  return std::nullopt;
+}
+
+}  // namespace kestro

@@ -1,0 +1,187 @@
+// What the position of an account in one asset is worth and has earned.
+#include <algorithm>
+
+#include "core/KestroDateUtils.h"
+#include "core/MathUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "records/CurrencyTable.h"
+#include "reference/CustomAfterDateManagerU.h"
+#include "reference/WorkingDaysU.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/IPositionAccount.h"
+#include "routing/positions/PositionResultsU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/ContractResults.h"
+#include "routing/rules/RoutingSettings.h"
+
+namespace kestro {
+namespace {
+
+bool IsOver(const TTradedAsset& asset) {  // an option past its last day
+  const IRoutingEvents* const events = g_RoutingEvents;
+  return events && asset.Info().atAtivoType == TTipoAtivo::Opcao &&
+         CompareTruncatedDays(events->ServerClock(asset.IsReplay()), asset.Info().dtValidity) > 0;
+}
+
+bool IsMarketOpen(const TTradedAsset& asset) {
+  if (asset.IsRerize()) return true;
+  const TDateTime now = GetSynchronizedNow(asset.IsReplay());
+  const TCustomAfterDateManager& hours = asset.AfterDateManager();
+  TMarketSession session;
+  hours.GetSession(now, asset.Bolsa(), session, asset.Ticker());
+  return hours.HasSession(now, session) && CompareDateTimeMs(now, session.dtStart) >= 0;
+}
+
+double ContractResult(const TTradedAsset& asset, int64_t quantity, double open, double last, bool percent) {
+  return CalcRerizeContractResult(&asset, quantity, open, last, percent, 1, false);
+}
+
+}  // namespace
+
+bool TRoteamentoAccountAsset::CanCalculateResult(const TTradedAsset& ref) const {
+  const std::string& base = ref.Info().strBaseAsset;
+  if (ref.IsRerizeSpot() && base == ref.CurrencyAsset()) return false;  // a currency earns nothing in itself
+  return !IsCollateral() || (AveragePrice(TPositionType::ptUndefined) != 0 && base != ViewCurrency());
+}
+
+TPriceOf TRoteamentoAccountAsset::PriceOf(const TTradedAsset& ref, double dPrice) const {
+  if (!m_bIsDI1 || dPrice == 0) return {dPrice, dPrice};
+  return {DI1RateToPrice(ref.Bolsa(), dPrice, ref.Info().dtMaturity), dPrice};
+}
+
+double TRoteamentoAccountAsset::MarketPrice(const TTradedAsset& ref, bool bIsLong) const {
+  if (g_RoutingSettings.UseOppositeValues) {
+    const double offer = bIsLong ? ref.Quote().BuyOfferPrice() : ref.Quote().SellOfferPrice();
+    if (offer != 0) return offer;
+  }
+  return GetClose(ref);
+}
+
+TResultTerms TRoteamentoAccountAsset::ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const {
+  return {.bIsDI1 = m_bIsDI1,
+          .dContractMultiplier = ref.ContractMultiplier(),
+          .dQtdIncrement = ref.QtdRotIncrement(),
+          .dPipDefinition = ref.PipDefinition(),
+          .dPipValue = ref.PipValue(),
+          .dTick = ref.MinPriceIncrement(),
+          .dBrokerage = g_RoutingSettings.UseBrokerageValues ? curBrokerage.ToDouble() : 0,
+          .bNetMoney = !ref.IsRerize(),
+          .bPointsPerUnit = g_RoutingSettings.UseResultPtsAvg};
+}
+
+TCurrencyConvertResult TRoteamentoAccountAsset::Convert(const TTradedAsset& ref,
+                                                        std::string_view strConversionCoin,
+                                                        Currency curBrokerage,
+                                                        TPositionResult& Result) const {
+  const std::string coin = strConversionCoin.empty() ? ViewCurrency() : std::string(strConversionCoin);
+  if (!ref.IsRerize()) {
+    Result.dResult = RoundToDecimals(Result.dResult, std::max(ref.FloatDigits(), 2));
+    TCurrencyConvertResult ccrRes{};
+    Result.dResultRS = GetRateToVisual(coin, Result.dResult, &ccrRes);
+    return ccrRes;
+  }
+  // Inverse contracts earn the coin that they are about.
+  const bool isInverse = ref.IsInverseContract();
+  const TConversionRate rate =
+      GetTradedRate(isInverse ? ref.Info().strBaseAsset : ref.CurrencyAsset(), coin, ref.Bolsa());
+  if (ref.IsRerizeFuture()) {
+    const double leverage = m_Account.GetLeverage(m_AssetID, m_nHedgeID).dLeverage;
+    for (double* value : {&Result.dResultPt, &Result.dResultPip, &Result.dResultPerc, &Result.dResultTick})
+      *value *= leverage;
+    const int decimals = g_RoutingSettings.IsCurrencyViewRerize() && coin != "USDT" ? 6 : 4;
+    const double money = isInverse ? Result.dResult : RoundToDecimals(Result.dResult, decimals);
+    Result.dResultRS = RoundToDecimals(money * rate.dRate, decimals);
+  } else {
+    Result.dResultRS = Result.dResult * rate.dRate;
+  }
+  if (g_RoutingSettings.UseBrokerageValues) Result.dResultRS -= curBrokerage.ToDouble();
+  return rate.ccrRes;
+}
+
+std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateOpenResult(
+    TPositionType ptPositionType) const {
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+  const int64_t open = GetQtdOpenPosition(ptPositionType);
+  if (!ref || open == 0 || !CanCalculateResult(*ref)) return std::nullopt;
+  double close = MarketPrice(*ref, open > 0);
+  const double average = AveragePrice(ptPositionType);
+  if (close == 0 || average == 0) return std::nullopt;
+  if (IsOver(*ref)) close = 0;
+
+  TResultTerms terms = ResultTerms(*ref, m_curOpenBrokerage);
+  if (ref->IsContractBased()) {
+    terms.Contract = {.dMoney = ContractResult(*ref, open, average, close, false),
+                      .dPercent = ContractResult(*ref, open, average, close, true)};
+  }
+  TPositionResult result = OpenPositionResult(terms, open, PriceOf(*ref, average), PriceOf(*ref, close));
+  Convert(*ref, {}, m_curOpenBrokerage, result);
+  return result;
+}
+
+TSideTotals TRoteamentoAccountAsset::TradedTotals(TPositionType ptPositionType,
+                                                  const TTradedAsset& ref) const {
+  TSideTotals totals = DayTotals(ptPositionType);
+  if (ptPositionType == TPositionType::ptCustody) {  // what is held and what was traded today
+    const auto merge = [](int64_t& quantity, double& price, int64_t traded, double tradedPrice) {
+      const auto sum = static_cast<double>(quantity + traded);
+      if (sum == 0) return;
+      price = (price * static_cast<double>(quantity) + tradedPrice * static_cast<double>(traded)) / sum;
+      quantity += traded;
+    };
+    totals.nSellQtd = std::abs(totals.nSellQtd);
+    merge(totals.nBuyQtd, totals.dBuyAvgPrice, m_Intraday.nBuyQtd, m_Intraday.dBuyAvgPrice);
+    merge(totals.nSellQtd, totals.dSellAvgPrice, m_Intraday.nSellQtd, m_Intraday.dSellAvgPrice);
+  } else if (IsCollateral() && !IsFutureCollateral()) {
+    totals.dBuyAvgPrice = GetLastClose(ref);  // guarantees were not bought
+  }
+  return totals;
+}
+
+std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateDailyResult(
+    TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes) const {
+  const TPositionType kind = ResolvePositionType(ptPositionType);
+  const TTradedAsset* const ref = GetAssetRef(kind);
+  if (!ref) return std::nullopt;
+  const TSideTotals day = TradedTotals(kind, *ref);
+  if ((day.nBuyQtd <= 0 && day.nSellQtd <= 0) || !CanCalculateResult(*ref) || !IsMarketOpen(*ref))
+    return std::nullopt;
+  const int64_t open = day.nBuyQtd - day.nSellQtd;
+  double close = MarketPrice(*ref, open > 0);
+  if (close == 0 && open != 0) return std::nullopt;
+  if (IsOver(*ref)) close = 0;
+
+  TResultTerms terms = ResultTerms(*ref, m_curTodayBrokerage);
+  if (ref->IsContractBased()) {
+    // What was closed today, and what is open at the close
+    const auto contract = [&](bool percent) {
+      const double closed =
+          open < 0 ? ContractResult(*ref, -day.nBuyQtd, day.dSellAvgPrice, day.dBuyAvgPrice, percent)
+                   : ContractResult(*ref, day.nSellQtd, day.dBuyAvgPrice, day.dSellAvgPrice, percent);
+      return closed +
+             ContractResult(*ref, open, open < 0 ? day.dSellAvgPrice : day.dBuyAvgPrice, close, percent);
+    };
+    terms.Contract = {.dMoney = contract(false), .dPercent = contract(true)};
+  }
+  TPositionResult result = DailyPositionResult(terms,
+                                               {.nBuyQtd = day.nBuyQtd,
+                                                .nSellQtd = day.nSellQtd,
+                                                .Buy = PriceOf(*ref, day.dBuyAvgPrice),
+                                                .Sell = PriceOf(*ref, day.dSellAvgPrice)},
+                                               PriceOf(*ref, close));
+  ccrRes = Convert(*ref, strConversionCoin, m_curTodayBrokerage, result);
+  return result;
+}
+
+std::optional<TPositionValue> TRoteamentoAccountAsset::GetActualValuePosition(TPositionType ptPositionType,
+                                                                              int64_t nCustomQtd) const {
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+  if (!ref) return std::nullopt;
+  const int64_t quantity = nCustomQtd < 0 ? GetQtdOpenPosition(ptPositionType) : nCustomQtd;
+  const double price = ref->IsContractBased() ? 1 : PriceOf(*ref, GetClose(*ref)).dPrice;
+  TPositionValue value;
+  value.dResult = static_cast<double>(quantity) * ref->ContractMultiplier() * ref->QtdRotIncrement() * price;
+  value.dResultRS = GetRateToVisual(ViewCurrency(), value.dResult);
+  return value;
+}
+
+}  // namespace kestro

@@ -1,0 +1,414 @@
+// What a position in one asset holds, and what the server and the back office say of it.
+#include "routing/positions/RoteamentoBasicAssetU.h"
+
+#include <cmath>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
+#include "records/CurrencyTable.h"
+#include "records/RecordText.h"
+#include "reference/ExchangeManagerU.h"
+#include "reference/WorkingDaysU.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingSettings.h"
+
+namespace kestro {
+namespace {
+
+bool IsSide(TKrellOrderSide side) { return side == TKrellOrderSide::Buy || side == TKrellOrderSide::Sell; }
+
+// Whether there is anything that the record says.
+bool HasPosition(const TOpenPositionState& position) {
+  return IsSide(position.apIntraday.Side) || IsSide(position.apConsolidated.Side) ||
+         position.nBuyOpenQtd != 0 || position.nSellOpenQtd != 0 || position.bIsCollateral;
+}
+
+bool SameSide(const TAccPosRec& a, const TAccPosRec& b) {
+  return a.Side == b.Side && a.nQtd == b.nQtd && a.dAvgPrice == b.dAvgPrice;
+}
+
+}  // namespace
+
+TRoteamentoBasicAsset::TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position, TAssetIdentifier AssetID,
+                                             int32_t nHedgeID)
+    : m_Position(Position),
+      m_AssetID(std::move(AssetID)),
+      m_nHedgeID(nHedgeID),
+      m_bIsDI1(IsDI1Ticker(m_AssetID.strTicker)) {
+  ClearPosition();
+}
+
+TRoteamentoBasicAsset::~TRoteamentoBasicAsset() {
+  if (ITradedAssets* const assets = g_TradedAssets) assets->RemoveSubscriber(m_AssetID, this);
+}
+
+void TRoteamentoBasicAsset::Init() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (events) m_dtRefToday = DatePartOf(events->ServerClock(IsReplay()));
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText("TRoteamentoBasicAsset.Create : ", GetAccountDesc().ToLogString(),
+                              " Ticker=", m_AssetID.ToString(), " Hedge=", m_nHedgeID,
+                              " RefDate=", DateTimeToStr(m_dtRefToday)));
+  }
+  if (ITradedAssets* const assets = g_TradedAssets) assets->AddSubscriber(m_AssetID, this);
+}
+
+bool TRoteamentoBasicAsset::IsReplay() const {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  return exchanges && exchanges->IsReplay(m_AssetID.nBolsa);
+}
+
+bool TRoteamentoBasicAsset::IsRerize() const {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  return exchanges && exchanges->IsRerize(m_AssetID.nBolsa);
+}
+
+bool TRoteamentoBasicAsset::IsCollateral() const {
+  const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
+  if (!asset) return false;
+  if (asset->IsBlockfills() || asset->IsRerizeFuture())
+    return m_OpenPosition && m_OpenPosition->bIsCollateral;
+  return asset->IsFiat();
+}
+
+bool TRoteamentoBasicAsset::IsFutureCollateral() const {
+  if (!m_OpenPosition || !m_OpenPosition->bIsCollateral) return false;
+  const TTradedAsset* const asset = Asset();
+  return asset && asset->IsRerizeFuture();
+}
+
+bool TRoteamentoBasicAsset::IsVisible() const {
+  const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
+  if (!asset || !asset->IsRerizeSpot() || m_AssetID.strTicker.find('/', 1) == std::string::npos) return true;
+  return asset->IsReplay() || asset->CurrencyAsset() != ViewCurrency();
+}
+
+// Quantities
+
+TPositionType TRoteamentoBasicAsset::ResolvePositionType(TPositionType ptPositionType) {
+  return ptPositionType == TPositionType::ptUndefined ? g_RoutingSettings.PositionType : ptPositionType;
+}
+
+const TAccPosRec* TRoteamentoBasicAsset::OpenSide(TPositionType ptPositionType) const {
+  if (!m_OpenPosition) return nullptr;
+  switch (ResolvePositionType(ptPositionType)) {
+    case TPositionType::ptIntraday:
+      return &m_OpenPosition->apIntraday;
+    case TPositionType::ptConsolidated:
+      return &m_OpenPosition->apConsolidated;
+    default:
+      return nullptr;
+  }
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdOpenPosition(TPositionType ptPositionType) const {
+  if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return m_Custody.nQtd;
+  const TAccPosRec* const open = OpenSide(ptPositionType);
+  if (!open) return 0;
+  const int64_t quantity = std::abs(open->nQtd);
+  return open->Side == TKrellOrderSide::Sell ? -quantity : quantity;
+}
+
+TKrellOrderSide TRoteamentoBasicAsset::GetSideOpenPosition(TPositionType ptPositionType) const {
+  if (ResolvePositionType(ptPositionType) != TPositionType::ptCustody) {
+    const TAccPosRec* const open = OpenSide(ptPositionType);
+    return open ? open->Side : TKrellOrderSide::Unknown;
+  }
+  if (m_Custody.nQtd == 0) return TKrellOrderSide::Unknown;
+  return m_Custody.nQtd > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell;
+}
+
+bool TRoteamentoBasicAsset::HasAnyPosition() const {
+  return HasOpenPosition(TPositionType::ptCustody) || HasOpenPosition(TPositionType::ptConsolidated) ||
+         HasOpenPosition(TPositionType::ptIntraday);
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdOpenOrders(TKrellOrderSide Side) const {
+  if (!m_OpenPosition) return 0;
+  const int64_t buying = m_OpenPosition->nBuyOpenQtd, selling = m_OpenPosition->nSellOpenQtd;
+  if (Side == TKrellOrderSide::Buy) return buying;
+  if (Side != TKrellOrderSide::Sell) return buying + selling;
+  // What a guarantee buys is paid with it.
+  const bool isPaying = selling == 0 && buying != 0 && IsCollateral() && !IsFutureCollateral();
+  return isPaying ? buying : selling;
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdAvailablePosition(TPositionType ptPositionType) const {
+  const int64_t open = GetQtdOpenPosition(ptPositionType);
+  const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
+  if (asset && (asset->IsRerizeFuture() || asset->IsRerizeOption())) return open;
+  switch (GetSideOpenPosition(ptPositionType)) {
+    case TKrellOrderSide::Buy:
+      return open - GetQtdOpenOrders(TKrellOrderSide::Sell);
+    case TKrellOrderSide::Sell:
+      return open - GetQtdOpenOrders(TKrellOrderSide::Buy);
+    default:
+      return 0;
+  }
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdDisp() const {
+  return IsRerize() ? GetQtdAvailablePosition(TPositionType::ptUndefined) : m_Custody.nQtdDisp;
+}
+
+TSideTotals TRoteamentoBasicAsset::DayTotals(TPositionType ptPositionType) const {
+  switch (ResolvePositionType(ptPositionType)) {
+    case TPositionType::ptIntraday:
+      return m_Intraday;
+    case TPositionType::ptConsolidated:
+      return m_Total;
+    default:
+      break;
+  }
+  if (m_Custody.nQtd == 0) return {};
+  const double price = AveragePrice(TPositionType::ptCustody);
+  return m_Custody.nQtd > 0 ? TSideTotals{.nBuyQtd = m_Custody.nQtd, .dBuyAvgPrice = price}
+                            : TSideTotals{.nSellQtd = m_Custody.nQtd, .dSellAvgPrice = price};
+}
+
+int64_t TRoteamentoBasicAsset::GetBuyQtdDaily(TPositionType ptPositionType) const {
+  return DayTotals(ptPositionType).nBuyQtd;
+}
+
+int64_t TRoteamentoBasicAsset::GetSellQtdDaily(TPositionType ptPositionType) const {
+  return DayTotals(ptPositionType).nSellQtd;
+}
+
+bool TRoteamentoBasicAsset::ClosingSwing() const {
+  if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated || IsRerize() || m_Custody.nQtd == 0)
+    return false;
+  return std::abs(m_Custody.nQtd) >= std::abs(m_Custody.nQtd > 0 ? m_Intraday.nSellQtd : m_Intraday.nBuyQtd);
+}
+
+// Prices
+
+std::string TRoteamentoBasicAsset::ViewCurrency() {
+  return std::string(CurrencyIdToCode(g_RoutingSettings.nCurrency));
+}
+
+std::string TRoteamentoBasicAsset::GetCurrencyOrigin() const {
+  const TTradedAsset* const asset = Asset();
+  return asset ? asset->CurrencyAsset() : std::string(CurrencyIdToCode(0));
+}
+
+double TRoteamentoBasicAsset::GetRateToVisual(std::string_view strDest, double dPrice,
+                                              TCurrencyConvertResult* ccrRes) const {
+  const TConversionRate rate = GetTradedRate(GetCurrencyOrigin(), strDest, m_AssetID.nBolsa);
+  if (ccrRes) *ccrRes = rate.ccrRes;
+  return dPrice * rate.dRate;
+}
+
+double TRoteamentoBasicAsset::GetClose(const TTradedAsset& asset) {
+  const TTradedAssetQuote& quote = asset.Quote();
+  if (quote.GetClose() != 0) return quote.GetClose();
+  return quote.Day().curAjuste > 0 ? quote.Day().curAjuste : quote.Closes().dAdjustedLastDayClose;
+}
+
+double TRoteamentoBasicAsset::GetLastClose(const TTradedAsset& asset) {
+  return asset.Quote().Closes().dAdjustedLastDayClose;
+}
+
+TTradedAsset* TRoteamentoBasicAsset::GetAssetRef(TPositionType ptPositionType) const {
+  TTradedAsset* const asset = Asset();
+  if (!asset) return nullptr;
+  const TNewTickerInfo& info = asset->Info();
+  if (info.stSecurityType == TSecurityType::Forward &&
+      info.ssSecuritySubType == TSecuritySubType::CommonForward && !info.arInfoUnderlying.empty()) {
+    const TExchangeManager* const exchanges = g_ExchangeManager;
+    const uint8_t exchange =
+        exchanges ? exchanges->GetReplayOrigExchange(m_AssetID.nBolsa) : m_AssetID.nBolsa;
+    TTradedAsset* const share =
+        FindTradedAsset({info.arInfoUnderlying.front().strTicker, exchange, m_AssetID.ftFeed});
+    return share ? share : asset;
+  }
+  const int64_t open = std::abs(GetQtdOpenPosition(ptPositionType));
+  if (open != 0 && open < asset->RotLote() && asset->HasFracionary()) {
+    TTradedAsset* const oddLots = FindTradedAsset(GetFracionaryAssetID(m_AssetID));
+    if (oddLots && oddLots->Quote().GetClose() != 0) return oddLots;
+  }
+  return asset;
+}
+
+double TRoteamentoBasicAsset::AveragePrice(TPositionType ptPositionType) const {
+  if (ResolvePositionType(ptPositionType) != TPositionType::ptCustody) {
+    const TAccPosRec* const open = OpenSide(ptPositionType);
+    return open ? open->dAvgPrice : 0;
+  }
+  const TTradedAsset* const asset = m_Custody.nQtd != 0 ? Asset() : nullptr;
+  if (!asset) return 0;
+  const double settlement = m_AssetID.nBolsa == 'F' ? asset->Quote().Day().curAjusteAnterior : 0;
+  return settlement != 0 ? settlement : GetLastClose(*asset);
+}
+
+double TRoteamentoBasicAsset::GetAvgPriceOpenPosition(TPositionType ptPositionType,
+                                                      std::string_view strDest) const {
+  const TTradedAsset* const asset = IsCollateral() || IsFutureCollateral() ? Asset() : nullptr;
+  if (!asset) return GetRateToVisual(strDest, AveragePrice(ptPositionType));
+  if (IsFutureCollateral()) return GetClose(*asset);
+  return GetTradedRate(asset->Info().strBaseAsset, ViewCurrency(), asset->Bolsa()).dRate;
+}
+
+double TRoteamentoBasicAsset::GetBuyAvgPriceDaily(TPositionType ptPositionType,
+                                                  std::string_view strDest) const {
+  return GetRateToVisual(strDest, DayTotals(ptPositionType).dBuyAvgPrice);
+}
+
+double TRoteamentoBasicAsset::GetSellAvgPriceDaily(TPositionType ptPositionType,
+                                                   std::string_view strDest) const {
+  return GetRateToVisual(strDest, DayTotals(ptPositionType).dSellAvgPrice);
+}
+
+// The server and the back office
+
+bool TRoteamentoBasicAsset::SameOpenPosition(const TOpenPositionState& Position) const {
+  const TOpenPositionState& held = *m_OpenPosition;
+  return SameSide(held.apIntraday, Position.apIntraday) &&
+         SameSide(held.apConsolidated, Position.apConsolidated) &&
+         held.bHasYeasterdayCons == Position.bHasYeasterdayCons &&
+         SameSide(held.apYeasterdayCons, Position.apYeasterdayCons) &&
+         held.tpPriceStatus == Position.tpPriceStatus && held.sqsQtdStatus == Position.sqsQtdStatus &&
+         held.dtPositionDate == Position.dtPositionDate && held.nSellOpenQtd == Position.nSellOpenQtd &&
+         held.nBuyOpenQtd == Position.nBuyOpenQtd && held.nLastEventID == Position.nLastEventID;
+}
+
+bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
+  PositionReached(Position.nLastEventID);
+  if (!HasPosition(Position)) return std::exchange(m_OpenPosition, std::nullopt).has_value();
+  TOpenPositionState state = Position;
+  const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
+  if (asset && asset->IsRerizeSpot() && asset->Info().strBaseAsset == asset->CurrencyAsset())
+    state.apConsolidated.dAvgPrice = 1;  // a currency is worth itself
+  if (m_OpenPosition && SameOpenPosition(state)) return false;
+  m_OpenPosition = state;
+  return true;
+}
+
+bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
+  const TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd,
+                             Position.dIntradayBuyAvgPrice, Position.dIntradaySellAvgPrice};
+  const TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,
+                          Position.dConsolSellAvgPrice};
+  const bool isSame = intraday == m_Intraday && total == m_Total &&
+                      m_psPriceStatus == Position.tpPriceStatus && m_sqsQtdStatus == Position.sqsQtdStatus &&
+                      m_dtLastTrade == Position.dtLastTrade;
+  m_Intraday = intraday;
+  m_Total = total;
+  m_psPriceStatus = Position.tpPriceStatus;
+  m_sqsQtdStatus = Position.sqsQtdStatus;
+  m_dtLastTrade = Position.dtLastTrade;
+  return !isSame;
+}
+
+void TRoteamentoBasicAsset::ClearAccountPosition() {
+  m_Intraday = m_Total = {};
+  m_psPriceStatus = {};
+  m_sqsQtdStatus = {};
+  m_dtLastTrade = 0;
+  m_OpenPosition.reset();
+}
+
+void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
+  m_Custody.nQtd += Line.nQtd;
+  m_Custody.nQtdDisp += Line.nQtdDisp;
+  m_Custody.nQtdD1 += Line.nQtdD1;
+  m_Custody.nQtdD2 += Line.nQtdD2;
+  m_Custody.nQtdD3 += Line.nQtdD3;
+  m_Custody.nQtdBlocked += Line.nQtdBlocked;
+  m_Custody.nQtdPending += Line.nQtdPending;
+  m_Custody.nQtdAlloc += Line.nQtdAlloc;
+  m_Custody.nQtdProvision = m_Custody.nQtdAlloc + Line.nQtdProvision;  // is no sum of its own
+}
+
+void TRoteamentoBasicAsset::DateChanged() {
+  if (IsReplay()) return;
+  if (const IRoutingEvents* const events = g_RoutingEvents)
+    m_dtRefToday = DatePartOf(events->ServerClock(false));
+  MoveTradesToHistory();
+  m_OpenOperations.Clear();
+  ClearPosition();
+  ClearAccountPosition();
+  m_curTodayBrokerage = {};
+  m_nLastPositionEventID = -1;
+  // Events count anew on the new day: none that the order waits for will come.
+  if (m_ZeroOrder) m_ZeroOrder->nTradeEventID = -1;
+  if (m_ZeroOrder && m_ZeroOrder->bClosed) m_ZeroOrder.reset();
+  RecalcStatistics();
+}
+
+// Results
+
+std::optional<TPositionResult> TRoteamentoBasicAsset::GetOpenResult(TPositionType ptPositionType) const {
+  return CalculateOpenResult(ResolvePositionType(ptPositionType));
+}
+
+std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(TPositionType ptPositionType) const {
+  const TTradedAsset* const asset = Asset();
+  // A price of an earlier session says nothing of today.
+  const bool hasSessions = m_AssetID.nBolsa == 'B' || m_AssetID.nBolsa == 'F';
+  if (asset && hasSessions && CompareTruncatedDays(asset->Quote().Day().dtDate, GetSynchronizedNow()) < 0) {
+    return std::nullopt;
+  }
+  TCurrencyConvertResult ccrRes{};
+  return CalculateDailyResult(ResolvePositionType(ptPositionType), {}, ccrRes);
+}
+
+void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset&) {
+  if (!HasAnyPosition()) return;
+  m_Position.OnPriceChange();
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (events && events->HasFinancialSubscribers() && !events->IsHeavyLoading())
+    RequestFinancialResultUpdate();
+}
+
+void TRoteamentoBasicAsset::RequestFinancialResultUpdate() {
+  IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || std::exchange(m_bHasSendUpdate, true)) return;
+  events->SafeAddUpdateFinancialResult(
+      {.AssetID = m_AssetID, .AccDesc = GetAccountDesc(), .nHedgeID = m_nHedgeID});
+}
+
+// Brokerage
+
+void TRoteamentoBasicAsset::BeginRecount(bool bOperations) {
+  if (bOperations) {
+    m_OpenOperations.Clear();
+    if (ComputesBrokerage()) AddCustodyOperation();
+  }
+  if (ComputesBrokerage()) m_curTodayBrokerage = {};
+}
+
+void TRoteamentoBasicAsset::AddCustodyOperation() {
+  if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated) return;
+  const int64_t bought = m_Total.nBuyQtd - m_Intraday.nBuyQtd, sold = m_Total.nSellQtd - m_Intraday.nSellQtd;
+  const TTradedAsset* const asset =
+      bought > 0 || sold > 0 ? GetAssetRef(TPositionType::ptUndefined) : nullptr;
+  const double price = asset ? GetLastClose(*asset) : 0;
+  if (bought > 0) {
+    m_OpenOperations.AddCustody(TKrellOrderSide::Buy, bought, price, m_dtRefToday);
+  } else if (sold > 0) {
+    m_OpenOperations.AddCustody(TKrellOrderSide::Sell, sold, price, m_dtRefToday);
+  }
+}
+
+void TRoteamentoBasicAsset::Recount(const TRoteamentoOrder& Order, bool bOperations) {
+  if (!ComputesBrokerage() || Order.TradedQtd() == 0) return;
+  if (bOperations) {
+    m_OpenOperations.Update(Order, Order.TradedQtd(), 0);
+  } else {
+    m_OpenOperations.RefreshBrokerage(Order);
+  }
+  m_curTodayBrokerage.raw += Order.Brokerage().raw;
+}
+
+void TRoteamentoBasicAsset::EndRecount() {
+  if (ComputesBrokerage()) {
+    m_curOpenBrokerage = m_OpenOperations.Brokerage();
+  } else {
+    TakeServerBrokerage();
+  }
+}
+
+}  // namespace kestro

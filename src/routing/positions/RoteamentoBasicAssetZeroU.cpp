@@ -1,0 +1,124 @@
+// How the position in one asset is closed: by one order at a time, perhaps after others were cancelled.
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "core/TranslatorU.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
+#include "routing/rules/OrderRules.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingTexts.h"
+
+namespace kestro {
+namespace {
+
+std::string AssetText(std::string_view key) { return TTranslator::Translate("RoteamentoBasicAssetU", key); }
+
+// An order that can still be cancelled.
+bool IsWorking(TKrellOrderStatus status) {
+  return status == TKrellOrderStatus::New || status == TKrellOrderStatus::PartiallyFilled ||
+         status == TKrellOrderStatus::ScheduledOrder;
+}
+
+}  // namespace
+
+bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionType ptPositionType) const {
+  const int64_t open = GetQtdOpenPosition(ptPositionType);
+  if (open == 0) {
+    strMessage = IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
+    return false;
+  }
+  const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
+  if (asset && (asset->IsRerizeSpot() || !asset->IsBinance())) {
+    const int64_t quantity = std::abs(open);
+    if (quantity < asset->MinRotOrderQtd() ||
+        !ValidateTotalValueOrder(strMessage, asset->Quote().GetClose(), quantity, m_AssetID,
+                                 TBrokerID::None)) {
+      strMessage = AssetText("ErrorEnoughPosition");
+      return false;
+    }
+  }
+  return !HasZeroOrder(strMessage) && !HasPendingCancel(strMessage);
+}
+
+bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage) const {
+  if (!m_ZeroOrder) return false;
+  strMessage = AssetText(IsWorking(m_ZeroOrder->Status) ? "ErrorZeroExec" : "ErrorZeroSent");
+  return true;
+}
+
+bool TRoteamentoBasicAsset::HasPendingCancel(std::string& strMessage) const {
+  if (m_lstPendingCancelResponse.empty()) return false;
+  strMessage = AssetText("WaitingReceiveCancel");
+  return true;
+}
+
+std::optional<std::string> TRoteamentoBasicAsset::CanAbortZeroOrder() const {
+  if (!m_ZeroOrder || !IsWorking(m_ZeroOrder->Status)) return std::nullopt;
+  return m_ZeroOrder->strClOrdID;
+}
+
+bool TRoteamentoBasicAsset::TZeroOrder::Is(const TRoteamentoOrder& Order) const {
+  return IsSameOrder(strClOrdID, Order.ClOrdID(), nKestroID, Order.KestroID());
+}
+
+void TRoteamentoBasicAsset::AddZeroPositionOrder(const TRoteamentoOrder& Order) {
+  m_ZeroOrder = {.strClOrdID = Order.ClOrdID(),
+                 .nKestroID = Order.KestroID(),
+                 .Status = Order.Status(),
+                 .nTradedQtd = Order.TradedQtd(),
+                 .nTradeEventID = Order.TradedQtd() > 0 ? Order.LastEventID() : -1};
+}
+
+// The order stands for the position until it is closed and the position knows of all its trades. In between
+// the old quantity would be sold a second time.
+void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
+  if (!m_ZeroOrder || !m_ZeroOrder->Is(Order)) return;
+  m_ZeroOrder->strClOrdID = Order.ClOrdID();
+  m_ZeroOrder->Status = Order.Status();
+  if (Order.TradedQtd() != std::exchange(m_ZeroOrder->nTradedQtd, Order.TradedQtd()))
+    m_ZeroOrder->nTradeEventID = Order.LastEventID();
+  m_ZeroOrder->bClosed = Order.IsClosed();
+  if (m_ZeroOrder->bClosed && m_ZeroOrder->nTradeEventID <= m_nLastPositionEventID) m_ZeroOrder.reset();
+}
+
+void TRoteamentoBasicAsset::PositionReached(int64_t nEventID) {
+  m_nLastPositionEventID = nEventID;
+  if (!m_ZeroOrder || !m_ZeroOrder->bClosed) return;
+  // A server that does not number the events of positions sends them in order all the same.
+  if (nEventID > 0 && nEventID < m_ZeroOrder->nTradeEventID) return;
+  LogRoteamento(RecordText("TRoteamentoBasicAsset.UpdateOpenPosition  : ", GetAccountDesc().ToLogString(),
+                           " PendingEventID=", m_ZeroOrder->nTradeEventID, " PosEventID=", nEventID));
+  m_ZeroOrder.reset();
+}
+
+void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClOrdID) {
+  if (strClOrdID.empty() || std::ranges::count(m_lstPendingCancelResponse, strClOrdID) > 0) return;
+  m_lstPendingCancelResponse.push_back(strClOrdID);
+}
+
+void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
+  if (Order.IsClosed()) std::erase(m_lstPendingCancelResponse, Order.ClOrdID());
+  IRoutingEvents* const events = g_RoutingEvents;
+  const bool isPending = !std::holds_alternative<std::monostate>(m_PendingOrder);
+  if (!isPending || !events || !m_lstPendingCancelResponse.empty() || HasPendingCancelOrders()) return;
+  LogRoteamento(RecordText("TRoteamentoAccountAsset.UpdateCancelOrders : ", GetAccountDesc().ToLogString(),
+                           " AssetID=", m_AssetID.ToString()));
+  TPendingPositionOrder order = std::exchange(m_PendingOrder, {});
+  if (ZeroOrderRec* const zero = std::get_if<ZeroOrderRec>(&order)) {
+    events->ZeroAfterCancels(std::move(*zero));
+  } else {
+    events->ReverseAfterCancels(std::move(std::get<ReverseOrderRec>(order)));
+  }
+}
+
+void TRoteamentoBasicAsset::ClearCancelThenZero() {
+  m_ZeroOrder.reset();
+  m_lstPendingCancelResponse.clear();
+  m_PendingOrder = {};
+}
+
+}  // namespace kestro

@@ -1,0 +1,249 @@
+// The limits that a user has set for a position: how they are kept, and the blocks that follow when one is
+// met.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
+#include "core/TranslatorU.h"
+#include "dataload/CurrencyConverterBaseU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/CurrencyTable.h"
+#include "records/RecordText.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/ControlRiskStoreU.h"
+#include "routing/positions/RiskTextsU.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
+#include "routing/rules/AccountTexts.h"
+#include "routing/rules/RoutingSettings.h"
+
+namespace kestro {
+namespace {
+
+// 10:00 of the day, a time lock of 30 minutes: 10:30, but never beyond that day.
+TDateTime LockEnd(const TControlRisk& settings, TDateTime from, TDateTime now) {
+  const TDateTime dayEnd = DayEndOfDate(now);
+  if (settings.TypeEdit == TTypeEditRisk::terBlockUntilEndDay) return dayEnd;
+  return std::min(AddMillisecondsTo(from, TimeOfDayMs(settings.dtTimeDelayed)), dayEnd);
+}
+
+bool NeedsResult(const TControlRisk& settings) {
+  return settings.bBlockLossPosition || settings.bBlockGainPosition || settings.bBlockDrawDown;
+}
+
+std::string TimeOfDay(TDateTime time) { return FormatDateTime("hh:nn:ss", time); }
+
+}  // namespace
+
+std::string RiskText(std::string_view key) { return TTranslator::Translate("RoteamentoBasicPositionU", key); }
+
+TDateTime RiskClock() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  return events ? events->KrellClock(false) : 0;
+}
+
+// Keeping them
+
+void TRoteamentoBasicPosition::LoadControlRisk() {
+  const std::string path = GetPathControlRisk(true);
+  if (path.empty()) return;
+  m_crLocalRiskCfg = ReadControlRisk(path);
+  const platform::RegistryKey key(path);
+  if (m_crLocalRiskCfg.dtControlTime != 0) {
+    m_HasWarnRisk = RegReadBoolDefault(key, "HasWarnRisk", false);
+    m_Block.strMessage = RegReadStringDefault(key, "BlockedBy", "");
+    m_Block.nIndexBlockedBy = RegReadIntegerDefault(key, "IndexBlockedBy", -1);
+    m_Block.dBlockedValue = RegReadDoubleDefault(key, "BlockedValue", -1);
+    EndBlock();
+  }
+  if (g_bLogRotOptional) {
+    LogRotOptional(
+        RecordText("TRoteamentoBasicPosition.LoadControlRisk : Account=", GetAccDesc().ToLogString(),
+                   " BlockedBy=", m_Block.strMessage, " ", m_crLocalRiskCfg.ToString()));
+  }
+  CheckControlRiskDateLimit();
+}
+
+void TRoteamentoBasicPosition::SaveControlRisk() const {
+  ChangeSettingsLater(GetPathControlRisk(false),
+                      [settings = m_crLocalRiskCfg, hasWarnRisk = m_HasWarnRisk](const auto& key) {
+                        WriteControlRisk(key, settings);
+                        RegWriteBool(key, "HasWarnRisk", hasWarnRisk);
+                      });
+  const TDateTime now = RiskClock();
+  LogRoteamento(RecordText("TRoteamentoBasicPosition.SaveControlRisk: ", GetAccDesc().ToLogString(), " | ",
+                           m_crLocalRiskCfg.ToString()));
+  SendStatistic(TStatisticType::stRiskTimerSet, TimeOfDay(LockEnd(m_crLocalRiskCfg, now, now)),
+                TypeEditRiskToString(m_crLocalRiskCfg.TypeEdit));
+}
+
+bool TRoteamentoBasicPosition::HasControlRiskInRegister() const {
+  const std::string path = GetPathControlRisk(true);
+  const TControlRisk& settings = m_crLocalRiskCfg;
+  return !path.empty() && RegistryEntryExists(path) &&
+         (settings.bBlockMarketBelow || settings.bBlockLossPosition || settings.bBlockGainPosition ||
+          settings.bBlockDrawDown || settings.bBlockConsecutiveLosses || settings.bBlockOperationLimit ||
+          settings.bBlockTimeLimit || settings.bNotifyProximity || settings.bShowPositions || m_HasWarnRisk);
+}
+
+// A limit in the first hour of the user's own day is a mistake.
+void TRoteamentoBasicPosition::CheckControlRiskDateLimit() {
+  constexpr TDateTime kLeast = 1.0 / 24;
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || !m_crLocalRiskCfg.bBlockTimeLimit) return;
+  const TDateTime today = CurrentDate(), limit = m_crLocalRiskCfg.dtTimeLimit;
+  const TDateTime local = events->ConvertKrellToLocalTime(today + limit - DatePartOf(limit));
+  if (CompareTimeOfDayMs(local, kLeast) >= 0) return;
+  const TDateTime least = events->ConvertLocalToKrellTime(today + kLeast);
+  m_crLocalRiskCfg.dtTimeLimit = least - DatePartOf(least);
+  SaveControlRisk();
+  SendServerRiskCreate();
+  LogRoteamento("TRoteamentoBasicPosition.CheckControlRiskDateLimit InvalidTime NewLimit=" + TimeText(least));
+}
+
+// Blocks
+
+bool TRoteamentoBasicPosition::IsBlockedCountdown() const {
+  const TDateTime until = m_crLocalRiskCfg.dtControlTime;
+  return until != 0 && CompareDateTimeMs(until, RiskClock()) >= 0;
+}
+
+void TRoteamentoBasicPosition::StoreBlock() const {
+  ChangeSettingsLater(GetPathControlRisk(false),
+                      [until = m_crLocalRiskCfg.dtControlTime, block = m_Block](const auto& key) {
+                        RegWriteDouble(key, "ControlTime", until);
+                        RegWriteString(key, "BlockedBy", block.strMessage);
+                        RegWriteInteger(key, "IndexBlockedBy", block.nIndexBlockedBy);
+                        RegWriteDouble(key, "BlockedValue", block.dBlockedValue);
+                      });
+}
+
+void TRoteamentoBasicPosition::UpdateControlRisk() {
+  if (m_crLocalRiskCfg.TypeEdit == TTypeEditRisk::terCanEdit) return;
+  EndBlock();
+  const TDateTime now = RiskClock();
+  if (m_crLocalRiskCfg.dtControlTime != 0 || now == 0) return;
+  const TRefusal refusal = CheckControlRisk(TAssetIdentifier::Empty(), TKrellOrderSide::Unknown,
+                                            m_crLocalRiskCfg, TPositionType::ptUndefined, 0, 0);
+  if (!refusal) return;
+
+  m_Block = *refusal;
+  const bool isByTime = m_Block.nIndexBlockedBy == kBlockedByTime;
+  const TDateTime limit =
+      DatePartOf(now) + m_crLocalRiskCfg.dtTimeLimit - DatePartOf(m_crLocalRiskCfg.dtTimeLimit);
+  m_crLocalRiskCfg.dtControlTime = LockEnd(m_crLocalRiskCfg, isByTime ? limit : now, now);
+  StoreBlock();
+  m_HasWarnRisk = CompareDateTimeMs(m_crLocalRiskCfg.dtControlTime, now) < 0;
+  if (!m_HasWarnRisk) {
+    SendStatistic(TStatisticType::stRiskTimerBlock, TimeOfDay(m_crLocalRiskCfg.dtControlTime),
+                  TypeEditRiskToString(m_crLocalRiskCfg.TypeEdit),
+                  GetAccDescText(GetAccDesc()) + " " + m_Block.strMessage);
+  }
+  LogRoteamento(RecordText(
+      "TRoteamentoBasicPosition.UpdateControlRisk : Bloqueado : ", GetAccDesc().ToLogString(),
+      " ControlTime=", DateTimeToStr(m_crLocalRiskCfg.dtControlTime), " Clock=", DateTimeToStr(now),
+      " Message=", m_Block.strMessage, " HasWarnRisk=", m_HasWarnRisk));
+}
+
+// Once its time has passed a block is over, and no other one follows on that day.
+void TRoteamentoBasicPosition::EndBlock() {
+  const TDateTime now = RiskClock(), until = m_crLocalRiskCfg.dtControlTime;
+  if (until == 0 || now == 0) return;
+  if (CompareTruncatedDays(now, until) > 0) return ClearBlock();
+  if (m_HasWarnRisk || CompareDateTimeMs(until, now) >= 0) return;
+  LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Desbloqueado " +
+                GetAccDesc().ToLogString());
+  m_HasWarnRisk = true;
+  ChangeSettingsLater(GetPathControlRisk(false),
+                      [](const auto& key) { RegWriteBool(key, "HasWarnRisk", true); });
+}
+
+// On a new day
+void TRoteamentoBasicPosition::ClearBlock() {
+  m_crLocalRiskCfg.wpWarnProximity = {};
+  if (std::exchange(m_crLocalRiskCfg.dtControlTime, 0) == 0) return;
+  LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Clear " + GetAccDesc().ToLogString());
+  m_HasWarnRisk = false;
+  m_Block = {};
+  ChangeSettingsLater(GetPathControlRisk(false), [](const auto& key) {
+    RegWriteDouble(key, "ControlTime", 0);
+    RegWriteBool(key, "HasWarnRisk", false);
+    DeleteRegistryValue(key, "BlockedBy");
+  });
+}
+
+// The best result of the day, from which the draw-down counts
+
+void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
+  const bool needsResult = NeedsResult(m_crLocalRiskCfg);
+  const std::optional<double> result =
+      needsResult ? GetDailyRiskResult(TPositionType::ptUndefined) : std::nullopt;
+  m_bMaxTotalIsValid = result.has_value();
+  if (result) m_dMaxTotal = std::max(m_dMaxTotal, *result);
+  constexpr int64_t kRetry = 6'000'000'000;
+  m_nClockNextTry = needsResult && !result && AssetCount() > 0 ? HighResNowNs() + kRetry : 0;
+}
+
+// Warnings
+
+bool TRoteamentoBasicPosition::CanEvaluateProximity() const {
+  return !ServerRiskConfig() && m_crLocalRiskCfg.bNotifyProximity && m_crLocalRiskCfg.dtControlTime == 0;
+}
+
+void TRoteamentoBasicPosition::EvaluateControlRiskProximit() {
+  if (!CanEvaluateProximity()) return;
+  const std::string warning = TakeProximityWarning();
+  if (!warning.empty()) LogRoteamento("TRoteamentoBasicPosition.EvaluateControlRiskProximit: " + warning);
+}
+
+std::string TRoteamentoBasicPosition::TakeProximityWarning() {
+  constexpr double kNear = 0.85;
+  constexpr int64_t kTimeNear = 300;  // seconds
+  const TControlRisk& settings = m_crLocalRiskCfg;
+  TWarnProximity& given = m_crLocalRiskCfg.wpWarnProximity;
+  // Each is told of once a day.
+  const auto isDue = [](bool isOn, bool& isGiven, bool isNear) {
+    return isOn && isNear && !std::exchange(isGiven, true);
+  };
+
+  if (NeedsResult(settings) && HasAnyOpenPosition()) {
+    const double result = GetDailyRiskResult(TPositionType::ptUndefined).value_or(0);
+    const auto near = [&](double value, double limit) { return value < limit && value >= kNear * limit; };
+    const double drawDown = m_bMaxTotalIsValid ? std::fabs(m_dMaxTotal - result) : 0;
+    if (isDue(settings.bBlockLossPosition, given.bLossPosition, near(-result, settings.dLossPosition)))
+      return RiskAmountText("WarnBlockedByLoss", settings.dLossPosition, -result);
+    if (isDue(settings.bBlockGainPosition, given.bGainPosition, near(result, settings.dGainPosition)))
+      return RiskAmountText("WarnBlockedByGain", settings.dGainPosition, result);
+    if (isDue(settings.bBlockDrawDown, given.bDrawDown, near(drawDown, settings.dDrawDown)))
+      return RiskAmountText("WarnBlockedByDrawDown", settings.dDrawDown, drawDown);
+  }
+  const int32_t losses = ConsecutiveLoss(), trades = TotalNumberTrades();
+  if (isDue(settings.bBlockConsecutiveLosses, given.bConsecutiveLosses,
+            losses + 1 == settings.nConsecutiveLosses))
+    return RiskCountText("WarnBlockedByConsecutiveLosses", settings.nConsecutiveLosses, losses);
+  if (isDue(settings.bBlockOperationLimit, given.bOperationLimit, trades + 1 == settings.nOperationLimit))
+    return RiskCountText("WarnBlockedByOperationLimit", settings.nOperationLimit, trades);
+  const TDateTime now = RiskClock();
+  const bool isTimeNear = CompareTimeOfDayMs(now, settings.dtTimeLimit) < 0 &&
+                          CompareTimeOfDayMs(AddSecondsTo(now, kTimeNear), settings.dtTimeLimit) > 0;
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (events && isDue(settings.bBlockTimeLimit, given.bTimeLimit, isTimeNear)) {
+    return Format(RiskText("WarnBlockedByTime"),
+                  TimeText(events->ConvertKrellToLocalTime(DatePartOf(now) + settings.dtTimeLimit)),
+                  TimeText(events->ConvertKrellToLocalTime(now)));
+  }
+  return {};
+}
+
+void TRoteamentoBasicPosition::OnPriceChange() {
+  // The day's result was unknown, since a rate was missing.
+  if (m_nClockNextTry != 0 && HighResNowNs() >= m_nClockNextTry) {
+    UpdateMaxPositionValue();
+    UpdateControlRisk();
+  }
+  if (CanEvaluateProximity()) EvaluateControlRiskProximit();
+}
+
+}  // namespace kestro

@@ -1,0 +1,291 @@
+#include "routing/positions/RoteamentoBasicPositionU.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/TranslatorU.h"
+#include "logging/LogU.h"
+#include "marketdata/IReplayManager.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
+#include "routing/rules/RoutingAssets.h"
+
+namespace kestro {
+namespace {
+
+// Points, pips or percent, whichever the kind of asset is measured in; the others are nothing.
+TPositionResult InItsUnit(const TRoteamentoBasicAsset& asset, const TPositionResult& result) {
+  TPositionResult placed{{result.dResult, result.dResultRS}};
+  if (IsFuturesAssetID(asset.AssetID())) {
+    placed.dResultPt = result.dResultPt;
+  } else if (IsForexAsset(asset.Asset())) {
+    placed.dResultPip = result.dResultPip;
+  } else {
+    placed.dResultPerc = result.dResultPerc;
+  }
+  return placed;
+}
+
+void Add(TPositionResult& sum, const TPositionResult& result) {
+  sum.dResult += result.dResult;
+  sum.dResultRS += result.dResultRS;
+  sum.dResultPt += result.dResultPt;
+  sum.dResultPerc += result.dResultPerc;
+  sum.dResultPip += result.dResultPip;
+}
+
+}  // namespace
+
+TRoteamentoBasicPosition::~TRoteamentoBasicPosition() = default;
+
+void TRoteamentoBasicPosition::Init() { LoadControlRisk(); }
+
+// Assets
+
+TAssetIdentifier TRoteamentoBasicPosition::GetBalanceAssetID(const TAssetIdentifier& AssetID) const {
+  return GetAssetIDSaldo(GetRoutingAssetID(AssetID), GetAccDesc().bCorretoraIsNewTest);
+}
+
+TRoteamentoBasicAsset* TRoteamentoBasicPosition::GetBasicAsset(const TAssetIdentifier& AssetID,
+                                                               int32_t nHedgeID) const {
+  const auto* const found = m_dctAssets.Find({GetBalanceAssetID(AssetID), nHedgeID});
+  return found ? found->get() : nullptr;
+}
+
+TRoteamentoBasicAsset* TRoteamentoBasicPosition::GetAsset(const TAssetIdentifier& AssetID) {
+  TAssetHedgeIdentifier key = TAssetHedgeIdentifier::FromAssetID(GetBalanceAssetID(AssetID));
+  if (const auto* const found = m_dctAssets.Find(key)) return found->get();
+  if (key.AssetID.strTicker.empty()) return nullptr;
+  std::unique_ptr<TRoteamentoBasicAsset> made = MakeAsset(key.AssetID);
+  if (!made) return nullptr;
+  TRoteamentoBasicAsset& asset = *m_dctAssets.Add(std::move(key), std::move(made));
+  asset.Init();
+  return &asset;
+}
+
+// Orders
+
+void TRoteamentoBasicPosition::UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage,
+                                           bool bUpdateFull) {
+  if (TRoteamentoBasicAsset* const asset = GetAsset(Order.AssetID()))
+    asset->UpdateOrder(Order, curOldBrokerage, bUpdateFull);
+  const TAssetIdentifier& canceling = Order.CancelingAssetID();
+  if (canceling.strTicker.empty() || canceling == Order.AssetID()) return;
+  if (TRoteamentoBasicAsset* const asset = GetAsset(canceling)) asset->UpdateCancelOrders(Order);
+}
+
+void TRoteamentoBasicPosition::DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder) {
+  if (TRoteamentoBasicAsset* const asset = GetBasicAsset(Order.AssetID(), 0))
+    asset->DeleteOrder(Order, bRemoveZeroOrder);
+}
+
+TDateTime TRoteamentoBasicPosition::GetLastOrderTraded() const {
+  TDateTime last = 0;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (!asset.IsReplay() && !asset.TodayTrades().empty())
+      last = std::max(last, asset.TodayTrades().back().dtDate);
+  });
+  return last;
+}
+
+bool TRoteamentoBasicPosition::CanZeroPosition(const TAssetIdentifier& AssetID, int32_t nHedgeID,
+                                               std::string& strMessage, TPositionType ptPositionType) const {
+  if (const TRoteamentoBasicAsset* const asset = GetBasicAsset(AssetID, nHedgeID))
+    return asset->CanZeroPosition(strMessage, ptPositionType);
+  strMessage = TTranslator::Translate("RoteamentoAccountPositionU", "ErrorNoOperations");
+  return false;
+}
+
+void TRoteamentoBasicPosition::AddZeroPositionOrder(const TRoteamentoOrder& Order) {
+  if (TRoteamentoBasicAsset* const asset = GetBasicAsset(Order.AssetID(), 0))
+    asset->AddZeroPositionOrder(Order);
+}
+
+void TRoteamentoBasicPosition::ClearZeroOrders(bool /*bPasswordError*/) {
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearCancelThenZero(); });
+}
+
+// Server
+
+namespace {
+
+// Positions in replays mean nothing once the replay is over.
+bool IsOver(const TRoteamentoBasicAsset& asset) {
+  const IReplayManager* const replays = g_ReplayManager;
+  return asset.IsReplay() && (!replays || !replays->HasActiveReplay(asset.AssetID(), false));
+}
+
+}  // namespace
+
+TRotResultType TRoteamentoBasicPosition::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
+  TRoteamentoBasicAsset* const asset = GetAsset(Position.AssetID);
+  const bool hasChanged = asset && !IsOver(*asset) && asset->UpdateDailyPosition(Position);
+  return hasChanged ? TRotResultType::rrSucess : TRotResultType::rrFail;
+}
+
+TRotResultType TRoteamentoBasicPosition::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
+  TRoteamentoBasicAsset* const asset = GetAsset(Position.AssetID);
+  const bool hasChanged = asset && !IsOver(*asset) && asset->UpdateOpenPosition(Position);
+  return hasChanged ? TRotResultType::rrSucess : TRotResultType::rrFail;
+}
+
+void TRoteamentoBasicPosition::ClearAccountPositions(TReportEndType EndType) {
+  ForEachAsset([&](TRoteamentoBasicAsset& asset) {
+    const TReportEndType kind =
+        asset.IsReplay() ? TReportEndType::PositionReplayEnd : TReportEndType::PositionEnd;
+    if (EndType == kind) asset.ClearAccountPosition();
+  });
+}
+
+bool TRoteamentoBasicPosition::HasAnyOpenPosition() const {
+  return std::ranges::any_of(m_dctAssets.Values(), [](const auto& asset) {
+    return asset->GetBuyQtdDaily(TPositionType::ptUndefined) !=
+           asset->GetSellQtdDaily(TPositionType::ptUndefined);
+  });
+}
+
+void TRoteamentoBasicPosition::DateChanged() {
+  LogRotOptional("TRoteamentoBasicPosition.DateChanged: " + GetAccDesc().ToLogString());
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.DateChanged(); });
+  RefreshBrokerage();
+  m_dMaxTotal = 0;
+  ClearBlock();
+}
+
+// Results
+
+std::optional<TPositionValue> TRoteamentoBasicPosition::GetCustodyValue() const {
+  std::optional<TPositionValue> sum;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (IsFuturesAssetID(asset.AssetID())) return;
+    const auto value = asset.GetActualValuePosition(TPositionType::ptCustody);
+    if (!value) return;
+    if (!sum) sum.emplace();
+    sum->dResult += value->dResult;
+    sum->dResultRS += value->dResultRS;
+  });
+  return sum;
+}
+
+namespace {
+
+template <class Result>
+std::optional<TPositionResult> ResultOf(const TRoteamentoBasicAsset* asset, Result&& result) {
+  const std::optional<TPositionResult> value = asset ? result(*asset) : std::nullopt;
+  return value ? std::optional(InItsUnit(*asset, *value)) : std::nullopt;
+}
+
+template <class Result>
+void AddResultOf(std::optional<TPositionResult>& sum, const TRoteamentoBasicAsset& asset, Result&& result) {
+  const auto value = ResultOf(&asset, result);
+  if (!value) return;
+  if (!sum) sum.emplace();
+  Add(*sum, *value);
+}
+
+std::optional<TPositionResult> CustodyResult(const TRoteamentoBasicAsset& asset) {
+  return asset.GetOpenResult(TPositionType::ptCustody);
+}
+std::optional<TPositionResult> OpenResult(const TRoteamentoBasicAsset& asset) {
+  return asset.GetOpenResult(TPositionType::ptUndefined);
+}
+std::optional<TPositionResult> DailyResult(const TRoteamentoBasicAsset& asset) {
+  return asset.GetDailyResult(TPositionType::ptUndefined);
+}
+
+}  // namespace
+
+std::optional<TPositionResult> TRoteamentoBasicPosition::GetCustodyResult() const {
+  std::optional<TPositionResult> sum;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) { AddResultOf(sum, asset, CustodyResult); });
+  return sum;
+}
+
+std::optional<TPositionResult> TRoteamentoBasicPosition::GetOpenResult() const {
+  std::optional<TPositionResult> sum;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (CountsInResults(asset)) AddResultOf(sum, asset, OpenResult);
+  });
+  return sum;
+}
+
+std::optional<TPositionResult> TRoteamentoBasicPosition::GetDailyResult() const {
+  std::optional<TPositionResult> sum;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (CountsInResults(asset)) AddResultOf(sum, asset, DailyResult);
+  });
+  return sum;
+}
+
+std::optional<TPositionResult> TRoteamentoBasicPosition::GetCustodyResult(
+    const TAssetIdentifier& AssetID) const {
+  return ResultOf(GetBasicAsset(AssetID, 0), CustodyResult);
+}
+
+std::optional<TPositionResult> TRoteamentoBasicPosition::GetOpenResult(
+    const TAssetIdentifier& AssetID) const {
+  return ResultOf(GetBasicAsset(AssetID, 0), OpenResult);
+}
+
+std::optional<TPositionResult> TRoteamentoBasicPosition::GetDailyResult(
+    const TAssetIdentifier& AssetID) const {
+  return ResultOf(GetBasicAsset(AssetID, 0), DailyResult);
+}
+
+// Brokerage
+
+void TRoteamentoBasicPosition::RefreshBrokerage() { Recount(false, nullptr); }
+
+void TRoteamentoBasicPosition::RecountOrders(
+    const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant) {
+  Recount(true, isMeant);
+}
+
+void TRoteamentoBasicPosition::Recount(bool bOperations,
+                                       const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant) {
+  std::unordered_set<const TRoteamentoBasicAsset*> meant;
+  ForEachAsset([&](TRoteamentoBasicAsset& asset) {
+    if (isMeant && !isMeant(asset)) return;
+    meant.insert(&asset);
+    asset.BeginRecount(bOperations);
+  });
+  if (meant.empty()) return;
+  const auto count = [&](const TRoteamentoOrder& order) {
+    if (order.TradedQtd() == 0) return;
+    TRoteamentoBasicAsset* const asset = GetBasicAsset(order.AssetID(), 0);
+    if (meant.contains(asset)) asset->Recount(order, bOperations);
+  };
+  ForEachOrder(false, count);
+  ForEachOrder(true, count);
+  ForEachAsset([&](TRoteamentoBasicAsset& asset) {
+    if (meant.contains(&asset)) asset.EndRecount();
+  });
+}
+
+// Statistics
+
+namespace {
+
+template <class Position>
+int32_t SumOf(const Position& position, int32_t TTradeStatistics::*value) {
+  int32_t sum = 0;
+  position.ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (!asset.IsReplay()) sum += asset.Statistics().*value;
+  });
+  return sum;
+}
+
+}  // namespace
+
+int32_t TRoteamentoBasicPosition::ConsecutiveGain() const {
+  return SumOf(*this, &TTradeStatistics::nConsecutiveGain);
+}
+int32_t TRoteamentoBasicPosition::ConsecutiveLoss() const {
+  return SumOf(*this, &TTradeStatistics::nConsecutiveLoss);
+}
+int32_t TRoteamentoBasicPosition::TotalNumberTrades() const {
+  return SumOf(*this, &TTradeStatistics::nNumberTrades);
+}
+
+}  // namespace kestro

@@ -1,0 +1,121 @@
+#include <random>
+
+#include "routing/positions/PositionResultsU.h"
+#include "routing/positions/PositionScene.h"
+#include "routing/rules/RoutingSettings.h"
+
+namespace kestro::test {
+namespace {
+
+TEST(PositionResults, OfOpenPositions) {
+  const TResultTerms stock{.dPipDefinition = 0.0001, .dTick = 0.01, .dBrokerage = 5};
+  const TPositionResult bought = OpenPositionResult(stock, 100, {10, 10}, {11, 11});
+  EXPECT_DOUBLE_EQ(bought.dResult, 95);
+  EXPECT_DOUBLE_EQ(bought.dResultPt, 0.95);
+  EXPECT_NEAR(bought.dResultTick, 95, 1e-9);
+  EXPECT_DOUBLE_EQ(bought.dResultPerc, 9.5);
+  const TPositionResult sold = OpenPositionResult(stock, -100, {10, 10}, {11, 11});
+  EXPECT_DOUBLE_EQ(sold.dResult, -105);
+  EXPECT_DOUBLE_EQ(sold.dResultPt, -1.05);
+  EXPECT_DOUBLE_EQ(sold.dResultPerc, -10.5);
+
+  // Who has bought a rate earns when it rises, and so when the price falls.
+  const TPositionResult rate = OpenPositionResult({.bIsDI1 = true}, 10, {90'000, 10}, {89'000, 10.5});
+  EXPECT_DOUBLE_EQ(rate.dResult, 10'000);
+  EXPECT_DOUBLE_EQ(rate.dResultPt, 0.5);
+}
+
+TEST(PositionResults, OfADay) {
+  const TResultTerms stock{.dTick = 0.01};
+  const TPositionResult isShort = DailyPositionResult(stock, {.nSellQtd = 100, .Sell = {10, 10}}, {9.5, 9.5});
+  EXPECT_DOUBLE_EQ(isShort.dResult, 50);
+  EXPECT_DOUBLE_EQ(isShort.dResultPt, 0.5);
+  EXPECT_DOUBLE_EQ(isShort.dResultPerc, 5);
+  EXPECT_NEAR(isShort.dResultTick, 50, 1e-9);
+  const TPositionResult flat = DailyPositionResult(
+      stock, {.nBuyQtd = 100, .nSellQtd = 100, .Buy = {10, 10}, .Sell = {10.2, 10.2}}, {});
+  EXPECT_NEAR(flat.dResult, 20, 1e-9);
+  const TPositionResult nothing = DailyPositionResult(stock, {}, {});
+  EXPECT_EQ(nothing.dResult + nothing.dResultPt + nothing.dResultPerc + nothing.dResultTick, 0);
+}
+
+class AccountResults : public TPositionTest {};
+
+TEST_F(AccountResults, AddUpOverAssets) {
+  EXPECT_FALSE(Account.Position->GetOpenResult());
+  Assets.SetPrice(kStock, 11);
+  Account.Position->UpdateOpenPosition(Open(100, 10));
+  Account.Position->UpdateDailyPosition(Daily(150, 10, 50, 10.5));
+  AccountOpenPositionRec other = Open(-10, 20);
+  other.AssetID.strTicker = "VALE3";
+  Account.Position->UpdateOpenPosition(other);  // without a price yet
+  EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultRS, 100);
+  Assets.SetPrice(other.AssetID, 19);
+  EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultRS, 110);
+  EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultPerc, 15);
+  EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult(kStock)->dResultRS, 100);
+  EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult()->dResultRS, 125);
+  EXPECT_DOUBLE_EQ(Stock().GetActualValuePosition(TPositionType::ptUndefined)->dResultRS, 1100);
+}
+
+TEST_F(AccountResults, AreTakenFromTheServerForSubAccounts) {
+  TTestAccount subAccount(Broker, "123", "sub");
+  AccountOpenPositionRec open = Open(100, 10);
+  open.dOpenServerBrokerage = 2.5;
+  EXPECT_EQ(subAccount.Position->UpdateOpenPosition(open), TRotResultType::rrSucess);
+  EXPECT_EQ(subAccount.Position->UpdateOpenPosition(open), TRotResultType::rrFail);  // nothing new
+  EXPECT_EQ(Stock(subAccount).OpenBrokerage(), (Currency{25'000}));
+  open.dOpenServerBrokerage = 0.07;  // no exact number of ten-thousandths as a double
+  EXPECT_EQ(subAccount.Position->UpdateOpenPosition(open), TRotResultType::rrSucess);
+  EXPECT_EQ(subAccount.Position->UpdateOpenPosition(open), TRotResultType::rrFail);
+
+  KrellOrderRec report = Order("a", kBuy, {Trade(100, 10)});
+  report.curBrokerage = {30'000};
+  subAccount.Report(report);
+  EXPECT_EQ(Stock(subAccount).TodayBrokerage(), Currency{});
+  open.dOpenServerBrokerage = -1;  // it has none: from now on the orders say it
+  subAccount.Position->UpdateOpenPosition(open);
+  report = Order("b", kBuy, {Trade(100, 10)});
+  report.curBrokerage = {30'000};
+  subAccount.Report(report);
+  EXPECT_EQ(Stock(subAccount).TodayBrokerage(), (Currency{30'000}));
+}
+
+TEST_F(AccountResults, FollowQuotesOnlyForThoseWhoWatch) {
+  Account.Position->UpdateOpenPosition(Open(100, 10));
+  Assets.SetPrice(kStock, 11);
+  EXPECT_EQ(Events.nRefreshes, 0);
+  Events.bFollowed = true;
+  Assets.SetPrice(kStock, 12);
+  Assets.SetPrice(kStock, 13);
+  EXPECT_EQ(Events.nRefreshes, 1);
+  Stock().UpdateFinancialResult();
+  Assets.SetPrice(kStock, 14);
+  EXPECT_EQ(Events.nRefreshes, 2);
+}
+
+TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {
+  KrellAccountPositionReturnRec list;
+  list.lstPosition = {{.AssetID = kStock, .nQtd = 100, .nQtdDisp = 80, .nQtdAlloc = 3, .nQtdProvision = 1},
+                      {.AssetID = kStock, .nQtd = 50, .nQtdD1 = 20, .nQtdAlloc = 4, .nQtdProvision = 2}};
+  Account.Position->UpdatePositionList(list);
+  Account.Position->UpdatePositionList(list);  // replaces
+  const KrellAccountPositionRec& custody = Stock().Custody();
+  EXPECT_EQ(std::tie(custody.nQtd, custody.nQtdDisp, custody.nQtdD1, custody.nQtdProvision),
+            std::make_tuple(150, 80, 20, 9));
+  EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptCustody), 150);
+
+  AccountOpenPositionRec isShort = Open(-100, 10);
+  isShort.nBuyOpenQtd = 30;
+  Account.Position->UpdateOpenPosition(isShort);
+  EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptUndefined), -100);
+  EXPECT_EQ(Stock().GetQtdAvailablePosition(TPositionType::ptUndefined), -130);
+  Account.Position->ClearAccountPositions(TReportEndType::PositionReplayEnd);
+  EXPECT_TRUE(Stock().HasOpenPosition(TPositionType::ptUndefined));
+  Account.Position->ClearAccountPositions(TReportEndType::PositionEnd);
+  EXPECT_FALSE(Stock().HasOpenPosition(TPositionType::ptUndefined));
+  EXPECT_FALSE(Account.Position->GetPositionAsset({"VALE3", 'B', 0}, 0));  // queries make nothing
+}
+
+}  // namespace
+}  // namespace kestro::test

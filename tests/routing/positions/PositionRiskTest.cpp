@@ -1,0 +1,316 @@
+// The limits that users set for their positions.
+#include <cmath>
+#include <functional>
+
+#include "core/RegistryUtilsU.h"
+#include "platform/Thread.h"
+#include "routing/positions/ControlRiskStoreU.h"
+#include "routing/positions/PositionScene.h"
+
+namespace kestro::test {
+namespace {
+
+class PositionRisk : public TPositionTest {
+ protected:
+  static std::string Key(const std::string& account = "123") {
+    return RegistryPaths().strRoteamentoKey + "ControlRisk\\7\\" + account;
+  }
+  // An account that finds these limits when it starts.
+  TTestAccount& Start(const TControlRisk& limits) {
+    WriteControlRisk(Key(), limits);
+    return Restart();
+  }
+  TTestAccount& Restart() {
+    platform::StopServiceThread();  // all is written then
+    m_Account.reset();
+    return m_Account.emplace(Broker);
+  }
+  // Empty when the order may leave.
+  std::string Refusal(TTestAccount& account, TKrellOrderSide side = kBuy, int64_t quantity = 10,
+                      double price = 10) {
+    std::string message;
+    const bool canSend = account.Position->CanSendOrderControlRisk(
+        kStock, side, message, TPositionType::ptUndefined, price, quantity);
+    EXPECT_EQ(canSend, message.empty());
+    return message;
+  }
+  // The day's result, from 100 shares that were sold at 10 and bought back.
+  void Earn(TTestAccount& account, double result) {
+    Assets.SetPrice(kStock, 10);
+    account.Position->UpdateDailyPosition(Daily(100, 10 - result / 100, 100, 10));
+    account.Position->UpdateMaxPositionValue();
+    account.Position->UpdateControlRisk();
+  }
+  void Close(TTestAccount& account, int count, double price) {  // operations that were opened at 10
+    for (int i = 0; i < count; ++i) {
+      account.Report(Order(std::to_string(++m_nOrders), kBuy, {Trade(1, 10)}));
+      account.Report(Order(std::to_string(++m_nOrders), kSell, {Trade(1, price)}));
+    }
+  }
+
+ private:
+  std::optional<TTestAccount> m_Account;
+  int m_nOrders = 0;
+};
+
+TEST_F(PositionRisk, RefusesFromTheLimitOn) {
+  struct TCase {
+    const char* strName;
+    std::function<void(TControlRisk&)> Limit;
+    std::function<void(TTestAccount&, double)> Reach;
+    double dPasses, dMeets, dExceeds;
+    const char* strText;
+  };
+  const auto earn = [&](TTestAccount& account, double result) { Earn(account, result); };
+  const TCase cases[] = {
+      {"loss", [](TControlRisk& r) { r.bBlockLossPosition = true; }, earn, -99.99, -100, -100.01,
+       "Valor de bloqueio: R$ 100,00. Valor a mercado: R$ 100,"},
+      {"gain", [](TControlRisk& r) { r.bBlockGainPosition = true; }, earn, 99.99, 100, 100.01,
+       "Valor de bloqueio: R$ 100,00. Valor a mercado: R$ 100,"},
+      {"draw down", [](TControlRisk& r) { r.bBlockDrawDown = true; },
+       [&](TTestAccount& account, double result) {
+         Earn(account, 150);
+         Earn(account, result);
+       },
+       50.01, 50, 49.99, "draw down. Valor de bloqueio: R$ 100,00. Valor a mercado: R$ 100,"},
+      {"losses", [](TControlRisk& r) { r.bBlockConsecutiveLosses = true; },
+       [&](TTestAccount& account, double count) { Close(account, static_cast<int>(count), 9); }, 2, 3, 4,
+       "perdas consecutivas. Valor de bloqueio: 3."},
+      {"operations", [](TControlRisk& r) { r.bBlockOperationLimit = true; },
+       [&](TTestAccount& account, double count) { Close(account, static_cast<int>(count), 11); }, 4, 5, 6,
+       "operações. Valor de bloqueio: 5."},
+      {"time", [](TControlRisk& r) { r.bBlockTimeLimit = true; },  // 17:00
+       [&](TTestAccount&, double seconds) { Events.dtNow = CurrentDate() + (61'200 + seconds) / 86'400; }, -1,
+       0, 1, "Horário de bloqueio: 17:00:00"},
+  };
+  for (const TCase& limit : cases) {
+    SCOPED_TRACE(limit.strName);
+    TControlRisk settings;
+    limit.Limit(settings);
+    for (const double value : {limit.dPasses, limit.dMeets, limit.dExceeds}) {
+      SCOPED_TRACE(value);
+      Events.dtNow = CurrentDate() + 14.0 / 24;
+      TTestAccount& account = Start(settings);
+      limit.Reach(account, value);
+      const std::string refusal = Refusal(account);
+      if (value == limit.dPasses) {
+        EXPECT_EQ(refusal, "");
+        continue;
+      }
+      EXPECT_NE(refusal.find(limit.strText), std::string::npos) << refusal;
+      account.Position->UpdateOpenPosition(Open(100, 10));
+      EXPECT_NE(Refusal(account, kBuy), "");
+      EXPECT_EQ(Refusal(account, kSell), "");  // reduces the position
+    }
+  }
+}
+
+TEST_F(PositionRisk, MeasuresOrdersAndPositionsInMoney) {
+  TControlRisk settings;
+  settings.bEnableBatchQty = true;
+  settings.dBatchQty = 1'000;
+  struct TCase {
+    int64_t nQtd;
+    double dPrice;
+    bool bPasses;
+  };
+  TTestAccount& byOrder = Start(settings);
+  // The asset is not known yet: its usual terms count.
+  for (const TCase& order : {TCase{99, 10, true}, {100, 10, false}, {101, 10, false}, {100, 9.99, true}})
+    EXPECT_EQ(Refusal(byOrder, kBuy, order.nQtd, order.dPrice).empty(), order.bPasses) << order.nQtd;
+  EXPECT_NE(Refusal(byOrder, kBuy, 1, -1).find("PETR4"), std::string::npos);  // at a price that nobody knows
+  Assets.SetPrice(kStock, 20);
+  EXPECT_EQ(Refusal(byOrder, kBuy, 49, -1), "");
+  EXPECT_NE(Refusal(byOrder, kBuy, 50, -1).find("R$ 1.000,00"), std::string::npos);
+  byOrder.Position->UpdateOpenPosition(Open(500, 20));
+  EXPECT_EQ(Refusal(byOrder, kSell, 500, 20), "");
+  EXPECT_NE(Refusal(byOrder, kSell, 501, 20), "");  // turns it
+
+  settings.bEnableBatchQty = false;
+  settings.bEnableBatchPos = true;
+  settings.dBatchPos = 10'000;
+  TTestAccount& byPosition = Start(settings);
+  byPosition.Position->UpdateOpenPosition(Open(300, 20));
+  Events.nOpenOrders = 100;  // they count as if they were executed
+  EXPECT_EQ(Refusal(byPosition, kBuy, 99, 20), "");
+  EXPECT_NE(Refusal(byPosition, kBuy, 100, 20), "");
+  EXPECT_EQ(Refusal(byPosition, kSell, 200, 20), "");
+  EXPECT_NE(Refusal(byPosition, kSell, 10'000, 20), "");
+}
+
+TEST_F(PositionRisk, NeverMeasuresWithoutARate) {
+  const TAssetIdentifier coin{"BTC/USDT", '4', 0};
+  ExchangeInfoRec exchange;
+  exchange.nExchange = '4';
+  exchange.bIsRerize = true;
+  Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(exchange));
+  TNewTickerInfo info;
+  info.AssetID = coin;
+  info.strCurrency = "USDT";
+  info.strBaseAsset = "BTC";
+  info.dQtdIncrement = 0.1;
+  info.sContractMultiplier = 1;
+  Assets.SetPrice(coin, 1'000, &info);
+  TControlRisk settings;
+  settings.bEnableBatchQty = true;
+  settings.dBatchQty = 10'000;
+  const TTestAccount& account = Start(settings);
+  const auto refusal = [&](int64_t quantity) {
+    std::string message;
+    account.Position->CanSendOrderControlRisk(coin, kBuy, message, TPositionType::ptUndefined, 1'000,
+                                              quantity);
+    return message;
+  };
+  EXPECT_NE(refusal(1).find("USDT/BRL"), std::string::npos);
+  Assets.Rates["USDT/BRL"] = 5;
+  EXPECT_EQ(refusal(19), "");  // 1.9 coins, 9,500 reals
+  EXPECT_NE(refusal(20).find("10.000,00"), std::string::npos);
+}
+
+TEST_F(PositionRisk, DoesNotLetALosingPositionGrow) {
+  TControlRisk settings;
+  settings.bBlockMarketBelow = true;
+  TTestAccount& account = Start(settings);
+  for (const int64_t side : {1, -1}) {
+    account.Position->UpdateOpenPosition(Open(100 * side, 10));
+    const TKrellOrderSide more = side > 0 ? kBuy : kSell, less = side > 0 ? kSell : kBuy;
+    Assets.SetPrice(kStock, 10 - 0.01 * static_cast<double>(side));
+    EXPECT_NE(Refusal(account, more), "");
+    EXPECT_EQ(Refusal(account, less), "");
+    Assets.SetPrice(kStock, 10);
+    EXPECT_EQ(Refusal(account, more), "");
+  }
+}
+
+TEST_F(PositionRisk, BlocksUntilItsTimeAlsoAfterARestart) {
+  TControlRisk settings;
+  settings.bBlockLossPosition = true;
+  settings.TypeEdit = TTypeEditRisk::terTimeLock;
+  settings.dtTimeDelayed = 10.0 / (24 * 60);
+  Earn(Start(settings), -100);  // at 14:00
+  TTestAccount* account = &Restart();
+  EXPECT_TRUE(account->Position->IsBlockedCountdown());
+  EXPECT_NE(Refusal(*account).find("limite de perda"), std::string::npos);  // although no result is known yet
+  Events.dtNow = CurrentDate() + (14 * 60 + 10) / (24.0 * 60);
+  EXPECT_TRUE(account->Position->IsBlockedCountdown());
+  Events.dtNow += 1.0 / 86'400;
+  EXPECT_FALSE(account->Position->IsBlockedCountdown());
+  Earn(*account, -100);  // no second block today, but the limit itself still holds
+  EXPECT_FALSE(account->Position->IsBlockedCountdown());
+  EXPECT_NE(Refusal(*account), "");
+
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  Earn(Start(settings), -100);
+  Events.dtNow = CurrentDate() + 23.9 / 24;
+  account = &Restart();
+  EXPECT_TRUE(account->Position->IsBlockedCountdown());
+  Events.dtNow = CurrentDate() + 1;
+  account->Position->DateChanged();
+  EXPECT_EQ(Refusal(*account), "");
+  EXPECT_EQ(Refusal(Restart()), "");
+}
+
+TEST_F(PositionRisk, BlocksNobodyWhoMayChangeTheLimits) {
+  TControlRisk settings;
+  settings.bBlockLossPosition = true;
+  TTestAccount& account = Start(settings);
+  Earn(account, -200);
+  EXPECT_FALSE(account.Position->IsBlockedCountdown());
+  EXPECT_NE(Refusal(account), "");
+  Earn(account, -50);
+  EXPECT_EQ(Refusal(account), "");
+}
+
+TEST_F(PositionRisk, WarnsOnceADayOfALimitThatIsNear) {
+  TControlRisk settings;
+  settings.bBlockLossPosition = settings.bNotifyProximity = true;
+  TTestAccount& account = Start(settings);
+  const auto lose = [&](double amount) {
+    Assets.SetPrice(kStock, 10);
+    account.Position->UpdateDailyPosition(Daily(100, 10 + amount / 100, 0, 0));  // still open
+    return account.Position->TakeProximityWarning();
+  };
+  EXPECT_EQ(lose(84.9), "");
+  EXPECT_EQ(lose(100), "");
+  EXPECT_NE(lose(85), "");
+  EXPECT_EQ(lose(90), "");
+  account.Position->DateChanged();
+  EXPECT_NE(lose(99.9), "");
+}
+
+TEST_F(PositionRisk, ReadsWhatOthersHaveStored) {
+  const platform::RegistryKey defaults(RegistryPaths().strRoteamentoKey), own(Key("a/b"));
+  RegWriteBool(defaults, "BlockGainPosition", true);
+  RegWriteString(defaults, "GainPosition", "1.250,5");
+  EXPECT_EQ(ReadControlRisk(own).dGainPosition, 1250.5);
+  RegWriteBool(own, "BlockLossPosition", true);
+  RegWriteString(own, "LossPosition", "0");
+  RegWriteBytes(own, "TimeLimitV2", "x");
+  RegWriteInteger(own, "TypeEdit", 2);
+  RegWriteDouble(own, "TimeDelayed", 30.0 / 86'400);
+  const TControlRisk limits = ReadControlRisk(own);
+  EXPECT_TRUE(limits.bBlockGainPosition);
+  EXPECT_FALSE(limits.bBlockLossPosition);
+  EXPECT_EQ(limits.dLossPosition, 100);
+  EXPECT_EQ(limits.dtTimeLimit, 17.0 / 24);
+  EXPECT_EQ(limits.dtTimeDelayed, 1.0 / (24 * 60));
+  WriteControlRisk(own, limits);
+  EXPECT_TRUE(ReadControlRisk(own) == limits);
+}
+
+// ---- The server's own watch
+
+TEST_F(PositionRisk, LeavesResultsToAServerThatHasLimits) {
+  TControlRisk settings;
+  settings.bBlockLossPosition = true;
+  TTestAccount& account = Start(settings);
+  Earn(account, -200);
+  const auto report = [&](TKestroRiskState state, TDateTime until = -1) {
+    account.Position->UpdateKestroRiskInnerSummary(
+        {.State = state, .dtUntil = until, .strMessage = "por hoje"});
+  };
+  report(TKestroRiskState::Unblock);
+  EXPECT_EQ(Refusal(account), "");
+  EXPECT_EQ(Broker.nAsked, 1);
+  report(TKestroRiskState::Missing);  // it has none: ours go there, and hold here
+  EXPECT_NE(Refusal(account), "");
+  ASSERT_EQ(Broker.lstRules.size(), 1);
+  EXPECT_TRUE(Broker.lstRules[0].bEnableMaxLoss);
+  report(TKestroRiskState::Block, Events.dtNow + 1.0 / 24);
+  EXPECT_TRUE(account.Position->IsBlockedCountdown());
+  report(TKestroRiskState::Inoperative);
+  EXPECT_EQ(Refusal(account), "por hoje");
+}
+
+TEST_F(PositionRisk, TakesLimitsOverOnceBothSidesWereAlike) {
+  TTestAccount& account = Start({});
+  TKestroRiskInner rule;  // the same as here
+  rule.dMaxLoss = rule.dMaxGain = rule.dMaxDrawDown = 100;
+  rule.nMaxConsecutiveLosses = 3;
+  rule.nMaxClosedOperations = 5;
+  rule.dtRejectOrders = 17.0 / 24;
+  rule.dtRejectChanges = 1.0 / (24 * 60);
+  rule.dBatchQty = rule.dBatchPos = 100'000;
+  rule.bPlotRisk = true;
+  TKestroRiskInner other = rule;
+  other.bEnableMaxLoss = true;
+  other.dMaxLoss = 500;
+  other.pcCurrency = TKestroRiskCurrency{7};
+  other.bEnableRejectChanges = true;
+
+  account.Position->UpdateKestroRiskInnerInfo(rule);
+  platform::StopServiceThread();
+  account.Position->UpdateKestroRiskInnerInfo(other);
+  EXPECT_EQ(account.Position->ControlRisk().dLossPosition, 500);
+  EXPECT_EQ(account.Position->ControlRisk().strRiskCurrency, "BRL");
+  EXPECT_EQ(account.Position->ControlRisk().TypeEdit, TTypeEditRisk::terTimeLock);
+  EXPECT_EQ(Restart().Position->ControlRisk().dLossPosition, 500);
+
+  TTestAccount stranger(Broker, "456");  // its user has not decided
+  stranger.Position->UpdateKestroRiskInnerInfo(other);
+  stranger.Position->UpdateKestroRiskInnerInfo(rule);
+  EXPECT_FALSE(stranger.Position->ControlRisk().bBlockLossPosition);
+}
+
+}  // namespace
+}  // namespace kestro::test

@@ -1,0 +1,168 @@
+// What executions make of a position: trades of today, statistics, the orders that opened it.
+#include <algorithm>
+#include <deque>
+#include <random>
+
+#include "routing/positions/PositionScene.h"
+
+namespace kestro::test {
+namespace {
+
+using PositionTrades = TPositionTest;
+
+struct TFill {
+  std::string strOrder;
+  TKrellOrderSide Side{};
+  KrellTradeRec Trade;
+};
+
+// Counts operations by the plain quantity that is left after each trade.
+TTradeStatistics Recount(const std::vector<TFill>& fills) {
+  TTradeStatistics result;
+  double price = 0;
+  int64_t net = 0;
+  for (const TFill& fill : fills) {
+    const int64_t signedQuantity = fill.Side == kBuy ? fill.Trade.nQtd : -fill.Trade.nQtd;
+    const int64_t after = net + signedQuantity;
+    const bool isClosing = net != 0 && (net > 0) != (signedQuantity > 0);
+    if (isClosing && (after == 0 || (after > 0) != (net > 0))) {
+      const double gain = (fill.Trade.dPrice - price) * (net > 0 ? 1 : -1);
+      result.nConsecutiveGain = gain > 0 ? result.nConsecutiveGain + 1 : 0;
+      result.nConsecutiveLoss = gain < 0 ? result.nConsecutiveLoss + 1 : 0;
+      ++result.nNumberTrades;
+      price = fill.Trade.dPrice;
+    } else {
+      price = (price * static_cast<double>(net) + fill.Trade.dPrice * static_cast<double>(signedQuantity)) /
+              static_cast<double>(after);
+    }
+    net = after;
+  }
+  result.nLotQtd = std::abs(net);
+  if (net != 0) result.LotSide = net > 0 ? kBuy : kSell;
+  return result;
+}
+
+TEST_F(PositionTrades, EqualAPlainRecountOverRandomFills) {
+  for (uint32_t seed = 1; seed <= 30; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto roll = [&](int64_t least, int64_t most) {
+      return std::uniform_int_distribution<int64_t>(least, most)(random);
+    };
+    TTestAccount account(Broker);
+    std::vector<TFill> fills;
+    std::map<std::string, std::pair<TKrellOrderSide, std::vector<KrellTradeRec>>> orders;
+    struct TOpened {
+      std::string strOrder;
+      int64_t nQtd = 0;
+    };
+    std::deque<TOpened> opened;  // all of one side
+    TKrellOrderSide openSide{};
+
+    for (int i = 0; i < 120; ++i) {
+      const std::string id = "order" + std::to_string(roll(0, 25));
+      auto& [side, trades] = orders.try_emplace(id, roll(0, 1) ? kBuy : kSell, 0).first->second;
+      int64_t traded = 0;
+      for (int64_t count = roll(1, 3); count > 0; --count) {  // several in one report
+        // Prices on whole numbers, so that both sides of the comparison are exact.
+        trades.push_back(Trade(roll(1, 9), static_cast<double>(roll(10, 20)), static_cast<double>(i)));
+        fills.push_back({id, side, trades.back()});
+        traded += trades.back().nQtd;
+      }
+      account.Report(Order(id, side, trades, 1'000));
+
+      if (!opened.empty() && openSide != side) {
+        while (traded > 0 && !opened.empty()) {
+          const int64_t taken = std::min(traded, opened.front().nQtd);
+          traded -= taken;
+          if ((opened.front().nQtd -= taken) == 0) opened.pop_front();
+        }
+      }
+      if (traded > 0) {
+        openSide = side;
+        const auto own = std::ranges::find(opened, id, &TOpened::strOrder);
+        own != opened.end() ? own->nQtd += traded : opened.emplace_back(id, traded).nQtd;
+      }
+    }
+
+    const TRoteamentoAccountAsset& asset = Stock(account);
+    ASSERT_EQ(asset.TodayTrades().size(), fills.size());
+    for (size_t i = 0; i < fills.size(); ++i) {
+      const PositionTradeRec& trade = asset.TodayTrades()[i];
+      ASSERT_EQ(std::tie(trade.strClOrdID, trade.nQtd, trade.dPrice),
+                std::tie(fills[i].strOrder, fills[i].Trade.nQtd, fills[i].Trade.dPrice));
+    }
+    const TTradeStatistics expected = Recount(fills), actual = asset.Statistics();
+    EXPECT_EQ(actual.nNumberTrades, expected.nNumberTrades);
+    EXPECT_EQ(actual.nConsecutiveGain, expected.nConsecutiveGain);
+    EXPECT_EQ(actual.nConsecutiveLoss, expected.nConsecutiveLoss);
+    EXPECT_EQ(actual.nLotQtd, expected.nLotQtd);
+    ASSERT_EQ(asset.OpenOperations().Count(), opened.size());
+    for (size_t i = 0; i < opened.size(); ++i) {
+      EXPECT_EQ(asset.OpenOperations()[i].strClOrdID, opened[i].strOrder);
+      EXPECT_EQ(asset.OpenOperations()[i].nQtd, opened[i].nQtd);
+    }
+    EXPECT_EQ(account.Position->TotalNumberTrades(), expected.nNumberTrades);
+  }
+}
+
+TEST_F(PositionTrades, FollowWhatTheServerCorrects) {
+  Account.Report(Order("a", kBuy, {Trade(5, 10, 1), Trade(5, 11, 3)}));
+  Account.Report(Order("b", kSell, {Trade(4, 12, 2)}));
+  const auto quantities = [&] {
+    std::vector<int64_t> list;
+    for (const PositionTradeRec& trade : Stock().TodayTrades()) list.push_back(trade.nQtd);
+    return list;
+  };
+  EXPECT_EQ(quantities(), (std::vector<int64_t>{5, 4, 5}));  // by time
+  Account.Report(Order("a", kBuy, {Trade(5, 10, 1), Trade(6, 11, 3)}));
+  EXPECT_EQ(quantities(), (std::vector<int64_t>{5, 4, 6}));
+  Account.Report(Order("a", kBuy, {Trade(5, 10, 1)}, 20));
+  EXPECT_EQ(quantities(), (std::vector<int64_t>{5, 4}));
+  EXPECT_EQ(Stock().Statistics().nLotQtd, 1);
+  EXPECT_EQ(Stock().OpenOperations()[0].nQtd, 1);  // the exchange took the other trades back
+}
+
+TEST_F(PositionTrades, BookBrokerageOnceAlthoughACancelFollows) {
+  KrellOrderRec report = Order("a", kBuy, {Trade(5, 10)}, 10);
+  report.curBrokerage = {40'000};
+  TRoteamentoOrder& order = Account.Report(report);
+  EXPECT_EQ(Stock().TodayBrokerage(), (Currency{40'000}));
+  Account.Orders.Update(order, [&] { order.AddCancel(TMessageID{5}); });
+  Account.Position->UpdateOrder(order, {});
+  EXPECT_EQ(Stock().TodayBrokerage(), (Currency{40'000}));
+  EXPECT_EQ(Stock().OpenBrokerage(), (Currency{40'000}));
+  EXPECT_EQ(Stock().OpenOperations()[0].nQtd, 5);
+
+  Account.Position->RecountOrders();  // from the orders: the same
+  EXPECT_EQ(Stock().TodayBrokerage(), (Currency{40'000}));
+  EXPECT_EQ(Stock().OpenBrokerage(), (Currency{40'000}));
+}
+
+TEST_F(PositionTrades, MoveToHistoryOnANewDay) {
+  Account.Report(Order("a", kBuy, {Trade(5, 10)}));
+  Events.dtNow += 1;
+  Account.Report(Order("b", kSell, {Trade(2, 12)}));  // before the day change was told
+  EXPECT_EQ(Stock().TodayTrades().size(), 1);
+  EXPECT_EQ(Stock().TradesHistory().size(), 1);
+  Account.Position->DateChanged();
+  EXPECT_EQ(Stock().TodayTrades().size(), 0);
+  EXPECT_EQ(Account.Position->TradesCount(), 2);
+  EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
+}
+
+TEST_F(PositionTrades, AreLeftOutOfReplays) {
+  KrellOrderRec report = Order("a", kBuy, {Trade(5, 10), Trade(5, 11)});
+  report.AssetID.nBolsa = 'r';
+  Account.Report(report);
+  Account.Report(Order("b", kBuy, {Trade(1, 10)}));
+  Account.Report(Order("c", kSell, {Trade(1, 9)}));
+  EXPECT_EQ(Account.Position->ConsecutiveLoss(), 1);
+  EXPECT_EQ(Account.Position->TotalNumberTrades(), 1);
+  Account.Position->ClearReplay();
+  EXPECT_EQ(Account.Position->GetPositionAsset(report.AssetID, 0)->TodayTrades().size(), 0);
+  EXPECT_EQ(Stock().TodayTrades().size(), 2);
+}
+
+}  // namespace
+}  // namespace kestro::test

@@ -1,0 +1,112 @@
+// A position is closed once.
+#include "routing/positions/PositionScene.h"
+
+namespace kestro::test {
+namespace {
+
+class PositionZero : public TPositionTest {
+ protected:
+  bool CanZero() {
+    m_strMessage.clear();
+    return Account.Position->CanZeroPosition(kStock, 0, m_strMessage, TPositionType::ptUndefined);
+  }
+  // The order that closes the position, as it is sent.
+  TRoteamentoOrder& Zero() {
+    KrellNewOrderRec request;
+    request.AssetID = kStock;
+    request.nKestroID = TLocalOrderID{77};
+    request.nMessageID = TMessageID{1};
+    request.nQtd = 100;
+    request.Side = kSell;
+    TRoteamentoOrder& order = Account.Orders.Add(std::make_unique<TRoteamentoOrder>(Account, request, false));
+    Account.Position->UpdateOrder(order, {});
+    Account.Position->AddZeroPositionOrder(order);
+    return order;
+  }
+  void Report(TRoteamentoOrder& order, KrellOrderRec report) {
+    report.nKestroID = TLocalOrderID{77};
+    Account.Orders.Update(order, [&] { order.UpdateOrder(report); });
+    Account.Position->UpdateOrder(order, {});
+  }
+
+  std::string m_strMessage;
+};
+
+TEST_F(PositionZero, WaitsForTheOrderAndForThePositionThatFollows) {
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(m_strMessage, "Não há operações para este ativo");
+  Account.Position->UpdateOpenPosition(Open(100, 10, 1));
+  EXPECT_TRUE(CanZero());
+
+  TRoteamentoOrder& order = Zero();
+  EXPECT_FALSE(CanZero());
+  EXPECT_FALSE(Stock().CanAbortZeroOrder());
+  m_nEvents = 10;
+  KrellOrderRec report = Order("z", kSell, {}, 100);
+  report.Status = TKrellOrderStatus::New;
+  Report(order, report);  // its first report says only that it is there
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(Stock().CanAbortZeroOrder(), "z");
+
+  Report(order, Order("z", kSell, {Trade(100, 10)}));  // event 12
+  EXPECT_FALSE(CanZero());                             // the position is still the old one
+  Account.Position->UpdateOpenPosition(Open(100, 10, 11));
+  EXPECT_FALSE(CanZero());
+  Account.Position->UpdateOpenPosition(Open(0, 0, 12));
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(m_strMessage, "Não há posição para este ativo");
+  Account.Position->UpdateOpenPosition(Open(100, 10, 13));  // opened anew
+  EXPECT_TRUE(CanZero());
+}
+
+TEST_F(PositionZero, IsFreeAgainOnceAnOrderEndedWithoutATrade) {
+  Account.Position->UpdateOpenPosition(Open(100, 10, 5));
+  TRoteamentoOrder& order = Zero();
+  m_nEvents = 10;
+  KrellOrderRec report = Order("z", kSell, {}, 100);
+  report.Status = TKrellOrderStatus::Rejected;
+  report.dtCloseDate = Events.dtNow;
+  Report(order, report);
+  EXPECT_TRUE(CanZero());
+
+  Account.Position->AddZeroPositionOrder(order);
+  EXPECT_FALSE(CanZero());
+  Account.Position->DeleteOrder(order, true);
+  EXPECT_TRUE(CanZero());
+}
+
+TEST_F(PositionZero, IsNotHeldUpByTheDayBefore) {
+  Account.Position->UpdateOpenPosition(Open(100, 10, 5));
+  TRoteamentoOrder& order = Zero();
+  m_nEvents = 10;
+  Report(order, Order("z", kSell, {Trade(100, 10)}));
+  Events.dtNow += 1;
+  Account.Position->DateChanged();
+  Account.Position->UpdateOpenPosition(Open(100, 10, 1));
+  EXPECT_TRUE(CanZero());
+}
+
+TEST_F(PositionZero, FollowsTheLastAwaitedCancel) {
+  Account.Position->UpdateOpenPosition(Open(100, 10, 5));
+  const KrellOrderRec working = Order("a", kSell, {}, 10);
+  Account.Report(working);
+  Stock().AddToPendingCancelResponse("a");
+  Stock().AddToPendingCancelResponse("a");
+  Stock().SetPendingOrder(ZeroOrderRec{.AssetID = kStock});
+  EXPECT_FALSE(CanZero());
+  Account.bPendingCancels = true;  // and more to cancel
+  KrellOrderRec cancelled = Order("a", kSell, {}, 10);
+  cancelled.Status = TKrellOrderStatus::Canceled;
+  cancelled.dtCloseDate = Events.dtNow;
+  Account.Report(cancelled);
+  EXPECT_EQ(Events.lstZeros.size(), 0);
+  Account.bPendingCancels = false;
+  Account.Report(cancelled);
+  Account.Report(cancelled);
+  ASSERT_EQ(Events.lstZeros.size(), 1);
+  EXPECT_EQ(Events.lstZeros[0].AssetID, kStock);
+  EXPECT_TRUE(CanZero());
+}
+
+}  // namespace
+}  // namespace kestro::test
