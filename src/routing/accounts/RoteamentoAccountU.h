@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -95,6 +96,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TRoteamentoOrder* NewMessageResult(const KrellMessageResultRec& MessageResult);
 
   // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
+
+  // How long the server may take to tell of an order before that counts as lost. Changed by tests alone.
+  static inline constinit std::chrono::milliseconds ConfirmationTime{60'000};
 
   void RequestOrderHistory();
   void RequestedOrderHistory(TDateTime a_dtRef);  // the broker has asked for that day

@@ -1,0 +1,462 @@
+// Which days of orders and trades an account has, how it asks for the others, and how it finds out that
+// something is missing.
+
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/DataSerieRecords.h"
+#include "records/RecordText.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/client/RoutingRequests.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/RoutingLock.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kMostDaysPerRequest = 8;
+constexpr TDateTime kFirstDay = 34'335;  // 1994
+
+int64_t DayOf(TDateTime date) { return static_cast<int64_t>(DatePartOf(date)); }
+
+// 0 before the server has told its time.
+TDateTime ServerClock() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  return events ? events->ServerClock(false) : 0;
+}
+int64_t Today() {
+  const TDateTime clock = ServerClock();
+  return DayOf(clock > 0 ? clock : GetSynchronizedNow());
+}
+
+TDateTime YearBefore(TDateTime date) {
+  const int year = YearOfDate(date) - 1, month = MonthOfDate(date);
+  return MakeDateTime(year, month, std::min(DayOfDate(date), DaysInMonthOf(year, month)));
+}
+
+bool IsWithin(TDateTime date, TDateTime start, TDateTime end) {
+  return CompareDateTimeMs(date, start) >= 0 && CompareDateTimeMs(date, end) <= 0;
+}
+
+}  // namespace
+
+// ---- Requests
+
+void TRoteamentoAccount::AddWindow(const TOrderRequestRec& window) {
+  // What repairs the orders of today comes first, behind the one that is on its way.
+  const bool isBusy =
+      !m_lstDatesPending.empty() && m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested;
+  m_lstDatesPending.insert(window.bRestore ? m_lstDatesPending.begin() + isBusy : m_lstDatesPending.end(),
+                           window);
+  RequestOrders();
+}
+
+void TRoteamentoAccount::RequestOrderHistory() {
+  const TDateTime clock = ServerClock(), now = clock > 0 ? clock : GetSynchronizedNow();
+  if (clock <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
+  const bool isWhole = m_bRestoreOrders || clock <= 0;
+  m_bWaitingHistory = true;
+  AddWindow({.dtStart = isWhole ? DatePartOf(now) : GetLastOrderUpdate(),
+             .dtEnd = DayEndOfDate(now),
+             .bRestore = m_bRestoreOrders});
+}
+
+void TRoteamentoAccount::RequestedOrderHistory(TDateTime a_dtRef) {
+  m_lstDatesPending.push_back({.dtStart = DatePartOf(a_dtRef),
+                               .dtEnd = DayEndOfDate(a_dtRef),
+                               .orsStatus = TOrderRequestStatus::orsRequested});
+}
+
+void TRoteamentoAccount::RequestReplayHistory() { AddWindow({.bReplay = true, .bHistory = true}); }
+
+KrellOrderHistoryRec TRoteamentoAccount::HistoryRequest() {
+  return {.nBrokerID = m_nCorretoraID,
+          .strAccountID = m_strAccountID,
+          .nMessageID = m_Corretora.GetNewMessageID(m_strAccountID)};
+}
+KrellTradeHistoryRec TRoteamentoAccount::TradeRequest() {
+  return {.nBrokerID = m_nCorretoraID,
+          .strAccountID = m_strAccountID,
+          .nMessageID = m_Corretora.GetNewMessageID(m_strAccountID)};
+}
+
+// One window at a time is at the server; the next one leaves when its answer has come.
+void TRoteamentoAccount::RequestOrders() {
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (!feed) return;
+  if (!m_lstDatesPending.empty() && m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsPending) {
+    TOrderRequestRec& window = m_lstDatesPending.front();
+    window.orsStatus = TOrderRequestStatus::orsRequested;
+    if (!window.bReplay && DayOf(window.dtEnd) >= Today()) m_nClockHistoryAsked = HighResNowNs();
+    KrellOrderHistoryRec request = HistoryRequest();
+    request.dtStart = window.bHistory ? DatePartOf(window.dtStart) : window.dtStart;
+    request.dtEnd = window.bHistory && !window.bReplay ? DayEndOfDate(window.dtEnd) : window.dtEnd;
+    request.bReplay = window.bReplay;
+    request.bHistory = window.bHistory;
+    const IRoutingEvents* const events = g_RoutingEvents;
+    request.bPriority = events && events->IsAccountUsed(GetAccountDescription());
+    if (g_bLogRotOptional) {
+      LogRotOptional(RecordText(
+          "TRoteamentoAccount.RequestOrders : Corretora=", CorretoraName(), " BrokerID=", m_nCorretoraID,
+          " Conta=", m_strAccountID, " Start=", DateToLogString(request.dtStart),
+          " End=", DateToLogString(request.dtEnd), " History=", window.bHistory, " Replay=", window.bReplay));
+    }
+    RoteamentoOrderHistory(*feed, std::move(request));
+  }
+  if (m_bHighPriority) RoteamentoIncreaseHistoryPriority(*feed, HistoryRequest());
+}
+
+void TRoteamentoAccount::RequestTradeHistory() {
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (!feed) return;
+  KrellTradeHistoryRec request = TradeRequest();
+  request.dtDate = m_bRestoreTrades ? 0 : GetLastTradeUpdate();
+  LogRoteamento(RecordText("TRoteamentoAccount.RequestTradeHistory : Corretora=", CorretoraName(),
+                           " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID,
+                           " Date=", DateToLogString(request.dtDate)));
+  RoteamentoTradeHistory(*feed, std::move(request));
+}
+
+void TRoteamentoAccount::RequestSubAccounts() {
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (feed && HasSubAccounts()) RoteamentoRequestSubAccounts(*feed, HistoryRequest());
+}
+
+void TRoteamentoAccount::RequestActiveOCOStrategies() {
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (!feed || !m_bCanRequestData || !m_Corretora.HasOCOSupport()) return;
+  LogRoteamento(RecordText("TRoteamentoAccount.RequestActiveOCOStrategies : Corretora=", CorretoraName(),
+                           " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID));
+  RoteamentoRequestActiveOCOStrategies(*feed, HistoryRequest());
+}
+
+// ---- Orders
+
+bool TRoteamentoAccount::IsRestoring() const {
+  return !m_lstDatesPending.empty() && m_lstDatesPending.front().bRestore &&
+         m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested;
+}
+
+bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
+  const int64_t today = Today();
+  const bool isReplay = History.ResultType == TReportEndType::ReplayFinal;
+  const bool isEndAll = History.ResultType == TReportEndType::OrderHistoryEndAll;
+  bool isNews = std::exchange(m_bFirstNotify, false);
+
+  // Without a window that is on its way the server speaks of today by itself.
+  TOrderRequestRec window{.dtStart = static_cast<TDateTime>(today), .dtEnd = static_cast<TDateTime>(today)};
+  if (!m_lstDatesPending.empty() &&
+      m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested) {
+    window = m_lstDatesPending.front();
+    m_lstDatesPending.erase(m_lstDatesPending.begin());
+    isNews = true;
+  } else if (isEndAll) {
+    window.dtStart = m_Corretora.LastConsistent();
+  }
+  const bool coversToday = !isReplay && !window.bReplay && (!window.bHistory || DayOf(window.dtEnd) >= today);
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText(
+        "TRoteamentoAccount.OrderHistory: Corretora=\"", CorretoraName(), "\" BrokerID=", m_nCorretoraID,
+        " Conta=", m_strAccountID, " SubConta=", m_strSubAccountID,
+        " Start=", DateToLogString(window.dtStart), " End=", DateToLogString(window.dtEnd),
+        " ResultType=", ReportEndTypeToString(History.ResultType), " WaitingHistory=", m_bWaitingHistory,
+        " Roteamento.ServerClock=", today, " FirstNotify=", isNews));
+  }
+
+  static const std::vector<KrellOrderRec> kNone;
+  if (isReplay) {
+    isNews |= ProcessReplayOrders(History.lstOrderReplay);
+  } else {
+    if (window.bHistory && !window.bReplay) {
+      for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
+        m_lstDatesRequested.insert(day);
+    }
+    isNews |= ProcessTodayOrders(isEndAll ? kNone : History.lstOrderToday, coversToday && !isEndAll,
+                                 window.bRestore);
+    isNews |= ProcessHistoryOrders(isEndAll ? kNone : History.lstOrderHistory);
+  }
+  if (coversToday) {
+    m_lstDatesRequested.insert(today);
+    m_bWaitingHistory = m_bHighPriority = false;
+    if (window.bRestore) {
+      m_bRestoreOrders = false;
+    } else {
+      AskOrderChecksum();
+    }
+    for (const KrellOrderRec& report : std::exchange(m_lstPendingOrderFull, {})) {
+      LogRotOptional("TRoteamentoAccount.OrderHistory : RestoreOrders - Ordem atualizada : ClOrdID=" +
+                     report.strClOrdID);
+      NewOrderFull(report);
+      isNews = true;
+    }
+    isNews |= TellLostOrders();
+    if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
+  }
+  RequestOrders();
+  return isNews;
+}
+
+void TRoteamentoAccount::AskOrderChecksum() {
+  if (IDataFeedManager* const feed = g_DataFeeder) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
+}
+
+void TRoteamentoAccount::ClearTodayOrders() {
+  if (IWalletManager* const wallets = g_WalletManager) wallets->RestoreTradesByAccID(m_strAccountID);
+  // The server cannot know yet what was sent a moment ago.
+  std::vector<std::unique_ptr<TRoteamentoOrder>> unreported;
+  for (TRoteamentoOrder* const order : UnreportedOrders()) unreported.push_back(TOrderList::Remove(*order));
+  m_lstOrdersToday.Clear();
+  if (m_Position) m_Position->ClearOrders(false);
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearOrders(false);
+  for (auto& order : unreported) UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
+}
+
+bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday,
+                                            bool bRestore) {
+  if (bReplaceToday) {
+    if (bRestore) {
+      ClearTodayOrders();
+    } else {
+      ClearZeroOrders(false);
+    }
+    ClearCancelThenZero();
+  }
+  bool isNews = bRestore;
+  for (const KrellOrderRec& report : lstOrders) {
+    const auto [order, type, oldBrokerage, isChanged] = MergeReport(m_lstOrdersToday, report);
+    if (type == TOrderUpdateType::outUpdate) VerifyWaitingToCancel(report);
+    if (!isChanged) continue;
+    isNews = true;
+    if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*order);
+    UpdatePositions(*order, oldBrokerage, true);
+  }
+  if (bRestore && m_Position && !lstOrders.empty()) {
+    m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");
+    m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.ProcessTodayOrders");
+    RefreshAccountBrokerage();
+    RequestActiveOCOStrategies();
+  }
+  return isNews;
+}
+
+bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders) {
+  for (const KrellOrderRec& report : lstOrders) MergeReport(m_lstOrdersHistory, report);
+  return !lstOrders.empty();
+}
+
+bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders) {
+  const bool isNews = !lstOrders.empty() || !m_lstOrdersReplay.Empty();
+  m_lstOrdersReplay.Clear();
+  if (m_Position) m_Position->ClearReplay();
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearReplay();
+  for (const KrellOrderRec& report : lstOrders) {
+    if (!IsWanted(report.AssetID)) continue;
+    const TMerged merged = MergeReport(m_lstOrdersReplay, report);
+    UpdatePositions(*merged.Order, merged.curOldBrokerage, true);
+  }
+  return isNews;
+}
+
+// ---- Checksums
+
+bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum) {
+  const uint32_t local = m_lstOrdersToday.Checksum();
+  if (Checksum.nChecksum == local) return false;
+  const bool hasOrders = Checksum.nChecksum != 0 || Checksum.nOrderCount > 0;
+  if (hasOrders) {
+    m_bRestoreOrders = true;
+    RequestOrderHistory();
+  } else {
+    ProcessTodayOrders({}, true, true);
+    m_bWaitingHistory = false;
+  }
+  LogRoteamento(RecordText("TRoteamentoAccount.OrderChecksum : Checksum error - ",
+                           hasOrders ? "REQUEST" : "CLEAR", " Corretora=", CorretoraName(),
+                           " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID, " Local=", local,
+                           " CheckSrv=", Checksum.nChecksum, " CountSrv=", Checksum.nOrderCount));
+  return !hasOrders;
+}
+
+std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnreportedOrders() const {
+  std::vector<TRoteamentoOrder*> orders;
+  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    if (!order.IsReported()) orders.push_back(&order);
+  }
+  return orders;
+}
+
+// An order that the server does not know a minute after it was sent got lost on its way. It is never sent
+// again: whether to do so is up to the user.
+bool TRoteamentoAccount::TellLostOrders() {
+  std::vector<TRoteamentoOrder*> orders = UnreportedOrders();
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count();
+  const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
+    return m_nClockHistoryAsked - order->ClockLastStatus() < limit;
+  });
+  for (TRoteamentoOrder* const order : orders) {
+    TOrderList::Update(*order, [&] { order->SetNotCreated(); });
+    UpdatePositions(*order, {}, true);
+    RemovePendingCancelOrder(*order);
+    UpdateAssetCancelOrders(*order);
+    LogRoteamento(RecordText("TRoteamentoAccount.TellLostOrders : BrokerID=", m_nCorretoraID,
+                             " Conta=", m_strAccountID, " MessageID=", order->MessageID(), " KestroID=",
+                             order->KestroID(), " Status=", KrellOrderStatusToString(order->Status())));
+    if (IRoutingEvents* const events = g_RoutingEvents) events->RefreshOrderStatus(&m_Corretora, this, order);
+  }
+  if (young > 0 && !m_tmrConfirmation) {
+    m_tmrConfirmation = std::make_unique<TKestroTimer>(
+        "TRoteamentoAccount.m_tmrConfirmation", static_cast<uint32_t>(ConfirmationTime.count()) + 1, [this] {
+          TRoutingGuard guard(g_RoutingLock);
+          m_tmrConfirmation.reset();
+          if (!UnreportedOrders().empty()) RequestOrderHistory();
+        });
+  }
+  return !orders.empty();
+}
+
+void TRoteamentoAccount::TradeChecksum(const KrellTradeHistoryChecksumRec& Checksum) {
+  const uint32_t local = TradesChecksum(Checksum.nCount);
+  const bool isSame = local == Checksum.nChecksum;
+  LogRoteamento(RecordText("TRoteamentoAccount.TradeChecksum : Checksum ", isSame ? "OK" : "error",
+                           " - Corretora=", CorretoraName(), " BrokerID=", m_nCorretoraID,
+                           " Conta=", m_strAccountID, " Local=", local, " Server=", Checksum.nChecksum,
+                           " CountLocal=", m_lstTrades.size(), " CountServ=", Checksum.nCount));
+  if (isSame) {
+    if (IWalletManager* const wallets = g_WalletManager)
+      wallets->RefreshWalletTradeList(GetAccountDescription(), m_lstTrades);
+    return;
+  }
+  m_bRestoreTrades = true;
+  RequestTradeHistory();
+  SendStatistic(TStatisticType::stKrellTradesChecksum, m_strAccountID + "_" + IdToStr(m_nCorretoraID),
+                std::to_string(local) + "_" + std::to_string(Checksum.nChecksum),
+                std::to_string(m_lstTrades.size()) + "_" + std::to_string(Checksum.nCount));
+}
+
+void TRoteamentoAccount::UpdateProtocolVersion(uint8_t nProtocolVersion) {
+  for (TOrderList* const list : {&m_lstOrdersToday, &m_lstOrdersHistory, &m_lstOrdersReplay})
+    list->UpdateProtocolVersion(nProtocolVersion);
+}
+
+// ---- Trades
+
+bool TRoteamentoAccount::TradeHistory(KrellTradeHistoryListRec History) {
+  const size_t before = m_lstTrades.size();
+  const bool isRestored = std::exchange(m_bRestoreTrades, false);
+  if (isRestored) m_lstTrades.clear();
+  const bool isNew = !History.lstTrades.empty();
+  std::ranges::move(History.lstTrades, std::back_inserter(m_lstTrades));
+  const bool isNews = isRestored || isNew || (m_Position && m_Position->TradesCount() != m_lstTrades.size());
+  if (isNews && m_Position) {
+    m_Position->ClearHistoryTrades("TRoteamentoAccount.TradeHistory1");
+    m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.TradeHistory1");
+  }
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText("TRoteamentoAccount.TradeHistory : BrokerID=", History.nBrokerID,
+                              " Conta=", History.strAccount, " TotalCountBeforeAdd=", before,
+                              " TotalCountAfterAdd=", m_lstTrades.size(), " Restored=", isRestored));
+  }
+  if (IWalletManager* const wallets = g_WalletManager)
+    wallets->RefreshWalletTradeList(GetAccountDescription(), m_lstTrades);
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (feed && !isRestored) RoteamentoRequestTradeChecksum(*feed, TradeRequest());
+  return isNews;
+}
+
+// ---- Orders of an interval
+
+bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd, std::string_view strOrigem) {
+  if (IsEmptyDate(dtStart)) {
+    dtStart = YearBefore(CurrentDate());
+  } else {
+    dtStart = std::max(dtStart, kFirstDay);
+  }
+  // The orders of today come by themselves once they were asked for, and there are none of tomorrow.
+  const int64_t today = Today(), first = DayOf(dtStart), last = std::min(DayOf(dtEnd), today);
+  std::vector<int64_t> missing;
+  for (int64_t day = first; day <= last; ++day) {
+    if (!m_lstDatesRequested.contains(day) && (day < today || day == first)) missing.push_back(day);
+  }
+  m_bHighPriority = !missing.empty();
+  if (missing.empty()) return true;
+  if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return false;
+
+  if (missing.back() != last && !m_lstDatesRequested.contains(last)) missing.push_back(last);
+  for (const int64_t day : missing) {
+    const auto isIn = [&](const TOrderRequestRec& window) {
+      return !window.bReplay && DayOf(window.dtStart) <= day && day <= DayOf(window.dtEnd);
+    };
+    if (std::ranges::any_of(m_lstDatesPending, isIn)) continue;
+    TOrderRequestRec* const previous = m_lstDatesPending.empty() ? nullptr : &m_lstDatesPending.back();
+    const bool goesOn = previous && previous->bHistory && !previous->bReplay &&
+                        previous->orsStatus == TOrderRequestStatus::orsPending &&
+                        DayOf(previous->dtEnd) + 1 == day &&
+                        day - DayOf(previous->dtStart) < kMostDaysPerRequest;
+    if (goesOn) {
+      previous->dtEnd = static_cast<TDateTime>(day);
+    } else {
+      const auto date = static_cast<TDateTime>(day);
+      m_lstDatesPending.push_back({.dtStart = date, .dtEnd = date, .bHistory = true});
+    }
+  }
+  SendStatistic(TStatisticType::stRequestOrdersHistory, strOrigem, std::to_string(DayOf(dtEnd) - first));
+  RequestOrders();
+  return false;
+}
+
+bool TRoteamentoAccount::EnumerateOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd,
+                                                   std::string_view a_strOrigem,
+                                                   const TOrderFilter& a_Predicate) {
+  if (!HasOrdersInInterval(DatePartOf(a_dtStart), DayEndOfDate(a_dtEnd), a_strOrigem)) return false;
+  std::unordered_set<std::string_view> seen;
+  std::unordered_set<TLocalOrderID> seenLocal;  // those that have no other id yet
+  const auto offer = [&](const TOrderList& list, auto&& isWanted) {
+    for (TRoteamentoOrder& order : list.Orders()) {
+      const bool isKnown =
+          order.ClOrdID().empty() ? seenLocal.contains(order.KestroID()) : seen.contains(order.ClOrdID());
+      if (isKnown || !isWanted(order)) continue;
+      bool isAccepted = true, goesOn = true;
+      a_Predicate(order, isAccepted, goesOn);
+      if (!goesOn) return false;
+      if (!isAccepted) continue;
+      if (order.ClOrdID().empty()) {
+        seenLocal.insert(order.KestroID());
+      } else {
+        seen.insert(order.ClOrdID());
+      }
+    }
+    return true;
+  };
+  const auto isWithin = [&](const TRoteamentoOrder& order) {
+    return IsWithin(order.Date(), a_dtStart, a_dtEnd) || IsWithin(order.CloseDate(), a_dtStart, a_dtEnd);
+  };
+  const bool wantsHistory = CompareDateTimeMs(a_dtStart, ServerClock()) < 0;
+  (void)((!wantsHistory || offer(m_lstOrdersHistory, isWithin)) &&
+         offer(m_lstOrdersReplay, [](const TRoteamentoOrder&) { return true; }) &&
+         offer(m_lstOrdersToday, [&](const TRoteamentoOrder& order) {
+           return isWithin(order) || (!order.IsClosed() && CompareDateTimeMs(order.Date(), a_dtEnd) <= 0);
+         }));
+  return true;
+}
+
+std::optional<std::vector<TRoteamentoOrder*>> TRoteamentoAccount::GetOrdersInInterval(
+    TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem, int64_t a_nTaskID) {
+  std::vector<TRoteamentoOrder*> orders;
+  const auto collect = [&](TRoteamentoOrder& order, bool& isAccepted, bool&) {
+    isAccepted = a_nTaskID == -1 || order.TaskID() == a_nTaskID;
+    if (isAccepted) orders.push_back(&order);
+  };
+  if (!EnumerateOrdersInInterval(DatePartOf(a_dtStart), DayEndOfDate(a_dtEnd), a_strOrigem, collect))
+    return std::nullopt;
+  return orders;
+}
+
+}  // namespace kestro

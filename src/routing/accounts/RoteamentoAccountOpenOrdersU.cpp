@@ -1,0 +1,102 @@
+// What an account still has open in an asset, and how cancelling before closing ends.
+
+#include <algorithm>
+
+#include "logging/LogU.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/accounts/OpenOrders.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/RoutingAssets.h"
+
+namespace kestro {
+namespace {
+
+bool IsOnSide(const TRoteamentoOrder& order, TKrellOrderSide side) {
+  return side == TKrellOrderSide::Unknown || order.Side() == side;
+}
+bool IsInWallet(const TRoteamentoOrder& order, int64_t nWalletID) {
+  return nWalletID == 0 || order.WalletID() == nWalletID;
+}
+
+}  // namespace
+
+int64_t TRoteamentoAccount::GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                                              int64_t WalletID) const {
+  return SumOpenOrders(ListOf(AssetID), AssetID, Side,
+                       [&](const TRoteamentoOrder& order) { return IsInWallet(order, WalletID); });
+}
+
+int64_t TRoteamentoAccount::GetTotalOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
+                                                int64_t WalletID) const {
+  return CountOpenOrders(ListOf(AssetID), AssetID, Side,
+                         [&](const TRoteamentoOrder& order) { return IsInWallet(order, WalletID); });
+}
+
+bool TRoteamentoAccount::HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
+                                        int64_t WalletID) const {
+  return std::ranges::any_of(ListOf(AssetID).OpenOrders(), [&](const TRoteamentoOrder& order) {
+    return IsInWallet(order, WalletID) && IsOnSide(order, Side) && (!bOnlyOCO || order.IsOCO()) &&
+           IsOpenStatus(order.Status()) && order.Status() != TKrellOrderStatus::ScheduledOrder &&
+           IsSameRoutingAsset(order.AssetID(), AssetID);
+  });
+}
+
+bool TRoteamentoAccount::GetHasOpensOrders(const TAssetIdentifier& AssetID) const {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  if (exchanges && exchanges->IsRerize(AssetID.nBolsa))
+    return GetQtdOpensOrders(AssetID, TKrellOrderSide::Unknown, 0) != 0;
+  return std::ranges::any_of(ListOf(AssetID).OpenOrders(), [&](const TRoteamentoOrder& order) {
+    return IsOpenStatus(order.Status()) && order.LeavesQtd() != 0 &&
+           IsSameRoutingAsset(order.AssetID(), AssetID);
+  });
+}
+
+// ---- Cancelling before closing
+
+bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const {
+  return std::ranges::any_of(m_lstWaitingToCancelOrders, [&](const TOrderIDs& waiting) {
+    return waiting.AssetID == AssetID && (nWalletID == 0 || waiting.nWalletID == nWalletID);
+  });
+}
+
+void TRoteamentoAccount::ClearCancelThenZero() {
+  m_lstWaitingToCancelOrders.clear();
+  m_strPasswordToCancel = {};
+  m_strSubAccoToCancel.clear();
+  m_ostOrderSourceToCancel = {};
+}
+
+void TRoteamentoAccount::AbortCancelThenZero(const TRoteamentoOrder& Order) {
+  if (Order.IsClosed()) return;
+  TRoteamentoAccountAsset* const asset = AssetToCancel(Order.AssetID());
+  std::string reason;
+  if (m_lstWaitingToCancelOrders.empty() && !(asset && asset->HasPendingCancel(reason))) return;
+  ClearCancelThenZero();
+  if (asset) asset->ClearCancelThenZero();
+  LogRoteamento("TRoteamentoAccount.AbortCancelThenZero : AbortingCancelThenZero : ClOrdId=" +
+                Order.ClOrdID());
+}
+
+void TRoteamentoAccount::ClearZeroOrders(bool bPasswordError) {
+  if (m_Position) m_Position->ClearZeroOrders(bPasswordError);
+  for (const auto& subAccount : m_dctSubAccounts.Values())
+    subAccount->Position()->ClearZeroOrders(bPasswordError);
+}
+
+// ---- Special-order strategies
+
+OrderStrategyRecord* TRoteamentoAccount::GetStrategy(std::string_view strSubAccountID,
+                                                     std::string_view strClOrdID, int64_t nStrategyID,
+                                                     TMessageID nMessageID) {
+  const auto found = std::ranges::find_if(m_lstOCOStrategies, [&](const OrderStrategyRecord& strategy) {
+    const SpecialOrderRec& start = strategy.StartOrder;
+    return strategy.strAccountID == m_strAccountID && strategy.strSubAccountID == strSubAccountID &&
+           ((nStrategyID != -1 && nStrategyID == strategy.nStrategyID) ||
+            (!strClOrdID.empty() && strClOrdID == start.strClOrdID) ||
+            (nMessageID != TMessageID::None && nMessageID == start.nMessageID));
+  });
+  return found != m_lstOCOStrategies.end() ? &*found : nullptr;
+}
+
+}  // namespace kestro

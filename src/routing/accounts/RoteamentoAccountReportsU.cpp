@@ -1,0 +1,228 @@
+// What the server says of single orders: reports and the results of requests.
+
+#include <algorithm>
+
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "marketdata/IReplayManager.h"
+#include "records/DataSerieRecords.h"
+#include "records/RecordText.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingTexts.h"
+
+namespace kestro {
+namespace {
+
+using enum TKrellOrderStatus;
+
+constexpr uint8_t kNoPositionMode = 105;  // the reason of a rejection: how positions are held is not set up
+constexpr int64_t kSlowReport = 500'000;  // ns
+
+std::string OriginAndType(const TRoteamentoOrder& order) {
+  return OrderSourceTypeToString(order.LastUserOrigin()) + " - " + KrellOrderTypeToString(order.TipoOrdem());
+}
+
+bool IsRejection(const KrellOrderRec& report) {
+  return report.Status == Rejected || report.ExecType == TKrellExecType::Rejected ||
+         report.ExecType == TKrellExecType{32} || report.ExecType == TKrellExecType::RequestRejected;
+}
+
+}  // namespace
+
+// ---- Reports
+
+TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::NewOrderFull(const KrellOrderRec& KrellOrder) {
+  TOrderUpdate update;
+  CallTimed("TRoteamentoAccount.NewOrderFull", kSlowReport, PerformanceLogType::pltRoteamento, [&] {
+    if (IsRestoring()) {
+      m_lstPendingOrderFull.push_back(KrellOrder);
+      LogRotOptional("TRoteamentoAccount.NewOrderFull : RestoreOrders - Execução postergada : ClOrdID=" +
+                     KrellOrder.strClOrdID);
+    } else if (IsWanted(KrellOrder.AssetID)) {
+      update = ApplyReport(KrellOrder);
+    }
+  });
+  return update;
+}
+
+// Orders of a replay live as long as that.
+bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
+  if (&ListOf(AssetID) != &m_lstOrdersReplay) return true;
+  const IReplayManager* const replays = g_ReplayManager;
+  return replays && replays->HasActiveReplay(AssetID, false);
+}
+
+TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
+                                                            const KrellOrderRec& KrellOrder) {
+  TRoteamentoOrder* const order = list.Find(KrellOrder.strClOrdID, KrellOrder.nMessageID,
+                                            KrellOrder.nKestroID, KrellOrder.dtCreationDate);
+  if (!order)
+    return {
+        &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder)), TOrderUpdateType::outNew, {}, true};
+  const Currency brokerage = order->Brokerage();
+  const uint32_t checksum = order->Checksum();
+  TOrderList::Update(*order, [&] { order->UpdateOrder(KrellOrder); });
+  return {order, TOrderUpdateType::outUpdate, brokerage, order->Checksum() != checksum};
+}
+
+TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrderRec& KrellOrder) {
+  const auto [order, type, oldBrokerage, isChanged] = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder);
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText(
+        "TRoteamentoAccount.NewOrderFull : ", type == TOrderUpdateType::outNew ? "New" : "Update",
+        " : BrokerID=", KrellOrder.nBrokerID, " Conta=", KrellOrder.strAccountID,
+        " Wallet=", KrellOrder.nWalletID, " Subconta=", KrellOrder.strSubAccountID,
+        " ClOrdID=", KrellOrder.strClOrdID, " MessageID=", KrellOrder.nMessageID,
+        " KestroID=", KrellOrder.nKestroID, " Validade=", GetValidityText(KrellOrder.Validade),
+        " DataValidade=", DateToLogString(KrellOrder.dtValidityDate), " ExecType=",
+        GetOrderStatusText(KrellOrder.ExecType), " Status=", KrellOrderStatusToString(KrellOrder.Status),
+        " curOldBrokerage=", oldBrokerage, " dtSchedule=", DateToLogString(KrellOrder.dtSchedule),
+        " dtLastQueue=", DateTimeToStr(order->LastQueueEvent()), " LeavesQtd=", KrellOrder.nLeavesQtd,
+        " Origin=", OrderSourceTypeToString(KrellOrder.ostOrigin), " HedgeID=", KrellOrder.nHedgeID,
+        " cstVellundSource=", VellundSourceTypeToString(KrellOrder.cstVellundSource)));
+  }
+  UpdatePositions(*order, oldBrokerage, true);
+  if (KrellOrder.brrRejectReason == kNoPositionMode) AccountPositionConfig(KrellOrder.AssetID, true);
+
+  const bool hasTask = KrellOrder.nTaskID != -1;
+  if (hasTask && IsClosedStatus(KrellOrder.Status) &&
+      KrellOrder.ExecType == TKrellExecType::RequestRejected) {
+    LogError(RecordText("TRoteamentoAccount.NewOrderFull: VellundTaskError : TaskID=", KrellOrder.nTaskID,
+                        " strMessage=", KrellOrder.strMessage,
+                        " Origin=", OrderSourceTypeToString(KrellOrder.ostOrigin),
+                        " UserOrigin=", OrderSourceTypeToString(order->LastUserOrigin())));
+  } else if (IsRejection(KrellOrder)) {
+    SendStatistic(TStatisticType::stStatusOrders, order->TextMessage(), CorretoraName(),
+                  OriginAndType(*order));
+    ExplainRejection(*order, KrellOrder.strMessage);
+    LogError(RecordText("TRoteamentoAccount.NewOrderFull: AbortCancelThenZero with Message=",
+                        order->TextMessage(), " Origin=", OrderSourceTypeToString(order->LastUserOrigin()),
+                        " Tipo=", KrellOrderTypeToString(order->TipoOrdem())));
+    AbortCancelThenZero(*order);
+  } else if (!order->HasSendStatistic() &&
+             (KrellOrder.Status == PartiallyFilled || KrellOrder.Status == Filled)) {
+    SendStatistic(TStatisticType::stStatusOrders, "Success", CorretoraName(), OriginAndType(*order));
+    order->SetHasSendStatistic(true);
+  }
+  VerifyWaitingToCancel(KrellOrder);
+  return {order, type};
+}
+
+// Some texts of crypto exchanges tell a user little.
+void TRoteamentoAccount::ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const {
+  if (!m_bIsRerize) return;
+  TRejectionText text = AdjustInsufficientBalanceMessage(strText, Order.Side());
+  Order.SetCustomMessage(std::move(text.strCustomErrorTitle), std::move(text.strCustomMessage));
+}
+
+// ---- Results of requests
+
+TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultRec& MessageResult) {
+  if (MessageResult.ResultCode == TOrderEventStatus::InvalidWalletTransfer) {
+    if (IRoutingEvents* const events = g_RoutingEvents)
+      events->CallKrellResultCallback(MessageResult.strMessage);
+    return nullptr;
+  }
+  const auto find = [&](const TOrderList& list) {
+    return list.Find(MessageResult.strClOrdID, MessageResult.nMessageID, MessageResult.nKestroID);
+  };
+  TRoteamentoOrder* order = find(m_lstOrdersToday);
+  if (!order) order = find(m_lstOrdersReplay);
+  if (!order) return nullptr;
+
+  const Currency brokerage = order->Brokerage();
+  TOrderList::Update(*order, [&] { order->NewMessageResult(MessageResult); });
+  ExplainRejection(*order, MessageResult.strMessage);
+  if (IsRefusal(MessageResult.ResultCode)) {
+    SendStatistic(TStatisticType::stStatusOrders, MessageResult.strMessage, CorretoraName(),
+                  OriginAndType(*order));
+    UpdatePositions(*order, brokerage, false);
+    RemovePendingCancelOrder(*order);
+    UpdateAssetCancelOrders(*order);
+    AbortCancelThenZero(*order);
+    if (m_lstWaitingToCancelOrders.empty()) ClearCancelThenZero();
+    LogRoteamento(RecordText("TRoteamentoAccount.NewMessageResult Rejected : Message=",
+                             MessageResult.strMessage, " KestroID=", order->KestroID()));
+  } else if (MessageResult.ResultCode == TOrderEventStatus::SentToKrellProxy) {
+    LogRoteamento(RecordText("TRoteamentoAccount.NewMessageResult Proxy: Message=", MessageResult.strMessage,
+                             " KestroID=", order->KestroID()));
+  }
+  return order;
+}
+
+// ---- Orders that wait for a report to be cancelled
+
+bool TRoteamentoAccount::IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order) {
+  return IsSameOrder(waiting.strClOrdID, Order.ClOrdID(), waiting.nKestroID, Order.KestroID());
+}
+
+TRoteamentoAccountAsset* TRoteamentoAccount::AssetToCancel(const TAssetIdentifier& AssetID) const {
+  return m_strSubAccoToCancel.empty() ? GetPositionAsset(AssetID, 0)
+                                      : GetSubPositionAsset(m_strSubAccoToCancel, AssetID, 0);
+}
+
+void TRoteamentoAccount::VerifyWaitingToCancel(const KrellOrderRec& KrellOrder) {
+  if (m_lstWaitingToCancelOrders.empty()) return;
+  const bool isOpen = KrellOrder.dtCloseDate == 0;
+  const bool canBeCancelled =
+      KrellOrder.Status == New || KrellOrder.Status == PartiallyFilled || KrellOrder.Status == PendingNew;
+  const auto waiting = std::ranges::find_if(m_lstWaitingToCancelOrders, [&](const TOrderIDs& ids) {
+    return IsSameOrder(ids.strClOrdID, KrellOrder.strClOrdID, ids.nKestroID, KrellOrder.nKestroID);
+  });
+  TRoteamentoOrder* const order = GetOrder(KrellOrder.strClOrdID, KrellOrder.nKestroID);
+  if (waiting != m_lstWaitingToCancelOrders.end() && (canBeCancelled || !isOpen)) {
+    m_lstWaitingToCancelOrders.erase(waiting);
+    if (isOpen && order && !m_strPasswordToCancel.empty()) SendPendingCancel(KrellOrder, *order);
+  }
+  if (order) UpdateAssetCancelOrders(*order);
+  if (!m_lstWaitingToCancelOrders.empty()) return;
+  ClearCancelThenZero();
+  LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel ClearCancelThenZero : CorretoraID=",
+                           m_nCorretoraID, " AccountID=", m_strAccountID));
+}
+
+void TRoteamentoAccount::SendPendingCancel(const KrellOrderRec& KrellOrder, const TRoteamentoOrder& Order) {
+  const TOrderSourceType origin = m_ostOrderSourceToCancel == TOrderSourceType::Unknown
+                                      ? TOrderSourceType::Unknown
+                                      : TOrderSourceType::RoteamentoManager;
+  std::string error;
+  const bool isSent = m_Corretora.SendCancel(m_strAccountID, KrellOrder.strClOrdID, m_strPasswordToCancel,
+                                             origin, KrellOrder.strOperatorID, KrellOrder.nWalletID, error);
+  if (!isSent) {
+    AbortCancelThenZero(Order);
+    return;
+  }
+  LogRoteamento(RecordText(
+      "TRoteamentoAccount.VerifyWaitingToCancel SendCancel : CorretoraID=", m_nCorretoraID,
+      " AccountID=", m_strAccountID, " ClOrdID=", KrellOrder.strClOrdID, " KestroID=", KrellOrder.nKestroID,
+      " Status=", KrellOrderStatusToString(KrellOrder.Status)));
+  if (TRoteamentoAccountAsset* const asset = AssetToCancel(KrellOrder.AssetID))
+    asset->AddToPendingCancelResponse(KrellOrder.strClOrdID);
+}
+
+void TRoteamentoAccount::RemovePendingCancelOrder(const TRoteamentoOrder& Order) {
+  const auto waiting = std::ranges::find_if(m_lstWaitingToCancelOrders,
+                                            [&](const TOrderIDs& ids) { return IsOrder(ids, Order); });
+  if (waiting == m_lstWaitingToCancelOrders.end()) return;
+  m_lstWaitingToCancelOrders.erase(waiting);
+  LogRoteamento(RecordText("TRoteamentoAccount.RemovePendingCancelOrder  BrokerID=", m_nCorretoraID,
+                           " Conta=", m_strAccountID, " ClOrdID=", Order.ClOrdID(),
+                           " MessageID=", Order.MessageID(), " KestroID=", Order.KestroID(),
+                           " RemainCount=", m_lstWaitingToCancelOrders.size()));
+}
+
+void TRoteamentoAccount::UpdateAssetCancelOrders(const TRoteamentoOrder& Order) {
+  if (Order.WalletID() != 0) {
+    const TOpenPosition wallet = FindOpenPosition(Order.AccDesc(), Order.AssetID(), 0);
+    if (wallet.Asset) wallet.Asset->UpdateCancelOrders(Order);
+  }
+  if (TRoteamentoAccountAsset* const asset = AssetToCancel(Order.AssetID())) asset->UpdateCancelOrders(Order);
+}
+
+}  // namespace kestro

@@ -1,0 +1,266 @@
+// What users ask of an account: new orders, changes, cancellations, the end of a position.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "core/TranslatorU.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingTexts.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+using enum TKrellOrderStatus;
+
+std::string UserText(std::string_view key) { return TTranslator::Translate("RoteamentoAccountU", key); }
+
+TKrellOrderSide OppositeOf(TKrellOrderSide side) {
+  return side == TKrellOrderSide::Buy ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+}
+
+bool CanBeChanged(const TRoteamentoOrder& order) {
+  const TKrellOrderStatus status = order.Status();
+  return !order.IsClosed() && (status == New || status == PartiallyFilled || status == PendingNew);
+}
+bool CanBeCancelled(const TRoteamentoOrder& order) {
+  return CanBeChanged(order) || (!order.IsClosed() && order.Status() == ScheduledOrder);
+}
+
+}  // namespace
+
+// ---- Single orders
+
+TRoteamentoOrder& TRoteamentoAccount::AddLocalOrder(const KrellNewOrderRec& Order, bool bOCOExit) {
+  auto order = std::make_unique<TRoteamentoOrder>(*this, Order, bOCOExit);
+  order->SetLastUserOrigin(Order.ostOrigin);
+  return ListOf(Order.AssetID).Add(std::move(order));
+}
+
+TRoteamentoOrder* TRoteamentoAccount::AddOrderMessage(const KrellNewOrderRec& Order,
+                                                      std::string& strMessage) {
+  strMessage.clear();
+  if (!CheckOfficeSubAccount(Order.strSubAccountID, strMessage) ||
+      !CanSendOrder(Order.AssetID, Order.Side, Order.dPrice, Order.TipoOrdem, strMessage, Order.nQtd,
+                    Order.dStopPrice)) {
+    return nullptr;
+  }
+  TRoteamentoOrder& order = AddLocalOrder(Order, false);
+  UpdatePositions(order, {}, false);
+  return &order;
+}
+
+TRoteamentoOrder* TRoteamentoAccount::NewOrderOCO(const KrellNewOrderRec& Order) {
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText(
+        "TRoteamentoAccount.NewOrderOCO : New : BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID,
+        " Subconta=", Order.strSubAccountID, " ClOrdID=", Order.strClOrdID, " MessageID=", Order.nMessageID,
+        " KestroID=", Order.nKestroID, " Status=", KrellOrderStatusToString(ClientCreated)));
+  }
+  return &AddLocalOrder(Order, true);
+}
+
+TRoteamentoOrder* TRoteamentoAccount::AddOrderChange(std::string_view strClOrdID, TMessageID nMessageID,
+                                                     double dNewPrice, double dNewStopPrice, int64_t nNewQtd,
+                                                     std::string& strMessage, TOrderSourceType Origin) {
+  strMessage.clear();
+  TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
+  if (!order || !CanBeChanged(*order)) {
+    strMessage = !order              ? UserText("ErrorOrderNotFound")
+                 : order->IsClosed() ? RoutingText("ErrorOrderClosed")
+                                     : UserText("ErrorOrderInvalidStateEdit");
+    return nullptr;
+  }
+  TOrderList::Update(*order, [&] {
+    order->SetLastUserOrigin(Origin);
+    order->AddOrderChange(nMessageID, nNewQtd, dNewPrice, dNewStopPrice);
+  });
+  UpdatePositions(*order, {}, false);
+  return order;
+}
+
+bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID nMessageID,
+                                        std::string& strMessage, TOrderSourceType Origin) {
+  strMessage.clear();
+  TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
+  if (!order) {
+    strMessage = UserText("ErrorOrderNotFound");
+  } else if (order->IsClosed()) {
+    strMessage = RoutingText("ErrorOrderClosed");
+  } else if (CanBeCancelled(*order)) {
+    TOrderList::Update(*order, [&] {
+      order->SetLastUserOrigin(Origin);
+      order->AddCancel(nMessageID);
+    });
+    UpdatePositions(*order, {}, false);
+    return true;
+  } else {
+    switch (order->ExecType()) {
+      case TKrellExecType::CancelRequest:
+        LogError("TRoteamentoAccount.AddOrderCancel : Ordem já está aguardando cancelamento : " +
+                 order->ToStringShort());
+        break;
+      case TKrellExecType::ChangeRequest:
+      case TKrellExecType::BrokerSent:
+      case TKrellExecType::CreatedByKrell:
+        strMessage = "Ordem está aguardando atualização";
+        LogError("TRoteamentoAccount.AddOrderCancel : Ordem aguardando atualização : " +
+                 order->ToStringShort());
+        break;
+      default:
+        strMessage = UserText("ErrorOrderInvalidStateCancel");
+    }
+  }
+  return false;
+}
+
+void TRoteamentoAccount::AddPendingCancelOrders(const std::vector<TRoteamentoOrder*>& lstOrders,
+                                                TOrderSourceType Origin, const TSecretText& strSenha,
+                                                std::string_view strSubAccountID) {
+  if (lstOrders.empty()) return;
+  m_ostOrderSourceToCancel = Origin;
+  m_strPasswordToCancel = strSenha;
+  m_strSubAccoToCancel = strSubAccountID;
+  std::string ids;
+  for (const TRoteamentoOrder* const order : lstOrders) {
+    ids += " " + IdToStr(order->KestroID());
+    const auto isThis = [&](const TOrderIDs& waiting) { return IsOrder(waiting, *order); };
+    if (std::ranges::any_of(m_lstWaitingToCancelOrders, isThis)) continue;
+    m_lstWaitingToCancelOrders.push_back(
+        {order->ClOrdID(), order->KestroID(), order->AssetID(), order->WalletID()});
+  }
+  LogRoteamento(RecordText("TRoteamentoAccount.AddPendingCancelOrders : AccountID=", m_strAccountID,
+                           " SubAccountID=", strSubAccountID, " Feed=", FeedID(),
+                           " UserType=", GetUserTypeText(m_utUserType), " KestroID=", ids,
+                           " QtdPeding=", lstOrders.size()));
+}
+
+// ---- Positions
+
+// The position that a description means, and what it holds of an asset.
+TRoteamentoAccount::TOpenPosition TRoteamentoAccount::FindOpenPosition(const TAccountDescription& AccDesc,
+                                                                       const TAssetIdentifier& AssetID,
+                                                                       int32_t nHedgeID) const {
+  TRoteamentoBasicPosition* position = SubPosition(AccDesc.strSubAccountID);
+  if (!position) position = m_Position.get();
+  if (AccDesc.nWalletID != 0) {
+    IWalletManager* const wallets = g_WalletManager;
+    position = wallets ? wallets->GetWalletByDescription(AccDesc) : nullptr;
+    nHedgeID = 0;
+  }
+  return {position, position ? position->GetBasicAsset(AssetID, nHedgeID) : nullptr};
+}
+
+std::string TRoteamentoAccount::NoPositionText() const {
+  return m_bIsRerize ? UserText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
+}
+
+TRoteamentoOrder* TRoteamentoAccount::AddPositionOrder(const TOpenPosition& position, KrellNewOrderRec order,
+                                                       double dPrice, std::string& strMessage) {
+  if (dPrice == -1) {
+    order.dPrice = GetMarketOrderPrice(order.AssetID, order.Side);
+    order.TipoOrdem = CanSendMarketOrder(order.AssetID) ? TKrellOrderType::Market : TKrellOrderType::Limit;
+  } else {
+    order.dPrice = dPrice;
+    order.TipoOrdem = TKrellOrderType::Limit;
+  }
+  // Without a price a limit order would sell for nothing.
+  if (order.TipoOrdem == TKrellOrderType::Limit && !(order.dPrice > 0 && std::isfinite(order.dPrice))) {
+    strMessage = TTranslator::Translate("RoteamentoBasicAccountU", "ErrorOrderPriceInvalid");
+    return nullptr;
+  }
+  order.TipoStop = TKrellStopType::Unknown;
+  TRoteamentoOrder& added = AddLocalOrder(order, false);
+  position.Position->AddZeroPositionOrder(added);
+  return &added;
+}
+
+TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
+    TMessageID nMessageID, TLocalOrderID nKestroID, const TAccountDescription& AccDesc,
+    const TAssetIdentifier& AssetID, int32_t nHedgeID, std::string& strMessage,
+    TKrellTradeStrategy TradeStrategy, TOrderSourceType Origin, int64_t nQtd, TOrderValidity Validity,
+    TDateTime dtValidity, TPositionType PositionType, double dPrice) {
+  strMessage.clear();
+  if (!CheckOfficeSubAccount(AccDesc.strSubAccountID, strMessage)) return nullptr;
+  const TOpenPosition position = FindOpenPosition(AccDesc, AssetID, nHedgeID);
+  const int64_t held = position.Asset ? std::abs(position.Asset->GetQtdOpenPosition(PositionType)) : 0;
+  if (!position.Asset) {
+    strMessage = NoPositionText();
+    return nullptr;
+  }
+  if (!position.Position->CanZeroPosition(AssetID, AccDesc.nWalletID != 0 ? 0 : nHedgeID, strMessage,
+                                          PositionType))
+    return nullptr;
+  if (AccDesc.nWalletID != 0 &&
+      (position.Asset->HasZeroOrder(strMessage) || position.Asset->HasPendingCancel(strMessage))) {
+    return nullptr;
+  }
+  const int64_t quantity = nQtd == -1 ? held : std::min(nQtd, held);
+  if (quantity <= 0) {
+    strMessage = NoPositionText();
+    return nullptr;
+  }
+  return AddPositionOrder(position,
+                          {.nMessageID = nMessageID,
+                           .nKestroID = nKestroID,
+                           .strSubAccountID = AccDesc.strSubAccountID,
+                           .AssetID = AssetID,
+                           .nQtd = quantity,
+                           .Validade = Validity,
+                           .dtValidityDate = dtValidity,
+                           .Side = OppositeOf(position.Asset->GetSideOpenPosition(PositionType)),
+                           .TradeStrategy = TradeStrategy,
+                           .ostOrigin = Origin,
+                           .nWalletID = AccDesc.nWalletID,
+                           .nHedgeID = nHedgeID},
+                          dPrice, strMessage);
+}
+
+TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
+    TMessageID nMessageID, TLocalOrderID nKestroID, const TAccountDescription& AccDesc,
+    const TAssetIdentifier& AssetID, std::string& strMessage, TOrderSourceType Origin,
+    TKrellTradeStrategy TradeStrategy, int64_t nQtd, TPositionType PositionType) {
+  strMessage.clear();
+  const TOpenPosition position = FindOpenPosition(AccDesc, AssetID, 0);
+  const int64_t held = position.Asset ? std::abs(position.Asset->GetQtdOpenPosition(PositionType)) : 0;
+  if (held == 0) {
+    strMessage = NoPositionText();
+    return nullptr;
+  }
+  if (!CheckOfficeSubAccount(AccDesc.strSubAccountID, strMessage) ||
+      !position.Position->CanZeroPosition(AssetID, 0, strMessage, PositionType)) {
+    return nullptr;
+  }
+  // It closes one operation and opens another, which the limits have to allow.
+  const TKrellOrderSide side = position.Asset->GetSideOpenPosition(PositionType);
+  const auto allows = [&](TRoteamentoBasicPosition& limited) {
+    TControlRisk settings = limited.ControlRisk();
+    --settings.nOperationLimit;
+    return limited.CanSendOrderControlRisk(AssetID, side, strMessage, settings, PositionType, 0, 0);
+  };
+  if (!allows(*position.Position) || (AccDesc.nWalletID != 0 && m_Position && !allows(*m_Position))) {
+    strMessage = UserText("ReverseControlRisk");
+    return nullptr;
+  }
+  return AddPositionOrder(position,
+                          {.nMessageID = nMessageID,
+                           .nKestroID = nKestroID,
+                           .strSubAccountID = AccDesc.strSubAccountID,
+                           .AssetID = AssetID,
+                           .nQtd = nQtd == -1 ? 2 * held : nQtd,
+                           .Validade = m_Corretora.HasValidity(AssetID.nBolsa, TOrderValidity::GoodTillCancel)
+                                           ? TOrderValidity::GoodTillCancel
+                                           : TOrderValidity::Day,
+                           .Side = OppositeOf(side),
+                           .TradeStrategy = TradeStrategy,
+                           .ostOrigin = Origin,
+                           .nWalletID = AccDesc.nWalletID},
+                          -1, strMessage);
+}
+
+}  // namespace kestro

@@ -1,0 +1,158 @@
+#include "routing/accounts/RoteamentoAccountU.h"
+
+#include <utility>
+
+#include "core/Text.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/RoutingSettings.h"
+#include "routing/rules/RoutingTexts.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kMostLoggedAccounts = 100;
+constexpr int64_t kSlowStart = 1'000'000'000;  // ns
+
+}  // namespace
+
+// ---- Life
+
+TRoteamentoAccount::TRoteamentoAccount(IAccountBroker& Corretora, std::string strAccountID,
+                                       std::string strTitular, TUserType utUserType, uint8_t pcCurrency,
+                                       std::vector<uint8_t> lstAllowExchanges)
+    : TRoteamentoBasicAccount(Corretora, {.strAccountID = std::move(strAccountID),
+                                          .strSubAccountID = {},
+                                          .strTitular = std::move(strTitular),
+                                          .strSubTitular = {},
+                                          .utUserType = utUserType,
+                                          .pcCurrency = pcCurrency,
+                                          .lstAllowExchanges = std::move(lstAllowExchanges)}) {
+  g_bLogRotOptional = ++g_nRoteamentoAccountCount <= kMostLoggedAccounts;
+}
+
+TRoteamentoAccount::~TRoteamentoAccount() {
+  Close();
+  --g_nRoteamentoAccountCount;
+}
+
+void TRoteamentoAccount::Init() {
+  CallTimed("TRoteamentoAccount.Create : ", kSlowStart, PerformanceLogType::pltKestro, [&] {
+    TRoteamentoBasicAccount::Init();
+    LoadFromReg();
+    LogRoteamento(RecordText("TRoteamentoAccount.Create : ", IdentityText(), " Currency=", AccCurrencyStr(),
+                             " Visible=", m_bVisible, " Allowed=", AllowedText()));
+    if (IRoutingEvents* const events = g_RoutingEvents) events->CheckPendingExposure(*this);
+  });
+}
+
+void TRoteamentoAccount::Close() {
+  if (!m_Position) return;
+  LogRoteamento(
+      RecordText("TRoteamentoAccount.Destroy : ", IdentityText(), " CanSave=", m_bCanSave,
+                 " SubAccountCount=", m_dctSubAccounts.Count(), " PendingListPosition=",
+                 m_lstPendingListPosition.empty() ? "nil" : std::to_string(m_lstPendingListPosition.size())));
+  if (!m_lstPendingOrderFull.empty()) {
+    LogError("TRoteamentoAccount.Destroy : lstPendingOrderFull não vazia - Ordens pendentes=" +
+             std::to_string(m_lstPendingOrderFull.size()));
+  }
+  // Positions look at orders and at their account while they go.
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Close();
+  TRoteamentoBasicAccount::Close();
+}
+
+std::string TRoteamentoAccount::IdentityText() const {
+  return RecordText("CorretoraID=", m_nCorretoraID, " AccountID=", m_strAccountID, " Titular=", m_strTitular,
+                    " Feed=", FeedID(), " UserType=", GetUserTypeText(m_utUserType));
+}
+
+std::string TRoteamentoAccount::AllowedText() const {
+  std::string text;
+  for (const uint8_t exchange : m_lstAllowExchanges)
+    text += (text.empty() ? "" : ",") + std::to_string(exchange);
+  return text;
+}
+
+void TRoteamentoAccount::DateChanged() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  const auto today = static_cast<int64_t>(events ? events->ServerClock(false) : Now());
+  m_lstOrdersToday.Clear();
+  std::erase_if(m_lstDatesRequested, [&](int64_t day) { return day >= today; });
+  ClearRequests();
+  if (m_Position) {
+    m_Position->DateChanged();
+    for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->DateChanged();
+    m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
+    m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.DateChanged");
+  }
+  m_bFullUpdatedPosition = false;
+  if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
+  RequestOrderHistory();
+  if (g_RoutingSettings.GraphicTrades) RequestTradeHistory();
+}
+
+void TRoteamentoAccount::ClearRequests() {
+  TRoteamentoBasicAccount::ClearRequests();
+  m_lstDatesPending.clear();
+  ClearCancelThenZero();
+  m_lstWaitingModeConfig.clear();
+  m_bWaitingExtrato = false;
+}
+
+void TRoteamentoAccount::ClearAccountReset(std::string_view strSubAccountID) {
+  const bool isWhole = !GetSubAccountByID(strSubAccountID);
+  for (TOrderList* const list : {&m_lstOrdersHistory, &m_lstOrdersReplay, &m_lstOrdersToday}) {
+    std::vector<TRoteamentoOrder*> orders;
+    for (TRoteamentoOrder& order : list->Orders()) {
+      if (isWhole || order.SubConta() == strSubAccountID) orders.push_back(&order);
+    }
+    for (TRoteamentoOrder* const order : orders) DeleteOrder(*order);
+  }
+  if (isWhole) {
+    m_lstTrades.clear();
+    if (m_Position) m_Position->ClearOrders(true);
+    ClearCancelThenZero();
+  }
+  LogRoteamento(RecordText("TRoteamentoBasicAccount.ClearAllOrders: BrokerID=", m_nCorretoraID,
+                           " AccountID=", m_strAccountID));
+}
+
+// ---- Orders
+
+TOrderList& TRoteamentoAccount::ListOf(const TAssetIdentifier& AssetID) {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  return exchanges && exchanges->IsReplay(AssetID.nBolsa) ? m_lstOrdersReplay : m_lstOrdersToday;
+}
+const TOrderList& TRoteamentoAccount::ListOf(const TAssetIdentifier& AssetID) const {
+  return const_cast<TRoteamentoAccount*>(this)->ListOf(AssetID);
+}
+
+TRoteamentoAccountPosition* TRoteamentoAccount::SubPosition(std::string_view strSubAccountID) const {
+  const TRoteamentoSubAccount* const subAccount = GetSubAccountByID(strSubAccountID);
+  return subAccount ? subAccount->Position() : nullptr;
+}
+
+void TRoteamentoAccount::UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage,
+                                         bool bWalletFirst) {
+  IWalletManager* const wallets = g_WalletManager;
+  if (bWalletFirst && wallets) wallets->NewOrderFull(Order, curOldBrokerage, false);
+  if (m_Position) m_Position->UpdateOrder(Order, curOldBrokerage);
+  if (!bWalletFirst && wallets) wallets->NewOrderFull(Order, curOldBrokerage, false);
+  if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
+    position->UpdateOrder(Order, curOldBrokerage);
+}
+
+void TRoteamentoAccount::DeleteOrder(TRoteamentoOrder& Order) {
+  if (IWalletManager* const wallets = g_WalletManager) wallets->DeleteOrder(Order, true);
+  if (m_Position) m_Position->DeleteOrder(Order, true);
+  if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
+    position->DeleteOrder(Order, true);
+  RemovePendingCancelOrder(Order);
+  TOrderList::Remove(Order);
+}
+
+}  // namespace kestro

@@ -1,0 +1,253 @@
+#include <algorithm>
+
+#include "AccountWorld.h"
+#include "core/WindowMessages.h"
+
+namespace kestro {
+namespace {
+
+using enum TKrellOrderStatus;
+using test::AccountWorld;
+using test::kToday;
+
+class AccountOrders : public AccountWorld {
+ protected:
+  KrellOrderHistoryListRec History(std::vector<KrellOrderRec> orders) {
+    KrellOrderHistoryListRec history;
+    history.lstOrderToday = std::move(orders);
+    return history;
+  }
+  static KrellMessageResultRec Refusal(TMessageID id, std::string clOrdID = {}) {
+    return {.nMessageID = id,
+            .ResultCode = TOrderEventStatus::RejectedBroker,
+            .strMessage = "No",
+            .strClOrdID = std::move(clOrdID)};
+  }
+};
+
+TEST_F(AccountOrders, KnowsAnOrderBeforeItsRequestLeaves) {
+  const KrellNewOrderRec request = Request();
+  TRoteamentoOrder* const order = Send(request);
+  ASSERT_TRUE(order) << m_strError;
+  EXPECT_EQ(m_Account->GetOrder("", request.nKestroID), order);
+  EXPECT_TRUE(m_Account->HasMessage(request.nMessageID));
+
+  const auto first = m_Account->NewOrderFull(Report(request, New));
+  EXPECT_EQ(first.Order, order);
+  EXPECT_EQ(first.Type, TOrderUpdateType::outUpdate);
+  EXPECT_EQ(m_Account->GetOrder("S1001", TLocalOrderID::None), order);
+  const KrellNewOrderRec foreign = Request();
+  EXPECT_EQ(m_Account->NewOrderFull(Report(foreign, New)).Type, TOrderUpdateType::outNew);
+  EXPECT_EQ(m_Account->GetOrderCount(false), 2U);
+}
+
+TEST_F(AccountOrders, RefusesWhatCannotBeSent) {
+  const struct {
+    const char* strError;
+    void (*Change)(KrellNewOrderRec&);
+  } cases[] = {
+      {"Invalid price", [](KrellNewOrderRec& order) { order.dPrice = 0; }},
+      {"Invalid price", [](KrellNewOrderRec& order) { order.dPrice = INFINITY; }},
+      {"For Bovespa assets, the supported orders are of type Market and Limit and with validity X, Y and Z.",
+       [](KrellNewOrderRec& order) { order.TipoOrdem = TKrellOrderType::Funari; }},
+  };
+  for (const auto& [strError, change] : cases) {
+    KrellNewOrderRec request = Request();
+    change(request);
+    EXPECT_FALSE(Send(request));
+    EXPECT_EQ(m_strError, strError);
+  }
+  KrellNewOrderRec market = Request(0);
+  market.TipoOrdem = TKrellOrderType::Market;
+  EXPECT_TRUE(Send(market)) << m_strError;
+  EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+
+  NewAccount(TUserType::utPropOffice);
+  EXPECT_FALSE(Send(Request()));
+  EXPECT_EQ(m_strError, "Action not allowed without a Subaccount selected");
+}
+
+TEST_F(AccountOrders, ChangesAndCancelsWhatTheServerHasAccepted) {
+  const KrellNewOrderRec request = Request();
+  Send(request);
+  const auto cancel = [&] { return m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {}); };
+  const auto change = [&] {
+    return m_Account->AddOrderChange("S1001", TMessageID{51}, 31, -1, 200, m_strError, {});
+  };
+  EXPECT_FALSE(cancel());
+  EXPECT_EQ(m_strError, "Order not found");
+  m_Account->NewOrderFull(Report(request, ScheduledOrder));
+  EXPECT_FALSE(change());
+  EXPECT_EQ(m_strError, "Order status does not allow editing");
+  m_Account->NewOrderFull(Report(request, New));
+  ASSERT_TRUE(change());
+  EXPECT_EQ(m_strError, "");
+  EXPECT_FALSE(cancel()) << "one request at a time";
+  EXPECT_EQ(m_strError, "Order status does not allow cancel");
+  m_Account->NewMessageResult(Refusal(TMessageID{51}, "S1001"));
+  EXPECT_TRUE(cancel());
+  m_Account->NewOrderFull(Report(request, Canceled));
+  EXPECT_FALSE(cancel());
+  EXPECT_EQ(m_strError, "Order is already closed");
+}
+
+// Orders that wait for the exchange are cancelled as soon as it has them, once.
+TEST_F(AccountOrders, CancelsLaterWhatCannotBeCancelledYet) {
+  const KrellNewOrderRec first = Request(), second = Request();
+  TRoteamentoOrder* const orders[] = {Send(first), Send(second)};
+  m_Account->AddPendingCancelOrders({orders[0], orders[1], orders[0]}, TOrderSourceType::OrderListRotForm,
+                                    "digest", "");
+  EXPECT_TRUE(m_Account->HasPendingCancelOrders(first.AssetID, 0));
+  m_Account->NewOrderFull(Report(first, New));
+  m_Account->NewOrderFull(Report(first, New));
+  EXPECT_EQ(m_Broker.m_lstCancelled, std::vector<std::string>{"S1001"});
+  m_Account->NewOrderFull(Report(second, Rejected));
+  EXPECT_EQ(m_Broker.m_lstCancelled.size(), 1U);
+  EXPECT_FALSE(m_Account->HasPendingCancelOrders());
+}
+
+// ---- What the server knows and the account does not, and the other way round
+
+TEST_F(AccountOrders, LeavesAnOrderInFlightAlone) {
+  const KrellNewOrderRec known = Request(), inFlight = Request();
+  Send(known);
+  const KrellOrderRec report = Report(known, New);
+  m_Account->NewOrderFull(report);
+  const uint32_t checksum = m_Account->OrdersToday().Checksum();
+  Send(inFlight);
+  m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {});
+  EXPECT_FALSE(m_Account->OrderChecksum({.nChecksum = checksum, .nOrderCount = 1}));
+  EXPECT_TRUE(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).empty());
+
+  // Something is missing: all orders come anew, without the one that the server does not have yet.
+  m_Account->OrderChecksum({.nChecksum = checksum + 1, .nOrderCount = 1});
+  EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
+  m_Account->OrderHistory(History({report}));
+  ASSERT_TRUE(m_Account->GetOrder("", inFlight.nKestroID));
+  EXPECT_EQ(m_Account->GetOrder("", inFlight.nKestroID)->Status(), ClientCreated);
+  EXPECT_TRUE(m_Events.m_lstTold.empty());
+  m_Account->NewMessageResult(Refusal(inFlight.nMessageID));
+  EXPECT_EQ(m_Account->GetOrder("", inFlight.nKestroID)->Status(), OrderNotCreated);
+}
+
+TEST_F(AccountOrders, AppliesWhatComesWhileItsOrdersAreFetched) {
+  const KrellNewOrderRec request = Request();
+  const KrellOrderRec accepted = Report(request, New), filled = Report(request, Filled, 100);
+  m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
+  EXPECT_FALSE(m_Account->NewOrderFull(filled).Order) << "held back";
+  EXPECT_TRUE(m_Account->OrderHistory(History({accepted})));
+  ASSERT_TRUE(m_Account->GetOrder("S1001", TLocalOrderID::None));
+  EXPECT_EQ(m_Account->GetOrder("S1001", TLocalOrderID::None)->Status(), Filled);
+}
+
+TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
+  const KrellOrderRec today = Report(Request(), New);
+  m_Account->NewOrderFull(today);
+  EXPECT_FALSE(m_Account->HasOrdersInInterval(kToday - 3, kToday - 1, "Test"));
+  const auto sent = Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY);
+  ASSERT_EQ(sent.size(), 1U);
+  EXPECT_EQ(sent[0].dtStart, kToday - 3);
+
+  m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 2});
+  KrellOrderHistoryListRec history;  // that of the days before
+  history.bHistory = true;
+  m_Account->OrderHistory(history);
+  EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+  EXPECT_TRUE(m_Account->HasOrdersInInterval(kToday - 3, kToday - 1, "Test"));
+  EXPECT_FALSE(m_Account->HasOrdersInInterval(kToday, kToday, "Test")) << "today was not asked for with them";
+  EXPECT_TRUE(m_Account->WaitingHistory());
+  const auto restore = Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY);
+  ASSERT_EQ(restore.size(), 1U);
+  EXPECT_EQ(restore[0].dtStart, kToday);
+  m_Account->OrderHistory(History({today, Report(Request(), New)}));
+  EXPECT_EQ(m_Account->GetOrderCount(false), 2U);
+  EXPECT_FALSE(m_Account->WaitingHistory());
+}
+
+TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
+  m_Account->NewOrderFull(Report(Request(), New));
+  EXPECT_TRUE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
+  EXPECT_EQ(m_Account->GetOrderCount(false), 0U);
+  EXPECT_TRUE(m_Feed.Take().empty());
+}
+
+TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
+  test::RunOnThread([&] {
+    TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(50);
+    const KrellNewOrderRec request = Request();
+    Send(request);
+    m_Account->RequestOrderHistory();  // after a reconnection
+    m_Feed.Take();
+    m_Account->OrderHistory({});
+    EXPECT_TRUE(m_Events.m_lstTold.empty()) << "too early to say";
+    m_Feed.Take();
+    ASSERT_TRUE(test::WaitFor([&] { return !Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).empty(); }));
+    EXPECT_TRUE(m_Account->OrderHistory({}));
+    ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
+    EXPECT_EQ(m_Events.m_lstTold[0].nKestroID, request.nKestroID);
+    EXPECT_EQ(m_Events.m_lstTold[0].Status, OrderNotCreated);
+    EXPECT_TRUE(Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty()) << "never sent again";
+    m_Account.reset();
+  });
+}
+
+// ---- Intervals
+
+TEST_F(AccountOrders, AsksForMissingDaysInPieces) {
+  EXPECT_FALSE(m_Account->HasOrdersInInterval(kToday - 10, kToday - 1, "Test"));
+  EXPECT_FALSE(m_Account->HasOrdersInInterval(kToday - 10, kToday - 1, "Test"));  // nothing twice
+  std::vector<std::pair<int, int>> days;
+  for (int i = 0; i < 3; ++i) {
+    for (const KrellOrderHistoryRec& request : Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY))
+      days.emplace_back(kToday - request.dtStart, kToday - DatePartOf(request.dtEnd));
+    m_Account->OrderHistory({});
+  }
+  EXPECT_EQ(days, (std::vector<std::pair<int, int>>{{10, 3}, {2, 1}}));
+  EXPECT_TRUE(m_Account->HasOrdersInInterval(kToday - 10, kToday - 1, "Test"));
+
+  m_Account->RequestOrderHistory();
+  m_Account->OrderHistory({});
+  EXPECT_TRUE(m_Account->HasOrdersInInterval(kToday, 2'958'465, "Test")) << "there are no orders of tomorrow";
+  m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
+  m_Feed.Take();
+  EXPECT_FALSE(m_Account->HasOrdersInInterval(kToday - 30, kToday, "Test"));
+  EXPECT_TRUE(m_Feed.Take().empty());
+}
+
+TEST_F(AccountOrders, ListsEachOrderOfAnIntervalOnce) {
+  m_Account->RequestOrderHistory();
+  m_Account->OrderHistory({});
+  const KrellNewOrderRec closed = Request();
+  m_Account->NewOrderFull(Report(closed, Filled, 100));
+  Send(Request());
+  Send(Request());  // neither has an id of the server
+  const auto orders = m_Account->GetOrdersInInterval(kToday, kToday, "Test", -1);
+  ASSERT_TRUE(orders);
+  EXPECT_EQ(orders->size(), 3U);
+  int offered = 0;
+  m_Account->EnumerateOrdersInInterval(
+      kToday, kToday + 0.99, "Test",
+      [&](TRoteamentoOrder&, bool&, bool& bContinue) { bContinue = ++offered < 2; });
+  EXPECT_EQ(offered, 2);
+}
+
+TEST_F(AccountOrders, ResetsOneSubAccount) {
+  NewAccount(TUserType::utPropOffice);
+  m_Account->UpdateSubAccountDefinition(
+      {{.strSubAccountID = "A", .bValid = true}, {.strSubAccountID = "B", .bValid = true}});
+  KrellNewOrderRec a = Request(), b = Request();
+  a.strSubAccountID = "A";
+  b.strSubAccountID = "B";
+  TRoteamentoOrder* const order = Send(a);
+  ASSERT_TRUE(order);
+  Send(b);
+  m_Account->AddPendingCancelOrders({order}, {}, "digest", "A");
+  EXPECT_EQ(m_Account->GetSubAccountByID("A")->GetQtdOpensOrders(a.AssetID, TKrellOrderSide::Buy, 0), 100);
+  m_Account->ClearAccountReset("A");
+  EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+  EXPECT_FALSE(m_Account->HasPendingCancelOrders());
+  EXPECT_EQ(m_Account->GetSubAccountByID("A")->GetQtdOpensOrders(a.AssetID, TKrellOrderSide::Buy, 0), 0);
+}
+
+}  // namespace
+}  // namespace kestro
