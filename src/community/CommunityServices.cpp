@@ -1,4 +1,5 @@
 #include "community/CommunityDecoder.h"
+#include "community/NotificationCenterProtocolDecoderU.h"
 #include "community/TradingRoomProtocolDecoderU.h"
 #include "core/BrevantiComponentsExceptionU.h"
 #include "info/InfoClientProcessorU.h"
@@ -17,6 +18,7 @@ void AddDecoder(TInfoClientProcessor& processor, std::initializer_list<uint8_t> 
 
 void AddCommunityDecoders(TInfoClientProcessor& processor) {
   AddDecoder<TTradingRoomProtocolDecoder>(processor, {21}, TInfoService::TradingRoom);
+  AddDecoder<TNotificationCenterProtocolDecoder>(processor, {22}, TInfoService::Notification);
 }
 
 }  // namespace

@@ -1,0 +1,196 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "CommunitySession.h"
+#include "NotificationAnswers.h"
+#include "community/INotificationCenterManager.h"
+#include "community/NotificationMessageHistoryU.h"
+#include "core/RegistryUtilsU.h"
+#include "platform/Files.h"
+
+namespace kestro {
+namespace {
+
+using namespace test;
+
+constexpr char kCentre = 23;
+constexpr NotificationChannelIdentifier kChannel{7, 3};
+
+NotificationMessageRec Message(int64_t id, double date = 45'000, bool read = false) {
+  NotificationMessageRec message{.nMsgID = id, .dtDate = date, .strText = std::to_string(id)};
+  message.bIsRead = read;
+  return message;
+}
+std::vector<NotificationMessageRec> Messages(std::initializer_list<int64_t> ids) {
+  std::vector<NotificationMessageRec> messages;
+  for (const int64_t id : ids) messages.push_back(Message(id));
+  return messages;
+}
+std::string IDs(const TNotificationMessageHistory& history) {
+  std::string text;
+  for (const NotificationMessageRec& message : history.Messages()) {
+    text += std::to_string(message.nMsgID) + (message.bIsRead ? "r" : "") + " ";
+  }
+  return text;
+}
+
+TEST(NotificationHistory, MergesAnswersAndKeepsWhatWasDoneHere) {
+  struct TCase {
+    std::initializer_list<int64_t> stored, answer;
+    const char* merged;
+  };
+  const TCase kCases[] = {
+      {{1, 2, 3}, {5, 6}, "1r 2r 3r 5 6 "},
+      {{7, 8}, {6, 5}, "5 6 7r 8r "},
+      {{4, 5, 6, 7}, {5, 6}, "4r 5r 6r 7r "},
+      {{4, 5, 6, 7}, {4, 7}, "4r 7r "},
+      {{1, 9}, {4, 4, 5}, "1r 4 5 9r "},
+      {{}, {2, 1}, "1 2 "},
+      {{1, 2}, {}, "1r 2r "},
+  };
+  for (const TCase& one : kCases) {
+    TNotificationMessageHistory history(kChannel);
+    history.Merge(Messages(one.stored));
+    for (const int64_t id : one.stored) history.Find(id)->bIsRead = true;
+    history.Merge(Messages(one.answer));
+    EXPECT_EQ(IDs(history), one.merged);
+  }
+}
+
+TEST(NotificationHistory, IsStoredAndReadInAllVersions) {
+  const std::string path = GetModuleFolder() + "database/notify/channel/7/3.chl";
+  TNotificationMessageHistory history(kChannel);
+  history.SaveToFile();
+  EXPECT_FALSE(platform::FileExists(path));
+  NotificationMessageRec message = Message(5, 45'000.25, true);
+  message.strLink = "é";
+  history.Put(message);
+  history.SaveToFile();
+  TNotificationMessageHistory loaded(kChannel);
+  loaded.Load();
+  EXPECT_EQ(IDs(loaded), "5r ");
+  EXPECT_EQ(loaded.Messages()[0].strLink, "é");
+  loaded.Replace({});
+  loaded.SaveToFile();
+  EXPECT_FALSE(platform::FileExists(path));
+
+  const auto text = [](const std::string& value) { return B(static_cast<int>(value.size())) + value; };
+  const std::string old =
+      L(5) + L(1) + D(2) + text("x") + text("") + D(3) + D(4) + B(0) + text("") + L(0) + text("") + text("");
+  for (const auto& [version, tail] :
+       {std::pair(0, ""), std::pair(9, ""), std::pair(1, "\1"), std::pair(2, "\1\1")}) {
+    platform::WriteWholeFile(path, B(version) + I(1) + old + tail);
+    TNotificationMessageHistory read(kChannel);
+    read.Load();
+    EXPECT_EQ(IDs(read), "5r ") << version;
+    EXPECT_EQ(read.Messages().at(0).bHasPopedUp, version == 2);
+  }
+  platform::WriteWholeFile(path, B(3) + I(2'000'000'000) + old);
+  TNotificationMessageHistory damaged(kChannel);
+  damaged.Load();
+  EXPECT_EQ(IDs(damaged), "");
+  damaged.SaveToFile();
+  EXPECT_FALSE(platform::FileExists(path));
+}
+
+TEST(NotificationHistory, ShowsWhatIsUnreadAndTheNewest) {
+  TNotificationMessageHistory history(kChannel);
+  for (int64_t id = 1; id <= 100; ++id) history.Put(Message(id, 45'000, id > 5));
+  const TNotificationMessageHistory shown = history.Clone();
+  EXPECT_EQ(shown.Messages().size(), 20u);
+  EXPECT_EQ(shown.Messages()[4].nMsgID, 5);
+  EXPECT_EQ(shown.Messages()[5].nMsgID, 86);
+}
+
+int64_t IDOf(const std::string& frame) {
+  int64_t id;
+  std::memcpy(&id, &frame[8], sizeof id);
+  return id;
+}
+std::string Request(int type, int64_t id, const std::string& fields) {
+  return Frame(kCentre, W(7) + B(type) + B(1) + L(id) + L(3) + fields);
+}
+
+TEST(Notifications, AreFetchedAnewWhereADayDiffersFromTheServer) {
+  RunOnThread([] {
+    TCommunitySession session;
+    const auto sent = [&](size_t index) { return session->Sent(kCentre, index + 1).at(index); };
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    EXPECT_EQ(sent(0), Request(5, 0, D(0) + D(0) + I(30)));
+    session.Answer(NoticeHistory(0, {NoticeEntry(2, 45'001.5, "b")}, false) +
+                   NoticeHistory(9, {NoticeEntry(8, 45'001.5, "of another request")}) +
+                   NoticeHistory(0, {NoticeEntry(1, 45'000.5, "a"), NoticeEntry(3, 45'002.5, "c")}));
+    EXPECT_EQ(sent(1), Request(4, -1, D(45'001))) << "the first day may be cut";
+    // The server knows nothing of the last day.
+    session.Answer(Notice(12, L(3) + B(1) + L(-1) + W(1) + D(45'001) + I(1) + W(7)));
+    EXPECT_EQ(sent(2), Request(5, 1, D(0) + D(0) + I(30)));
+    session.Answer(NoticeHistory(1, {NoticeEntry(1, 45'000.5, "a")}));
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    EXPECT_EQ(IDOf(sent(3)), 2);
+    TNotificationMessageHistory stored(kChannel);
+    stored.Load();
+    EXPECT_EQ(IDs(stored), "1 ");
+    // What is refused makes room for the next.
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    session.Answer(Notice(1, L(2) + B(1) + T("")));
+    EXPECT_EQ(IDOf(sent(4)), 3);
+  });
+}
+
+TEST(Notifications, AskForTheirFilesAgainAfterALostConnection) {
+  RunOnThread([] {
+    std::string file(1 << 20, '\0');
+    std::mt19937 random(4);
+    for (char& byte : file) byte = static_cast<char>(random());
+    std::atomic<int> asked = 0;
+    TCommunitySession session([&](standin::Line& line, const std::string& frame) {
+      if (frame[1] != kCentre || frame[6] != 1) return;
+      int64_t position;
+      std::memcpy(&position, &frame[33], sizeof position);
+      for (int part = 1; part <= 3 && position < std::ssize(file); ++part) {
+        const std::string data = file.substr(static_cast<size_t>(position), 3'000);
+        position += std::ssize(data);
+        line.Send(
+            NoticeFile(IDOf(frame), 1, std::ssize(file), part == 3, data, position == std::ssize(file)));
+      }
+      if (++asked == 50) line.Reset();
+    });
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    const int64_t first = IDOf(session->Sent(kCentre, 1).at(0));
+    session.Answer(NoticeHistory(first, {NoticeEntry(1, 45'000.5, "a")}));
+    session->Sent(kCentre, 2);
+    const std::string folder = GetModuleFolder() + "files/";
+    platform::CreateFolders(folder + "full");
+    platform::WriteWholeFile(folder + "full/report.PDF", "of another message");
+    NotificationFileDownloadRequest request{kChannel};
+    request.nMsgID = 1;
+    request.strFileDir = folder;
+    request.RequestType = NotificationFileDownloadRequest::kAlwaysNew;
+    request.strFileName = "../report.pdf";
+    session.Ask(WM_NOTIFICATIONCENTER_DOWNLOAD_FILE, request);
+    request.strFileName = "report.pdf";
+    session.Ask(WM_NOTIFICATIONCENTER_DOWNLOAD_FILE, request);
+    session.Ask(WM_NOTIFICATIONCENTER_DOWNLOAD_FILE, request);
+    ASSERT_TRUE(WaitFor([&] { return platform::FileExists(folder + "full/report (1).PDF"); }));
+    EXPECT_TRUE(platform::ReadWholeFile(folder + "full/report (1).PDF") == file);
+    EXPECT_FALSE(platform::FileExists(folder + "full/report (2).PDF"));
+  });
+}
+
+TEST(Notifications, SendActionsThatWereMadeWithoutAConnection) {
+  RunOnThread([] {
+    StartCommunityServices();
+    TInfoSession session(nullptr, [](TInfoClient& client) {
+      client.Request(WM_NOTIFICATIONCENTER_MESSAGE_ACTION,
+                     NotificationMessageActionToSendRec{kChannel, 5, TNotificationMessageAction::nmaMsgRead,
+                                                        std::string(5'000, 'x'), -1});
+    });
+    const std::string sent = session.Sent(kCentre, 1).at(0);
+    EXPECT_EQ(sent, Request(3, 0, L(5) + B(0) + T(std::string(3'028, 'x')) + L(-1)));
+    EXPECT_EQ(sent.size(), 3'072u);
+  });
+}
+
+}  // namespace
+}  // namespace kestro
