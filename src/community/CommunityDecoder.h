@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <iterator>
 #include <list>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -122,6 +123,7 @@ class TPendingRequests {
     m_List.erase(found);
     return taken;
   }
+  void TakeFirst() { m_List.pop_front(); }
   std::list<Request> TakeAll() { return std::exchange(m_List, {}); }
   // For loops whose steps end requests or make new ones.
   template <class Predicate>
@@ -146,28 +148,23 @@ class TPendingRequests {
   std::list<Request> m_List;
 };
 
-// A file that comes from the server in parts. One comes at a time: a part of another file takes its place.
-class TFileDownload {
+// Files that come from the server in parts, by the numbers of their requests.
+class TFileDownloads {
  public:
-  void Add(int64_t request, std::string_view part) {
-    if (part.empty()) return;
-    if (std::exchange(m_nRequestID, request) != request) m_Bytes.clear();
-    m_Bytes += part;
-  }
+  void Add(int64_t request, std::string_view part) { m_dctFiles[request] += part; }
   // The part that is here, from which the server can go on.
   std::string_view Of(int64_t request) const {
-    return request == m_nRequestID ? std::string_view(m_Bytes) : std::string_view();
+    const auto file = m_dctFiles.find(request);
+    return file != m_dctFiles.end() ? std::string_view(file->second) : std::string_view();
   }
   std::string Take(int64_t request) {
-    if (request != m_nRequestID) return {};
-    m_nRequestID = -1;
-    return std::exchange(m_Bytes, {});
+    const auto file = m_dctFiles.extract(request);
+    return file ? std::move(file.mapped()) : std::string();
   }
-  void Clear() { Take(m_nRequestID); }
+  void Clear() { m_dctFiles.clear(); }
 
  private:
-  int64_t m_nRequestID = -1;
-  std::string m_Bytes;
+  std::map<int64_t, std::string> m_dctFiles;
 };
 
 // A file on its way to the server, in bursts of up to four parts. The server confirms the fourth before more

@@ -70,7 +70,7 @@ class TNotificationCenterProtocolDecoder final : public TCommunityDecoder, priva
   std::optional<NotificationMessageHistoryRequest> m_pCurrentHistoryRequest;
   std::deque<NotificationMessageChecksumRequest> m_lstMsgChecksumRequests;
   bool m_bChecksumSent = false;  // the first of them
-  TFileDownload m_Stream;
+  TFileDownloads m_Stream;
   TPartialAnswers<int64_t, NotificationMessageChecksumRec, NotificationMessageRec> m_Collected;
 };
 

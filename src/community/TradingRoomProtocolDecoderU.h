@@ -123,7 +123,7 @@ class TTradingRoomProtocolDecoder final : public TCommunityDecoder {
   bool m_bShowChecksumError = true;
   TPendingRequests<PendingSendMsg> m_lstPendingMessages;
   int64_t m_nChannelCreateRequest = -1;  // the one that the timer watches
-  TFileDownload m_Stream;
+  TFileDownloads m_Stream;
 
   // What has come so far of answers in several frames. Of those without a number only one comes at a time.
   TPartialAnswers<ChatSearchInfoRec, ChannelUpdateRec, int64_t, ChannelMemberSearchedRec,
