@@ -5,7 +5,9 @@
 #include <string_view>
 #include <vector>
 
+#include "community/KestroAIDataTypesU.h"
 #include "datafeed/IDataFeedRequests.h"
+#include "records/AlarmDataTypesU.h"
 #include "records/NotificationCenterDataTypesU.h"
 #include "records/StrategyStoreDataTypesU.h"
 #include "records/TradingRoomDataTypesU.h"
@@ -17,9 +19,11 @@ namespace kestro {
 
 KESTRO_TO_INFO(SearchTradingRoomUser, SearchRequestRec, WM_TRADINGROOM_SEARCH_USER)
 KESTRO_TO_INFO(TradingRoomUserRequest, UserRequest, WM_TRADINGROOM_USER_REQUEST)
+KESTRO_TO_INFO(ChangeUserExtendedInfo, UserExtendedInfoRec, WM_TRADINGROOM_USER_CHANGE_INFO)
 KESTRO_TO_INFO(ChangeUserPhoto, TPhotoUpdateRequest, WM_TRADINGROOM_UPDATE_USER_PHOTO)
 KESTRO_TO_INFO(ChangePinnedList, PinnedChannelsListRec, WM_TRADINGROOM_UPDATE_PINNED_LIST)
 KESTRO_TO_INFO(TradingRoomSendUserStatusRequest, TUserStatusRequest, WM_TRADINGROOM_USER_STATUS_REQUEST)
+KESTRO_TO_INFO(TradingRoomSendUserChecksumRequest, std::vector<TUserInfoChecksum>, WM_USER_INFO_CHECKSUM)
 
 // ---- Channels
 void TradingRoomChannelRequest(IDataFeedRequests& feed, ChannelRequestRec request);
@@ -28,12 +32,18 @@ void ChannelDeleteRequest(IDataFeedRequests& feed, int64_t nChannelID, int64_t n
 void ChangeChannelTyping(IDataFeedRequests& feed, int64_t nChannelID, bool bWriting);
 void ChangeChannelNotification(IDataFeedRequests& feed, int64_t nChannelID, uint8_t nState);
 void ChangeChannelUserState(IDataFeedRequests& feed, int64_t nChannelID, int64_t nUserID, uint8_t nState);
+KESTRO_TO_INFO(ChannelCreateRequest, ChannelCreateRequestRec, WM_TRADINGROOM_CHANNEL_CREATE_REQUEST)
+KESTRO_TO_INFO(ChangeChannelExtendedInfo, ChannelExtendedInfoRec, WM_TRADINGROOM_CHANNEL_CHANGE_INFO)
+KESTRO_TO_INFO(ChannelSearchMemberRequest, ChannelMemberSearchRequest, WM_TRADINGROOM_CHANNEL_SEARCH_MEMBER)
 KESTRO_TO_INFO(ChangeChannelPhoto, TPhotoUpdateRequest, WM_TRADINGROOM_CHANNEL_PHOTO_UPDATE)
 inline void DisableCreateChannelTimer(IDataFeedRequests& feed) {
   feed.TellInfo(WM_TRADINGROOM_DISABLE_TIMER);
 }
 
 // ---- Messages, files and calls
+KESTRO_TO_INFO(ChannelNewMessage, ChannelNewMessageToSendRec, WM_TRADINGROOM_CHANNEL_NEW_MESSAGE)
+// Goes on with an upload that waits, by the number of its request.
+KESTRO_TO_INFO(TradingRoomUploadFile, int64_t, WM_TRADINGROOM_UPLOAD_FILE)
 void ChannelMessageAction(IDataFeedRequests& feed, ChannelMessageActionToSendRec ActionToSend);
 void ChannelMessageReaction(IDataFeedRequests& feed, int64_t nChannelID, int64_t nMsgID, uint8_t nReaction);
 void ChannelMessageReactionList(IDataFeedRequests& feed, int64_t nChannelID, int64_t nMsgID,
@@ -52,6 +62,8 @@ KESTRO_TO_INFO(RequestSTUNServerList, int32_t, WM_UPDATE_STUN_SERVER_LIST)  // t
 inline void StrategyStoreRequestStrategyList(IDataFeedRequests& feed) {
   feed.TellInfo(WM_SS_REQUEST_STRATEGY_LIST);
 }
+KESTRO_TO_INFO(StrategyStoreRequestEditOrCreatePlan, TPlanDescription, WM_SS_REQUEST_CREATE_PLAN)
+KESTRO_TO_INFO(StrategyStoreRequestSearchStrategy, TStrategySearchQuery, WM_SS_REQUEST_SEARCH_STRATEGY)
 KESTRO_TO_INFO(StrategyStoreRequestMediaFile, int64_t, WM_SS_REQUEST_MEDIA_FILE)
 KESTRO_TO_INFO(StrategyStoreRequestGalleryMedia, int64_t, WM_SS_REQUEST_GALLERY_MEDIA)
 // The file's content comes with its path, of which the server gets the name.
@@ -73,5 +85,12 @@ void NotificationCenterMessageAction(IDataFeedRequests& feed, const Notification
                                      int64_t nMsgID, TNotificationMessageAction action);
 void NotificationCenterMarkPopedUp(IDataFeedRequests& feed, const NotificationChannelIdentifier& a_nciChannel,
                                    std::vector<int64_t> a_lstMsgID);
+KESTRO_TO_INFO(NotificationCenterDownloadFile, NotificationFileDownloadRequest,
+               WM_NOTIFICATIONCENTER_DOWNLOAD_FILE)
+
+// ---- Alarms and assistant
+KESTRO_TO_INFO(AlarmRequest, TAlarmRequest, WM_ALARM_OPERATION)
+KESTRO_TO_INFO(RequestKestroAIInference, TKestroAIInferenceRequest, WM_KESTRO_AI_SEND_INFERENCE_REQUEST)
+KESTRO_TO_INFO(RequestKestroAIFeedback, TKestroAIFeedbackRequest, WM_KESTRO_AI_SEND_FEEDBACK_REQUEST)
 
 }  // namespace kestro

@@ -152,6 +152,7 @@ void TTradingRoomProtocolDecoder::Request(chat::TRequestData data, bool cancelle
 // A message is never kept for later: it would come out of the blue.
 void TTradingRoomProtocolDecoder::NewMessage(ChannelNewMessageToSendRec message, bool cancelled) {
   const std::string text = ChannelNewMessageToSendRecToStr(message);
+  if (message.nRequestID < 0) message.nRequestID = NextChatRequestID();
   if (m_lstPendingMessages.Find(message.nRequestID))
     return LogChat("ChannelNewMessage: Discard duplicate request | " + text);
   if (!CanSend()) return LogChat("ChannelNewMessage: Cant Send " + text);

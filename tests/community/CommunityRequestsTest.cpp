@@ -46,6 +46,19 @@ const test::TOperation kRequests[] = {
     SENDS("Info", 1934, int64_t, StrategyStoreRequestStratetyContract(feed, 1)),
     SENDS("Info", 1935, int64_t, StrategyStoreRequestStratetyContractSign(feed, 1)),
     SENDS("Info", 1936, int64_t, StrategyStoreRequestGalleryMedia(feed, 1)),
+    SENDS("Info", 1716, UserExtendedInfoRec, ChangeUserExtendedInfo(feed, {})),
+    SENDS("Info", 1722, ChannelExtendedInfoRec, ChangeChannelExtendedInfo(feed, {})),
+    SENDS("Info", 1723, ChannelCreateRequestRec, ChannelCreateRequest(feed, {})),
+    SENDS("Info", 1724, ChannelMemberSearchRequest, ChannelSearchMemberRequest(feed, {})),
+    SENDS("Info", 1725, ChannelNewMessageToSendRec, ChannelNewMessage(feed, {})),
+    SENDS("Info", 1732, int64_t, TradingRoomUploadFile(feed, 1)),
+    SENDS("Info", 1757, std::vector<TUserInfoChecksum>, TradingRoomSendUserChecksumRequest(feed, {})),
+    SENDS("Info", 1803, NotificationFileDownloadRequest, NotificationCenterDownloadFile(feed, {})),
+    SENDS("Info", 1913, TAlarmRequest, AlarmRequest(feed, {})),
+    SENDS("Info", 1928, TPlanDescription, StrategyStoreRequestEditOrCreatePlan(feed, {})),
+    SENDS("Info", 1932, TStrategySearchQuery, StrategyStoreRequestSearchStrategy(feed, {})),
+    SENDS("Info", 2071, TKestroAIInferenceRequest, RequestKestroAIInference(feed, {})),
+    SENDS("Info", 2072, TKestroAIFeedbackRequest, RequestKestroAIFeedback(feed, {})),
 };
 
 TEST(CommunityRequests, EachSendsItsMessageWithItsRecord) {
