@@ -249,7 +249,7 @@ void TAlarmProtocolDecoder::SendHead() {
 
 std::string TAlarmProtocolDecoder::BuildFrame(const TAlarmRequest& request) const {
   TFrameWriter frame(kAlarmMessage);
-  frame.Byte(kPriceAlarmService).Integer(request.RequestID()).CutTextUTF8(m_Parent.Login().strLogin);
+  frame.Byte(kPriceAlarmService).Integer(request.RequestID()).CutTextUTF8(m_Parent.Login().GetUserIdentifier());
   frame.Byte(TRunModeSettings::nProductCode).Byte(static_cast<uint8_t>(request.alrtType));
   const bool isNew =
       request.alrtType == TAlarmRequestType::Create || request.alrtType == TAlarmRequestType::CreateTimeAlarm;
