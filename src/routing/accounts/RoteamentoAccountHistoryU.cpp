@@ -184,7 +184,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
     isNews |= ProcessHistoryOrders(isEndAll ? kNone : History.lstOrderHistory);
   }
   if (coversToday) {
-    m_lstDatesRequested.insert(today);
+    m_lstDatesRequested.insert(m_nLiveDay = today);
     m_bWaitingHistory = m_bHighPriority = false;
     if (window.bRestore) {
       m_bRestoreOrders = false;
@@ -212,7 +212,9 @@ void TRoteamentoAccount::ClearTodayOrders() {
   if (IWalletManager* const wallets = g_WalletManager) wallets->RestoreTradesByAccID(m_strAccountID);
   // The server cannot know yet what was sent a moment ago.
   std::vector<std::unique_ptr<TRoteamentoOrder>> unreported;
-  for (TRoteamentoOrder* const order : UnreportedOrders()) unreported.push_back(TOrderList::Remove(*order));
+  for (TRoteamentoOrder* const order : UnansweredOrders()) {
+    if (!order->IsReported()) unreported.push_back(TOrderList::Remove(*order));
+  }
   m_lstOrdersToday.Clear();
   if (m_Position) m_Position->ClearOrders(false);
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearOrders(false);
@@ -248,7 +250,10 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
 }
 
 bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders) {
-  for (const KrellOrderRec& report : lstOrders) MergeReport(m_lstOrdersHistory, report);
+  for (const KrellOrderRec& report : lstOrders) {
+    const bool isToday = m_lstOrdersToday.Find(report.strClOrdID, TMessageID::None, TLocalOrderID::None);
+    MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report);
+  }
   return !lstOrders.empty();
 }
 
@@ -285,30 +290,34 @@ bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Check
   return !hasOrders;
 }
 
-std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnreportedOrders() const {
+std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnansweredOrders() const {
   std::vector<TRoteamentoOrder*> orders;
-  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
-    if (!order.IsReported()) orders.push_back(&order);
+  for (const TOrderList* const list : {&m_lstOrdersToday, &m_lstOrdersHistory}) {
+    for (TRoteamentoOrder& order : list->OpenOrders()) {
+      if (!order.IsReported() || order.IsRequestPending()) orders.push_back(&order);
+    }
   }
   return orders;
 }
 
-// An order that the server does not know a minute after it was sent got lost on its way. It is never sent
-// again: whether to do so is up to the user.
+// What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
+// to change or cancel it. It is never sent again: whether to do so is up to the user.
 bool TRoteamentoAccount::TellLostOrders() {
-  std::vector<TRoteamentoOrder*> orders = UnreportedOrders();
+  std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count();
   const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
     return m_nClockHistoryAsked - order->ClockLastStatus() < limit;
   });
   for (TRoteamentoOrder* const order : orders) {
-    TOrderList::Update(*order, [&] { order->SetNotCreated(); });
+    TOrderList::Update(*order,
+                       [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
     UpdatePositions(*order, {}, true);
     RemovePendingCancelOrder(*order);
     UpdateAssetCancelOrders(*order);
     LogRoteamento(RecordText("TRoteamentoAccount.TellLostOrders : BrokerID=", m_nCorretoraID,
-                             " Conta=", m_strAccountID, " MessageID=", order->MessageID(), " KestroID=",
-                             order->KestroID(), " Status=", KrellOrderStatusToString(order->Status())));
+                             " Conta=", m_strAccountID, " ClOrdID=", order->ClOrdID(),
+                             " MessageID=", order->MessageID(), " KestroID=", order->KestroID(),
+                             " Status=", KrellOrderStatusToString(order->Status())));
     if (IRoutingEvents* const events = g_RoutingEvents) events->RefreshOrderStatus(&m_Corretora, this, order);
   }
   if (young > 0 && !m_tmrConfirmation) {
@@ -316,7 +325,7 @@ bool TRoteamentoAccount::TellLostOrders() {
         "TRoteamentoAccount.m_tmrConfirmation", static_cast<uint32_t>(ConfirmationTime.count()) + 1, [this] {
           TRoutingGuard guard(g_RoutingLock);
           m_tmrConfirmation.reset();
-          if (!UnreportedOrders().empty()) RequestOrderHistory();
+          if (!UnansweredOrders().empty()) RequestOrderHistory();
         });
   }
   return !orders.empty();

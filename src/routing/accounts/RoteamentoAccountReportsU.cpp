@@ -60,8 +60,14 @@ bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
                                                             const KrellOrderRec& KrellOrder) {
-  TRoteamentoOrder* const order = list.Find(KrellOrder.strClOrdID, KrellOrder.nMessageID,
-                                            KrellOrder.nKestroID, KrellOrder.dtCreationDate);
+  TRoteamentoOrder* order = list.Find(KrellOrder.strClOrdID, KrellOrder.nMessageID, KrellOrder.nKestroID,
+                                      KrellOrder.dtCreationDate);
+  if (!order && &list == &m_lstOrdersToday && !KrellOrder.strClOrdID.empty()) {
+    // One of an earlier day that is still open goes on here. It never stands in two lists.
+    order = m_lstOrdersHistory.Find(KrellOrder.strClOrdID, TMessageID::None, TLocalOrderID::None);
+    if (order && order->IsClosed()) order = nullptr;
+    if (order) list.Add(TOrderList::Remove(*order));
+  }
   if (!order)
     return {
         &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder)), TOrderUpdateType::outNew, {}, true};

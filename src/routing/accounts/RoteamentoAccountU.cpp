@@ -78,10 +78,9 @@ std::string TRoteamentoAccount::AllowedText() const {
 }
 
 void TRoteamentoAccount::DateChanged() {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  const auto today = static_cast<int64_t>(events ? events->ServerClock(false) : Now());
   m_lstOrdersToday.Clear();
-  std::erase_if(m_lstDatesRequested, [&](int64_t day) { return day >= today; });
+  // The day that has ended is to be loaded as history.
+  std::erase_if(m_lstDatesRequested, [&](int64_t day) { return day >= m_nLiveDay; });
   ClearRequests();
   if (m_Position) {
     m_Position->DateChanged();

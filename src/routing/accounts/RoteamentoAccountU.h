@@ -311,7 +311,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
-  std::vector<TRoteamentoOrder*> UnreportedOrders() const;
+  std::vector<TRoteamentoOrder*> UnansweredOrders() const;
   bool TellLostOrders();
 
   // ---- Cancelling before closing
@@ -348,6 +348,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   bool m_bRestoreOrders = false;                     // the next orders of today replace all
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while they are on their way
+  int64_t m_nLiveDay = 0;                            // whose orders are those of today
   int64_t m_nClockHistoryAsked = 0;                  // HighResNowNs() of the last request for today
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;   // asks again for orders that the server never told of
 

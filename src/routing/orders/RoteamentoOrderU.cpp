@@ -322,16 +322,13 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
   m_MessageResult = MessageResult.ResultCode;
   if (!IsRefusal(m_MessageResult)) return;
 
-  m_dChangingPrice = m_dChangingStopPrice = -1;
-  m_nChangingQtd = -1;
   m_nPrevTradedQtd = TradedQtd();
   m_bNewTrade = false;
-  if (std::exchange(m_bRequestPending, false)) {
+  if (m_bRequestPending) {
     // The order is in the market as before; only the user has to know.
-    m_strRefusal = std::exchange(m_strMessage, m_Rec.strMessage);
-    m_nMessageID = m_Rec.nMessageID;
-    m_MessageResult = TOrderEventStatus::Unknown;
-    SetStatus(m_Rec.Status);
+    std::string refusal = m_strMessage;
+    ForgetRequest();
+    m_strRefusal = std::move(refusal);
   } else if (!m_bReported && m_nMessageID == m_nCreationID && !IsClosedStatus(m_Status)) {
     const TKrellOrderStatus last = m_Status;
     SetStatus(m_Rec.Status = OrderNotCreated);
@@ -345,6 +342,16 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
           " LastUpdate=", DateToLogString(LastUpdate()), " CloseDate=", DateToLogString(CloseDate())));
     }
   }
+}
+
+void TRoteamentoOrder::ForgetRequest() {
+  m_bRequestPending = false;
+  m_dChangingPrice = m_dChangingStopPrice = -1;
+  m_nChangingQtd = -1;
+  m_strMessage = m_Rec.strMessage;
+  m_nMessageID = m_Rec.nMessageID;
+  m_MessageResult = TOrderEventStatus::Unknown;
+  SetStatus(m_Rec.Status);
 }
 
 void TRoteamentoOrder::SetNotCreated() {

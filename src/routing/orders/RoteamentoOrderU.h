@@ -60,6 +60,7 @@ class TRoteamentoOrder final {
   bool AddCancel(TMessageID nMessageID);
   bool AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, double dNewPrice, double dNewStopPrice);
   void SetNotCreated();  // the server does not know it
+  void ForgetRequest();  // its answer will not come: the order is as it was reported
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
   // ---- What it is

@@ -231,6 +231,25 @@ TEST_F(AccountOrders, ListsEachOrderOfAnIntervalOnce) {
   EXPECT_EQ(offered, 2);
 }
 
+// It was sent on an earlier day and is good until it is cancelled.
+TEST_F(AccountOrders, HasAnOrderOnceThatGoesOnToday) {
+  const KrellNewOrderRec request = Request();
+  KrellOrderRec report = Report(request, New);
+  report.dtCreationDate = kToday - 1.5;
+  KrellOrderHistoryListRec history;
+  history.lstOrderHistory = {report};
+  m_Account->HasOrdersInInterval(kToday - 2, kToday, "Test");
+  m_Account->OrderHistory(history);
+  EXPECT_EQ(m_Account->OrdersHistory().Count(), 1U);
+  EXPECT_TRUE(m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {}));
+  m_Account->NewOrderFull(Report(request, Canceled));
+  m_Account->OrderHistory(history);  // late
+  const auto orders = m_Account->GetOrdersInInterval(kToday - 2, kToday, "Test", -1);
+  ASSERT_TRUE(orders);
+  ASSERT_EQ(orders->size(), 1U);
+  EXPECT_EQ(orders->front()->Status(), Canceled);
+}
+
 TEST_F(AccountOrders, ResetsOneSubAccount) {
   NewAccount(TUserType::utPropOffice);
   m_Account->UpdateSubAccountDefinition(

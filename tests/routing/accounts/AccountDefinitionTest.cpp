@@ -1,0 +1,225 @@
+#include "AccountWorld.h"
+#include "core/WindowMessages.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+
+namespace kestro {
+namespace {
+
+const TAssetIdentifier kStock{"PETR4", 'B', 0};
+
+class AccountDefinition : public test::AccountWorld {
+ protected:
+  AccountDesc Definition(TUserType type) const {
+    return {.strContaID = "4711", .strTitular = "Ana", .utUserType = type, .pcCurrency = 1};
+  }
+  void NewOffice(std::vector<SubAccountDesc> subAccounts) {
+    NewAccount(TUserType::utPropOffice);
+    m_Account->UpdateSubAccountDefinition(subAccounts);
+  }
+};
+
+TEST_F(AccountDefinition, TellsWhetherAnythingHasChanged) {
+  m_Account->SetIsPending(true);
+  m_Account->SetCanSave(false);
+  EXPECT_FALSE(m_Account->UpdateDefinition(Definition(TUserType::utOwner)));
+  EXPECT_TRUE(m_Account->CanSave()) << "the server knows it";
+  EXPECT_TRUE(m_Feed.Take().empty());
+
+  AccountDesc changed = Definition(TUserType::utPropOffice);
+  changed.lstAllowExchange = {'B', 'F'};
+  EXPECT_TRUE(m_Account->UpdateDefinition(changed));
+  EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_REQUEST_ACCOUNT_SUBACCOUNTS).size(), 1U);
+  EXPECT_EQ(m_Account->GetAccountDescription().utUserType, TUserType::utPropOffice);
+  std::swap(changed.lstAllowExchange[0], changed.lstAllowExchange[1]);
+  EXPECT_TRUE(m_Account->UpdateDefinition(changed)) << "the order counts";
+  m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A", .bValid = true}});
+  EXPECT_TRUE(m_Account->UpdateDefinition(Definition(TUserType::utOwner)));
+  EXPECT_EQ(m_Account->SubAccountItems().Count(), 0U);
+}
+
+TEST_F(AccountDefinition, TakesTheRiskRulesOfTheServer) {
+  KrellRiskAccountRec risk;
+  risk.tmUpdate = TTypeMargem::tmThreshold;
+  risk.dtLastUpdate = 5;
+  risk.lstPrefixRisk.resize(1);
+  risk.lstPrefixRisk[0].nQtdPerOrder = 5'000'000'000;
+  m_Account->UpdateRiskDefinition(&risk);
+  EXPECT_EQ(m_Account->AccountRisk()->dtZeroLastUpdate, 0);
+  EXPECT_EQ(m_Account->AccountRisk()->lstPrefixRisk[0].nQtdPerOrder, 5'000'000'000);
+  m_Account->UpdateInfoMargem({.tmUpdate = TTypeMargem::tmZeroFail, .dtLastUpdate = 6});
+  EXPECT_EQ(m_Account->AccountRisk()->tmZeroType, TTypeMargem::tmZeroFail);
+  m_Account->UpdateRiskDefinition(nullptr);
+  EXPECT_FALSE(m_Account->AccountRisk());
+}
+
+TEST_F(AccountDefinition, MergesListsOfSubAccounts) {
+  NewOffice({{.strSubAccountID = "A", .bValid = true}, {.strSubAccountID = "B", .bValid = true}});
+  EXPECT_FALSE(m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A", .bValid = true}}));
+  EXPECT_TRUE(m_Account->GetSubAccountByID("B")) << "later lists name only what has changed";
+  EXPECT_TRUE(m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A"}}));
+  EXPECT_FALSE(m_Account->GetSubAccountByID("A"));
+  m_Account->ExpectNewLists();
+  EXPECT_TRUE(m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "C", .bValid = true}}));
+  EXPECT_EQ(m_Account->SubAccountItems().Count(), 1U);
+}
+
+TEST_F(AccountDefinition, KeepsWhatAPlanDoesNotSend) {
+  SubAccountPlanListRequest waiting;
+  waiting.lstAssetsAllowed = {{"PETR4", 'B', true}};
+  m_Account->SetPendingPlanAssetList("Plan", waiting);
+  SubAccountPlanDesc plan;
+  plan.strNome = "Plan";
+  plan.nProfileID = 3;
+  plan.bValid = true;
+  EXPECT_TRUE(m_Account->UpdateSubAccountPlanDefinition({plan}));
+  ASSERT_EQ(m_Broker.m_lstPlanAssets.size(), 1U);
+  EXPECT_EQ(m_Broker.m_lstPlanAssets[0].nProfileID, 3);
+  EXPECT_FALSE(m_Account->UpdateSubAccountPlanDefinition({plan}));
+
+  EXPECT_FALSE(m_Account->UpdateSubAccountPlanAssetList(4, {{"PETR4", 'B', true}}));
+  EXPECT_TRUE(m_Account->UpdateSubAccountPlanAssetList(3, {{"PETR4", 'B', false}}));
+  SubAccountAsset futures;
+  futures.nProfileID = 3;
+  futures.acAssetClass = TAssetClass::acFutures;
+  futures.bAllow = true;
+  EXPECT_TRUE(m_Account->UpdateSubAccountAssetClass({futures}));
+  EXPECT_FALSE(m_Account->UpdateSubAccountAssetClass({futures}));
+  SubAssetRisk risk;
+  risk.nProfileID = 3;
+  risk.acAssetClass = TAssetClass::acFutures;
+  EXPECT_TRUE(m_Account->UpdateAssetRiskRerize({risk}));
+  AssetPrefix prefix;
+  prefix.nPlanoID = 3;
+  prefix.strPrefix = "WIN";
+  EXPECT_FALSE(m_Account->UpdateSubAccountPlanPrefix({prefix})) << "it is disabled";
+  prefix.bHabilitado = true;
+  EXPECT_TRUE(m_Account->UpdateSubAccountPlanPrefix({prefix}));
+  const SubAccountPlanDesc& stored = m_Account->SubAccountPlans()[0];
+  EXPECT_TRUE(stored.lstAssetClass[1].bAllow);
+  EXPECT_EQ(stored.lstAssetClass[1].lstAssetRisk.size(), 1U);
+  EXPECT_EQ(stored.lstPrefix.size(), 1U);
+
+  plan.curLimitePerdaDiaria = {5};
+  EXPECT_TRUE(m_Account->UpdateSubAccountPlanDefinition({plan}));
+  EXPECT_FALSE(stored.lstAssetsAllowed[0].bEnabled);
+  EXPECT_TRUE(stored.lstPrefix.empty());
+  futures.bDelete = true;
+  EXPECT_TRUE(m_Account->UpdateSubAccountAssetClass({futures}));
+  EXPECT_EQ(m_Account->PlansCount(), 0U);
+}
+
+TEST_F(AccountDefinition, SortsTheMembersOfGroups) {
+  SubAccountGroupDesc group;
+  group.bValid = true;
+  group.lstSubAccounts = {"B", "A"};
+  EXPECT_TRUE(m_Account->UpdateSubAccountGroupDefinition({group}));
+  group.lstSubAccounts = {"A", "B"};
+  EXPECT_FALSE(m_Account->UpdateSubAccountGroupDefinition({group}));
+  group.bValid = false;
+  EXPECT_TRUE(m_Account->UpdateSubAccountGroupDefinition({group}));
+  EXPECT_EQ(m_Account->GroupsCount(), 0U);
+}
+
+// ---- Positions
+
+TEST_F(AccountDefinition, KeepsPositionsUntilTheirSubAccountIsKnown) {
+  NewOffice({});
+  AccountOpenPositionRec open;
+  open.strSubAccountID = "A";
+  open.AssetID = kStock;
+  open.apConsolidated = open.apIntraday = {TKrellOrderSide::Buy, 100, 30};
+  EXPECT_EQ(m_Account->UpdateOpenPosition(open), TRotResultType::rrPending);
+  open.apConsolidated.nQtd = open.apIntraday.nQtd = 200;  // the newer one counts
+  m_Account->UpdateOpenPosition(open);
+  EXPECT_FALSE(m_Account->GetSubPositionAsset("A", kStock, 0));
+  m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A", .bValid = true}});
+  TRoteamentoAccountAsset* const asset = m_Account->GetSubPositionAsset("A", kStock, 0);
+  ASSERT_TRUE(asset);
+  EXPECT_EQ(asset->GetQtdOpenPosition(TPositionType::ptConsolidated), 200);
+  EXPECT_FALSE(m_Account->GetPositionAsset(kStock, 0));
+}
+
+TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
+  AccountOpenPositionRec open;
+  open.AssetID = kStock;
+  open.apConsolidated = open.apIntraday = {TKrellOrderSide::Sell, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  const TAccountDescription whole = m_Account->GetAccountDescription();
+  const auto zero = [&](const TAssetIdentifier& asset, int64_t quantity, double price) {
+    return m_Account->AddZeroPositionMessage(m_Broker.GetNewMessageID({}, 0), TLocalOrderID{++m_nLastLocal},
+                                             whole, asset, 0, m_strError, {}, {}, quantity, {}, 0,
+                                             TPositionType::ptConsolidated, price);
+  };
+  EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
+  EXPECT_EQ(m_strError, "There is no position for this asset");
+  EXPECT_FALSE(zero(kStock, -1, 0)) << "nobody buys for nothing";
+  TRoteamentoOrder* const order = zero(kStock, 500, 31);
+  ASSERT_TRUE(order) << m_strError;
+  EXPECT_EQ(order->Side(), TKrellOrderSide::Buy);
+  EXPECT_EQ(order->Qtd(), 100) << "no more than there is";
+  EXPECT_EQ(order->Price(), 31);
+  EXPECT_EQ(order->TipoOrdem(), TKrellOrderType::Limit);
+  EXPECT_FALSE(zero(kStock, -1, 31)) << "one is on its way";
+
+  m_Account->NewMessageResult(
+      {.nMessageID = order->MessageID(), .ResultCode = TOrderEventStatus::RejectedBroker});
+  TRoteamentoOrder* const reverse = m_Account->AddReversePositionMessage(
+      m_Broker.GetNewMessageID({}, 0), TLocalOrderID{++m_nLastLocal}, whole, kStock, m_strError, {}, {}, -1,
+      TPositionType::ptConsolidated);
+  ASSERT_TRUE(reverse) << m_strError;
+  EXPECT_EQ(reverse->Qtd(), 200);
+  EXPECT_EQ(reverse->Side(), TKrellOrderSide::Buy);
+}
+
+// ---- Trades, statements, midnight
+
+TEST_F(AccountDefinition, RepairsItsTradesOnce) {
+  const auto history = [](int count) {
+    KrellTradeHistoryListRec trades;
+    trades.lstTrades.resize(static_cast<size_t>(count));
+    for (PositionTradeRec& trade : trades.lstTrades) trade.AssetID = kStock;
+    return trades;
+  };
+  EXPECT_TRUE(m_Account->TradeHistory(history(8)));
+  EXPECT_EQ(Sent<KrellTradeHistoryRec>(WM_KRELL_TRADE_CHECKSUM).size(), 1U);
+  m_Account->TradeChecksum({.nChecksum = 1, .nCount = 5});
+  EXPECT_EQ(m_Account->AccountTrades().size(), 5U);
+  EXPECT_EQ(Sent<KrellTradeHistoryRec>(WM_KRELL_TRADE_HISTORY).size(), 1U);
+  EXPECT_TRUE(m_Account->TradeHistory(history(2)));
+  EXPECT_EQ(m_Account->AccountTrades().size(), 2U);
+  EXPECT_TRUE(m_Feed.Take().empty()) << "a second mismatch would go on for ever";
+  EXPECT_EQ(m_Account->TradesChecksum(3), 0U);
+  EXPECT_EQ(m_Account->TradesChecksum(0), 0U);
+  EXPECT_TRUE(m_Account->AccountTrades().empty());
+}
+
+TEST_F(AccountDefinition, AsksForOneStatementAtATime) {
+  m_Account->RequestCindralExtratoInfo(test::kToday, test::kToday, 1);
+  m_Account->RequestCindralExtratoInfo(test::kToday, test::kToday, 2);
+  EXPECT_EQ(Sent<KrellExtratoRequest>(WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO).size(), 1U);
+  m_Account->UpdateCindralExtrato({});
+  const auto second = Sent<KrellExtratoRequest>(WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO);
+  ASSERT_EQ(second.size(), 1U);
+  EXPECT_EQ(second[0].nRequestID, 2);
+  m_Account->UpdateCindralExtrato({});
+  EXPECT_TRUE(m_Feed.Take().empty());
+}
+
+TEST_F(AccountDefinition, BeginsANewDay) {
+  m_Account->NewOrderFull(Report(Request(), TKrellOrderStatus::New));
+  m_Account->RequestOrderHistory();
+  m_Account->OrderHistory({});
+  m_Account->SetFullUpdatedPosition(true);
+  m_Feed.Take();
+  m_Events.m_dtNow += 1;
+  m_Account->DateChanged();
+  EXPECT_EQ(m_Account->GetOrderCount(false), 0U);
+  EXPECT_EQ(m_Account->OrdersToday().Checksum(), 0U);
+  EXPECT_FALSE(m_Account->GetFullUpdatedPosition());
+  EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
+  EXPECT_FALSE(m_Account->HasOrdersInInterval(test::kToday, test::kToday, "Test"))
+      << "yesterday is history now";
+}
+
+}  // namespace
+}  // namespace kestro
