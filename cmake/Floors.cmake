@@ -1,6 +1,6 @@
 # The folders of src/ are floors, the lowest first. A file includes headers of its own floor and of those below;
 # of higher ones only interfaces, which are named like IDataFeedManager.h or listed here.
-set(interfaces api/ConnectorSenderU.h routing/orders/RoutingLock.h)
+set(interfaces api/ConnectorSenderU.h routing/orders/RoutingLock.h routing/manager/RoteamentoNotifiableU.h)
 set(floors
   "platform"
   "core logging"

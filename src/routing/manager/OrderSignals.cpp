@@ -1,0 +1,95 @@
+#include "routing/manager/OrderSignals.h"
+
+#include <array>
+
+#include "core/KestroDateUtils.h"
+#include "records/RecordText.h"
+
+namespace kestro {
+namespace {
+
+constexpr uint64_t kSameClosing = static_cast<uint64_t>(TKrellClosingType::Unknown);
+constexpr int64_t kSameStrategy = -2;  // both: the report leaves what the order has
+
+// Whether a report does more to its order than to tell how much of it has traded: it answers a request, and
+// what waits for that answer must hear of it.
+bool IsAnswer(const KrellOrderRec& report) {
+  switch (report.ExecType) {
+    using enum TKrellExecType;
+    case PartialFill:
+    case Fill:
+    case Trade:
+    case TradeCorrect:
+    case TradeCancel:
+    case OrderStatus:
+      return false;
+    default:
+      return true;
+  }
+}
+
+bool IsSameOrder(const KrellOrderRec& a, const KrellOrderRec& b) {
+  return !a.strClOrdID.empty() && a.strClOrdID == b.strClOrdID && a.nBrokerID == b.nBrokerID &&
+         a.strAccountID == b.strAccountID && a.strSubAccountID == b.strSubAccountID &&
+         a.nKestroID == b.nKestroID && a.nMessageID == b.nMessageID;
+}
+
+// Makes one report of two of which the order would only keep the newer one. Where event ids and dates
+// disagree, or more than executions has changed, both have to be applied.
+bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
+  if (!IsSameOrder(waiting, next) || IsAnswer(waiting) || IsAnswer(next)) return false;
+  if (waiting.dPrice != next.dPrice || waiting.nQtd != next.nQtd) return false;
+  const int dates = CompareDateTimeMs(next.dtLastUpdate, waiting.dtLastUpdate);
+  if (next.nEventID < waiting.nEventID && dates < 0) return true;  // the order would drop it
+  if (next.nEventID < waiting.nEventID || dates < 0) return false;
+  if (static_cast<uint64_t>(next.octClosing) == kSameClosing) next.octClosing = waiting.octClosing;
+  if (next.nStrategyID == kSameStrategy) next.nStrategyID = waiting.nStrategyID;
+  waiting = std::move(next);
+  return true;
+}
+
+// The results of one request replace one another.
+bool Merge(KrellMessageResultRec& waiting, KrellMessageResultRec& next) {
+  if (next.nMessageID == TMessageID::None || next.nMessageID != waiting.nMessageID ||
+      next.nBrokerID != waiting.nBrokerID) {
+    return false;
+  }
+  if (next.strClOrdID.empty()) next.strClOrdID = waiting.strClOrdID;
+  waiting = std::move(next);
+  return true;
+}
+
+template <class Record>
+bool MergeAs(TOrderSignal* last, TOrderSignal& next) {
+  Record* const waiting = last ? std::get_if<Record>(last) : nullptr;
+  Record* const record = std::get_if<Record>(&next);
+  return waiting && record && Merge(*waiting, *record);
+}
+
+}  // namespace
+
+void TOrderSignalJobs::Put(TOrderSignalJob job) {
+  TOrderSignal* const last = m_Jobs.empty() ? nullptr : &m_Jobs.back().Signal;
+  const bool merged =
+      MergeAs<KrellOrderRec>(last, job.Signal) || MergeAs<KrellMessageResultRec>(last, job.Signal);
+  if (bool* const told = std::exchange(job.pMerged, nullptr)) *told = merged;
+  if (!merged) m_Jobs.push_back(std::move(job));
+}
+
+TOrderSignalJob TOrderSignalJobs::Take() {
+  TOrderSignalJob job = std::move(m_Jobs.front());
+  m_Jobs.pop_front();
+  return job;
+}
+
+void TOrderSignalJobs::TakeAll(std::vector<TOrderSignalJob>& jobs) {
+  while (!Empty()) jobs.push_back(Take());
+}
+
+std::string_view PendingOrderSignalKindToString(size_t kind) {
+  static constexpr std::array<std::string_view, std::variant_size_v<TOrderSignal>> kNames = {
+      "MessageResultType", "OrderFullType", "OrderOCOType", "OrderHistoryType", "OrderHistoryChecksum"};
+  return kind < kNames.size() ? kNames[kind] : "undefined";
+}
+
+}  // namespace kestro

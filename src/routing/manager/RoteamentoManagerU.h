@@ -1,0 +1,208 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "core/ListMapU.h"
+#include "records/AccountRecords.h"
+#include "records/OrderRequestRecords.h"
+#include "routing/manager/IRoteamentoManager.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/manager/RoutingNotices.h"
+#include "routing/manager/RoutingSubscribers.h"
+
+namespace kestro {
+
+class TCorretora;
+class TOrderBasketManager;
+class TRoteamentoAccount;
+class TRoteamentoBasicAsset;
+struct TManagerMessage;
+struct TRoutingQueues;
+
+// The one way of all orders: every request leaves through it, and every report comes in. It owns the brokers,
+// with their accounts, orders and positions.
+//
+// It lives on the connector thread, which brings in what the server reports. Hosts send and ask on their own
+// threads: exports take the routing lock around their call, and copy out what it returns.
+class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvents {
+ public:
+  using TBrokers = TListMap<TBrokerID, std::unique_ptr<TCorretora>>;
+
+  TRoteamentoManager();
+  ~TRoteamentoManager();  // stores the brokers
+  void AfterCreate();     // reads them; g_Roteamento is set by then
+  void Disconnect() override;
+
+  // ---- Orders. A refusal gives null or false, and the user's text as the last routing error.
+
+  TRoteamentoOrder* SendOrder(SendOrderRec soOrderRec);
+  bool SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnoreConfirmation);
+  bool SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfirmation);
+  bool SendOrderConfirmation(TBrokerID nCorretora, std::string_view strAccountID,
+                             std::string_view strResultID, bool bConfirm);
+  bool SendRLPConfirmation(TBrokerID nCorretora, std::string_view strAccountID, std::string_view strResultID,
+                           bool bConfirm);
+  void SetStrategyStopOrderType(StrategyDefinitionRec& Strategy, const TAccountDescription& AccDesc,
+                                const TAssetIdentifier& AssetID) const;
+
+  // ---- Whole positions, and many orders at once
+
+  // True when an order that closes the position was sent: `Order`.
+  bool ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*& Order);
+  TRoteamentoOrder* ReversePosition(ReverseOrderRec Reverse);
+  bool CancelOrders(const CancelOrdersRec& corParam);
+  bool CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
+                       TOrderSourceType ostOrderSource, TSender Sender);
+  // Closes the position once the open orders of the asset are cancelled: later, unless there are none.
+  bool CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamentoOrder*& Order);
+  bool AddOCOToPosition(OCOToPositionRec& opOCO);
+
+  // ---- Brokers, accounts and orders. Null, or the empty description, when there is none.
+
+  const TBrokers& Brokers() const { return m_dctCorretora; }
+  TCorretora* GetCorretoraByID(TBrokerID nCorretoraID, bool bCreate = false);
+  bool TryGetBrokerByID(TBrokerID a_BrokerID, TCorretora*& a_Result);
+  TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
+  TAccountDescription TryGetAccDescByAccountID(std::string_view a_AccountID) const;
+  TAccountDescription TryGetAccDescBySubAccountID(std::string_view a_AccountID,
+                                                  std::string_view a_SubAccountID) const;
+  TAccountDescription TryGetAccDescByWalletID(int64_t a_WalletID) const;
+  bool GetSingleBroker() const { return m_dctCorretora.Count() == 1; }
+  bool GetSingleAccount() const;  // counting sub-accounts
+  bool HasOpenOrders(bool bReplay) const override;
+  void UpdateAccountCountByBrokerID(const TCorretora& Corretora, int32_t nAddOrRemoveBroker);
+  int64_t GetAccountCountByBrokerID(TBrokerID nBrokerID) const;
+  void UpdateShowBackoffice();
+  bool ShowBackoffice() const { return m_bShowBackoffice; }
+  bool GetHasFutures() const;  // some account may trade them
+  bool GetHasOptions() const;
+  std::optional<TTestBrokerRequest> NewTestBrokerRequest() override;
+
+  // An account has changed. One that is hidden tells the subscribers to look at all of them again.
+  void UpdateAccount(TRoteamentoBasicAccount* BasicAccount);
+  // What could not be applied before the accounts of these brokers were known.
+  void ProcessPendingList(std::span<const TBrokerID> lstBrokers);
+  // True when no order report waits. Otherwise some are applied now.
+  bool HasProcessAllPendingOrders();
+
+  // ---- The trading password, as its digest
+
+  // The last one that a request brought, while it is to be kept
+  const TSecretText& Password() const { return m_strSenha; }
+  void SetPassword(const TSecretText& strPassword);  // an empty one clears it
+  bool SavePassword() const { return m_bSavePassword; }
+  void SetSavePassword(bool Value);
+  // The message id of the request; None when no broker could be asked.
+  TMessageID ValidatePassword(const TSecretText& strPassword, bool bSavePassword);
+
+  // ---- Settings
+
+  // Whether orders go to a simulated broker: what the user wishes, once there is an account at one.
+  bool SimulationMode() const { return m_bSimulationMode; }
+  void SetSimulationMode(bool Value);
+  bool HasSimulationMode() const;
+  TKrellTradeStrategy GetDefaultStrategyType(TBrokerID nBrokerID) const;
+  TOrderBasketManager& GetOrderBasket();  // made on first use
+  bool HasOrderBasket() const { return m_OrderBasket != nullptr; }
+
+  // ---- Whom it tells
+
+  TRoutingSubscribers& Subscribers() { return m_Subscribers; }
+  TRoutingNotices& Notices() { return m_Notices; }
+  void AddAuthSubscriber(IRotAuthNotifiable* subscriber) override;
+  void RemoveAuthSubscriber(IRotAuthNotifiable* subscriber) override;
+  static void SetConnectorRoutingError(std::string_view strText);  // the last one, for the host
+
+  // ---- IRoutingEvents
+
+  TDateTime ServerClock(bool a_bReplay) const override;
+  TDateTime KrellClock(bool a_bReplay) const override;
+  bool ClockSynchronizedWithServer() const override;
+  TDateTime ServerToExchangeTime(uint8_t nBolsa, bool bReplay) const;
+  TDateTime GetLastServerClock() const;  // as the server last told it
+  TDateTime ConvertKrellToLocalTime(TDateTime dtTime) const override;
+  TDateTime ConvertLocalToKrellTime(TDateTime dtTime) const override;
+  IAccountBroker* FindBroker(TBrokerID nBrokerID) override;
+  TRoteamentoBasicAccount* FindAccount(const TAccountDescription& AccDesc) override;
+  int64_t GetAssetOrderNumber(const TAssetIdentifier& AssetID, const TAccountDescription& AccDesc,
+                              TKrellOrderSide Side) override;
+  bool IsAccountUsed(const TAccountDescription& AccDesc) const override;
+  bool IsHeavyLoading() const override { return m_bHeavyLoading; }
+  bool HasFinancialSubscribers() const override;
+  void RefreshOrderStatus(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
+                          TRoteamentoOrder* Order) override;
+  void UpdateFinancialResult(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
+                             TRoteamentoBasicAsset* Asset, TFinancialResultChangeType ChangeType,
+                             bool bBrokerage) override;
+  void SafeAddUpdateFinancialResult(RotBasicAssetInfo Info) override;
+  void PositionChange() override;
+  void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) override;
+  void RemoveAssetReference(const TAssetIdentifier& MainAssetID) override;
+  void AddPendingStrategies(TRoteamentoOrder& Order) override;
+  void CheckPendingExposure(TRoteamentoBasicAccount& Account) override;
+  void ForgetAccount(TRoteamentoBasicAccount& Account) override;
+  void ZeroAfterCancels(ZeroOrderRec Zero) override;
+  void ReverseAfterCancels(ReverseOrderRec Reverse) override;
+  void CallKrellResultCallback(std::string_view strText) override;
+
+  // ---- IRoteamentoManager: what the routing connection brings
+
+  platform::WindowId GetHandle() const override { return m_Window.Id(); }
+  platform::WindowId GetAlgoritmosManagerHandle() const override;
+  platform::WindowId GetWalletManagerHandle() const override;
+  void SafeAddFullOrder(KrellOrderRec KrellOrder) override;
+  void SafeAddOrderResult(KrellMessageResultRec KrellMessage) override;
+  void SafeAddOrderHistory(KrellOrderHistoryListRec KrellHistory) override;
+  void SafeAddOrderChecksum(KrellOrderHistoryChecksumRec Checksum) override;
+  void SafeAddFullStrategy(StrategyResultRec StrategyResult) override;
+  void SafeAddStrategyOrder(StrategyOrderRec Strategies) override;
+  void SafeAddOCOStrategyModification(StrategyReturnRec StrategyReturn) override;
+  void SafeAddActiveStrategies(ActiveStrategiesRec Strategies, uint8_t nResultCode) override;
+  void SafeAddOpenPosition(AccountOpenPositionRec Position) override;
+  void SafeAddDailyPosition(AccountTotalPositionRec Position) override;
+  void SafeAddPositionFull(KrellOrderHistoryListRec Positions) override;
+  void SafeAddAccountPositionList(KrellAccountPositionReturnRec ReceivingPosition) override;
+  void SafeAddAccountDesc(TBrokerID nBrokerID, AccountDesc Account) override;
+  void SafeAddSubAccountResultCode(KrellMessageResultRec MessageCode) override;
+  void SafeAddRealTimeMargin(TKrellExposureUpdate hmbUpdate) override;
+  void SafeAddRealTimeBalance(TKrellExposureUpdate hmbUpdate) override;
+  void SafeAddBackofficeAccountDescription(TBrokerID nBrokerID, BackOfficeAccountDesc Account) override;
+  void SafeAddBackOfficeAccountLeverages(TBrokerID nBrokerID,
+                                         BackOfficeAccountLeverage AccountLeverage) override;
+  void SafeAddBackOfficeAccountExposure(TBrokerID nBrokerID, TAccountExposure Exposure) override;
+  void SafeAddBackOfficeCindralExtrato(TBrokerID nBrokerID,
+                                       std::vector<KrellCindralExtrato> lstCindralExtrato) override;
+  void SafeAddBackOfficeTags(TBrokerID nBrokerID, TAccountBackOfficeTags AbTags) override;
+  void SafeAddPositionMode(TBrokerID nBrokerID, TPositionModeRequest PositionMode) override;
+  void SafeAddAccountConfig(TBrokerID nBrokerID, TPositionAccoutConfig AccountConfig) override;
+  void SafeAddFinancialBalanceResult(KrellBalanceReturnMsgRec Balance) override;
+  void SafeAddTesouroUserTitles(TesouroAccountListRec ReceivingAccountTitles) override;
+
+ private:
+  platform::Window m_Window;
+  TRoutingNotices m_Notices;
+  TRoutingSubscribers m_Subscribers;
+  TBrokers m_dctCorretora;
+  bool m_bShowBackoffice = false, m_bHeavyLoading = false;
+  TSecretText m_strSenha;
+  bool m_bSavePassword = true;
+  bool m_bSimulationMode = false;
+  // Made by the file that knows the class.
+  std::shared_ptr<TOrderBasketManager> m_OrderBasket;
+};
+
+// Set while the manager exists, with g_Roteamento and g_RoutingEvents. Exports reach it here, under the lock.
+inline constinit std::atomic<TRoteamentoManager*> g_RoteamentoManager{nullptr};
+
+}  // namespace kestro
