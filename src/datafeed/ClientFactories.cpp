@@ -1,6 +1,7 @@
 #include "datafeed/ClientFactories.h"
 
 #include "marketdata/LumeranReplayClientU.h"
+#include "routing/client/KrellClientU.h"
 
 namespace kestro {
 namespace {
@@ -12,12 +13,17 @@ std::shared_ptr<TCustomLumeranClient> MakeLumeran(platform::WindowId parentHandl
   return std::make_shared<Client>(parentHandle, ping, mode, exchange, index);
 }
 
+std::shared_ptr<TCustomClient> MakeKrell(platform::WindowId parentHandle, IPingManager* ping,
+                                         TConnectionMode mode) {
+  return std::make_shared<TKrellClient>(parentHandle, ping, mode);
+}
+
 }  // namespace
 
 constinit TClientFactories g_ClientFactories{
     .Lumeran = MakeLumeran<TLumeranClient>,
     .LumeranReplay = MakeLumeran<TLumeranReplayClient>,
-    .Krell = nullptr,
+    .Krell = MakeKrell,
 };
 
 }  // namespace kestro

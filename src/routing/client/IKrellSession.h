@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/GlobalTimeUtilsU.h"
+#include "records/RoutingIds.h"
+
+namespace kestro {
+
+class TKrellFrame;
+enum class TMessageType : uint8_t;
+
+// What the parts of the routing connection ask of the session that they belong to. On its thread.
+class IKrellSession {
+ public:
+  virtual bool CanSend() const = 0;                 // connected and logged in
+  virtual std::string WhyNotReady() const = 0;      // a text for the user
+  virtual bool Send(const TKrellFrame& frame) = 0;  // whether it has left, whole
+  virtual bool HasSentAll() const = 0;              // nothing waits in the socket
+
+  // A request that the server has to answer in time, and its answer.
+  virtual void RegisterPendingMessage(TMessageID nMsgID, TBrokerID nBrokerID, std::string_view strAccount,
+                                      TMessageType mtType) = 0;
+  virtual void PendingMsgIDReceived(TMessageID nMsgID, TBrokerID nBrokerID) = 0;
+  // It is answered by something that does not name it.
+  virtual void ForgetPendingMessage(TMessageID nMsgID, TBrokerID nBrokerID, TMessageType mtType) = 0;
+
+  virtual void Reconnect() = 0;
+  virtual TDateTime ServerNow() const = 0;
+  virtual bool IsReplayExchange(uint8_t nExchange) const = 0;
+
+ protected:
+  ~IKrellSession() = default;
+};
+
+}  // namespace kestro

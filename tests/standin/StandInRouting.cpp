@@ -1,0 +1,594 @@
+#include "standin/StandInRouting.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
+namespace kestro::standin {
+namespace {
+
+constexpr double kDay = 86'400'000;
+constexpr uint8_t kUnknown = 200;
+
+// Writing
+
+template <class T>
+std::string Raw(T value) {
+  std::string bytes(sizeof value, '\0');
+  std::memcpy(bytes.data(), &value, sizeof value);
+  return bytes;
+}
+std::string Byte(int value) { return std::string(1, static_cast<char>(value)); }
+std::string Text(std::string_view text) { return Byte(static_cast<int>(text.size())) + std::string(text); }
+std::string WordText(std::string_view text) {
+  return Raw(static_cast<uint16_t>(text.size())) + std::string(text);
+}
+std::string NameText(std::string_view text) {
+  return Byte(static_cast<int>(text.size() >> 8)) + Byte(static_cast<int>(text.size())) + std::string(text);
+}
+double Days(Moment time) { return static_cast<double>(time) / kDay; }
+std::string Date(Moment time) { return Raw(Days(time)); }
+
+std::string Price(double price, uint8_t version) {
+  return version >= 3 ? Raw(price) : Raw(int64_t{std::llrint(price * 10'000)});
+}
+
+std::string Deflate(std::string_view bytes) {
+  uLongf size = compressBound(bytes.size());
+  std::string packed(size, '\0');
+  compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
+           bytes.size());
+  packed.resize(size);
+  return packed;
+}
+
+// Reading: fields in their order; what is missing is zero.
+
+class Reader {
+ public:
+  explicit Reader(std::string_view bytes) : m_Bytes(bytes) {}
+
+  template <class T>
+  T Number() {
+    T value{};
+    if (m_Bytes.size() >= sizeof value) std::memcpy(&value, m_Bytes.data(), sizeof value);
+    Skip(sizeof value);
+    return value;
+  }
+  std::string ShortText() { return Take(Number<uint8_t>()); }
+  std::string LongText() { return Take(Number<uint16_t>()); }
+  void Skip(size_t count) { m_Bytes.remove_prefix(std::min(count, m_Bytes.size())); }
+
+ private:
+  std::string Take(size_t count) {
+    std::string text(m_Bytes.substr(0, count));
+    Skip(count);
+    return text;
+  }
+  std::string_view m_Bytes;
+};
+
+OrderRequest ReadRequest(std::string_view frame, uint8_t version) {
+  Reader fields(frame.substr(4));
+  OrderRequest request;
+  request.broker = fields.Number<uint16_t>();
+  request.messageId = fields.Number<int64_t>();
+  request.kind = static_cast<OrderRequest::Kind>(fields.Number<uint8_t>());
+  fields.Skip(8);
+  request.account = fields.ShortText();
+  request.password = fields.ShortText();
+  if (request.kind == OrderRequest::Cancel) {
+    request.clOrdId = fields.ShortText();
+    request.origin = fields.Number<uint8_t>();
+    request.operatorId = fields.ShortText();
+    return request;
+  }
+  request.ticker = fields.ShortText();
+  request.exchange = fields.Number<char>();
+  if (request.kind == OrderRequest::Change) request.clOrdId = fields.ShortText();
+  request.price =
+      version >= 3 ? fields.Number<double>() : static_cast<double>(fields.Number<int64_t>()) / 10'000;
+  request.quantity = fields.Number<int64_t>();
+  request.validity = fields.Number<uint8_t>();
+  request.validityDate = fields.Number<double>();
+  request.type = fields.Number<uint8_t>();
+  request.side = fields.Number<uint8_t>();
+  fields.Skip(1);
+  request.stopPrice = fields.Number<double>();
+  fields.Skip(4 * 8);
+  if (request.kind == OrderRequest::Change) {
+    request.maxFloor = fields.Number<int64_t>();
+    request.origin = fields.Number<uint8_t>();
+    request.operatorId = fields.ShortText();
+    return request;
+  }
+  request.strategy = static_cast<uint16_t>(fields.Number<uint32_t>());
+  request.subAccount = fields.LongText();
+  request.localId = fields.Number<int64_t>();
+  request.maxFloor = fields.Number<int64_t>();
+  request.origin = fields.Number<uint8_t>();
+  fields.Skip(1 + 8 + 1 + 4 + 8 + 4);
+  request.operatorId = fields.ShortText();
+  return request;
+}
+
+// By these sums a client finds out whether it knows all orders.
+
+template <class T>
+uint32_t ByteSum(T value) {
+  uint32_t sum = 0;
+  for (const char byte : Raw(value)) sum += static_cast<uint8_t>(byte);
+  return sum;
+}
+uint32_t CharSum(std::string_view text) {
+  uint32_t sum = 0;
+  for (const char letter : text) sum += static_cast<uint8_t>(letter);
+  return sum;
+}
+
+uint32_t OrderSum(const RoutingOrder& order, uint8_t version) {
+  const auto price = [version](double value) {
+    return ByteSum(version >= 3 ? value : std::nearbyint(value * 10'000) / 10'000.0);
+  };
+  uint32_t sum = CharSum(order.ticker) + static_cast<uint8_t>(order.exchange) + CharSum(order.clOrdId) +
+                 CharSum(order.orderId) + price(order.price) + ByteSum(order.quantity) + order.validity +
+                 ByteSum(0.0) + order.type + order.side + ByteSum(order.average) + ByteSum(order.filled) +
+                 ByteSum(order.closed ? int64_t{0} : order.quantity - order.filled) + kUnknown +
+                 price(order.stopPrice) + 4 * price(-1.0) + kUnknown + ByteSum(int64_t{order.strategy}) +
+                 order.status + CharSum(order.text) + ByteSum(Days(order.created)) +
+                 ByteSum(Days(order.updated)) + ByteSum(Days(order.closed));
+  for (const RoutingTrade& trade : order.trades) {
+    sum += ByteSum(Days(trade.time)) + ByteSum(trade.quantity) + ByteSum(trade.price) + CharSum(trade.id);
+  }
+  return sum;
+}
+
+bool IsOfToday(const RoutingOrder& order) {
+  return order.closed == 0 || std::floor(Days(order.closed)) == std::floor(Days(Now()));
+}
+
+}  // namespace
+
+// Frames
+
+std::string RoutingFrame(uint8_t type, std::string_view payload) {
+  return "\x02" + Byte(type) + Raw(static_cast<uint16_t>(payload.size() + 5)) + std::string(payload) + "\x03";
+}
+
+std::string BrokerMessage(int32_t broker, uint8_t subType, std::string_view payload) {
+  return RoutingFrame(5, Raw(static_cast<uint16_t>(broker)) + Byte(subType) + std::string(payload));
+}
+
+std::string RoutingLogin(uint8_t result, const std::vector<int32_t>& brokers, std::string_view text) {
+  std::string payload = Byte(result) + WordText(text) + Raw(static_cast<uint16_t>(brokers.size()));
+  for (const int32_t broker : brokers) payload += Raw(broker);
+  return RoutingFrame(1, payload);
+}
+
+std::string ServiceState(int32_t broker, uint8_t state, uint8_t version, uint8_t service) {
+  return RoutingFrame(4, Byte(service) + Raw(int64_t{broker}) + Byte(state) + Byte(version));
+}
+
+std::string RequestResult(int32_t broker, int64_t messageId, uint8_t result, std::string_view text) {
+  return RoutingFrame(6, Raw(static_cast<uint16_t>(broker)) + Raw(messageId) + Byte(result) + Text(text));
+}
+
+std::string OrderReport(const RoutingOrder& order, uint8_t version, bool isHistory) {
+  const int64_t leaves = order.closed ? 0 : order.quantity - order.filled;
+  std::string payload = Text(order.account) + Text(order.ticker) + Byte(order.exchange) +
+                        Text(order.clOrdId) + Text(order.orderId) + Text("") + Price(order.price, version) +
+                        Raw(order.quantity) + Byte(order.validity) + Raw(0.0) + Byte(order.type) +
+                        Byte(order.side) + Byte(order.status) + Raw(order.average) + Raw(order.filled) +
+                        Raw(leaves) + Date(order.created) + Date(order.updated) + Date(order.closed) +
+                        Byte(kUnknown) + Raw(order.stopPrice);
+  for (int price = 0; price < 4; ++price) payload += Raw(-1.0);
+  payload += Byte(kUnknown) + Raw(uint32_t{order.strategy}) + WordText(order.subAccount) +
+             WordText(order.text) + Raw(int64_t{0});
+  if (version >= 2) payload += Raw(int64_t{-1});
+  payload += Byte(order.execType) + Byte(!order.trades.empty()) + Byte(isHistory) + Raw(order.localId) +
+             Raw(int64_t{-10'000}) + Raw(order.messageId);
+  return BrokerMessage(order.broker, 3, payload);
+}
+
+std::string TradeList(const RoutingOrder& order) {
+  std::string payload = Text(order.account) + Text(order.clOrdId) + Byte(1);
+  for (const RoutingTrade& trade : order.trades) {
+    payload += Date(trade.time) + Raw(trade.quantity) + Raw(trade.price) + Byte(0) + Text(trade.id);
+  }
+  return BrokerMessage(order.broker, 5, payload);
+}
+
+std::vector<std::string> BrokerFrames(const RoutingBroker& broker) {
+  constexpr uint8_t kConnected = 5;
+  std::vector<std::string> frames;
+  if (broker.tellsState) frames.push_back(ServiceState(broker.id, kConnected, broker.version));
+  frames.push_back(BrokerMessage(broker.id, 7,
+                                 NameText(broker.name) + NameText(broker.fullName) + Raw(broker.agent) +
+                                     Byte(broker.access) + Byte(broker.hasOCO) + std::string(8, '\0') +
+                                     Byte(1) + Byte(0) + Raw(int32_t{-1})));
+  const auto codes = [](const std::vector<uint8_t>& list) {
+    return Text(std::string(list.begin(), list.end()));
+  };
+  for (const uint8_t group : {0, 1, 2}) {
+    frames.push_back(BrokerMessage(broker.id, 46,
+                                   Byte(group) + Byte(0) + Byte(0) + codes(broker.validities) +
+                                       codes(broker.orderTypes) + std::string(6, '\0')));
+  }
+  frames.push_back(BrokerMessage(broker.id, 10, Text("") + Byte(11)));
+  for (const RoutingAccount& account : broker.accounts) {
+    const bool isLast = &account == &broker.accounts.back();
+    frames.push_back(BrokerMessage(
+        broker.id, 1, Text(account.id) + Text(account.holder) + Byte(1) + Byte(1) + Byte(isLast)));
+  }
+  return frames;
+}
+
+// The server
+
+struct RoutingServer::Impl {
+  Impl(std::vector<RoutingBroker> itsBrokers, uint16_t port, Certificate certificate)
+      : brokers(std::move(itsBrokers)),
+        server({.certificate = certificate,
+                .answer = [this](Line& line, const std::string& frame) { Answer(line, frame); }},
+               port),
+        worker([this] { Work(); }) {}
+  ~Impl() {
+    {
+      std::lock_guard lock(mutex);
+      over = true;
+      bell.notify_all();
+    }
+    worker.join();
+  }
+
+  // Things that happen later, and the clock that keeps clients from leaving.
+  using Clock = std::chrono::steady_clock;
+  void Work() {
+    std::unique_lock lock(mutex);
+    Clock::time_point nextClock = Clock::now() + std::chrono::seconds(5);
+    while (!over) {
+      const auto due = later.empty() ? nextClock : std::min(nextClock, later.begin()->first);
+      bell.wait_until(lock, due);
+      if (over) return;
+      while (!later.empty() && later.begin()->first <= Clock::now()) {
+        const auto action = later.extract(later.begin());
+        action.mapped()();
+      }
+      if (Clock::now() < nextClock) continue;
+      nextClock += std::chrono::seconds(5);
+      Send(RoutingFrame(0, Date(Now())));
+    }
+  }
+  void Later(std::chrono::milliseconds pause, std::function<void()> action) {
+    later.emplace(Clock::now() + pause, std::move(action));
+    bell.notify_all();
+  }
+
+  // With the lock held.
+  void Send(std::string_view bytes) {
+    if (!newest) return;
+    faults.pieceSize > 0 ? newest->SendInPieces(bytes, faults.pieceSize) : newest->Send(bytes);
+  }
+  uint8_t Version(int32_t broker) const {
+    const auto found = std::ranges::find(brokers, broker, &RoutingBroker::id);
+    return found == brokers.end() ? uint8_t{3} : found->version;
+  }
+  RoutingOrder* Find(const std::string& clOrdId) {
+    const auto found = std::ranges::find(orders, clOrdId, &RoutingOrder::clOrdId);
+    return found == orders.end() ? nullptr : &*found;
+  }
+  void Report(const RoutingOrder& order, bool isHistory = false) {
+    Send(OrderReport(order, Version(order.broker), isHistory));
+    if (!order.trades.empty()) Send(TradeList(order));
+  }
+  RoutingOrder& Add(RoutingOrder order) {
+    const std::string number = std::to_string(orders.size() + 1);
+    if (order.clOrdId.empty()) order.clOrdId = "C" + number;
+    if (order.orderId.empty()) order.orderId = "X" + number;
+    if (RoutingOrder* const known = Find(order.clOrdId)) return *known = std::move(order);
+    return orders.emplace_back(std::move(order));
+  }
+  void Close(RoutingOrder& order, uint8_t status) {
+    order.status = status;
+    order.closed = order.updated;
+  }
+  void Fill(RoutingOrder& order, int64_t quantity, double price) {
+    constexpr uint8_t kPartlyFilled = 1, kFilled = 2, kTrade = 15;
+    if (order.closed) return;
+    order.updated = Now();
+    order.average =
+        (order.average * static_cast<double>(order.filled) + price * static_cast<double>(quantity)) /
+        static_cast<double>(order.filled + quantity);
+    order.filled += quantity;
+    order.trades.push_back({.price = price, .quantity = quantity, .id = "E" + std::to_string(++trades)});
+    order.execType = kTrade;
+    order.status = kPartlyFilled;
+    if (order.filled >= order.quantity) Close(order, kFilled);
+    Report(order);
+  }
+
+  void Answer(Line& from, const std::string& frame) {
+    constexpr uint8_t kAckRequest = 3, kRequest = 4, kLogin = 6;
+    std::lock_guard lock(mutex);
+    frames.push_back(frame);
+    const auto type = static_cast<uint8_t>(frame[1]);
+    if (type == kLogin) {
+      newest = from;
+      lineNumber = server.LineCount() - 1;
+      AnswerLogin();
+    } else if (type == kAckRequest) {
+      from.Send(RoutingFrame(3, ""));
+    } else if (type == kRequest) {
+      AnswerRequest(frame);
+    }
+  }
+
+  void AnswerLogin() {
+    if (!faults.loginResults.empty()) {
+      const uint8_t result = faults.loginResults.front();
+      faults.loginResults.erase(faults.loginResults.begin());
+      return Send(RoutingLogin(result, {}, "no"));
+    }
+    ++logins;
+    std::vector<int32_t> ids;
+    for (const RoutingBroker& broker : brokers) ids.push_back(broker.id);
+    std::string all = RoutingFrame(0, Date(Now())) + RoutingLogin(0, ids);
+    for (const RoutingBroker& broker : brokers) {
+      for (const std::string& frame : BrokerFrames(broker)) all += frame;
+    }
+    Send(all);
+  }
+
+  void AnswerRequest(const std::string& frame) {
+    Reader fields(std::string_view(frame).substr(4));
+    const int32_t broker = fields.Number<uint16_t>();
+    const auto messageId = fields.Number<int64_t>();
+    const auto code = fields.Number<uint8_t>();
+    fields.Skip(8);
+    switch (code) {
+      case 1:
+      case 2:
+      case 3:
+        return AnswerOrder(ReadRequest(frame, Version(broker)));
+      case 4:
+        return AnswerHistory(broker, messageId, fields);
+      case 6:  // a new password: taken
+        return Send(BrokerMessage(broker, 8, Raw(messageId) + Byte(0) + NameText("")));
+      case 7:
+        return AnswerChecksum(broker, fields.ShortText());
+      case 29:  // the password is right
+        return Send(BrokerMessage(broker, 0, Byte(0) + Byte(1)));
+      case 67:
+        return AnswerTrades(broker, messageId, fields.ShortText());
+      case 35:
+      case 36:
+      case 39:
+      case 40:
+      case 62:
+        return Send(RequestResult(broker, messageId, 4));
+      default:
+        return;  // needs no answer
+    }
+  }
+
+  void AnswerOrder(OrderRequest request) {
+    constexpr uint8_t kTaken = 4, kRejected = 5, kCanceled = 4, kReplace = 5;
+    request.line = lineNumber;
+    requests.push_back(request);
+    OrderPlan its = plan;
+    if (!nextPlans.empty()) {
+      its = std::move(nextPlans.front());
+      nextPlans.pop_front();
+    }
+    if (its.answer == OrderPlan::Ignore) return;
+    RoutingOrder* order = request.kind == OrderRequest::New ? nullptr : Find(request.clOrdId);
+    const bool isImpossible = request.kind != OrderRequest::New && (!order || order->closed);
+    if (its.answer == OrderPlan::Refuse || isImpossible) {
+      return Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
+    }
+    if (request.kind == OrderRequest::New) {
+      order = &Add({.broker = request.broker,
+                    .account = request.account,
+                    .subAccount = request.subAccount,
+                    .ticker = request.ticker,
+                    .exchange = request.exchange,
+                    .price = request.price,
+                    .stopPrice = request.stopPrice,
+                    .quantity = request.quantity,
+                    .side = request.side,
+                    .type = request.type,
+                    .validity = request.validity,
+                    .origin = request.origin,
+                    .strategy = request.strategy,
+                    .localId = request.localId});
+    }
+    order->messageId = request.messageId;
+    order->updated = Now();
+    if (request.kind == OrderRequest::Cancel) {
+      order->execType = kCanceled;
+      Close(*order, kCanceled);
+    } else if (request.kind == OrderRequest::Change) {
+      order->execType = kReplace;
+      order->price = request.price;
+      order->stopPrice = request.stopPrice;
+      order->quantity = request.quantity;
+    }
+    if (its.answer == OrderPlan::DropLine) return newest->Reset();
+    Send(RequestResult(request.broker, request.messageId, kTaken));
+    Report(*order);
+    if (request.kind != OrderRequest::New || its.answer != OrderPlan::Fill) return;
+    if (its.fills.empty()) its.fills = {order->quantity};
+    auto pause = its.pause;
+    for (const int64_t quantity : its.fills) {
+      Later(pause, [this, id = order->clOrdId, quantity] {
+        RoutingOrder* const open = Find(id);
+        if (open) Fill(*open, quantity, open->price);
+      });
+      pause += its.pause;
+    }
+  }
+
+  // The orders of the days between, or those of today.
+  void AnswerHistory(int32_t broker, int64_t messageId, Reader& fields) {
+    if (faults.silentHistories) return;
+    const std::string account = fields.ShortText();
+    const double start = std::floor(fields.Number<double>()), end = std::floor(fields.Number<double>()) + 1;
+    const bool isReplay = fields.Number<uint8_t>() != 0;
+    const std::string subAccount = fields.ShortText();
+    for (const RoutingOrder& order : orders) {
+      const double day = Days(order.updated);
+      const bool isWanted = start > 0 ? day >= start && day < end : IsOfToday(order);
+      if (order.broker != broker || order.account != account || isReplay || !isWanted) continue;
+      Report(order, true);
+    }
+    Send(BrokerMessage(broker, 10,
+                       Text(account) + Byte(isReplay ? 2 : 0) + Text(subAccount) + Raw(messageId)));
+  }
+
+  void AnswerChecksum(int32_t broker, const std::string& account) {
+    uint32_t sum = 0;
+    int32_t count = 0;
+    for (const RoutingOrder& order : orders) {
+      if (order.broker != broker || order.account != account || !IsOfToday(order)) continue;
+      sum += OrderSum(order, Version(broker));
+      ++count;
+    }
+    Send(BrokerMessage(broker, 6, Text(account) + Raw(sum) + Text("") + Raw(count)));
+  }
+
+  void AnswerTrades(int32_t broker, int64_t messageId, const std::string& account) {
+    std::string block;
+    int32_t count = 0;
+    for (const RoutingOrder& order : orders) {
+      if (order.broker != broker || order.account != account) continue;
+      for (const RoutingTrade& trade : order.trades) {
+        const std::string item = Text(order.clOrdId) + Text(order.ticker) + Byte(order.exchange) +
+                                 Byte(order.side) + Date(trade.time) + Raw(trade.quantity) +
+                                 Raw(trade.price) + Raw(int64_t{0});
+        if (block.size() + item.size() > 4096) break;
+        block += item;
+        ++count;
+      }
+    }
+    const std::string packed = Deflate(block);
+    Send(RequestResult(broker, messageId, 4) +
+         BrokerMessage(broker, 68,
+                       Text(account) + Raw(static_cast<int32_t>(block.size())) + Raw(count) +
+                           WordText(packed) + Byte(1)));
+  }
+
+  mutable std::mutex mutex;
+  std::condition_variable bell;
+  bool over = false;
+  std::multimap<Clock::time_point, std::function<void()>> later;
+
+  const std::vector<RoutingBroker> brokers;
+  OrderPlan plan;
+  std::deque<OrderPlan> nextPlans;
+  RoutingFaults faults;
+  std::optional<Line> newest;  // the newest that has logged in
+  size_t lineNumber = 0, logins = 0, trades = 0;
+  std::vector<std::string> frames;
+  std::vector<OrderRequest> requests;
+  std::deque<RoutingOrder> orders;
+  Server server;
+  std::thread worker;
+};
+
+RoutingServer::RoutingServer(std::vector<RoutingBroker> brokers, uint16_t port, Certificate certificate)
+    : m_Impl(std::make_unique<Impl>(std::move(brokers), port, certificate)) {}
+RoutingServer::~RoutingServer() = default;
+
+uint16_t RoutingServer::Port() const { return m_Impl->server.Port(); }
+size_t RoutingServer::LineCount() const { return m_Impl->server.LineCount(); }
+
+size_t RoutingServer::Logins() const {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->logins;
+}
+void RoutingServer::Plan(OrderPlan plan) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->plan = std::move(plan);
+}
+void RoutingServer::PlanNext(OrderPlan plan) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->nextPlans.push_back(std::move(plan));
+}
+void RoutingServer::Misbehave(RoutingFaults faults) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->faults = std::move(faults);
+}
+std::vector<OrderRequest> RoutingServer::Requests() const {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->requests;
+}
+std::vector<RoutingOrder> RoutingServer::Orders() const {
+  std::lock_guard lock(m_Impl->mutex);
+  return {m_Impl->orders.begin(), m_Impl->orders.end()};
+}
+std::vector<std::string> RoutingServer::Received(uint8_t type) const {
+  std::lock_guard lock(m_Impl->mutex);
+  std::vector<std::string> found;
+  std::ranges::copy_if(m_Impl->frames, std::back_inserter(found),
+                       [type](const std::string& frame) { return static_cast<uint8_t>(frame[1]) == type; });
+  return found;
+}
+std::vector<std::string> RoutingServer::ReceivedRequests(uint8_t code) const {
+  std::vector<std::string> found = Received(4);
+  std::erase_if(found, [code](const std::string& frame) { return static_cast<uint8_t>(frame[14]) != code; });
+  return found;
+}
+
+std::string RoutingServer::Add(RoutingOrder order) {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->Add(std::move(order)).clOrdId;
+}
+std::string RoutingServer::Report(RoutingOrder order) {
+  std::lock_guard lock(m_Impl->mutex);
+  const RoutingOrder& kept = m_Impl->Add(std::move(order));
+  m_Impl->Report(kept);
+  return kept.clOrdId;
+}
+bool RoutingServer::FillOrder(const std::string& clOrdId, int64_t quantity, double price) {
+  std::lock_guard lock(m_Impl->mutex);
+  RoutingOrder* const order = m_Impl->Find(clOrdId);
+  if (order) m_Impl->Fill(*order, quantity, price);
+  return order != nullptr;
+}
+bool RoutingServer::CancelOrder(const std::string& clOrdId) {
+  constexpr uint8_t kCanceled = 4;
+  std::lock_guard lock(m_Impl->mutex);
+  RoutingOrder* const order = m_Impl->Find(clOrdId);
+  if (!order || order->closed) return false;
+  order->updated = Now();
+  order->execType = kCanceled;
+  m_Impl->Close(*order, kCanceled);
+  m_Impl->Report(*order);
+  return true;
+}
+
+void RoutingServer::Send(std::string_view bytes) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->Send(bytes);
+}
+void RoutingServer::SendClock() { Send(RoutingFrame(0, Date(Now()))); }
+void RoutingServer::SendHardLogout(uint8_t result) {
+  Send(RoutingFrame(23, Byte(0) + Byte(result) + WordText("")));
+}
+void RoutingServer::DropLine() {
+  std::lock_guard lock(m_Impl->mutex);
+  if (m_Impl->newest) m_Impl->newest->Reset();
+}
+
+}  // namespace kestro::standin
