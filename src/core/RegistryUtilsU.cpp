@@ -3,10 +3,13 @@
 #include <cstring>
 #include <exception>
 #include <optional>
+#include <utility>
 
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/Text.h"
 #include "logging/LogU.h"
 #include "platform/Files.h"
+#include "platform/Thread.h"
 
 namespace kestro {
 namespace {
@@ -164,6 +167,21 @@ void RegWriteBytes(const RegistryKey& key, std::string_view name, std::string_vi
 
 void DeleteRegistryValue(const RegistryKey& key, std::string_view name) {
   IgnoreFailure([&] { key.DeleteValue(name); });
+}
+
+double SettingToNumber(std::string_view text) {
+  const TFormatSettings& settings = RegistryFormatSettings();
+  return TryStrToFloat(ReplaceAll(text, settings.ThousandSeparator, ""), settings).value_or(0);
+}
+
+void ChangeSettingsLater(std::string path, std::function<void(const RegistryKey&)> change) {
+  if (path.empty()) return;
+  platform::PostTask(platform::ServiceThread(), [path = std::move(path), change = std::move(change)] {
+    CallReported(nullptr, "ChangeSettingsLater : Path=" + path + " Error=", [&] {
+      const platform::GatheredChanges gathered;
+      change(RegistryKey(path));
+    });
+  });
 }
 
 std::string ResolveAccountRegistryKey(std::string_view account, std::string_view base) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -85,6 +86,12 @@ inline void RegWriteIntegerPath(std::string_view path, std::string_view ident, i
 inline void RegWriteStringPath(std::string_view path, std::string_view ident, std::string_view value) {
   RegWriteString(path, ident, value);
 }
+
+// The number in a setting's text, where "." only groups digits; 0 when there is none.
+double SettingToNumber(std::string_view text);
+// Runs the change on the service thread, in order with earlier ones, for those who must not wait for the
+// disk. Does nothing for an empty path.
+void ChangeSettingsLater(std::string path, std::function<void(const RegistryKey&)> change);
 
 // The key of an account's settings below a base key. Accounts "1234" and "1234-5" find each other's.
 std::string ResolveAccountRegistryKey(std::string_view account, std::string_view base);

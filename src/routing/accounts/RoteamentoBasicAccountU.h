@@ -169,7 +169,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   void SaveLeveragesToFile() const;
   void LoadPreferencesFromReg();
 
-  // ---- Performance reports (RoteamentoAccountReportU.cpp)
+  // ---- Performance reports (RoteamentoAccountPerformanceU.cpp)
 
   const TOperationList& OperationHistoryReport() const { return m_lstOperationHistoryReport; }
   const TOperationList& OperationTodayReport() const { return m_lstOperationTodayReport; }
@@ -235,7 +235,6 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   TOperationList m_lstOperationHistoryReport, m_lstOperationTodayReport, m_lstOperationReplayReport;
   TDateTime m_dtLastStartRequestReport = 0, m_dtLastEndRequestReport = 0;
   TMessageID m_nMsgWaitingResult = TMessageID::None;
-  std::vector<TSender> m_lstSubscribed;
   TOperationSubscribeStatus m_ossSubscribeStatus{};
   std::optional<TOrderRequestRec> m_PendingRequestReport;
 };

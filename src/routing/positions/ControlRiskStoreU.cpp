@@ -4,12 +4,10 @@
 #include <cstring>
 #include <optional>
 #include <string_view>
-#include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/Text.h"
-#include "platform/Thread.h"
 
 namespace kestro {
 namespace {
@@ -66,7 +64,7 @@ void Read(const RegistryKey& key, const char* name, bool& flag) {
 }
 void Read(const RegistryKey& key, const char* name, double& amount) {
   const auto text = ReadText(key, name);
-  if (text) amount = TryStrToFloat(ReplaceAll(*text, ".", ""), RegistryFormatSettings()).value_or(0);
+  if (text) amount = SettingToNumber(*text);
 }
 
 template <class T, size_t Count>
@@ -141,16 +139,6 @@ void WriteControlRisk(const RegistryKey& key, const TControlRisk& Settings) {
   RegWriteBool(key, "ShowPosition", Settings.bShowPositions);
   RegWriteBool(key, "NotifyProximity", Settings.bNotifyProximity);
   RegWriteString(key, "RiskCurrency", Settings.strRiskCurrency);
-}
-
-void ChangeSettingsLater(std::string path, std::function<void(const RegistryKey&)> change) {
-  if (path.empty()) return;
-  platform::PostTask(platform::ServiceThread(), [path = std::move(path), change = std::move(change)] {
-    CallReported(nullptr, "TRoteamentoBasicPosition.SaveControlRisk : Error=", [&] {
-      const platform::GatheredChanges gathered;
-      change(RegistryKey(path));
-    });
-  });
 }
 
 }  // namespace kestro

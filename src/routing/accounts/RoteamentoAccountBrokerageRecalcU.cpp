@@ -1,0 +1,98 @@
+// The brokerage of an account's positions, after its orders, positions or tables have changed.
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/RoutingSettings.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSlow = 30'000'000;  // ns
+
+template <class Call>
+void ForEachWallet(const TRoteamentoAccount& account, Call&& call) {
+  IWalletManager* const wallets = g_WalletManager;
+  if (!wallets) return;
+  for (TRoteamentoBasicPosition* const wallet :
+       wallets->TryGetWallets(account.CorretoraID(), account.AccountID(), account.GetSubAccountID())) {
+    call(*wallet);
+  }
+}
+
+}  // namespace
+
+void TRoteamentoAccount::RefreshAccountBrokerage() {
+  if (g_RoutingSettings.ForceBrokerageClean) CleanEmptyRegistryOnce();
+  if (g_RoutingSettings.ReloadBrokerageFromReg) LoadFromReg();
+  if (m_Position) m_Position->RefreshBrokerage();
+  ForEachWallet(*this, [](TRoteamentoBasicPosition& wallet) { wallet.RefreshBrokerage(); });
+  for (const auto& subAccount : m_dctSubAccounts.Values()) {
+    if (subAccount->Position()) subAccount->Position()->RefreshBrokerage();
+  }
+  SaveToReg();
+  IRoutingEvents* const events = g_RoutingEvents;
+  if (!events) return;
+  if (events->HasFinancialSubscribers())
+    events->UpdateFinancialResult(&m_Corretora, this, nullptr, TFinancialResultChangeType::frcBoth, true);
+  events->PositionChange();
+}
+
+void TRoteamentoAccount::RecalcOpenBrokerage() {
+  const std::string suffix = " AccountID=" + m_strAccountID;
+  const auto timed = [&](const char* step, auto&& call) {
+    CallTimed("TRoteamentoAccount.RecalcOpenBrokerage " + std::string(step) + suffix, kSlow,
+              PerformanceLogType::pltRoteamento, call);
+  };
+  TBrokerageTypesSet types;
+  if (m_Brokerage.m_lstBrokerageBovespa.Count() > 0) types.insert(TBrokerageTypes::brktBovespa);
+  if (m_Brokerage.m_lstBrokerageBMF.Count() > 0) types.insert(TBrokerageTypes::brktBMF);
+  if (m_Brokerage.m_lstBrokerageRerize.Count() > 0) types.insert(TBrokerageTypes::brktRerize);
+  if (m_Brokerage.m_dctBrokerageTallowmere.Count() > 0) types.insert(TBrokerageTypes::brktTallowmere);
+  if (m_Position) timed("Account", [&] { m_Position->RecalcOpenBrokerage(types); });
+
+  timed("SubsAccs", [&] {
+    for (const auto& subAccount : m_dctSubAccounts.Values()) {
+      // Only where positions have come since the last time
+      if (!subAccount->Position() || subAccount->ClockLastBrokerageRecalc() >= subAccount->ClockLastUpdate())
+        continue;
+      subAccount->Position()->RecalcOpenBrokerage({TBrokerageTypes::brktAny});
+      subAccount->SetClockLastBrokerageRecalc(HighResNowNs());
+    }
+  });
+  timed("Wallets",
+        [&] { ForEachWallet(*this, [](TRoteamentoBasicPosition& wallet) { wallet.RecountOrders(); }); });
+}
+
+void TRoteamentoAccount::ZeroDailyBrokerage(int64_t nWalletID) {
+  ForEachWallet(*this, [&](TRoteamentoBasicPosition& wallet) {
+    if (nWalletID != -1 && wallet.GetAccDesc().nWalletID != nWalletID) return;
+    wallet.ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ZeroDailyBrokerage(); });
+  });
+}
+
+// Moves on to the last trade of an asset that has turned against an earlier one of this month.
+void TRoteamentoAccount::RefreshLastClosing() {
+  if (!m_Position) return;
+  const int month = MonthOfDate(GetSynchronizedNow());
+  m_Position->ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    std::vector<const PositionTradeRec*> trades;
+    for (const auto* const list : {&asset.TradesHistory(), &asset.TodayTrades()}) {
+      for (const PositionTradeRec& trade : *list) trades.push_back(&trade);
+    }
+    if (trades.empty() || CompareDateTimeMs(trades.back()->dtDate, m_dtLastClosing) <= 0) return;
+    for (size_t i = trades.size() - 1; i-- > 1;) {
+      if (MonthOfDate(trades[i]->dtDate) != month) return;
+      if (trades[i]->Side == trades.back()->Side) continue;
+      m_dtLastClosing = trades.back()->dtDate;
+      return;
+    }
+  });
+}
+
+}  // namespace kestro

@@ -1,0 +1,21 @@
+#include "routing/accounts/RoteamentoGroupAccountU.h"
+
+#include "routing/accounts/RoteamentoAccountU.h"
+
+namespace kestro {
+
+TRoteamentoGroupAccount::TRoteamentoGroupAccount(std::string strGroupName, const TAccounts& Accounts)
+    : m_strGroupName(std::move(strGroupName)) {
+  for (const TAccountDescription& description : Accounts)
+    AddAccount(TRoteamentoAccount::GetAccountOfDescription(description));
+}
+
+void TRoteamentoGroupAccount::AddAccount(const TRoteamentoAccount* Account) {
+  if (Account) m_lstAccounts.insert(Account->GetAccountDescription());
+}
+
+void TRoteamentoGroupAccount::RemoveAccount(const TRoteamentoAccount& Account) {
+  m_lstAccounts.erase(Account.GetAccountDescription());
+}
+
+}  // namespace kestro
