@@ -49,7 +49,7 @@ struct TOpenPositionRec {
   KestroInt64 QuantityD2 = 0, QuantityD3 = 0, QuantityBlocked = 0, QuantityPending = 0, QuantityAlloc = 0,
               QuantityProvision = 0;
   int32_t BackOfficeWalletCode = 0;
-  const char16_t* BackOfficeWalletDescription = nullptr;
+  char16_t* BackOfficeWalletDescription = nullptr;  // as OwnerName above
   int32_t BackOfficeWalletDescriptionLength = 0;
   KestroDouble ResultTick = 0, Brokerage = 0, ServerBrokerage = 0;
 };
@@ -68,7 +68,7 @@ struct TDailyPositionRec {
   KestroInt64 QuantityD2 = 0, QuantityD3 = 0, QuantityBlocked = 0, QuantityPending = 0, QuantityAlloc = 0,
               QuantityProvision = 0;
   int32_t BackOfficeWalletCode = 0;
-  const char16_t* BackOfficeWalletDescription = nullptr;
+  char16_t* BackOfficeWalletDescription = nullptr;  // as OwnerName above
   int32_t BackOfficeWalletDescriptionLength = 0;
   KestroDouble ResultTick = 0, Brokerage = 0, ServerBrokerage = 0;
 };

@@ -320,6 +320,7 @@ bool TRoteamentoAccount::TellLostOrders() {
                              " Status=", KrellOrderStatusToString(order->Status())));
     if (IRoutingEvents* const events = g_RoutingEvents) events->RefreshOrderStatus(&m_Corretora, this, order);
   }
+  if (m_lstWaitingToCancelOrders.empty()) ClearCancelThenZero();
   if (young > 0 && !m_tmrConfirmation) {
     m_tmrConfirmation = std::make_unique<TKestroTimer>(
         "TRoteamentoAccount.m_tmrConfirmation", static_cast<uint32_t>(ConfirmationTime.count()) + 1, [this] {

@@ -151,6 +151,7 @@ void TRoteamentoAccount::DeleteOrder(TRoteamentoOrder& Order) {
   if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
     position->DeleteOrder(Order, true);
   RemovePendingCancelOrder(Order);
+  if (m_lstWaitingToCancelOrders.empty()) ClearCancelThenZero();
   TOrderList::Remove(Order);
 }
 

@@ -30,6 +30,8 @@ class TRoteamentoAccountAsset;
 class TRoteamentoBasicAsset;
 class TRoteamentoBasicPosition;
 class TSectionedBinaryWriter;
+struct TDailyPositionRec;
+struct TOpenPositionRec;
 
 // How many there are.
 inline constinit std::atomic<int64_t> g_nRoteamentoAccountCount{0};
@@ -53,6 +55,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void SetCanSave(bool value) { m_bCanSave = value; }
   void DateChanged() override;
   void ClearRequests() override;
+  void FillAccountRec(TAccountRec& a_Account) const override;
 
   // ---- Requests of the user (RoteamentoAccountRequestsU.cpp)
   //
@@ -212,6 +215,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TRoteamentoAccountAsset* GetPositionAsset(const TAssetIdentifier& AssetID, int32_t nHedgeID) const;
   TRoteamentoAccountAsset* GetSubPositionAsset(std::string_view strSubAccountID,
                                                const TAssetIdentifier& AssetID, int32_t nHedgeID) const;
+  // By asset, hedge id and kind of position that the record names; it stays as it is without one. False for a
+  // version that is not known.
+  bool PopulateOpenPositionAPI(TOpenPositionRec& a_Position) const;
+  bool PopulateDailyPositionAPI(TDailyPositionRec& a_Position) const;
   // The account of a description, whatever its sub-account; null when unknown.
   static TRoteamentoAccount* GetAccountOfDescription(const TAccountDescription& AccDesc);
 

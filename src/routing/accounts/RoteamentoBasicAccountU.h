@@ -24,6 +24,7 @@ namespace kestro {
 
 class TRoteamentoAccount;
 class TRoteamentoAccountPosition;
+struct TAccountRec;
 
 // What an account at a broker and a sub-account of it have in common: who they are, their orders and trades,
 // their position, what the back office says of them and their performance reports.
@@ -70,6 +71,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   // The account or sub-account of a description; null when unknown.
   static TRoteamentoBasicAccount* GetBasicAccountOfDescription(const TAccountDescription& AccDesc);
   bool CanPlayCopy() const { return true; }
+  virtual void FillAccountRec(TAccountRec& a_Account) const;  // all but its version and id
 
   virtual bool IsSubAccount() const { return false; }
   const std::string& GetSubAccountID() const { return m_strSubAccountID; }  // empty for the account itself

@@ -1,5 +1,6 @@
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
+#include "records/KestroAPIRoutingDataTypesU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
 namespace kestro {
@@ -169,6 +170,28 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
   ASSERT_TRUE(reverse) << m_strError;
   EXPECT_EQ(reverse->Qtd(), 200);
   EXPECT_EQ(reverse->Side(), TKrellOrderSide::Buy);
+}
+
+TEST_F(AccountDefinition, FillsRecordsOfEveryVersion) {
+  AccountOpenPositionRec open;
+  open.AssetID = kStock;
+  open.apConsolidated = open.apIntraday = {TKrellOrderSide::Buy, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  KrellAccountPositionReturnRec custody;
+  custody.lstPosition = {{.AssetID = kStock, .nQtdD1 = 5}};
+  m_Account->PositionList(custody);
+
+  TOpenPositionRec record{
+      .Version = 1, .AssetID = {u"PETR4", 'B', 0}, .PositionType = TPositionType::ptConsolidated};
+  EXPECT_TRUE(m_Account->PopulateOpenPositionAPI(record));
+  EXPECT_EQ(record.Quantity, 100);
+  EXPECT_EQ(record.QuantityD1, 5);
+  TDailyPositionRec daily{.Version = 4, .AssetID = {u"PETR4", 'B', 0}};
+  EXPECT_FALSE(m_Account->PopulateDailyPositionAPI(daily));
+  TAccountRec account;
+  m_Account->FillAccountRec(account);
+  EXPECT_EQ(account.OwnerNameLength, 3);
+  EXPECT_EQ(account.PositionCount, 1);
 }
 
 // ---- Trades, statements, midnight

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <fstream>
 
 #include "AccountWorld.h"
 #include "core/FileUtilsU.h"
@@ -99,9 +100,9 @@ TEST_F(AccountFiles, GiveWhatIsWholeOfDamagedOnes) {
 
   const auto load = [&](const std::string& damagedTrades, const std::string& damagedSubs,
                         const std::string& damaged) {
-    platform::WriteWholeFile(folder + "v2.tr", damagedTrades);
-    platform::WriteWholeFile(folder + ".sac", damagedSubs);
-    NewAccount(TUserType::utPropOffice);
+    std::ofstream(folder + "v2.tr", std::ios::binary) << damagedTrades;
+    std::ofstream(folder + ".sac", std::ios::binary) << damagedSubs;
+    m_Account->DeleteAllSubAccounts();
     m_Account->LoadFromFile(false);
     m_Account->LoadOrdersFromStreamV2(damaged);
   };
