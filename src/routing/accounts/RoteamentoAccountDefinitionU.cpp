@@ -18,7 +18,7 @@ namespace kestro {
 bool TRoteamentoAccount::UpdateDefinition(const AccountDesc& AccountDef) {
   m_acDescriptionCache.reset();
   const auto log = [&](std::string_view kind) {
-    LogRoteamento(RecordText("TRoteamentoAccount.UpdateDefinition ", kind, ": ", IdentityText(),
+    LogRoteamento(RecordText("TRoteamentoAccount.UpdateDefinition ", kind, ": ", IdentityText(false),
                              " Currency=", AccCurrencyStr(), " Allowed=", AllowedText()));
   };
   if (std::exchange(m_bIsPending, false)) {

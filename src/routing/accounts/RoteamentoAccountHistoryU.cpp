@@ -9,6 +9,7 @@
 #include "core/RuntimeInformationU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
+#include "logging/SemiStructuredLogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/DataSerieRecords.h"
 #include "records/RecordText.h"
@@ -149,7 +150,8 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   const int64_t today = Today();
   const bool isReplay = History.ResultType == TReportEndType::ReplayFinal;
   const bool isEndAll = History.ResultType == TReportEndType::OrderHistoryEndAll;
-  bool isNews = std::exchange(m_bFirstNotify, false);
+  const bool isFirst = std::exchange(m_bFirstNotify, false);
+  bool isNews = isFirst;
 
   // Without a window that is on its way the server speaks of today by itself.
   TOrderRequestRec window{.dtStart = static_cast<TDateTime>(today), .dtEnd = static_cast<TDateTime>(today)};
@@ -168,10 +170,11 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
         " Conta=", m_strAccountID, " SubConta=", m_strSubAccountID,
         " Start=", DateToLogString(window.dtStart), " End=", DateToLogString(window.dtEnd),
         " ResultType=", ReportEndTypeToString(History.ResultType), " WaitingHistory=", m_bWaitingHistory,
-        " Roteamento.ServerClock=", today, " FirstNotify=", isNews));
+        " Roteamento.ServerClock=", DateToLogString(static_cast<TDateTime>(today)),
+        " FirstNotify=", isFirst));
   }
 
-  static const std::vector<KrellOrderRec> kNone;
+  const std::vector<KrellOrderRec> none;
   if (isReplay) {
     isNews |= ProcessReplayOrders(History.lstOrderReplay);
   } else {
@@ -179,9 +182,9 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
         m_lstDatesRequested.insert(day);
     }
-    isNews |= ProcessTodayOrders(isEndAll ? kNone : History.lstOrderToday, coversToday && !isEndAll,
+    isNews |= ProcessTodayOrders(isEndAll ? none : History.lstOrderToday, coversToday && !isEndAll,
                                  window.bRestore);
-    isNews |= ProcessHistoryOrders(isEndAll ? kNone : History.lstOrderHistory);
+    isNews |= ProcessHistoryOrders(isEndAll ? none : History.lstOrderHistory);
   }
   if (coversToday) {
     m_lstDatesRequested.insert(m_nLiveDay = today);
@@ -189,7 +192,13 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
     if (window.bRestore) {
       m_bRestoreOrders = false;
     } else {
-      AskOrderChecksum();
+      IDataFeedManager* const feed = g_DataFeeder;
+      if (feed) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
+      LogStructured(
+          TFmtBlock("TRoteamentoAccount.OrderHistory: BrokerID=%d AccountID=%s SubAccountID=%s DateStart=%s "
+                    "DateEnd=%s Type=%s",
+                    m_nCorretoraID, m_strAccountID, m_strSubAccountID, DateToLogString(window.dtStart),
+                    DateToLogString(window.dtEnd), ReportEndTypeToString(History.ResultType)));
     }
     for (const KrellOrderRec& report : std::exchange(m_lstPendingOrderFull, {})) {
       LogRotOptional("TRoteamentoAccount.OrderHistory : RestoreOrders - Ordem atualizada : ClOrdID=" +
@@ -204,20 +213,15 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   return isNews;
 }
 
-void TRoteamentoAccount::AskOrderChecksum() {
-  if (IDataFeedManager* const feed = g_DataFeeder) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
-}
-
-void TRoteamentoAccount::ClearTodayOrders() {
-  if (IWalletManager* const wallets = g_WalletManager) wallets->RestoreTradesByAccID(m_strAccountID);
+void TRoteamentoAccount::ClearTodayOrders(const std::function<void(TRoteamentoAccountPosition&)>& clear) {
   // The server cannot know yet what was sent a moment ago.
   std::vector<std::unique_ptr<TRoteamentoOrder>> unreported;
   for (TRoteamentoOrder* const order : UnansweredOrders()) {
     if (!order->IsReported()) unreported.push_back(TOrderList::Remove(*order));
   }
   m_lstOrdersToday.Clear();
-  if (m_Position) m_Position->ClearOrders(false);
-  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearOrders(false);
+  if (m_Position) clear(*m_Position);
+  for (const auto& subAccount : m_dctSubAccounts.Values()) clear(*subAccount->Position());
   for (auto& order : unreported) UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
 }
 
@@ -225,7 +229,8 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
                                             bool bRestore) {
   if (bReplaceToday) {
     if (bRestore) {
-      ClearTodayOrders();
+      if (IWalletManager* const wallets = g_WalletManager) wallets->RestoreTradesByAccID(m_strAccountID);
+      ClearTodayOrders([](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
     } else {
       ClearZeroOrders(false);
     }
@@ -379,6 +384,11 @@ bool TRoteamentoAccount::TradeHistory(KrellTradeHistoryListRec History) {
   IDataFeedManager* const feed = g_DataFeeder;
   if (feed && !isRestored) RoteamentoRequestTradeChecksum(*feed, TradeRequest());
   return isNews;
+}
+
+void TRoteamentoAccount::RefreshWallet(const TAccountDescription& AccDesc) const {
+  IWalletManager* const wallets = g_WalletManager;
+  if (wallets && AccDesc.nWalletID != 0) wallets->RefreshWalletTradeList(AccDesc, m_lstTrades);
 }
 
 // ---- Orders of an interval

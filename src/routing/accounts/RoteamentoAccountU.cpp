@@ -44,8 +44,8 @@ void TRoteamentoAccount::Init() {
   CallTimed("TRoteamentoAccount.Create : ", kSlowStart, PerformanceLogType::pltKestro, [&] {
     TRoteamentoBasicAccount::Init();
     LoadFromReg();
-    LogRoteamento(RecordText("TRoteamentoAccount.Create : ", IdentityText(), " Currency=", AccCurrencyStr(),
-                             " Visible=", m_bVisible, " Allowed=", AllowedText()));
+    LogRoteamento(RecordText("TRoteamentoAccount.Create : ", IdentityText(true), " Currency=",
+                             AccCurrencyStr(), " Visible=", m_bVisible, " Allowed=", AllowedText()));
     if (IRoutingEvents* const events = g_RoutingEvents) events->CheckPendingExposure(*this);
   });
 }
@@ -53,7 +53,7 @@ void TRoteamentoAccount::Init() {
 void TRoteamentoAccount::Close() {
   if (!m_Position) return;
   LogRoteamento(
-      RecordText("TRoteamentoAccount.Destroy : ", IdentityText(), " CanSave=", m_bCanSave,
+      RecordText("TRoteamentoAccount.Destroy : ", IdentityText(true), " CanSave=", m_bCanSave,
                  " SubAccountCount=", m_dctSubAccounts.Count(), " PendingListPosition=",
                  m_lstPendingListPosition.empty() ? "nil" : std::to_string(m_lstPendingListPosition.size())));
   if (!m_lstPendingOrderFull.empty()) {
@@ -65,9 +65,10 @@ void TRoteamentoAccount::Close() {
   TRoteamentoBasicAccount::Close();
 }
 
-std::string TRoteamentoAccount::IdentityText() const {
+std::string TRoteamentoAccount::IdentityText(bool bFeed) const {
   return RecordText("CorretoraID=", m_nCorretoraID, " AccountID=", m_strAccountID, " Titular=", m_strTitular,
-                    " Feed=", FeedID(), " UserType=", GetUserTypeText(m_utUserType));
+                    bFeed ? " Feed=" + std::to_string(FeedID()) : "",
+                    " UserType=", GetUserTypeText(m_utUserType));
 }
 
 std::string TRoteamentoAccount::AllowedText() const {
@@ -78,13 +79,13 @@ std::string TRoteamentoAccount::AllowedText() const {
 }
 
 void TRoteamentoAccount::DateChanged() {
-  m_lstOrdersToday.Clear();
+  ClearTodayOrders([](TRoteamentoAccountPosition& position) { position.DateChanged(); });
+  m_lstPendingOrderFull.clear();
+  m_bRestoreOrders = false;
   // The day that has ended is to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t day) { return day >= m_nLiveDay; });
   ClearRequests();
   if (m_Position) {
-    m_Position->DateChanged();
-    for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->DateChanged();
     m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.DateChanged");
   }

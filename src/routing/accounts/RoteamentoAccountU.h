@@ -236,6 +236,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RecalcOpenBrokerage();
   void ZeroDailyBrokerage(int64_t nWalletID);  // -1: of all wallets
 
+  // Gives the wallet of the description the trades of the account.
+  void RefreshWallet(const TAccountDescription& AccDesc) const;
+
   // ---- Statements and reports (RoteamentoAccountStatementsU.cpp)
 
   int32_t RequestCindralExtratoInfo(TDateTime dtStartDate, TDateTime dtFinalDate, int32_t nRequestID);
@@ -287,7 +290,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     int64_t nWalletID = 0;
   };
 
-  std::string IdentityText() const;
+  std::string IdentityText(bool bFeed) const;
   std::string AllowedText() const;
   TRoteamentoAccountPosition* SubPosition(std::string_view strSubAccountID) const;  // null when unknown
 
@@ -312,9 +315,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   KrellTradeHistoryRec TradeRequest();
   void AddWindow(const TOrderRequestRec& window);
   void RequestOrders();
-  void AskOrderChecksum();
   bool IsRestoring() const;
-  void ClearTodayOrders();
+  void ClearTodayOrders(const std::function<void(TRoteamentoAccountPosition&)>& clear);
   bool ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);

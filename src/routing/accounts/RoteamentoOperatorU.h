@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "logging/LogU.h"
 #include "records/BrokerRecords.h"
 
 namespace kestro {
@@ -11,7 +12,9 @@ namespace kestro {
 // Somebody at a broker's desk who may send orders for a list of accounts.
 class TRoteamentoOperator final {
  public:
-  explicit TRoteamentoOperator(std::string strOperatorID);
+  explicit TRoteamentoOperator(std::string strOperatorID) : m_strOperatorID(std::move(strOperatorID)) {
+    LogRoteamento("TRoteamentoOperator.Create : OperatorID=" + m_strOperatorID);
+  }
 
   const std::string& OperatorID() const { return m_strOperatorID; }
   const std::vector<std::string>& AccountItems() const { return m_lstAccount; }
