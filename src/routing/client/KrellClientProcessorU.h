@@ -36,11 +36,13 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   void AddDecoder(std::unique_ptr<IKrellSubDecoder> decoder, std::initializer_list<uint8_t> frameTypes,
                   std::initializer_list<uint8_t> services);
 
-  // A request that needs no more than its frame: it is dropped while nobody is logged in.
+  // A request that needs no more than its frame: it is dropped while nobody is logged in. What there is to
+  // log of it is logged when it has left.
   template <class Record>
-  void OnPlainRequest(uint32_t message, TKrellFrame (*build)(const Record& request)) {
-    OnRequest<Record>(message, [this, build](const Record& request) {
-      if (CanSend()) Send(build(request));
+  void OnPlainRequest(uint32_t message, TKrellFrame (*build)(const Record& request),
+                      void (*log)(const Record& request) = nullptr) {
+    OnRequest<Record>(message, [this, build, log](const Record& request) {
+      if (CanSend() && Send(build(request)) && log) log(request);
     });
   }
 

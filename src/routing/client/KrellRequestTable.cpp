@@ -23,6 +23,8 @@ using krell::NameText;
 constexpr uint8_t kReserved = 0, kAll = 1;
 constexpr int32_t kReservedNumber = 0;
 
+void LogKrell(std::string_view text) { LogConnection(text, BrevantiServiceType::Krell, -1); }
+
 // What the server is asked for an account as a whole.
 template <class Request>
 TKrellFrame AccountRequest(const Request& request, uint8_t nCode) {
@@ -59,13 +61,24 @@ void AddPositions(TKrellClientProcessor& to) {
   to.OnPlainRequest<KrellPositionRequest>(WM_KRELL_POSITION_SUBSCRIBE, [](const auto& r) {
     return BrokerRequest(r, 27, r.bSubscribed, r.aptPrice);
   });
-  to.OnPlainRequest<KrellPositionCurrencyRequest>(WM_KRELL_POSITION_CURRENCY, [](const auto& r) {
-    return BrokerRequest(r, 52, LongText{r.strCurrency});
-  });
-  to.OnPlainRequest<KrellPairPositionRequest>(WM_KRELL_POSITION_PAIR_SUBSCRIBE, [](const auto& r) {
-    return BrokerRequest(r, 53, r.bSubscribed, LongText{r.strTicker}, r.nBolsa, LongText{r.strAccountID},
-                         LongText{r.strSubAccountID});
-  });
+  to.OnPlainRequest<KrellPositionCurrencyRequest>(
+      WM_KRELL_POSITION_CURRENCY, [](const auto& r) { return BrokerRequest(r, 52, LongText{r.strCurrency}); },
+      [](const auto& r) {
+        LogRotOptional(RecordText("TKrellProtocolDecoder.BuildClientCurrencyPacket :  BrokerID=", r.nBrokerID,
+                                  " MessageID=", r.nMessageID, " Currency=", r.strCurrency));
+      });
+  to.OnPlainRequest<KrellPairPositionRequest>(
+      WM_KRELL_POSITION_PAIR_SUBSCRIBE,
+      [](const auto& r) {
+        return BrokerRequest(r, 53, r.bSubscribed, LongText{r.strTicker}, r.nBolsa, LongText{r.strAccountID},
+                             LongText{r.strSubAccountID});
+      },
+      [](const auto& r) {
+        LogRotOptional(RecordText("TKrellProtocolDecoder.BuildPairPositionPacket : BrokerID=", r.nBrokerID,
+                                  " MessageID=", r.nMessageID, " AccountID=", r.strAccountID,
+                                  " SubAccountID=", r.strSubAccountID, " Ticker=", r.strTicker,
+                                  " Bolsa=", r.nBolsa));
+      });
   to.OnPlainRequest<KrellOrderHistoryRec>(WM_KRELL_ORDER_CHECKSUM,
                                           [](const auto& r) { return AccountRequest(r, 7); });
   to.OnPlainRequest<KrellTradeHistoryRec>(WM_KRELL_TRADE_CHECKSUM,
@@ -73,26 +86,42 @@ void AddPositions(TKrellClientProcessor& to) {
   to.OnPlainRequest<KrellOrderEventHistoryRec>(WM_KRELL_EVENT_HISTORY, [](const auto& r) {
     return BrokerRequest(r, 5, r.strAccountID, r.strClOrdID);
   });
-  to.OnPlainRequest<KrellReplayRequest>(WM_REPLAY_REQUEST, [](const auto& r) {
-    return BrokerRequest(r, 45, r.AssetID.nBolsa, LowBytesText{r.AssetID.strTicker});
-  });
+  to.OnPlainRequest<KrellReplayRequest>(
+      WM_REPLAY_REQUEST,
+      [](const auto& r) { return BrokerRequest(r, 45, r.AssetID.nBolsa, LowBytesText{r.AssetID.strTicker}); },
+      [](const auto& r) {
+        LogKrell(RecordText("TKrellClientProcessor.ReplayRequest: ", r.AssetID.ToString(), " | ", r.nBrokerID,
+                            " ", r.nMessageID));
+      });
 }
 
 void AddAccounts(TKrellClientProcessor& to) {
-  to.OnPlainRequest<KrellPasswordChangeRequestRec>(WM_KRELL_PASSWORD_CHANGE, [](const auto& r) {
-    return BrokerRequest(r, 6, r.strOldPassword, r.strNewPassword);
-  });
+  to.OnPlainRequest<KrellPasswordChangeRequestRec>(
+      WM_KRELL_PASSWORD_CHANGE,
+      [](const auto& r) { return BrokerRequest(r, 6, r.strOldPassword, r.strNewPassword); },
+      [](const auto&) {
+        LogPerformance("TKrellProtocolDecoder.BuildPasswordChangePacket Request password change negociação",
+                       0, PerformanceLogType::pltKrell);
+      });
   to.OnPlainRequest<KrellPasswordValidateRec>(
-      WM_KRELL_PASSWORD_VALIDATE, [](const auto& r) { return BrokerRequest(r, 29, r.strPassword); });
+      WM_KRELL_PASSWORD_VALIDATE, [](const auto& r) { return BrokerRequest(r, 29, r.strPassword); },
+      [](const auto&) { LogRoteamento("TKrellClientProcessor.KrellPasswordValidate"); });
   to.OnPlainRequest<ResetPassword>(WM_KRELL_RESET_PASSWORD,
                                    [](const auto& r) { return BrokerRequest(r, 26, r.strCPF); });
   to.OnPlainRequest<ConfirmationRec>(WM_KRELL_CONFIRMATION_RESPONSE, [](const auto& r) {
     return BrokerRequest(r, 28, r.strAccount, r.strResultID, r.bConfirm);
   });
-  to.OnPlainRequest<AccountInfo>(WM_KRELL_CHANGE_ACCOUNT_NAME, [](const auto& r) {
-    return BrokerRequest(r, 68, LongText{r.strAccountID}, LongText{r.strSubAccountID},
-                         LongText{r.strNewAccountName});
-  });
+  to.OnPlainRequest<AccountInfo>(
+      WM_KRELL_CHANGE_ACCOUNT_NAME,
+      [](const auto& r) {
+        return BrokerRequest(r, 68, LongText{r.strAccountID}, LongText{r.strSubAccountID},
+                             LongText{r.strNewAccountName});
+      },
+      [](const auto& r) {
+        LogRoteamento(RecordText(
+            "TKrellProtocolDecoder.BuildChangeAccountNamePacket : BrokerID=", r.nBrokerID,
+            " Account=", r.strAccountID, " SubAccount=", r.strSubAccountID, " MessageID=", r.nMessageID));
+      });
   to.OnPlainRequest<TSubscribeAccountRequest>(WM_KRELL_SUBSCRIBE_ACCOUNT_REQUEST, [](const auto& r) {
     return BrokerRequest(r.nBrokerID, TMessageID{r.nRequestID}, 61, kReserved, LongText{r.strAcountID},
                          r.bSubscribe, r.AvgPriceType);
@@ -100,18 +129,39 @@ void AddAccounts(TKrellClientProcessor& to) {
   to.OnPlainRequest<TAccountListRequest>(WM_KRELL_REQUEST_ACCOUNT_LIST, [](const auto& r) {
     return BrokerRequest(r.nBrokerID, TMessageID{r.nRequestID}, 14, kReserved, r.dtLastUpdate);
   });
-  to.OnPlainRequest<TSimBalanceVariation>(WM_SIMBALANCEVARIATION, [](const auto& r) {
-    return BrokerRequest(r, 48, r.strAccount, r.strSubAccount, ExchangeOrBlank(r.nBolsa), r.strTicker,
-                         r.bvOpType, r.nQtd);
+  // The back office replaces these two when it is there: it has its own frames for accounts without a
+  // simulator.
+  to.OnRequest<TPositionModeRequest>(WM_BACKOFFICE_POSITION_MODE, [&to](const TPositionModeRequest& r) {
+    if (r.bSimulator && to.CanSend()) to.Send(BuildPositionModeChange(r));
   });
+  to.OnRequest<TPositionModeRequest>(WM_BACKOFFICE_ACCOUNT_CONFIG, [&to](const TPositionModeRequest& r) {
+    if (r.bSimulator && to.CanSend()) to.Send(BuildAccountConfigRequest(r));
+  });
+  to.OnPlainRequest<TSimBalanceVariation>(
+      WM_SIMBALANCEVARIATION,
+      [](const auto& r) {
+        return BrokerRequest(r, 48, r.strAccount, r.strSubAccount, ExchangeOrBlank(r.nBolsa), r.strTicker,
+                             r.bvOpType, r.nQtd);
+      },
+      [](const auto& r) {
+        LogKrell(RecordText("TKrellClientProcessor.SimBalanceVariation: ", r.strAccount, " | ", r.nBrokerID,
+                            " ", r.nMessageID, " | Bolsa = ", r.nBolsa, " | Ticker = ", r.strTicker,
+                            " | Tipo = ", r.bvOpType));
+      });
   to.OnPlainRequest<TSimResetAccount>(
       WM_SIMRESETACCOUNT, [](const auto& r) { return BrokerRequest(r, 51, r.strAccount, r.strSubAccount); });
 }
 
 void AddOperations(TKrellClientProcessor& to) {
-  to.OnPlainRequest<RequestPerformance>(WM_PERFORMANCE_SUBSCRIBE_REQUEST, [](const auto& r) {
-    return BrokerRequest(r, 32, r.strAccount, r.strSubAccount, r.bSubscribe, r.nIDLast, kAll, kAll, kAll);
-  });
+  to.OnPlainRequest<RequestPerformance>(
+      WM_PERFORMANCE_SUBSCRIBE_REQUEST,
+      [](const auto& r) {
+        return BrokerRequest(r, 32, r.strAccount, r.strSubAccount, r.bSubscribe, r.nIDLast, kAll, kAll, kAll);
+      },
+      [](const auto& r) {
+        LogKrell(RecordText("TKrellClientProcessor.BuildSimResetAccount: ", r.strAccount, " | ", r.nBrokerID,
+                            " subAccount = ", r.strSubAccount));
+      });
   to.OnPlainRequest<RequestPerformance>(WM_PERFORMANCE_REQUEST, [](const auto& r) {
     return BrokerRequest(r, 33, r.strAccount, r.strSubAccount, r.dtStart, r.dtEnd, kAll);
   });
@@ -123,12 +173,21 @@ void AddOperations(TKrellClientProcessor& to) {
     return BrokerRequest(r, 37, r.strAccount, r.strSubAccount, TServerAsset{r.AssetID}, r.dPrice, r.nQtd,
                          r.nHedgeID);
   });
-  to.OnPlainRequest<SearchQueryRequestRec>(WM_WALLET_SEARCH_QUERY, [](const auto& r) {
-    constexpr uint8_t kCopyTrade = 20, kVersion = 1, kSearch = 3;
-    return TKrellFrame(kCopyTrade, kVersion, kSearch, Low32(IdValue(r.nMessageID)), r.nColumnSort,
-                       r.bAscending, r.nIndexStart, r.nCount, LongText{r.strSearchQuery}, r.nPaid,
-                       r.nBrokerID, r.AssetID.strTicker, r.AssetID.nBolsa, r.nCopyInstance, r.rtRequestType);
-  });
+  to.OnPlainRequest<SearchQueryRequestRec>(
+      WM_WALLET_SEARCH_QUERY,
+      [](const auto& r) {
+        constexpr uint8_t kCopyTrade = 20, kVersion = 1, kSearch = 3;
+        return TKrellFrame(kCopyTrade, kVersion, kSearch, Low32(IdValue(r.nMessageID)), r.nColumnSort,
+                           r.bAscending, r.nIndexStart, r.nCount, LongText{r.strSearchQuery}, r.nPaid,
+                           r.nBrokerID, r.AssetID.strTicker, r.AssetID.nBolsa, r.nCopyInstance,
+                           r.rtRequestType);
+      },
+      [](const auto& r) {
+        LogRoteamento(RecordText(
+            "TKrellProtocolDecoder.BuildCopyTradeSearchQuery : nRequestID=", r.nMessageID, " rtRequestType=",
+            CodeToName(r.rtRequestType), " AssetID=", r.AssetID.ToString(), " bAscen=", r.bAscending,
+            " strQuery=", r.strSearchQuery, " nIndexStart=", r.nIndexStart, " nCount=", r.nCount));
+      });
 }
 
 void AddSubAccounts(TKrellClientProcessor& to) {
@@ -167,25 +226,67 @@ void AddSubAccounts(TKrellClientProcessor& to) {
   to.OnPlainRequest<SubAccountPropEditRequest>(WM_KRELL_SUBACCOUNT_PROP_EDIT, [](const auto& r) {
     return BrokerRequest(r, 24, r.strAccountID, r.bBlocked);
   });
-  to.OnPlainRequest<SubAccountAsset>(WM_KRELL_SUBACCOUNT_ASSETCLASS, [](const auto& r) {
-    return BrokerRequest(r, 54, kReserved, r.strAccountID, NameText{r.strNome}, r.nProfileID, r.curMarginBuy,
-                         r.curMarginSell, r.bDelete, r.acAssetClass, r.rcRiskCurrency, r.bAllow,
-                         r.bAllowShortSelling, r.rpPermission);
-  });
-  to.OnPlainRequest<SubAccountPlanEditRequest>(WM_KRELL_SUBACCOUNT_PNLBLOCK, [](const auto& r) {
-    return BrokerRequest(r, 55, kReserved, r.strAccountID, NameText{r.strNome}, r.RiskCurrency, r.nProfileID,
-                         r.nLimiteNumeroOperacoes, r.nLimitePerdasConsecutivas, r.curLimitePerdaDiaria,
-                         r.curLimiteDrawdownDiario, r.curLimitePerdaMes, r.curLimiteDrawdownMensal,
-                         r.curLimitePerdaTotal, r.curLimiteGanhoTotal, r.bBloqueiaPrecoMedio);
-  });
-  to.OnPlainRequest<SubAssetRisk>(WM_KRELL_SUBACCOUNT_ASSETRISK, [](const auto& r) {
-    return BrokerRequest(r, 56, kReserved, r.strAccountID, r.nProfileID, r.acAssetClass, r.strAssetName,
-                         r.bEnabled, r.bDelete, r.rpRiskPermission);
-  });
-  to.OnPlainRequest<SubAccountPlanListRequest>(WM_KRELL_SUBACCOUNT_ASSETLIST, [](const auto& r) {
-    const int32_t version = 1;
-    return BrokerRequest(r, 65, version, r.strAccountID, r.nProfileID, TAllowedAssets{r.lstAssetsAllowed});
-  });
+  to.OnPlainRequest<SubAccountAsset>(
+      WM_KRELL_SUBACCOUNT_ASSETCLASS,
+      [](const auto& r) {
+        return BrokerRequest(r, 54, kReserved, r.strAccountID, NameText{r.strNome}, r.nProfileID,
+                             r.curMarginBuy, r.curMarginSell, r.bDelete, r.acAssetClass, r.rcRiskCurrency,
+                             r.bAllow, r.bAllowShortSelling, r.rpPermission);
+      },
+      [](const auto& r) {
+        LogRoteamento(RecordText(
+            "TKrellProtocolDecoder.BuildSubAccountAssetClassPacket : BrokerID=", r.nBrokerID,
+            " AccountID=", r.strAccountID, " Profile=", r.nProfileID, " nome=", r.strNome,
+            " curMarginBuy=", r.curMarginBuy, " curMarginSell=", r.curMarginSell, " bDelete=", r.bDelete,
+            " acAssetClass=", r.acAssetClass, " rcRiskCurrency=", r.rcRiskCurrency, " bAllow=", r.bAllow,
+            " bAllowShortSelling=", r.bAllowShortSelling, " rpPermission=", r.rpPermission,
+            " bZeroAtBlock=", r.bZeroAtBlock));
+      });
+  to.OnPlainRequest<SubAccountPlanEditRequest>(
+      WM_KRELL_SUBACCOUNT_PNLBLOCK,
+      [](const auto& r) {
+        return BrokerRequest(r, 55, kReserved, r.strAccountID, NameText{r.strNome}, r.RiskCurrency,
+                             r.nProfileID, r.nLimiteNumeroOperacoes, r.nLimitePerdasConsecutivas,
+                             r.curLimitePerdaDiaria, r.curLimiteDrawdownDiario, r.curLimitePerdaMes,
+                             r.curLimiteDrawdownMensal, r.curLimitePerdaTotal, r.curLimiteGanhoTotal,
+                             r.bBloqueiaPrecoMedio);
+      },
+      [](const auto& r) {
+        LogRoteamento(RecordText(
+            "TKrellProtocolDecoder.BuildSubAccountPnlBlockPacket : BrokerID=", r.nBrokerID,
+            " AccountID=", r.strAccountID, " Profile=", r.nProfileID, " strNome=", r.strNome,
+            " RiskCurrency=", r.RiskCurrency, " nLimiteNumeroOperacoes=", r.nLimiteNumeroOperacoes,
+            " nLimitePerdasConsecutivas=", r.nLimitePerdasConsecutivas, " curLimitePerdaDiaria=",
+            r.curLimitePerdaDiaria, " curLimiteDrawdownDiario=", r.curLimiteDrawdownDiario,
+            " curLimitePerdaMes=", r.curLimitePerdaMes, " curLimiteDrawdownMensal=",
+            r.curLimiteDrawdownMensal, " curLimitePerdaTotal=", r.curLimitePerdaTotal,
+            " curLimiteGanhoTotal=", r.curLimiteGanhoTotal, " bBloqueiaPrecoMedio=", r.bBloqueiaPrecoMedio));
+      });
+  to.OnPlainRequest<SubAssetRisk>(
+      WM_KRELL_SUBACCOUNT_ASSETRISK,
+      [](const auto& r) {
+        return BrokerRequest(r, 56, kReserved, r.strAccountID, r.nProfileID, r.acAssetClass, r.strAssetName,
+                             r.bEnabled, r.bDelete, r.rpRiskPermission);
+      },
+      [](const auto& r) {
+        LogRoteamento(RecordText(
+            "TKrellProtocolDecoder.BuildSubAccountAssetRiskPacket : BrokerID=", r.nBrokerID,
+            " AccountID=", r.strAccountID, " Profile=", r.nProfileID, " acAssetClass=", r.acAssetClass,
+            " strAssetName=", r.strAssetName, " bEnabled=", r.bEnabled, " bDelete=", r.bDelete,
+            " rpRiskPermission=", r.rpRiskPermission));
+      });
+  to.OnPlainRequest<SubAccountPlanListRequest>(
+      WM_KRELL_SUBACCOUNT_ASSETLIST,
+      [](const auto& r) {
+        const int32_t version = 1;
+        return BrokerRequest(r, 65, version, r.strAccountID, r.nProfileID,
+                             TAllowedAssets{r.lstAssetsAllowed});
+      },
+      [](const auto& r) {
+        LogRoteamento(RecordText("TKrellProtocolDecoder.BuildSubAccountPlanAssetListPacket : BrokerID=",
+                                 r.nBrokerID, " AccountID=", r.strAccountID, " ProfileID=", r.nProfileID,
+                                 " MsgID=", r.nMessageID, " ItemsCount=", r.lstAssetsAllowed.size()));
+      });
 }
 
 void AddBrokerages(TKrellClientProcessor& to) {
@@ -229,14 +330,26 @@ void AddRisk(TKrellClientProcessor& to) {
                          r.bZeragemBovespa, r.nZeragemMinutos, r.bRendaFixa);
   });
   // Of the message id the server gets the low half, back in its full width.
-  to.OnPlainRequest<KrellRiskLimitsSubscribeRec>(WM_KRELL_RISK_LIMITS_SUBSCRIBE, [](const auto& r) {
-    return BrokerRequest(r.nBrokerID, TMessageID{Low32(IdValue(r.nMessageID))}, 53, r.strAccount,
-                         r.bSubscribe);
-  });
-  to.OnPlainRequest<TKestroRiskInnerAction>(WM_KRELL_RISK_ACTION, [](const auto& r) {
-    return BrokerRequest(r, 64, kReserved, LongText{r.strAccount}, LongText{r.strSubAccount}, r.nWalletID,
-                         r.Action);
-  });
+  to.OnPlainRequest<KrellRiskLimitsSubscribeRec>(
+      WM_KRELL_RISK_LIMITS_SUBSCRIBE,
+      [](const auto& r) {
+        return BrokerRequest(r.nBrokerID, TMessageID{Low32(IdValue(r.nMessageID))}, 53, r.strAccount,
+                             r.bSubscribe);
+      },
+      [](const auto& r) {
+        LogKrell(RecordText("TKrellClientProcessor.KrellSendRiskLimitsSubscribe : strAccount:", r.strAccount,
+                            " bSubscribe:", r.bSubscribe));
+      });
+  to.OnPlainRequest<TKestroRiskInnerAction>(
+      WM_KRELL_RISK_ACTION,
+      [](const auto& r) {
+        return BrokerRequest(r, 64, kReserved, LongText{r.strAccount}, LongText{r.strSubAccount}, r.nWalletID,
+                             r.Action);
+      },
+      [](const auto& r) {
+        if (r.Action != TKestroRiskActionType::praDelete) return;
+        LogRoteamento("TKrellClientProcessor.KrellKestroRiskInnerAction : " + r.ToString());
+      });
   to.OnPlainRequest<TKestroRiskInner>(WM_KRELL_RISK_CREATE, [](const auto& r) {
     return BrokerRequest(r, 63, kReserved, LongText{r.strAccount}, LongText{r.strSubAccount}, r.nWalletID,
                          r.bMarketPriceBaseline, r.bEnableMaxLoss, r.dMaxLoss, r.bEnableMaxGain, r.dMaxGain,
@@ -249,6 +362,15 @@ void AddRisk(TKrellClientProcessor& to) {
 }
 
 }  // namespace
+
+TKrellFrame BuildPositionModeChange(const TPositionModeRequest& Request) {
+  return BrokerRequest(Request, 59, kReservedNumber, Request.strAccountID, Request.strTicker, Request.nBolsa,
+                       Request.pmPositionMode);
+}
+
+TKrellFrame BuildAccountConfigRequest(const TPositionModeRequest& Request) {
+  return BrokerRequest(Request, 60, kReservedNumber, Request.strAccountID, Request.strTicker, Request.nBolsa);
+}
 
 void AddKrellRequests(TKrellClientProcessor& processor) {
   AddPositions(processor);

@@ -2,6 +2,7 @@
 
 #include "core/ComponentStatisticWriterU.h"
 #include "core/KestroDateUtils.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "records/AccountRecords.h"
 #include "records/KrellOrderRecords.h"
@@ -9,6 +10,7 @@
 #include "records/RecordText.h"
 #include "records/RoutingRequestRecords.h"
 #include "records/SpecialOrderDataTypesU.h"
+#include "routing/manager/IRoteamentoManager.h"
 
 namespace kestro {
 namespace {
@@ -44,17 +46,55 @@ void LogAndTellKrell(IDataFeedRequests& feed, std::string_view text, uint32_t me
 
 // Orders
 
+namespace {
+
+// Whether there is a routing client. Without one nobody else would answer the order.
+bool HasRouting(const IDataFeedRequests& feed, TBrokerID nBrokerID, TMessageID nMessageID,
+                TLocalOrderID nKestroID = {}) {
+  if (feed.HasKrellClient()) return true;
+  IRoteamentoManager* const routing = g_Roteamento;
+  if (!routing) return false;
+  routing->SafeAddOrderResult(
+      {.nBrokerID = nBrokerID,
+       .nMessageID = nMessageID,
+       .ResultCode = TOrderEventStatus::NotConnectedServer,
+       .strMessage = TTranslator::Translate("KrellClientProcessorU", "NotConnectedToServer"),
+       .nKestroID = nKestroID});
+  return false;
+}
+
+}  // namespace
+
 void RoteamentoSendOrder(IDataFeedRequests& feed, KrellNewOrderRec Order) {
   const auto sendStatistic = OrderStatistic(Order);
-  feed.TellKrell(WM_KRELL_NEW_ORDER, std::move(Order));
+  if (HasRouting(feed, Order.nBrokerID, Order.nMessageID, Order.nKestroID)) {
+    feed.TellKrell(WM_KRELL_NEW_ORDER, std::move(Order));
+  }
   sendStatistic();
 }
 
 void RoteamentoSendOrderStrategy(IDataFeedRequests& feed, KrellNewOrderRec Order,
                                  StrategyDefinitionRec OCODefinition) {
   const auto sendStatistic = OrderStatistic(Order);
-  feed.TellKrell(WM_OCO_STRATEGY_ORDER, KrellOrderStrategyRec{std::move(Order), std::move(OCODefinition)});
+  if (HasRouting(feed, Order.nBrokerID, Order.nMessageID, Order.nKestroID)) {
+    feed.TellKrell(WM_OCO_STRATEGY_ORDER, KrellOrderStrategyRec{std::move(Order), std::move(OCODefinition)});
+  }
   sendStatistic();
+}
+
+void RoteamentoSendOrderChange(IDataFeedRequests& feed, KrellNewOrderRec Order) {
+  if (!HasRouting(feed, Order.nBrokerID, Order.nMessageID, Order.nKestroID)) return;
+  feed.TellKrell(WM_KRELL_ORDER_CHANGE, std::move(Order));
+}
+
+void RoteamentoSendOrderCancel(IDataFeedRequests& feed, KrellOrderCancelRec Cancel) {
+  if (!HasRouting(feed, Cancel.nBrokerID, Cancel.nMessageID)) return;
+  feed.TellKrell(WM_KRELL_ORDER_CANCEL, std::move(Cancel));
+}
+
+void RoteamentoBoletaDireta(IDataFeedRequests& feed, TSendBoletaDireta sbdOrder) {
+  if (!HasRouting(feed, sbdOrder.nBrokerID, sbdOrder.nMessageID, sbdOrder.nKestroID)) return;
+  feed.TellKrell(WM_KRELL_BOLETA_DIRETA, std::move(sbdOrder));
 }
 
 void RoteamentoSendPositionStrategy(IDataFeedRequests& feed, StrategyPositionRec position, bool bAction) {

@@ -11,6 +11,7 @@ namespace kestro {
 
 struct ChangeTradePrice;
 struct KrellNewOrderRec;
+struct KrellOrderCancelRec;
 struct KrellPairPositionRequest;
 struct RequestPerformance;
 struct SearchQueryRequestRec;
@@ -18,18 +19,20 @@ struct SimulatedTradeToKrell;
 struct StrategyDefinitionRec;
 struct StrategyPositionRec;
 struct TSimBalanceVariation;
+struct TSendBoletaDireta;
 struct TSimResetAccount;
 
-// ---- Orders and their strategies
+// ---- Orders and their strategies. Whoever places, changes or cancels one hears of it in any case: what
+// cannot leave is answered by a result of its own (SafeAddOrderResult).
 void RoteamentoSendOrder(IDataFeedRequests& feed, KrellNewOrderRec Order);
 void RoteamentoSendOrderStrategy(IDataFeedRequests& feed, KrellNewOrderRec Order,
                                  StrategyDefinitionRec OCODefinition);
 void RoteamentoSendPositionStrategy(IDataFeedRequests& feed, StrategyPositionRec position, bool bAction);
-KESTRO_TO_KRELL(RoteamentoSendOrderCancel, KrellOrderCancelRec, WM_KRELL_ORDER_CANCEL)
-KESTRO_TO_KRELL(RoteamentoSendOrderChange, KrellNewOrderRec, WM_KRELL_ORDER_CHANGE)
+void RoteamentoSendOrderCancel(IDataFeedRequests& feed, KrellOrderCancelRec Cancel);
+void RoteamentoSendOrderChange(IDataFeedRequests& feed, KrellNewOrderRec Order);
+void RoteamentoBoletaDireta(IDataFeedRequests& feed, TSendBoletaDireta sbdOrder);
 KESTRO_TO_KRELL(RoteamentoSendOCOPreviewChange, StrategyModifyRec, WM_OCO_STRATEGY_CHANGE)
 KESTRO_TO_KRELL(RoteamentoRequestActiveOCOStrategies, KrellOrderHistoryRec, WM_OCO_STRATEGY_REQUEST_ACTIVE)
-KESTRO_TO_KRELL(RoteamentoBoletaDireta, TSendBoletaDireta, WM_KRELL_BOLETA_DIRETA)
 KESTRO_TO_KRELL(RoteamentoSendTesouroOrder, TransactionTitleRec, WM_KRELL_NEW_TESOURO_ORDER)
 KESTRO_TO_KRELL(RoteamentoSendOrderConfirmation, ConfirmationRec, WM_KRELL_CONFIRMATION_RESPONSE)
 KESTRO_TO_KRELL(RoteamentoSendRLPConfirmation, ConfirmationRec, WM_BACKOFFICE_RLP_CONFIRMATION_RESP)
