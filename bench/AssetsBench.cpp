@@ -34,7 +34,7 @@ void QuoteUpdate(benchmark::State& state) {
   quote.qidLastSession = TQuoteIdentifier::FromDate(quote.dtDate);
   for (auto _ : state) {
     quote.curClose += 1;
-    asset->GetQuote().AddQuote(quote);
+    asset->GetQuote().Add(quote);
   }
   state.SetItemsProcessed(subscriber.nCalls);
 }

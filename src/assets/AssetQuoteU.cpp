@@ -67,7 +67,7 @@ const TAssetIdentifier& TAssetQuote::GetAssetID() const { return m_Parent.GetAss
 
 // ---- What comes from the data loader
 
-void TAssetQuote::AddQuote(const FullQuoteAssetSignal& Quote) {
+void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
   const bool isNewPrice =
       m_Day.curClose != Quote.curClose || m_Day.curAdjustedClose != Quote.curAdjustedClose;
   const bool isChanged = !(m_Day == static_cast<const TDayQuote&>(Quote));
@@ -86,7 +86,7 @@ void TAssetQuote::AddQuote(const FullQuoteAssetSignal& Quote) {
   if (isChanged) NotifyCotationChange();
 }
 
-void TAssetQuote::AddLastClose(const FullLastCloseAssetSignal& AssetClose) {
+void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
   m_Closes.AssetID = AssetClose.AssetID;  // says nothing new, and neither does the day
   m_Closes.dtToday = AssetClose.dtToday;
   bool isChanged = !(m_Closes == AssetClose);
@@ -112,7 +112,7 @@ void TAssetQuote::AddLastClose(const FullLastCloseAssetSignal& AssetClose) {
   NotifyCotationChange();
 }
 
-void TAssetQuote::AddTinyBook(const TinyBookAggregatedData& TinyBookAgg) {
+void TAssetQuote::Add(const TinyBookAggregatedData& TinyBookAgg) {
   const auto update = [](double& price, int64_t& quantity, double& last, double newPrice,
                          int64_t newQuantity) {
     if (price == newPrice && quantity == newQuantity) return false;
@@ -133,7 +133,7 @@ void TAssetQuote::AddTinyBook(const TinyBookAggregatedData& TinyBookAgg) {
   if (buy || sell || TinyBookAgg.bPriceBook) NotifyTinyBookChange();
 }
 
-void TAssetQuote::AddTheoreticalPrice(const TheoreticalPrice& Theoretical) {
+void TAssetQuote::Add(const TheoreticalPrice& Theoretical) {
   if (m_dTheoreticalPrice == Theoretical.sTheoreticalPrice &&
       m_nTheoreticalQtd == Theoretical.nTheoreticalQtd) {
     return;
@@ -145,7 +145,7 @@ void TAssetQuote::AddTheoreticalPrice(const TheoreticalPrice& Theoretical) {
        [&](IAssetCotationNotifiable& subscriber) { subscriber.AssetTheoreticalChange(*this); });
 }
 
-void TAssetQuote::AddIVRank(const TIVRankSignal& Signal) {
+void TAssetQuote::Add(const TIVRankSignal& Signal) {
   const TIVRankKey key = TIVRankKey::Create(Signal.stType, Signal.dtMaturity);
   double* value = nullptr;
   switch (Signal.stType) {

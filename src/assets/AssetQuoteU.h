@@ -27,11 +27,11 @@ class TAssetQuote final : public TCustomAssetQuote {
 
   // ---- What comes from the data loader
 
-  void AddQuote(const FullQuoteAssetSignal& Quote);
-  void AddTinyBook(const TinyBookAggregatedData& TinyBookAgg);
-  void AddTheoreticalPrice(const TheoreticalPrice& Theoretical);
-  void AddIVRank(const TIVRankSignal& Signal);
-  void AddLastClose(const FullLastCloseAssetSignal& AssetClose);
+  void Add(const FullQuoteAssetSignal& Quote);
+  void Add(const TinyBookAggregatedData& TinyBookAgg);
+  void Add(const TheoreticalPrice& Theoretical);
+  void Add(const TIVRankSignal& Signal);
+  void Add(const FullLastCloseAssetSignal& AssetClose);
   void SetParked();  // the server sends no more: what is here is old until the next quote
 
   // ---- Subscribers

@@ -163,11 +163,11 @@ void TPriceBook::SendTinyBook(const TTops& before) const {
     const TGroupData old = before[Index(side)].value_or(TGroupData());
     const TGroupData best = now[Index(side)].value_or(TGroupData());
     if (best.dPrice == old.dPrice && best.nQtd == old.nQtd) continue;
-    manager->AddTinyBookMessageSafe({.AssetID = GetAssetID(),
-                                     .dPrice = best.dPrice,
-                                     .nQtd = best.nQtd,
-                                     .Side = side,
-                                     .bPriceBook = true});
+    manager->Add(TinyBookAggregatedData::Of({.AssetID = GetAssetID(),
+                                             .dPrice = best.dPrice,
+                                             .nQtd = best.nQtd,
+                                             .Side = side,
+                                             .bPriceBook = true}));
   }
 }
 

@@ -131,7 +131,7 @@ bool TCalcAssetQuote::UpdateDaily(const QuoteMarkRec& quote, TTradeType tradeTyp
   if (m_Parent.IsParked()) return changed;  // it was on its way
   m_bIsOld = false;
   ++m_nUpdateDaily;
-  if (m_acDelayedCloseSignal) AddLastClose(*std::exchange(m_acDelayedCloseSignal, std::nullopt));
+  if (m_acDelayedCloseSignal) Add(*std::exchange(m_acDelayedCloseSignal, std::nullopt));
   return changed;
 }
 
@@ -227,7 +227,7 @@ void TCalcAssetQuote::DeleteTrade(const IntraSignal& Trade) {
 
 // Closes
 
-void TCalcAssetQuote::AddLastClose(const AssetCloseRec& AssetClose) {
+void TCalcAssetQuote::Add(const AssetCloseRec& AssetClose) {
   if (m_nUpdateDaily < 1) {
     m_acDelayedCloseSignal = AssetClose;
     return LogQuote("TCalcAssetQuote.AddLastClose: " + Key() + " | Delayed until DailySignal");
@@ -270,7 +270,7 @@ void TCalcAssetQuote::ApplyLastClose(const AssetCloseRec& AssetClose) {
 
 // Other signals
 
-void TCalcAssetQuote::AddTinyBook(const TinyBookAggregatedData& TinyBook) {
+void TCalcAssetQuote::Add(const TinyBookAggregatedData& TinyBook) {
   const auto update = [](bool has, double& price, int64_t& quantity, double newPrice, int64_t newQuantity) {
     if (!has || (price == newPrice && quantity == newQuantity)) return false;
     price = newPrice;
@@ -282,12 +282,12 @@ void TCalcAssetQuote::AddTinyBook(const TinyBookAggregatedData& TinyBook) {
   const bool sell = update(TinyBook.bHasSell, m_TinyBook.dSellPrice, m_TinyBook.nSellQtd, TinyBook.dSellPrice,
                            TinyBook.nSellQtd);
   if (!buy && !sell && !TinyBook.bPriceBook) return;
-  if (IDataLoader* const loader = g_DataLoader) loader->AddTinyBookMessageSafe(TinyBook);
+  if (IDataLoader* const loader = g_DataLoader) loader->Add(TinyBook);
   NotifyCotation("NotifyTinyBookChange",
                  [this](ICalcAssetCotationNotifiable& subscriber) { subscriber.CalcTinyBookChange(*this); });
 }
 
-void TCalcAssetQuote::AddIVRank(const TIVRankSignal& Signal) {
+void TCalcAssetQuote::Add(const TIVRankSignal& Signal) {
   if (Signal.dValue == 0 && !Signal.strMsg.empty()) {
     return LogError(
         RecordText("TCalcAssetQuote.AddIVRank : stYpe=", Signal.stType, " strMessage=", Signal.strMsg));
@@ -295,17 +295,17 @@ void TCalcAssetQuote::AddIVRank(const TIVRankSignal& Signal) {
   const auto [known, isNew] =
       m_dctIVRanks.try_emplace(TIVRankKey::Create(Signal.stType, Signal.dtMaturity), Signal.dValue);
   if (!isNew && std::exchange(known->second, Signal.dValue) == Signal.dValue) return;
-  if (IDataLoader* const loader = g_DataLoader) loader->AddIVRankMessageSafe(Signal);
+  if (IDataLoader* const loader = g_DataLoader) loader->Add(Signal);
 }
 
-void TCalcAssetQuote::AddTunnelSignal(const TTunnelSignal& Tunnel) {
+void TCalcAssetQuote::Add(const TTunnelSignal& Tunnel) {
   m_Day.dBandaMin = Tunnel.dMinBand;
   m_Day.dBandaMax = Tunnel.dMaxBand;
   m_Day.dReferencePrice = Tunnel.dReferencePrice;
   SendQuote(true);
 }
 
-void TCalcAssetQuote::AddAssetState(const TickState& State) {
+void TCalcAssetQuote::Add(const TickState& State) {
   if (State.State == m_tsTickerState && State.dtInicio == m_dtReinicio) return;
   const TTickerState previous = std::exchange(m_tsTickerState, State.State);
   m_dtReinicio = State.dtInicio;
@@ -325,7 +325,7 @@ void TCalcAssetQuote::AddAssetState(const TickState& State) {
       [&](IAssetStateNotifiable& subscriber) { subscriber.AssetStateChange(*this, previous); });
 }
 
-void TCalcAssetQuote::AddTheoreticalInfo(const TheoreticalPrice& Theoretical) {
+void TCalcAssetQuote::Add(const TheoreticalPrice& Theoretical) {
   TheoreticalPrice rounded = Theoretical;
   rounded.sTheoreticalPrice = RoundToDecimals(Theoretical.sTheoreticalPrice, m_Parent.FloatDigits());
   if (rounded.sTheoreticalPrice == m_dTheoreticalPrice && rounded.nTheoreticalQtd == m_nTheoreticalQtd)
@@ -333,7 +333,7 @@ void TCalcAssetQuote::AddTheoreticalInfo(const TheoreticalPrice& Theoretical) {
   m_dTheoreticalPrice = rounded.sTheoreticalPrice;
   m_nTheoreticalQtd = rounded.nTheoreticalQtd;
   m_Parent.SetTheoricPrice(m_dTheoreticalPrice);
-  if (IDataLoader* const loader = g_DataLoader) loader->AddTheoreticalPriceSafe(std::move(rounded));
+  if (IDataLoader* const loader = g_DataLoader) loader->Add(std::move(rounded));
   NotifyCotation("NotifyTheoreticalChange", [this](ICalcAssetCotationNotifiable& subscriber) {
     subscriber.CalcTheoreticalChange(*this);
   });
@@ -357,7 +357,7 @@ void TCalcAssetQuote::SendQuote(bool bStamped) {
     quote.TimeStamp = std::exchange(m_qttTimeStamp, {});
     quote.TimeStamp.nTimeStampCalcSent = HighResNowNs();
   }
-  loader->AddQuoteSignal(std::move(quote));
+  loader->Add(std::move(quote));
 }
 
 void TCalcAssetQuote::SendCloses() {
@@ -365,7 +365,7 @@ void TCalcAssetQuote::SendCloses() {
   if (!loader) return;
   m_Closes.AssetID = GetAssetID();
   m_Closes.dtToday = MarketDate(m_qidQuoteID.dtDate);
-  loader->AddAssetCloseSignalSafe(m_Closes);
+  loader->Add(m_Closes);
 }
 
 TDateTime TCalcAssetQuote::MarketDate(TDateTime time) const {

@@ -29,12 +29,12 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   // ---- What the data loader hands on
 
   void AddQuotes(const TSerieSignals& Signals);  // of the daily series
-  void AddLastClose(const AssetCloseRec& AssetClose);
-  void AddTinyBook(const TinyBookAggregatedData& TinyBook);
-  void AddIVRank(const TIVRankSignal& Signal);
-  void AddTunnelSignal(const TTunnelSignal& Tunnel);
-  void AddAssetState(const TickState& State);
-  void AddTheoreticalInfo(const TheoreticalPrice& Theoretical);
+  void Add(const AssetCloseRec& AssetClose);
+  void Add(const TinyBookAggregatedData& TinyBook);
+  void Add(const TIVRankSignal& Signal);
+  void Add(const TTunnelSignal& Tunnel);
+  void Add(const TickState& State);
+  void Add(const TheoreticalPrice& Theoretical);
 
   // The connection that serves the asset was made or lost: closes wait for the next daily quote.
   void ConnectionChanged();

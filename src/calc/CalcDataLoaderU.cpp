@@ -20,17 +20,12 @@ namespace kestro {
 TCalcDataLoader::TQueues::TQueues(platform::ThreadId thread)
     : Trades(thread, WM_INTRA_SIGNAL),
       Quotes(thread, WM_DATASERIE_QUOTE_SIGNAL),
-      TinyBooks(thread, WM_TINY_BOOK),
+      Signals(thread, WM_TICKER_STATE),
       OfferBooks(thread, WM_BOOK_UPDATE),
       PriceBooks(thread, WM_PRICE_BOOK_UPDATE),
-      IVRanks(thread, WM_IVRANK_UPDATE),
-      Tunnels(thread, WM_TUNNEL_UPDATE),
       Progress(thread, WM_QUOTE_SERIE_PROGRESS),
       Checksums(thread, WM_DATA_SERIE_CHECKSUM_FIX),
       Histories(thread, WM_DATA_SERIE_HISTORY),
-      m_mhLastClose(thread, WM_ASSET_LASTCLOSE),
-      m_mhTickerState(thread, WM_TICKER_STATE),
-      TheoreticalPrices(thread, WM_THEORETICAL_PRICE),
       TickerInfos(thread, WM_NEW_TICKER_INFO),
       InvalidAssets(thread, WM_INVALIDATE_ASSET) {}
 

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "assets/AssetSignals.h"
 #include "calc/CalcAfterDateManagerU.h"
 #include "calc/CalcAssetU.h"
 #include "calc/CalcTickerInfoManagerU.h"
@@ -28,10 +29,6 @@ struct TSerieSignalsRule {  // a newer item replaces the one of the same time, o
 struct TTradeSignalsRule {
   static const TDataSerieIdentifier& Key(const TSerieSignals& signals) { return signals.DataSerieID; }
   static void Merge(TSerieSignals& waiting, TSerieSignals&& next);
-};
-struct TTunnelRule {
-  static const TAssetIdentifier& Key(const TTunnelSignal& signal) { return signal.AssetID; }
-  static void Merge(TTunnelSignal& waiting, TTunnelSignal&& next) { waiting = std::move(next); }
 };
 struct TProgressRule {
   static const TDataSerieIdentifier& Key(const QuoteSerieProgressRec& progress) {
@@ -68,18 +65,13 @@ class TCalcDataLoader final {
 
     TMergingQueue<TSerieSignals, TTradeSignalsRule> Trades;
     TMergingQueue<TSerieSignals, TSerieSignalsRule> Quotes;
-    TMergingQueue<TinyBookAggregatedData, TTinyBookRule> TinyBooks;
+    TAssetSignalQueue<TServerSignal> Signals;
     TMergingQueue<TBookUpdates<BookOfferUpdateSignal>, TBookUpdatesRule<BookOfferUpdateSignal>> OfferBooks;
     TMergingQueue<TBookUpdates<BookPriceDepthUpdateSignal>, TBookUpdatesRule<BookPriceDepthUpdateSignal>>
         PriceBooks;
-    TMergingQueue<TIVRankSignal, TIVRankRule> IVRanks;
-    TMergingQueue<TTunnelSignal, TTunnelRule> Tunnels;
     TMergingQueue<QuoteSerieProgressRec, TProgressRule> Progress;
     TMergingQueue<ChecksumResult, TChecksumRule> Checksums;
     TMessageQueueHandler<DataSerieHistorySignal> Histories;
-    TMessageQueueHandler<AssetCloseRec> m_mhLastClose;
-    TMessageQueueHandler<TickState> m_mhTickerState;
-    TMessageQueueHandler<TheoreticalPrice> TheoreticalPrices;
     TMessageQueueHandler<std::vector<TInfoHolderRec>> TickerInfos;
     TMessageQueueHandler<TAssetIdentifier> InvalidAssets;
   };

@@ -90,12 +90,6 @@ bool TCalcDataLoader::ProcessMessage(uint32_t message) {
     queue.Drain(limit, 0, "TCalcDataLoader.ProcessMessage : ", handle);
     return true;
   };
-  // Hands each job to the quote of its asset, which is made when it is new.
-  const auto toQuote = [&](auto& queue, size_t limit, auto apply) {
-    return drain(queue, limit, [&](const auto& job) {
-      if (TCalcAsset* const asset = GetAsset(job.AssetID)) (asset->GetQuote().*apply)(job);
-    });
-  };
   constexpr size_t kPerMessage = 100;
   switch (message) {
     case WM_INTRA_SIGNAL:
@@ -104,18 +98,11 @@ bool TCalcDataLoader::ProcessMessage(uint32_t message) {
     case WM_DATASERIE_QUOTE_SIGNAL:
       return drain(m_Queues.Quotes, SomeOf(m_Queues.Quotes, 50),
                    [this](const TSerieSignals& signals) { ProcessDataSerieSignal(signals); });
-    case WM_TINY_BOOK:
-      return toQuote(m_Queues.TinyBooks, m_Queues.TinyBooks.GetCount(), &TCalcAssetQuote::AddTinyBook);
-    case WM_IVRANK_UPDATE:
-      return toQuote(m_Queues.IVRanks, m_Queues.IVRanks.GetCount(), &TCalcAssetQuote::AddIVRank);
-    case WM_TUNNEL_UPDATE:
-      return toQuote(m_Queues.Tunnels, m_Queues.Tunnels.GetCount(), &TCalcAssetQuote::AddTunnelSignal);
-    case WM_ASSET_LASTCLOSE:
-      return toQuote(m_Queues.m_mhLastClose, kPerMessage, &TCalcAssetQuote::AddLastClose);
-    case WM_TICKER_STATE:
-      return toQuote(m_Queues.m_mhTickerState, kPerMessage, &TCalcAssetQuote::AddAssetState);
-    case WM_THEORETICAL_PRICE:
-      return toQuote(m_Queues.TheoreticalPrices, kPerMessage, &TCalcAssetQuote::AddTheoreticalInfo);
+    case WM_TICKER_STATE:  // or whatever else is told of an asset
+      return drain(m_Queues.Signals, SomeOf(m_Queues.Signals, 200), [this](const TServerSignal& signal) {
+        if (TCalcAsset* const asset = GetAsset(AssetIDOf(signal)))
+          std::visit([asset](const auto& value) { asset->GetQuote().Add(value); }, signal);
+      });
     case WM_BOOK_UPDATE:
       return drain(m_Queues.OfferBooks, SomeOf(m_Queues.OfferBooks, 70),
                    [this](TBookUpdates<BookOfferUpdateSignal> book) { ProcessBookUpdate(std::move(book)); });

@@ -27,6 +27,6 @@ struct TCalcParts {
   // The series of an asset; of a replay with its date, else 0.
   std::unique_ptr<ICalcData> (*Data)(TCalcDaemon& daemon, TCalcAsset& asset, TDateTime dtReplay) = nullptr;
 };
-extern constinit TCalcParts g_CalcParts;  // filled in CalcParts.cpp, changed by tests alone
+extern constinit TCalcParts g_CalcParts;  // filled in series/CalcParts.cpp, changed by tests alone
 
 }  // namespace kestro

@@ -84,20 +84,6 @@ void TDataManager::AddQuoteCancelSafe(const TDataSerieIdentifier& DataSerieID,
   Queues().Quotes.Send(Signals(DataSerieID, {QuoteID}));
 }
 
-void TDataManager::AddTinyBookMessageSafe(NewTinyBookSignal TinyBook) {
-  TinyBookAggregatedData best{.AssetID = std::move(TinyBook.AssetID), .bPriceBook = TinyBook.bPriceBook};
-  if (TinyBook.Side == TBookSide::Buy) {
-    best.dBuyPrice = TinyBook.dPrice;
-    best.nBuyQtd = TinyBook.nQtd;
-    best.bHasBuy = true;
-  } else if (TinyBook.Side == TBookSide::Sell) {
-    best.dSellPrice = TinyBook.dPrice;
-    best.nSellQtd = TinyBook.nQtd;
-    best.bHasSell = true;
-  }
-  Queues().TinyBooks.Send(std::move(best));
-}
-
 void TDataManager::AddBookMessageSafe(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) {
   if (lstUpdate.empty()) return;
   const int64_t now = HighResNowNs();
@@ -118,13 +104,6 @@ void TDataManager::AddConnectionStateSafe(ConnectionStateRec a_State) {
                     [this, state = std::move(a_State)] { m_DataClient.HandleConnectionState(state); });
 }
 
-void TDataManager::AddAssetCloseSignalSafe(AssetCloseRec AssetClose) {
-  Queues().m_mhLastClose.Send(std::move(AssetClose));
-}
-void TDataManager::AddNewAssetStateSafe(TickState State) { Queues().m_mhTickerState.Send(std::move(State)); }
-void TDataManager::AddNewTheoreticalPriceSafe(TheoreticalPrice Theoretical) {
-  Queues().TheoreticalPrices.Send(std::move(Theoretical));
-}
 void TDataManager::AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) {
   Queues().Progress.Send({DataSerieID, nProgress});
 }
@@ -136,8 +115,6 @@ void TDataManager::AddDataSerieHistorySafe(DataSerieRequest Request, std::shared
 void TDataManager::AddTickerInfoListSafe(std::vector<TInfoHolderRec> lstNewInfo) {
   Queues().TickerInfos.Send(std::move(lstNewInfo));
 }
-void TDataManager::AddIVRankMessageSafe(TIVRankSignal Signal) { Queues().IVRanks.Send(std::move(Signal)); }
-void TDataManager::AddTunnelSignalSafe(TTunnelSignal a_Signal) { Queues().Tunnels.Send(std::move(a_Signal)); }
 void TDataManager::SetAssetInvalid(const TAssetIdentifier& a_AssetID) {
   Queues().InvalidAssets.Send(a_AssetID);
 }
@@ -269,16 +246,13 @@ void TDataManager::RequestIndicatorDataSerie(RequestSerieRec Request) {
   m_DataClient.Requests().Send(std::move(Request));
 }
 
-bool TDataManager::TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) {
-  return m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
-    return request.ReqType == TRequestSerieType::rstIndicator && request.bRequest && request.nID == nID &&
-           request.DataSerieID.AssetID == AssetID;
-  }) > 0;
-}
-
 void TDataManager::UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                                IndicatorType Indicator) {
-  if (TryUnrequestIndicatorDataSerie(DataSerieID.AssetID, nID)) {
+  const size_t removed = m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
+    return request.ReqType == TRequestSerieType::rstIndicator && request.bRequest && request.nID == nID &&
+           request.DataSerieID.AssetID == DataSerieID.AssetID;
+  });
+  if (removed > 0) {
     return LogKestro("TCalcDaemon.UnrequestIndicatorDataSerie : Found : not unrequested " +
                      std::to_string(static_cast<int>(Indicator)));
   }
@@ -300,13 +274,6 @@ void TDataManager::UnrequestAdjustmentData(const TAssetIdentifier& AssetID) {
                               request.DataSerieID.AssetID == AssetID);
   });
   if (!found) m_DataClient.Requests().Send(AdjustmentRequest(AssetID, false));
-}
-
-void TDataManager::NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) {
-  for (const TDataSerieIdentifier& serie : a_lstDataSerieID) {
-    CallData(WM_RESET_DATASERIE_CANDLE_CLOSE_TIMER, serie.AssetID,
-             [serie](ICalcData& data) { data.ResetCandleCloseTimer(serie); });
-  }
 }
 
 // Replays

@@ -16,27 +16,22 @@ class TDataManager final : public IDataManager {
 
   ICalcDaemon* GetCalcDaemon() override { return &m_DataClient; }
 
+  void Add(TServerSignal Signal) override { Queues().Signals.Send(std::move(Signal)); }
   void AddTradeSignalSafe(const TAssetIdentifier& AssetID, const IntraSignal& Trade,
                           int64_t nArrival) override;
   void AddQuoteSignalSafe(const TDataSerieIdentifier& a_DataSerieID, TSerieSignalItem a_Quote,
                           int64_t nArrival) override;
   void AddTradeCancelSafe(TradeCancel Cancel) override;
   void AddQuoteCancelSafe(const TDataSerieIdentifier& DataSerieID, const TQuoteIdentifier& QuoteID) override;
-  void AddTinyBookMessageSafe(NewTinyBookSignal TinyBook) override;
   void AddBookMessageSafe(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) override;
   void AddPriceBookMessageSafe(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) override;
   void AddConnectionStateSafe(ConnectionStateRec a_State) override;
-  void AddAssetCloseSignalSafe(AssetCloseRec AssetClose) override;
-  void AddNewAssetStateSafe(TickState State) override;
-  void AddNewTheoreticalPriceSafe(TheoreticalPrice Theoretical) override;
   void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;
   void AddDataSerieHistorySafe(DataSerieRequest Request, std::shared_ptr<TPageDataSerie> lstData,
                                bool bPartial) override;
   void AddAdjustSafe(AdjustMessageResultRec Adjusts) override;
   void AddTickerInfoListSafe(std::vector<TInfoHolderRec> lstNewInfo) override;
   void AddExchangeInfo(ExchangeInfoRec) override {}  // the calculation asks the program's exchange manager
-  void AddIVRankMessageSafe(TIVRankSignal Signal) override;
-  void AddTunnelSignalSafe(TTunnelSignal a_Signal) override;
   void SetAssetInvalid(const TAssetIdentifier& a_AssetID) override;
   void ClearCalcPendingQuotes(const TServerExchanges& a_arExchanges) override;
   void ClearChecksum(const TServerExchanges& a_arLumeranExchanges) override;
@@ -47,8 +42,6 @@ class TDataManager final : public IDataManager {
   void AddAsset(const TAssetIdentifier& AssetID, TFrequencySerieUpdate a_fsuFrequency, bool bCreateData,
                 bool a_bManualTinyBookSubs) override;
   void RemoveAsset(const TAssetIdentifier& AssetID) override;
-  // Assets are always followed in real time.
-  void RefreshAssetFrequency(const TAssetIdentifier&, TFrequencySerieUpdate) override {}
   void SubscribeBook(const TAssetIdentifier& a_AssetID) override;
   void UnsubscribeBook(const TAssetIdentifier& a_AssetID) override;
   void SubscribeMiniBook(const TAssetIdentifier& a_AssetID) override;
@@ -68,12 +61,10 @@ class TDataManager final : public IDataManager {
   void RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,
                                  TFrequencySerieUpdate a_fsuFrequency) override;
   void RequestIndicatorDataSerie(RequestSerieRec Request) override;
-  bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) override;
   void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                    IndicatorType Indicator) override;
   void RequestAdjustmentData(const TAssetIdentifier& AssetID) override;
   void UnrequestAdjustmentData(const TAssetIdentifier& AssetID) override;
-  void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) override;
 
   void AddReplayAsset(const TAssetIdentifier& AssetID, const TAssetIdentifier& RefAssetID,
                       TDateTime dtReplay) override;
@@ -81,14 +72,6 @@ class TDataManager final : public IDataManager {
   void UpdateAllDataSeries(const TAssetIdentifier& a_AssetID) override;
   void RequestAllDataSeries(const TAssetIdentifier& a_AssetID, TDateTime a_dtStart,
                             TDateTime a_dtEnd) override;
-
-  // Exchanges and time zones are those of the whole program.
-  void ClearExchangeManager(uint8_t) override {}
-  void NotifyTimeZoneChange() override {}
-  // Programs that test the servers act on these.
-  void FakeAssetAction(uint8_t) override {}
-  void DeleteRandomQuote(const TDataSerieIdentifier&) override {}
-  void CreateFakeDay(const TDataSerieIdentifier&) override {}
 
  private:
   TCalcDataLoader::TQueues& Queues() { return m_DataClient.Loader().Queues(); }

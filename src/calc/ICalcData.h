@@ -29,7 +29,6 @@ class ICalcData {
   virtual void RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
                                 TFrequencySerieUpdate fsuFrequency) = 0;
-  virtual void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual bool IsBaseDailyOnly() const = 0;  // nothing but the daily series keeps the asset subscribed
 
   // ---- The daily series, the oldest day first

@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "assets/AssetSignals.h"
 #include "net/ClientDataTypesU.h"
 #include "records/AgentTradeRecords.h"
 #include "records/BookRecords.h"
@@ -34,6 +35,7 @@ class IDataManager {
   virtual ICalcDaemon* GetCalcDaemon() = 0;
 
   // ---- From the market-data clients
+  virtual void Add(TServerSignal Signal) = 0;  // of an asset as it stands now
   virtual void AddTradeSignalSafe(const TAssetIdentifier& AssetID, const IntraSignal& Trade,
                                   int64_t nArrival) = 0;
   virtual void AddQuoteSignalSafe(const TDataSerieIdentifier& a_DataSerieID, TSerieSignalItem a_Quote,
@@ -41,15 +43,11 @@ class IDataManager {
   virtual void AddTradeCancelSafe(TradeCancel Cancel) = 0;
   virtual void AddQuoteCancelSafe(const TDataSerieIdentifier& DataSerieID,
                                   const TQuoteIdentifier& QuoteID) = 0;
-  virtual void AddTinyBookMessageSafe(NewTinyBookSignal TinyBook) = 0;
   // All changes of one asset's book that came together.
   virtual void AddBookMessageSafe(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) = 0;
   virtual void AddPriceBookMessageSafe(
       std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) = 0;
   virtual void AddConnectionStateSafe(ConnectionStateRec a_State) = 0;
-  virtual void AddAssetCloseSignalSafe(AssetCloseRec AssetClose) = 0;
-  virtual void AddNewAssetStateSafe(TickState State) = 0;
-  virtual void AddNewTheoreticalPriceSafe(TheoreticalPrice Theoretical) = 0;
   virtual void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
   // The progress of this history becomes 100 % only behind its last item, also when there is none.
   virtual void AddDataSerieHistorySafe(DataSerieRequest Request, std::shared_ptr<TPageDataSerie> lstData,
@@ -57,8 +55,6 @@ class IDataManager {
   virtual void AddAdjustSafe(AdjustMessageResultRec Adjusts) = 0;
   virtual void AddTickerInfoListSafe(std::vector<TInfoHolderRec> lstNewInfo) = 0;
   virtual void AddExchangeInfo(ExchangeInfoRec Info) = 0;
-  virtual void AddIVRankMessageSafe(TIVRankSignal Signal) = 0;
-  virtual void AddTunnelSignalSafe(TTunnelSignal a_Signal) = 0;
   virtual void SetAssetInvalid(const TAssetIdentifier& a_AssetID) = 0;
   // The connection that serves these exchanges is gone; its waiting quotes are old.
   virtual void ClearCalcPendingQuotes(const TServerExchanges& a_arExchanges) = 0;
@@ -72,8 +68,6 @@ class IDataManager {
   virtual void AddAsset(const TAssetIdentifier& AssetID, TFrequencySerieUpdate a_fsuFrequency,
                         bool bCreateData, bool a_bManualTinyBookSubs) = 0;
   virtual void RemoveAsset(const TAssetIdentifier& AssetID) = 0;
-  virtual void RefreshAssetFrequency(const TAssetIdentifier& a_AssetID,
-                                     TFrequencySerieUpdate a_fsuFrequency) = 0;
   virtual void SubscribeBook(const TAssetIdentifier& a_AssetID) = 0;
   virtual void UnsubscribeBook(const TAssetIdentifier& a_AssetID) = 0;
   virtual void SubscribeMiniBook(const TAssetIdentifier& a_AssetID) = 0;
@@ -94,13 +88,11 @@ class IDataManager {
   virtual void RefreshDataSerieFrequency(const TDataSerieIdentifier& a_DataSerieID,
                                          TFrequencySerieUpdate a_fsuFrequency) = 0;
   virtual void RequestIndicatorDataSerie(RequestSerieRec Request) = 0;
-  virtual bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) = 0;
-  // The same, or it is given back when it has run already.
+  // Gives it back when it has run already.
   virtual void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                            IndicatorType Indicator) = 0;
   virtual void RequestAdjustmentData(const TAssetIdentifier& AssetID) = 0;
   virtual void UnrequestAdjustmentData(const TAssetIdentifier& AssetID) = 0;
-  virtual void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) = 0;
 
   // ---- Replays
   virtual void AddReplayAsset(const TAssetIdentifier& AssetID, const TAssetIdentifier& RefAssetID,
@@ -109,13 +101,6 @@ class IDataManager {
   virtual void UpdateAllDataSeries(const TAssetIdentifier& a_AssetID) = 0;
   virtual void RequestAllDataSeries(const TAssetIdentifier& a_AssetID, TDateTime a_dtStart,
                                     TDateTime a_dtEnd) = 0;  // no end: up to now
-
-  // ---- Reference data and tests of the servers
-  virtual void ClearExchangeManager(uint8_t nExchange) = 0;  // 0: all of them
-  virtual void NotifyTimeZoneChange() = 0;
-  virtual void FakeAssetAction(uint8_t Action) = 0;
-  virtual void DeleteRandomQuote(const TDataSerieIdentifier& DataSerieID) = 0;
-  virtual void CreateFakeDay(const TDataSerieIdentifier& DataSerieID) = 0;
 
  protected:
   ~IDataManager() = default;

@@ -25,19 +25,19 @@ class TMergedJobs {
   static constexpr std::string_view kClass = "TMessageQueueDictionaryHandler<K,V>";
 
   void Put(T job) {
-    TKey key(Rule::Key(job));
-    const auto waiting = m_dctJobs.find(key);
-    if (waiting != m_dctJobs.end()) return Rule::Merge(waiting->second, std::move(job));
-    m_Keys.push_back(key);
-    m_dctJobs.emplace(std::move(key), std::move(job));
+    const auto [waiting, isNew] = m_dctJobs.try_emplace(Rule::Key(job), std::move(job));
+    if (!isNew) return Rule::Merge(waiting->second, std::move(job));  // which was not moved from
+    m_Order.push_back(&*waiting);
   }
   void Put(std::vector<T>&& jobs) {
     for (T& job : jobs) Put(std::move(job));
   }
   T Take() {
-    auto entry = m_dctJobs.extract(m_Keys.front());
-    m_Keys.pop_front();
-    return std::move(entry.mapped());
+    TEntry& entry = *m_Order.front();
+    m_Order.pop_front();
+    T job = std::move(entry.second);
+    m_dctJobs.erase(entry.first);
+    return job;
   }
   void TakeAll(std::vector<T>& jobs) {
     while (!Empty()) jobs.push_back(Take());
@@ -45,12 +45,14 @@ class TMergedJobs {
   template <class Predicate>
   std::vector<T> RemoveIf(Predicate&& isUnwanted) {
     std::vector<T> removed;
-    std::erase_if(m_dctJobs, [&](auto& entry) {
-      const bool unwanted = isUnwanted(std::as_const(entry.second));
-      if (unwanted) removed.push_back(std::move(entry.second));
+    std::erase_if(m_Order, [&](TEntry* entry) {
+      const bool unwanted = isUnwanted(std::as_const(entry->second));
+      if (unwanted) {
+        removed.push_back(std::move(entry->second));
+        m_dctJobs.erase(entry->first);
+      }
       return unwanted;
     });
-    std::erase_if(m_Keys, [&](const TKey& key) { return !m_dctJobs.contains(key); });
     return removed;
   }
   bool Empty() const { return m_dctJobs.empty(); }
@@ -59,7 +61,8 @@ class TMergedJobs {
  private:
   using TKey = std::remove_cvref_t<decltype(Rule::Key(std::declval<const T&>()))>;
   std::unordered_map<TKey, T> m_dctJobs;
-  std::deque<TKey> m_Keys;  // in the order of their first arrival
+  using TEntry = std::pair<const TKey, T>;
+  std::deque<TEntry*> m_Order;  // of their first arrival
 };
 
 template <class T, class Rule>

@@ -130,7 +130,6 @@ TDataFeedManager::TLumeranClientPtr TDataFeedManager::MakeLumeranClient(Brevanti
   const TLumeranClientPtr client =
       make(m_Window.Id(), m_Ping.get(), m_cmPreferedMode, exchange, static_cast<int32_t>(index));
   client->m_bPrimary = !replay && GetLumeranConnectionCount() == 0;
-  client->SetLoginExchanges(m_arExchanges);
   m_lstLumeranClient.push_back({client});
   m_Ping->AddClient(client.get());
   SetLumeranServer(index, "");
@@ -307,7 +306,6 @@ void TDataFeedManager::SetExchanges(const TServerExchanges& a_arExchanges) {
     RegWriteBytes(RegistryPaths().strMainFormKey, kLoginExchanges, bytes);
   }
   LogKestro("TDataFeedManager.SetExchanges: Exchanges=" + ServerExchangesToStr(a_arExchanges));
-  ForEachLumeranClient([&](TCustomLumeranClient& client) { client.SetLoginExchanges(a_arExchanges); });
 }
 
 void TDataFeedManager::LoadExchangeFromReg() {

@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <type_traits>
 #include <utility>
@@ -19,6 +20,11 @@ namespace {
 
 constexpr int64_t kSlowStep = 30'000'000;  // ns
 constexpr int64_t kSecond = 1'000'000'000;
+// In the order of TQuoteSignal.
+constexpr std::array<std::string_view, std::variant_size_v<TQuoteSignal>> kSlowSignal = {
+    "TBaseDataLoader.HandleQuoteSignal ({0}) : Acquire=0", "TBaseDataLoader.ProcessAssetLastClose: {0}",
+    "TBaseDataLoader.ProcessTinyBook ({1}) : ", "TBaseDataLoader.ProcessTheoreticalPrice ({1}) : ",
+    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : "};
 
 void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
   IReplayManager* const replays = g_ReplayManager;
@@ -29,34 +35,6 @@ void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
 }  // namespace
 
 // From any thread
-
-void TQuoteSignalRule::Merge(FullQuoteAssetSignal& waiting, FullQuoteAssetSignal&& next) {
-  if (waiting.TimeStamp.bTracking) next.TimeStamp = waiting.TimeStamp;
-  waiting = std::move(next);
-}
-
-void TTinyBookRule::Merge(TinyBookAggregatedData& waiting, TinyBookAggregatedData&& next) {
-  if (next.bHasBuy) {
-    waiting.dBuyPrice = next.dBuyPrice;
-    waiting.nBuyQtd = next.nBuyQtd;
-    waiting.bHasBuy = true;
-  }
-  if (next.bHasSell) {
-    waiting.dSellPrice = next.dSellPrice;
-    waiting.nSellQtd = next.nSellQtd;
-    waiting.bHasSell = true;
-  }
-  waiting.bPriceBook |= next.bPriceBook;
-}
-
-std::string TIVRankRule::Key(const TIVRankSignal& signal) {
-  return fmt::format("{} {} {}", signal.AssetID.ToString(), static_cast<int>(signal.stType),
-                     std::trunc(signal.dtMaturity));
-}
-void TIVRankRule::Merge(TIVRankSignal& waiting, TIVRankSignal&& next) {
-  waiting.dValue = next.dValue;
-  waiting.strMsg = std::move(next.strMsg);
-}
 
 template <class Update>
 void TBookUpdatesRule<Update>::Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next) {
@@ -71,17 +49,6 @@ void TBookUpdatesRule<Update>::Merge(TBookUpdates<Update>& waiting, TBookUpdates
   }
 }
 
-void TBaseDataLoader::AddQuoteSignal(FullQuoteAssetSignal Quote) { m_Queues.Quotes.Send(std::move(Quote)); }
-void TBaseDataLoader::AddTinyBookMessageSafe(TinyBookAggregatedData TinyBook) {
-  m_Queues.TinyBooks.Send(std::move(TinyBook));
-}
-void TBaseDataLoader::AddTheoreticalPriceSafe(TheoreticalPrice Theoretical) {
-  m_Queues.TheoreticalPrices.Send(std::move(Theoretical));
-}
-void TBaseDataLoader::AddIVRankMessageSafe(TIVRankSignal Signal) { m_Queues.IVRanks.Send(std::move(Signal)); }
-void TBaseDataLoader::AddAssetCloseSignalSafe(FullLastCloseAssetSignal AssetClose) {
-  m_Queues.m_mhAssetLastClose.Send(std::move(AssetClose));
-}
 void TBaseDataLoader::AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) {
   if (lstUpdate.empty()) return;
   TAssetIdentifier asset = lstUpdate.front()->AssetID;
@@ -104,24 +71,25 @@ void TBaseDataLoader::SetAssetParked(const TAssetIdentifier& AssetID) { m_Queues
 
 // On the connector thread
 
-void TBaseDataLoader::HandleQuoteSignal() {
-  const size_t waiting = m_Queues.Quotes.GetCount();
+void TBaseDataLoader::HandleSignals() {
+  const size_t waiting = m_Queues.Signals.GetCount();
   const size_t limit = std::clamp<size_t>(waiting, 5, 200);
-  m_Queues.Quotes.Drain(
-      limit, 0, "TBaseDataLoader.HandleQuoteSignal : ", [this](FullQuoteAssetSignal signal) {
-        signal.TimeStamp.nTimeStampMainArrive = HighResNowNs();
-        if (TAsset* const asset = FindAsset(signal.AssetID)) {
-          asset->GetQuote().AddQuote(signal);
-          TellReplay(signal.AssetID, signal.dtDate);
-          const int64_t elapsed = HighResNowNs() - signal.TimeStamp.nTimeStampMainArrive;
-          if (elapsed >= kSlowStep) {
-            LogPerformance(
-                "TBaseDataLoader.HandleQuoteSignal (" + signal.AssetID.ToString() + ") : Acquire=0", elapsed,
-                PerformanceLogType::pltKestro);
-          }
-        }
-        if (signal.TimeStamp.bTracking) CountDelay(signal.TimeStamp);
-      });
+  m_Queues.Signals.Drain(limit, 0, "TBaseDataLoader.HandleQuoteSignal : ", [this](TQuoteSignal signal) {
+    const int64_t start = HighResNowNs();
+    const TAssetIdentifier& AssetID = AssetIDOf(signal);
+    TAsset* const asset = FindAsset(AssetID);
+    if (asset) std::visit([asset](const auto& value) { asset->GetQuote().Add(value); }, signal);
+    if (auto* const quote = std::get_if<FullQuoteAssetSignal>(&signal)) {
+      if (asset) TellReplay(AssetID, quote->dtDate);
+      quote->TimeStamp.nTimeStampMainArrive = start;
+      if (quote->TimeStamp.bTracking) CountDelay(quote->TimeStamp);
+    }
+    const int64_t elapsed = HighResNowNs() - start;
+    if (elapsed < kSlowStep) return;
+    LogPerformance(fmt::format(fmt::runtime(kSlowSignal[signal.index()]), AssetID.ToString(),
+                               AssetID.strTicker + ":" + ExchangeToStr(AssetID.nBolsa)),
+                   elapsed, PerformanceLogType::pltKestro);
+  });
   if (waiting >= 200) {
     LogPerformance(fmt::format("TBaseDataLoader.HandleQuoteSignal : Loop: {} Max loop={} Pending List= {}",
                                limit, limit, waiting - limit + 1),

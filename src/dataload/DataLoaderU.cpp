@@ -56,13 +56,9 @@ void DestroyDataLoader() {
 }
 
 TBaseDataLoader::TQueues::TQueues(platform::WindowId receiver)
-    : Quotes(receiver, WM_QUOTE_SIGNAL),
-      TinyBooks(receiver, WM_TINY_BOOK),
-      TheoreticalPrices(receiver, WM_THEORETICAL_PRICE),
-      IVRanks(receiver, WM_IVRANK_UPDATE),
+    : Signals(receiver, WM_QUOTE_SIGNAL),
       OfferBooks(receiver, WM_BOOK_UPDATE),
       PriceBooks(receiver, WM_PRICE_BOOK_UPDATE),
-      m_mhAssetLastClose(receiver, WM_ASSET_LASTCLOSE),
       Adjusts(receiver, WM_ASSET_ADJUST),
       m_mhAssetInvalid(receiver, WM_INVALIDATE_ASSET),
       AssetsParked(receiver, kAssetParked),
@@ -91,15 +87,6 @@ TBaseDataLoader::~TBaseDataLoader() {
   std::exchange(m_dctAssets, {}).clear();
 }
 
-template <class Apply>
-void TBaseDataLoader::ApplyToAsset(const TAssetIdentifier& AssetID, std::string_view where, Apply&& apply) {
-  const std::string text =
-      fmt::format("TBaseDataLoader.{} ({}:{}) : ", where, AssetID.strTicker, ExchangeToStr(AssetID.nBolsa));
-  CallTimed(text, kSlowStep, PerformanceLogType::pltKestro, [&] {
-    if (TAsset* const asset = FindAsset(AssetID)) apply(*asset);
-  });
-}
-
 void TBaseDataLoader::ProcessMessage(platform::Message& message) {
   const int64_t start = HighResNowNs();
   CallReported(this,
@@ -110,37 +97,14 @@ void TBaseDataLoader::ProcessMessage(platform::Message& message) {
 }
 
 void TBaseDataLoader::Dispatch(uint32_t message) {
-  constexpr size_t kClosesPerPass = 100, kInvalidPerPass = 50;
+  constexpr size_t kInvalidPerPass = 50;
   constexpr int32_t kInvalidPause = 100;  // ms
   const auto drain = [](auto& queue, size_t limit, auto&& handle, int32_t pause = 0) {
     queue.Drain(limit, pause, "TBaseDataLoader.ProcessMessage : ", handle);
   };
   switch (message) {
     case WM_QUOTE_SIGNAL:
-      return HandleQuoteSignal();
-    case WM_TINY_BOOK:
-      return drain(m_Queues.TinyBooks, m_Queues.TinyBooks.GetCount(), [this](TinyBookAggregatedData book) {
-        ApplyToAsset(book.AssetID, "ProcessTinyBook",
-                     [&](TAsset& asset) { asset.GetQuote().AddTinyBook(book); });
-      });
-    case WM_IVRANK_UPDATE:
-      return drain(m_Queues.IVRanks, m_Queues.IVRanks.GetCount(), [this](TIVRankSignal signal) {
-        ApplyToAsset(signal.AssetID, "ProcessIVRankUpdate",
-                     [&](TAsset& asset) { asset.GetQuote().AddIVRank(signal); });
-      });
-    case WM_THEORETICAL_PRICE:
-      return drain(m_Queues.TheoreticalPrices, m_Queues.TheoreticalPrices.GetCount(),
-                   [this](TheoreticalPrice price) {
-                     if (TAsset* const asset = FindAsset(price.AssetID))
-                       asset->GetQuote().AddTheoreticalPrice(price);
-                   });
-    case WM_ASSET_LASTCLOSE:
-      return drain(m_Queues.m_mhAssetLastClose, kClosesPerPass, [this](FullLastCloseAssetSignal close) {
-        CallTimed("TBaseDataLoader.ProcessAssetLastClose: " + close.AssetID.ToString(), kSlowStep,
-                  PerformanceLogType::pltKestro, [&] {
-                    if (TAsset* const asset = FindAsset(close.AssetID)) asset->GetQuote().AddLastClose(close);
-                  });
-      });
+      return HandleSignals();
     case WM_BOOK_UPDATE:
       return HandleBookUpdateMessage();
     case WM_PRICE_BOOK_UPDATE:

@@ -19,24 +19,6 @@
 
 namespace kestro {
 
-// How signals that wait for the connector thread are put together, so that it applies only the latest state
-// of each asset when it falls behind.
-struct TQuoteSignalRule {
-  static const TAssetIdentifier& Key(const FullQuoteAssetSignal& signal) { return signal.AssetID; }
-  static void Merge(FullQuoteAssetSignal& waiting, FullQuoteAssetSignal&& next);
-};
-struct TTinyBookRule {
-  static const TAssetIdentifier& Key(const TinyBookAggregatedData& signal) { return signal.AssetID; }
-  static void Merge(TinyBookAggregatedData& waiting, TinyBookAggregatedData&& next);
-};
-struct TTheoreticalPriceRule {
-  static const TAssetIdentifier& Key(const TheoreticalPrice& signal) { return signal.AssetID; }
-  static void Merge(TheoreticalPrice& waiting, TheoreticalPrice&& next) { waiting = std::move(next); }
-};
-struct TIVRankRule {
-  static std::string Key(const TIVRankSignal& signal);  // asset, kind and day of maturity
-  static void Merge(TIVRankSignal& waiting, TIVRankSignal&& next);
-};
 // All changes of one asset's book. A full book makes those before it void.
 template <class Update>
 struct TBookUpdates {
@@ -83,11 +65,7 @@ class TBaseDataLoader final : public IDataLoader {
   }
   void ReloadAfterFile(uint8_t nExchange, std::string_view strData) override;
 
-  void AddQuoteSignal(FullQuoteAssetSignal Quote) override;
-  void AddTinyBookMessageSafe(TinyBookAggregatedData TinyBook) override;
-  void AddTheoreticalPriceSafe(TheoreticalPrice Theoretical) override;
-  void AddIVRankMessageSafe(TIVRankSignal Signal) override;
-  void AddAssetCloseSignalSafe(FullLastCloseAssetSignal AssetClose) override;
+  void Add(TQuoteSignal Signal) override { m_Queues.Signals.Send(std::move(Signal)); }
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) override;
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) override;
   void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
@@ -104,14 +82,10 @@ class TBaseDataLoader final : public IDataLoader {
   struct TQueues {
     explicit TQueues(platform::WindowId receiver);
 
-    TMergingQueue<FullQuoteAssetSignal, TQuoteSignalRule> Quotes;
-    TMergingQueue<TinyBookAggregatedData, TTinyBookRule> TinyBooks;
-    TMergingQueue<TheoreticalPrice, TTheoreticalPriceRule> TheoreticalPrices;
-    TMergingQueue<TIVRankSignal, TIVRankRule> IVRanks;
+    TAssetSignalQueue<TQuoteSignal> Signals;
     TMergingQueue<TBookUpdates<BookOfferUpdateSignal>, TBookUpdatesRule<BookOfferUpdateSignal>> OfferBooks;
     TMergingQueue<TBookUpdates<BookPriceDepthUpdateSignal>, TBookUpdatesRule<BookPriceDepthUpdateSignal>>
         PriceBooks;
-    TMessageQueueHandler<FullLastCloseAssetSignal> m_mhAssetLastClose;
     TMessageQueueHandler<TAdjustJob> Adjusts;
     TMessageQueueHandler<TAssetIdentifier> m_mhAssetInvalid;
     TMessageQueueHandler<TAssetIdentifier> AssetsParked;
@@ -126,10 +100,8 @@ class TBaseDataLoader final : public IDataLoader {
   }
   template <class Apply>
   void ForEachAsset(Apply&& apply);
-  template <class Apply>
-  void ApplyToAsset(const TAssetIdentifier& AssetID, std::string_view where, Apply&& apply);
 
-  void HandleQuoteSignal();
+  void HandleSignals();
   void HandleBookUpdateMessage();
   void HandlePriceBookUpdateMessage();
   void ProcessAssetAdjust(TAdjustJob job);

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "assets/AssetSignals.h"
 #include "records/AssetDataTypesU.h"
 #include "records/BookRecords.h"
 #include "records/CorporateEventRecords.h"
@@ -56,11 +57,7 @@ class IDataLoader {
   virtual void ReloadAfterFile(uint8_t nExchange, std::string_view strData) = 0;
 
   // ---- From the calculation thread and the market-data clients
-  virtual void AddQuoteSignal(FullQuoteAssetSignal Quote) = 0;
-  virtual void AddTinyBookMessageSafe(TinyBookAggregatedData TinyBook) = 0;
-  virtual void AddTheoreticalPriceSafe(TheoreticalPrice Theoretical) = 0;
-  virtual void AddIVRankMessageSafe(TIVRankSignal Signal) = 0;
-  virtual void AddAssetCloseSignalSafe(FullLastCloseAssetSignal AssetClose) = 0;
+  virtual void Add(TQuoteSignal Signal) = 0;  // of an asset as it stands now
   virtual void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) = 0;
   virtual void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) = 0;
   virtual void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,

@@ -8,13 +8,13 @@
 
 #include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcDaemonU.h"
-#include "calc/CalcDataU.h"
 #include "core/SystemInfoU.h"
 #include "dataload/SerieResultsU.h"
 #include "indicators/AssetIndicatorManagerU.h"
 #include "indicators/HeikinAshiSGDBU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "series/CalcDataU.h"
 #include "series/DataSerieUtilsU.h"
 
 namespace kestro {

@@ -6,9 +6,9 @@
 #include <optional>
 #include <vector>
 
-#include "calc/CalcAdjustmentDataU.h"
 #include "indicators/CalcIndicatorU.h"
 #include "indicators/ICalcIndicatorManager.h"
+#include "series/CalcAdjustmentDataU.h"
 
 namespace kestro {
 

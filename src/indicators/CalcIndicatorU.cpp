@@ -8,7 +8,6 @@
 
 #include "calc/CalcAdjustManagerU.h"
 #include "calc/CalcDaemonU.h"
-#include "calc/CalcDataU.h"
 #include "core/MathUtilsU.h"
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -21,6 +20,7 @@
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/NoticeRecords.h"
+#include "series/CalcDataU.h"
 
 namespace kestro {
 namespace {

@@ -6,12 +6,12 @@
 
 #include "calc/CalcAdjustAssetU.h"
 #include "calc/CalcDaemonU.h"
-#include "calc/CalcDataU.h"
 #include "core/KestroDateUtils.h"
 #include "core/TranslatorU.h"
 #include "indicators/PercentAcumCalcU.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "reference/WorkingDaysU.h"
+#include "series/CalcDataU.h"
 #include "series/DataSerieUtilsU.h"
 
 // Items and indexers. The window and requests for history are in CustomCalcPriceWindowU.cpp.

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "calc/CalcAssetU.h"
-#include "calc/CalcDataU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "indicators/CustomCalcPriceSGDBU.h"
 #include "logging/LogU.h"
 #include "reference/QuorvUtils.h"
+#include "series/CalcDataU.h"
 #include "series/VolumeProfileDataSerieU.h"
 
 // How a price cursor follows its series, and what it asks for.

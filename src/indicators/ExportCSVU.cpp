@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "calc/CalcDaemonU.h"
-#include "calc/CalcDataU.h"
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
 #include "core/MessageUtilsU.h"
@@ -20,6 +19,7 @@
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "reference/AgentManagerU.h"
+#include "series/CalcDataU.h"
 
 namespace kestro {
 namespace {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -23,22 +22,8 @@ class TCustomLumeranClient : public TCustomClient {
   void SetHardLogin() { Request(WM_SET_HARD_LOGIN); }
   void NewToken(const TSecretText& a_strToken) { Request(WM_NEW_TOKEN, a_strToken); }
 
-  // The exchanges of the user's login.
-  void SetLoginExchanges(TServerExchanges exchanges) {
-    std::lock_guard lock(m_LoginMutex);
-    m_arLoginExchanges = std::move(exchanges);
-  }
-  TServerExchanges GetLoginExchanges() const {
-    std::lock_guard lock(m_LoginMutex);
-    return m_arLoginExchanges;
-  }
-
   std::atomic<bool> m_bPrimary{false};  // feeds the server clock
   std::atomic<bool> m_bActive{false};   // of a replay client: a replay is under way
-
- private:
-  mutable std::mutex m_LoginMutex;
-  TServerExchanges m_arLoginExchanges;
 };
 
 }  // namespace kestro

@@ -139,7 +139,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   void WatchTinyBook(TLumeranProtocolAsset& asset);
 
   // Events of assets, and exchanges
-  template <auto Decode, auto HandOn>
+  template <auto Decode>
   void ProcessEvent(TProtocolFieldDecoder& decoder);
   void ProcessCloseMessage(TProtocolFieldDecoder& decoder);
   void ProcessAssetRemove(TProtocolFieldDecoder& decoder);

@@ -1,4 +1,5 @@
 // What a market-data server streams about assets.
+#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -259,7 +260,7 @@ void TLumeranClientRTProcessor::ProcessNewTinyBook(TProtocolFieldDecoder& decode
   if (asset->m_bCheckTinyBook && !asset->m_Market.bDeferred) WatchTinyBook(*asset);
   m_ssrTinyBook->DoneByKey(asset->m_AssetTranslateID);
   if (m_VintrelExport && m_VintrelExport->Active()) m_VintrelExport->AddNewTinyBook(*best);
-  if (IDataManager* const dataManager = g_DataManager) dataManager->AddTinyBookMessageSafe(std::move(*best));
+  if (IDataManager* const dataManager = g_DataManager) dataManager->Add(TinyBookAggregatedData::Of(*best));
 }
 
 void TLumeranClientRTProcessor::WatchTinyBook(TLumeranProtocolAsset& asset) {
@@ -276,7 +277,7 @@ void TLumeranClientRTProcessor::WatchTinyBook(TLumeranProtocolAsset& asset) {
 
 // Events
 
-template <auto Decode, auto HandOn>
+template <auto Decode>
 void TLumeranClientRTProcessor::ProcessEvent(TProtocolFieldDecoder& decoder) {
   const int64_t number = decoder.GetInt64FromBuffer();
   const TLumeranProtocolAsset* const asset = GetProtocolAsset(number);
@@ -288,7 +289,12 @@ void TLumeranClientRTProcessor::ProcessEvent(TProtocolFieldDecoder& decoder) {
   }
   auto event = (asset->*Decode)(decoder);
   IDataManager* const dataManager = g_DataManager;
-  if (!decoder.Failed() && dataManager) (dataManager->*HandOn)(std::move(event));
+  if (decoder.Failed() || !dataManager) return;
+  if constexpr (std::is_same_v<decltype(event), TradeCancel>) {
+    dataManager->AddTradeCancelSafe(std::move(event));
+  } else {
+    dataManager->Add(std::move(event));
+  }
 }
 
 void TLumeranClientRTProcessor::ProcessCloseMessage(TProtocolFieldDecoder& decoder) {
@@ -303,7 +309,7 @@ void TLumeranClientRTProcessor::ProcessCloseMessage(TProtocolFieldDecoder& decod
         close.AssetID.ToString(), DateToLogString(close.dtToday), close.dLastClose, close.dAdjustedLastClose,
         DateTimeToStr(close.dtLastTrade)));
   }
-  if (IDataManager* const dataManager = g_DataManager) dataManager->AddAssetCloseSignalSafe(std::move(close));
+  if (IDataManager* const dataManager = g_DataManager) dataManager->Add(std::move(close));
 }
 
 void TLumeranClientRTProcessor::ProcessAssetRemove(TProtocolFieldDecoder& decoder) {
@@ -342,31 +348,116 @@ void TLumeranClientRTProcessor::ProcessExchangeInfo(TProtocolFieldDecoder& decod
                         std::make_unique<ExchangeInfoRec>(std::move(info)));
 }
 
-// The handlers in the table of messages.
-template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessFullBook>(
-    TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookAddOffer>(
-    TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookEditOffer>(
-    TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookDeleteOffer>(
-    TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessPriceBook<
-    &TLumeranProtocolAsset::ProcessPriceDepthBookAddGroup>(TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessPriceBook<
-    &TLumeranProtocolAsset::ProcessPriceDepthBookEditGroup>(TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessPriceBook<
-    &TLumeranProtocolAsset::ProcessPriceDepthBookDeleteGroup>(TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessFullPriceDepthBook>(
-    TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessEvent<
-    &TLumeranProtocolAsset::ProcessTradeCancel, &IDataManager::AddTradeCancelSafe>(TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessEvent<
-    &TLumeranProtocolAsset::ProcessAssetState, &IDataManager::AddNewAssetStateSafe>(TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessEvent<
-    &TLumeranProtocolAsset::ProcessTunnel, &IDataManager::AddTunnelSignalSafe>(TProtocolFieldDecoder&);
-template void TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTheoreticalPrice,
-                                                      &IDataManager::AddNewTheoreticalPriceSafe>(
-    TProtocolFieldDecoder&);
+// All messages of the connection, behind their handlers.
+
+constexpr TLumeranClientRTProcessor::TMessage TLumeranClientRTProcessor::kMessages[] = {
+    {0, "MsgFastTicker", &TLumeranClientRTProcessor::ProcessFastTicker},
+    {1, "MsgDailySignal", &TLumeranClientRTProcessor::ProcessNewDailySignal},
+    {2, "MsgMiniBookSignal"},
+    {3, "MsgClockSignal", &TLumeranClientRTProcessor::ProcessImAlive},
+    {4, "MsgMarketOpen"},
+    {5, "MsgMarketClose"},
+    {6, "MsgLoginResult", &TLumeranClientRTProcessor::ProcessLoginResult},
+    {7, "MsgTradeCancel",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTradeCancel>},
+    {11, "MsgNewsHeader"},
+    {12, "MsgInfoHistory"},
+    {13, "MsgNewsHistory"},
+    {14, "MsgNewsBody"},
+    {15, "MsgFullBookSignal",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessFullBook>},
+    {16, "MsgTinyBookSignal"},
+    {18, "MsgBookUpdateSignal"},
+    {19, "MsgBookCancelSignal"},
+    {21, "MsgTickerStateSignal",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessAssetState>},
+    {22, "MsgTheoreticalPriceSignal",
+     &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTheoreticalPrice>},
+    {23, "MsgTickerListSignal", &TLumeranClientRTProcessor::ProcessTickerListSignal},
+    {24, "MsgInfoTickerSignal"},
+    {28, "MsgAgentsSummary", &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessAgentsSummary>},
+    {29, "MsgAgentTradeSignal", &TLumeranClientRTProcessor::ProcessNewAgentTrade},
+    {30, "MsgAgentTradeCancel",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessAgentTradeCancel>},
+    {31, "MsgAgentTradeHistory",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessAgentTradeHistory>},
+    {35, "MsgBookUpdateBigSignal"},
+    {37, "MsgBookAddOffer",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookAddOffer>},
+    {38, "MsgBookEditOffer",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookEditOffer>},
+    {39, "MsgBookDeleteOffer",
+     &TLumeranClientRTProcessor::ProcessOfferBook<&TLumeranProtocolAsset::ProcessBookDeleteOffer>},
+    {40, "MsgProtocolDesrerizer", &TLumeranClientRTProcessor::ProcessProtocolDesrerizer},
+    {41, "MsgPriceDepthBookAddPrice",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessPriceDepthBookAddGroup>},
+    {42, "MsgPriceDepthBookEditPrice",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessPriceDepthBookEditGroup>},
+    {43, "MsgPriceDepthBookDeletePrice",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessPriceDepthBookDeleteGroup>},
+    {44, "MsgPriceDepthFullBook",
+     &TLumeranClientRTProcessor::ProcessPriceBook<&TLumeranProtocolAsset::ProcessFullPriceDepthBook>},
+    {46, "MsgNewTinyBook", &TLumeranClientRTProcessor::ProcessNewTinyBook},
+    {47, "MsgIndexList", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessIndexList>},
+    {48, "MsgIndexComposition", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessIndexComposition>},
+    {50, "MsgAssetsRankingList", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingList>},
+    {51, "MsgAssetsRankingFull", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingFull>},
+    {52, "MsgAssetsRankingNew",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingChange<WM_ASSETS_RANKING_NEW>>},
+    {53, "MsgAssetsRankingUpdate",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingChange<WM_ASSETS_RANKING_UPDATE>>},
+    {54, "MsgProcessAdjusts", &TLumeranClientRTProcessor::ProcessAdjusts},
+    {55, "MsgCloseMessageID", &TLumeranClientRTProcessor::ProcessCloseMessage},
+    {58, "MsgHolidayListReceived"},
+    {64, "MsgCotGridFileReceived"},
+    {67, "MsgVintrelRankingFull",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessVintrelRankingFull>},
+    {73, "MsgAssetRemove", &TLumeranClientRTProcessor::ProcessAssetRemove},
+    {74, "MsgExchangeInfo", &TLumeranClientRTProcessor::ProcessExchangeInfo},
+    {78, "MsgDataSerieChecksumResult", &TLumeranClientRTProcessor::ProcessDataSerieChecksum},
+    {81, "MsgDataSerieHistoryResult", &TLumeranClientRTProcessor::ProcessDataSerieHistoryResult},
+    {82, "MsgDataSerieQuote", &TLumeranClientRTProcessor::ProcessDataSerieQuote},
+    {83, "MsgDataSerieQuoteDelete", &TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete},
+    {84, "MsgDaysRequestResult", &TLumeranClientRTProcessor::ProcessDaysRequest},
+    {85, "MsgDataSerieProgress", &TLumeranClientRTProcessor::ProcessDataSerieProgress},
+    {89, "MsgSecurityList", &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessSecurityList>},
+    {90, "MsgNewInfoTickerDynamic", &TLumeranClientRTProcessor::ProcessNewInfoTickerDynamic},
+    {91, "MsgServerTimezone", &TLumeranClientRTProcessor::ProcessTimeZoneServer},
+    {95, "MsgInsiderInformationResult"},
+    {96, "MsgAssetMomentPrice", &TLumeranClientRTProcessor::ProcessAssetMomentPrice},
+    {97, "MsgAssetsRankingDelete",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessAssetRankingChange<WM_ASSETS_RANKING_DELETE>>},
+    {99, "MsgIVServiceToClient", &TLumeranClientRTProcessor::ProcessIVService},
+    {102, "MsgExchangeTypeList",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessExchangeRankingTypes>},
+    {103, "MsgExchangeRankingFull",
+     &TLumeranClientRTProcessor::ToLists<&TMarketLists::ProcessExchangeRankingFull>},
+    {104, "MsgExchangeRankingNew",
+     &TLumeranClientRTProcessor::ToLists<
+         &TMarketLists::ProcessExchangeRankingChange<WM_EXCHANGE_RANKING_NEW>>},
+    {105, "MsgExchangeRankingUpdate",
+     &TLumeranClientRTProcessor::ToLists<
+         &TMarketLists::ProcessExchangeRankingChange<WM_EXCHANGE_RANKING_UPDATE>>},
+    {106, "MsgVintrelRankingAsset",
+     &TLumeranClientRTProcessor::ToAgents<&TAgentActivity::ProcessVintrelRankingAsset>},
+    {107, "MsgSubscribeResponse", &TLumeranClientRTProcessor::ProcessSubscribeResponse},
+    {108, "MsgProcessTradeDataSerie", &TLumeranClientRTProcessor::ProcessDataSerieTrade},
+    {109, "MsgTunnel", &TLumeranClientRTProcessor::ProcessEvent<&TLumeranProtocolAsset::ProcessTunnel>},
+    {110, "MsgHardLogout", &TLumeranClientRTProcessor::ProcessHardlogout},
+};
+
+const TLumeranClientRTProcessor::TMessage* TLumeranClientRTProcessor::FindMessage(uint8_t id) {
+  static const auto byID = [] {
+    std::array<const TMessage*, 256> table{};
+    for (const TMessage& message : kMessages) table[message.nID] = &message;
+    return table;
+  }();
+  return byID[id];
+}
+
+std::string TLumeranClientRTProcessor::GetMessageName(uint8_t id) const {
+  const TMessage* const message = FindMessage(id);
+  return message ? std::string(message->strName) : TLumeranClientProcessor::GetMessageName(id);
+}
 
 }  // namespace kestro

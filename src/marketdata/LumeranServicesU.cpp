@@ -96,7 +96,7 @@ void TLumeranClientRTProcessor::ProcessIVService(TProtocolFieldDecoder& decoder)
   }
   IDataManager* const dataManager = g_DataManager;
   if (!dataManager) return TExceptionObject::SilentException(this, "g_DataManager = nil");
-  dataManager->AddIVRankMessageSafe(std::move(signal));
+  dataManager->Add(std::move(signal));
 }
 
 void TLumeranClientRTProcessor::ProcessIVRankHistoryResponse(TProtocolFieldDecoder& decoder) {

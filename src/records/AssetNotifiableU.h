@@ -66,19 +66,6 @@ class IAssetIVRankNotifiable {
   virtual void AssetIVRankChange(IAssetSender& sender, TIVRankSubscribeType kind, TDateTime maturity) = 0;
 };
 
-// The same on the calculation thread.
-class ICalcAssetIVRankNotifiable {
- public:
-  virtual ~ICalcAssetIVRankNotifiable() = default;
-  virtual void CalcIVRankChange(IAssetSender& sender) = 0;
-};
-
-class IAssetIconNotifiable {
- public:
-  virtual ~IAssetIconNotifiable() = default;
-  virtual void AssetIconChange(IAssetSender& sender) = 0;
-};
-
 // The corporate events of an asset.
 class IAdjustListNotifiable {
  public:
@@ -92,12 +79,6 @@ class IAssetReleasable {
   virtual ~IAssetReleasable() = default;
   // Frees what has been unused long enough; true when nothing is left to free later.
   virtual bool ReleaseObjects() = 0;
-};
-
-class IFrequencyUpdater {
- public:
-  virtual ~IFrequencyUpdater() = default;
-  virtual void RefreshFrequencies() = 0;  // asks again how often updates are wanted
 };
 
 // Follows an indicator until that goes away.

@@ -58,6 +58,32 @@ struct TinyBookAggregatedData {
   int64_t nSellQtd = 0;
   bool bHasSell = false;
   bool bPriceBook = false;
+
+  // One side as the server tells it.
+  static TinyBookAggregatedData Of(const NewTinyBookSignal& signal) {
+    const bool buy = signal.Side == TBookSide::Buy, sell = signal.Side == TBookSide::Sell;
+    return {.AssetID = signal.AssetID,
+            .dBuyPrice = buy ? signal.dPrice : 0,
+            .nBuyQtd = buy ? signal.nQtd : 0,
+            .bHasBuy = buy,
+            .dSellPrice = sell ? signal.dPrice : 0,
+            .nSellQtd = sell ? signal.nQtd : 0,
+            .bHasSell = sell,
+            .bPriceBook = signal.bPriceBook};
+  }
+  void Merge(const TinyBookAggregatedData& next) {
+    if (next.bHasBuy) {
+      dBuyPrice = next.dBuyPrice;
+      nBuyQtd = next.nBuyQtd;
+      bHasBuy = true;
+    }
+    if (next.bHasSell) {
+      dSellPrice = next.dSellPrice;
+      nSellQtd = next.nSellQtd;
+      bHasSell = true;
+    }
+    bPriceBook |= next.bPriceBook;
+  }
 };
 
 // One change of an offer book. In an edit, quantity and offer id are differences: the book adds them to what

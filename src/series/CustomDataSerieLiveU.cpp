@@ -241,10 +241,6 @@ void TCustomDataSerie::OnCandleCloseTimer() {
   if (m_lstCloseSGDB.Empty()) StopCandleCloseTimer();  // the last one has left in there
 }
 
-void TCustomDataSerie::ResetCandleCloseTimerInterval() {
-  if (m_tmrClose.Enabled()) UpdateCandleCloseTimer(true);
-}
-
 void TCustomDataSerie::OnReplaySync(bool bPlaying) {
   m_tmrClose.SetEnabled(false);
   if (!bPlaying) return;

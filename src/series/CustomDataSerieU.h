@@ -134,7 +134,6 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
 
   // ---- Time
 
-  void ResetCandleCloseTimerInterval();
   void OnReplaySync(bool bPlaying);
   void AssetStateChange(IAssetSender& sender, TTickerState previousState) override;
   bool ReleaseObjects() override;  // whether it waits for a first item no more

@@ -64,14 +64,6 @@ class ICalcSGDBNotifiable {
   ~ICalcSGDBNotifiable() = default;
 };
 
-class ICalcSGDBIntervalNotifiable {
- public:
-  virtual void OnIntervalChange(TDateTime dtTime) = 0;
-
- protected:
-  ~ICalcSGDBIntervalNotifiable() = default;
-};
-
 class ICandleCloseNotifiable {
  public:
   virtual void OnCandleClose(TCustomCalcSGDB& Sender, int32_t nClosedIndex) = 0;

@@ -57,10 +57,10 @@ TEST(APIAsset, GivesClientsCopiesOfWhatItKnows) {
   EXPECT_EQ(asset.PriceBook().GetSubscriberCount(), 0);
 
   EXPECT_EQ(asset.APIAddNotifiable(&client), BX_OK);
-  asset.GetQuote().AddTinyBook({.dBuyPrice = 9.5, .nBuyQtd = 7, .bHasBuy = true});
+  asset.GetQuote().Add(TinyBookAggregatedData{.dBuyPrice = 9.5, .nBuyQtd = 7, .bHasBuy = true});
   EXPECT_EQ(client.Best.BuyOfferPrice, 9.5);
   EXPECT_EQ(client.Best.BuyOfferQuantity, 7);
-  asset.GetQuote().AddTheoreticalPrice({.sTheoreticalPrice = 9.7, .nTheoreticalQtd = 5});
+  asset.GetQuote().Add(TheoreticalPrice{.sTheoreticalPrice = 9.7, .nTheoreticalQtd = 5});
   EXPECT_EQ(client.Theoretical.Price, 9.7);
   TLastQuote quote{.Version = 1};
   EXPECT_EQ(asset.APIGetQuote(quote), BX_VERSION_NOT_SUPPORTED);

@@ -65,36 +65,36 @@ TEST_F(AssetQuote, TellsOfWhatChanged) {
 
   FullQuoteAssetSignal quote = Quote(10);
   quote.AssetState = TTickerState::tsOpened;
-  Live.AddQuote(quote);
-  Live.AddQuote(quote);
+  Live.Add(quote);
+  Live.Add(quote);
   EXPECT_EQ(watcher.nQuotes, 1);
   quote.nQtdBuyer = 1;
-  Live.AddQuote(quote);
+  Live.Add(quote);
   EXPECT_EQ(watcher.nQuotes, 2);
   quote.AssetState = TTickerState::tsAuctioned;
-  Live.AddQuote(quote);
+  Live.Add(quote);
   quote.dtReinicio = 45'000;
-  Live.AddQuote(quote);
+  Live.Add(quote);
   EXPECT_EQ(watcher.nQuotes, 2);
   using enum TTickerState;
   EXPECT_EQ(watcher.arStates, (std::vector{tsStateNone, tsOpened, tsAuctioned}));
 
   TinyBookAggregatedData book{.dBuyPrice = 9, .nBuyQtd = 1, .bHasBuy = true};
-  Live.AddTinyBook(book);
-  Live.AddTinyBook(book);
+  Live.Add(book);
+  Live.Add(book);
   book = {.dBuyPrice = 9, .nBuyQtd = 2, .bHasBuy = true, .dSellPrice = 10, .nSellQtd = 1, .bHasSell = true};
-  Live.AddTinyBook(book);
+  Live.Add(book);
   book.nSellQtd = 2;
-  Live.AddTinyBook(book);
+  Live.Add(book);
   book.bPriceBook = true;  // says nothing new, and is told all the same
-  Live.AddTinyBook(book);
+  Live.Add(book);
   using enum TBookSide;
   EXPECT_EQ(watcher.arSides, (std::vector{Buy, Both, Sell, None}));
   EXPECT_EQ(Live.BuyOfferQtd(), 2);
   EXPECT_EQ(Live.LastBuyOfferPrice(), 9);
 
-  Live.AddTheoreticalPrice({.sTheoreticalPrice = 9.5, .nTheoreticalQtd = 3});
-  Live.AddTheoreticalPrice({.sTheoreticalPrice = 9.5, .nTheoreticalQtd = 3});
+  Live.Add(TheoreticalPrice{.sTheoreticalPrice = 9.5, .nTheoreticalQtd = 3});
+  Live.Add(TheoreticalPrice{.sTheoreticalPrice = 9.5, .nTheoreticalQtd = 3});
   EXPECT_EQ(watcher.nTheoretical, 1);
   Live.RemoveStateSubscriber(&watcher);
   Live.RemoveCotationSubscriber(&watcher);
@@ -109,10 +109,10 @@ TEST_F(AssetQuote, ReleasesTheAssetWithItsLastSubscriber) {
     if (stayer.nQuotes == 2) Live.RemoveCotationSubscriber(&stayer);
   };
   for (TWatcher* const watcher : {&leaver, &thrower, &stayer}) Live.AddCotationSubscriber(watcher);
-  Live.AddQuote(Quote(10));
+  Live.Add(Quote(10));
   EXPECT_EQ(Live.CotationSubscriberCount(), 1);
   EXPECT_EQ(Candidates.nCount, 0);
-  Live.AddQuote(Quote(11));
+  Live.Add(Quote(11));
   EXPECT_EQ(Live.CotationSubscriberCount(), 0);
   EXPECT_EQ(Candidates.nCount, 1);
   EXPECT_EQ(leaver.nQuotes + thrower.nQuotes, 2);
@@ -131,7 +131,7 @@ TEST_F(AssetQuote, KeepsOldQuotesToItself) {
     asset.GetQuote().AddCotationSubscriber(&watcher);
     FullQuoteAssetSignal quote = Quote(10);
     quote.qidLastSession = TQuoteIdentifier::FromDate(session);
-    asset.GetQuote().AddQuote(quote);
+    asset.GetQuote().Add(quote);
     asset.GetQuote().RemoveCotationSubscriber(&watcher);
     return watcher.nQuotes == 1;
   };
@@ -149,7 +149,7 @@ TEST_F(AssetQuote, BeginsANewDayWithItsCloses) {
   FullLastCloseAssetSignal closes;  // before any quote
   closes.dtToday = today;
   closes.dLastDayClose = closes.dAdjustedLastDayClose = 8;
-  Live.AddLastClose(closes);
+  Live.Add(closes);
   EXPECT_EQ(watcher.nQuotes, 0);  // nothing was traded yet
   EXPECT_EQ(Live.Day().dtDate, today);
 
@@ -157,15 +157,15 @@ TEST_F(AssetQuote, BeginsANewDayWithItsCloses) {
   quote.dtDate = today + 0.6;
   quote.curOpen = 9;
   quote.dBandaMax = 12;
-  Live.AddQuote(quote);
+  Live.Add(quote);
   EXPECT_EQ(Live.Variations().dDay, 25);
-  Live.AddLastClose(closes);  // the same day
+  Live.Add(closes);  // the same day
   EXPECT_EQ(watcher.nQuotes, 1);
   EXPECT_EQ(Live.GetClose(), 10);
 
   closes.dtToday = today + 1;
   closes.dLastDayClose = closes.dAdjustedLastDayClose = 10;
-  Live.AddLastClose(closes);
+  Live.Add(closes);
   EXPECT_EQ(watcher.nQuotes, 2);
   EXPECT_EQ(Live.GetClose(), 0);
   EXPECT_EQ(Live.Day().curOpen, 0);
@@ -187,11 +187,11 @@ TEST_F(AssetQuote, PublishesTheCloseWhileItIsCurrent) {
   closes.dtToday = DatePartOf(GetSynchronizedNow());
   closes.dLastDayClose = 8;
   closes.dAdjustedLastDayClose = 7;
-  Live.AddLastClose(closes);
+  Live.Add(closes);
   EXPECT_EQ(read(), (TDailyClose{8, 7}));
   Live.SetParked();
   EXPECT_FALSE(read());
-  Live.AddQuote(Quote(10));
+  Live.Add(Quote(10));
   EXPECT_EQ(read(), (TDailyClose{8, 7}));
   Asset.reset();
   EXPECT_FALSE(read());

@@ -83,7 +83,7 @@ TEST(Asset, TradesAsItsExchangeSays) {
 
     FullQuoteAssetSignal quote;
     quote.curClose = instrument.dClose;
-    asset->GetQuote().AddQuote(quote);
+    asset->GetQuote().Add(quote);
     EXPECT_NEAR(asset->PriceForMarketOrder(TKrellOrderSide::Buy), instrument.dBuy, 1e-9);
     EXPECT_NEAR(asset->PriceForMarketOrder(TKrellOrderSide::Sell), instrument.dSell, 1e-9);
   }
@@ -98,19 +98,19 @@ TEST(Asset, PricesMarketOrdersByTheBestThatIsKnown) {
     EXPECT_NEAR(asset->PriceForMarketOrder(TKrellOrderSide::Sell), sell, 1e-9);
   };
   expect(0.01, 0.01);  // the step, and never nothing
-  quote.AddLastClose({{.dtToday = 45'000, .dAdjustedLastDayClose = 8}, 0, 0, 0, 0});
+  quote.Add(FullLastCloseAssetSignal{{.dtToday = 45'000, .dAdjustedLastDayClose = 8}, 0, 0, 0, 0});
   expect(8.4, 7.6);
-  quote.AddTinyBook({.dSellPrice = 10, .nSellQtd = 1, .bHasSell = true});
+  quote.Add(TinyBookAggregatedData{.dSellPrice = 10, .nSellQtd = 1, .bHasSell = true});
   expect(10.5, 7.6);
-  quote.AddTinyBook({.dBuyPrice = 9, .nBuyQtd = 1, .bHasBuy = true});
+  quote.Add(TinyBookAggregatedData{.dBuyPrice = 9, .nBuyQtd = 1, .bHasBuy = true});
   expect(10.5, 8.55);
-  quote.AddTheoreticalPrice({.sTheoreticalPrice = 20, .nTheoreticalQtd = 0});  // nobody would trade there
+  quote.Add(TheoreticalPrice{.sTheoreticalPrice = 20, .nTheoreticalQtd = 0});  // nobody would trade there
   expect(10.5, 8.55);
-  quote.AddTheoreticalPrice({.sTheoreticalPrice = 20, .nTheoreticalQtd = 1});
+  quote.Add(TheoreticalPrice{.sTheoreticalPrice = 20, .nTheoreticalQtd = 1});
   expect(21, 19);
   FullQuoteAssetSignal last;
   last.curClose = 40;
-  quote.AddQuote(last);
+  quote.Add(last);
   expect(42, 38);
 }
 
@@ -122,10 +122,10 @@ TEST(Asset, TakesNoPriceFromBeyondTheReplayedDay) {
   FullQuoteAssetSignal quote;
   quote.dtDate = 45'000.9;
   quote.curClose = 30;
-  asset->GetQuote().AddQuote(quote);
+  asset->GetQuote().Add(quote);
   EXPECT_EQ(asset->GetRefPriceForMarketOrder(TKrellOrderSide::Buy), 0.01);
   quote.dtDate = 45'001.4;
-  asset->GetQuote().AddQuote(quote);
+  asset->GetQuote().Add(quote);
   EXPECT_EQ(asset->GetRefPriceForMarketOrder(TKrellOrderSide::Buy), 30);
 }
 

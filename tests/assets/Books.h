@@ -27,7 +27,7 @@ class TBookSurroundings final {
   }
 
   std::vector<std::string> TakeRequests() { return std::exchange(m_Requests, {}); }
-  std::vector<NewTinyBookSignal> TakeTinyBooks() { return std::exchange(m_Manager.TinyBooks, {}); }
+  std::vector<TinyBookAggregatedData> TakeTinyBooks() { return std::exchange(m_Manager.TinyBooks, {}); }
   void AllowUnsubscription(bool value) { m_Daemon.bAllowed = value; }
 
  private:
@@ -48,11 +48,11 @@ class TBookSurroundings final {
     void UnsubscribeMiniBook(const TAssetIdentifier&) override {
       Requests.emplace_back("UnsubscribeMiniBook");
     }
-    void AddTinyBookMessageSafe(NewTinyBookSignal TinyBook) override {
-      TinyBooks.push_back(std::move(TinyBook));
+    void Add(TServerSignal signal) override {
+      TinyBooks.push_back(std::get<TinyBookAggregatedData>(std::move(signal)));
     }
     TRequests& Requests;
-    std::vector<NewTinyBookSignal> TinyBooks;
+    std::vector<TinyBookAggregatedData> TinyBooks;
   };
   struct TDaemon final : TIdleCalcDaemon {
     explicit TDaemon(TRequests& requests) : Requests(requests) {}

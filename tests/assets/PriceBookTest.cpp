@@ -208,10 +208,11 @@ class CalcPriceBook : public PriceBook {
 TEST_F(CalcPriceBook, TellsWhenTheBestOfferChanges) {
   const auto take = [&] {
     std::vector<std::string> texts;
-    for (const NewTinyBookSignal& best : m_Surroundings.TakeTinyBooks()) {
+    for (const TinyBookAggregatedData& best : m_Surroundings.TakeTinyBooks()) {
       EXPECT_TRUE(best.bPriceBook);
       EXPECT_EQ(best.AssetID, kAsset.AssetID);
-      texts.push_back(BookSideToString(best.Side) + " " + std::to_string(best.nQtd));
+      texts.push_back(best.bHasBuy ? "Buy " + std::to_string(best.nBuyQtd)
+                                   : "Sell " + std::to_string(best.nSellQtd));
     }
     return texts;
   };

@@ -11,13 +11,13 @@ namespace {
 
 // What reaches the connector thread.
 struct TMainQuotes final : test::TIdleDataLoader {
-  void AddQuoteSignal(FullQuoteAssetSignal quote) override { Quotes.push_back(std::move(quote)); }
-  void AddAssetCloseSignalSafe(FullLastCloseAssetSignal close) override {
-    Closes.push_back(std::move(close));
+  void Add(TQuoteSignal signal) override {
+    if (auto* const quote = std::get_if<FullQuoteAssetSignal>(&signal)) Quotes.push_back(std::move(*quote));
+    if (const auto* const close = std::get_if<FullLastCloseAssetSignal>(&signal)) Closes.push_back(*close);
+    if (const auto* const price = std::get_if<TheoreticalPrice>(&signal)) Theoretical = *price;
+    nTinyBooks += std::holds_alternative<TinyBookAggregatedData>(signal);
+    nIVRanks += std::holds_alternative<TIVRankSignal>(signal);
   }
-  void AddTinyBookMessageSafe(TinyBookAggregatedData) override { ++nTinyBooks; }
-  void AddIVRankMessageSafe(TIVRankSignal) override { ++nIVRanks; }
-  void AddTheoreticalPriceSafe(TheoreticalPrice price) override { Theoretical = std::move(price); }
 
   std::vector<FullQuoteAssetSignal> Quotes;
   std::vector<FullLastCloseAssetSignal> Closes;
@@ -79,7 +79,7 @@ TEST_F(CalcAssetQuote, ClosesWaitForTheFirstDailyQuoteOfAConnection) {
   for (const double close : {8.0, 8.5}) {
     const size_t before = m_Main.Closes.size();
     m_Quote.ConnectionChanged();
-    m_Quote.AddLastClose(Close(kMonday, close));
+    m_Quote.Add(Close(kMonday, close));
     EXPECT_EQ(m_Main.Closes.size(), before);
     Add({Day(kMonday, 10)});
     ASSERT_EQ(m_Main.Closes.size(), before + 1);
@@ -87,7 +87,7 @@ TEST_F(CalcAssetQuote, ClosesWaitForTheFirstDailyQuoteOfAConnection) {
     EXPECT_EQ(m_Main.Closes.back().dLastTrim, 7);
     EXPECT_EQ(m_Main.Closes.back().dtToday, kMonday);
   }
-  m_Quote.AddLastClose(Close(kMonday, 9));
+  m_Quote.Add(Close(kMonday, 9));
   EXPECT_EQ(m_Main.Closes.back().dLastDayClose, 9);
   EXPECT_NEAR(m_Quote.GetVariation(), 100.0 / 9, 1e-9);
 }
@@ -101,7 +101,7 @@ TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
   ASSERT_TRUE(m_Asset.UnsubscribeDailySerie());
   const size_t before = m_Main.Quotes.size();
   Add({Day(kMonday, 11)});
-  m_Quote.AddAssetState({m_Asset.GetAssetID(), TTickerState{4}, kMonday});
+  m_Quote.Add(TickState{m_Asset.GetAssetID(), TTickerState{4}, kMonday});
   EXPECT_EQ(m_Main.Quotes.size(), before);
   m_Asset.SubscribeDailySerie();
   Add({Day(kMonday + 1, 12)});
@@ -112,7 +112,7 @@ TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
 
 TEST_F(CalcAssetQuote, ANewDayKeepsTheCloseUntilTheServerTellsIt) {
   Add({Day(kMonday, 10, 3)});
-  m_Quote.AddLastClose(Close(kMonday, 8));
+  m_Quote.Add(Close(kMonday, 8));
   Add({Day(kMonday + 1, 11, 4)});
   EXPECT_EQ(m_Main.Quotes.back().curClose, 11);
   EXPECT_EQ(m_Main.Quotes.back().curAjusteAnterior, 3);
@@ -136,21 +136,21 @@ TEST_F(CalcAssetQuote, AReplayTakesItsOwnCloses) {
 
 TEST_F(CalcAssetQuote, OnlyChangesAreHandedOn) {
   for (int i = 0; i < 2; ++i) {
-    m_Quote.AddTinyBook({.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true});
-    m_Quote.AddAssetState({.State = TTickerState::tsAuctioned, .dtInicio = kMonday});
-    m_Quote.AddTheoreticalInfo({.sTheoreticalPrice = 10.254, .nTheoreticalQtd = 5});
+    m_Quote.Add(TinyBookAggregatedData{.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true});
+    m_Quote.Add(TickState{.State = TTickerState::tsAuctioned, .dtInicio = kMonday});
+    m_Quote.Add(TheoreticalPrice{.sTheoreticalPrice = 10.254, .nTheoreticalQtd = 5});
     // The same value of two maturities is news twice.
     for (const int month : {1, 2})
-      m_Quote.AddIVRank(
-          {.stType = TIVRankSubscribeType::stMaturity, .dtMaturity = kMonday + month, .dValue = 3});
+      m_Quote.Add(TIVRankSignal{
+          .stType = TIVRankSubscribeType::stMaturity, .dtMaturity = kMonday + month, .dValue = 3});
   }
-  m_Quote.AddIVRank({.dValue = 0, .strMsg = "no such ticker"});
+  m_Quote.Add(TIVRankSignal{.dValue = 0, .strMsg = "no such ticker"});
   EXPECT_EQ(m_Main.nTinyBooks, 1);
   EXPECT_EQ(m_Main.Quotes.size(), 1u);
   EXPECT_EQ(m_Main.Quotes.back().AssetState, TTickerState::tsAuctioned);
   EXPECT_EQ(m_Main.Theoretical.sTheoreticalPrice, 10.25);
   EXPECT_EQ(m_Main.nIVRanks, 2);
-  m_Quote.AddTinyBook({.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true, .bPriceBook = true});
+  m_Quote.Add(TinyBookAggregatedData{.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true, .bPriceBook = true});
   EXPECT_EQ(m_Main.nTinyBooks, 2);
 }
 
@@ -243,7 +243,7 @@ TEST_F(CalcAssetQuote, WhatCameLiveCountsMoreThanHistory) {
   EXPECT_EQ(m_Quote.Day().curAjusteAnterior, 1);
 
   Add({Day(kMonday, 11)});
-  m_Quote.AddLastClose(Close(kMonday, 8));
+  m_Quote.Add(Close(kMonday, 8));
   TDays& data = days(kMonday - 1, 2);
   m_Quote.UpdateHistory();
   EXPECT_EQ(data.Days.back().dtDate, kMonday);

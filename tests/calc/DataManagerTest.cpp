@@ -70,7 +70,7 @@ TEST_F(DataManager, StartsAndEndsAtAnyTime) {
     std::thread flood([&] {
       while (!stop) {
         manager.AddAsset({"A" + std::to_string(run), 'B', 0}, {}, false, false);
-        manager.AddTinyBookMessageSafe({.AssetID = kPetr, .dPrice = 1, .Side = TBookSide::Buy});
+        manager.Add(TinyBookAggregatedData{.AssetID = kPetr, .dBuyPrice = 1, .bHasBuy = true});
       }
     });
     if (run % 4 != 0) manager.Start();  // some never start

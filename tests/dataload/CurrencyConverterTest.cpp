@@ -81,7 +81,7 @@ class TMarket {
     quote.curClose = price;
     quote.curOpen = open;
     quote.AssetState = TTickerState::tsOpened;
-    asset.GetQuote().AddQuote(quote);
+    asset.GetQuote().Add(quote);
   }
 
   TFeed Feed;

@@ -3,10 +3,10 @@
 #include <string>
 
 #include "assets/DataU.h"
-#include "calc/CalcDataU.h"
 #include "calc/CalcScene.h"
 #include "indicators/CalcIndicatorManagerU.h"
 #include "indicators/CustomCalcPriceSGDBU.h"
+#include "series/CalcDataU.h"
 #include "series/DataSerieUtilsU.h"
 
 namespace kestro::test {

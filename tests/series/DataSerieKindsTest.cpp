@@ -515,7 +515,8 @@ TEST_F(BookMaps, ShowTheBookOfTheirTime) {
   EXPECT_DOUBLE_EQ(Column(map, 0).dMax, 20.04);
   EXPECT_DOUBLE_EQ(Column(map, 0).sBuyPrice, 19.99);
 
-  asset.GetQuote().AddTinyBook({.dBuyPrice = 19, .bHasBuy = true, .dSellPrice = 21, .bHasSell = true});
+  asset.GetQuote().Add(
+      TinyBookAggregatedData{.dBuyPrice = 19, .bHasBuy = true, .dSellPrice = 21, .bHasSell = true});
   TPriceUpdateList books;
   books.push_back(std::make_unique<BookPriceDepthUpdateSignal>(BookPriceDepthUpdateSignal{
       .Action = TActionType::atFullBook, .lstBuy = {{18, 100, 1}, {19, 20, 1}}, .lstSell = {{21, 55, 1}}}));
@@ -538,7 +539,7 @@ TEST_F(BookMaps, ShowTheBookOfTheirTime) {
 
 // Also while nothing is traded, as long as the market is open.
 TEST_F(BookMaps, GoOnWithTheClock) {
-  const auto setState = [&](TTickerState state) { Owner.Asset().GetQuote().AddAssetState({.State = state}); };
+  const auto setState = [&](TTickerState state) { Owner.Asset().GetQuote().Add(TickState{.State = state}); };
   Begin(-1'000);
   const std::unique_ptr<TCustomDataSerie> serie = Make(BookMap, 4, 1, Trades);
   auto& map = static_cast<TBookMapDataSerie&>(*serie);

@@ -362,7 +362,7 @@ TEST_F(PriceSGDB, KeepsWhatStrategiesStore) {
   EXPECT_TRUE(cursor.GetNeg(1, trades));
   EXPECT_EQ(trades, 3);
   EXPECT_FALSE(cursor.GetNeg(-1, trades));
-  Petr->GetQuote().AddTinyBook({.dBuyPrice = 9.5, .nBuyQtd = 7, .bHasBuy = true});
+  Petr->GetQuote().Add(TinyBookAggregatedData{.dBuyPrice = 9.5, .nBuyQtd = 7, .bHasBuy = true});
   EXPECT_EQ(cursor.GetBestOffers().dBuyPrice, 9.5);
   EXPECT_FALSE(cursor.GetBasicItem(0, value, 7));
   cursor.SetBasicItem(5, {.dValue = 4}, 7);

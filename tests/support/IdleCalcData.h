@@ -12,7 +12,6 @@ class TIdleCalcData : public ICalcData {
   ICalcIndicatorManager* Indicators() override { return nullptr; }
   void RefreshQuoteSerie(const TDataSerieIdentifier&) override {}
   void RefreshFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
-  void ResetCandleCloseTimer(const TDataSerieIdentifier&) override {}
   bool IsBaseDailyOnly() const override { return true; }
   int32_t DailyCount() const override { return 0; }
   TDailyBar GetDailyQuote(int32_t) const override { return {}; }

@@ -30,24 +30,19 @@ class TIdleCalcDaemon : public ICalcDaemon {
 class TIdleDataManager : public IDataManager {
  public:
   ICalcDaemon* GetCalcDaemon() override { return {}; }
+  void Add(TServerSignal) override {}
   void AddTradeSignalSafe(const TAssetIdentifier&, const IntraSignal&, int64_t) override {}
   void AddQuoteSignalSafe(const TDataSerieIdentifier&, TSerieSignalItem, int64_t) override {}
   void AddTradeCancelSafe(TradeCancel) override {}
   void AddQuoteCancelSafe(const TDataSerieIdentifier&, const TQuoteIdentifier&) override {}
-  void AddTinyBookMessageSafe(NewTinyBookSignal) override {}
   void AddBookMessageSafe(std::vector<std::unique_ptr<BookOfferUpdateSignal>>) override {}
   void AddPriceBookMessageSafe(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>) override {}
   void AddConnectionStateSafe(ConnectionStateRec) override {}
-  void AddAssetCloseSignalSafe(AssetCloseRec) override {}
-  void AddNewAssetStateSafe(TickState) override {}
-  void AddNewTheoreticalPriceSafe(TheoreticalPrice) override {}
   void AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t) override {}
   void AddDataSerieHistorySafe(DataSerieRequest, std::shared_ptr<TPageDataSerie>, bool) override {}
   void AddAdjustSafe(AdjustMessageResultRec) override {}
   void AddTickerInfoListSafe(std::vector<TInfoHolderRec>) override {}
   void AddExchangeInfo(ExchangeInfoRec) override {}
-  void AddIVRankMessageSafe(TIVRankSignal) override {}
-  void AddTunnelSignalSafe(TTunnelSignal) override {}
   void SetAssetInvalid(const TAssetIdentifier&) override {}
   void ClearCalcPendingQuotes(const TServerExchanges&) override {}
   void ClearChecksum(const TServerExchanges&) override {}
@@ -55,7 +50,6 @@ class TIdleDataManager : public IDataManager {
   void ChecksumDataSerieFixSafe(const TDataSerieIdentifier&, ChecksumResult) override {}
   void AddAsset(const TAssetIdentifier&, TFrequencySerieUpdate, bool, bool) override {}
   void RemoveAsset(const TAssetIdentifier&) override {}
-  void RefreshAssetFrequency(const TAssetIdentifier&, TFrequencySerieUpdate) override {}
   void SubscribeBook(const TAssetIdentifier&) override {}
   void UnsubscribeBook(const TAssetIdentifier&) override {}
   void SubscribeMiniBook(const TAssetIdentifier&) override {}
@@ -71,20 +65,13 @@ class TIdleDataManager : public IDataManager {
   bool ClearRequestsDataSerie(const TDataSerieIdentifier&) override { return {}; }
   void RefreshDataSerieFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
   void RequestIndicatorDataSerie(RequestSerieRec) override {}
-  bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier&, int32_t) override { return {}; }
   void UnrequestIndicatorDataSerie(int32_t, const TDataSerieIdentifier&, IndicatorType) override {}
   void RequestAdjustmentData(const TAssetIdentifier&) override {}
   void UnrequestAdjustmentData(const TAssetIdentifier&) override {}
-  void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier>) override {}
   void AddReplayAsset(const TAssetIdentifier&, const TAssetIdentifier&, TDateTime) override {}
   void PrepareReplayAction(const TAssetIdentifier&) override {}
   void UpdateAllDataSeries(const TAssetIdentifier&) override {}
   void RequestAllDataSeries(const TAssetIdentifier&, TDateTime, TDateTime) override {}
-  void ClearExchangeManager(uint8_t) override {}
-  void NotifyTimeZoneChange() override {}
-  void FakeAssetAction(uint8_t) override {}
-  void DeleteRandomQuote(const TDataSerieIdentifier&) override {}
-  void CreateFakeDay(const TDataSerieIdentifier&) override {}
 
  protected:
   ~TIdleDataManager() = default;

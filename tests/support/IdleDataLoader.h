@@ -18,11 +18,7 @@ class TIdleDataLoader : public IDataLoader {
   void RemoveReleaseSubscriber(IAssetReleasable*) override {}
   void ReleasePending() override {}
   void ReloadAfterFile(uint8_t, std::string_view) override {}
-  void AddQuoteSignal(FullQuoteAssetSignal) override {}
-  void AddTinyBookMessageSafe(TinyBookAggregatedData) override {}
-  void AddTheoreticalPriceSafe(TheoreticalPrice) override {}
-  void AddIVRankMessageSafe(TIVRankSignal) override {}
-  void AddAssetCloseSignalSafe(FullLastCloseAssetSignal) override {}
+  void Add(TQuoteSignal) override {}
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>>) override {}
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>) override {}
   void AddAdjustFullSafe(AdjustMessageResultRec, std::vector<TAdjustMultiplier>) override {}

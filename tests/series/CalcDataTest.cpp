@@ -5,12 +5,12 @@
 
 #include "assets/DataU.h"
 #include "calc/CalcAdjustManagerU.h"
-#include "calc/CalcDataU.h"
 #include "calc/CalcScene.h"
 #include "core/WindowMessages.h"
 #include "datafeed/FakeClients.h"
 #include "dataload/SerieResultsU.h"
 #include "pages/PageDataSerieU.h"
+#include "series/CalcDataU.h"
 
 namespace kestro {
 namespace {

@@ -1,14 +1,14 @@
-#include "calc/CalcAdjustmentDataU.h"
+#include "series/CalcAdjustmentDataU.h"
 
 #include <cmath>
 #include <utility>
 
 #include "calc/CalcAssetU.h"
-#include "calc/CalcDataU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
+#include "series/CalcDataU.h"
 
 namespace kestro {
 namespace {

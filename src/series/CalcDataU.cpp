@@ -1,4 +1,4 @@
-#include "calc/CalcDataU.h"
+#include "series/CalcDataU.h"
 
 #include <fmt/format.h>
 
@@ -256,13 +256,6 @@ void TCalcData::RefreshFrequency(const TDataSerieIdentifier& DataSerieID,
   if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->UpdateMainFrequency(fsuFrequency);
   m_Indicators->NotifyFrequencyChanged(DataSerieID, fsuFrequency);
 }
-void TCalcData::ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) {
-  TCustomDataSerie* const serie = FindDataSerie(DataSerieID);
-  if (serie) serie->ResetCandleCloseTimerInterval();
-  LogCalc("TCalcDaemon.HandleResetDataSerieCandleCloseTimer: " + DataSerieID.ToString() +
-          (serie ? "" : " DataSerie=nill"));
-}
-
 bool TCalcData::IsBaseDailyOnly() const {
   return std::ranges::all_of(m_lstDataSeries, [](const auto& serie) {
     const TDataSerieIdentifier& id = serie->DataSerieID();

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "calc/CalcAdjustmentDataU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "indicators/CalcScene.h"
+#include "series/CalcAdjustmentDataU.h"
 
 namespace kestro::test {
 namespace {

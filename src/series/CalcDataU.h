@@ -53,7 +53,6 @@ class TCalcData final : public ICalcData,
   ICalcIndicatorManager* Indicators() override { return m_Indicators.get(); }
   void RefreshQuoteSerie(const TDataSerieIdentifier& DataSerieID) override;
   void RefreshFrequency(const TDataSerieIdentifier& DataSerieID, TFrequencySerieUpdate fsuFrequency) override;
-  void ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) override;
   bool IsBaseDailyOnly() const override;
   int32_t DailyCount() const override;
   TDailyBar GetDailyQuote(int32_t nIndex) const override;

@@ -2,9 +2,9 @@
 
 #include "assets/DataU.h"
 #include "calc/CalcDaemonU.h"
-#include "calc/CalcDataU.h"
 #include "calc/PlayerTradeManagerU.h"
 #include "calc/ZerediDataManagerU.h"
+#include "series/CalcDataU.h"
 #include "series/DataCheckerDaemonU.h"
 
 namespace kestro {
