@@ -180,6 +180,12 @@ struct TesouroUserOrderRec {
   bool bHistory = false;
 };
 
+struct TesouroUserOrderListRec {
+  TBrokerID nBrokerID{};
+  std::string strAccountID;
+  std::vector<TesouroUserOrderRec> lstData;
+};
+
 struct TesouroAccountListRec {
   TBrokerID nBrokerID{};
   std::string strAccountID;

@@ -13,9 +13,19 @@
 #include "logging/StatisticWriterU.h"
 #include "platform/Network.h"
 #include "reference/ExchangeManagerU.h"
+#include "routing/services/BackOfficeProtocolDecoderU.h"
+#include "routing/services/TesouroProtocolDecoderU.h"
 
 namespace kestro {
 namespace {
+
+// What travels on the connection to the routing server beside the orders.
+void StartRoutingServices() {
+  g_AddKrellDecoders = [](TKrellClientProcessor& processor) {
+    TBackOfficeProtocolDecoder::AddTo(processor);
+    TTesouroProtocolDecoder::AddTo(processor);
+  };
+}
 
 struct Module {
   void (*start)();
@@ -34,6 +44,7 @@ constexpr Module kModules[] = {
     {StartStatisticWriterU, StopStatisticWriterU},
     {StartExchangeManagerU, nullptr},
     {StartCommunityServices, nullptr},
+    {StartRoutingServices, nullptr},
 };
 
 constinit std::mutex g_Mutex;

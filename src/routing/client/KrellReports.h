@@ -17,12 +17,19 @@
 namespace kestro {
 
 struct AccountDesc;
+struct BackOfficeDesc;
 struct BrokerDesc;
 struct ChangePasswordResultDesc;
 struct ConfirmationRec;
+struct KrellBackOfficeMsgResultRec;
+struct KrellCorretagemReturnRec;
 struct KrellDisableLanguageRobotsMessageRec;
+struct KrellExtratoCCReturnRec;
 struct KrellMessageResultRec;
+struct KrellNotasListReturnRec;
+struct KrellNotasReturnRec;
 struct KrellOrderEventHistoryReturnRec;
+struct KrellProventosReturnRec;
 struct KrellReportPerformance;
 struct KrellReportPerformanceProgress;
 struct KrellRiskAccountRec;
@@ -44,6 +51,12 @@ struct SubAccountPlanListRequest;
 struct SubAccountPropDesc;
 struct SubAssetRisk;
 struct TAccountDescription;
+struct TesouroInfoRec;
+struct TesouroMarketRec;
+struct TesouroResultMessage;
+struct TesouroTitleRec;
+struct TesouroUserOrderListRec;
+struct TesouroUserOrderRec;
 struct TKestroRiskInner;
 struct TKestroRiskInnerSummary;
 struct TSimResetAccount;
@@ -127,6 +140,25 @@ KESTRO_KRELL_REPORT(WM_KRELL_RISK_INFO_MARGEM, KrellRiskMargemRec)
 KESTRO_KRELL_REPORT(WM_KRELL_RISK_LIMITS_RESULT, KrellRiskLimitsUpdateRec)
 KESTRO_KRELL_REPORT(WM_KRELL_RISK_INFO, TKestroRiskInner)
 KESTRO_KRELL_REPORT(WM_KRELL_RISK_SUMMARY, std::vector<TKestroRiskInnerSummary>)
+
+// Back office and treasury bonds
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_MESSAGE_RESULT, KrellBackOfficeMsgResultRec)
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_DESC, BackOfficeDesc)
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_NOTAS_LIST_RETURN, KrellNotasListReturnRec)
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_NOTAS_RETURN, KrellNotasReturnRec)
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_EXTRATO_CC_RETURN, KrellExtratoCCReturnRec)
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_PROVENTOS_RETURN, KrellProventosReturnRec)
+KESTRO_KRELL_REPORT(WM_KRELL_BACKOFFICE_CORRETAGEM_RETURN, KrellCorretagemReturnRec)
+KESTRO_KRELL_REPORT(WM_BACKOFFICE_RLP_CONFIRMATION, ConfirmationRec)
+KESTRO_KRELL_REPORT(WM_BACKOFFICE_CONNECTION_STATE, KrellServiceStateRec)
+KESTRO_KRELL_REPORT(WM_TESOURO_CONNECTION_STATE, KrellServiceStateRec)
+KESTRO_KRELL_REPORT(WM_TESOURO_LOGIN_RETURN, uint8_t)
+KESTRO_KRELL_REPORT(WM_TESOURO_RESULT_RETURN, TesouroResultMessage)
+KESTRO_KRELL_REPORT(WM_TESOURO_MARKET_RETURN, std::vector<TesouroMarketRec>)
+KESTRO_KRELL_REPORT(WM_TESOURO_AVAILABLE_TITLES_RETURN, std::vector<TesouroTitleRec>)
+KESTRO_KRELL_REPORT(WM_TESOURO_INFO, TesouroInfoRec)
+KESTRO_KRELL_REPORT(WM_TESOURO_USERORDER, TesouroUserOrderRec)
+KESTRO_KRELL_REPORT(WM_TESOURO_USERORDER_LIST, TesouroUserOrderListRec)
 
 #undef KESTRO_KRELL_REPORT
 

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "core/MessageUtilsU.h"
+#include "routing/client/IKrellSession.h"
+#include "routing/client/IKrellSubDecoder.h"
+#include "routing/client/KrellReports.h"
+#include "routing/manager/IRoteamentoManager.h"
+
+namespace kestro {
+
+class TKrellFields;
+
+// What the services on the routing connection have in common: how their state becomes known, how their
+// records reach the routing manager, and what becomes of a frame that does not hold what it should.
+class TKrellServiceDecoder : public IKrellSubDecoder {
+ public:
+  void ProcessServiceState(std::string_view frame) override;
+
+ protected:
+  explicit TKrellServiceDecoder(IKrellSession& session) : m_Session(session) {}
+
+  virtual void ServiceStateChange(uint8_t nService, const KrellServiceStateRec& State) = 0;
+
+  // Writes the kind and length of the frame to the log when it did not hold all that was read.
+  void ReportBadFrame(std::string_view frame, const TKrellFields& fields) const;
+
+  // To the manager, when there is one.
+  template <class Record>
+  static void HandOver(void (IRoteamentoManager::*take)(Record), std::type_identity_t<Record> record) {
+    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(std::move(record));
+  }
+  template <class Record>
+  static void HandOver(TBrokerID nBrokerID, void (IRoteamentoManager::*take)(TBrokerID, Record),
+                       std::type_identity_t<Record> record) {
+    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(nBrokerID, std::move(record));
+  }
+  template <uint32_t nMessage>
+  static void Report(TBrokerID nBrokerID, TKrellReport<nMessage> record) {
+    IRoteamentoManager* const routing = g_Roteamento;
+    if (!routing) return;
+    SafePostMessage(routing->GetHandle(), nMessage,
+                    std::make_unique<TKrellReport<nMessage>>(std::move(record)), IdValue(nBrokerID));
+  }
+
+  IKrellSession& m_Session;
+
+ private:
+  // Brokers whose service was connected without a version, for which a new connection was asked. Once is
+  // enough: one that never has a version would take the orders of all brokers down again and again.
+  std::set<std::pair<uint8_t, TBrokerID>> m_lstReconnected;
+};
+
+}  // namespace kestro

@@ -1,0 +1,336 @@
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <random>
+
+#include "core/WindowMessages.h"
+#include "records/BackOfficeRecords.h"
+#include "records/RoutingRequestRecords.h"
+#include "routing/client/KrellScene.h"
+#include "routing/services/BackOfficeProtocolDecoderU.h"
+#include "routing/services/TesouroProtocolDecoderU.h"
+
+namespace kestro {
+namespace {
+
+using namespace std::string_literals;
+using standin::RoutingFrame;
+using test::RunOnThread;
+using test::TKrellScene;
+using test::WaitFor;
+
+// Little-endian fields, written without the library.
+template <class... T>
+std::string Bytes(T... values) {
+  std::string bytes;
+  (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...);
+  return bytes;
+}
+std::string Short(const std::string& text) { return Bytes(static_cast<uint8_t>(text.size())) + text; }
+std::string Text(const std::string& text) { return Bytes(static_cast<uint16_t>(text.size())) + text; }
+
+std::string BackOffice(uint8_t subType, const std::string& payload) {
+  return RoutingFrame(7, Bytes(uint16_t{1000}, subType) + payload);
+}
+
+struct TRecordingBackOffice : test::TRecordingRoteamento {
+  void SafeAddAccountPositionList(KrellAccountPositionReturnRec list) override { positions.push_back(list); }
+  void SafeAddBackOfficeAccountExposure(TBrokerID, TAccountExposure e) override { exposures.push_back(e); }
+  void SafeAddFinancialBalanceResult(KrellBalanceReturnMsgRec b) override { balances.push_back(b); }
+  void SafeAddBackOfficeTags(TBrokerID, TAccountBackOfficeTags t) override { tags.push_back(t); }
+  void SafeAddBackOfficeCindralExtrato(TBrokerID, std::vector<KrellCindralExtrato> list) override {
+    statements.push_back(list);
+  }
+  void SafeAddBackofficeAccountDescription(TBrokerID, BackOfficeAccountDesc a) override {
+    accounts.push_back(a);
+  }
+
+  std::vector<KrellAccountPositionReturnRec> positions;
+  std::vector<TAccountExposure> exposures;
+  std::vector<KrellBalanceReturnMsgRec> balances;
+  std::vector<TAccountBackOfficeTags> tags;
+  std::vector<std::vector<KrellCindralExtrato>> statements;
+  std::vector<BackOfficeAccountDesc> accounts;
+};
+
+struct TIdleSession final : IKrellSession {
+  bool CanSend() const override { return true; }
+  std::string WhyNotReady() const override { return {}; }
+  bool Send(const TKrellFrame&) override { return true; }
+  bool HasSentAll() const override { return true; }
+  void RegisterPendingMessage(TMessageID, TBrokerID, std::string_view, TMessageType) override {}
+  void PendingMsgIDReceived(TMessageID, TBrokerID) override {}
+  void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override {}
+  void Reconnect() override { ++reconnections; }
+  TDateTime ServerNow() const override { return 45'000; }
+  bool IsReplayExchange(uint8_t) const override { return false; }
+  int reconnections = 0;
+};
+
+struct TBackOfficeScene {
+  TBackOfficeScene() { g_Roteamento = &manager; }
+  ~TBackOfficeScene() { g_Roteamento = nullptr; }
+  TRecordingBackOffice manager;
+  TIdleSession session;
+  TBackOfficeProtocolDecoder decoder{session};
+  TTesouroProtocolDecoder treasury{session};
+};
+
+std::string Position(const std::string& ticker, int64_t quantity) {
+  return Text(ticker) + "B" +
+         Bytes(quantity, quantity - 1, int64_t{3}, int64_t{4}, int64_t{5}, int64_t{6}, int64_t{7}, int64_t{8},
+               int64_t{9}, int32_t{21}) +
+         Text("free");
+}
+
+TEST(BackOffice, HandsOverCustodyOnceItIsWhole) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    const std::string dates = Bytes(45'000.5, 45'001.5);
+    scene.decoder.ProcessMessage(
+        BackOffice(100, Short("ACC1") + Bytes(uint8_t{0}) + Position("PETR4", 100) + dates));
+    // What comes of another account in between belongs to that one.
+    scene.decoder.ProcessMessage(
+        BackOffice(100, Short("ACC2") + Bytes(uint8_t{1}) + Position("ITUB4", 7) + dates));
+    scene.decoder.ProcessMessage(
+        BackOffice(100, Short("ACC1") + Bytes(uint8_t{1}) + Position("VALE3", 200) + dates));
+    ASSERT_EQ(scene.manager.positions.size(), 2u);
+    const KrellAccountPositionReturnRec& list = scene.manager.positions[1];
+    EXPECT_EQ(list.strAccountID, "ACC1");
+    ASSERT_EQ(list.lstPosition.size(), 2u);
+    EXPECT_EQ(list.lstPosition[0].AssetID, (TAssetIdentifier{"PETR4", 'B', 0}));
+    EXPECT_EQ(list.lstPosition[0].nQtdDisp, 99);
+    EXPECT_EQ(list.lstPosition[1].nQtd, 200);
+    EXPECT_EQ(list.lstPosition[1].nQtdProvision, 9);
+    EXPECT_EQ(list.lstPosition[1].strDescCarteira, "free");
+    EXPECT_EQ(list.dtLastChange, 45'001.5);
+
+    // A lost connection takes what was half received with it.
+    scene.decoder.ProcessMessage(
+        BackOffice(100, Short("ACC1") + Bytes(uint8_t{0}) + Position("PETR4", 1) + dates));
+    scene.decoder.Disconnect();
+    scene.decoder.ProcessMessage(BackOffice(100, Short("ACC1") + Bytes(uint8_t{1}) + dates));
+    EXPECT_TRUE(scene.manager.positions.at(2).lstPosition.empty());
+  });
+}
+
+TEST(BackOffice, ReadsWhatOlderServersLeaveOut) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    const std::string exposure = Short("ACC1") + Bytes(int64_t{10}, int64_t{20}, 0.5, uint8_t{3}) +
+                                 Short("USD") + "B" + Bytes(45'000.0);
+    scene.decoder.ProcessMessage(BackOffice(124, Bytes(int32_t{1}) + exposure));
+    scene.decoder.ProcessMessage(
+        BackOffice(124, Bytes(int32_t{2}) + exposure + Bytes(uint8_t{1}, int64_t{99})));
+    ASSERT_EQ(scene.manager.exposures.size(), 2u);
+    EXPECT_EQ(scene.manager.exposures[0].UtilizationType, 255);
+    EXPECT_EQ(scene.manager.exposures[1].nMaxOpeningLimit, 99);
+
+    const std::string name = Bytes(uint8_t{0}, uint8_t{2}) + "ab";
+    scene.decoder.ProcessMessage(BackOffice(101, name + name + Bytes(int32_t{5}, uint8_t{1}, uint8_t{1})));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_KRELL_BACKOFFICE_DESC) == 1; }));
+    const auto descriptions = scene.manager.Reports<WM_KRELL_BACKOFFICE_DESC>();
+    EXPECT_EQ(descriptions[0].nAgenteID, 5);
+    EXPECT_TRUE(descriptions[0].bHasNotas);
+    EXPECT_FALSE(descriptions[0].bHasExtratoCC);
+
+    const std::string balance = Short("ACC1") + Bytes(100.0, 90.0, 1.0, 2.0, 3.0);
+    scene.decoder.ProcessMessage(BackOffice(106, balance + Bytes(45'000.0, 45'000.0, int64_t{7})));
+    ASSERT_EQ(scene.manager.balances.size(), 1u);
+    EXPECT_EQ(scene.manager.balances[0].Balance.curAvailable, 90);
+    EXPECT_EQ(scene.manager.balances[0].Balance.nMessageID, TMessageID{7});
+  });
+}
+
+TEST(BackOffice, AlwaysAnswersWhoAskedForAStatement) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    const std::string head = Bytes(int32_t{0}) + Short("ACC1") + Bytes(int32_t{300}, uint8_t{0}) + Short("");
+    scene.decoder.ProcessMessage(BackOffice(125, head + Bytes(uint8_t{1})));
+    scene.decoder.ProcessMessage(BackOffice(125, head + Bytes(uint8_t{1}, uint8_t{2}, int64_t{5}) +
+                                                     Short("id") + Short("BTC") +
+                                                     Bytes(45'000.0, uint8_t{36})));
+    ASSERT_EQ(scene.manager.statements.size(), 2u);
+    EXPECT_TRUE(scene.manager.statements[0].at(0).bIsEmpty);
+    EXPECT_EQ(scene.manager.statements[0].at(0).nRequestID, 300);
+    EXPECT_EQ(scene.manager.statements[1].at(0).TransferType, KrellCindralTransferType::ttpWithdraw);
+    EXPECT_EQ(scene.manager.statements[1].at(0).strTicker, "BTC");
+  });
+}
+
+TEST(BackOffice, JoinsTheLinesOfANoteThatComesInPieces) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    std::string texts, money;
+    for (int i = 0; i < 17; ++i) texts += Text("t" + std::to_string(i));
+    for (int i = 0; i < 21; ++i) money += Bytes(i == 0 ? 0.00025 : i == 1 ? 0.00035 : 1.23456);
+    const auto note = [&](const std::string& good) {
+      return Bytes(int32_t{123}, 45'000.0) + texts + Bytes(uint16_t{1}) + "C" + Text(good) +
+             Bytes(45'100.0, int64_t{2}, 10.0) + Text("normal") + Bytes(20.0, 0.5) + money;
+    };
+    const auto frame = [&](uint8_t last, const std::string& notes) {
+      return BackOffice(103, Short("ACC1") + Bytes(last) + notes + Bytes(int64_t{9}));
+    };
+    scene.decoder.ProcessMessage(frame(0, note("WIN")));
+    scene.decoder.ProcessMessage(frame(1, note("WDO")));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_KRELL_BACKOFFICE_NOTAS_RETURN) == 1; }));
+    const auto notes = scene.manager.Reports<WM_KRELL_BACKOFFICE_NOTAS_RETURN>();
+    ASSERT_EQ(notes[0].lstBMFNotas->size(), 1u);
+    const KrellBMFNotaRec& read = notes[0].lstBMFNotas->at(0);
+    ASSERT_EQ(read.lstLines.size(), 2u);
+    EXPECT_EQ(read.lstLines[1].strMercadoria, "WDO");
+    EXPECT_EQ(read.strCorretoraEmail, "t7") << "this market's notes have no licence number";
+    EXPECT_EQ(read.strCodCliente, "t16");
+    EXPECT_EQ(read.curVendaDisponivel.raw, 2) << "halves go to the even neighbour";
+    EXPECT_EQ(read.curCompraDisponivel.raw, 4);
+    EXPECT_EQ(read.curTotalLiquidoNota.raw, 12'346);
+    EXPECT_FALSE(notes[0].lstBovespaNotas);
+  });
+}
+
+TEST(BackOffice, UnpacksDescriptionsAndNothingBeyondThem) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    const std::string account =
+        Short("ACC1") + Short("123") + Bytes(uint8_t{1}) + Text("a@b.c") +
+        Bytes(int32_t{11}, int64_t{22}, int32_t{0}, int64_t{0}, int32_t{0}, int64_t{0});
+    const std::string entries = Bytes(static_cast<int32_t>(account.size())) + account +
+                                Bytes(static_cast<int32_t>(account.size())) + account;
+    std::string packed(compressBound(entries.size()), 0);
+    uLongf size = packed.size();
+    compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(entries.data()),
+             entries.size());
+    packed.resize(size);
+    for (const int32_t count : {2, INT32_MAX, -1}) {
+      scene.decoder.ProcessMessage(
+          BackOffice(134, Bytes(static_cast<int32_t>(entries.size()), count, static_cast<uint16_t>(size)) +
+                              packed + Bytes(uint8_t{1})));
+    }
+    ASSERT_EQ(scene.manager.accounts.size(), 4u);
+    EXPECT_EQ(scene.manager.accounts[3].nTelefone, 22);
+  });
+}
+
+TEST(BackOffice, AsksOnceForANewConnectionWhenAServiceHasNoVersion) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    const auto state = [](uint8_t service, uint8_t version) {
+      return RoutingFrame(4, Bytes(service, int64_t{1000}, uint8_t{5}, version));
+    };
+    scene.decoder.ProcessServiceState(state(1, 0));
+    scene.decoder.ProcessServiceState(state(1, 0));
+    scene.treasury.ProcessServiceState(state(4, 2));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_TESOURO_CONNECTION_STATE) == 1; }));
+    EXPECT_EQ(scene.session.reconnections, 1);
+    EXPECT_EQ(scene.manager.Reports<WM_BACKOFFICE_CONNECTION_STATE>().size(), 1u);
+  });
+}
+
+TEST(Treasury, KeepsOrdersOfTheHistoryUntilItsEnd) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    const auto frame = [](uint8_t subType, const std::string& payload) {
+      return RoutingFrame(11, Bytes(uint16_t{1000}, subType) + payload);
+    };
+    const auto order = [](uint8_t isHistory) {
+      return Text("ACC1") + Bytes(int32_t{7}, 1.5, uint8_t{0}) + Text("ok") + Text("C1") +
+             Bytes(uint8_t{1}, int64_t{3}, int64_t{4}, 45'000.0, isHistory);
+    };
+    scene.treasury.ProcessMessage(frame(8, order(1)));
+    scene.treasury.ProcessMessage(frame(8, order(0)));
+    scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{3}) + Text("ACC1")));
+    scene.treasury.ProcessMessage(frame(3, Bytes(int32_t{1}, 1.0, 2.0, 3.0, int32_t{0}, int32_t{0})));
+    scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{0})));
+    scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{0})));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_TESOURO_MARKET_RETURN) == 1; }));
+    EXPECT_EQ(scene.manager.Reports<WM_TESOURO_USERORDER>().size(), 1u);
+    const auto lists = scene.manager.Reports<WM_TESOURO_USERORDER_LIST>();
+    ASSERT_EQ(lists.size(), 1u);
+    EXPECT_EQ(lists[0].lstData.at(0).nKestroID, TLocalOrderID{4});
+  });
+}
+
+// Whatever a server sends stays within the frame. The address sanitizer watches.
+TEST(BackOffice, SurvivesAnyFrame) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    std::mt19937 random(1);
+    for (int i = 0; i < 20'000; ++i) {
+      std::string payload(random() % 200, 0);
+      for (char& byte : payload) byte = static_cast<char>(random() % (i % 2 ? 256 : 4));
+      scene.decoder.ProcessMessage(BackOffice(static_cast<uint8_t>(random() % 140), payload));
+      scene.treasury.ProcessMessage(
+          RoutingFrame(11, Bytes(uint16_t{1}, static_cast<uint8_t>(i % 10)) + payload));
+      if (i % 100 == 0) scene.decoder.Disconnect();
+    }
+  });
+}
+
+// Each request by the length of its frame, which the fields add up to, and its code.
+TEST(BackOffice, SendsItsRequests) {
+  RunOnThread([] {
+    g_AddKrellDecoders = [](TKrellClientProcessor& processor) {
+      TBackOfficeProtocolDecoder::AddTo(processor);
+      TTesouroProtocolDecoder::AddTo(processor);
+    };
+    TKrellScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    const TBrokerID broker{7};
+    const TMessageID id{99};
+    scene.Ask(WM_KRELL_BACKOFFICE_NOTAS_LIST, KrellNotasListRequestRec{broker, id, "ACC12"});
+    scene.Ask(WM_KRELL_BACKOFFICE_NOTAS, KrellNotasRequestRec{broker, id, "A", 'B', 45'000});
+    scene.Ask(WM_KRELL_BACKOFFICE_EXTRATO_CC, KrellNotasRequestRec{broker, id, "A", 'B', 45'000});
+    scene.Ask(WM_KRELL_BACKOFFICE_BALANCE, KrellBalanceRequestRec{broker, id, "A"});
+    scene.Ask(WM_KRELL_BACKOFFICE_PROVENTOS, KrellProventosRequestRec{broker, id, "A"});
+    scene.Ask(WM_KRELL_BACKOFFICE_CORRETAGEM, KrellCorretagemRequestRec{broker, id, 1, 2});
+    scene.Ask(WM_KRELL_BACKOFFICE_ACCOUNT_REQUEST, KrellBackOfficeAccountRec{broker, "A", id});
+    scene.Ask(WM_BACKOFFICE_RLP_CONFIRMATION_RESP,
+              ConfirmationRec{.nBrokerID = broker, .strAccount = "A", .strResultID = "RR", .nMessageID = id});
+    scene.Ask(WM_BACKOFFICE_SUB_NEW_POSITION, KrellBackOfficeNewPositionRec{broker, id, true});
+    scene.Ask(WM_BACKOFFICE_CHANGE_LEVERAGE,
+              TLeverageChangeRequest{
+                  .AssetID = {"TT", 0, 0}, .nBrokerID = broker, .strAccountID = "A", .nRequestID = 99});
+    scene.Ask(
+        WM_BACKOFFICE_ACCOUNT_TRANSFER,
+        TAccountTransfer{.nBrokerID = broker, .strAccountID = "A", .strTicker = "TT", .nMessageID = id});
+    scene.Ask(WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO,
+              KrellExtratoRequest{.nRequestID = -2, .nBrokerID = broker, .strAccount = "A"});
+    for (const bool simulator : {false, true}) {
+      const TPositionModeRequest mode{.nBrokerID = broker,
+                                      .strAccountID = "A",
+                                      .nMessageID = id,
+                                      .strTicker = "TT",
+                                      .bSimulator = simulator};
+      scene.Ask(WM_BACKOFFICE_POSITION_MODE, mode);
+      scene.Ask(WM_BACKOFFICE_ACCOUNT_CONFIG, mode);
+    }
+    TransactionTitleRec treasury{.nMessageID = TMessageID{-1}, .nBrokerID = broker, .strAccountID = "ACC123"};
+    treasury.strSenha = TSecretText("password");
+    scene.Ask(WM_KRELL_NEW_TESOURO_ORDER, std::move(treasury));
+
+    const struct {
+      uint8_t nCode;
+      size_t nLength;
+    } expected[] = {{0, 30},  {1, 35},  {2, 34},  {3, 26},  {4, 26},  {5, 40},  {8, 26},
+                    {11, 30}, {12, 25}, {14, 56}, {15, 43}, {17, 50}, {18, 35}, {19, 34}};
+    ASSERT_TRUE(WaitFor([&] { return scene.server->Received(9).size() == 1; }));
+    const std::vector<std::string> frames = scene.server->Received(5);
+    ASSERT_EQ(frames.size(), std::size(expected));
+    for (size_t i = 0; i < frames.size(); ++i) {
+      EXPECT_EQ(static_cast<uint8_t>(frames[i][14]), expected[i].nCode);
+      EXPECT_EQ(frames[i].size(), expected[i].nLength) << int{expected[i].nCode};
+    }
+    EXPECT_EQ(frames[0],
+              RoutingFrame(5, Bytes(uint16_t{7}, int64_t{99}, uint8_t{0}, int64_t{99}) + Short("ACC12")));
+    EXPECT_EQ(frames[11].substr(6, 8), std::string("\xFE") + std::string(7, '\xFF'));
+    EXPECT_EQ(scene.server->ReceivedRequests(59).size(), 1u);
+    EXPECT_EQ(scene.server->ReceivedRequests(60).at(0).size(), 34u);
+    const std::string order = scene.server->Received(9)[0];
+    EXPECT_EQ(order.size(), 66u);
+    EXPECT_EQ(order.substr(6, 8), std::string(8, '\xFF'));
+    EXPECT_EQ(order.substr(23, 10), "\x08\0password"s);
+  });
+}
+
+}  // namespace
+}  // namespace kestro
