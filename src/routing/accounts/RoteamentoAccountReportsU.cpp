@@ -107,9 +107,10 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     SendStatistic(TStatisticType::stStatusOrders, order->TextMessage(), CorretoraName(),
                   OriginAndType(*order));
     ExplainRejection(*order, KrellOrder.strMessage);
-    LogError(RecordText("TRoteamentoAccount.NewOrderFull: AbortCancelThenZero with Message=",
-                        order->TextMessage(), " Origin=", OrderSourceTypeToString(order->LastUserOrigin()),
-                        " Tipo=", KrellOrderTypeToString(order->TipoOrdem())));
+    LogError(RecordText(
+        "TRoteamentoAccount.NewOrderFull: AbortCancelThenZero with Message=", order->TextMessage(),
+        " OriginalMessage=", order->Message(), " Origin=", OrderSourceTypeToString(order->LastUserOrigin()),
+        " Tipo=", KrellOrderTypeToString(order->TipoOrdem())));
     AbortCancelThenZero(*order);
   } else if (!order->HasSendStatistic() &&
              (KrellOrder.Status == PartiallyFilled || KrellOrder.Status == Filled)) {

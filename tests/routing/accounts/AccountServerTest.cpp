@@ -11,6 +11,7 @@
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
 #include "routing/orders/RoutingLock.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 
 namespace kestro {
 namespace {
@@ -153,6 +154,13 @@ class AccountServer : public test::AccountWorld {
       EXPECT_EQ(order->Qtd(), expected.nQtd);
       EXPECT_FALSE(order->IsRequestPending());
     }
+    // The position knows each trade once.
+    int64_t traded = 0, held = 0;
+    for (const KrellOrderRec& order : m_Orders) traded += order.nCumQtd;
+    if (const TRoteamentoAccountAsset* const asset = m_Account->GetPositionAsset({"PETR4", 'B', 0}, 0)) {
+      for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
+    }
+    EXPECT_EQ(held, traded);
     for (const TOrderValues& told : m_Events.m_lstTold) {
       const bool isKnown = std::ranges::any_of(
           m_Orders, [&](const KrellOrderRec& order) { return order.nKestroID == told.nKestroID; });
