@@ -31,6 +31,7 @@ TRoteamentoSubAccount::TRoteamentoSubAccount(TRoteamentoAccount& Account, std::s
 }
 
 TRoteamentoSubAccount::~TRoteamentoSubAccount() {
+  Close();
   LogRoteamento(RecordText("TRoteamentoSubAccount.Destroy : CorretoraID=", m_nCorretoraID,
                            " AccountID=", m_strAccountID, " SubAccountID=", m_strSubAccountID,
                            " Feed=", FeedID(), " UserType=", GetUserTypeText(m_utUserType)));

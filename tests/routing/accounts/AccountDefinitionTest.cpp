@@ -1,3 +1,6 @@
+#include <array>
+#include <thread>
+
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
 #include "records/KestroAPIRoutingDataTypesU.h"
@@ -18,6 +21,29 @@ class AccountDefinition : public test::AccountWorld {
     m_Account->UpdateSubAccountDefinition(subAccounts);
   }
 };
+
+// Brokers make them on several threads, then complete them on one.
+TEST_F(AccountDefinition, MakesAccountsSideBySide) {
+  const int64_t before = g_nRoteamentoAccountCount;
+  std::array<std::vector<std::unique_ptr<TRoteamentoAccount>>, 4> parts;
+  std::vector<std::thread> threads;
+  for (auto& part : parts) {
+    threads.emplace_back([&] {
+      for (int i = 0; i < 50; ++i) {
+        part.push_back(std::make_unique<TRoteamentoAccount>(
+            m_Broker, std::to_string(i), "", TUserType::utOwner, uint8_t{1}, std::vector<uint8_t>{}));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(g_nRoteamentoAccountCount, before + 200);
+  EXPECT_FALSE(g_bLogRotOptional);
+  for (auto& part : parts) {
+    for (const auto& account : part) account->Init();
+    part.clear();
+  }
+  EXPECT_EQ(g_nRoteamentoAccountCount, before);
+}
 
 TEST_F(AccountDefinition, TellsWhetherAnythingHasChanged) {
   m_Account->SetIsPending(true);
