@@ -3,15 +3,21 @@
 #include <exception>
 #include <functional>
 #include <memory>
+#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "background/ApiTokenClientU.h"
 #include "background/DelayStatistic.h"
+#include "background/FileIconManagerU.h"
+#include "background/HTTPManagerU.h"
 #include "background/HealthMonitorU.h"
 #include "background/LogHousekeepingU.h"
+#include "background/UpdateManagerU.h"
+#include "community/ChatReceivers.h"
 #include "core/BufferUtilsU.h"
 #include "core/Format.h"
 #include "core/MessageUtilsU.h"
+#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "logging/AllocationTrackingU.h"
@@ -35,6 +41,14 @@ void HandleServerFileUpdate(const TServerFileUpdateRec& update) {
             " Mode=" + ConnectionModeToStr(update.Mode) + " Count=" + std::to_string(update.Lines.size()));
 }
 
+void HandleReadFile(TReadFileRec& request) {
+  if (!platform::FileExists(request.strFullFilePath)) return;
+  std::string text = platform::ReadWholeFile(request.strFullFilePath);
+  if (!nlohmann::json::parse(text, nullptr, false).is_object()) return;
+  chat::PostToWindow(chat::ChannelWindow(), WM_CHANNELMANAGER_CHANNEL_UPDATE_ORDER,
+                     TReadFileResultRec{request.nMsgID, request.nChannelID, std::move(text)});
+}
+
 }  // namespace
 
 // What lives on the thread.
@@ -47,9 +61,14 @@ class TFilesThread::TWork final {
  private:
   void ProcessMessage(platform::Message& message);
   void Dispatch(platform::Message& message);
+  void DispatchIcon(platform::Message& message);
   void HandleApiSetLoginInfo(platform::Message& message);
 
   TFilesThread& m_Owner;
+  THTTPManager m_HTTPManager;
+  TSoundManager m_SoundManager;
+  std::unique_ptr<TFileIconManager> m_FileIconManager;
+  std::unique_ptr<TNewUpdateManager> m_UpdateManager;
   std::unique_ptr<IApiAccountClient> m_ApiRoutingKrell, m_ApiRoutingWeb;
   std::unique_ptr<TApiTokenClient> m_ApiAuthRestClient;
   std::unique_ptr<THealthMonitor> m_Health;
@@ -60,6 +79,7 @@ void TFilesThread::TWork::Run() {
     CallReported(&m_Owner,
                  "TFilesThread.Execute : Failed to create " + std::string(what) + " Error=", create);
   };
+  step("FileIconManager", [this] { m_FileIconManager = std::make_unique<TFileIconManager>(); });
   step("ApiRouting", [this] {
     const TApiAccountClients& clients = m_Owner.m_Clients;
     if (clients.CreateKrell) m_ApiRoutingKrell = clients.CreateKrell();
@@ -76,6 +96,13 @@ void TFilesThread::TWork::Run() {
       platform::Message message = MessageWith(WM_REQUEST_API_AUTH_TOKEN_RESPONSE, std::move(response));
       m_ApiRoutingWeb->ProcessMessage(message);
     });
+  });
+
+  step("UpdateManager", [this] {
+    const std::string host = RegReadStringPath(RegistryPaths().strPreferencesKey, "UpdateHost", "");
+    if (host.empty()) return;
+    m_UpdateManager = std::make_unique<TNewUpdateManager>(host);
+    SafePostThreadMessage(platform::CurrentThreadId(), WM_VERIFY_UPDATE);
   });
 
   platform::Message message;
@@ -114,6 +141,35 @@ void TFilesThread::TWork::Dispatch(platform::Message& message) {
       return HandleDirHousekeeping();
     case WM_MEMORY_DEBUG_INFO:
       if (const auto violation = message.Take<TAllocationViolationRec>()) LogAllocationViolation(*violation);
+      return;
+    case WM_READ_CHAT_FILE:
+      if (const auto request = message.Take<TReadFileRec>()) HandleReadFile(*request);
+      return;
+    case WM_DOWNLOAD_HTTP_FILE:
+      if (const auto request = message.Take<TFileDownloadRequest>()) m_HTTPManager.DownloadHTTPFile(*request);
+      return;
+    case WM_API_NOTIFICATION_READ:
+    case WM_PLAY_WAV:
+      m_Owner.m_mhPendingSounds.Drain(SIZE_MAX, 0,
+                                      "TFilesThread.HandlePlayWav: ERROR=", [this](TWavSound sound) {
+                                        m_SoundManager.QueueWavToPlay(std::move(sound));
+                                      });
+      return m_SoundManager.ProcessQueue();
+
+    case WM_SERVER_ICON_INFO:
+    case WM_SERVER_ICON_INFO_RETURN:
+    case WM_SERVER_ICON_FILE_RETURN:
+    case WM_SERVER_ICON_ERROR:
+      if (m_FileIconManager) DispatchIcon(message);
+      return;
+
+    case WM_VERIFY_UPDATE:
+    case WM_REQUEST_UPDATE_NEWS:
+    case WM_REFRESH_UPDATE_TYPE:
+    case WM_DOWNLOAD_UPDATE:
+    case WM_INSTALL_UPDATE:
+    case WM_ABORT_UPDATE:
+      if (m_UpdateManager) m_UpdateManager->ProcessMessage(message);
       return;
     case WM_CLOSE_AND_UPDATE:
       return SafePostMessage(g_MainWindowHandle, WM_CLOSE_AND_UPDATE, message.wParam);
@@ -160,6 +216,20 @@ void TFilesThread::TWork::Dispatch(platform::Message& message) {
   }
 }
 
+void TFilesThread::TWork::DispatchIcon(platform::Message& message) {
+  if (message.id == WM_SERVER_ICON_INFO) {
+    m_Owner.m_mhRequestIcons.Drain(
+        15, 300, "TFilesThread.HandleRequestIcon: ERROR=", [this](const TIconRequest& request) {
+          m_FileIconManager->HandleRequestIconToServer(request);
+        });
+  } else if (const auto part = message.Take<TServerIconProcessData>()) {
+    m_FileIconManager->HandleIconFileData(*part);
+  } else if (const auto answer = message.Take<TServerIconFileData>()) {
+    message.id == WM_SERVER_ICON_ERROR ? m_FileIconManager->HandleIconError(*answer)
+                                       : m_FileIconManager->HandleIconInfoData(*answer);
+  }
+}
+
 void TFilesThread::TWork::HandleApiSetLoginInfo(platform::Message& message) {
   const std::unique_ptr<LoginRec> login = message.Take<LoginRec>();
   if (!login) return;
@@ -170,10 +240,14 @@ void TFilesThread::TWork::HandleApiSetLoginInfo(platform::Message& message) {
 }
 
 TFilesThread::TFilesThread(TApiAccountClients clients)
-    : m_Clients(clients), m_Thread("Kestro.TFilesThread", [this] {
-        CallReported(this, "TFilesThread.Execute : Failed Error=", [this] { TWork(*this).Run(); });
-        LogKestro("TFilesThread.Execute Terminated ThreadID=" + std::to_string(m_Thread.Id()));
-      }) {
+    : m_Clients(clients),
+      m_Thread("Kestro.TFilesThread",
+               [this] {
+                 CallReported(this, "TFilesThread.Execute : Failed Error=", [this] { TWork(*this).Run(); });
+                 LogKestro("TFilesThread.Execute Terminated ThreadID=" + std::to_string(m_Thread.Id()));
+               }),
+      m_mhRequestIcons(m_Thread.Id(), WM_SERVER_ICON_INFO),
+      m_mhPendingSounds(m_Thread.Id(), WM_PLAY_WAV) {
   m_Thread.SetPriority(platform::Thread::Priority::BelowNormal);
   WriteMessagesLog(Format("TFilesThread           Thread:%d (#%.8x)", m_Thread.Id(), m_Thread.Id()));
   SafeSetCriticalErrorHandle(g_MainWindowHandle, WM_CRITICAL_ERROR);

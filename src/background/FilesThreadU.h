@@ -7,13 +7,17 @@
 #include <string>
 
 #include "background/IApiAccountClient.h"
+#include "background/IconRequest.h"
+#include "background/SoundManagerU.h"
+#include "core/MessageUtilsU.h"
 #include "platform/Thread.h"
 #include "records/LoginRecords.h"
 
 namespace kestro {
 
 // Does what is slow or can wait, so that no other thread has to: keeps the lists of servers that the login
-// server sends, packs old logs, writes down how the process is doing, manages API-trading accounts.
+// server sends, packs old logs, writes down how the process is doing, manages API-trading accounts, fetches
+// icons and files.
 //
 // Whoever wants something posts a message to g_nFilesThreadID; FilesThreadU.cpp has the list. What was posted
 // before Release() is still done, as far as it is quick.
@@ -31,6 +35,8 @@ class TFilesThread final {
   void SafeRotateLogs();
   void ApiRoutingGetAccountList();
   void ApiRoutingStatusAccount(int32_t nRequestID);
+  void RequestIconToServer(TIconRequest request) { m_mhRequestIcons.Send(std::move(request)); }
+  void PlayWav(TWavSound sound) { m_mhPendingSounds.Send(std::move(sound)); }
 
   // The login with which API-trading accounts are managed: as WM_API_SET_LOGIN_INFO brought it, else empty.
   std::string GetLoginUser() const;
@@ -49,6 +55,8 @@ class TFilesThread final {
   mutable std::mutex m_csLoginRec;
   std::optional<LoginRec> m_LoginRec;
   platform::Thread m_Thread;
+  TMessageQueueHandler<TIconRequest> m_mhRequestIcons;
+  TMessageQueueHandler<TWavSound> m_mhPendingSounds;
 };
 
 inline constinit std::atomic<TFilesThread*> g_FilesThread{nullptr};

@@ -251,4 +251,9 @@ bool IsPlainFileName(std::string_view name) {
   return !name.empty() && name != "." && name.find("..") == name.npos && std::ranges::none_of(name, unfit);
 }
 
+bool IsPathBelow(std::string_view path) {
+  return std::ranges::all_of(SplitText(platform::NativePath(path).native(), '/'),
+                             [](const std::string& part) { return IsPlainFileName(part); });
+}
+
 }  // namespace kestro

@@ -180,6 +180,8 @@ class TKestroFileHelper final {
 
 // Whether a name from outside names a file and nothing else: no folder, no device, nothing invisible.
 bool IsPlainFileName(std::string_view name);
+// Whether a path from outside, with "/" or "\", stays below the folder where it starts.
+bool IsPathBelow(std::string_view path);
 
 void DeleteFileIfExists(std::string_view path);
 void DeleteFilesInFolder(std::string_view folder);  // leaves its folders alone

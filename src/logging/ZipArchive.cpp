@@ -4,7 +4,9 @@
 
 #include <memory>
 #include <stdexcept>
+#include <string_view>
 
+#include "core/FileUtilsU.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -12,16 +14,28 @@ namespace {
 
 using Archive = std::unique_ptr<zip_t, void (*)(zip_t*)>;
 
-Archive MakeArchive(const std::string& path) {
-  platform::WriteWholeFile(path, "");  // the archive takes over the mode of this file
+Archive OpenArchive(const std::string& path, int flags) {
   int code = 0;
-  Archive archive(zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code), zip_discard);
+  Archive archive(zip_open(path.c_str(), flags, &code), zip_discard);
   if (archive) return archive;
   zip_error_t error;
   zip_error_init_with_code(&error, code);
   const std::string text = zip_error_strerror(&error);
   zip_error_fini(&error);
   throw std::runtime_error(text);
+}
+
+void Extract(zip_t* archive, zip_uint64_t index, const std::string& path) {
+  const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> member(zip_fopen_index(archive, index, 0),
+                                                                 zip_fclose);
+  if (!member) throw std::runtime_error(zip_strerror(archive));
+  platform::CreateFolders(platform::NativePath(path).parent_path().string());
+  platform::File file(path, platform::File::Access::Write);
+  char block[64 * 1024];
+  zip_int64_t size = 0;
+  while ((size = zip_fread(member.get(), block, sizeof block)) > 0)
+    file.Write({block, static_cast<size_t>(size)});
+  if (size < 0) throw std::runtime_error(zip_file_strerror(member.get()));  // its checksum is wrong, too
 }
 
 void Add(zip_t* archive, const TZipEntry& file) {
@@ -38,7 +52,8 @@ void Add(zip_t* archive, const TZipEntry& file) {
 void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
                const std::function<bool()>& isWanted,
                const std::function<void(const TZipEntry&, const std::string& reason)>& skip) {
-  Archive archive = MakeArchive(path);
+  platform::WriteWholeFile(path, "");  // the archive takes over the mode of this file
+  Archive archive = OpenArchive(path, ZIP_CREATE | ZIP_TRUNCATE);
   for (const TZipEntry& file : files) {
     try {
       Add(archive.get(), file);
@@ -54,6 +69,22 @@ void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
                                           const_cast<std::function<bool()>*>(&isWanted));
   if (zip_close(archive.get()) != 0) throw std::runtime_error(zip_strerror(archive.get()));
   archive.release();
+}
+
+void ExtractFiles(const std::string& path, const std::string& folder) {
+  const Archive archive = OpenArchive(path, ZIP_RDONLY);
+  std::vector<std::string> names(static_cast<size_t>(zip_get_num_entries(archive.get(), 0)));
+  for (size_t index = 0; index < names.size(); ++index) {
+    const char* const name = zip_get_name(archive.get(), index, ZIP_FL_ENC_GUESS);
+    names[index] = platform::NativePath(name ? name : "").string();
+    const std::string_view file = names[index];
+    const bool isFolder = file.ends_with('/');
+    if (!IsPathBelow(file.substr(0, file.size() - isFolder)))
+      throw std::runtime_error("The archive has a name that leads elsewhere");
+  }
+  for (size_t index = 0; index < names.size(); ++index) {
+    if (!names[index].ends_with('/')) Extract(archive.get(), index, folder + "/" + names[index]);
+  }
 }
 
 }  // namespace kestro

@@ -18,4 +18,8 @@ void PackFiles(const std::string& archive, const std::vector<TZipEntry>& files,
                const std::function<bool()>& isWanted,
                const std::function<void(const TZipEntry&, const std::string& reason)>& skip);
 
+// Unpacks the archive below the folder. Throws std::runtime_error when something of it can't be read or
+// written, and, before anything is written, when a name in it leads out of the folder.
+void ExtractFiles(const std::string& archive, const std::string& folder);
+
 }  // namespace kestro

@@ -394,4 +394,15 @@ std::string ChannelNewMessageToSendRecToStr(const ChannelNewMessageToSendRec& me
 std::string ChannelMessageActionToSendRecToStr(const ChannelMessageActionToSendRec& action);
 std::string ChannelUpdateRecToStr(const ChannelUpdateRec& channel);
 
+// Has the files thread read an attachment that holds an order (WM_READ_CHAT_FILE), and what it found there: a
+// JSON object, as text (WM_CHANNELMANAGER_CHANNEL_UPDATE_ORDER).
+struct TReadFileRec {
+  int64_t nMsgID = -1, nChannelID = -1;
+  std::string strFullFilePath;
+};
+struct TReadFileResultRec {
+  int64_t nMsgID = -1, nChannelID = -1;
+  std::string strOrder;
+};
+
 }  // namespace kestro

@@ -1,0 +1,263 @@
+#include "background/FileIconManagerU.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <stdexcept>
+
+#include "background/IconManagerU.h"
+#include "core/BufferUtilsU.h"
+#include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
+#include "core/Text.h"
+#include "datafeed/IDataFeedManager.h"
+#include "info/InfoRequests.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "platform/Files.h"
+#include "records/RecordText.h"
+
+namespace kestro {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int32_t kMaxTries = 5;  // after the first
+
+std::string BaseFolder() { return GetModuleFolder() + "database/asseticon/"; }
+
+TIconKey KeyOf(const TServerIconFileData& icon) {
+  return {icon.strName, icon.nType, icon.nFormat, icon.nDimensions, icon.nTheme};
+}
+
+TServerIconFileData IconOf(const TIconKey& key) {
+  return {.strName = key.strTicker,
+          .nType = key.nType,
+          .nFormat = key.nFormat,
+          .nDimensions = key.nDimensions,
+          .nTheme = key.nTheme};
+}
+
+// "Currency/PNG/32x32/Colored/" below the folder of all icons. What is not known has no folder.
+std::string GetIconFolder(const TServerIconFileData& icon) {
+  const auto part = [](const std::string& name) { return name == "Unknown" ? "" : name + "/"; };
+  const std::string type = part(IconTypeToStr(icon.nType));
+  return BaseFolder() + (type.empty() ? "Others/" : type) + part(IconFormatToStr(icon.nFormat)) +
+         part(IconDimensionToStr(icon.nDimensions)) +
+         (icon.nTheme == TIconTheme::ithColor ? "Colored/" : part(IconThemeToStr(icon.nTheme)));
+}
+
+std::string IconPath(const TServerIconFileData& icon) { return GetIconFolder(icon) + icon.strFileName; }
+
+void NotifyIconFile(const TServerIconFileData& icon) {
+  TIconManager* const icons = g_IconManager;
+  if (!icons) return;
+  icons->ProcessReadyIcon(
+      {KeyOf(icon), std::make_shared<const std::string>(platform::ReadWholeFile(IconPath(icon)))});
+}
+
+// The file that tells which files belong to which icons has had three forms. The last one has texts in
+// Windows-1252 behind their length in 16 bits; the others have them as all binary files do.
+constexpr int kVersion = 2;
+
+void WriteWideText(TBinaryWriter& writer, std::string_view text) {
+  const std::string bytes = AnsiFromText(text);
+  if (bytes.size() > UINT16_MAX) throw std::length_error("The name of an icon is too long");
+  writer.Write(static_cast<uint16_t>(bytes.size()));
+  writer.WriteBytes(bytes);
+}
+
+}  // namespace
+
+TFileIconManager::TFileIconManager() {
+  LoadIconInfos();
+  LogKestro("TFileIconManager.Create: m_lstLogoInfos created");
+  std::error_code ignored;
+  fs::remove_all(BaseFolder() + "temp", ignored);
+}
+
+TFileIconManager::~TFileIconManager() {
+  platform::Guard([this] { WriteOnInfoFile(); },
+                  [this] {
+                    TExceptionObject::SilentException(
+                        this, "TFileIconManager.WriteOnInfoFile: ERROR=" + CurrentExceptionText());
+                  });
+}
+
+void TFileIconManager::LoadIconInfos() {
+  std::string path = BaseFolder() + "AssetIconV2.dat";
+  const bool isCurrent = platform::FileExists(path);
+  if (!isCurrent) path = BaseFolder() + "AssetIcon.dat";
+  if (!platform::FileExists(path)) return;
+  size_t size = 0;
+  try {
+    const std::string bytes = platform::ReadWholeFile(path);
+    size = bytes.size();
+    TBinaryReader reader(bytes);
+    const int version = isCurrent ? static_cast<uint8_t>(reader.ReadInteger()) : reader.ReadByte();
+    if (isCurrent ? version != kVersion : version >= kVersion) return;
+    const auto text = [&] {
+      return isCurrent ? TextFromAnsi(reader.ReadBytes(reader.ReadWord())) : reader.ReadString();
+    };
+    const auto code = [&]<class Code>(Code& field) { field = static_cast<Code>(reader.ReadInteger()); };
+    for (int32_t left = reader.ReadInteger(); left > 0; --left) {
+      TLogoInfo info;
+      TServerIconFileData& icon = info.File;
+      icon.strName = text();
+      code(icon.nType);
+      code(icon.nFormat);
+      code(icon.nDimensions);
+      code(icon.nTheme);
+      icon.strFileName = text();
+      icon.nFileSize = reader.ReadInteger();
+      if (version > 0) icon.nChecksum = reader.ReadCardinal();
+      info.dtLastUpdate = version > 0 ? reader.ReadDouble() : Now();
+      icon.bCompleted = true;
+      if (icon.strFileName.empty() || IsPlainFileName(icon.strFileName)) m_lstLogoInfos.push_back(info);
+    }
+  } catch (const std::exception& error) {
+    m_lstLogoInfos.clear();
+    TExceptionObject::SilentException(
+        this, RecordText("TFileIconManager.LoadIconInfos File=", path, " FileSize=", size,
+                         " Except: ", std::string_view(error.what())));
+  }
+}
+
+void TFileIconManager::WriteOnInfoFile() {
+  std::erase_if(m_lstLogoInfos, [](const TLogoInfo& info) {
+    if (!info.File.bCompleted)
+      LogError("TFileIconManager.WriteOnInfoFile NoResponse=" + info.File.ToString());
+    return !info.File.bCompleted;
+  });
+  const std::string path = BaseFolder() + "AssetIconV2.dat";
+  if (m_lstLogoInfos.empty() && !platform::FileExists(path)) return;
+  TBinaryWriter writer;
+  writer.Write(int32_t{kVersion});
+  writer.Write(static_cast<int32_t>(m_lstLogoInfos.size()));
+  for (const TLogoInfo& info : m_lstLogoInfos) {
+    const TServerIconFileData& icon = info.File;
+    WriteWideText(writer, icon.strName);
+    writer.Write(static_cast<int32_t>(icon.nType));
+    writer.Write(static_cast<int32_t>(icon.nFormat));
+    writer.Write(static_cast<int32_t>(icon.nDimensions));
+    writer.Write(static_cast<int32_t>(icon.nTheme));
+    WriteWideText(writer, icon.strFileName);
+    writer.Write(icon.nFileSize);
+    writer.Write(icon.nChecksum);
+    writer.Write(info.dtLastUpdate);
+  }
+  platform::CreateFolders(BaseFolder());
+  platform::WriteWholeFile(path, writer.Bytes());
+}
+
+TFileIconManager::TLogoInfo* TFileIconManager::FindLogoInfo(const TIconKey& key) {
+  const auto found =
+      std::ranges::find(m_lstLogoInfos, key, [](const TLogoInfo& info) { return KeyOf(info.File); });
+  return found != m_lstLogoInfos.end() ? &*found : nullptr;
+}
+
+TFileIconManager::TLogoInfo* TFileIconManager::FindLogoInfo(const TIconKey& key,
+                                                            const std::string& strResource) {
+  TLogoInfo* const info = FindLogoInfo(key);
+  if (info) {
+    if (info->File.bCompleted) info->strResource = strResource;
+    return info;
+  }
+  if (!LoadResourceIntoImage(strResource)) return nullptr;
+  return &m_lstLogoInfos.emplace_back(
+      TLogoInfo{.File = IconOf(key), .strResource = strResource, .bTestLocal = true});
+}
+
+void TFileIconManager::HandleRequestIconToServer(const TIconRequest& request) {
+  TLogoInfo* info = FindLogoInfo(request.Key, request.strResource);
+  if (info && info->File.bCompleted) {
+    const bool isStale = WholeDaysBetween(Now(), info->dtLastUpdate) >= 1;
+    if (info->File.strFileName.empty()) {  // the program's own picture serves
+      info->bTestLocal = info->bTestLocal || isStale;
+    } else {
+      info->File.bCompleted = platform::FileExists(IconPath(info->File));
+      if (info->File.bCompleted) NotifyIconFile(info->File);
+    }
+    if (info->File.bCompleted && !isStale) return;
+  }
+  // Once in the life of this process.
+  if (info && info->File.bRequested) return;
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  const auto& [ticker, type, format, dimensions, theme] = request.Key;
+  if (!dataFeed || !RequestServerIconInfo(*dataFeed, ticker, type, format, dimensions, theme)) return;
+  if (!info) info = &m_lstLogoInfos.emplace_back(TLogoInfo{.File = IconOf(request.Key)});
+  info->File.bRequested = true;
+}
+
+void TFileIconManager::HandleIconInfoData(const TServerIconFileData& answer) {
+  if (!IsPlainFileName(answer.strFileName) || !NeedsDownload(answer)) return;
+  TServerIconFileData icon = answer;
+  icon.nReqTries = 0;
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) RequestServerIconFile(*dataFeed, icon);
+}
+
+bool TFileIconManager::NeedsDownload(const TServerIconFileData& answer) {
+  TLogoInfo* const info = FindLogoInfo(KeyOf(answer));
+  if (!info) return true;
+  if (info->bTestLocal && !info->strResource.empty()) {
+    const TPicture own = LoadResourceIntoImage(info->strResource);
+    if (!own || BufferByteSum(*own) != answer.nChecksum) return true;
+    info->File.bCompleted = true;
+    info->bTestLocal = false;
+  } else {
+    if (answer.nChecksum != info->File.nChecksum) return true;
+    const std::string path = IconPath(answer);
+    const bool exists = platform::FileExists(path);
+    if (!exists || FileByteSum(path) != answer.nChecksum) {
+      LogError("TFileIconManager.HandleIconInfoData: File " + std::string(exists ? "corrupted" : "missing") +
+               ": " + answer.strFileName);
+      return true;
+    }
+  }
+  info->dtLastUpdate = Now();
+  return false;
+}
+
+void TFileIconManager::HandleIconFileData(const TServerIconProcessData& part) {
+  const TServerIconFileData& icon = part.ServerIconFD;
+  if (!IsPlainFileName(icon.strFileName) || !IsPlainFileName(icon.strTempFileName)) return;
+  const std::string folder = BaseFolder() + "temp/", temporary = folder + icon.strTempFileName;
+  if (icon.nFileStart == 0 && !part.arrByteBuffer.empty()) {
+    platform::CreateFolders(folder);
+    platform::DeleteFile(temporary);
+  } else if (!platform::FileExists(temporary)) {
+    return;
+  }
+  platform::AppendToFile(temporary, part.arrByteBuffer);
+  if (part.bLastPacket) FinishDownload(icon, temporary);
+}
+
+void TFileIconManager::FinishDownload(TServerIconFileData icon, const std::string& temporary) {
+  const uint32_t sum = FileByteSum(temporary);
+  if (sum != icon.nChecksum) {
+    if (icon.nReqTries >= kMaxTries) {
+      return LogError(RecordText("TFileIconManager.HandleIconFileData: Error Checksum File: ",
+                                 icon.strFileName, " | Temp Name:", icon.strTempFileName,
+                                 " | Checksum Server: ", icon.nChecksum, " | Checksum Local: ", sum));
+    }
+    ++icon.nReqTries;
+    icon.nFileStart = 0;
+    if (IDataFeedManager* const dataFeed = g_DataFeeder) RequestServerIconFile(*dataFeed, icon);
+    return;
+  }
+  platform::CreateFolders(GetIconFolder(icon));
+  fs::rename(temporary, IconPath(icon));
+  icon.bCompleted = true;
+  const TIconKey key = KeyOf(icon);
+  std::erase_if(m_lstLogoInfos, [&](const TLogoInfo& info) { return KeyOf(info.File) == key; });
+  LogKestro("TFileIconManager.HandleIconFileData: Success file created: " + icon.ToString());
+  NotifyIconFile(icon);
+  m_lstLogoInfos.push_back({.File = std::move(icon), .dtLastUpdate = Now()});
+}
+
+void TFileIconManager::HandleIconError(const TServerIconFileData& answer) {
+  if (TLogoInfo* const info = FindLogoInfo(KeyOf(answer))) info->File.bCompleted = false;
+}
+
+}  // namespace kestro

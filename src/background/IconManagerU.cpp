@@ -1,0 +1,44 @@
+#include "background/IconManagerU.h"
+
+#include "background/FilesThreadU.h"
+#include "core/WindowMessages.h"
+#include "logging/HandleMessageU.h"
+
+namespace kestro {
+
+TIconManager::TIconManager()
+    : m_Window([this](platform::Message& message) {
+        constexpr int64_t kSlow = 100'000'000;  // ns
+        constexpr std::string_view kWhere = "TIconManager.ProcessMessage : ";
+        HandleMessage(
+            this, kWhere, message,
+            [this] {
+              m_mhUpdateIcons.Drain(15, 300, kWhere,
+                                    [this](const TNotifyIcon& icon) { HandleProcessReadyIcon(icon); });
+            },
+            kSlow);
+      }),
+      m_mhUpdateIcons(m_Window.Id(), WM_NOTIFY_ICON_READY) {}
+
+TPicture TIconManager::GetLogo(TIconKey key, const std::string& strResource, bool bDefault, bool bRequest) {
+  if (key.nType == TIconType::itExchange) key.strTicker.insert(0, "Exchange");
+  if (const auto found = m_dctIcons.find(key); found != m_dctIcons.end()) return found->second;
+  if (bRequest) RequestServerIcon(key, strResource);
+  if (!bDefault) return nullptr;
+  const auto request = m_lstRequests.find(key);
+  const TPicture picture = request != m_lstRequests.end() ? LoadResourceIntoImage(request->second) : nullptr;
+  return picture ? picture : LoadResourceIntoImage("PngIbovIconDEFAULT");
+}
+
+void TIconManager::RequestServerIcon(const TIconKey& key, const std::string& strResource) {
+  TFilesThread* const files = g_FilesThread;
+  if (files && m_lstRequests.emplace(key, strResource).second) files->RequestIconToServer({key, strResource});
+}
+
+void TIconManager::HandleProcessReadyIcon(const TNotifyIcon& icon) {
+  const TPicture picture = m_dctIcons.emplace(icon.Key, icon.tpIcon).first->second;  // the first one stays
+  m_lstSubscribers.Notify({.strWhere = "TIconManager.HandleProcessReadyIcon: ", .nSlowCall = 500'000'000},
+                          [&](IIconNotifiable& subscriber) { subscriber.IconReady(icon.Key, picture); });
+}
+
+}  // namespace kestro

@@ -1,0 +1,334 @@
+#include "background/UpdateManagerU.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <utility>
+
+#include "core/FileUtilsU.h"
+#include "core/Format.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
+#include "core/ProxyUtilsU.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/Text.h"
+#include "core/TranslatorU.h"
+#include "core/WindowMessages.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "logging/ZipArchive.h"
+#include "platform/Files.h"
+
+namespace kestro {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int32_t kMaxChecks = 5, kMaxRetriesDownload = 2;
+constexpr std::string_view kEmptyFileMD5 = "d41d8cd98f00b204e9800998ecf8427e";  // nothing to download
+
+std::string UserText(std::string_view key) { return TTranslator::Translate("UpdateManagerU", key); }
+
+std::string_view UpdateQueryResultToText(TUpdateQueryResult result) {
+  constexpr std::string_view kNames[] = {"Necessary",    "Available", "Rollback",
+                                         "NotAvailable", "Error",     "Unknown"};
+  return kNames[static_cast<size_t>(result)];
+}
+
+template <class T>
+void TellWindow(uint32_t message, T record, int64_t wParam = 0) {
+  SafePostMessage(g_MainWindowHandle, message, std::make_unique<T>(std::move(record)), wParam);
+}
+
+// Since the last of the connections to the servers was made; 0 without any.
+std::string SecondsSinceLastConnection() {
+  TDateTime latest = std::max(GetInfoConnection().dtConnectedSince, GetKrellConnection().dtConnectedSince);
+  const std::vector<TServerConnection> marketData = GetLumeranConnections();
+  if (!marketData.empty()) latest = std::max(latest, marketData[0].dtConnectedSince);
+  return std::to_string(latest == 0 ? 0 : WholeSecondsBetween(GetSynchronizedNow(), latest));
+}
+
+void CountConnection(std::string_view operation, bool success) {
+  SendStatistic(TStatisticType::stUpdateConnection, operation, success ? "Success" : "Fail",
+                success ? std::string() : SecondsSinceLastConnection());
+}
+
+bool HasDigest(const std::string& path, std::string_view md5) { return SameText(GetMD5FIle(path), md5); }
+
+void ClearFolder(const std::string& folder) {
+  std::error_code ignored;
+  fs::remove_all(folder, ignored);  // doesn't follow links
+  platform::CreateFolders(folder);
+}
+
+}  // namespace
+
+TNewUpdateManager::TNewUpdateManager(const std::string& strHost, int nWaitBase)
+    : m_strBase("https://" + strHost),
+      m_strPath(GetModuleFolder() + "update/"),
+      m_nWaitBase(nWaitBase),
+      m_tmrRetry(
+          "TNewUpdateManager.m_tmrRetry", 1, [this] { WMVerifyUpdate(false); }, false),
+      m_tmrProgress(
+          "TNewUpdateManager.m_tmrProgress", 100, [this] { DownloadDocData(); }, false) {
+  LogUpdater("TNewUpdateManager.Create: KestroVersion=" + GetProgramVersion() +
+             " UpdateType=" + std::string(KestroVersionTypeToText(m_putUpdateType)));
+}
+
+TNewUpdateManager::~TNewUpdateManager() {
+  LogUpdater("TNewUpdateManager.Destroy");
+  platform::CancelHttps(m_Check);
+  platform::CancelHttps(m_Download);
+}
+
+void TNewUpdateManager::ProcessMessage(const platform::Message& message) {
+  const bool autoUpdate = (message.lParam & 0xFF) != 0;
+  switch (message.id) {
+    case WM_REFRESH_UPDATE_TYPE:
+      m_putUpdateType = static_cast<TKestroVersionType>(message.wParam);
+      return WMVerifyUpdate(autoUpdate);
+    case WM_VERIFY_UPDATE:
+      return WMVerifyUpdate(autoUpdate);
+    case WM_REQUEST_UPDATE_NEWS:
+      return TellWindow(WM_REQUEST_UPDATE_NEWS_RETURN, m_lstFeatures);
+    case WM_DOWNLOAD_UPDATE:
+      return WMDownloadUpdate();
+    case WM_INSTALL_UPDATE:
+      return WMInstallUpdate();
+    case WM_ABORT_UPDATE:
+      return WMAbortUpdate();
+    default:
+      return;
+  }
+}
+
+// Checks
+
+void TNewUpdateManager::WMVerifyUpdate(bool bAutoUpdate) {
+  m_tmrRetry.SetEnabled(false);
+  platform::CancelHttps(m_Check);
+  if (m_nRetriesVerify == 0) SafePostMessage(g_MainWindowHandle, WM_WILL_VERIFY_UPDATE, 4);
+  LogUpdater(
+      "TNewUpdateManager.WMVerifyUpdate UpdateType=" + std::string(KestroVersionTypeToText(m_putUpdateType)) +
+      " AutoUpdate=" + BoolToText(bAutoUpdate) + " Developer=" + BoolToText(IsDeveloper()));
+  const std::string url = m_strBase + KestroVersionPath({.strEdition = RegistryPaths().strProductName,
+                                                         .strRunningVersion = GetProgramVersion(),
+                                                         .Running = g_RunningVersionType,
+                                                         .Wanted = m_putUpdateType,
+                                                         .bDevelopment = IsDeveloper()});
+  m_Check = platform::StartHttps(
+      {.url = url, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
+      [=, this](const platform::HttpsAnswer& answer) { OnVersionDone(answer, bAutoUpdate); });
+}
+
+void TNewUpdateManager::OnVersionDone(const platform::HttpsAnswer& answer, bool bAutoUpdate) {
+  if (answer.status != 200 || !answer.error.empty()) {
+    return VersionFailed("StatusCode=" + std::to_string(answer.status) + " ResponseText=" + answer.reason +
+                         " " + answer.error);
+  }
+  std::optional<TKestroVersion> version;
+  try {
+    version = ParseKestroVersion(answer.body);
+  } catch (const std::exception& error) {
+    return VersionFailed("Exception=\"" + std::string(error.what()) + "\"");
+  }
+  LogUpdater("TNewUpdateManager.WMVerifyUpdate " + version->ToString());
+  CountConnection("WMVerifyUpdate", true);
+  m_nRetriesVerify = 0;
+  version->bBugVersion = version->bBugVersion || bAutoUpdate;
+  ProcessUpdateInfo(std::move(version));
+}
+
+void TNewUpdateManager::VersionFailed(const std::string& strError) {
+  LogError("TNewUpdateManager.WMVerifyUpdate : Conectado a " + SecondsSinceLastConnection() + " segundos. " +
+           strError);
+  CountConnection("WMVerifyUpdate", false);
+  if (++m_nRetriesVerify == kMaxChecks) {
+    m_nRetriesVerify = 0;
+    LogError("TNewUpdateManager.WMVerifyUpdate : Limite de tentativas atingido. strError=" + strError);
+    return ProcessUpdateInfo(std::nullopt);
+  }
+  const auto wait = static_cast<uint32_t>(std::pow(m_nWaitBase, m_nRetriesVerify));
+  LogError(
+      Format("TNewUpdateManager.WMVerifyUpdate: [Failed] | Attempt=%d MaxAttempts=%d Wait=%d Error=\"%s\"",
+             m_nRetriesVerify, kMaxChecks, wait, strError));
+  m_tmrRetry.SetInterval(wait);
+  m_tmrRetry.SetEnabled(true);
+}
+
+void TNewUpdateManager::ProcessUpdateInfo(std::optional<TKestroVersion> version) {
+  using enum TUpdateQueryResult;
+  using enum TUpdateStatus;
+  UpdateInfoRec info{.strNewVersion = GetProgramVersion()};
+  m_lstFilesTemp.clear();
+  if (!version) {
+    m_UpdateResult = uqError;
+  } else if (version->bIsLatest) {
+    m_UpdateResult = uqNotAvailable;
+  } else {
+    m_UpdateResult = version->bBugVersion ? uqNecessary : uqAvailable;
+    info.strNewVersion = version->Version.ToString();
+    m_lstFeatures = std::move(version->lstChanges);
+    if (m_lstFeatures.empty()) m_lstFeatures = {UserText("StandardMessage")};
+    m_lstFilesTemp = std::move(version->lstFiles);
+  }
+  if (m_UpdateStatus > usDownloading) {
+    m_UpdateStatus = m_UpdateResult == uqAvailable   ? usAvailable
+                     : m_UpdateResult == uqNecessary ? usVerifying
+                                                     : usUnknown;
+  }
+  m_strNewVersion = info.strNewVersion;
+  info.UpdateResult = m_UpdateResult;
+  info.UpdateStatus = m_UpdateStatus;
+  if (version) info.strLastVideo = version->strVideo;
+  LogUpdater("TNewUpdateManager.WMProcessUpdateInfo : UpdateResult = " +
+             std::string(UpdateQueryResultToText(m_UpdateResult)) + " NewVersion=" + m_strNewVersion);
+  TellWindow(WM_VERIFY_UPDATE_RETURN, std::move(info));
+}
+
+bool TNewUpdateManager::IsOffered() const { return m_UpdateResult <= TUpdateQueryResult::uqRollback; }
+
+// Downloads
+
+std::string TNewUpdateManager::ArchivePath(const TKestroVersionFile& file) const {
+  return m_strPath + file.strFile + ".zip";
+}
+
+void TNewUpdateManager::WMDownloadUpdate() {
+  platform::CancelHttps(m_Download);
+  ClearFolder(m_strPath);
+  m_lstStaged.clear();
+  if (m_lstFilesTemp.empty()) {
+    LogError("TNewUpdateManager.WMDownloadUpdate : Recebeu uma lista de arquivos vazia do servidor.");
+    return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string("Erro no download."));
+  }
+  FilterDownloadList();
+  if (m_lstFiles.empty()) return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string(), 1);
+  m_UpdateStatus = TUpdateStatus::usDownloading;
+  m_nRetriesDownload = 0;
+  SendStatistic(TStatisticType::stUpdateNewStart, GetProgramVersion(), m_strNewVersion);
+  m_tmrProgress.SetEnabled(true);
+  DownloadNextFile();
+}
+
+void TNewUpdateManager::FilterDownloadList() {
+  m_lstFiles = m_lstFilesTemp;
+  std::erase_if(m_lstFiles, [](const TKestroVersionFile& file) {
+    return file.bInstall || SameText(file.strMD5, kEmptyFileMD5) ||
+           HasDigest(GetModuleFolder() + file.strFile, file.strMD5);
+  });
+  m_nTotalDownloaded = m_nDownloadSize = 0;
+  for (const TKestroVersionFile& file : m_lstFiles) m_nDownloadSize += file.nFileSize;
+  LogUpdater(
+      Format("TNewUpdateManager.FilterDownloadList : Updater will download %d files from the list "
+             "(unfiltered = %d items)",
+             m_lstFiles.size(), m_lstFilesTemp.size()));
+}
+
+void TNewUpdateManager::DownloadNextFile() {
+  const TKestroVersionFile& file = m_lstFiles.back();
+  const std::string url = m_strBase + "/files/" + file.strMD5, path = ArchivePath(file);
+  platform::CreateFolders(fs::path(path).parent_path().string());
+  m_Download =
+      platform::StartHttps({.url = url, .file = path, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
+                           [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });
+}
+
+void TNewUpdateManager::DownloadFileDone(const platform::HttpsAnswer& answer) {
+  const TKestroVersionFile file = m_lstFiles.back();
+  if (answer.Good() && answer.announced == file.nFileSize && answer.received == file.nFileSize) {
+    LogUpdater("TNewUpdateManager.DownloadFileDone : Baixou o arquivo " + file.strFile +
+               ". Md5=" + file.strMD5 + ". Filesize=" + std::to_string(file.nFileSize));
+    SendStatistic(TStatisticType::stFileDownloadSuccess, file.strFile, file.strMD5,
+                  std::to_string(file.nFileSize));
+    m_nRetriesDownload = 0;
+    m_nTotalDownloaded += answer.received;
+    m_lstStaged.push_back(file);
+    m_lstFiles.pop_back();
+    return m_lstFiles.empty() ? EndDownload("") : DownloadNextFile();
+  }
+  LogUpdater(
+      Format("TNewUpdateManager.DownloadFileDone : Falha ao baixar o arquivo Filename=\"%s\" MD5=%s "
+             "Filesize=%d HttpStatusCode=%d HttpContentLen=%d HttpRcvdCount=%d",
+             file.strFile, file.strMD5, file.nFileSize, answer.status, answer.announced, answer.received));
+  platform::DeleteFile(ArchivePath(file));
+  SendStatistic(TStatisticType::stFileDownloadFail, file.strFile, file.strMD5, std::to_string(answer.status));
+  CountConnection("DownloadFileDone", false);
+  if (m_nRetriesDownload++ < kMaxRetriesDownload) return DownloadNextFile();
+  EndDownload(UserText("ConnError") + " Reason: " + std::to_string(answer.status) + " " + answer.reason);
+}
+
+void TNewUpdateManager::EndDownload(const std::string& strError) {
+  m_tmrProgress.SetEnabled(false);
+  const std::string& key = RegistryPaths().strBaseKey;
+  if (strError.empty()) {  // the next start tells whether the new version runs
+    RegWriteStringPath(key, "UpdateVersion", GetProgramVersion());
+    RegWriteStringPath(key, "NewUpdateVersion", m_strNewVersion);
+    LogUpdater("TNewUpdateManager.DownloadFileDone : Success");
+  } else {
+    m_UpdateStatus = TUpdateStatus::usError;
+    ClearFolder(m_strPath);
+    LogError("TNewUpdateManager.DownloadFileDone : " + strError);
+  }
+  TellWindow(WM_DOWNLOAD_UPDATE_RETURN, strError, strError.empty());
+}
+
+void TNewUpdateManager::DownloadDocData() const {
+  if (m_lstFiles.empty() || m_nDownloadSize <= 0) return;
+  constexpr double kShareOfDownload = 70;  // percent; the installation has the rest
+  const int64_t bytes = m_nTotalDownloaded + platform::FileSize(ArchivePath(m_lstFiles.back())).value_or(0);
+  const double progress =
+      kShareOfDownload * static_cast<double>(bytes) / static_cast<double>(m_nDownloadSize);
+  SafePostMessage(g_MainWindowHandle, WM_DOWNLOAD_PROGRESS_RETURN, bytes, std::llrint(progress));
+}
+
+void TNewUpdateManager::WMAbortUpdate() {
+  LogUpdater("TNewUpdateManager.WMAbortUpdate : Update abortado pelo usuário");
+  platform::CancelHttps(m_Download);
+  m_tmrProgress.SetEnabled(false);
+  m_lstFiles.clear();
+  m_nRetriesVerify = 0;
+  m_UpdateStatus = TUpdateStatus::usAvailable;
+  SendStatistic(TStatisticType::stUpdateAborted, GetProgramVersion());
+}
+
+// Installation
+
+void TNewUpdateManager::WMInstallUpdate() {
+  const std::string error = IsOffered() ? InstallUpdate() : UserText("UpdateUnavailable");
+  const bool success = error.empty();
+  m_UpdateStatus = success ? TUpdateStatus::usInstalled : TUpdateStatus::usError;
+  if (!success) ClearFolder(m_strPath);
+  LogUpdater("TNewUpdateManager.InstallUpdate : Install finalizado. Result = " + BoolToText(success) + " " +
+             error);
+  SendStatistic(TStatisticType::stUpdateNewEnd, GetProgramVersion(), m_strNewVersion, BoolToText(success));
+  TellWindow(WM_INSTALL_UPDATE_RETURN, error, success);
+}
+
+// Unpacks what was downloaded. Every file has to be one that the server named, with the digest that it named.
+std::string TNewUpdateManager::InstallUpdate() {
+  const auto corrupted = [](const std::string& file) { return Format(UserText("FileCorrupted"), file); };
+  for (const TKestroVersionFile& file : m_lstStaged) {
+    const std::string archive = ArchivePath(file);
+    try {
+      ExtractFiles(archive, fs::path(archive).parent_path().string());
+    } catch (const std::exception& error) {
+      LogError("TNewUpdateManager.UnzipFile: Exception=" + std::string(error.what()));
+      return corrupted(file.strFile);
+    }
+    platform::DeleteFile(archive);
+  }
+  for (const TKestroVersionFile& file : m_lstStaged) {
+    if (!HasDigest(m_strPath + file.strFile, file.strMD5)) return corrupted(file.strFile);
+  }
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(m_strPath)) {
+    const std::string name = entry.path().lexically_relative(m_strPath).string();
+    if (!entry.is_directory() && !std::ranges::count(m_lstStaged, name, &TKestroVersionFile::strFile))
+      return corrupted(name);
+  }
+  return "";
+}
+
+}  // namespace kestro

@@ -1,0 +1,205 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "background/FileIconManagerU.h"
+#include "background/FilesThreadU.h"
+#include "background/IconManagerU.h"
+#include "core/BufferUtilsU.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
+#include "platform/Files.h"
+#include "support/IdleDataFeed.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+using test::RunOnThread;
+using test::WaitFor;
+
+const TIconKey kKey{"PETR4", TIconType::itCurrency, TIconFormat::ifPNG, TIconDimension::id32x32,
+                    TIconTheme::ithColor};
+const std::string kFolder = "database/asseticon/Currency/PNG/32x32/Colored/";
+
+// Notes what the Info server is asked for.
+class TFeed final : public test::TIdleDataFeed {
+ public:
+  TFeed() { g_DataFeeder = this; }
+  ~TFeed() { g_DataFeeder = nullptr; }
+  void TellInfo(platform::Message message) override {
+    m_Requests.emplace_back(message.id, *message.Take<TServerIconFileData>());
+  }
+  TConnectionState GetInfoState() const override { return TConnectionState::csConnectedLogged; }
+  size_t Count(uint32_t message) const {
+    return static_cast<size_t>(
+        std::ranges::count(m_Requests, message, &std::pair<uint32_t, TServerIconFileData>::first));
+  }
+  TServerIconFileData Last() const { return m_Requests.back().second; }
+
+ private:
+  std::vector<std::pair<uint32_t, TServerIconFileData>> m_Requests;
+};
+
+// The server's description of the file "a.png" with that content, for the last request.
+TServerIconFileData Describe(const TFeed& feed, std::string_view content) {
+  TServerIconFileData icon = feed.Last();
+  icon.strFileName = "a.png";
+  icon.nChecksum = BufferByteSum(content);
+  icon.nFileSize = static_cast<int32_t>(content.size());
+  return icon;
+}
+
+// Sends the file that was asked for last in two parts.
+void SendFile(TFileIconManager& icons, const TFeed& feed, const std::string& content) {
+  TServerIconFileData icon = feed.Last();
+  icon.strTempFileName = "temp_" + icon.strFileName;
+  icons.HandleIconFileData({icon, content.substr(0, 2), false});
+  icon.nFileStart = 2;
+  icons.HandleIconFileData({icon, content.substr(2), true});
+}
+
+TEST(FileIconManager, FetchesAnIconUntilItIsWholeAndKnowsItAgain) {
+  TFeed feed;
+  const std::string path = GetModuleFolder() + kFolder + "a.png";
+  {
+    TFileIconManager icons;
+    icons.HandleRequestIconToServer({kKey, ""});
+    icons.HandleRequestIconToServer({kKey, ""});
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), 1u) << "once";
+    icons.HandleIconInfoData(Describe(feed, "picture"));
+    for (int failure = 0; failure < 5; ++failure) SendFile(icons, feed, "damaged");
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), 6u);
+    EXPECT_FALSE(platform::FileExists(path));
+    SendFile(icons, feed, "picture");
+    EXPECT_EQ(platform::ReadWholeFile(path), "picture");
+  }
+  {
+    TFileIconManager icons;
+    icons.HandleRequestIconToServer({kKey, ""});
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), 1u) << "it is there";
+    platform::DeleteFile(path);
+    icons.HandleRequestIconToServer({kKey, ""});
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), 2u);
+  }
+}
+
+TEST(FileIconManager, GivesUpAfterSixDamagedDownloads) {
+  TFeed feed;
+  TFileIconManager icons;
+  icons.HandleRequestIconToServer({kKey, ""});
+  icons.HandleIconInfoData(Describe(feed, "picture"));
+  for (int failure = 0; failure < 8; ++failure) {
+    if (feed.Last().nReqTries == failure) SendFile(icons, feed, "damaged");
+  }
+  EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), 6u);
+}
+
+TEST(FileIconManager, TakesNoNameThatIsAPath) {
+  TFeed feed;
+  TFileIconManager icons;
+  icons.HandleRequestIconToServer({kKey, ""});
+  for (const char* name : {"../a.png", "a/b.png", "..", ""}) {
+    TServerIconFileData icon = Describe(feed, "x");
+    icon.strFileName = name;
+    icons.HandleIconInfoData(icon);
+    icon.strTempFileName = "temp";
+    icons.HandleIconFileData({icon, "x", true});
+  }
+  EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), 0u);
+  EXPECT_FALSE(platform::FolderExists(GetModuleFolder() + "database/asseticon/temp"));
+}
+
+TEST(FileIconManager, ReadsAllFormsOfItsFile) {
+  const std::string folder = GetModuleFolder() + "database/asseticon/";
+  platform::CreateFolders(GetModuleFolder() + kFolder);
+  platform::WriteWholeFile(GetModuleFolder() + kFolder + "a.png", "picture");
+  const std::string codes("\2\0\0\0\2\0\0\0\3\0\0\0\3\0\0\0", 16), one("\1\0\0\0", 4), size("\7\0\0\0", 4);
+  const std::string current = std::string("\2\0\0\0", 4) + one + std::string("\5\0PETR4", 7) + codes +
+                              std::string("\5\0a.png", 7) + size + std::string(4 + 8, '\0');
+  const std::string first = std::string(1, '\0') + one + "\5PETR4" + codes + "\5a.png" + size;
+  const struct {
+    const char* name;
+    std::string bytes;
+    bool known;
+  } kFiles[] = {{"AssetIconV2.dat", current, true},
+                {"AssetIconV2.dat", current.substr(0, 40), false},
+                {"AssetIcon.dat", first, true},
+                {"AssetIcon.dat", "\7", false}};
+  for (const auto& [name, bytes, known] : kFiles) {
+    for (const std::string& old : platform::FindFiles(folder, "*")) platform::DeleteFile(folder + old);
+    platform::WriteWholeFile(folder + name, bytes);
+    TFeed feed;
+    TFileIconManager icons;
+    // What it knows is old in the current form, and so has to be confirmed; the first form had no date.
+    icons.HandleRequestIconToServer({kKey, ""});
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), known && bytes == first ? 0u : 1u) << name << bytes.size();
+  }
+}
+
+TEST(IconManager, AsksOnceAndTellsItsSubscribers) {
+  struct TSubscriber final : IIconNotifiable {
+    void IconReady(const TIconKey& key, const TPicture& icon) override { m_Icons.emplace_back(key, icon); }
+    std::vector<std::pair<TIconKey, TPicture>> m_Icons;
+  };
+  RunOnThread([] {
+    TIconManager icons;
+    TSubscriber subscriber;
+    icons.AddSubscriber(&subscriber);
+    EXPECT_EQ(icons.GetLogo(kKey, "", true, true), nullptr);
+    const auto picture = std::make_shared<const std::string>("picture");
+    icons.ProcessReadyIcon({kKey, picture});
+    icons.ProcessReadyIcon({kKey, std::make_shared<const std::string>("later")});
+    ASSERT_TRUE(WaitFor([&] { return subscriber.m_Icons.size() == 2; }));
+    EXPECT_EQ(subscriber.m_Icons[1].second, picture) << "the first one stays";
+    EXPECT_EQ(icons.GetLogo(kKey, "", false, false), picture);
+    icons.RemoveSubscriber(&subscriber);
+  });
+}
+
+// From a program that shows icons through the files thread to the server's file and back.
+TEST(IconManager, GetsIconsFromTheFilesThread) {
+  platform::CreateFolders(GetModuleFolder() + kFolder);
+  RunOnThread([] {
+    static std::atomic<int> asked;
+    struct TInfo final : test::TIdleDataFeed {
+      void TellInfo(platform::Message message) override {  // on the files thread
+        auto icon = message.Take<TServerIconFileData>();
+        icon->strFileName = icon->strName + ".png";
+        icon->strTempFileName = "temp_" + icon->strFileName;
+        icon->nChecksum = BufferByteSum("picture");
+        if (message.id == WM_SERVER_ICON_INFO) {
+          ++asked;
+          return SafePostThreadMessage(g_nFilesThreadID, WM_SERVER_ICON_INFO_RETURN, std::move(icon));
+        }
+        SafePostThreadMessage(g_nFilesThreadID, WM_SERVER_ICON_FILE_RETURN,
+                              std::make_unique<TServerIconProcessData>(*icon, "picture", true));
+      }
+      TConnectionState GetInfoState() const override { return TConnectionState::csConnectedLogged; }
+    } info;
+    g_DataFeeder = &info;
+    CreateFilesThread();
+    TIconManager icons;
+    g_IconManager = &icons;
+    const auto logo = [&](int number) {
+      return icons.GetLogo({std::to_string(number), TIconType::itExchange}, "", false, true);
+    };
+    constexpr int kIcons = 20;  // more than one batch
+    for (int number = 0; number < kIcons; ++number) logo(number);
+    EXPECT_TRUE(WaitFor([&] {
+      int there = 0;
+      for (int number = 0; number < kIcons; ++number) there += logo(number) != nullptr;
+      return there == kIcons;
+    }));
+    EXPECT_EQ(asked, kIcons);
+    EXPECT_EQ(*logo(7), "picture");
+    StopFilesThread();
+    g_IconManager = nullptr;
+    DestroyFilesThread();
+    g_DataFeeder = nullptr;
+  });
+}
+
+}  // namespace
+}  // namespace kestro
