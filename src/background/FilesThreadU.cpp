@@ -1,7 +1,6 @@
 #include "background/FilesThreadU.h"
 
 #include <exception>
-#include <functional>
 #include <memory>
 #include <nlohmann/json.hpp>
 #include <utility>
@@ -35,13 +34,15 @@ void HandleServerFileUpdate(const TServerFileUpdateRec& update) {
   const std::string path = TServerListManager::GetServerFilePath(update.Service, update.Mode);
   std::string text;
   for (const std::string& line : update.Lines) text += line + "\r\n";
-  if (IsDeveloper()) platform::WriteWholeFile(path + "raw.txt", text);
-  EncryptStringToFile(path, text);
+  if (!path.empty()) {  // a service that has one
+    if (IsDeveloper()) platform::WriteWholeFile(path + "raw.txt", text);
+    EncryptStringToFile(path, text);
+  }
   LogKestro("TFilesThread.HandleServerFileUpdate: Service=" + BrevantiServiceTypeToString(update.Service) +
             " Mode=" + ConnectionModeToStr(update.Mode) + " Count=" + std::to_string(update.Lines.size()));
 }
 
-void HandleReadFile(TReadFileRec& request) {
+void HandleReadFile(const TReadFileRec& request) {
   if (!platform::FileExists(request.strFullFilePath)) return;
   std::string text = platform::ReadWholeFile(request.strFullFilePath);
   if (!nlohmann::json::parse(text, nullptr, false).is_object()) return;
@@ -75,35 +76,32 @@ class TFilesThread::TWork final {
 };
 
 void TFilesThread::TWork::Run() {
-  const auto step = [this](std::string_view what, const std::function<void()>& create) {
-    CallReported(&m_Owner,
-                 "TFilesThread.Execute : Failed to create " + std::string(what) + " Error=", create);
+  // What can't be made, the thread does without.
+  const auto make = [this](const std::string& name, auto& part, auto&& create) {
+    CallReported(&m_Owner, "TFilesThread.Execute : Failed to create " + name + " Error=", [&] {
+      part = create();
+      LogKestro("TFilesThread.Execute : " + name + " created");
+    });
   };
-  step("FileIconManager", [this] { m_FileIconManager = std::make_unique<TFileIconManager>(); });
-  step("ApiRouting", [this] {
-    const TApiAccountClients& clients = m_Owner.m_Clients;
-    if (clients.CreateKrell) m_ApiRoutingKrell = clients.CreateKrell();
-    if (clients.CreateWeb) m_ApiRoutingWeb = clients.CreateWeb();
-  });
-  step("Health", [this] {
-    m_Health = std::make_unique<THealthMonitor>();
-    m_Health->OnLogProcRunningTimer();
-    LogLoadedModules();
-  });
-  step("ApiAuthRestClient", [this] {
-    m_ApiAuthRestClient = std::make_unique<TApiTokenClient>([this](auto response) {
+  make("FileIconManager", m_FileIconManager, [] { return std::make_unique<TFileIconManager>(); });
+  const TApiAccountClients& clients = m_Owner.m_Clients;
+  if (clients.CreateKrell) make("ApiRoutingKrellClient", m_ApiRoutingKrell, clients.CreateKrell);
+  if (clients.CreateWeb) make("ApiRoutingRestClient", m_ApiRoutingWeb, clients.CreateWeb);
+  make("MemoryLogTimer", m_Health, [] { return std::make_unique<THealthMonitor>(); });
+  CallReported(&m_Owner,
+               "TFilesThread.Execute : Could not get loaded modules information Error=", LogLoadedModules);
+  make("ApiAuthRestClient", m_ApiAuthRestClient, [this] {
+    return std::make_unique<TApiTokenClient>([this](std::unique_ptr<TApiTokenResponse> response) {
       if (!m_ApiRoutingWeb) return;
       platform::Message message = MessageWith(WM_REQUEST_API_AUTH_TOKEN_RESPONSE, std::move(response));
       m_ApiRoutingWeb->ProcessMessage(message);
     });
   });
-
-  step("UpdateManager", [this] {
-    const std::string host = RegReadStringPath(RegistryPaths().strPreferencesKey, "UpdateHost", "");
-    if (host.empty()) return;
-    m_UpdateManager = std::make_unique<TNewUpdateManager>(host);
+  const std::string updates = RegReadStringPath(RegistryPaths().strPreferencesKey, "UpdateHost", "");
+  if (!updates.empty()) {
+    make("UpdateManager", m_UpdateManager, [&] { return std::make_unique<TNewUpdateManager>(updates); });
     SafePostThreadMessage(platform::CurrentThreadId(), WM_VERIFY_UPDATE);
-  });
+  }
 
   platform::Message message;
   while (platform::ReadMessage(message)) {

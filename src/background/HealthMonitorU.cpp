@@ -53,7 +53,9 @@ THealthMonitor::THealthMonitor()
       m_nLastDiskCheck(HighResNowNs()),
       m_nLogSizeLastChecked(HighResNowNs()),
       m_TimerMemoryLog("TFilesThread.m_TimerMemoryLog", 10'000, [this] { OnMemoryLogTimer(); }),
-      m_TimerProcRunning("TFilesThread.m_TimerProcRunning", 300'000, [this] { OnLogProcRunningTimer(); }) {}
+      m_TimerProcRunning("TFilesThread.m_TimerProcRunning", 300'000, [this] { OnLogProcRunningTimer(); }) {
+  OnLogProcRunningTimer();
+}
 
 void THealthMonitor::OnMemoryLogTimer() {
   try {

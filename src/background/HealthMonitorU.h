@@ -20,7 +20,7 @@ class THealthMonitor final {
   THealthMonitor();
 
   void OnMemoryLogTimer();       // every 10 s
-  void OnLogProcRunningTimer();  // every 5 minutes, until it has found something
+  void OnLogProcRunningTimer();  // at once and every 5 minutes, until it has found something
 
  private:
   void LogMemory();

@@ -132,7 +132,8 @@ std::vector<std::string> Lines(std::string_view text) {
 }  // namespace
 
 std::string TServerListManager::GetServerFilePath(BrevantiServiceType service, TConnectionMode) {
-  return GetModuleFolder() + std::string(RulesOf(service).strOverrideFile);
+  const std::string_view file = RulesOf(service).strOverrideFile;
+  return file.empty() ? std::string() : GetModuleFolder() + std::string(file);
 }
 
 std::shared_ptr<const TServerList> TServerListManager::GetServerList(BrevantiServiceType service,
@@ -141,7 +142,7 @@ std::shared_ptr<const TServerList> TServerListManager::GetServerList(BrevantiSer
   std::shared_ptr<const TServerList>& list = Lists()[service];
   if (list) return list;
   const std::string path = GetServerFilePath(service, mode);
-  const bool exists = !RulesOf(service).strOverrideFile.empty() && platform::FileExists(path);
+  const bool exists = platform::FileExists(path);
   list = std::make_shared<TServerList>(
       ParseServerList(Lines(exists ? DecryptStringFromFile(path) : std::string()), "ParseServerList ",
                       RulesOf(service).nDefaultPort, true));

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <mutex>
 #include <nlohmann/json.hpp>
 
 #include "background/HTTPManagerU.h"
@@ -33,6 +34,7 @@ class TWebServer {
                   .cut = standin::CutHttp,
                   .answer = [this](standin::Line& line, const std::string& request) {
                     const std::string path = SplitText(request, ' ').at(1);
+                    std::lock_guard lock(m_Mutex);
                     const auto page = m_Pages.find(path);
                     line.Send(page != m_Pages.end() ? page->second
                                                     : "HTTP/1.1 404 Gone\r\nContent-Length: 0\r\n\r\n");
@@ -42,14 +44,17 @@ class TWebServer {
   }
   ~TWebServer() { platform::StopHttps(std::chrono::milliseconds(0)); }
 
-  // Before the first request for it.
   void Add(const std::string& path, const std::string& body) {
     AddAnswer(path, "200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
   }
-  void AddAnswer(const std::string& path, const std::string& answer) { m_Pages[path] = "HTTP/1.1 " + answer; }
+  void AddAnswer(const std::string& path, const std::string& answer) {
+    std::lock_guard lock(m_Mutex);
+    m_Pages[path] = "HTTP/1.1 " + answer;
+  }
   std::string Host() const { return "localhost:" + std::to_string(m_Server.Port()); }
 
  private:
+  std::mutex m_Mutex;
   std::map<std::string, std::string> m_Pages;
   standin::Server m_Server;
 };

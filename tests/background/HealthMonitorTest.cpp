@@ -27,7 +27,6 @@ TEST(HealthMonitor, WritesDownHowTheProcessIsDoing) {
   InitializeLogs();
   test::RunOnThread([] {
     THealthMonitor health;
-    health.OnLogProcRunningTimer();
     LogLoadedModules();
     for (int tick = 0; tick < 7; ++tick) health.OnMemoryLogTimer();
   });
