@@ -105,7 +105,11 @@ void TTradingRoomProtocolDecoder::ProcessChannelFileAck(TFields& fields) {
   PendingSendMsg* const request = m_lstPendingMessages.Find(id);
   if (fields.Failed() || !request || request->UploadPath().empty()) return;
   request->nFileID = fileID;
-  if (!done || !request->As<ChannelNewMessageToSendRec>()) return UploadFile(id);
+  if (!done || !request->As<ChannelNewMessageToSendRec>()) {
+    const bool isAllSent = request->bSent && request->nFilePos >= request->nFileSize;
+    if (!isAllSent) UploadFile(id);
+    return;
+  }
 
   request->bUploaded = true;
   request->bSent = Send(BuildFrames(*request).front());

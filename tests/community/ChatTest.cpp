@@ -306,6 +306,28 @@ TEST(Chat, AsksForHistoriesOneByOneAndTakesLateAnswers) {
   });
 }
 
+TEST(Chat, SplitsWhatIsTooLongForAFrameAndJoinsWhatCameInParts) {
+  RunOnThread([] {
+    TScene scene;
+    chat::TUserChecksumRequest users(400);
+    for (size_t index = 0; index < users.size(); ++index)
+      users[index].nUserID = 400 - static_cast<int>(index);
+    scene.session.Ask(WM_USER_INFO_CHECKSUM, users);
+    scene.session.Ask(WM_TRADINGROOM_UPDATE_PINNED_LIST,
+                      PinnedChannelsListRec{.nUserID = 5, .lstChannels = std::vector<int64_t>(256)});
+    scene.session.Ask(WM_TRADINGROOM_UPDATE_PINNED_LIST,
+                      PinnedChannelsListRec{.nUserID = 5, .lstChannels = {8}});
+    const std::string first = scene.Request(0), second = scene.Request(1), pinned = scene.Request(2);
+    EXPECT_EQ(first.size(), 3'067u);
+    EXPECT_EQ(first.substr(14, 14), W(305) + W(10) + L(1) + W(10));
+    EXPECT_EQ(second.substr(14, 12), W(95) + W(10) + L(306));
+    EXPECT_EQ(pinned.substr(14), L(5) + B(1) + L(8) + B(3)) << "256 do not fit";
+
+    scene.session.Answer(Chat(20, L(5) + L(3) + T("\xC3") + B(0)) + Chat(20, L(5) + L(3) + T("\xA9") + B(1)));
+    EXPECT_EQ(scene.receiver.Wait("RemoteStreamingInfo"), "RemoteStreamingInfo é");
+  });
+}
+
 TEST(Chat, TellsWhenAChannelIsNotMadeInTime) {
   g_nCommunitySecond = 10;
   RunOnThread([] {
