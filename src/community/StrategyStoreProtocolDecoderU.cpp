@@ -255,7 +255,10 @@ void TStrategyStoreProtocolDecoder::Disconnect() {
   m_dctSearchStrategy.Clear();
   m_hsPendingRequests.RemoveIf(
       [](TPendingRequest& request) { return request.As<TStrategyListReq>() != nullptr; });
-  for (TPendingRequest& request : m_hsPendingRequests) request.bSent = false;
+  for (TPendingRequest& request : m_hsPendingRequests) {
+    request.bSent = false;
+    if (auto* const upload = request.As<TUploadMediaReq>()) upload->nFilePos = 0;
+  }
 }
 
 void TStrategyStoreProtocolDecoder::ConnectionStatusChanged(TServiceConnectionStatus state) {

@@ -95,7 +95,7 @@ TEST(Chat, KeepsRequestsForTheNextLoginButNoMessages) {
                       ChannelNewMessageToSendRec{.nChannelID = 1, .strText = "hi", .nRequestID = 77});
     scene.Request(2);
     scene.session->LoseConnection();
-    ASSERT_TRUE(WaitFor([&] { return scene.session->Client().GetLogged(); }));
+    ASSERT_TRUE(scene.session->LogsInAgain());
     scene.session.Answer(Frame(17, B(5) + B(5)) + OwnUser());
     const std::string first = scene.Request(0), second = scene.Request(1), third = scene.Request(2);
     EXPECT_EQ(first, UserRequestFrame(TScene::IDOf(first), 5, 3)) << "not answered the first time";
@@ -165,14 +165,7 @@ TEST(Chat, UploadsAFileWholeThroughALostConnection) {
     });
     scene.session.Answer(OwnUser());
     scene.session.Ask(WM_TRADINGROOM_UPDATE_USER_PHOTO, TPhotoUpdateRequest{5, path});
-    ASSERT_TRUE(WaitFor([&] {
-      return scene.session->Line().Frames().size() > 0 && [&] {
-        std::lock_guard lock(mutex);
-        return dropped;
-      }();
-    }));
-    ASSERT_TRUE(
-        WaitFor([&] { return !scene.session->Line().Ended() && scene.session->Client().GetLogged(); }));
+    ASSERT_TRUE(scene.session->LogsInAgain());
     scene.session.Answer(Frame(17, B(5) + B(5)) + OwnUser());
     ASSERT_TRUE(WaitFor([&] {
       std::lock_guard lock(mutex);
@@ -238,9 +231,7 @@ TEST(Chat, DownloadsFilesOneByOneWholeThroughALostConnection) {
       scene.session.Ask(WM_TRADINGROOM_CHANNEL_REQUEST,
                         ChannelRequestRec{3, TChannelRequestType::crtFileDownload, message, 0});
     }
-    ASSERT_TRUE(WaitFor([&] {
-      return asked >= 40 && !scene.session->Line().Ended() && scene.session->Client().GetLogged();
-    }));
+    ASSERT_TRUE(scene.session->LogsInAgain());
     scene.session.Answer(OwnUser());
     std::vector<std::string> files;
     ASSERT_TRUE(WaitFor([&] {

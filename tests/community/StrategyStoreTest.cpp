@@ -185,9 +185,7 @@ TEST(StrategyStore, CarriesFilesUpAndDown) {
       EXPECT_TRUE(received == file);
     }
     scene.session.Ask(WM_SS_REQUEST_MEDIA_FILE, int64_t{42});
-    ASSERT_TRUE(WaitFor([&] {
-      return asked >= 50 && !scene.session->Line().Ended() && scene.session->Client().GetLogged();
-    }));
+    ASSERT_TRUE(scene.session->LogsInAgain());
     scene.session.Answer(Store(5, B(0) + L(-1) + B(1) + B(1) + W(0)));
     const auto saved = scene.session.NextRecord<TMediaDownloadRec>(WM_STRATEGY_STORE_DOWNLOAD_FILE);
     EXPECT_EQ(saved.strFileName, GetModuleFolder() + "database/strategy/42/cover.png");

@@ -43,6 +43,10 @@ class TInfoSession final {
     Line().Close();
     WaitFor([&] { return m_Server.LineCount() > count; });
   }
+  // Waits for the login on the second connection, for servers that drop the first.
+  bool LogsInAgain() {
+    return WaitFor([&] { return m_Server.LineCount() > 1 && m_Client->GetLogged(); });
+  }
   standin::Line Line() { return m_Server.At(m_Server.LineCount() - 1); }
 
   // What the client has sent on the last connection with this id; waits until there are so many.
