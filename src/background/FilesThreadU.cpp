@@ -137,6 +137,8 @@ void TFilesThread::TWork::Dispatch(platform::Message& message) {
       return HandleRotateLogs([] { return !platform::QuitRequested(); });
     case WM_RUN_DIR_HOUSEKEEPING:
       return HandleDirHousekeeping();
+    case WM_CHECK_CLOSE_CRASH_REASON:
+      return HandleCheckCloseCrashReason();
     case WM_MEMORY_DEBUG_INFO:
       if (const auto violation = message.Take<TAllocationViolationRec>()) LogAllocationViolation(*violation);
       return;

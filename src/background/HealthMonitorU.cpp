@@ -6,6 +6,7 @@
 
 #include "background/LogHousekeepingU.h"
 #include "core/Format.h"
+#include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/SystemCriticalU.h"
@@ -13,6 +14,7 @@
 #include "core/Text.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
+#include "platform/Files.h"
 #include "platform/Stack.h"
 
 namespace kestro {
@@ -136,6 +138,19 @@ void LogLoadedModules() {
     text += Format("%s(Base=%x, Size=%d, Entry=%x)", module.path, module.base, module.size, module.entry);
   }
   LogKestro("TFilesThread.Execute - Loaded modules:" + text);
+}
+
+void HandleCheckCloseCrashReason() {
+  for (const int daysAgo : {0, 1}) {
+    const std::string path = GetModuleFolder() + "Logs/LogExceptionReport_" +
+                             FormatDateTime("yyyy_mm_dd", CurrentDate() - daysAgo) + ".log";
+    const std::string reports = platform::FileExists(path) ? platform::ReadWholeFile(path) : std::string();
+    const size_t last = reports.rfind("ExceptionCode=");
+    if (last == reports.npos) continue;
+    const std::string reason = reports.substr(last, reports.find("LibraryBase=", last) - last);
+    LogError("TFilesThread.HandleCheckCloseCrashReason: " + reason);
+    return SendStatistic(TStatisticType::stCloseCrashDueToApplicationError, "Application Error");
+  }
 }
 
 }  // namespace kestro

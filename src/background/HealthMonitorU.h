@@ -41,5 +41,7 @@ class THealthMonitor final {
 
 // Where the program's code and that of each library lies, for who reads addresses in the logs.
 void LogLoadedModules();
+// Logs the fault that ended the previous run, if it left a report in the last two days.
+void HandleCheckCloseCrashReason();
 
 }  // namespace kestro

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
+#include <signal.h>
 
 #include "background/HealthMonitorU.h"
 #include "core/RegistryUtilsU.h"
+#include "logging/FunctionPatcher.h"
 #include "logging/LogStartU.h"
 #include "platform/Files.h"
 #include "support/Support.h"
@@ -16,6 +18,12 @@ size_t Count(std::string_view text, std::string_view part) {
   size_t count = 0;
   for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
   return count;
+}
+
+std::string FinishedLog() {
+  FinalizeLogs();
+  const std::string folder = GetModuleFolder() + "Logs/";
+  return platform::ReadWholeFile(folder + platform::FindFiles(folder, "LogDesktop_*").at(0));
 }
 
 TEST(HealthMonitor, WritesDownHowTheProcessIsDoing) {
@@ -40,6 +48,24 @@ TEST(HealthMonitor, WritesDownHowTheProcessIsDoing) {
   EXPECT_EQ(Count(log, "Kestro Cpu Usage= "), 2u);
   EXPECT_THAT(log, HasSubstr("ProcessRunning=" + own));
   EXPECT_THAT(log, ContainsRegex("Loaded modules:.*\\(Base="));
+}
+
+TEST(HealthMonitor, SaysWhatEndedThePreviousRun) {
+  const auto die = [] {  // as a run in which code of ours fails
+    signal(SIGSEGV, SIG_DFL);
+    StartFunctionPatcher();
+    volatile uintptr_t nowhere = 64;
+    *reinterpret_cast<volatile int*>(nowhere) = 1;
+  };
+  InitializeLogs();
+  HandleCheckCloseCrashReason();  // nothing yet
+  FinalizeLogs();
+  EXPECT_DEATH(die(), "");
+  InitializeLogs();
+  HandleCheckCloseCrashReason();
+  const std::string log = FinishedLog();
+  EXPECT_EQ(Count(log, "HandleCheckCloseCrashReason"), 1u);
+  EXPECT_THAT(log, HasSubstr("Access violation writing location="));
 }
 
 }  // namespace
