@@ -157,6 +157,46 @@ bool ValidateBasketOrderPrice(std::string& strMessage, double dStopPrice, double
 
 // ---- Quantities and amounts
 
+bool ValidateOrderQtd(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
+                      const TAssetIdentifier& AssetID, int64_t nMinQtd, int64_t nMaxQtd) {
+  strMessage.clear();
+  if (IsTestTicker(AssetID.strTicker)) return true;
+  const TTradedAsset* const asset = FindTradedAsset(AssetID);
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  const bool hasNewInfo =
+      exchanges && exchanges->IsThisExchange(AssetID.nBolsa, TExchangeGroup::HasNewInfoData);
+  const double step = asset ? asset->QtdRotIncrement() : 1;
+
+  if (nMaxQtd <= 0) return RefuseBy(strMessage, "SymbolBlocked");
+  if (nQtd <= 0) return RefuseBy(strMessage, "QtyMustBeGreaterZero");
+  if (nLote <= 0) return RefuseBy(strMessage, "SymbolWithoutLotInfo");
+  if (nQtd % nLote != 0 && asset && !asset->IsLoteVol()) {
+    const int32_t digits = std::max(asset->QtdDigits(), 2);
+    const std::string lot =
+        hasNewInfo ? Number(asset->LoteDouble(), digits) : Number(static_cast<double>(nLote), 0);
+    const std::string quantity = hasNewInfo ? Number(static_cast<double>(nQtd) * step, digits)
+                                            : Number(static_cast<double>(nQtd), asset->FloatDigits());
+    strMessage = RoutingText("QtyMustBeMultipleOfLot") + " (" + lot + "). " +
+                 Format(RoutingText("InputedQtd"), quantity);
+    LogRoteamento(RecordText("BaseRoteamentoUtilsU.ValidateOrderQtd : nQtd=", nQtd, " nLote=", nLote));
+    return false;
+  }
+  if (nQtd < nMinQtd && asset) {
+    const double least = static_cast<double>(nMinQtd) * step;
+    const int32_t digits = least == std::trunc(least) ? 0
+                           : AssetID.nBolsa == '3'    ? 4
+                           : hasNewInfo               ? std::max(asset->QtdDigits(), 2)
+                                                      : static_cast<int32_t>(Round(-std::log10(least)));
+    return Refuse(strMessage, RoutingText("MinQtyMustBe") + " (" + Number(least, digits) + ")");
+  }
+  if (nMaxQtd < nQtd && asset) {
+    const int32_t digits = AssetID.nBolsa == '$' ? asset->QtdDigits() : asset->RealQtdDigits();
+    return Refuse(strMessage, Format(RoutingText("QtyExceedsMaxQty"),
+                                     Number(static_cast<double>(nMaxQtd) * step, digits), asset->Ticker()));
+  }
+  return ValidateMaxFloor(strMessage, nQtd, nMaxFloor, nLote, AssetID);
+}
+
 bool ValidateMaxFloor(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
                       const TAssetIdentifier& AssetID) {
   strMessage.clear();

@@ -31,9 +31,10 @@ bool ValidateOrderPrice(std::string& strMessage, double dPreco, double dStopPric
 bool ValidateBasketOrderPrice(std::string& strMessage, double dStopPrice, double dLastPrice,
                               TKrellOrderSide Side, int32_t nFloatDigits, double dMinPriceIncrement,
                               const TAssetIdentifier& AssetID, bool bRoundToTick);
-// Quantities count as orders do (QtdRotIncrement).
+// Quantities count as orders do (QtdRotIncrement). `nMaxQtd` is the largest that the user has set for the
+// asset, or the quantity itself when that does not matter.
 bool ValidateOrderQtd(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
-                      const TAssetIdentifier& AssetID, int64_t nMinQtd, bool bIgnoreMaxQtd);
+                      const TAssetIdentifier& AssetID, int64_t nMinQtd, int64_t nMaxQtd);
 bool ValidateMaxFloor(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
                       const TAssetIdentifier& AssetID);
 // Against the least and the highest amount of money; broker None for any.

@@ -1,0 +1,205 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <random>
+
+#include "core/RuntimeInformationU.h"
+#include "routing/rules/OrderRules.h"
+#include "routing/rules/RoutingTexts.h"
+#include "support/Support.h"
+#include "support/TradedMarket.h"
+
+namespace kestro::test {
+namespace {
+
+// A decimal number: so many units of the last decimal.
+struct TDecimal {
+  int64_t nUnits;
+  int nDecimals;
+
+  double Value() const {
+    std::string digits = fmt::format("{:0{}}", nUnits, nDecimals + 1);
+    return std::strtod(digits.insert(digits.size() - static_cast<size_t>(nDecimals), ".").c_str(), nullptr);
+  }
+};
+
+TEST(PriceToSendOrder, CutsToTheTickAsDecimalArithmeticDoes) {
+  constexpr TDecimal ticks[] = {{1, 0},  {5, 0}, {10, 0}, {1, 1},  {5, 1},   {1, 2}, {5, 2},
+                                {25, 2}, {1, 3}, {5, 3},  {25, 3}, {125, 3}, {1, 4}, {5, 4},
+                                {25, 4}, {1, 5}, {5, 5},  {1, 6},  {1, 7},   {1, 8}, {15625, 6}};
+  std::mt19937_64 random(7);
+  for (const TDecimal& tick : ticks) {
+    const int decimals = std::max(tick.nDecimals, 2);
+    int64_t scale = 1;
+    for (int i = tick.nDecimals; i < decimals; ++i) scale *= 10;
+    const int64_t step = tick.nUnits * scale;
+    for (int i = 0; i < 20'000; ++i) {
+      // Up to 2,147,483,647, as often on the tick as off it; doubles hold 15 digits
+      const int64_t limit = std::min<int64_t>(999'999'999'999'999, 2'147'483'647 * scale * 100);
+      int64_t units = static_cast<int64_t>(random() % static_cast<uint64_t>(limit)) >> (random() % 40);
+      if (i % 2 == 0) units -= units % step;
+      const double price = TDecimal{units, decimals}.Value();
+      const double expected = TDecimal{units - units % step, decimals}.Value();
+      ASSERT_EQ(PriceToSendOrder(price, tick.Value(), decimals), expected)
+          << fmt::format("price {:.10f} tick {:.10f}", price, tick.Value());
+    }
+  }
+}
+
+TEST(PriceToSendOrder, GivesNoPriceForWhatIsNone) {
+  constexpr double infinity = std::numeric_limits<double>::infinity();
+  for (const double price : {infinity, -infinity, std::nan(""), 1e300, 1e18})
+    EXPECT_EQ(PriceToSendOrder(price, 0.01, 2), std::nullopt) << price;
+  for (const double tick : {0.0, -0.01, infinity, std::nan("")})
+    EXPECT_FALSE(PriceToSendOrder(10, tick, 2).value_or(0) > 0) << tick;
+  EXPECT_EQ(PriceToSendOrder(10, 0.01, 21), std::nullopt);
+  EXPECT_EQ(PriceToSendOrder(10, 0.01, -1), std::nullopt);
+  EXPECT_EQ(PriceToSendOrder(10.07, 0.05, 2), 10.05);
+  EXPECT_EQ(PriceToSendOrder(201.999999999 * 0.05, 0.05, 2), 10.1);
+}
+
+TEST(PriceOnTick, RoundsOnlyWithATickThatTheServerHasTold) {
+  RunOnThread([] {
+    TTradedMarket market;
+    const TAssetIdentifier stock{"PETR4", 'B', 0}, coin{"SHIB/BTC", 'Q', 0};
+    const auto price = [](const TAssetIdentifier& id, double value) {
+      return PriceOnTick(value, FindTradedAsset(id));
+    };
+    // What is assumed of an unknown asset would make nothing of the price of a coin.
+    EXPECT_EQ(price(coin, 0.00001234), 0.00001234);
+    EXPECT_EQ(price(stock, 30.123), 30.123);
+    EXPECT_EQ(PriceOnTick(30.123, nullptr), 30.123);
+
+    market.Describe({.AssetID = stock, .nTickSizeDenominator = 2, .sMinPriceIncrement = 0.01});
+    market.Describe(
+        {.AssetID = coin, .nTickSizeDenominator = 8, .sMinPriceIncrement = 1e-8, .dMinOrderIncrement = 1e-8});
+    EXPECT_EQ(price(stock, 30.123), 30.12);
+    EXPECT_EQ(price(stock, -1), -1) << "none";
+    EXPECT_EQ(price(stock, 0), 0);
+    EXPECT_EQ(price(stock, 0.004), std::nullopt) << "an order at 0 sells at any price";
+    EXPECT_EQ(price(coin, 0.00001234), 0.00001234);
+    for (const double none : {std::nan(""), std::numeric_limits<double>::infinity(), 1e300})
+      EXPECT_EQ(price(stock, none), std::nullopt) << none;
+
+    // A server that tells of a coin, but not of its tick
+    const TAssetIdentifier vague{"PEPE/BTC", 'Q', 0};
+    market.Describe({.AssetID = vague, .nTickSizeDenominator = 8, .dMinOrderIncrement = 0});
+    EXPECT_EQ(price(vague, 0.00001234), 0.00001234);
+  });
+}
+
+TEST(ValidateOrderPrice, TellsWhatIsWrong) {
+  const struct {
+    double dPrice, dStopPrice;
+    TKrellOrderSide Side;
+    double dTick;
+    bool bIsStop, bRoundToTick, bValid;
+    const char* strKey;
+  } cases[] = {
+      {0, -1, TKrellOrderSide::Buy, 0.01, false, false, false, "PriceMustBeGreaterZero"},
+      {3e9, -1, TKrellOrderSide::Buy, 0.01, false, false, false, "ErroMaxPrice"},
+      {10, -1, TKrellOrderSide::Buy, 0.01, false, false, true, nullptr},
+      {10, -2, TKrellOrderSide::Buy, 0.01, false, false, false, "InvalidStopPrice"},
+      {10, 9, TKrellOrderSide::Sell, 0.01, true, false, false, "PriceMustBeLowerThanStop"},
+      {10, 11, TKrellOrderSide::Buy, 0.01, true, false, false, "PriceMustBeGreaterThanStop"},
+      {10, 3e9, TKrellOrderSide::Sell, 0.01, true, false, false, "ErroMaxStopPrice"},
+      {10, 10, TKrellOrderSide::Sell, 0.01, true, false, true, nullptr},
+  };
+  for (const auto& row : cases) {
+    std::string message;
+    EXPECT_EQ(ValidateOrderPrice(message, row.dPrice, row.dStopPrice, 10, row.Side, 2, row.dTick,
+                                 {"PETR4", 'B', 0}, row.bIsStop, row.bRoundToTick),
+              row.bValid)
+        << row.dPrice << " " << row.dStopPrice;
+    EXPECT_EQ(message, row.strKey ? RoutingText(row.strKey) : "");
+  }
+  std::string message;
+  const auto check = [&](double price, double tick, bool round) {
+    return ValidateOrderPrice(message, price, -1, 10, TKrellOrderSide::Buy, 2, tick, {"PETR4", 'B', 0}, false,
+                              round);
+  };
+  EXPECT_TRUE(check(10.07, 0.05, true)) << "with a warning";
+  EXPECT_NE(message, "");
+  EXPECT_FALSE(check(12, 5, false));
+  EXPECT_NE(message, "");
+  EXPECT_TRUE(check(15, 5, false));
+  EXPECT_FALSE(check(std::nan(""), 0.01, true));
+  EXPECT_TRUE(ValidateOrderPrice(message, -5, -5, 0, {}, 2, 0.01, {"TF473", 'B', 0}, false, false))
+      << "exchanges test themselves";
+}
+
+TEST(ValidateMaxFloor, WantsTenLotsAndLessThanAll) {
+  const struct {
+    int64_t nQtd, nMaxFloor;
+    bool bValid;
+  } cases[] = {{2000, 999, false},
+               {1000, 1000, false},
+               {2000, 1050, false},
+               {2000, 1000, true},
+               {2000, 0, true},
+               {2000, -1, false},
+               {INT64_MAX, INT64_MAX - 8, false}};
+  for (const auto& row : cases) {
+    std::string message;
+    EXPECT_EQ(ValidateMaxFloor(message, row.nQtd, row.nMaxFloor, 100, {"PETR4", 'B', 0}), row.bValid)
+        << row.nMaxFloor;
+    EXPECT_EQ(message.empty(), row.bValid);
+  }
+}
+
+TEST(ValidateTotalValueOrder, KnowsTheLeastAndTheMost) {
+  RunOnThread([] {
+    TTradedMarket market;
+    const TAssetIdentifier coin{"BTC/USDT", 'Q', 0};
+    market.Describe({.AssetID = coin,
+                     .nTickSizeDenominator = 2,
+                     .dMinOrderIncrement = 0.01,
+                     .nQtdDigits = 8,
+                     .dQtdIncrement = 0.0001,
+                     .dMinNotional = 10});
+    std::string message;
+    EXPECT_TRUE(ValidateTotalValueOrder(message, 50'000, 2, coin, TBrokerID::None)) << message;
+    EXPECT_FALSE(ValidateTotalValueOrder(message, 50'000, 1, coin, TBrokerID::None));
+    EXPECT_NE(message.find("10"), std::string::npos) << message;
+    EXPECT_FALSE(ValidateTotalValueOrder(message, 50'000, INT64_MAX, coin, TBrokerID::None));
+    EXPECT_EQ(message, RoutingText("ErroTotal"));
+    EXPECT_TRUE(ValidateTotalValueOrder(message, 1e9, INT64_MAX, {}, TBrokerID::None)) << "no asset, no rule";
+  });
+}
+
+TEST(ValidateAtivo, TellsWhyAnAssetCannotBeTraded) {
+  RunOnThread([] {
+    TTradedMarket market;
+    const TAssetIdentifier stock{"PETR4", 'B', 0}, index{"IBOV", 'B', 0};
+    market.Describe({.AssetID = stock,
+                     .stSecurityType = TSecurityType::CommonStock,
+                     .dtValidity = GetSynchronizedNow() + 10});
+    market.Describe({.AssetID = index, .stSecurityType = TSecurityType::Index});
+    const auto check = [](const TAssetIdentifier& id, int64_t nWalletID = 0) {
+      std::string message;
+      const bool isValid = ValidateAtivo(message, id, false, TBrokerID::None, nWalletID, false);
+      EXPECT_EQ(isValid, message.empty());
+      return message;
+    };
+    EXPECT_EQ(check(stock), "");
+    EXPECT_EQ(check({"PETR4", ' ', 0}), RoutingText("UnknownSymbol"));
+    EXPECT_EQ(check({"XXXX4", 'B', 0}), RoutingText("SymbolNonTradable"));
+    EXPECT_EQ(check(index), RoutingText("SymbolCannotBeIndex"));
+    EXPECT_EQ(check({"DOLPRO", 'E', 0}), RoutingText("SymbolCannotBeHistoricalSeriesUseCross"));
+    std::string message;
+    EXPECT_TRUE(ValidateAtivo(message, {"TF473", 'B', 0}, true, TBrokerID::None, 0, false));
+  });
+}
+
+TEST(GetHasCrossOrder, GoesByTheRootOfTheContract) {
+  for (const char* const ticker : {"DOLPRO", "DOLF25", "INDFUT", "WDOFUT", "WINFUTV"})
+    EXPECT_TRUE(GetHasCrossOrder(ticker)) << ticker;
+  for (const char* const ticker : {"WDOF25", "PETR4", "wdoFUT", "W", ""})
+    EXPECT_FALSE(GetHasCrossOrder(ticker)) << ticker;
+}
+
+}  // namespace
+}  // namespace kestro::test
