@@ -22,6 +22,7 @@ class TRoteamentoAccount;
 class TRoteamentoBasicAccount;
 class TRoteamentoOperator;
 class TRoteamentoOrder;
+enum class TCopyAction : uint8_t;
 struct AssetPrefix;
 struct FollowStrategyRequestRec;
 struct SubAccountAsset;
@@ -78,6 +79,8 @@ class TCorretora final : public IAccountBroker {
     std::string strLogoURL;
     bool bHasRendaFixa = false;
 
+    std::string ServicesText() const;  // for logs, in two parts
+    std::string BrokerText() const;
     bool operator==(const TBackOffice&) const = default;
   };
 
@@ -131,8 +134,8 @@ class TCorretora final : public IAccountBroker {
   bool ChangeConnectionState(TBrokerConnectionState NewState, uint8_t nProtocolVersion);
   // Of all services but the routing link
   bool ChangeServiceState(TBrokerConnectionService csService, TBrokerConnectionState NewState);
-  // All accounts of the broker, in any number of slices. What the list lacks is removed at its end, unless the
-  // link was lost meanwhile. Accounts that are there then ask for their data, once.
+  // All accounts of the broker, in any number of slices. What the list lacks is removed at its end, unless
+  // the link was lost meanwhile. Accounts that are there then ask for their data, once.
   void BeginAccountList();
   bool UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef);
   bool EndAccountList();
@@ -151,6 +154,7 @@ class TCorretora final : public IAccountBroker {
   // Also of an account that is not known.
   TAccountDescription GetAccDescByID(std::string_view strAccountID, std::string_view strSubAccountID);
   void RemoveAccountByID(std::string_view strAccountID);
+  // The server has reset an account, or its sub-account. Subscribers are not told.
   void CleanOrdersAccountByID(std::string_view strAccountID, std::string_view strSubAccountID);
   TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID);
 
@@ -160,7 +164,7 @@ class TCorretora final : public IAccountBroker {
 
   // ---- Ids
 
-  TLocalOrderID GetNewKestroID();
+  TLocalOrderID GetNewKestroID(const TRoteamentoAccount& Account);
   TMessageID GetNewMessageID(std::string_view strAccountID, int64_t nWalletID = 0) override;
   // For whom the id was given; forgotten once the result is final.
   TRoteamentoAccount* GetAccountByMessageID(TMessageID nMessageID, TOrderEventStatus ResultCode);
@@ -295,7 +299,7 @@ class TCorretora final : public IAccountBroker {
   // ---- Files (CorretoraFilesU.cpp)
 
   // What is to be stored of it; write it with WriteBrokerFiles() after the lock was released.
-  void SaveBroker(std::vector<TBrokerFile>& lstFiles) const;
+  void SaveBroker(std::vector<TBrokerFile>& lstFiles);
   // After all brokers were made: their accounts with their orders.
   void PopulateDictionaryWithLoadedAccountsFromFile();
 
@@ -303,13 +307,35 @@ class TCorretora final : public IAccountBroker {
   struct TServiceState {
     TBrokerConnectionState State{}, LastState{};
   };
-  struct TStoredAccount;
-
+  const TServiceState& Service(TBrokerConnectionService csService) const;
   bool IsUp(TBrokerConnectionService csService) const;
-  // The user's text when the broker cannot take an order of that account; else the account is there.
-  TRoteamentoAccount* FindTradingAccount(const TAccountDescription& AccDesc, std::string& strMessage);
   const BrokerPermissionRec* FindPermission(uint8_t nBolsa) const;  // the first of its group
-  TRoteamentoAccount& AddAccount(std::unique_ptr<TRoteamentoAccount> Account);
+  // Visits all of a group until a visit answers false; false when there are none.
+  template <class Visit>
+  bool ForPermissions(TBrokerPermissionGroup group, Visit&& visit) const;
+  void StartAccountData(TRoteamentoAccount& Account);
+  TRoteamentoAccount& AddAccount(const AccountDesc& AccountDef);
+  // Null, with the user's text, when the broker can take no order of the account now.
+  TRoteamentoAccount* FindTradingAccount(const TAccountDescription& AccDesc, std::string& strMessage);
+  TRoteamentoAccount* FindWalletAccount(const TAccountDescription& AccDesc, std::string& strMessage);
+  TRoteamentoAccount* FindPlanAccount(std::string_view strName, std::string_view strAccountID,
+                                      std::string& strMessage);
+  bool CheckRouting(std::string& strMessage) const;
+  void SendCopyAction(std::string_view strName, const TAccountDescription& AccDesc, int64_t nInstanceID,
+                      int64_t nWalletID, TCopyAction caAction);
+  // What an order that is known says of itself.
+  KrellNewOrderRec OrderRecord(const TRoteamentoOrder& Order, const TSecretText& strPassword) const;
+  void SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
+                       std::optional<StrategyDefinitionRec> OCODefinition);
+  template <class Match>
+  bool CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrdersRec& corParam,
+                        std::string_view strName, std::string& strMessage, Match&& match);
+
+  template <class Stream>
+  void TransferFile(Stream& stream, std::vector<AccountDesc>& lstAccounts);
+  void LoadFromFile();
+  void LoadStoredOrders();
+  bool LoadAccount(TRoteamentoAccount& Account);  // what was stored of it; false when there are no orders
 
   const TBrokerID m_nCorretoraID;
   std::string m_strNome, m_strNomeCompleto;
@@ -325,6 +351,10 @@ class TCorretora final : public IAccountBroker {
   bool m_bCanSave = true;
 
   TAccounts m_dctAccounts;
+  std::vector<AccountDesc> m_lstAccountsLoadedFromFile;  // until all brokers are there
+  // The stored orders of accounts that are not there yet
+  std::unordered_map<std::string, std::string> m_dctStoredOrders;
+  bool m_bHasStoredOrders = false;  // they were read
   TOperators m_dctOperatorGHP;
   bool m_bCanEraseAcc = false;  // the list that comes was begun since the last login
   bool m_bCanEraseRisk = true;
@@ -332,6 +362,7 @@ class TCorretora final : public IAccountBroker {
   TLocalOrderID m_nLastKestroID;
   std::unordered_map<TMessageID, std::string> m_dctMessageIDs;  // accounts
   std::unordered_map<TMessageID, int64_t> m_dctMessageIDsWallets;
+  TMessageID m_nLastMessageIDOfDay = TMessageID::None;  // those before it are forgotten at the next change
   TMessageID m_nLastSimBalanceVariation = TMessageID::None, m_nLastSimResetAccount = TMessageID::None;
 
   bool m_bPositionRequested = false, m_bBackOfficeRequested = false;

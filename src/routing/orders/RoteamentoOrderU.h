@@ -115,6 +115,7 @@ class TRoteamentoOrder final {
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
   uint8_t RejectReason() const { return m_Rec.brrRejectReason; }
   TKrellClosingType Closing() const { return m_Rec.octClosing; }
+  void SetClosing(TKrellClosingType octClosing) { m_Rec.octClosing = octClosing; }
   int64_t LeavesQtd() const { return m_Rec.nLeavesQtd; }
   int64_t TradedQtd() const { return m_Rec.nCumQtd; }
   int64_t PrevTradedQtd() const { return m_nPrevTradedQtd; }  // before the last change

@@ -1,0 +1,296 @@
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/RecordText.h"
+#include "records/RoteamentoConstantsU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+bool IsDown(TBrokerConnectionState state) { return state <= TBrokerConnectionState::hcsConnecting; }
+
+// Whether a service can be asked now and could not before.
+bool HasComeUp(TBrokerConnectionState state, TBrokerConnectionState before) {
+  using enum TBrokerConnectionState;
+  return !IsDown(state) && before != hcsConnected && before != hcsBrokerConnected;
+}
+
+bool SamePermission(const BrokerPermissionRec& a, const BrokerPermissionRec& b) {
+  const auto fields = [](const BrokerPermissionRec& rec) {
+    return std::tie(rec.PermissionGroup, rec.bEditStop, rec.bHasIceberg, rec.bHasFinancial,
+                    rec.bHasCrossMatch, rec.arStrategyType, rec.arValidateType, rec.arOrderType);
+  };
+  return fields(a) == fields(b);
+}
+
+}  // namespace
+
+bool TCorretora::UpdateBrokerDefinition(const BrokerDesc& Broker) {
+  if (!m_bPositionRequested) SubscribePositions();
+  bool isChanged = false;
+  if (!Broker.bOnlyPermiss &&
+      std::tie(Broker.strNome, Broker.strNomeCompleto) != std::tie(m_strNome, m_strNomeCompleto)) {
+    isChanged = m_strNome.empty();
+    m_strNome = Broker.strNome;
+    m_strNomeCompleto = Broker.strNomeCompleto;
+    LogRoteamento(RecordText("TCorretora.UpdateBrokerDefinition : Corretora=", m_strNome,
+                             " Completo=", m_strNomeCompleto, " Empty=", isChanged));
+  }
+  if (std::exchange(m_bIsPending, false)) {
+    m_bCanSave = isChanged = true;
+    LogRoteamento(RecordText("TCorretora.UpdateBrokerDefinition IsPending : Corretora=", m_strNome,
+                             " BrokerID=", m_nCorretoraID));
+  }
+
+  // Permissions can come by themselves. Such a description says nothing else of the broker.
+  TDefinition definition = m_Definition;
+  if (Broker.bOnlyPermiss) {
+    LogRoteamento(
+        RecordText("TCorretora.UpdateBrokerDefinition : CorretoraID=", m_nCorretoraID, " OnlyPermiss=True"));
+  } else {
+    definition = {.nAgentID = Broker.nAgenteID,
+                  .nKrellAgentID = Broker.nKrellAgentID,
+                  .batAccessType = Broker.batAccessType,
+                  .bHasOCOSupport = Broker.bHasOCOSupport,
+                  .bAssumeControl = Broker.bAssumeControl,
+                  .bHasSwing = Broker.bHasSwing,
+                  .bScheduleEnabled = Broker.bScheduleEnabled,
+                  .bRiskThermometerEnabled = Broker.bRiskThermometerEnabled,
+                  .bServerDelvane = Broker.bServerDelvane,
+                  .mtMarginAllowed = m_Definition.mtMarginAllowed,
+                  .pmPositionAllowed = m_Definition.pmPositionAllowed,
+                  .bAuthenticatePasswd = Broker.bAuthenticatePasswd,
+                  .bHasRealTimeMargin = Broker.bRealTimeMargin};
+  }
+  if (Broker.mtMarginAllowed != TMarginType{255}) definition.mtMarginAllowed = Broker.mtMarginAllowed;
+  if (Broker.pmPositionAllowed != TPositionMode{255}) definition.pmPositionAllowed = Broker.pmPositionAllowed;
+
+  const bool isDescribedAnew = !Broker.bOnlyPermiss && (definition != m_Definition || m_bHasRealTimeBalance);
+  if (isDescribedAnew || !std::ranges::equal(m_lstPermission, Broker.lstPermission, SamePermission)) {
+    m_Definition = definition;
+    if (!Broker.bOnlyPermiss) m_bHasRealTimeBalance = false;
+    m_lstPermission = Broker.lstPermission;
+    isChanged = true;
+    LogRoteamento(RecordText(
+        "TCorretora.UpdateBrokerDefinition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+        " AccessType=", m_Definition.batAccessType, " HasOCOSupport=", m_Definition.bHasOCOSupport,
+        " HasSwing=", m_Definition.bHasSwing, " AssumeControl=", m_Definition.bAssumeControl, "\r\n",
+        PermissionsToString(), " OnlyPermiss=", Broker.bOnlyPermiss,
+        " HasThermometer=", m_Definition.bRiskThermometerEnabled, " ServerDelvane=", Broker.bServerDelvane,
+        " MarginType=", MarginTypeToString(Broker.mtMarginAllowed),
+        " PositionMode=", PositionModeToString(Broker.pmPositionAllowed),
+        " AuthPasswd=", m_Definition.bAuthenticatePasswd, " IsTest=", IsTest(),
+        " BalanceRT=", m_bHasRealTimeBalance, " MarginRT=", m_Definition.bHasRealTimeMargin));
+    SendStatistic(TStatisticType::stServerDelvane, BoolToText(m_Definition.bServerDelvane),
+                  IdToStr(m_nCorretoraID));
+  }
+  if (m_Definition.nKrellAgentID > 0) {
+    RegisterBrokerAgent(m_Definition.nKrellAgentID, m_nCorretoraID);
+    LogRoteamento(RecordText("TCorretora.UpdateBrokerDefinition  AddInstanceKrellToKrellAgentList ",
+                             m_nCorretoraID, " > ", m_Definition.nKrellAgentID));
+  }
+  return isChanged;
+}
+
+bool TCorretora::UpdateBackOfficeDefinition(const BackOfficeDesc& BackOffice) {
+  const TBackOffice described{.bHasBackOffice = BackOffice.bHasBackOffice,
+                              .bHasNotas = BackOffice.bHasNotas,
+                              .bHasExtratoCC = BackOffice.bHasExtratoCC,
+                              .bHasBalance = BackOffice.bHasBalance,
+                              .bHasProventos = BackOffice.bHasProventos,
+                              .bHasRelCorretagem = BackOffice.bHasRelCorretagem,
+                              .bTestBroker = BackOffice.bTestBroker,
+                              .strLogoURL = BackOffice.strLogoURL,
+                              .bHasRendaFixa = BackOffice.bHasRendaFixa};
+  if (described == m_BackOffice) return false;
+  m_BackOffice = described;
+  SubscribeBackOffice();
+  LogRoteamento(RecordText("TCorretora.UpdateBackOfficeDefinition : Corretora=", m_nCorretoraID,
+                           " HasBackOffice=", m_BackOffice.bHasBackOffice, m_BackOffice.ServicesText(),
+                           m_BackOffice.BrokerText()));
+  return true;
+}
+
+bool TCorretora::UpdateTesouroDefinition() {
+  m_bHasTesouro = true;
+  return true;
+}
+
+// The first list after a connection is whole; later ones tell what has changed.
+bool TCorretora::UpdateRiskGroupsList(const std::vector<KrellRiskGroupRec>& lstGroups) {
+  bool isChanged = false;
+  const auto findIn = [](auto& groups, int32_t id) {
+    return std::ranges::find_if(groups, [&](const RiskGroupDesc& group) { return group.nGroupID == id; });
+  };
+  if (std::exchange(m_bCanEraseRisk, false)) {
+    isChanged = std::erase_if(m_lstRiskGroups, [&](const RiskGroupDesc& group) {
+                  return findIn(lstGroups, group.nGroupID) == lstGroups.end();
+                }) > 0;
+  }
+  for (const KrellRiskGroupRec& group : lstGroups) {
+    const auto known = findIn(m_lstRiskGroups, group.nGroupID);
+    if (known == m_lstRiskGroups.end()) {
+      if (!group.bValid) continue;
+      m_lstRiskGroups.push_back(group);
+    } else if (group.bValid) {
+      *known = group;
+    } else {
+      m_lstRiskGroups.erase(known);
+    }
+    isChanged = true;
+  }
+  if (isChanged) LogRoteamento(RecordText("TCorretora.UpdateRiskGroupsList : BrokerID=", m_nCorretoraID));
+  return isChanged;
+}
+
+// ---- States
+
+bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t nProtocolVersion) {
+  bool isChanged = false;
+  TServiceState& link = m_arServices[0];
+  if (NewState != link.State) {
+    link = {NewState, link.State};
+    isChanged = true;
+    m_bCanEraseRisk = true;
+    m_bHasTesouro = false;
+    for (const auto& account : m_dctAccounts.Values()) account->ExpectNewLists();
+    if (IsDown(NewState)) {
+      m_bCanEraseAcc = false;
+      m_bCanUpdateLastConsistent = false;
+      ClearAccountRequests();
+    } else if (IsDown(link.LastState)) {
+      RequestBrokerData();
+    }
+  }
+  if (nProtocolVersion != 0 && nProtocolVersion != m_nProtocolVersion) {
+    m_nProtocolVersion = nProtocolVersion;
+    for (const auto& account : m_dctAccounts.Values()) account->UpdateProtocolVersion(nProtocolVersion);
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerConnectionState NewState) {
+  using enum TBrokerConnectionService;
+  constexpr std::string_view operations[] = {{},
+                                             "ChangeOstrelState",
+                                             "ChangeVellundState",
+                                             "ChangeTesouroState",
+                                             "ChangeWalletState",
+                                             "ChangeBackofficeState"};
+  const auto index = static_cast<size_t>(csService);
+  if (index == 0 || index >= m_arServices.size() || m_arServices[index].State == NewState) return false;
+
+  TServiceState& service = m_arServices[index];
+  const std::string backOffice =
+      csService == csBackOffice ? RecordText(" HasBackoffice=", m_BackOffice.bHasBackOffice) : "";
+  LogRoteamento(RecordText("TCorretora.", operations[index], " : BrokerID=", m_nCorretoraID,
+                           " OldState=", BrokerConnectionStateToString(service.State), backOffice,
+                           " NewState=", BrokerConnectionStateToString(NewState)));
+  service = {NewState, service.State};
+  // Strategies can be asked for from the last state on only.
+  if (csService == csOstrel && NewState == TBrokerConnectionState::hcsBrokerConnected) RequestOstrelData();
+  if (csService == csBackOffice && HasComeUp(NewState, service.LastState)) SubscribeBackOffice();
+  return true;
+}
+
+// ---- Accounts
+
+void TCorretora::BeginAccountList() {
+  m_bCanEraseAcc = true;
+  for (const auto& account : m_dctAccounts.Values()) account->SetIsValid(false);
+}
+
+bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef) {
+  const int64_t start = HighResNowNs();
+  bool isChanged = false;
+  size_t added = 0;
+  for (const AccountDesc& definition : lstAccountDef) {
+    if (!definition.bValid) {
+      LogRoteamento(RecordText("TCorretora.UpdateAccountList : Account=", definition.strContaID,
+                               " CorretoraID=", m_nCorretoraID, " m_bCanEraseAcc", m_bCanEraseAcc,
+                               " bValid=", definition.bValid));
+      continue;
+    }
+    CallReported(this, "TCorretora.UpdateAccountList : ", [&] {
+      TRoteamentoAccount* account = GetAccountByID(definition.strContaID);
+      if (account) {
+        isChanged = account->UpdateDefinition(definition) || isChanged;
+      } else {
+        account = &AddAccount(definition);
+        LoadAccount(*account);
+        if (IWalletManager* const wallets = g_WalletManager) wallets->ProcessPendingFullHistory();
+        isChanged = true;
+        ++added;
+      }
+      account->SetIsValid(true);
+    });
+  }
+  if (added > 0) {
+    LogRoteamento(RecordText("TCorretora.UpdateAccountList : CorretoraID=", m_nCorretoraID,
+                             " Completo=", m_strNomeCompleto, " ContasAdicionadas=", added));
+  }
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed > 30'000'000) {
+    LogPerformance(RecordText("TCorretora.UpdateAccountList : CorretoraID=", m_nCorretoraID,
+                              " lstAccountDef=", lstAccountDef.size()),
+                   elapsed, PerformanceLogType::pltRoteamento);
+  }
+  return isChanged;
+}
+
+bool TCorretora::EndAccountList() {
+  std::vector<std::string> removed;
+  for (const auto& account : m_dctAccounts.Values()) {
+    if (account->IsPending()) continue;
+    if (account->IsValid()) {
+      StartAccountData(*account);
+    } else if (m_bCanEraseAcc) {
+      removed.push_back(account->AccountID());
+    }
+  }
+  m_bCanEraseAcc = false;
+  for (const std::string& id : removed) RemoveAccountByID(id);
+  return !removed.empty();
+}
+
+bool TCorretora::UpdateAccountDefinition(const AccountDesc& AccountDef) {
+  const std::string text = RecordText(" Account=", AccountDef.strContaID, "CorretoraID=", m_nCorretoraID,
+                                      "bValid=", AccountDef.bValid);
+  TRoteamentoAccount* account = GetAccountByID(AccountDef.strContaID);
+  if (!AccountDef.bValid) {
+    if (!account) return false;
+    RemoveAccountByID(AccountDef.strContaID);
+    LogRoteamento("TCorretora.UpdateAccountDefinition: Deleted" + text);
+    return true;
+  }
+  bool isChanged = true;
+  if (account) {
+    isChanged = account->UpdateDefinition(AccountDef);
+    if (isChanged) LogRoteamento("TCorretora.UpdateAccountDefinition: Updated" + text);
+  } else {
+    account = &AddAccount(AccountDef);
+    LogRoteamento("TCorretora.UpdateAccountDefinition: Added" + text);
+  }
+  account->SetIsValid(true);
+  StartAccountData(*account);
+  return isChanged;
+}
+
+// An account asks for its data once; after that the connection state decides when it does so again.
+void TCorretora::StartAccountData(TRoteamentoAccount& Account) {
+  if (Account.CanRequestData()) return;
+  Account.SetCanRequestData(true);
+  CallReported(this, "TCorretora.StartAccountData : ", [&] {
+    RequestAccountData(Account);
+    RequestAccountOstrelData(Account);
+  });
+}
+
+}  // namespace kestro

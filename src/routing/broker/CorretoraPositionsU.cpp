@@ -1,0 +1,190 @@
+#include <cmath>
+#include <utility>
+
+#include "core/Format.h"
+#include "logging/LogU.h"
+#include "records/KestroAPIPersistent.h"
+#include "records/RecordText.h"
+#include "records/WalletCodes.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraParts.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/client/RoutingRequests.h"
+#include "routing/manager/ISpecialOrderManager.h"
+#include "routing/rules/OrderRules.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingSettings.h"
+#include "routing/rules/RoutingTexts.h"
+#include "routing/rules/TradedAssets.h"
+
+namespace kestro {
+namespace {
+
+TPositionType Resolved(TPositionType type) {
+  return type == TPositionType::ptUndefined ? g_RoutingSettings.PositionType : type;
+}
+
+TKrellClosingType ClosingOf(int64_t quantity, TPositionType type) {
+  using enum TKrellClosingType;
+  const bool isIntraday = Resolved(type) == TPositionType::ptIntraday;
+  if (quantity >= 1) return isIntraday ? PartialClosing : SwingPartialClosing;
+  if (quantity == -1) return isIntraday ? IntradayClosing : FullClosing;
+  return NotClosing;
+}
+
+bool CanBeCancelled(const TRoteamentoOrder& order) {
+  using enum TKrellOrderStatus;
+  const TKrellOrderStatus status = order.Status();
+  return status == New || status == PartiallyFilled || status == PendingNew || status == ScheduledOrder;
+}
+
+}  // namespace
+
+TRoteamentoOrder* TCorretora::ZeroPosition(const TAccountDescription& AccDesc, const TSecretText& strPassword,
+                                           const TAssetIdentifier& AssetID, int32_t nHedgeID,
+                                           TOrderSourceType ostOrderSource, std::string& strMessage,
+                                           TKrellTradeStrategy Strategy, TOrderValidity btfValidity,
+                                           int64_t nParcQtd, double dPrice, TDateTime dtValidityDate,
+                                           TPositionType ptPositionType) {
+  TRoteamentoAccount* const account = FindTradingAccount(AccDesc, strMessage);
+  if (!account) return nullptr;
+  const std::optional<double> price = PriceOnTick(dPrice, FindTradedAsset(AssetID));
+  if (!price || (*price != -1 && !(*price > 0))) {
+    strMessage = TTranslator::Translate("RoteamentoBasicAccountU", "ErrorOrderPriceInvalid");
+    return nullptr;
+  }
+
+  TRoteamentoOrder* const known = account->AddZeroPositionMessage(
+      GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), AccDesc, AssetID, nHedgeID, strMessage,
+      Strategy, ostOrderSource, nParcQtd, btfValidity, dtValidityDate, ptPositionType, *price);
+  if (!known) return nullptr;
+  known->SetClosing(ClosingOf(nParcQtd, ptPositionType));
+
+  KrellNewOrderRec order = OrderRecord(*known, strPassword);
+  order.strSubAccountID = AccDesc.strSubAccountID;
+  order.AssetID = AssetID;
+  order.ostOrigin = ostOrderSource;
+  order.octZero = *price == -1 ? known->Closing() : TKrellClosingType::NotClosing;
+  order.nHedgeID = nHedgeID;
+  order.nCallID = -1;
+  CheckAndChangePriceOrder(order);
+  LogRoteamento(RecordText("TCorretora.ZeroPosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+                           " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID,
+                           OrderText(order, RecordText(" Hedge=", nHedgeID)), StopText(order),
+                           " Estrategia=", GetPositionKindText(order.TradeStrategy),
+                           " octZero=", KrellClosingTypeToDisplayString(order.octZero)));
+  SendOrderRecord(std::move(order), *known, std::nullopt);
+  return known;
+}
+
+TRoteamentoOrder* TCorretora::ReversePosition(const TAccountDescription& AccDesc,
+                                              const TSecretText& strPassword, const TAssetIdentifier& AssetID,
+                                              TOrderSourceType ostOrderSource, std::string& strMessage,
+                                              TKrellTradeStrategy Strategy, std::string_view strStrategyName,
+                                              std::optional<StrategyDefinitionRec> OCODefinition,
+                                              int64_t nQtd, TPositionType ptPositionType) {
+  TRoteamentoAccount* const account = FindTradingAccount(AccDesc, strMessage);
+  if (!account) return nullptr;
+  TRoteamentoOrder* const known = account->AddReversePositionMessage(
+      GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), AccDesc, AssetID, strMessage,
+      ostOrderSource, Strategy, nQtd, ptPositionType);
+  if (!known) return nullptr;
+
+  ISpecialOrderManager* const strategies = g_SpecialOrderManager;
+  if (!OCODefinition && !strStrategyName.empty() && strategies) {
+    if (const auto* const definition = strategies->GetStrategyDefinition(strStrategyName))
+      OCODefinition = *definition;
+  }
+  KrellNewOrderRec order = OrderRecord(*known, strPassword);
+  order.strSubAccountID = AccDesc.strSubAccountID;
+  order.AssetID = AssetID;
+  order.ostOrigin = ostOrderSource;
+  order.nCallID = -1;
+  const bool isIntraday = Resolved(ptPositionType) == TPositionType::ptIntraday;
+  order.octZero = known->WalletID() != 0 ? TKrellClosingType::NotClosing
+                  : isIntraday           ? TKrellClosingType::IntradayInverting
+                                         : TKrellClosingType::SwingInverting;
+  CheckAndChangePriceOrder(order);
+  LogRoteamento(RecordText(
+      "TCorretora.ReversePosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+      " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID, OrderText(order, " Hedge=0"),
+      StopText(order), " ClearDayTrade=", order.TradeStrategy == TKrellTradeStrategy::DayTrade,
+      " StrategyName=", strStrategyName, " octZero=", KrellClosingTypeToDisplayString(order.octZero),
+      OCODefinition ? " OCODefinition=[" + OCODefinition->ToString() + "]" : std::string()));
+  SendOrderRecord(std::move(order), *known, std::move(OCODefinition));
+  return known;
+}
+
+// ---- Cancelling many orders
+
+// Those that can't be cancelled now are as soon as their next report allows it.
+template <class Match>
+bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrdersRec& corParam,
+                                  std::string_view strName, std::string& strMessage, Match&& match) {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  const bool isReplay = exchanges && exchanges->IsReplay(corParam.AssetID.nBolsa);
+  const TAccountDescription& who = corParam.AccDesc;
+  std::vector<TRoteamentoOrder*> orders, pending;
+  for (TRoteamentoOrder& order : (isReplay ? Account.OrdersReplay() : Account.OrdersToday()).OpenOrders()) {
+    const bool isOfAccount = (who.strSubAccountID.empty() || who.strSubAccountID == order.SubConta()) &&
+                             (who.nWalletID == 0 || who.nWalletID == order.WalletID());
+    if (isOfAccount && match(order)) (CanBeCancelled(order) ? orders : pending).push_back(&order);
+  }
+
+  size_t sent = 0;
+  for (TRoteamentoOrder* const order : orders) {
+    const TMessageID id = GetNewMessageID(who.strAccountID);
+    if (!Account.AddOrderCancel(order->ClOrdID(), id, strMessage, corParam.ostOrderSource)) {
+      std::string link;
+      GetRejectionHelpLink(strMessage, link);
+      if (!strMessage.empty()) TKestroAPIPersistent::SetLastRoutingError(strMessage);
+      continue;
+    }
+    ++sent;
+    LogRoteamento(RecordText("TCorretora.", strName, " : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+                             " Conta=", who.strAccountID, " ClOrdID=", order->ClOrdID(), " MessageID=", id,
+                             " KestroID=", order->KestroID(),
+                             " Origem=", OrderSourceTypeToString(corParam.ostOrderSource)));
+    WithDataFeed([&](IDataFeedManager& feed) {
+      RoteamentoSendOrderCancel(feed, {.nMessageID = id,
+                                       .nBrokerID = m_nCorretoraID,
+                                       .strAccountID = who.strAccountID,
+                                       .strClOrdID = order->ClOrdID(),
+                                       .strSenha = corParam.strPassword,
+                                       .ostOrigin = corParam.ostOrderSource});
+    });
+  }
+  Account.AddPendingCancelOrders(pending, corParam.ostOrderSource, corParam.strPassword, who.strSubAccountID);
+  if (orders.empty() && pending.empty())
+    strMessage = BrokerText(IsRerizeBroker(m_nCorretoraID) ? "TarnvelNoOpenOrder" : "ErrorNoOpenOrder");
+  return sent > 0 || !pending.empty();
+}
+
+bool TCorretora::CancelOrders(const CancelOrdersRec& corParam, std::string& strMessage) {
+  TRoteamentoAccount* const account =
+      FindTradingAccount({.strAccountID = corParam.AccDesc.strAccountID}, strMessage);
+  return account &&
+         CancelOpenOrders(*account, corParam, "CancelOrders", strMessage, [&](const TRoteamentoOrder& order) {
+           return (!corParam.bOCOOnly || order.IsOCO()) && order.HedgeID() == corParam.nHedgeID &&
+                  (corParam.bosSide == TKrellOrderSide::Unknown || corParam.bosSide == order.Side()) &&
+                  IsSameRoutingAsset(order.AssetID(), corParam.AssetID);
+         });
+}
+
+bool TCorretora::CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
+                                 TOrderSourceType ostOrderSource, std::string& strMessage) {
+  TRoteamentoAccount* const account = FindTradingAccount({.strAccountID = AccDesc.strAccountID}, strMessage);
+  const CancelOrdersRec all{.AccDesc = AccDesc, .strPassword = strPassword, .ostOrderSource = ostOrderSource};
+  return account &&
+         CancelOpenOrders(*account, all, "CancelAllOrders", strMessage, [](const TRoteamentoOrder& order) {
+           TWalletType type{};
+           return order.WalletID() == 0 || !IsRestrictedWalletAccount(order.AccDesc(), type);
+         });
+}
+
+void TCorretora::ClearZeroOrders(bool bPasswordError) {
+  for (const auto& account : m_dctAccounts.Values()) account->ClearZeroOrders(bPasswordError);
+}
+
+}  // namespace kestro
