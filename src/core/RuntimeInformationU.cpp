@@ -71,9 +71,7 @@ bool IsComputerInListedDomain() {
 std::string GetProgramVersion() { return KESTRO_VERSION; }
 
 int64_t NextSequenceNumber() {
-  // 24 for each millisecond of the day: the largest that fits into 32 bits.
-  static std::atomic<int64_t> last =
-      24 * MillisecondsOfDay(UTCTimeToDateTime(CaptureTimeMarker().m_utUTCTime));
+  static constinit std::atomic<int64_t> last = 0;
   return ++last;
 }
 

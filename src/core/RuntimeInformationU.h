@@ -48,7 +48,7 @@ TRunModeSettings GetRunModeSettings();
 void SetRunModeSettings(const TRunModeSettings& settings);
 
 std::string GetProgramVersion();  // "1.0.0.1"
-int64_t NextSequenceNumber();     // rises for the whole process, from the time of day on; 32 bits
+int64_t NextSequenceNumber();     // 1, 2, 3 ... for the whole process
 // Whether the machine belongs to the corporate network that the setting "ListedDomain" names.
 bool IsComputerInListedDomain();
 

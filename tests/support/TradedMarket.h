@@ -45,7 +45,7 @@ class TTradedMarket {
     quote.dtDate = 45'000;
     quote.curClose = price;
     quote.AssetState = TTickerState::tsOpened;
-    Asset(id).GetQuote().AddQuote(quote);
+    Asset(id).GetQuote().Add(quote);
     Asset(id).RefreshCotations();
   }
 

@@ -236,7 +236,10 @@ TLocalOrderID TCorretora::GetNewKestroID(const TRoteamentoAccount& Account) {
 }
 
 TMessageID TCorretora::GetNewMessageID(std::string_view strAccountID, int64_t nWalletID) {
-  const TMessageID id{NextSequenceNumber()};
+  // They begin with the time of the day, 24 for each millisecond, which just fits into 32 bits: the server
+  // remembers the orders of today by those that an earlier process gave them.
+  static const int64_t start = 24 * MillisecondsOfDay(UTCTimeToDateTime(CaptureTimeMarker().m_utUTCTime));
+  const TMessageID id{start + NextSequenceNumber()};
   if (!strAccountID.empty()) m_dctMessageIDs[id] = strAccountID;
   if (nWalletID != 0) m_dctMessageIDsWallets[id] = nWalletID;
   return id;

@@ -248,6 +248,8 @@ class TCorretora final : public IAccountBroker {
   void RequestAccountOstrelData(TRoteamentoAccount& Account);
   void ClearAccountRequests();  // the routing link is lost
   void SubscribePositions();
+  bool PositionRequested() const { return m_bPositionRequested; }
+  void SetPositionRequested(bool value) { m_bPositionRequested = value; }
   void SubscribeBackOffice();
   void OrderHistoryReceived();
   void UpdateLastConsistent();  // at every sign of the server's clock
