@@ -32,7 +32,7 @@ class TLoader final : public test::TIdleDataLoader {
     quote.dtDate = GetSynchronizedNow();
     quote.qidLastSession = TQuoteIdentifier::FromDate(CurrentDate());
     quote.curClose = price;
-    GetAsset(kStock, {}, {})->GetQuote().AddQuote(quote);
+    GetAsset(kStock, {}, {})->GetQuote().Add(quote);
   }
 
  private:
