@@ -25,6 +25,14 @@ class TRoteamentoAccountAsset final : public TRoteamentoBasicAsset {
                                                       TCurrencyConvertResult& ccrRes) const override;
   std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType,
                                                        int64_t nCustomQtd = -1) const override;
+  std::optional<TPositionValue> GetStartValuePosition(TPositionType ptPositionType,
+                                                      int64_t nCustomQtd = -1) const;
+  // What a part of the position has earned, or all of it at other prices; -1 means its own. Gross.
+  std::optional<TPositionResult> CalculateCustomOpenResult(TPositionType ptPositionType, int64_t nCustomQtd,
+                                                           double dCustomClose = -1,
+                                                           double dCustomAvgPrice = -1) const;
+  std::optional<TPositionResult> CalculateCustomDailyResult(TPositionType ptPositionType,
+                                                            int64_t nCustomQtd) const;
   void UpdateFinancialResult() override;
   // As the server works it out; -1 when it does not.
   Currency TodayServerBrokerage() const { return m_curTodayServerBrokerage; }

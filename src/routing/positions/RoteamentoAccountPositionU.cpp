@@ -111,10 +111,6 @@ void TRoteamentoAccountPosition::ClearHistoryTrades(std::string_view a_strFromCl
   ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearHistoryTrades(); });
 }
 
-void TRoteamentoAccountPosition::RecalcAllStatistics() {
-  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.RecalcStatistics(); });
-}
-
 size_t TRoteamentoAccountPosition::TradesCount() const {
   size_t count = 0;
   ForEachAsset([&](const TRoteamentoBasicAsset& asset) { count += asset.TradesHistory().size(); });

@@ -45,7 +45,6 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   void ClearReplay();                   // the orders of replays
   void AddTradesHistory(const std::vector<PositionTradeRec>& lstTrades, std::string_view a_strFromClass);
   void ClearHistoryTrades(std::string_view a_strFromClass);
-  void RecalcAllStatistics();
   size_t TradesCount() const;  // of earlier days
   // Works out anew which orders opened the positions, where the rules of brokerage have changed.
   void RecalcOpenBrokerage(const TBrokerageTypesSet& brkTypes);

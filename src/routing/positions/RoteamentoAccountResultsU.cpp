@@ -184,4 +184,47 @@ std::optional<TPositionValue> TRoteamentoAccountAsset::GetActualValuePosition(TP
   return value;
 }
 
+std::optional<TPositionValue> TRoteamentoAccountAsset::GetStartValuePosition(TPositionType ptPositionType,
+                                                                             int64_t nCustomQtd) const {
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+  const int64_t open = GetQtdOpenPosition(ptPositionType);
+  if (!ref || open == 0) return std::nullopt;
+  const double price = PriceOf(*ref, AveragePrice(ptPositionType)).dPrice;
+  TPositionValue value;
+  value.dResult = static_cast<double>(nCustomQtd < 0 ? open : nCustomQtd) * ref->ContractMultiplier() *
+                  ref->QtdRotIncrement() * price;
+  value.dResultRS = GetRateToVisual(ViewCurrency(), value.dResult);
+  return value;
+}
+
+std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateCustomOpenResult(
+    TPositionType ptPositionType, int64_t nCustomQtd, double dCustomClose, double dCustomAvgPrice) const {
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+  const int64_t open = GetQtdOpenPosition(ptPositionType);
+  if (!ref || open == 0) return std::nullopt;
+  double close = dCustomClose == -1 ? MarketPrice(*ref, open > 0) : dCustomClose;
+  const double average = dCustomAvgPrice == -1 ? AveragePrice(ptPositionType) : dCustomAvgPrice;
+  if (close == 0) return std::nullopt;
+  if (IsOver(*ref)) close = 0;
+  TPositionResult result =
+      OpenPositionResult(ResultTerms(*ref, {}), nCustomQtd, PriceOf(*ref, average), PriceOf(*ref, close));
+  Convert(*ref, {}, {}, result);
+  return result;
+}
+
+std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateCustomDailyResult(
+    TPositionType ptPositionType, int64_t nCustomQtd) const {
+  TCurrencyConvertResult ccrRes{};
+  std::optional<TPositionResult> result = CalculateDailyResult(ptPositionType, {}, ccrRes);
+  if (!result) return std::nullopt;
+  // By what is still open, or by all that was traded when nothing is
+  const TSideTotals day = DayTotals(ptPositionType);
+  const int64_t open = std::abs(day.nBuyQtd - std::abs(day.nSellQtd));
+  const double share =
+      static_cast<double>(std::abs(nCustomQtd)) / static_cast<double>(open != 0 ? open : day.nBuyQtd);
+  result->dResult *= share;
+  result->dResultRS *= share;
+  return result;
+}
+
 }  // namespace kestro

@@ -294,8 +294,11 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
   const bool isSame = intraday == m_Intraday && total == m_Total &&
                       m_psPriceStatus == Position.tpPriceStatus && m_sqsQtdStatus == Position.sqsQtdStatus &&
                       m_dtLastTrade == Position.dtLastTrade;
+  const bool isCarriedSame = total.nBuyQtd - intraday.nBuyQtd == m_Total.nBuyQtd - m_Intraday.nBuyQtd &&
+                             total.nSellQtd - intraday.nSellQtd == m_Total.nSellQtd - m_Intraday.nSellQtd;
   m_Intraday = intraday;
   m_Total = total;
+  if (!isCarriedSame) RecalcStatistics();  // they begin with what was carried over
   m_psPriceStatus = Position.tpPriceStatus;
   m_sqsQtdStatus = Position.sqsQtdStatus;
   m_dtLastTrade = Position.dtLastTrade;

@@ -1,6 +1,7 @@
 #include "routing/positions/RoteamentoBasicPositionU.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -251,10 +252,15 @@ void TRoteamentoBasicPosition::Recount(bool bOperations,
     asset.BeginRecount(bOperations);
   });
   if (meant.empty()) return;
+  std::unordered_map<TAssetIdentifier, TRoteamentoBasicAsset*> assets;  // null for those that are not meant
   const auto count = [&](const TRoteamentoOrder& order) {
     if (order.TradedQtd() == 0) return;
-    TRoteamentoBasicAsset* const asset = GetBasicAsset(order.AssetID(), 0);
-    if (meant.contains(asset)) asset->Recount(order, bOperations);
+    const auto [found, isNew] = assets.try_emplace(order.AssetID());
+    if (isNew) {
+      TRoteamentoBasicAsset* const asset = GetBasicAsset(order.AssetID(), 0);
+      if (meant.contains(asset)) found->second = asset;
+    }
+    if (found->second) found->second->Recount(order, bOperations);
   };
   ForEachOrder(false, count);
   ForEachOrder(true, count);

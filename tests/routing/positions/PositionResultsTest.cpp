@@ -58,6 +58,19 @@ TEST_F(AccountResults, AddUpOverAssets) {
   EXPECT_DOUBLE_EQ(Stock().GetActualValuePosition(TPositionType::ptUndefined)->dResultRS, 1100);
 }
 
+TEST_F(AccountResults, OfAPartOfThePosition) {
+  Assets.SetPrice(kStock, 11);
+  Account.Position->UpdateOpenPosition(Open(100, 10));
+  Account.Position->UpdateDailyPosition(Daily(100, 10, 0, 0));
+  constexpr TPositionType kView = TPositionType::ptUndefined;
+  EXPECT_DOUBLE_EQ(Stock().GetStartValuePosition(kView)->dResultRS, 1000);
+  EXPECT_DOUBLE_EQ(Stock().CalculateCustomOpenResult(kView, 40)->dResultRS, 40);
+  EXPECT_DOUBLE_EQ(Stock().CalculateCustomOpenResult(kView, 40, 12, 9)->dResultRS, 120);
+  EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 50);
+  Account.Position->UpdateDailyPosition(Daily(100, 10, 100, 10.5));  // nothing is open
+  EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 25);
+}
+
 TEST_F(AccountResults, AreTakenFromTheServerForSubAccounts) {
   TTestAccount subAccount(Broker, "123", "sub");
   AccountOpenPositionRec open = Open(100, 10);

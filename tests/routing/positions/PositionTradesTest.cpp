@@ -151,6 +151,17 @@ TEST_F(PositionTrades, MoveToHistoryOnANewDay) {
   EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
 }
 
+TEST_F(PositionTrades, BeginWithWhatWasCarriedOver) {
+  Account.Report(Order("a", kSell, {Trade(5, 11)}));
+  EXPECT_EQ(Stock().Statistics().nNumberTrades, 0);
+  AccountTotalPositionRec day = Daily(0, 0, 5, 11);
+  day.nConsolBuyQtd = 5;  // the server tells it later
+  day.dConsolBuyAvgPrice = 10;
+  Account.Position->UpdateDailyPosition(day);
+  EXPECT_EQ(Stock().Statistics().nNumberTrades, 1);
+  EXPECT_EQ(Stock().Statistics().nConsecutiveGain, 1);
+}
+
 TEST_F(PositionTrades, AreLeftOutOfReplays) {
   KrellOrderRec report = Order("a", kBuy, {Trade(5, 10), Trade(5, 11)});
   report.AssetID.nBolsa = 'r';
