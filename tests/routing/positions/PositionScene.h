@@ -55,7 +55,7 @@ class TTestAssets final : public ITradedAssets {
     quote.dtDate = GetSynchronizedNow();
     quote.curClose = price;
     quote.AssetState = TTickerState::tsOpened;
-    asset->GetQuote().AddQuote(quote);
+    asset->GetQuote().Add(quote);
     m_Assets[id.ToString()] = std::make_unique<TTradedAsset>(*asset);
     const auto subscriber = Subscribers.find(id.ToString());
     if (subscriber != Subscribers.end()) subscriber->second->AssetCotationChange(*m_Assets[id.ToString()]);
