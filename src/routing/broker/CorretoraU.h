@@ -174,8 +174,10 @@ class TCorretora final : public IAccountBroker {
     TRoteamentoOrder* Order = nullptr;
   };
   TMessageOwner NewMessageResult(const KrellMessageResultRec& MsgResult);
-  // Whether it is the answer to a change of a simulated account; true once.
+  // Whether it answers a request that was to change or to reset a simulated account; true once.
   bool CanShowMessageResultSimulador(const KrellMessageResultRec& MsgResult);
+  void SetLastSimBalanceVariation(TMessageID value) { m_nLastSimBalanceVariation = value; }
+  void SetLastSimResetAccount(TMessageID value) { m_nLastSimResetAccount = value; }
 
   // ---- What it accepts on an exchange (CorretoraRulesU.cpp)
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "assets/ITickerInfoManager.h"
 #include "core/Format.h"
@@ -53,9 +54,8 @@ bool IsOnTick(double price, double tick, double toSend) {
   return tick >= 1 ? CompareFloat(price, toSend) == 0 : SameFloat(price, toSend, tick);
 }
 
-template <class Check>
-bool Refuse(std::string& strMessage, const Check& text) {
-  strMessage = text;
+bool Refuse(std::string& strMessage, std::string text) {
+  strMessage = std::move(text);
   return false;
 }
 bool RefuseBy(std::string& strMessage, std::string_view strKey) {
@@ -74,7 +74,14 @@ std::optional<double> PriceToSendOrder(double dPrice, double dMinPriceIncrement,
   // 201.999999999 ticks are 202: neither the price nor the tick is exact.
   const double tolerance = std::max(0.5e-8, std::fabs(quotient) * 4e-16);
   const double ticks = std::fabs(quotient - nearest) <= tolerance ? nearest : std::trunc(quotient);
-  return RoundToDecimals(ticks * dMinPriceIncrement, nFloatDigits);
+  const double price = RoundToDecimals(ticks * dMinPriceIncrement, nFloatDigits);
+  if (nearest != ticks) {
+    LogRoteamento(RecordText("RoteamentoUtilsU.PriceToSendOrder : Price=", Number(dPrice, 8),
+                             " AuxPrice=", Number(price, 8), " dDiv=", Number(quotient, 8),
+                             " Trunc=", Trunc(quotient), " Round=", Round(quotient),
+                             " FromStr=", Trunc(ticks), " FloatDigits=", nFloatDigits));
+  }
+  return price;
 }
 
 std::optional<double> PriceOnTick(double dPrice, const TTradedAsset* Asset) {

@@ -105,6 +105,20 @@ TEST(Corretora, StatesOfItsServices) {
   });
 }
 
+TEST(Corretora, AnswersAboutSimulatedAccountsAreShownOnce) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.Broker->SetLastSimResetAccount(TMessageID{7});
+    KrellMessageResultRec result{.nMessageID = TMessageID{7}, .ResultCode = TOrderEventStatus::SentToKrell};
+    EXPECT_FALSE(world.Broker->CanShowMessageResultSimulador(result));
+    result.ResultCode = TOrderEventStatus::Accepted;
+    EXPECT_TRUE(world.Broker->CanShowMessageResultSimulador(result));
+    EXPECT_FALSE(world.Broker->CanShowMessageResultSimulador(result));
+    result.nMessageID = TMessageID::None;
+    EXPECT_FALSE(world.Broker->CanShowMessageResultSimulador(result));
+  });
+}
+
 TEST(Corretora, RiskGroups) {
   RunOnThread([] {
     TBrokerWorld world;
