@@ -15,6 +15,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "routing/services/BackOfficeProtocolDecoderU.h"
 #include "routing/services/TesouroProtocolDecoderU.h"
+#include "wallets/WalletProtocolDecoderU.h"
 
 namespace kestro {
 namespace {
@@ -24,6 +25,7 @@ void StartRoutingServices() {
   g_AddKrellDecoders = [](TKrellClientProcessor& processor) {
     TBackOfficeProtocolDecoder::AddTo(processor);
     TTesouroProtocolDecoder::AddTo(processor);
+    TWalletProtocolDecoder::AddTo(processor);
   };
 }
 

@@ -25,6 +25,8 @@
 
 namespace kestro {
 
+struct TOperationPart;
+
 // Turns what the routing server says about brokers, accounts, orders and positions into records for the
 // routing manager. Lists that come in several pieces wait here until they are whole; those that a lost
 // connection left in pieces are forgotten.
@@ -179,9 +181,7 @@ class TKrellProtocolDecoder final {
   void EndReport(TBroker& broker, const std::string& strAccount, const std::string& strSubAccount,
                  TMessageID nMessageID, bool isReplay);
   void ActiveStrategies(TBroker& broker, TKrellFields& fields, bool isCurrentForm);
-  std::optional<OperationPerformance> DecodeOperation(TKrellFields& fields,
-                                                      std::optional<OperationPerformance> current,
-                                                      bool hasSubAccount, bool& isLastPart) const;
+  void LogOperationPart(const TOperationPart& part) const;
 
   // To the manager, when there is one.
   template <class Record>

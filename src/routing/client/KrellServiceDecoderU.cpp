@@ -7,25 +7,53 @@
 #include "routing/client/KrellFrameU.h"
 
 namespace kestro {
+namespace {
+
+bool LacksVersion(const KrellServiceStateRec& state) {
+  return state.State == TBrokerConnectionState::hcsBrokerConnected && state.nProtocolVersion == 0;
+}
+
+}  // namespace
+
+void TKrellServiceDecoder::ReportNoVersion(const KrellServiceStateRec& State) const {
+  TExceptionObject::SilentException(
+      this, "Serviço conectado com protocolo versão 0, BrokerID=" + IdToStr(State.nBrokerID));
+}
 
 void TKrellServiceDecoder::ProcessServiceState(std::string_view frame) {
   TKrellFields fields(frame.substr(4, frame.size() - 5));
   const auto service = fields.Take<uint8_t>();
   KrellServiceStateRec state{.nBrokerID = TBrokerID{static_cast<int32_t>(fields.Take<int64_t>())}};
   if (!fields.Read(state.State, state.nProtocolVersion)) return ReportBadFrame(frame, fields);
-  if (state.State == TBrokerConnectionState::hcsBrokerConnected && state.nProtocolVersion == 0 &&
-      m_lstReconnected.emplace(service, state.nBrokerID).second) {
-    TExceptionObject::SilentException(
-        this, "Serviço conectado com protocolo versão 0, BrokerID=" + IdToStr(state.nBrokerID));
+  if (LacksVersion(state) && m_lstReconnected.emplace(service, state.nBrokerID).second) {
+    ReportNoVersion(state);
     return m_Session.Reconnect();
   }
   ServiceStateChange(service, state);
 }
 
-void TKrellServiceDecoder::ReportBadFrame(std::string_view frame, const TKrellFields& fields) const {
+void TKrellServiceDecoder::ReportState(uint32_t nMessage, const KrellServiceStateRec& State) {
+  IRoteamentoManager* const routing = g_Roteamento;
+  if (!routing) return;
+  SafePostMessage(routing->GetHandle(), nMessage, IdValue(State.nBrokerID),
+                  static_cast<int64_t>(State.State));
+}
+
+void TKrellServiceDecoder::ReportVersionedState(uint32_t nMessage, KrellServiceStateRec State) const {
+  if (LacksVersion(State)) {
+    ReportNoVersion(State);
+    State.State = TBrokerConnectionState::hcsDisconnected;
+  }
+  ReportState(nMessage, State);
+}
+
+void TKrellServiceDecoder::ReportBadFrame(std::string_view frame, const TKrellFields& fields,
+                                          size_t nSubTypeAt) const {
   if (!fields.Failed()) return;
-  LogError("TKrellServiceDecoder.ReportBadFrame : Type=" + std::to_string(static_cast<uint8_t>(frame[1])) +
-           " SubType=" + std::to_string(frame.size() > 6 ? static_cast<uint8_t>(frame[6]) : 0) +
+  const auto byteAt = [&](size_t index) {
+    return std::to_string(index < frame.size() ? static_cast<uint8_t>(frame[index]) : 0);
+  };
+  LogError("TKrellServiceDecoder.ReportBadFrame : Type=" + byteAt(1) + " SubType=" + byteAt(nSubTypeAt) +
            " Size=" + std::to_string(frame.size()));
 }
 

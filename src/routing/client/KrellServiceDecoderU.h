@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <set>
@@ -28,8 +29,14 @@ class TKrellServiceDecoder : public IKrellSubDecoder {
 
   virtual void ServiceStateChange(uint8_t nService, const KrellServiceStateRec& State) = 0;
 
-  // Writes the kind and length of the frame to the log when it did not hold all that was read.
-  void ReportBadFrame(std::string_view frame, const TKrellFields& fields) const;
+  // Posts broker and state to the manager.
+  static void ReportState(uint32_t nMessage, const KrellServiceStateRec& State);
+  // The same for services that cannot be talked to without a version: such a one counts as disconnected.
+  void ReportVersionedState(uint32_t nMessage, KrellServiceStateRec State) const;
+
+  // Writes the kind and length of the frame to the log when it did not hold all that was read. The byte that
+  // tells messages of one frame type apart stands at `nSubTypeAt`.
+  void ReportBadFrame(std::string_view frame, const TKrellFields& fields, size_t nSubTypeAt = 6) const;
 
   // To the manager, when there is one.
   template <class Record>
@@ -52,6 +59,8 @@ class TKrellServiceDecoder : public IKrellSubDecoder {
   IKrellSession& m_Session;
 
  private:
+  void ReportNoVersion(const KrellServiceStateRec& State) const;
+
   // Brokers whose service was connected without a version, for which a new connection was asked. Once is
   // enough: one that never has a version would take the orders of all brokers down again and again.
   std::set<std::pair<uint8_t, TBrokerID>> m_lstReconnected;

@@ -31,7 +31,7 @@ void TBackOfficeProtocolDecoder::AddTo(TKrellClientProcessor& processor) {
 }
 
 void TBackOfficeProtocolDecoder::ServiceStateChange(uint8_t, const KrellServiceStateRec& State) {
-  Report<WM_BACKOFFICE_CONNECTION_STATE>(State.nBrokerID, State);
+  ReportState(WM_BACKOFFICE_CONNECTION_STATE, State);
 }
 
 void TBackOfficeProtocolDecoder::ProcessMessage(std::string_view frame) {

@@ -26,6 +26,8 @@ inline LoginRec SomeRoutingLogin() {
   return login;
 }
 
+using TMessageValues = std::vector<std::pair<int64_t, int64_t>>;
+
 // Keeps what the connection hands over.
 class TRecordingRoteamento : public TIdleRoteamento {
  public:
@@ -51,6 +53,14 @@ class TRecordingRoteamento : public TIdleRoteamento {
     }
     std::erase_if(m_Messages, [](const platform::Message& message) { return message.id == nMessage; });
     return records;
+  }
+  // wParam and lParam of those that bring no record.
+  TMessageValues Values(uint32_t id) const {
+    TMessageValues values;
+    for (const platform::Message& message : m_Messages) {
+      if (message.id == id) values.emplace_back(message.wParam, message.lParam);
+    }
+    return values;
   }
   size_t Count(uint32_t message) const {
     return static_cast<size_t>(std::ranges::count(m_Messages, message, &platform::Message::id));

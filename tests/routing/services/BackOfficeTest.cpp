@@ -222,7 +222,7 @@ TEST(BackOffice, AsksOnceForANewConnectionWhenAServiceHasNoVersion) {
     scene.treasury.ProcessServiceState(state(4, 2));
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_TESOURO_CONNECTION_STATE) == 1; }));
     EXPECT_EQ(scene.session.reconnections, 1);
-    EXPECT_EQ(scene.manager.Reports<WM_BACKOFFICE_CONNECTION_STATE>().size(), 1u);
+    EXPECT_EQ(scene.manager.Values(WM_BACKOFFICE_CONNECTION_STATE), (test::TMessageValues{{1000, 5}}));
   });
 }
 
