@@ -5,6 +5,7 @@
 #include "calc/IDataManager.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
+#include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
 #include "routing/client/KrellClientU.h"
@@ -206,9 +207,9 @@ void TKrellClientProcessor::SendAckRequest() {
 
 void TKrellClientProcessor::SendCloseReason(TCloseReasonType crCloseReason, std::string_view strText) {
   constexpr size_t kMostText = 3'993;
-  std::string text = BytesFromText(DateTimeToStr(m_dtLastAckReceived) + " " + std::string(strText));
-  text.resize(std::min(text.size(), kMostText));
-  const bool sent = Send(TKrellFrame(2, crCloseReason, krell::LowBytesText{TextFromBytes(text)}));
+  const std::string text =
+      TextLeft(DateTimeToStr(m_dtLastAckReceived) + " " + std::string(strText), kMostText);
+  const bool sent = Send(TKrellFrame(2, crCloseReason, krell::LowBytesText{text}));
   Log("TKrellClientProcessor.SendCloseReason : Disconnected - " +
       std::string(sent ? "Message sent to server" : "Unable to send message to server") +
       " | Reason: " + CloseReasonToStr(crCloseReason) + " Text=" + std::string(strText));

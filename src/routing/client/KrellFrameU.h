@@ -72,8 +72,9 @@ struct Unused {
 class TKrellFrame final {
  public:
   template <class... Fields>
-  explicit TKrellFrame(uint8_t nType, const Fields&... fields)
-      : m_Bytes{kFrameStart, static_cast<char>(nType)} {
+  explicit TKrellFrame(uint8_t nType, const Fields&... fields) {
+    m_Bytes[0] = kFrameStart;
+    m_Bytes[1] = static_cast<char>(nType);
     (Put(fields), ...);
     Finish();
   }

@@ -17,12 +17,6 @@ namespace {
 constexpr int64_t kMillisecond = 1'000'000;
 constexpr uint32_t kMostTries = 3;
 
-template <class Entries, class Predicate>
-void EraseFirst(Entries& entries, Predicate&& isIt) {
-  const auto found = std::ranges::find_if(entries, isIt);
-  if (found != entries.end()) entries.erase(found);
-}
-
 }  // namespace
 
 // Order histories
@@ -68,13 +62,13 @@ void TKrellOrderHistories::RequestNextOrderHistory() {
   while (m_lstDownloading.size() < kMostDownloads && !m_lstPending.empty()) {
     TRequestEntry entry = std::move(m_lstPending.front());
     m_lstPending.pop_front();
-    SendEntry(std::move(entry), "Pending");
+    SendEntry(std::move(entry), false);
   }
   for (auto retry = FindRetry(); m_lstDownloading.size() < kMostDownloads && retry != m_lstTimedOut.end();
        retry = FindRetry()) {
     TRequestEntry entry = std::move(*retry);
     m_lstTimedOut.erase(retry);
-    SendEntry(std::move(entry), "TimedOut");
+    SendEntry(std::move(entry), true);
   }
   if (!m_lstPending.empty() || FindRetry() != m_lstTimedOut.end()) {
     LogStructured(
@@ -89,22 +83,22 @@ void TKrellOrderHistories::RequestNextOrderHistory() {
   UpdateTimer();
 }
 
-void TKrellOrderHistories::SendEntry(TRequestEntry entry, std::string_view source) {
+void TKrellOrderHistories::SendEntry(TRequestEntry entry, bool isRetry) {
   const KrellOrderHistoryRec& request = entry.Request;
   entry.nTimeSent = HighResNowNs();
   ++entry.nTryCount;
-  if (source == "TimedOut" && entry.nTryCount == kMostTries) {
+  if (isRetry && entry.nTryCount == kMostTries) {
     ComponentSendStatistic(TStatisticType::stOrderHistoryTimoutRetryLimit, IdToStr(request.nBrokerID));
   }
   const bool sent = m_Session.Send(BuildOrderHistoryPacket(request));
   const bool allSent = m_Session.HasSentAll();
   LogStructured(TFmtBlock("TKrellClientProcessor.RequestNextOrderHistory: AllSent=%d ", allSent) +
                 request.ToFmtBlock());
-  LogRoteamento(RecordText("TKrellClientProcessor.RequestNextOrderHistory: ", source,
-                           " | Broker=", request.nBrokerID, " Conta=", request.strAccountID,
-                           " MessageID=", request.nMessageID, " Start=", DateTimeToStr(request.dtStart),
-                           " End=", DateTimeToStr(request.dtEnd), " Replay=", request.bReplay, " History=",
-                           request.bHistory, " AllSent=", allSent, " TryCount=", entry.nTryCount));
+  LogRoteamento(RecordText(
+      "TKrellClientProcessor.RequestNextOrderHistory: ", isRetry ? "TimedOut" : "Pending",
+      " | Broker=", request.nBrokerID, " Conta=", request.strAccountID, " MessageID=", request.nMessageID,
+      " Start=", DateTimeToStr(request.dtStart), " End=", DateTimeToStr(request.dtEnd), " Replay=",
+      request.bReplay, " History=", request.bHistory, " AllSent=", allSent, " TryCount=", entry.nTryCount));
   // One that could not leave waits like one that got no answer.
   (sent ? m_lstDownloading : m_lstTimedOut).push_back(std::move(entry));
 }

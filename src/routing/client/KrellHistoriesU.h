@@ -62,7 +62,7 @@ class TKrellOrderHistories final {
 
   bool CanRetry(const TRequestEntry& entry) const;
   TEntries::iterator FindRetry();
-  void SendEntry(TRequestEntry entry, std::string_view source);
+  void SendEntry(TRequestEntry entry, bool isRetry);
   void OnOrderHistoryTimeout();
   void UpdateTimer();
 
