@@ -84,6 +84,7 @@ class Loop {
   size_t limit = kDefaultQueueLimit;
   uint64_t posted = 0;
   bool waiting = false;
+  bool wakes = false;  // whoever holds the lock is to wake the thread
   std::map<TimerId, Timer> timers;
   std::set<std::pair<TimePoint, TimerId>> timersByTime;
   std::multimap<TimePoint, Message> delayed;
@@ -101,9 +102,8 @@ class Loop {
   uint64_t taken = 0;
   int64_t messageTick = 0;
 
-  void Wake() {  // with the lock held
-    if (std::exchange(waiting, false)) asio::post(*io, [] {});
-  }
+  // With the lock held, and done after its release: the thread would wake up only to wait for the lock.
+  void Wake() { wakes = std::exchange(waiting, false) || wakes; }
 
   void Append(Message&& message) {  // with the lock held
     incoming.push_back(std::move(message));
@@ -115,7 +115,17 @@ class Loop {
 
  private:
   void RunDueTimers();
+  bool TakeIncoming();  // with the lock held, when the batch is used up
 };
+
+bool Loop::TakeIncoming() {
+  if (incoming.empty()) return false;
+  batch.clear();
+  next = 0;
+  std::swap(batch, incoming);
+  unread.store(batch.size(), std::memory_order_relaxed);
+  return true;
+}
 
 void Loop::RunDueTimers() {
   const TimePoint now = SteadyClock::now();
@@ -166,13 +176,7 @@ bool Loop::Next(Message& message, bool wait, std::optional<TimePoint> deadline) 
     {
       std::lock_guard lock(mutex);
       if (wait && taken >= quitAt) return false;
-      if (!incoming.empty()) {
-        batch.clear();
-        next = 0;
-        std::swap(batch, incoming);
-        unread.store(batch.size(), std::memory_order_relaxed);
-        continue;
-      }
+      if (TakeIncoming()) continue;
       if (!wait || (deadline && SteadyClock::now() >= *deadline)) return false;
       if (!timersByTime.empty())
         until = std::min(until.value_or(TimePoint::max()), timersByTime.begin()->first);
@@ -182,6 +186,7 @@ bool Loop::Next(Message& message, bool wait, std::optional<TimePoint> deadline) 
     CallGuarded("socket event", [&] { until ? io->run_one_until(*until) : io->run_one(); });
     std::lock_guard lock(mutex);
     waiting = false;
+    if (next == batch.size()) TakeIncoming();  // at once: it is what the thread was woken for
   }
 }
 
@@ -243,9 +248,14 @@ bool WithLoop(ThreadId id, Function&& function) {
   Loop* loop =
       id && !ThreadsAreLost() ? g_Loops.loops[id % kMaxThreads].load(std::memory_order_acquire) : nullptr;
   if (!loop) return false;
-  std::lock_guard lock(loop->mutex);
-  if (loop->id != id) return false;
-  function(*loop);
+  std::shared_ptr<asio::io_context> sleeper;
+  {
+    std::lock_guard lock(loop->mutex);
+    if (loop->id != id) return false;
+    function(*loop);
+    if (std::exchange(loop->wakes, false)) sleeper = loop->io;
+  }
+  if (sleeper) asio::post(*sleeper, [] {});
   return true;
 }
 
