@@ -19,6 +19,7 @@
 #include "platform/Machine.h"
 #include "reference/ExchangeManagerU.h"
 #include "startup/InitializationManagerU.h"
+#include "startup/RoteamentoStartU.h"
 
 namespace kestro {
 namespace {
@@ -171,6 +172,7 @@ void TConnectorThread::LoginResult(const LoginRec& login, const LoginInfoType& r
     TInitializationManager* const managers = g_InitializationManager;
     if (!managers->HasInitialized()) managers->InitializeAfterLogin();
   });
+  if (GetRunModeSettings().bRoutingAvailable()) CheckRoteamentoStatus();
   step([] { g_ConnectorCallback.load()->InitializeAfterLogin(); });
   step([&] { dataFeed->DoFullLogin(login); });
   if (!started) return;

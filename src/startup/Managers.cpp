@@ -29,6 +29,7 @@
 #include "reference/TimeZoneManagerU.h"
 #include "routing/rules/TradedAssets.h"
 #include "startup/InstallationU.h"
+#include "startup/RoteamentoStartU.h"
 
 namespace kestro {
 namespace {
@@ -120,7 +121,7 @@ constinit TManager g_Managers[] = {
     {Initialized, 33, "SendMonitorInformation", SendMonitorInformation},
     {Initialized, 33, "WriteUninstallKey", WriteUninstallKey},
 
-    {Elsewhere, 0, "Roteamento", nullptr, 60, nullptr, nullptr},
+    {Elsewhere, 0, "Roteamento", nullptr, 60, nullptr, DestroyRoteamento},
     {Elsewhere, 0, "RotConfigManager", nullptr, 70, nullptr, nullptr},
     {Elsewhere, 0, "ConnectorCallback", nullptr, 150, nullptr, DestroyConnectorCallbackManager},
     {Elsewhere, 0, "StatisticWriter", nullptr, 220, nullptr, FinalizeStatisticWriter},

@@ -48,10 +48,16 @@ bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
   return true;
 }
 
-// The results of one request replace one another.
+// On its way a request gets several results, each of which replaces the one before. Its last one stays.
+bool IsOnItsWay(TOrderEventStatus result) {
+  using enum TOrderEventStatus;
+  return result == Starting || result == SentToKrellProxy || result == SentToKrell ||
+         result == SentToBroker || result == SentToMarket;
+}
+
 bool Merge(KrellMessageResultRec& waiting, KrellMessageResultRec& next) {
-  if (next.nMessageID == TMessageID::None || next.nMessageID != waiting.nMessageID ||
-      next.nBrokerID != waiting.nBrokerID) {
+  if (!IsOnItsWay(waiting.ResultCode) || next.nMessageID == TMessageID::None ||
+      next.nMessageID != waiting.nMessageID || next.nBrokerID != waiting.nBrokerID) {
     return false;
   }
   if (next.strClOrdID.empty()) next.strClOrdID = waiting.strClOrdID;
@@ -84,6 +90,44 @@ TOrderSignalJob TOrderSignalJobs::Take() {
 
 void TOrderSignalJobs::TakeAll(std::vector<TOrderSignalJob>& jobs) {
   while (!Empty()) jobs.push_back(Take());
+}
+
+namespace {
+
+std::string Text(const KrellMessageResultRec& result) {
+  return RecordText(" ClOrdID=", result.strClOrdID, " MessageID=", result.nMessageID,
+                    " Status=", OrderEventStatusToString(result.ResultCode), " Message=", result.strMessage);
+}
+std::string Text(const KrellOrderRec& order) {
+  return RecordText(" Conta=", order.strAccountID, " SubConta=", order.strSubAccountID,
+                    " ClOrdID=", order.strClOrdID, " TaskID=", order.nTaskID, " WalletID=", order.nWalletID,
+                    " MessageID=", order.nMessageID, " KestroID=", order.nKestroID,
+                    " Status=", KrellOrderStatusToString(order.Status),
+                    " Origem=", OrderSourceTypeToString(order.ostOrigin));
+}
+std::string Text(const KrellNewOrderRec& order) {
+  return RecordText(" Conta=", order.strAccountID, " SubConta=", order.strSubAccountID,
+                    " ClOrdID=", order.strClOrdID, " WalletID=", order.nWalletID,
+                    " MessageID=", order.nMessageID, " KestroID=", order.nKestroID,
+                    " Status=", KrellOrderStatusToString(TKrellOrderStatus::ClientCreated));
+}
+std::string Text(const KrellOrderHistoryListRec& history) {
+  return RecordText(" Conta=", history.strAccountID, " WalletID=", history.nWalletID,
+                    " Type=", ReportEndTypeToString(history.ResultType));
+}
+std::string Text(const KrellOrderHistoryChecksumRec& checksum) {
+  return RecordText(" Conta=", checksum.strAccount, " Checksum=", checksum.nChecksum);
+}
+
+}  // namespace
+
+std::string PendingOrderSignalToString(const TOrderSignal& signal) {
+  return std::visit(
+      [&](const auto& record) {
+        return RecordText(PendingOrderSignalKindToString(signal.index()), " : BrokerID=", record.nBrokerID) +
+               Text(record);
+      },
+      signal);
 }
 
 std::string_view PendingOrderSignalKindToString(size_t kind) {

@@ -2,19 +2,24 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
 #include <tuple>
 #include <unordered_map>
-#include <unordered_set>
+#include <utility>
 #include <vector>
 
+#include "core/KestroTimerU.h"
 #include "core/ListMapU.h"
 #include "records/AccountRecords.h"
+#include "records/BrokerRecords.h"
+#include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "routing/manager/IRoutingEvents.h"
@@ -27,6 +32,12 @@ class TCorretora;
 class TOrderBasketManager;
 class TRoteamentoAccount;
 class TRoteamentoBasicAsset;
+struct KrellAuthResultRec;
+struct KrellDisableLanguageRobotsMessageRec;
+struct KrellServiceStateRec;
+struct TFullPositionJob;
+struct TKestroRiskInner;
+struct TKestroRiskInnerSummary;
 struct TManagerMessage;
 struct TRoutingQueues;
 
@@ -190,14 +201,157 @@ class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvent
   void SafeAddTesouroUserTitles(TesouroAccountListRec ReceivingAccountTitles) override;
 
  private:
+  // An account, or a sub-account, by the ids that name it in reports.
+  using TAccountIds = std::tuple<TBrokerID, std::string, std::string>;
+  struct TAccountList {
+    std::vector<AccountDesc> lstAccounts;  // not applied yet
+    bool bBegun = false, bChanged = false;
+  };
+  using TAnswerOperation = TMessageID (TCorretora::*)(std::string_view, std::string_view, bool, std::string&);
+
+  // The only way into the model on the connector thread: takes the lock, and afterwards tells the others.
+  template <class Call>
+  void InModel(Call&& call);
+  void ProcessMessage(platform::Message& message);
+  static const TManagerMessage* FindMessage(uint32_t nMessage);
+  template <auto Queue>
+  void Forget();  // what waits there: nobody in this library wants it
+
+  // ---- Reports of orders (RoteamentoReportsU.cpp)
+  void ProcessOrderFull();
+  void ProcessSignal(const KrellMessageResultRec& result);
+  void ProcessSignal(const KrellOrderRec& report);
+  void ProcessSignal(const KrellNewOrderRec& order);
+  void ProcessSignal(const KrellOrderHistoryListRec& history);
+  void ProcessSignal(const KrellOrderHistoryChecksumRec& checksum);
+  void TellHostHistory(const KrellOrderHistoryListRec& history, const TRoteamentoAccount* account);
+  void ProcessTradeHistory(TBrokerID nBrokerID, KrellTradeHistoryListRec history);
+  void ProcessTradeChecksum(TBrokerID nBrokerID, const KrellTradeHistoryChecksumRec& checksum);
+  void ProcessEventHistoryReturn(TBrokerID nBrokerID, const KrellOrderEventHistoryReturnRec& events);
+  // Null when the account is not known, which the statistics and the log are told.
+  TRoteamentoAccount* FindReported(TCorretora& broker, const std::string& strAccountID,
+                                   std::string_view strWhat);
+
+  // ---- States and passwords (RoteamentoStatesU.cpp)
+  void ProcessServiceState(TBrokerConnectionService service, TBrokerID nBrokerID,
+                           TBrokerConnectionState State);
+  void ProcessBrokerState(TBrokerID nBrokerID, const KrellServiceStateRec& state);
+  void ProcessBrokerStrategyState(TBrokerID nBrokerID, const KrellServiceStateRec& state);
+  void ProcessBrokerCopyState(int64_t nInstanceID, TBrokerConnectionState State);
+  void ProcessBrokerQuellarState(TBrokerConnectionState State);
+  void ProcessAuthResult(TBrokerID nBrokerID, const KrellAuthResultRec& result);
+  void AuthLogin(TCorretora& broker, TRoutingLoginResult Result);
+  void ProcessPasswordResult(TCorretora& broker, TRoutingLoginResult Result);
+  void ProcessChangePasswordResult(TBrokerID nBrokerID, const ChangePasswordResultDesc& result);
+  void IgnoreResult(TBrokerID nBrokerID, const KrellMessageResultRec& result);
+
+  // ---- Brokers and accounts (RoteamentoAccountsU.cpp)
+  void ProcessBrokerDescription(TBrokerID nBrokerID, const BrokerDesc& description);
+  void UpdateBrokersList(TBrokerID nBrokerID, const std::vector<TBrokerID>& lstBrokers);
+  void RemoveBroker(TBrokerID nBrokerID);
+  void ProcessAccountList(TBrokerID nBrokerID, std::vector<AccountDesc> lstAccounts);
+  void ProcessAccounts();
+  void EndAccountList(TCorretora& broker, bool isChanged);
+  void ProcessAccountDescription();
+  void ProcessGHPList(TBrokerID nBrokerID, const std::vector<OperatorRec>& lstOperators);
+  void ProcessGHPUpdate(TBrokerID nBrokerID, const OperatorRec& Operator);
+  void ProcessKestroRiskInnerInfo(TBrokerID nBrokerID, const TKestroRiskInner& info);
+  void ProcessKestroRiskInnerSummary(TBrokerID nBrokerID,
+                                     const std::vector<TKestroRiskInnerSummary>& lstSummary);
+  void ProcessTextMessage(TBrokerID nBrokerID, const KrellTextMessageRec& text);
+  void IgnoreRobots(TBrokerID nBrokerID, const KrellDisableLanguageRobotsMessageRec& message);
+  void ProcessRealTimeBalance();
+  void ProcessRealTimeMargin();
+  void ProcessExposure(const TKrellExposureUpdate& update, bool bBalance);
+  void ApplyExposure(TCorretora& broker, TRoteamentoAccount& account, const TKrellExposureUpdate& update,
+                     bool bBalance);
+  TCorretora* FindDescribed(TBrokerID nBrokerID, std::string_view strHandler);
+
+  // ---- Positions (RoteamentoPositionsU.cpp)
+  bool ArePositionsBlocked();
+  template <class Queue, class Update>
+  void ProcessPositions(Queue& queue, std::string_view strName, Update&& update);
+  void ProcessAccountOpenPosition();
+  void ProcessAccountDailyPosition();
+  void ProcessAccountPositionFull();
+  void AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, uint64_t nArrival,
+                                      KrellOrderHistoryListRec History);
+  void HandleUpdateProcessFullPosition();
+  void ApplyFullPosition(const TFullPositionJob& job);
+  void RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account);
+  void ProcessAccountPositionList();
+  void ProcessUpdateFinancialResult();
+
+  // ---- Clock, day change and settings (RoteamentoClockU.cpp)
+  void ProcessAlive(TBrokerID nBrokerID, const TServerTimeMarker& marker);
+  void ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock, int32_t nTimeZoneDiff);
+  void DateChanged(bool bUTC);
+  void LoadFromReg();
+  void RefreshSimulationMode();
+
+  // ---- Files (RoteamentoFilesU.cpp)
+  void LoadCorretorasFromFile();
+  void SaveCorretorasToFile() const;
+  void ProcessInvalidBrokersFiles() const;
+
+  // ---- Orders (RoteamentoOrderEntryU.cpp, RoteamentoPositionOrdersU.cpp)
+  void ProcessOrderConfirmation(platform::Message& message);
+  void ProcessRLPConfirmation(platform::Message& message);
+  void ProcessLoadedForm() { ReplayPendingConfirmation(); }
+  void ReplayPendingConfirmation();
+  void KeepPassword(const TSecretText& strPassword);
+  bool HoldConfirmation(platform::Message& message);
+  bool Answer(std::string_view strName, TAnswerOperation operation, TBrokerID nCorretora,
+              std::string_view strAccountID, std::string_view strResultID, bool bConfirm);
+  static void ReportRefusal(const std::string& strText) {
+    if (!strText.empty()) SetConnectorRoutingError(strText);
+  }
+  // What can keep an operation from being tried, with the user's text for it; the broker when nothing does.
+  TCorretora* FindTradingBroker(const TAccountDescription& AccDesc, const TSecretText& strPassword,
+                                std::string_view strNoBroker, std::string& strMessage);
+  // Null when nothing is held.
+  TRoteamentoBasicAsset* FindPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
+                                      int32_t nHedgeID);
+  bool IsInSession(const TAssetIdentifier& AssetID, bool bReplay) const;
+
   platform::Window m_Window;
+  const std::unique_ptr<TRoutingQueues> m_Queues;
   TRoutingNotices m_Notices;
-  TRoutingSubscribers m_Subscribers;
+  TRoutingSubscribers m_Subscribers{m_Notices};
+  TListSubscriber<IRotAuthNotifiable> m_lstAuthSubscribers;
+
   TBrokers m_dctCorretora;
-  bool m_bShowBackoffice = false, m_bHeavyLoading = false;
+  std::unordered_map<TBrokerID, int64_t> m_dctAccountCountByBrokerID;
+  bool m_bShowBackoffice = false;
+  bool m_bHasFutures = false, m_bHasOptions = false;
+  bool m_bInOrderSignals = false;  // reports of orders are being applied
+
+  // Account lists
+  std::map<TBrokerID, TAccountList> m_dctAccountHistory;
+  int64_t m_nAccountListProcessed = 0, m_nAccountListTotal = 0;
+  bool m_bShowAccountsProgress = false, m_bHeavyLoading = false;
+
+  // What came before its account
+  std::vector<KrellAccountPositionReturnRec> m_lstPendingPositionList;
+  std::map<TAccountIds, std::pair<uint64_t, KrellOrderHistoryListRec>> m_dctPendingPositionHistory;
+  std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
+
+  // Lists of all positions
+  std::map<std::pair<TAccountIds, bool>, uint64_t> m_dctLastPositionFull;  // when they came; true: of replays
+  std::set<std::pair<TBrokerID, std::string>> m_dctToRecalcAndNotify;      // accounts that are being updated
+
   TSecretText m_strSenha;
-  bool m_bSavePassword = true;
-  bool m_bSimulationMode = false;
+  bool m_bSavePassword = true, m_bPendingValidPass = false;
+  bool m_bShowLoginMessage = false;  // a wrong password is told once after each request
+  TKestroTimer m_tmrTimeoutValidatePassword;
+  std::deque<platform::Message>
+      m_lstMsgFromKrellPending;  // confirmations asked for before the start was done
+
+  TServerTimeMarker m_stmLastServerTime;
+  int32_t m_nTimeZoneServer = -180;  // minutes
+  bool m_bDateChanged = false, m_bUTCDateChanged = false;
+  bool m_bWantsSimulation = false, m_bSimulationMode = false;
+
   // Made by the file that knows the class.
   std::shared_ptr<TOrderBasketManager> m_OrderBasket;
 };

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <utility>
+
+#include "logging/LogU.h"
+#include "routing/client/KrellReports.h"
+#include "routing/manager/RoteamentoManagerU.h"
+
+namespace kestro {
+
+// A message of the routing manager's window and what handles it, on the connector thread under the routing
+// lock.
+struct TManagerMessage {
+  uint32_t nMessage;
+  void (*Handle)(TRoteamentoManager& manager, platform::Message& message);
+};
+
+// For a message that brings a record: `Process(manager, broker, record)`, a function or an operation of the
+// manager. Without its record nothing happens.
+template <uint32_t nMessage, auto Process>
+constexpr TManagerMessage ReportTo() {
+  return {nMessage, [](TRoteamentoManager& manager, platform::Message& message) {
+            auto record = message.Take<TKrellReport<nMessage>>();
+            if (!record)
+              return LogError("TRoteamentoManager.ProcessMessage : No record : Message=" +
+                              GetWindowMessageName(nMessage));
+            std::invoke(Process, manager, TBrokerID{static_cast<int32_t>(message.wParam)},
+                        std::move(*record));
+          }};
+}
+
+// For one that only says that something waits: an operation without arguments.
+template <uint32_t nMessage, auto Process>
+constexpr TManagerMessage WakeUp() {
+  return {nMessage, [](TRoteamentoManager& manager, platform::Message&) { std::invoke(Process, manager); }};
+}
+
+}  // namespace kestro

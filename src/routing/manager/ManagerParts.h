@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "core/TranslatorU.h"
+#include "routing/manager/RoteamentoManagerU.h"
+#include "routing/orders/RoutingLock.h"
+
+// What the source files of the routing manager share.
+namespace kestro {
+
+enum class TWalletType : uint8_t;
+
+template <class Call>
+void TRoteamentoManager::InModel(Call&& call) {
+  {
+    const TRoutingGuard guard(g_RoutingLock);
+    std::forward<Call>(call)();
+  }
+  m_Notices.Deliver();
+}
+
+// The user's text of that key.
+inline std::string ManagerText(std::string_view key) {
+  return TTranslator::Translate("RoteamentoManagerU", key);
+}
+
+// Why an account that follows another one sends no orders.
+std::string FollowerWalletText(TWalletType type);
+
+// By how many days the routing server's clock was behind universal time, for the next run.
+double GetDeltaTimeWithServer();
+void SetDeltaTimeWithServer(double a_dDeltaInDays);
+
+}  // namespace kestro

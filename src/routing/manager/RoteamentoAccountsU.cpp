@@ -1,0 +1,303 @@
+// Brokers and accounts, as the server lists and describes them.
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "api/IHostRouting.h"
+#include "core/RegistryUtilsU.h"
+#include "logging/LogU.h"
+#include "platform/Files.h"
+#include "records/RecordText.h"
+#include "records/RiskRecords.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/manager/RoutingQueues.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kAccountsPerMessage = 1'000;
+constexpr size_t kAccountsPerStep = 100;   // hosts may send between two steps
+constexpr size_t kAccountsWithDelay = 10;  // fewer are applied at once
+constexpr size_t kExposuresPerMessage = 50;
+
+// Both the broker's own file and all of its accounts begin with its id.
+void DeleteBrokerFiles(TBrokerID id) {
+  const std::string folder = GetModuleFolder() + "roteamento/";
+  for (const std::string& pattern : {"Broker_" + IdToStr(id) + ".*", IdToStr(id) + "_*"}) {
+    for (const std::string& name : platform::FindFiles(folder, pattern)) platform::DeleteFile(folder + name);
+  }
+}
+
+std::string ExposureText(const TKrellExposureUpdate& update, bool bBalance) {
+  return bBalance ? RecordText(" Currency=", update.pcCurrency, " Balance=", update.curBalanceValue)
+                  : RecordText(" MarginValue=", update.dMarginValue, " MarginLevel=", update.dMarginLevel,
+                               " UsedMarging=", update.dUsedMargin, " MarginExcess=", update.dMarginExcess);
+}
+
+}  // namespace
+
+// ---- Brokers
+
+void TRoteamentoManager::ProcessBrokerDescription(TBrokerID nBrokerID, const BrokerDesc& description) {
+  TCorretora& broker = *GetCorretoraByID(nBrokerID, true);
+  LogRoteamento(RecordText("TRoteamentoManager.ProcessBrokerDescription : Corretora=", broker.Nome(),
+                           " CorretoraID=", nBrokerID));
+  if (!broker.UpdateBrokerDefinition(description)) return;
+  RefreshSimulationMode();
+  m_Subscribers.NotifyBrokerChanged(broker);
+}
+
+// The brokers of the user, after a login: what is not among them goes, with its files.
+void TRoteamentoManager::UpdateBrokersList(TBrokerID, const std::vector<TBrokerID>& lstBrokers) {
+  std::vector<TBrokerID> gone;
+  for (const auto& broker : m_dctCorretora.Values()) {
+    const bool isListed = std::ranges::count(lstBrokers, broker->CorretoraID()) > 0;
+    if (!isListed && !broker->IsMocked() && !broker->IsPending()) gone.push_back(broker->CorretoraID());
+  }
+  for (const TBrokerID id : gone) RemoveBroker(id);
+  std::string text = "TRoteamentoManager.UpdateBrokersList : ";
+  for (const TBrokerID id : lstBrokers) text += " BrokerID=" + IdToStr(id);
+  LogRotOptional(text);
+  RefreshSimulationMode();
+}
+
+void TRoteamentoManager::RemoveBroker(TBrokerID nBrokerID) {
+  const auto* const found = m_dctCorretora.Find(nBrokerID);
+  if (!found) return;
+  if (IWalletManager* const wallets = g_WalletManager) wallets->OnDestroyBroker(nBrokerID);
+  m_Subscribers.NotifyBrokerDeleted(**found);
+  m_dctAccountHistory.erase(nBrokerID);
+  m_dctCorretora.Remove(nBrokerID);
+  m_Notices.Tell([nBrokerID] { DeleteBrokerFiles(nBrokerID); });
+}
+
+void TRoteamentoManager::ProcessGHPList(TBrokerID nBrokerID, const std::vector<OperatorRec>& lstOperators) {
+  TCorretora* const broker = FindDescribed(nBrokerID, "ProcessGHP");
+  if (!broker) return;
+  broker->UpdateOperatorFull(lstOperators);
+  m_Subscribers.NotifyGHPInfoChange(*broker);
+}
+
+void TRoteamentoManager::ProcessGHPUpdate(TBrokerID nBrokerID, const OperatorRec& Operator) {
+  TCorretora* const broker = FindDescribed(nBrokerID, "ProcessGHP");
+  if (!broker) return;
+  broker->UpdateOperator(Operator);
+  m_Subscribers.NotifyGHPInfoChange(*broker);
+}
+
+TCorretora* TRoteamentoManager::FindDescribed(TBrokerID nBrokerID, std::string_view strHandler) {
+  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+  if (!broker)
+    LogRoteamento(RecordText("TRoteamentoManager.", strHandler, ": NotFind : BrokerID=", nBrokerID));
+  return broker;
+}
+
+void TRoteamentoManager::ProcessKestroRiskInnerInfo(TBrokerID nBrokerID, const TKestroRiskInner& info) {
+  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+  if (!broker) return;
+  broker->UpdateKestroRiskInnerInfo(info);
+  LogRoteamento("TRoteamentoManager.ProcessKestroRiskInnerInfo : " + info.ToString());
+  m_Subscribers.NotifyKestroRiskInnerInfoChange(*broker);
+}
+
+void TRoteamentoManager::ProcessKestroRiskInnerSummary(
+    TBrokerID nBrokerID, const std::vector<TKestroRiskInnerSummary>& lstSummary) {
+  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+  if (!broker) return;
+  for (const TKestroRiskInnerSummary& summary : lstSummary) {
+    LogRoteamento("TRoteamentoManager.ProcessKestroRiskInnerSummary : " + summary.ToString());
+    broker->UpdateKestroRiskInnerSummary(summary);
+  }
+  m_Subscribers.NotifyKestroRiskInnerSummaryChange(*broker);
+}
+
+void TRoteamentoManager::ProcessTextMessage(TBrokerID, const KrellTextMessageRec& text) {
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessTextMessage : BrokerID=", text.nBrokerID,
+                            " MessageType=", text.nMessageType, " Severity=", text.nSeverity,
+                            " Message=", text.strMessage));
+  m_Notices.TellHost([text](IHostRouting& host) { host.InvokeKrellResultCallback(text); });
+}
+
+void TRoteamentoManager::IgnoreRobots(TBrokerID, const KrellDisableLanguageRobotsMessageRec&) {
+}  // there are none
+
+// ---- Lists of accounts. Each names all accounts of a broker, and is applied in slices.
+
+void TRoteamentoManager::ProcessAccountList(TBrokerID nBrokerID, std::vector<AccountDesc> lstAccounts) {
+  const size_t count = lstAccounts.size();
+  const bool isFirst = m_dctAccountHistory.empty();
+  LogPerformance(
+      RecordText("TRoteamentoManager.ProcessAccountList: TotalCount=", count, " BrokerID=", nBrokerID), 0,
+      PerformanceLogType::pltRoteamento);
+  m_nAccountListTotal += static_cast<int64_t>(count);
+  m_bShowAccountsProgress = m_bShowAccountsProgress || count >= kAccountsPerMessage;
+  m_bHeavyLoading = m_nAccountListTotal > 0 && m_bShowAccountsProgress;
+  std::vector<AccountDesc>& waiting = m_dctAccountHistory[nBrokerID].lstAccounts;
+  waiting.insert(waiting.end(), std::make_move_iterator(lstAccounts.begin()),
+                 std::make_move_iterator(lstAccounts.end()));
+  if (m_nAccountListTotal < static_cast<int64_t>(kAccountsWithDelay)) {
+    ProcessAccounts();
+  } else if (isFirst) {
+    SafePostMessage(m_Window.Id(), WM_ROT_ACCOUNT_LIST);
+  }
+}
+
+void TRoteamentoManager::ProcessAccounts() {
+  if (m_dctAccountHistory.empty()) return;
+  const auto first = m_dctAccountHistory.begin();
+  const TBrokerID id = first->first;
+  bool isChanged = first->second.bChanged;
+  if (!std::exchange(first->second.bBegun, true)) GetCorretoraByID(id, true)->BeginAccountList();
+
+  for (size_t done = 0; done < kAccountsPerMessage; done += kAccountsPerStep) {
+    // The list and the broker may be gone when others were let in.
+    const auto list = m_dctAccountHistory.find(id);
+    if (list == m_dctAccountHistory.end()) break;
+    std::vector<AccountDesc>& waiting = list->second.lstAccounts;
+    const auto begin =
+        waiting.end() - static_cast<std::ptrdiff_t>(std::min(waiting.size(), kAccountsPerStep));
+    const std::vector<AccountDesc> slice(std::make_move_iterator(begin),
+                                         std::make_move_iterator(waiting.end()));
+    waiting.erase(begin, waiting.end());
+    m_nAccountListProcessed += static_cast<int64_t>(slice.size());
+
+    TCorretora& broker = *GetCorretoraByID(id, true);
+    CallReported(this, "TRoteamentoManager.ProcessAccounts : ", [&] {
+      isChanged = broker.UpdateAccountList(slice) || isChanged;
+    });
+    for (const AccountDesc& account : slice) {
+      if (broker.IsTest()) break;
+      m_bHasFutures = m_bHasFutures || account.AllowsFutures();
+      m_bHasOptions = m_bHasOptions || account.AllowsOptions();
+    }
+    list->second.bChanged = isChanged;
+    if (waiting.empty()) {
+      m_dctAccountHistory.erase(list);
+      EndAccountList(broker, isChanged);
+      break;
+    }
+    g_RoutingLock.LetOthersIn();
+  }
+  if (!m_dctAccountHistory.empty()) SafePostMessage(m_Window.Id(), WM_ROT_ACCOUNT_LIST);
+}
+
+void TRoteamentoManager::EndAccountList(TCorretora& broker, bool isChanged) {
+  CallReported(this, "TRoteamentoManager.ProcessAccounts : ", [&] {
+    isChanged = broker.EndAccountList() || isChanged;
+  });
+  if (isChanged) m_Subscribers.NotifyBrokerAccountListChanged(broker);
+  m_bHeavyLoading = false;
+  LogPerformance(RecordText("TRoteamentoManager.ProcessAccounts: Last : ", m_nAccountListProcessed, "/",
+                            m_nAccountListTotal),
+                 0, PerformanceLogType::pltRoteamento);
+  if (m_dctAccountHistory.empty()) m_nAccountListProcessed = m_nAccountListTotal = 0;
+  RefreshSimulationMode();
+  const TBrokerID ids[] = {broker.CorretoraID()};
+  ProcessPendingList(ids);
+}
+
+// Single accounts that have changed.
+void TRoteamentoManager::ProcessAccountDescription() {
+  std::vector<TBrokerID> touched;
+  size_t changes = 0;
+  std::string strChanged;
+  m_Queues->AccDesc.Drain(kAccountsPerMessage, 0,
+                          "TRoteamentoManager.ProcessAccountDescription: ", [&](const auto& described) {
+                            const auto& [id, account] = described;
+                            if (std::ranges::count(touched, id) == 0) touched.push_back(id);
+                            if (!GetCorretoraByID(id, true)->UpdateAccountDefinition(account)) return;
+                            ++changes;
+                            strChanged = account.strContaID;
+                          });
+  ProcessPendingList(touched);
+  if (changes == 0) return;
+  TCorretora* const broker = changes == 1 && touched.size() == 1 ? GetCorretoraByID(touched[0]) : nullptr;
+  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(strChanged) : nullptr;
+  m_Subscribers.NotifyAccountChange(account ? broker : nullptr, account);
+}
+
+void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBrokers) {
+  for (const TBrokerID id : lstBrokers) {
+    TCorretora* const broker = GetCorretoraByID(id);
+    if (!broker) continue;
+    std::erase_if(m_dctPendingPositionHistory, [&](auto& pending) {
+      const auto& [pendingBroker, account, subAccount] = pending.first;
+      TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
+      if (known)
+        AddToUpdateAccountPositionFull(*known, pending.second.first, std::move(pending.second.second));
+      return known != nullptr;
+    });
+    std::erase_if(m_lstPendingPositionList, [&](const KrellAccountPositionReturnRec& pending) {
+      TRoteamentoAccount* const known =
+          pending.nBrokerID == id ? broker->GetAccountByID(pending.strAccountID) : nullptr;
+      if (!known) return false;
+      CallReported(
+          this, "TRoteamentoManager.ProcessPendingList : Account=" + pending.strAccountID + " Error=", [&] {
+            known->PositionList(pending);
+            m_Subscribers.NotifyPositionChange(*broker, *known);
+          });
+      return true;
+    });
+  }
+}
+
+// ---- Balances and margins as they change
+
+void TRoteamentoManager::ProcessRealTimeBalance() {
+  m_Queues->RealTimeBalance.Drain(
+      kExposuresPerMessage, 0, "TRoteamentoManager.ProcessRealTimeBalance : ERROR=",
+      [this](const TKrellExposureUpdate& update) { ProcessExposure(update, true); });
+}
+
+void TRoteamentoManager::ProcessRealTimeMargin() {
+  m_Queues->RealTimeMargin.Drain(
+      kExposuresPerMessage, 0, "TRoteamentoManager.ProcessRealTimeMargin : ERROR=",
+      [this](const TKrellExposureUpdate& update) { ProcessExposure(update, false); });
+}
+
+void TRoteamentoManager::ProcessExposure(const TKrellExposureUpdate& update, bool bBalance) {
+  const std::string name =
+      bBalance ? "TRoteamentoManager.ProcessRealTimeBalance" : "TRoteamentoManager.ProcessRealTimeMargin";
+  TCorretora* const broker = GetCorretoraByID(update.nBrokerId);
+  if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(update.strAccountId) : nullptr) {
+    LogRoteamento(RecordText(name, ": Broker=", update.nBrokerId, " AccountId=", update.strAccountId) +
+                  ExposureText(update, bBalance));
+    return ApplyExposure(*broker, *account, update, bBalance);
+  }
+  LogError(
+      RecordText(name, " : AccountNotFound: BrokerID=", update.nBrokerId, " Conta=", update.strAccountId));
+  (bBalance ? m_lstPendingBalances : m_lstPendingMargins)[{update.nBrokerId, update.strAccountId}] = update;
+}
+
+void TRoteamentoManager::ApplyExposure(TCorretora& broker, TRoteamentoAccount& account,
+                                       const TKrellExposureUpdate& update, bool bBalance) {
+  account.UpdateExposureBalance(update, bBalance);
+  if (bBalance) {
+    m_Subscribers.NotifyAccountBalanceChange(broker, account);
+  } else {
+    m_Subscribers.NotifyAccountMarginChange(broker, account);
+  }
+}
+
+// What came before the account was made: the last balance and the last margin.
+void TRoteamentoManager::CheckPendingExposure(TRoteamentoBasicAccount& Account) {
+  if (Account.IsSubAccount()) return;
+  TCorretora* const broker = GetCorretoraByID(Account.CorretoraID());
+  for (const bool isBalance : {true, false}) {
+    const auto pending = (isBalance ? m_lstPendingBalances : m_lstPendingMargins)
+                             .extract({Account.CorretoraID(), Account.AccountID()});
+    if (!pending) continue;
+    LogRoteamento(RecordText("TRoteamentoManager.DoPendingExposure : ", isBalance ? "Balance" : "Margin",
+                             " Update : Broker=", Account.CorretoraID(), " AccountID=", Account.AccountID()) +
+                  ExposureText(pending.mapped(), isBalance));
+    Account.UpdateExposureBalance(pending.mapped(), isBalance);
+    // The broker does not know the account yet.
+    if (broker && broker->GetAccountByID(Account.AccountID()))
+      ApplyExposure(*broker, *broker->GetAccountByID(Account.AccountID()), pending.mapped(), isBalance);
+  }
+}
+
+}  // namespace kestro

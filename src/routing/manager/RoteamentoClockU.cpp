@@ -1,0 +1,202 @@
+// The routing server's clock, the days that it begins, and the loss of its connection.
+#include <cmath>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "reference/TimeZoneManagerU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/manager/RoutingQueues.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr std::string_view kDelta = "DELTA_TIME_WITH_SERVER_KRELL", kSimulation = "RotSimulationMode";
+constexpr int64_t kClockInterval = 10;  // seconds between two looks at the server's clock
+
+int32_t LocalOffset() {
+  return static_cast<int32_t>(std::lround(TTimeZone::GetUtcOffset() / 60.0));
+}  // minutes
+
+}  // namespace
+
+double GetDeltaTimeWithServer() {
+  const TRegistryPaths& paths = RegistryPaths();
+  const bool isMain = RegistryEntryExists(paths.strMainFormKey, kDelta);
+  double delta = 0;
+  if (isMain || RegistryEntryExists(paths.strRoteamentoKey, kDelta))
+    delta = RegReadDoubleDefault(isMain ? paths.strMainFormKey : paths.strRoteamentoKey, kDelta, 0);
+  LogKestro(RecordText("TRoteamentoManager.GetDeltaTimeWithServer: Result=", delta));
+  return std::isfinite(delta) ? delta : 0;
+}
+
+void SetDeltaTimeWithServer(double a_dDeltaInDays) {
+  RegWriteDouble(RegistryPaths().strMainFormKey, kDelta, a_dDeltaInDays);
+  LogKestro(RecordText("TRoteamentoManager.SetDeltaTimeWithServer: a_dDeltaInDays=", a_dDeltaInDays));
+}
+
+// ---- Reading the clock
+
+TDateTime TRoteamentoManager::ServerClock(bool a_bReplay) const { return GetSynchronizedNow(a_bReplay); }
+TDateTime TRoteamentoManager::KrellClock(bool a_bReplay) const { return GetSynchronizedNow(a_bReplay); }
+bool TRoteamentoManager::ClockSynchronizedWithServer() const {
+  return GetServerTimeMarker().m_bIsSynchronized;
+}
+TDateTime TRoteamentoManager::GetLastServerClock() const {
+  return ServerTimeToDateTime(m_stmLastServerTime.m_stReportedServerTime);
+}
+
+TDateTime TRoteamentoManager::ServerToExchangeTime(uint8_t nBolsa, bool bReplay) const {
+  const TQuorvTimeZoneManager* const zones = g_TimeZoneManager;
+  return zones ? zones->ServerToExchangeTime(nBolsa, KrellClock(bReplay)) : ServerClock(bReplay);
+}
+
+TDateTime TRoteamentoManager::ConvertKrellToLocalTime(TDateTime dtTime) const {
+  return AddMinutesTo(dtTime, LocalOffset() - m_nTimeZoneServer);
+}
+TDateTime TRoteamentoManager::ConvertLocalToKrellTime(TDateTime dtTime) const {
+  return AddMinutesTo(dtTime, m_nTimeZoneServer - LocalOffset());
+}
+
+// ---- Following it
+
+void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker) {
+  ReplayPendingConfirmation();
+  const TDateTime last = GetLastServerClock(), now = ServerTimeToDateTime(marker.m_stReportedServerTime);
+  if (now == 0 || WholeSecondsBetween(last, now) <= kClockInterval) return;
+  const double ahead =
+      static_cast<double>(DateTimeToUnixMs(now) - DateTimeToUnixMs(GetSynchronizedNow())) / 60'000;
+  const int32_t old =
+      std::exchange(m_nTimeZoneServer, g_nTimeZoneServer + static_cast<int32_t>(std::lround(ahead)));
+  if (old != m_nTimeZoneServer) {
+    LogKestro(RecordText("TRoteamentoManager.ProcessAlive: Timezone alterado: Anterior=", old,
+                         " Novo=", m_nTimeZoneServer));
+  }
+  ServerClockMessage(last, now, m_nTimeZoneServer);
+  m_stmLastServerTime = marker;
+}
+
+// A new day begins once the server's clock has passed midnight and this machine's agrees: for most brokers
+// where the server is, for the others by universal time.
+void TRoteamentoManager::ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock,
+                                            int32_t nTimeZoneDiff) {
+  for (const auto& broker : m_dctCorretora.Values()) broker->UpdateLastConsistent();
+
+  if (!SameWholeDay(dtLastClock, dtServerClock)) m_bDateChanged = true;
+  const TDateTime serverUTC = AddMinutesTo(dtServerClock, -nTimeZoneDiff);
+  if (!SameWholeDay(AddMinutesTo(dtLastClock, -nTimeZoneDiff), serverUTC)) m_bUTCDateChanged = true;
+
+  const TDateTime machine = GetSynchronizedNow();
+  if (m_bDateChanged && SameWholeDay(machine, dtServerClock)) {
+    m_bDateChanged = false;
+    DateChanged(false);
+  }
+  const TDateTime machineUTC = AddMinutesTo(machine, -g_nTimeZoneServer);
+  if (!SameWholeDay(machineUTC, serverUTC)) {
+    LogRoteamento("TRoteamentoManager.ServerClockMessage : Não era valido a condição  Data da esquerda=" +
+                  DateTimeToStr(machineUTC) + " Data da direita=" + DateTimeToStr(serverUTC));
+  } else if (m_bUTCDateChanged) {
+    LogRoteamento("TRoteamentoManager.ServerClockMessage : Entrou na condição do UTC");
+    m_bUTCDateChanged = false;
+    DateChanged(true);
+  }
+}
+
+void TRoteamentoManager::DateChanged(bool bUTC) {
+  constexpr int32_t kAllZones = -100;
+  LogRoteamento("TRoteamentoManager.DateChanged UTC=" + BoolToText(bUTC) +
+                " LastClock=" + DateTimeToStr(GetLastServerClock()) +
+                " ServerClock=" + DateTimeToStr(ServerClock(false)) + " nCustomTZone=-100 : Start");
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (broker->BrokerUseUTC() != bUTC) continue;
+    CallReported(this, "TRoteamentoManager.DateChanged : ", [&] {
+      for (const auto& account : broker->AccountItems().Values()) {
+        account->DateChanged();
+        m_Subscribers.NotifyPositionChange(*broker, *account);
+        m_Subscribers.NotifyOrderListChange(*broker, account.get());
+      }
+      broker->DateChanged();
+    });
+  }
+  CallReported(this, "TRoteamentoManager.DateChanged : ", [&] {
+    if (IWalletManager* const wallets = g_WalletManager) wallets->DateChanged(bUTC, kAllZones);
+  });
+  LogRoteamento("TRoteamentoManager.DateChanged : End CorretorasIDs=");
+}
+
+// ---- Losing the server
+
+void TRoteamentoManager::Disconnect() {
+  using enum TBrokerConnectionService;
+  constexpr auto kDown = TBrokerConnectionState::hcsDisconnected;
+  InModel([this] {
+    LogRoteamento("TRoteamentoManager.Disconnect : BEGIN");
+    for (const auto& broker : m_dctCorretora.Values()) {
+      for (const auto& account : broker->AccountItems().Values()) account->SetFullUpdatedPosition(false);
+      const TBrokerID id = broker->CorretoraID();
+      if (broker->ChangeConnectionState(kDown, 0))
+        m_Subscribers.NotifyBrokerConnectionStateChange(*broker, kDown, csKrell);
+      for (const TBrokerConnectionService service : {csTesouro, csVellund, csWallet})
+        ProcessServiceState(service, id, kDown);
+      ProcessBrokerQuellarState(kDown);
+      ProcessServiceState(csOstrel, id, kDown);
+    }
+    // The next login brings all of these anew.
+    m_lstPendingPositionList.clear();
+    m_dctPendingPositionHistory.clear();
+    m_lstMsgFromKrellPending.clear();
+    m_Queues->AddFullPosition.RemoveIf([](const TFullPositionJob&) { return true; });
+    m_dctToRecalcAndNotify.clear();
+    if (IWalletManager* const wallets = g_WalletManager) wallets->OnDisconnect();
+    LogRoteamento("TRoteamentoManager.Disconnect : END");
+  });
+}
+
+// ---- Simulation: the user's wish is stored; it takes effect while there are accounts at a simulated broker.
+
+bool TRoteamentoManager::HasSimulationMode() const {
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (broker->IsTest() && broker->AccountItems().Count() > 0) return true;
+  }
+  return false;
+}
+
+void TRoteamentoManager::LoadFromReg() {
+  m_bWantsSimulation = RegReadBoolDefault(RegistryPaths().strRoteamentoKey, kSimulation, m_bWantsSimulation);
+}
+
+void TRoteamentoManager::SetSimulationMode(bool Value) {
+  if (std::exchange(m_bWantsSimulation, Value) != Value)
+    RegWriteBool(RegistryPaths().strRoteamentoKey, kSimulation, Value);
+  RefreshSimulationMode();
+}
+
+void TRoteamentoManager::RefreshSimulationMode() {
+  const bool mode = m_bWantsSimulation && HasSimulationMode();
+  if (std::exchange(m_bSimulationMode, mode) == mode) return;
+  LogRoteamento("TRoteamentoManager.RefreshSimulationMode: SimulationMode=" + BoolToText(mode));
+  m_Subscribers.NotifyAccountChange(nullptr, nullptr);
+}
+
+// Day trades are the rule at some brokers.
+TKrellTradeStrategy TRoteamentoManager::GetDefaultStrategyType(TBrokerID nBrokerID) const {
+  TKrellTradeStrategy type = TKrellTradeStrategy::Normal;
+  for (const auto& broker : m_dctCorretora.Values()) {
+    const TBrokerID id = broker->CorretoraID();
+    if (broker->AgentID() == 308 || broker->AgentID() == 4090 || id == TBrokerID{117} ||
+        id == TBrokerID{1171}) {
+      type = TKrellTradeStrategy::DayTrade;
+    } else if (id == nBrokerID) {
+      return TKrellTradeStrategy::Normal;
+    }
+  }
+  return type;
+}
+
+}  // namespace kestro

@@ -1,0 +1,217 @@
+// Brokers, accounts and orders by what names them, and what the model asks of its manager.
+#include <algorithm>
+
+#include "api/IHostRouting.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
+#include "net/NetInterfaces.h"
+#include "net/TokenUtilsU.h"
+#include "records/KrellOrderRecords.h"
+#include "records/RoteamentoConstantsU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+
+// ---- Brokers
+
+TCorretora* TRoteamentoManager::GetCorretoraByID(TBrokerID nCorretoraID, bool bCreate) {
+  if (const auto* const known = m_dctCorretora.Find(nCorretoraID)) return known->get();
+  if (!bCreate) return nullptr;
+  auto created = std::make_unique<TCorretora>(nCorretoraID);
+  created->AfterCreate();
+  return m_dctCorretora.Add(nCorretoraID, std::move(created)).get();
+}
+
+bool TRoteamentoManager::TryGetBrokerByID(TBrokerID a_BrokerID, TCorretora*& a_Result) {
+  a_Result = GetCorretoraByID(a_BrokerID);
+  return a_Result != nullptr;
+}
+
+IAccountBroker* TRoteamentoManager::FindBroker(TBrokerID nBrokerID) { return GetCorretoraByID(nBrokerID); }
+
+void TRoteamentoManager::UpdateShowBackoffice() {
+  m_bShowBackoffice = std::ranges::any_of(m_dctCorretora.Values(), [](const auto& broker) {
+    const TCorretora::TBackOffice& offer = broker->BackOffice();
+    return offer.bHasNotas || offer.bHasExtratoCC || offer.bHasBalance || offer.bHasProventos ||
+           offer.bHasRelCorretagem;
+  });
+}
+
+// Brokers behind one agent share their accounts.
+void TRoteamentoManager::UpdateAccountCountByBrokerID(const TCorretora& Corretora,
+                                                      int32_t nAddOrRemoveBroker) {
+  int64_t count = 0;
+  for (const auto& account : Corretora.AccountItems().Values())
+    count += 1 + static_cast<int64_t>(account->SubAccountItems().Count());
+  const std::optional<int32_t> agent = GetBrokerAgent(Corretora.CorretoraID());
+  if (count == 0 || !agent) return;
+  for (const TBrokerID id : GetAgentBrokers(*agent)) {
+    const auto known = m_dctAccountCountByBrokerID.find(id);
+    if (known != m_dctAccountCountByBrokerID.end()) {
+      known->second += nAddOrRemoveBroker * count;
+    } else if (nAddOrRemoveBroker > 0) {
+      m_dctAccountCountByBrokerID[id] = count;
+    }
+  }
+}
+
+int64_t TRoteamentoManager::GetAccountCountByBrokerID(TBrokerID nBrokerID) const {
+  const auto known = m_dctAccountCountByBrokerID.find(nBrokerID);
+  return known == m_dctAccountCountByBrokerID.end() ? 0 : known->second;
+}
+
+std::optional<IRoteamentoManager::TTestBrokerRequest> TRoteamentoManager::NewTestBrokerRequest() {
+  const TRoutingGuard guard(g_RoutingLock);
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (broker->IsTest()) return TTestBrokerRequest{broker->CorretoraID(), broker->GetNewMessageID({})};
+  }
+  return std::nullopt;
+}
+
+// ---- Accounts
+
+TRoteamentoBasicAccount* TRoteamentoManager::FindAccount(const TAccountDescription& AccDesc) {
+  TCorretora* const broker = GetCorretoraByID(AccDesc.nCorretoraID);
+  return broker ? broker->GetBasicAccountByID(AccDesc.strAccountID, AccDesc.strSubAccountID) : nullptr;
+}
+
+bool TRoteamentoManager::GetSingleAccount() const {
+  size_t count = 0;
+  for (const auto& broker : m_dctCorretora.Values()) {
+    for (const auto& account : broker->AccountItems().Values()) {
+      count += 1 + account->SubAccountItems().Count();
+      if (count > 1) return false;
+    }
+  }
+  return count == 1;
+}
+
+TAccountDescription TRoteamentoManager::TryGetAccDescByAccountID(std::string_view a_AccountID) const {
+  return TryGetAccDescBySubAccountID(a_AccountID, {});
+}
+
+TAccountDescription TRoteamentoManager::TryGetAccDescBySubAccountID(std::string_view a_AccountID,
+                                                                    std::string_view a_SubAccountID) const {
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (const auto* const account = broker->GetBasicAccountByID(a_AccountID, a_SubAccountID))
+      return account->GetAccountDescription();
+  }
+  return TAccountDescription::Empty();
+}
+
+TAccountDescription TRoteamentoManager::TryGetAccDescByWalletID(int64_t a_WalletID) const {
+  IWalletManager* const wallets = g_WalletManager;
+  const auto* const wallet =
+      wallets
+          ? wallets->GetWalletByDescription(TAccountDescription::Create(TBrokerID::None, {}, {}, a_WalletID))
+          : nullptr;
+  return wallet ? wallet->GetAccDesc() : TAccountDescription::Empty();
+}
+
+bool TRoteamentoManager::GetHasFutures() const { return m_bHasFutures || IsDeveloper(); }
+bool TRoteamentoManager::GetHasOptions() const { return m_bHasOptions || IsDeveloper(); }
+
+bool TRoteamentoManager::IsAccountUsed(const TAccountDescription&) const {
+  return false;
+}  // nobody shows any
+
+void TRoteamentoManager::UpdateAccount(TRoteamentoBasicAccount* BasicAccount) {
+  if (!BasicAccount) return;
+  if (!BasicAccount->Visible()) return m_Subscribers.NotifyAccountChange(nullptr, nullptr);
+  TCorretora* const broker = GetCorretoraByID(BasicAccount->CorretoraID());
+  if (broker) m_Subscribers.NotifyAccountChange(broker, broker->GetAccountByID(BasicAccount->AccountID()));
+}
+
+// All that is kept across messages names accounts by their ids, so that nothing is left of one that is freed
+// but what the server may still say of it.
+void TRoteamentoManager::ForgetAccount(TRoteamentoBasicAccount& Account) {
+  if (!Account.IsSubAccount()) m_dctToRecalcAndNotify.erase({Account.CorretoraID(), Account.AccountID()});
+}
+
+// ---- Orders
+
+TRoteamentoOrder* TRoteamentoManager::GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const {
+  if (strClOrdID.empty() && nKestroID == TLocalOrderID::None) return nullptr;
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (TRoteamentoOrder* const order = broker->GetOrder(strClOrdID, nKestroID)) return order;
+  }
+  return nullptr;
+}
+
+bool TRoteamentoManager::HasOpenOrders(bool bReplay) const {
+  const TRoutingGuard guard(g_RoutingLock);
+  const auto isOpen = [](const TRoteamentoOrder& order) {
+    using enum TKrellOrderStatus;
+    return order.Status() == New || order.Status() == PartiallyFilled || order.Status() == ScheduledOrder;
+  };
+  for (const auto& broker : m_dctCorretora.Values()) {
+    for (const auto& account : broker->AccountItems().Values()) {
+      if (std::ranges::any_of(account->PositionOrders(bReplay).OpenOrders(), isOpen)) return true;
+    }
+  }
+  return false;
+}
+
+int64_t TRoteamentoManager::GetAssetOrderNumber(const TAssetIdentifier& AssetID,
+                                                const TAccountDescription& AccDesc, TKrellOrderSide Side) {
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (AccDesc.nCorretoraID != TBrokerID::None && broker->CorretoraID() != AccDesc.nCorretoraID) continue;
+    if (const auto* const account = broker->GetAccountByID(AccDesc.strAccountID))
+      return account->GetQtdOpensOrders(AssetID, Side, 0);
+  }
+  return 0;
+}
+
+// ---- What the model tells
+
+void TRoteamentoManager::RefreshOrderStatus(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
+                                            TRoteamentoOrder* Order) {
+  if (!Order) return;
+  TCorretora* const broker = Corretora ? GetCorretoraByID(Corretora->CorretoraID()) : nullptr;
+  TRoteamentoAccount* const account =
+      broker && Account ? broker->GetAccountByID(Account->AccountID()) : nullptr;
+  m_Subscribers.NotifyOrderChange(broker, account, *Order, TOrderUpdateType::outUpdate);
+}
+
+bool TRoteamentoManager::HasFinancialSubscribers() const { return !m_Subscribers.m_lstFinancial.Empty(); }
+
+void TRoteamentoManager::UpdateFinancialResult(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
+                                               TRoteamentoBasicAsset* Asset,
+                                               TFinancialResultChangeType ChangeType, bool bBrokerage) {
+  if (!HasFinancialSubscribers()) return;
+  m_Subscribers.NotifyFinancialResultChange(Corretora ? GetCorretoraByID(Corretora->CorretoraID()) : nullptr,
+                                            Account, Asset, ChangeType, bBrokerage);
+}
+
+void TRoteamentoManager::PositionChange() {
+  for (const auto& broker : m_dctCorretora.Values()) {
+    for (const auto& account : broker->AccountItems().Values())
+      m_Subscribers.NotifyPositionChange(*broker, *account);
+  }
+  if (IWalletManager* const wallets = g_WalletManager) wallets->PositionChange();
+}
+
+// Which assets value which positions: nobody in this library asks for that.
+void TRoteamentoManager::AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) {}
+void TRoteamentoManager::RemoveAssetReference(const TAssetIdentifier&) {}
+
+void TRoteamentoManager::AddPendingStrategies(TRoteamentoOrder&) {}
+
+void TRoteamentoManager::CallKrellResultCallback(std::string_view strText) {
+  m_Notices.TellHost(
+      [text = KrellTextMessageRec{.nBrokerID = TBrokerID::None, .strMessage = std::string(strText)}](
+          IHostRouting& host) { host.InvokeKrellResultCallback(text); });
+}
+
+void TRoteamentoManager::AddAuthSubscriber(IRotAuthNotifiable* subscriber) {
+  m_lstAuthSubscribers.Add(subscriber);
+}
+void TRoteamentoManager::RemoveAuthSubscriber(IRotAuthNotifiable* subscriber) {
+  m_lstAuthSubscribers.Remove(subscriber);
+}
+
+}  // namespace kestro

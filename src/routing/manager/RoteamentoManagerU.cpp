@@ -1,0 +1,189 @@
+// The manager's life, and the messages of its window.
+#include "routing/manager/RoteamentoManagerU.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "core/RuntimeInformationU.h"
+#include "logging/HandleMessageU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/RecordText.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerMessages.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/manager/RoutingQueues.h"
+
+namespace kestro {
+namespace {
+
+constexpr int64_t kSecond = 1'000'000'000;    // ns
+constexpr uint32_t kPasswordTimeout = 3'000;  // ms
+
+void ReportSlowMessage(const platform::Message& message, int64_t elapsed) {
+  if (elapsed < kSecond) return;
+  SendStatistic(TStatisticType::stDelayRoteamento, GetWindowMessageName(static_cast<int32_t>(message.id)),
+                Format("%.2f", static_cast<double>(elapsed) / kSecond),
+                elapsed >= 10 * kSecond  ? "10sec"
+                : elapsed >= 5 * kSecond ? "5sec"
+                                         : "1sec");
+}
+
+// What the server's clock should show, as far as the last run has found out. Taking a wrong one for its last
+// word would begin a new day at its first.
+TServerTimeMarker ExpectedServerTime() {
+  const double delta = GetDeltaTimeWithServer();
+  return delta != 0 ? OffsetServerTimeMarker(delta)
+                    : MakeServerTimeMarker(DateTimeToServerTime(GetSynchronizedNow()), CaptureTimeMarker());
+}
+
+TBrokerID BrokerOf(const platform::Message& message) {
+  return TBrokerID{static_cast<int32_t>(message.wParam)};
+}
+TBrokerConnectionState StateOf(const platform::Message& message) {
+  return TBrokerConnectionState{static_cast<uint8_t>(message.lParam)};
+}
+
+}  // namespace
+
+TRoteamentoManager::TRoteamentoManager()
+    : m_Window([this](platform::Message& message) { ProcessMessage(message); }),
+      m_Queues(std::make_unique<TRoutingQueues>(m_Window.Id())),
+      m_tmrTimeoutValidatePassword(
+          "TRoteamentoManager.m_tmrTimeoutValidatePassword", kPasswordTimeout,
+          [this] { m_tmrTimeoutValidatePassword.SetEnabled(false); }, false),
+      m_stmLastServerTime(ExpectedServerTime()) {
+  WriteMessagesLog("TRoteamentoManager     Handle:" + std::to_string(m_Window.Id()));
+  LogRoteamento("TRoteamentoManager.Create: SimulationMode=" + BoolToText(m_bSimulationMode));
+  WriteMessagesLog("TRoteamentoManager     Creation Completed");
+}
+
+void TRoteamentoManager::AfterCreate() {
+  InModel([this] {
+    LogRoteamento("TRoteamentoManager.AfterCreate Start");
+    LoadFromReg();
+    LogRoteamento("TRoteamentoManager.AfterCreate LoadFromFile");
+    LoadCorretorasFromFile();
+    LogRoteamento("TRoteamentoManager.AfterCreate PopulateDictionaryWithLoadedAccountsFromFile");
+    for (const auto& broker : m_dctCorretora.Values()) broker->PopulateDictionaryWithLoadedAccountsFromFile();
+    LogRoteamento("TRoteamentoManager.AfterCreate End");
+  });
+}
+
+TRoteamentoManager::~TRoteamentoManager() {
+  const size_t lists = m_lstPendingPositionList.size(), positions = m_dctPendingPositionHistory.size();
+  if (m_nAccountListProcessed >= m_nAccountListTotal && lists == 0 && positions == 0) {
+    LogRoteamento("TRoteamentoManager.Destroy : Processed All Items");
+  } else {
+    LogError(RecordText("TRoteamentoManager.Destroy : Pending : AccountsProcessed=", m_nAccountListProcessed,
+                        "/", m_nAccountListTotal, " PendingPositionList=", lists,
+                        " PendingPositionHistory=", positions));
+  }
+  std::vector<TBrokerFile> files;
+  {
+    const TRoutingGuard guard(g_RoutingLock);
+    CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] {
+      for (const auto& broker : m_dctCorretora.Values()) broker->SaveBroker(files);
+    });
+    SaveCorretorasToFile();
+    m_dctCorretora.Clear();
+  }
+  WriteBrokerFiles(files);
+  const TDateTime machine = UTCTimeToDateTime(CaptureTimeMarker().m_utUTCTime);
+  const TServerTime server = m_stmLastServerTime.ServerTimeAt(CaptureTimeMarker().m_nTicks);
+  SetDeltaTimeWithServer(machine - ServerTimeToDateTime(server));
+}
+
+// ---- Messages
+
+void TRoteamentoManager::ProcessMessage(platform::Message& message) {
+  const TManagerMessage* const known = FindMessage(message.id);
+  if (!known) return;
+  const int64_t start = HighResNowNs();
+  HandleMessage(
+      this, "TRoteamentoManager.ProcessMessage : ", message,
+      [&] { InModel([&] { known->Handle(*this, message); }); }, kSlowWindowMessage,
+      PerformanceLogType::pltRoteamento);
+  ReportSlowMessage(message, HighResNowNs() - start);
+}
+
+template <auto Queue>
+void TRoteamentoManager::Forget() {
+  std::remove_cvref_t<decltype((m_Queues.get()->*Queue).Get())> record;
+  while ((record = (m_Queues.get()->*Queue).Get())) record.reset();
+}
+
+// A new message takes a row.
+const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
+  using M = TRoteamentoManager;
+  using Q = TRoutingQueues;
+  using enum TBrokerConnectionService;
+  // clang-format off
+  static constexpr TManagerMessage kMessages[] = {
+      // Orders
+      WakeUp<WM_KRELL_ORDER_RETURN, &M::ProcessOrderFull>(),
+      WakeUp<WM_KRELL_HISTORY_CHECKSUM, &M::ProcessOrderFull>(),
+      WakeUp<WM_KRELL_HISTORY_RETURN, &M::ProcessOrderFull>(),
+      WakeUp<WM_KRELL_MSG_RETURN, &M::ProcessOrderFull>(),
+      WakeUp<WM_KRELL_OCO_RETURN, &M::ProcessOrderFull>(),
+      ReportTo<WM_KRELL_TRADE_HISTORY_RETURN, &M::ProcessTradeHistory>(),
+      ReportTo<WM_KRELL_TRADE_CHECKSUM_RETURN, &M::ProcessTradeChecksum>(),
+      ReportTo<WM_KRELL_EVENT_HISTORY_RETURN, &M::ProcessEventHistoryReturn>(),
+      {WM_KRELL_ORDER_CONFIRMATION, [](M& manager, platform::Message& message) { manager.ProcessOrderConfirmation(message); }},
+      {WM_BACKOFFICE_RLP_CONFIRMATION, [](M& manager, platform::Message& message) { manager.ProcessRLPConfirmation(message); }},
+      WakeUp<WM_KESTRO_LOADED_FORM, &M::ProcessLoadedForm>(),
+
+      // Positions
+      WakeUp<WM_KRELL_OPEN_POSITION_RETURN, &M::ProcessAccountOpenPosition>(),
+      WakeUp<WM_KRELL_DAILY_POSITION_RETURN, &M::ProcessAccountDailyPosition>(),
+      WakeUp<WM_KRELL_POSITION_FULL, &M::ProcessAccountPositionFull>(),
+      WakeUp<WM_ADD_FULL_POSITION, &M::HandleUpdateProcessFullPosition>(),
+      WakeUp<WM_KRELL_ACCOUNT_POSITION_LIST, &M::ProcessAccountPositionList>(),
+      WakeUp<WM_ROT_UPDATE_FINANCIAL, &M::ProcessUpdateFinancialResult>(),
+
+      // Brokers and accounts
+      ReportTo<WM_KRELL_BROKER_DESC, &M::ProcessBrokerDescription>(),
+      ReportTo<WM_LOGIN_BROKER_LIST, &M::UpdateBrokersList>(),
+      ReportTo<WM_KRELL_ACCOUNT_LIST, &M::ProcessAccountList>(),
+      WakeUp<WM_ROT_ACCOUNT_LIST, &M::ProcessAccounts>(),
+      WakeUp<WM_KRELL_ACCOUNT_DESC, &M::ProcessAccountDescription>(),
+      ReportTo<WM_KRELL_GHP_LIST, &M::ProcessGHPList>(),
+      ReportTo<WM_KRELL_GHP_UPDATE, &M::ProcessGHPUpdate>(),
+      ReportTo<WM_KRELL_RISK_INFO, &M::ProcessKestroRiskInnerInfo>(),
+      ReportTo<WM_KRELL_RISK_SUMMARY, &M::ProcessKestroRiskInnerSummary>(),
+      WakeUp<WM_KRELL_REALTIME_BALANCE, &M::ProcessRealTimeBalance>(),
+      WakeUp<WM_KRELL_REALTIME_MARGIN, &M::ProcessRealTimeMargin>(),
+      ReportTo<WM_KRELL_TEXT_MESSAGE, &M::ProcessTextMessage>(),
+      ReportTo<WM_KRELL_DISABLE_LANG_ROBOTS_MESSAGE, &M::IgnoreRobots>(),
+
+      // States, passwords, the clock
+      ReportTo<WM_KRELL_CONNECTION_STATE, &M::ProcessBrokerState>(),
+      ReportTo<WM_OCO_STRATEGY_CONNECTION_STATE, &M::ProcessBrokerStrategyState>(),
+      {WM_VELLUND_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessServiceState(csVellund, BrokerOf(message), StateOf(message)); }},
+      {WM_BACKOFFICE_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessServiceState(csBackOffice, BrokerOf(message), StateOf(message)); }},
+      {WM_WALLET_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessServiceState(csWallet, BrokerOf(message), StateOf(message)); }},
+      {WM_COPY_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessBrokerCopyState(message.wParam, StateOf(message)); }},
+      {WM_QUELLAR_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessBrokerQuellarState(StateOf(message)); }},
+      ReportTo<WM_KRELL_AUTH_RESULT, &M::ProcessAuthResult>(),
+      ReportTo<WM_KRELL_PASSWORD_CHANGE_RETURN, &M::ProcessChangePasswordResult>(),
+      ReportTo<WM_KRELL_RESULT_RESET_PASSWORD, &M::IgnoreResult>(),
+      ReportTo<WM_KRELL_ALIVE, &M::ProcessAlive>(),
+
+      // What nobody in this library looks at
+      WakeUp<WM_KRELL_SUBACCOUNT_RESULT_CODE, &M::Forget<&Q::SubAccountResult>>(),
+      WakeUp<WM_OCO_STRATEGY_CHANGE_RETURN, &M::Forget<&Q::OCOStrategy>>(),
+      WakeUp<WM_OCO_STRATEGY_PROCESS_ACTIVE, &M::Forget<&Q::ActiveStrategies>>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_DESC, &M::Forget<&Q::BackOfficeAccDesc>>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_LEVERAGE, &M::Forget<&Q::BackOfficeAccLeverage>>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCOUNT_EXPOSURE, &M::Forget<&Q::BackOfficeAccExposure>>(),
+      WakeUp<WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO, &M::Forget<&Q::CindralExtrato>>(),
+      WakeUp<WM_KRELL_BACKOFFICE_TAGS, &M::Forget<&Q::BackOfficeGeneric>>(),
+      WakeUp<WM_KRELL_BACKOFFICE_BALANCE_RETURN, &M::Forget<&Q::BackOfficeReturn>>(),
+      WakeUp<WM_TESOURO_USER_TITLES_RETURN, &M::Forget<&Q::TesouroTitles>>(),
+  };
+  // clang-format on
+  const auto found = std::ranges::find(kMessages, nMessage, &TManagerMessage::nMessage);
+  return found == std::end(kMessages) ? nullptr : found;
+}
+
+}  // namespace kestro

@@ -1,0 +1,276 @@
+// New orders, changes and cancellations on their way to the broker, and the questions that the server asks
+// about them. Hosts call these on their own threads, under the routing lock.
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/KestroAPIPersistent.h"
+#include "records/RecordText.h"
+#include "records/WalletCodes.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/client/KrellReports.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/rules/OrderRules.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingSettings.h"
+#include "routing/rules/RoutingTexts.h"
+#include "routing/rules/TradedAssets.h"
+
+namespace kestro {
+namespace {
+
+constexpr std::string_view kIntercepted =
+    "###QUILLSET-INTERCEPTED###";  // failed, and nobody is to hear of it
+
+std::string BrokerText(const TCorretora* broker, TBrokerID id, std::string_view strAccountID) {
+  return RecordText("Corretora=", broker ? broker->Nome() : std::string(), " BrokerID=", id,
+                    " Conta=", strAccountID);
+}
+
+void LogConfirmed(std::string_view operation, TOrderSourceType source, bool isConfirmed) {
+  LogRoteamento(RecordText("TRoteamentoManager.", operation, " : Origem=", OrderSourceTypeToString(source),
+                           " Janela= ConfirmForm=False Confirmed=", isConfirmed));
+}
+
+// An order at the market's price is held against the last close, as far as there is one.
+bool ValidateMarketValue(const SendOrderRec& order, std::string& strMessage) {
+  if (order.TipoOrdem != TKrellOrderType::Market || !order.AssetID.IsCryptoExchange()) return true;
+  const TTradedAsset* const asset = FindTradedAsset(order.AssetID);
+  const double close = asset ? asset->Quote().GetClose() : 0;
+  return close == 0 || ValidateTotalValueOrder(strMessage, close, order.nQtd, order.AssetID, TBrokerID::None);
+}
+
+}  // namespace
+
+std::string FollowerWalletText(TWalletType type) {
+  return ManagerText(type == TWalletType::FollowerMAM ? "ErrorFollowWalletLink" : "ErrorFollowWallet");
+}
+
+void TRoteamentoManager::SetConnectorRoutingError(std::string_view strText) {
+  TKestroAPIPersistent::SetLastRoutingError(strText);
+}
+
+void TRoteamentoManager::KeepPassword(const TSecretText& strPassword) {
+  if (!strPassword.empty()) SetPassword(strPassword);
+}
+
+void TRoteamentoManager::SetStrategyStopOrderType(StrategyDefinitionRec& Strategy, const TAccountDescription&,
+                                                  const TAssetIdentifier&) const {
+  for (StrategyOrderRule& rule : Strategy.lstLossRules) {
+    rule.OrderType = GetStopOrderType();
+    if (rule.OrderType == TKrellOrderType::Stop) rule.dStopOffset = 0;
+  }
+}
+
+TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
+  const int64_t start = HighResNowNs();
+  const size_t digest = soOrderRec.strPassword.Reveal().size();
+  if (digest != 32 && digest != 0) {
+    TExceptionObject::SilentException(
+        this, "TRoteamentoManager.SendOrder : Password not in MD5: " + std::to_string(digest));
+  }
+  const bool isStop =
+      soOrderRec.TipoOrdem == TKrellOrderType::Stop || soOrderRec.TipoOrdem == TKrellOrderType::StopLimit;
+  if (soOrderRec.AssetID.IsCrypto()) {
+    if (isStop) soOrderRec.TipoOrdem = GetStopOrderType();
+    if (soOrderRec.ClientDefinition)
+      SetStrategyStopOrderType(*soOrderRec.ClientDefinition, soOrderRec.AccDesc, soOrderRec.AssetID);
+  }
+
+  TCorretora* const broker = GetCorretoraByID(soOrderRec.AccDesc.nCorretoraID);
+  TWalletType wallet{};
+  const bool isRestricted = IsRestrictedWalletAccount(soOrderRec.AccDesc, wallet);
+  std::string text;
+  const bool isWalletRight = ValidateWalletAsset(soOrderRec.AccDesc, soOrderRec.AssetID, text);
+  TRoteamentoOrder* order = nullptr;
+  if (!broker) {
+    text = ManagerText("ErrorCantComplete");
+  } else if (soOrderRec.nQtd <= 0) {
+    text = ManagerText("QtdInvalid");
+  } else if (isRestricted) {
+    text = FollowerWalletText(wallet);
+  } else if (isWalletRight) {
+    text.clear();
+    if (soOrderRec.strPassword.empty()) {
+      text = ManagerText("PasswordMustNotBeEmpty");
+    } else if (ValidateMarketValue(soOrderRec, text)) {
+      if (soOrderRec.bIsFinancial && soOrderRec.TipoOrdem == TKrellOrderType::Market &&
+          soOrderRec.AssetID.IsCryptoExchange())
+        soOrderRec.nQtd = GetOrderTotalValue(soOrderRec);
+      order = broker->SendOrder(soOrderRec, text);
+    }
+    if (order) m_bShowLoginMessage = true;
+    KeepPassword(soOrderRec.strPassword);
+    if (!order && soOrderRec.nMaxFloor < 0) text = ManagerText("MaxFloorInvalid");
+    if (text == kIntercepted) text.clear();
+  }
+
+  if (!order) {
+    ReportRefusal(text);
+    LogRoteamento(RecordText(
+        "TRoteamentoManager.SendOrder : ",
+        BrokerText(broker, soOrderRec.AccDesc.nCorretoraID, soOrderRec.AccDesc.strAccountID),
+        " ClOrdID= Origem=", OrderSourceTypeToString(soOrderRec.ostOrderSource),
+        " Ticker=", soOrderRec.AssetID.ToString(), " HedgeID=", soOrderRec.nHedgeID,
+        " Preco=", Format("%.4n", soOrderRec.dPrice), " Qtd=", soOrderRec.nQtd,
+        " MaxFloor=", soOrderRec.nMaxFloor, " Validade=", GetValidityText(soOrderRec.bifValidade),
+        " DataValidade=", DateTimeToStr(soOrderRec.dtValidityDate), " Tipo=",
+        KrellOrderTypeToString(soOrderRec.TipoOrdem), " Lado=", KrellOrderSideToString(soOrderRec.Side),
+        " StopPrice=", Format("%.4n", soOrderRec.dStopPrice), " Estrategia=",
+        GetPositionKindText(soOrderRec.Strategy), " Janela= CallID=", soOrderRec.nCallID, " ERROR=", text));
+  }
+  LogPerformance("TRoteamentoManager.SendOrder : PassForm=" + BoolToText(digest == 0), HighResNowNs() - start,
+                 PerformanceLogType::pltRoteamento);
+  return order;
+}
+
+bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfirmation) {
+  const TRoteamentoOrder* const order = GetOrder(coOrderRec.strClOrdID, TLocalOrderID::None);
+  TWalletType wallet{};
+  const bool isRestricted = order && IsRestrictedWalletAccount(order->AccDesc(), wallet);
+  const bool isConfirmed = bIgnoreConfirmation || !g_RoutingSettings.ConfirmCancel || !order || isRestricted;
+  m_bShowLoginMessage = true;
+  LogConfirmed("SendCancel", coOrderRec.ostOrderSource, isConfirmed);
+
+  TCorretora* const broker = GetCorretoraByID(coOrderRec.AccDesc.nCorretoraID);
+  bool isSent = false;
+  std::string text;
+  if (!broker) {
+    text = ManagerText("ErrorSendCancel");
+  } else if (!isConfirmed) {
+    text = ManagerText("ErrorUserAbort");
+  } else if (isRestricted) {
+    text = FollowerWalletText(wallet);
+  } else if (coOrderRec.strPassword.empty()) {
+    text = ManagerText("PasswordMustNotBeEmpty");
+  } else {
+    isSent = broker->SendCancel(coOrderRec, text);
+    KeepPassword(coOrderRec.strPassword);
+  }
+  if (isSent) return true;
+  LogRoteamento(
+      RecordText("TRoteamentoManager.SendCancel : ",
+                 BrokerText(broker, coOrderRec.AccDesc.nCorretoraID, coOrderRec.AccDesc.strAccountID),
+                 " ClOrdID=", coOrderRec.strClOrdID,
+                 " TaskID=-1 Origem=", OrderSourceTypeToString(coOrderRec.ostOrderSource), " ERROR=", text));
+  ReportRefusal(text);
+  return false;
+}
+
+bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnoreConfirmation) {
+  const TRoteamentoOrder* order = GetOrder(coOrderRec.strClOrdID, TLocalOrderID::None);
+  m_bShowLoginMessage = true;
+  TWalletType wallet{};
+  const auto isFixed = [&] {
+    const bool isStop =
+        order->TipoOrdem() == TKrellOrderType::Stop || order->TipoOrdem() == TKrellOrderType::StopLimit;
+    return (isStop && !order->CanEditStopPrice()) || IsRestrictedWalletAccount(order->AccDesc(), wallet);
+  };
+  if (order && isFixed()) order = nullptr;
+
+  TCorretora* const broker = GetCorretoraByID(coOrderRec.AccDesc.nCorretoraID);
+  const int64_t task = order ? order->TaskID() : -1;
+  bool isSent = false;
+  std::string text;
+  if (!order) {
+    text = ManagerText("CannotChangeStop");
+  } else if (!broker) {
+    text = ManagerText("ErrorSendModify");
+  } else {
+    const bool isConfirmed = bIgnoreConfirmation || !g_RoutingSettings.ConfirmChange;
+    LogConfirmed("SendOrderChange", coOrderRec.ostOrderSource, isConfirmed);
+    const double price = coOrderRec.dNewPrice == -1 ? order->Price() : coOrderRec.dNewPrice;
+    const int64_t quantity = coOrderRec.nNewQtd == -1 ? order->Qtd() : coOrderRec.nNewQtd;
+    if (!ValidateTotalValueOrder(text, price, quantity, order->AssetID(), coOrderRec.AccDesc.nCorretoraID)) {
+      // its own text
+    } else if (!isConfirmed) {
+      text = ManagerText("ErrorUserAbort");
+    } else if (coOrderRec.strPassword.empty()) {
+      text = ManagerText("PasswordMustNotBeEmpty");
+    } else {
+      isSent = broker->SendOrderChange(coOrderRec, text);
+      KeepPassword(coOrderRec.strPassword);
+    }
+  }
+  if (isSent) return true;
+  LogRoteamento(
+      RecordText("TRoteamentoManager.SendOrderChange : ",
+                 BrokerText(broker, coOrderRec.AccDesc.nCorretoraID, coOrderRec.AccDesc.strAccountID),
+                 " ClOrdID=", coOrderRec.strClOrdID, " TaskID=", task, " Origem=",
+                 OrderSourceTypeToString(coOrderRec.ostOrderSource), " ERROR=", text, " Order nil=", !order));
+  ReportRefusal(text);
+  return false;
+}
+
+// ---- Questions of the server about an order. Nobody is asked here: the answer is yes.
+
+bool TRoteamentoManager::SendOrderConfirmation(TBrokerID nCorretora, std::string_view strAccountID,
+                                               std::string_view strResultID, bool bConfirm) {
+  return Answer("SendOrderConfirmation", &TCorretora::SendOrderConfirmation, nCorretora, strAccountID,
+                strResultID, bConfirm);
+}
+bool TRoteamentoManager::SendRLPConfirmation(TBrokerID nCorretora, std::string_view strAccountID,
+                                             std::string_view strResultID, bool bConfirm) {
+  return Answer("SendRLPConfirmation", &TCorretora::SendRLPConfirmation, nCorretora, strAccountID,
+                strResultID, bConfirm);
+}
+
+bool TRoteamentoManager::Answer(std::string_view strName, TAnswerOperation operation, TBrokerID nCorretora,
+                                std::string_view strAccountID, std::string_view strResultID, bool bConfirm) {
+  TCorretora* const broker = GetCorretoraByID(nCorretora);
+  std::string text = broker ? std::string() : ManagerText("ErrorSendCancel");
+  if (broker && (broker->*operation)(strAccountID, strResultID, bConfirm, text) != TMessageID::None)
+    return true;
+  LogRoteamento(RecordText("TRoteamentoManager.", strName, " : ",
+                           BrokerText(broker, nCorretora, strAccountID), " ResultID=", strResultID,
+                           " ERROR=", text));
+  return false;
+}
+
+// Until the start after the login is done there are no accounts: the question waits.
+bool TRoteamentoManager::HoldConfirmation(platform::Message& message) {
+  if (g_bLoginDone) return false;
+  m_lstMsgFromKrellPending.push_back(std::move(message));
+  return true;
+}
+
+void TRoteamentoManager::ReplayPendingConfirmation() {
+  if (m_lstMsgFromKrellPending.empty()) return;
+  SafePostMessage(m_Window.Id(), std::move(m_lstMsgFromKrellPending.front()));
+  m_lstMsgFromKrellPending.pop_front();
+}
+
+void TRoteamentoManager::ProcessOrderConfirmation(platform::Message& message) {
+  if (HoldConfirmation(message))
+    return LogRoteamento("TRoteamentoManager.ProcessOrderConfirmation : DELAYED");
+  if (const auto question = message.Take<ConfirmationRec>()) {
+    TCorretora* const broker = GetCorretoraByID(question->nBrokerID);
+    const bool isKnown = broker && broker->GetAccountByID(question->strAccount);
+    if (isKnown)
+      SendOrderConfirmation(question->nBrokerID, question->strAccount, question->strResultID, true);
+    LogRoteamento(RecordText("TRoteamentoManager.ProcessOrderConfirmation : ", isKnown ? "" : "NOT FOUND : ",
+                             "BrokerID=", question->nBrokerID, " Conta=", question->strAccount,
+                             " ClOrdID=", question->strResultID, isKnown ? " Response=True" : ""));
+  }
+  ReplayPendingConfirmation();
+}
+
+void TRoteamentoManager::ProcessRLPConfirmation(platform::Message& message) {
+  if (HoldConfirmation(message)) return;
+  if (const auto question = message.Take<ConfirmationRec>()) {
+    TCorretora& broker = *GetCorretoraByID(question->nBrokerID, true);
+    if (FindReported(broker, question->strAccount, "ProcessRLPConfirmation")) {
+      SendRLPConfirmation(question->nBrokerID, question->strAccount, question->strResultID, true);
+      LogRoteamento(RecordText("TRoteamentoManager.ProcessRLPConfirmation : BrokerID=", question->nBrokerID,
+                               " Conta=", question->strAccount, " Response=True"));
+      SendStatistic(TStatisticType::stRLPClick, "Aceito");
+    }
+  }
+  ReplayPendingConfirmation();
+}
+
+}  // namespace kestro

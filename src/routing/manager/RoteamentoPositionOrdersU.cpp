@@ -1,0 +1,294 @@
+// Orders for a whole position, and cancellations of many orders at once.
+#include <algorithm>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "records/WalletCodes.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ISpecialOrderManager.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
+#include "routing/rules/OrderRules.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingTexts.h"
+#include "routing/rules/TradedAssets.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+// Crypto currencies are closed in whole lots; -1 leaves it to the broker.
+int64_t QuantityToClose(const TRoteamentoBasicAsset& position, const TTradedAsset& asset,
+                        TPositionType type) {
+  const int64_t lot = std::max<int64_t>(asset.RotLote(), 1);
+  const int64_t quantity = std::abs(position.GetQtdOpenPosition(type)) / lot * lot;
+  return quantity > 0 ? quantity : -1;
+}
+
+void LogOperation(std::string_view name, TOrderSourceType source) {
+  LogRoteamento(RecordText("TRoteamentoManager.", name, " : Origem=", OrderSourceTypeToString(source),
+                           " Janela= ConfirmForm=False Confirmed=True"));
+}
+
+template <class... Parts>
+void LogRefusal(std::string_view name, const TCorretora* broker, const TAccountDescription& AccDesc,
+                const Parts&... parts) {
+  LogRoteamento(RecordText("TRoteamentoManager.", name,
+                           " : Corretora=", broker ? broker->Nome() : std::string(),
+                           " BrokerID=", AccDesc.nCorretoraID, " Conta=", AccDesc.strAccountID, parts...));
+}
+
+}  // namespace
+
+TRoteamentoBasicAsset* TRoteamentoManager::FindPosition(const TAccountDescription& AccDesc,
+                                                        const TAssetIdentifier& AssetID, int32_t nHedgeID) {
+  if (AccDesc.nWalletID != 0) {
+    IWalletManager* const wallets = g_WalletManager;
+    return wallets ? wallets->GetPositionAsset(AccDesc, AssetID) : nullptr;
+  }
+  TRoteamentoBasicAccount* const account = FindAccount(AccDesc);
+  return account && account->Position() ? account->Position()->GetBasicAsset(AssetID, nHedgeID) : nullptr;
+}
+
+TCorretora* TRoteamentoManager::FindTradingBroker(const TAccountDescription& AccDesc,
+                                                  const TSecretText& strPassword,
+                                                  std::string_view strNoBroker, std::string& strMessage) {
+  m_bShowLoginMessage = true;
+  strMessage.clear();
+  TCorretora* const broker = GetCorretoraByID(AccDesc.nCorretoraID);
+  TWalletType wallet{};
+  if (!broker) {
+    strMessage = ManagerText(strNoBroker);
+  } else if (IsRestrictedWalletAccount(AccDesc, wallet)) {
+    strMessage = FollowerWalletText(wallet);
+  } else if (strPassword.empty()) {
+    strMessage = ManagerText("PasswordMustNotBeEmpty");
+  } else {
+    KeepPassword(strPassword);
+    return broker;
+  }
+  return nullptr;
+}
+
+bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*& Order) {
+  Order = nullptr;
+  ZeroOrderRec& zero = zorZeroRec;
+  const TAccountDescription& account = zero.AccDesc;
+  zero.AssetID = GetRoutingAssetID(zero.AssetID);
+  const TRoteamentoBasicAsset* const position = FindPosition(account, zero.AssetID, zero.nHedgeID);
+  const TTradedAsset* const asset = FindTradedAsset(zero.AssetID);
+  if (zero.btfValidity == TOrderValidity::Unknown) {
+    zero.btfValidity = BrokerHasValidity(zero.AssetID.nBolsa, account.nCorretoraID)
+                           ? TOrderValidity::GoodTillCancel
+                           : TOrderValidity::Day;
+  }
+  LogOperation("ConfirmeZero", zero.ostOrderSource);
+
+  std::string text;
+  if (TCorretora* const broker = FindTradingBroker(account, zero.strPassword, "ErrorSendZero", text)) {
+    const bool isCrypto = asset && zero.AssetID.IsCrypto();
+    if (isCrypto && position && zero.nParcQtd == -1)
+      zero.nParcQtd = QuantityToClose(*position, *asset, zero.ptPositionType);
+    Order = broker->ZeroPosition(account, zero.strPassword, zero.AssetID, zero.nHedgeID, zero.ostOrderSource,
+                                 text, zero.Strategy, zero.btfValidity, zero.nParcQtd, zero.dPrice,
+                                 zero.dtValidityDate, zero.ptPositionType);
+  }
+  if (Order) {
+    using enum TOrderSourceType;
+    const bool isByUser = zero.ostOrderSource != RobotManager && zero.ostOrderSource != LanguageProcessor &&
+                          zero.ostOrderSource != CopyTrade;
+    IWalletManager* const wallets = g_WalletManager;
+    if (wallets && isByUser) wallets->AfterZeroWalletPosition(account, zero.AssetID);
+    return true;
+  }
+  std::string link;
+  GetRejectionHelpLink(text, link);
+  LogRefusal("ZeroPosition", GetCorretoraByID(account.nCorretoraID), account,
+             " SubConta=", account.strSubAccountID, " WalletID=", account.nWalletID,
+             " Ativo=", zero.AssetID.strTicker, " Bolsa=", ExchangeToStr(zero.AssetID.nBolsa),
+             " Origem=", OrderSourceTypeToString(zero.ostOrderSource),
+             " Lote=", asset ? std::to_string(asset->RotLote()) : std::string("Asset is nil"),
+             " Qtd=", zero.nParcQtd, " ERROR=", text);
+  if (zero.ostOrderSource != TOrderSourceType::CopyTrade) ReportRefusal(text);
+  return false;
+}
+
+TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
+  const TAssetIdentifier asset = GetRoutingAssetID(Reverse.AssetID);
+  LogOperation("ConfirmeReverse", Reverse.ostOrderSource);
+  std::string text;
+  TRoteamentoOrder* order = nullptr;
+  if (TCorretora* const broker =
+          FindTradingBroker(Reverse.AccDesc, Reverse.strSenha, "ErrorSendReverse", text)) {
+    order = broker->ReversePosition(Reverse.AccDesc, Reverse.strSenha, asset, Reverse.ostOrderSource, text,
+                                    Reverse.Strategy, Reverse.strEntyExitStrategy,
+                                    std::move(Reverse.ClientDefinition), Reverse.nParcQtd,
+                                    Reverse.ptPositionType);
+  }
+  if (order) return order;
+  LogRefusal("ReversePosition", GetCorretoraByID(Reverse.AccDesc.nCorretoraID), Reverse.AccDesc,
+             " Ativo=", asset.strTicker, " Bolsa=", ExchangeToStr(asset.nBolsa),
+             " Origem=", OrderSourceTypeToString(Reverse.ostOrderSource), " ERROR=", text);
+  ReportRefusal(text);
+  return nullptr;
+}
+
+bool TRoteamentoManager::CancelOrders(const CancelOrdersRec& corParam) {
+  LogOperation("CancelOrders", corParam.ostOrderSource);
+  std::string text;
+  TCorretora* const broker =
+      FindTradingBroker(corParam.AccDesc, corParam.strPassword, "ErrorSendCancel", text);
+  if (broker && broker->CancelOrders(corParam, text)) return true;
+  std::string link;
+  GetRejectionHelpLink(text, link);
+  LogRefusal("CancelOrders", GetCorretoraByID(corParam.AccDesc.nCorretoraID), corParam.AccDesc,
+             " Ativo=", corParam.AssetID.strTicker, " Bolsa=", ExchangeToStr(corParam.AssetID.nBolsa),
+             " Origem=", OrderSourceTypeToString(corParam.ostOrderSource), " ERROR=", text);
+  ReportRefusal(text);
+  return false;
+}
+
+bool TRoteamentoManager::CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
+                                         TOrderSourceType ostOrderSource, TSender) {
+  LogOperation("CancelAllOrders", ostOrderSource);
+  std::string text;
+  TCorretora* const broker = FindTradingBroker(AccDesc, strPassword, "ErrorSendCancel", text);
+  if (broker && broker->CancelAllOrders(AccDesc, strPassword, ostOrderSource, text)) return true;
+  LogRefusal("CancelAllOrders", GetCorretoraByID(AccDesc.nCorretoraID), AccDesc,
+             " Origem=", OrderSourceTypeToString(ostOrderSource), " ERROR=", text);
+  ReportRefusal(text);
+  return false;
+}
+
+// ---- Cancelling first
+
+bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamentoOrder*& Order) {
+  Order = nullptr;
+  const TAccountDescription& description = zoZero.AccDesc;
+  std::string text;
+  TCorretora* const broker = FindTradingBroker(description, zoZero.strPassword, "ErrorSendZero", text);
+  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(description.strAccountID) : nullptr;
+  TRoteamentoBasicAsset* const position = FindPosition(description, zoZero.AssetID, zoZero.nHedgeID);
+  const auto isFree = [&] {
+    if (!account || !position) {
+      text = RoutingText("ErrorNoPosition");
+    } else if (position->HasPendingCancel(text) ||
+               account->HasPendingCancelOrders(zoZero.AssetID, description.nWalletID)) {
+      text = ManagerText("CancelPending");
+    } else {
+      return !position->HasZeroOrder(text) || position->CanAbortZeroOrder().has_value();
+    }
+    return false;
+  };
+
+  bool isDone = false;
+  if (broker && isFree()) {
+    text.clear();
+    const auto isWanted = [&](const TRoteamentoOrder& order) {
+      return (description.strSubAccountID.empty() || order.SubConta() == description.strSubAccountID) &&
+             (description.nWalletID == 0 || order.WalletID() == description.nWalletID) &&
+             (zoZero.bosSide == TKrellOrderSide::Unknown || order.Side() == zoZero.bosSide) &&
+             (!zoZero.bOCOOnly || order.IsOCO()) && order.HedgeID() == zoZero.nHedgeID &&
+             IsSameRoutingAsset(order.AssetID(), zoZero.AssetID);
+    };
+    std::vector<std::string> now;
+    std::vector<TRoteamentoOrder*> later;
+    for (TRoteamentoOrder& order : account->PositionOrders(position->IsReplay()).OpenOrders()) {
+      if (!isWanted(order)) continue;
+      const bool canCancel = IsOpenStatus(order.Status()) || order.Status() == TKrellOrderStatus::PendingNew;
+      if (canCancel && !order.ClOrdID().empty()) {
+        now.push_back(order.ClOrdID());
+      } else {
+        later.push_back(&order);
+      }
+    }
+    isDone = true;
+    account->AddPendingCancelOrders(later, zoZero.ostOrderSource, zoZero.strPassword,
+                                    description.strSubAccountID);
+    for (const std::string& id : now) {
+      if (broker->SendCancel(description.strAccountID, id, zoZero.strPassword, zoZero.ostOrderSource,
+                             zoZero.strOperatorID, description.nWalletID, text)) {
+        position->AddToPendingCancelResponse(id);
+      } else {
+        isDone = false;
+      }
+    }
+    if (now.empty() && later.empty()) return ZeroPosition(std::move(zoZero), Order);
+    position->SetPendingOrder(zoZero);
+  }
+  if (isDone) return true;
+  LogRefusal("CancelThenZeroPosition", broker, description, " WalletID=", description.nWalletID,
+             " Ativo=", zoZero.AssetID.strTicker, " HedgeIdD=", zoZero.nHedgeID,
+             " Bolsa=", ExchangeToStr(zoZero.AssetID.nBolsa),
+             " Origem=", OrderSourceTypeToString(zoZero.ostOrderSource), " ERROR=", text);
+  ReportRefusal(text);
+  return false;
+}
+
+void TRoteamentoManager::ZeroAfterCancels(ZeroOrderRec Zero) {
+  TRoteamentoOrder* order = nullptr;
+  ZeroPosition(std::move(Zero), order);
+}
+void TRoteamentoManager::ReverseAfterCancels(ReverseOrderRec Reverse) { ReversePosition(std::move(Reverse)); }
+
+// ---- A special-order strategy for a position
+
+bool TRoteamentoManager::IsInSession(const TAssetIdentifier& AssetID, bool bReplay) const {
+  TTradedAsset* const asset = FindTradedAsset(AssetID);
+  if (!asset) return true;
+  const TDateTime now = ServerToExchangeTime(AssetID.nBolsa, bReplay);
+  const TMarketSession& session = asset->GetMarketSession(now);
+  return session.IsInAfterMarket(now) ||
+         (CompareDateTimeMs(now, session.dtStart) >= 0 && CompareDateTimeMs(now, session.dtStartAfter) < 0);
+}
+
+bool TRoteamentoManager::AddOCOToPosition(OCOToPositionRec& opOCO) {
+  const ISpecialOrderManager* const strategies = g_SpecialOrderManager;
+  std::optional<StrategyDefinitionRec> definition = opOCO.ClientDefinition;
+  if (!definition && strategies && !opOCO.strEntyExitStrategy.empty()) {
+    if (const auto* const known = strategies->GetStrategyDefinition(opOCO.strEntyExitStrategy))
+      definition = *known;
+  }
+  std::string text;
+  TCorretora* const broker = FindTradingBroker(opOCO.AccDesc, opOCO.strPassword, "ErrorAddOCO", text);
+  const TRoteamentoBasicAsset* const position =
+      broker ? FindPosition(opOCO.AccDesc, opOCO.AssetID, opOCO.nHedgeID) : nullptr;
+  bool isDone = false;
+  if (broker && (!position || !position->HasOpenPosition(TPositionType::ptUndefined))) {
+    text = ManagerText("ErrorNoOpenPosition");
+  } else if (broker && definition) {
+    if (opOCO.AssetID.IsCrypto()) SetStrategyStopOrderType(*definition, opOCO.AccDesc, opOCO.AssetID);
+    opOCO.nMessageID = broker->GetNewMessageID(opOCO.AccDesc.strAccountID, opOCO.AccDesc.nWalletID);
+    StrategyPositionRec request;
+    request.nBrokerID = opOCO.AccDesc.nCorretoraID;
+    request.strAccountID = opOCO.AccDesc.strAccountID;
+    request.strSubAccountID = opOCO.AccDesc.strSubAccountID;
+    request.strOperatorID = opOCO.strOperatorID;
+    request.AssetID = opOCO.AssetID;
+    request.nMessageID = opOCO.nMessageID;
+    request.strPassword = opOCO.strPassword;
+    request.Strategy = std::move(*definition);
+    request.stStrategy = opOCO.stStrategy;
+    request.nWalletID = opOCO.AccDesc.nWalletID;
+    request.bAdjustAlowed = opOCO.ostOrderSource == TOrderSourceType::LanguageProcessor;
+    request.nHedgeID = opOCO.nHedgeID;
+    request.ostOrigin = opOCO.ostOrderSource;
+    if (!IsInSession(opOCO.AssetID, position->IsReplay())) {
+      text = ManagerText("ErrorMarketSession");
+    } else {
+      isDone = broker->AddOCOToPosition(std::move(request));
+    }
+  }
+  if (isDone) return true;
+  LogRoteamento(RecordText("TRoteamentoManager.AddOCOToPosition: ", opOCO.AccDesc.ToLogString(),
+                           " Asset=", opOCO.AssetID.ToString(), " Source=",
+                           OrderSourceTypeToString(opOCO.ostOrderSource), " Error=\"", text, "\""));
+  if (opOCO.ostOrderSource != TOrderSourceType::LanguageProcessor) ReportRefusal(text);
+  return false;
+}
+
+}  // namespace kestro

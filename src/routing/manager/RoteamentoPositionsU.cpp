@@ -1,0 +1,205 @@
+// What the server reports of positions: one by one, all of an account, and what the back office holds in
+// custody.
+#include <algorithm>
+#include <type_traits>
+#include <utility>
+
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/manager/RoutingQueues.h"
+#include "routing/positions/RoteamentoAccountAssetU.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kPositionsPerMessage = 1'000;
+constexpr size_t kListsPerMessage = 50, kCustodyListsPerMessage = 1'000, kResultsPerMessage = 100;
+constexpr int32_t kPause = 100;             // ms between two batches, for everything else
+constexpr int64_t kSlowBatch = 30'000'000;  // ns
+
+bool IsReplay(uint8_t exchange) {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  return exchanges && exchanges->IsReplay(exchange);
+}
+
+}  // namespace
+
+// ---- One by one: after the reports of the orders that caused them, and never in the middle of a whole list
+
+bool TRoteamentoManager::ArePositionsBlocked() {
+  return m_Queues->PositionFull.GetCount() > 0 || m_Queues->AddFullPosition.GetCount() > 0 ||
+         !HasProcessAllPendingOrders();
+}
+
+template <class Queue, class Update>
+void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName, Update&& update) {
+  if (ArePositionsBlocked()) {
+    queue.Resend(kPause);
+    return;
+  }
+  std::vector<std::pair<TAccountIds, TAssetHedgeIdentifier>> changed;
+  const std::string where = "TRoteamentoManager." + std::string(strName);
+  queue.Drain(kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& arrived) {
+    const auto& position = arrived.Record;
+    TAccountIds ids{position.nBrokerID, position.strAccountID, position.strSubAccountID};
+    const auto last = m_dctLastPositionFull.find({ids, IsReplay(position.AssetID.nBolsa)});
+    if (last != m_dctLastPositionFull.end() && arrived.nArrival < last->second) return;  // the list had it
+    TCorretora& broker = *GetCorretoraByID(position.nBrokerID, true);
+    TRoteamentoAccount* const account = FindReported(broker, position.strAccountID, strName);
+    if (!account || update(*account, position) != TRotResultType::rrSucess) return;
+    std::pair<TAccountIds, TAssetHedgeIdentifier> key{std::move(ids), {position.AssetID, position.nHedgeID}};
+    if (std::ranges::count(changed, key) == 0) changed.push_back(std::move(key));
+  });
+  for (const auto& [ids, asset] : changed) {
+    const auto& [id, accountID, subAccountID] = ids;
+    TCorretora* const broker = GetCorretoraByID(id);
+    TRoteamentoAccount* const account = broker ? broker->GetAccountByID(accountID) : nullptr;
+    if (!account) continue;
+    m_Subscribers.NotifyPositionChange(
+        *broker, *account,
+        subAccountID.empty() ? account->GetPositionAsset(asset.AssetID, asset.nHedgeID)
+                             : account->GetSubPositionAsset(subAccountID, asset.AssetID, asset.nHedgeID));
+  }
+}
+
+void TRoteamentoManager::ProcessAccountOpenPosition() {
+  ProcessPositions(m_Queues->OpenPosition, "ProcessAccountOpenPosition",
+                   [](TRoteamentoAccount& account, const AccountOpenPositionRec& position) {
+                     return account.UpdateOpenPosition(position);
+                   });
+}
+
+void TRoteamentoManager::ProcessAccountDailyPosition() {
+  ProcessPositions(m_Queues->DailyPosition, "ProcessAccountDailyPosition",
+                   [](TRoteamentoAccount& account, const AccountTotalPositionRec& position) {
+                     return account.UpdateDailyPosition(position);
+                   });
+}
+
+// ---- All positions of an account. They are applied in batches; what the list lacks is gone.
+
+void TRoteamentoManager::ProcessAccountPositionFull() {
+  m_Queues->PositionFull.Drain(
+      kListsPerMessage, 0, "TRoteamentoManager.ProcessAccountPositionFull : Error=", [this](auto arrived) {
+        KrellOrderHistoryListRec& list = arrived.Record;
+        const std::string text = RecordText("BrokerID=", list.nBrokerID, " Conta=", list.strAccountID,
+                                            " SubConta=", list.strSubAccountID);
+        TRoteamentoAccount* const account =
+            GetCorretoraByID(list.nBrokerID, true)->GetAccountByID(list.strAccountID);
+        if (account) {
+          LogRoteamento("TRoteamentoManager.ProcessAccountPositionFull: " + text);
+          return AddToUpdateAccountPositionFull(*account, arrived.nArrival, std::move(list));
+        }
+        LogError("TRoteamentoManager.ProcessAccountPositionFull: AccountNotFound AddingToPending | " + text);
+        TAccountIds ids{list.nBrokerID, list.strAccountID, list.strSubAccountID};
+        m_dctPendingPositionHistory.insert_or_assign(std::move(ids),
+                                                     std::pair(arrived.nArrival, std::move(list)));
+      });
+}
+
+void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, uint64_t nArrival,
+                                                        KrellOrderHistoryListRec History) {
+  Account.SetFullUpdatedPosition(false);
+  const bool isReplay = History.ResultType == TReportEndType::PositionReplayEnd;
+  m_dctLastPositionFull[{{History.nBrokerID, History.strAccountID, History.strSubAccountID}, isReplay}] =
+      nArrival;
+  LogRotOptional(
+      RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", History.nBrokerID,
+                 " Conta=", History.strAccountID, " SubConta=", History.strSubAccountID,
+                 " Open=", History.lstOpen.size(), " Daily=", History.lstDaily.size()));
+  // The old positions go when their turn comes, behind what is left of an earlier list.
+  std::vector<TFullPositionJob> jobs(1 + std::max(History.lstOpen.size(), History.lstDaily.size()));
+  for (TFullPositionJob& job : jobs) {
+    job.nBrokerID = History.nBrokerID;
+    job.strAccountID = History.strAccountID;
+    job.strSubAccountID = History.strSubAccountID;
+  }
+  jobs[0].Clear = History.ResultType;
+  for (size_t i = 0; i < History.lstOpen.size(); ++i)
+    jobs[i + 1].OpenPosition = std::move(History.lstOpen[i]);
+  for (size_t i = 0; i < History.lstDaily.size(); ++i)
+    jobs[i + 1].DailyPosition = std::move(History.lstDaily[i]);
+  m_Queues->AddFullPosition.Send(std::move(jobs));
+}
+
+void TRoteamentoManager::HandleUpdateProcessFullPosition() {
+  const size_t count = m_Queues->AddFullPosition.GetCount();
+  if (m_dctToRecalcAndNotify.empty())
+    LogRoteamento("TRoteamentoManager.HandleUpdateProcessFullPosition Start=" + std::to_string(count));
+  const bool isMore = m_Queues->AddFullPosition.Drain(
+      std::max<size_t>(100, count / 100), kPause,
+      "TRoteamentoManager.HandleUpdateProcessFullPosition : ", [this](const TFullPositionJob& job) {
+        ApplyFullPosition(job);
+        g_RoutingLock.LetOthersIn();
+      });
+  if (isMore) return;
+  LogRoteamento("TRoteamentoManager.HandleUpdateProcessFullPosition: [End] | AccountCount=" +
+                std::to_string(m_dctToRecalcAndNotify.size()));
+  for (const auto& [id, accountID] : std::exchange(m_dctToRecalcAndNotify, {})) {
+    TCorretora* const broker = GetCorretoraByID(id);
+    if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(accountID) : nullptr) {
+      RecalcOpenBrokerage(*broker, *account);
+      account->SetFullUpdatedPosition(true);
+    }
+  }
+}
+
+void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
+  TCorretora* const broker = GetCorretoraByID(job.nBrokerID);
+  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(job.strAccountID) : nullptr;
+  if (!account) return;
+  m_dctToRecalcAndNotify.emplace(job.nBrokerID, job.strAccountID);
+  if (job.Clear) account->ClearAccountPositions(job.strSubAccountID, *job.Clear);
+  if (job.OpenPosition) account->UpdateOpenPosition(*job.OpenPosition);
+  if (job.DailyPosition) account->UpdateDailyPosition(*job.DailyPosition);
+}
+
+void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account) {
+  LogRotOptional(RecordText("TRoteamentoManager.RecalcOpenBrokerage : BrokerID=", broker.CorretoraID(),
+                            " Conta=", Account.AccountID()));
+  Account.RecalcOpenBrokerage();
+  m_Subscribers.NotifyPositionChange(broker, Account);
+}
+
+// ---- Custody
+
+void TRoteamentoManager::ProcessAccountPositionList() {
+  m_Queues->AccountPositionList.Drain(
+      kCustodyListsPerMessage, 0,
+      "TRoteamentoManager.ProcessAccountPositionList : Error=", [this](KrellAccountPositionReturnRec list) {
+        TCorretora& broker = *GetCorretoraByID(list.nBrokerID, true);
+        if (TRoteamentoAccount* const account = broker.GetAccountByID(list.strAccountID)) {
+          account->PositionList(list);
+          return m_Subscribers.NotifyPositionChange(broker, *account);
+        }
+        LogError(RecordText(
+            "TRoteamentoManager.ProcessAccountPositionList : AccountNotFound AddingToPending : BrokerID=",
+            list.nBrokerID, " Conta=", list.strAccountID));
+        m_lstPendingPositionList.push_back(std::move(list));
+      });
+}
+
+// ---- Results that are to be worked out again
+
+void TRoteamentoManager::ProcessUpdateFinancialResult() {
+  const int64_t start = HighResNowNs();
+  int64_t count = 0;
+  m_Queues->UpdateFinancial.Drain(
+      kResultsPerMessage, 0,
+      "TRoteamentoManager.ProcessUpdateFinancialResult : Error=", [&](const RotBasicAssetInfo& info) {
+        ++count;
+        TRoteamentoBasicAsset* const asset = FindPosition(info.AccDesc, info.AssetID, info.nHedgeID);
+        if (asset) asset->UpdateFinancialResult();
+      });
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed < kSlowBatch) return;
+  LogPerformance(RecordText("TRoteamentoManager.ProcessUpdateFinancialResult : TotalProcess=", count,
+                            " Message=WM_ROT_UPDATE_FINANCIAL TimeInsideModal=0"),
+                 elapsed, PerformanceLogType::pltRoteamento);
+}
+
+}  // namespace kestro

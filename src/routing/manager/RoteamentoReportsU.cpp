@@ -1,0 +1,224 @@
+// What the server reports of orders and trades.
+#include <utility>
+
+#include "api/IHostRouting.h"
+#include "core/KestroDateUtils.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/RecordText.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/manager/RoutingQueues.h"
+#include "wallets/IWalletManager.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kSignalsPerMessage = 500;
+constexpr int64_t kSlowSignal = 500'000;  // ns
+
+TOrderValues ValuesOf(const KrellOrderRec& order, const std::string& strTitular) {
+  return {.AssetID = order.AssetID,
+          .nCorretora = order.nBrokerID,
+          .strConta = order.strAccountID,
+          .strSubConta = order.strSubAccountID,
+          .strTitular = strTitular,
+          .nKestroID = order.nKestroID,
+          .strClOrdID = order.strClOrdID,
+          .nQtd = order.nQtd,
+          .nTradedQtd = order.nCumQtd,
+          .nLeavesQtd = order.nLeavesQtd,
+          .Side = order.Side,
+          .TipoOrdem = order.TipoOrdem,
+          .Status = order.Status,
+          .Validade = order.Validade,
+          .dPrice = order.dPrice,
+          .dStopPrice = order.sStopPrice,
+          .dAvgPrice = order.sAvgPrice,
+          .dtCreationDate = order.dtCreationDate,
+          .dtLastUpdate = order.dtLastUpdate,
+          .dtCloseDate = order.dtCloseDate,
+          .dtValidityDate = order.dtValidityDate,
+          .strTextMessage = order.strMessage};
+}
+
+}  // namespace
+
+TRoteamentoAccount* TRoteamentoManager::FindReported(TCorretora& broker, const std::string& strAccountID,
+                                                     std::string_view strWhat) {
+  if (TRoteamentoAccount* const account = broker.GetAccountByID(strAccountID)) return account;
+  SendStatistic(TStatisticType::stRotAccountNotFound, strWhat, std::to_string(m_nAccountListProcessed),
+                std::to_string(m_nAccountListTotal));
+  LogError(RecordText("TRoteamentoManager.", strWhat,
+                      " : Error : AccountNotFound BrokerID=", broker.CorretoraID(), " Conta=", strAccountID));
+  return nullptr;
+}
+
+// ---- The queue of orders
+
+// Hosts may send between two signals, so that an order never waits for a long history.
+void TRoteamentoManager::ProcessOrderFull() {
+  if (std::exchange(m_bInOrderSignals, true)) return;
+  m_Queues->OrderSignals.Drain(
+      kSignalsPerMessage, 0, "TRoteamentoManager.ProcessOrderFull: Exception=", [this](TOrderSignalJob job) {
+        const TOrderSignal& signal = job.Signal;
+        const int64_t start = HighResNowNs();
+        const bool done = CallReported(this, "TRoteamentoManager.ProcessOrderFull: Exception=", [&] {
+          std::visit([this](const auto& record) { ProcessSignal(record); }, signal);
+        });
+        if (!done)
+          LogRoteamento("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(signal));
+        const int64_t elapsed = HighResNowNs() - start;
+        if (elapsed > kSlowSignal) {
+          LogPerformance("TRoteamentoManager.ProcessOrderFull " +
+                             std::string(PendingOrderSignalKindToString(signal.index())),
+                         elapsed, PerformanceLogType::pltRoteamento);
+        }
+        g_RoutingLock.LetOthersIn();
+      });
+  m_bInOrderSignals = false;
+}
+
+bool TRoteamentoManager::HasProcessAllPendingOrders() {
+  if (m_Queues->OrderSignals.GetCount() == 0 && !m_bInOrderSignals) return true;
+  ProcessOrderFull();
+  if (m_Queues->OrderSignals.GetCount() == 0 && !m_bInOrderSignals) return true;
+  LogRoteamento("TRoteamentoManager.HasProcessAllPendingOrders : Resend");
+  return false;
+}
+
+void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {
+  TCorretora& broker = *GetCorretoraByID(result.nBrokerID, true);
+  if (g_bLogRotOptional)
+    LogRotOptional("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(result));
+  const TCorretora::TMessageOwner owner = broker.NewMessageResult(result);
+  if (owner.Order) {
+    m_Subscribers.NotifyOrderChange(&broker, owner.Account, *owner.Order, TOrderUpdateType::outUpdate);
+  } else if (broker.CanShowMessageResultSimulador(result) &&
+             result.ResultCode == TOrderEventStatus::RejectedKrell) {
+    CallKrellResultCallback(result.strMessage);
+  }
+}
+
+void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
+  TCorretora& broker = *GetCorretoraByID(report.nBrokerID, true);
+  if (TRoteamentoAccount* const account = FindReported(broker, report.strAccountID, "ProcessOrderFull")) {
+    const auto [order, type] = account->NewOrderFull(report);
+    if (g_bLogRotOptional) {
+      LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(report),
+                                " Price=", report.dPrice, " CumQtd=", report.nCumQtd,
+                                " Brokerage=", report.curBrokerage, " HedgeID=", report.nHedgeID,
+                                " IsFinancial=", report.bIsFinancial, " GHP=", report.strOperatorID));
+    }
+    if (order) m_Subscribers.NotifyOrderChange(&broker, account, *order, type);
+  }
+  if (broker.PositionRequested()) return;
+  const std::string text =
+      RecordText("TRoteamentoManager.ProcessOrderFull : OrderFullType : BrokerID=", report.nBrokerID,
+                 " Conta=", report.strAccountID, " ERROR=Position not requested");
+  LogRoteamento(text);
+  broker.SubscribePositions();
+  TExceptionObject::SilentException(this, text);
+}
+
+void TRoteamentoManager::ProcessSignal(const KrellNewOrderRec& order) {
+  TRoteamentoAccount* const account =
+      GetCorretoraByID(order.nBrokerID, true)->GetAccountByID(order.strAccountID);
+  if (!account) return;
+  LogRotOptional("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(order));
+  account->NewOrderOCO(order);
+}
+
+void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) {
+  TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
+  TRoteamentoAccount* account = nullptr;
+  if (history.strAccountID.empty() && history.ResultType == TReportEndType::OrderHistoryEndAll) {
+    broker.OrderHistoryReceived();
+    for (const auto& each : broker.AccountItems().Values()) each->OrderHistory(history);
+    m_Subscribers.NotifyOrderListChange(broker, nullptr);
+    LogRoteamento("TRoteamentoManager.ProcessOrderFull: OrderHistoryEndAll | BrokerID=" +
+                  IdToStr(history.nBrokerID));
+  } else {
+    account = FindReported(broker, history.strAccountID, "ProcessOrderFull:OrderHistoryType");
+  }
+  if (account) {
+    LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(history),
+                              " lstOrderToday=", history.lstOrderToday.size(),
+                              " lstOrderHistory=", history.lstOrderHistory.size(),
+                              " lstOrderReplay=", history.lstOrderReplay.size()));
+    if (account->OrderHistory(history)) m_Subscribers.NotifyOrderListChange(broker, account);
+  }
+  TellHostHistory(history, account);
+}
+
+void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history,
+                                         const TRoteamentoAccount* account) {
+  const IHostRouting* const host = g_HostRouting;
+  if (!host) return;
+  std::vector<TOrderValues> orders;
+  if (host->WantsHistoryOrders()) {
+    for (const auto* const list :
+         {&history.lstOrderToday, &history.lstOrderHistory, &history.lstOrderReplay}) {
+      for (const KrellOrderRec& order : *list)
+        orders.push_back(ValuesOf(order, account ? account->NomeTitular() : ""));
+    }
+  }
+  m_Notices.TellHost([nBrokerID = history.nBrokerID, strAccountID = history.strAccountID,
+                      strSubAccountID = history.strSubAccountID,
+                      orders = std::move(orders)](IHostRouting& told) {
+    told.DoOrderHistory(nBrokerID, strAccountID, strSubAccountID, orders);
+  });
+}
+
+void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryChecksumRec& checksum) {
+  TCorretora& broker = *GetCorretoraByID(checksum.nBrokerID, true);
+  TRoteamentoAccount* const account =
+      FindReported(broker, checksum.strAccount, "ProcessOrderFull:OrderHistoryChecksum");
+  if (!account) return;
+  LogRotOptional("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(checksum));
+  if (account->OrderChecksum(checksum)) m_Subscribers.NotifyOrderListChange(broker, account);
+}
+
+// ---- Trades and the events of an order
+
+void TRoteamentoManager::ProcessTradeHistory(TBrokerID, KrellTradeHistoryListRec history) {
+  if (history.nWalletID != 0) {
+    IWalletManager* const wallets = g_WalletManager;
+    if (!wallets) return;
+    const TAccountDescription wallet =
+        TAccountDescription::Create(history.nBrokerID, history.strAccount, {}, history.nWalletID);
+    wallets->ClearHistoryTrades(wallet);
+    return wallets->AddTradesHistory(wallet, history.lstTrades);
+  }
+  TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
+  TRoteamentoAccount* const account = FindReported(broker, history.strAccount, "ProcessTradeHistory");
+  if (!account) return;
+  const std::vector<PositionTradeRec>& trades = history.lstTrades;
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessTradeHistory : BrokerID=", history.nBrokerID,
+                            " Conta=", history.strAccount, " TotalTrades=", trades.size()) +
+                 (trades.empty() ? std::string()
+                                 : RecordText(" FistDate=", DateTimeToStr(trades.front().dtDate),
+                                              " LastDate=", DateTimeToStr(trades.back().dtDate))));
+  if (account->TradeHistory(std::move(history))) m_Subscribers.NotifyAccountTradeHistory(broker, *account);
+}
+
+void TRoteamentoManager::ProcessTradeChecksum(TBrokerID, const KrellTradeHistoryChecksumRec& checksum) {
+  TCorretora& broker = *GetCorretoraByID(checksum.nBrokerID, true);
+  TRoteamentoAccount* const account = FindReported(broker, checksum.strAccount, "ProcessTradeChecksum");
+  if (!account) return;
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessTradeChecksum : BrokerID=", checksum.nBrokerID,
+                            " Conta=", checksum.strAccount, " Checksum=", checksum.nChecksum));
+  account->TradeChecksum(checksum);
+}
+
+void TRoteamentoManager::ProcessEventHistoryReturn(TBrokerID, const KrellOrderEventHistoryReturnRec& events) {
+  TCorretora& broker = *GetCorretoraByID(events.nBrokerID, true);
+  TRoteamentoAccount* const account = FindReported(broker, events.strAccountID, "ProcessEventHistoryReturn");
+  if (!account) return;
+  m_Subscribers.NotifyEventList(broker, *account, account->GetOrder(events.strClOrdID, TLocalOrderID::None),
+                                events.lstEvent);
+}
+
+}  // namespace kestro

@@ -1,0 +1,53 @@
+#include "startup/RoteamentoStartU.h"
+
+#include <memory>
+
+#include "datafeed/IDataFeedManager.h"
+#include "logging/LogU.h"
+#include "routing/manager/RoteamentoManagerU.h"
+#include "routing/orders/RoutingLock.h"
+
+namespace kestro {
+namespace {
+
+// While brokers and accounts are read from their files they use the manager, but hosts do not find it yet.
+void CreateRoteamento() {
+  if (g_RoteamentoManager) return;
+  auto manager = std::make_unique<TRoteamentoManager>();
+  g_RoutingEvents = manager.get();
+  const bool isReady =
+      CallReported(nullptr, "CreateRoteamento Failed : g_Roteamento | ", [&] { manager->AfterCreate(); });
+  if (!isReady) {
+    manager.reset();
+    g_RoutingEvents = nullptr;
+    return;
+  }
+  g_Roteamento = manager.get();
+  g_RoteamentoManager = manager.release();
+}
+
+}  // namespace
+
+void CheckRoteamentoStatus() {
+  const int64_t start = HighResNowNs();
+  CallReported(nullptr, "CreateRoteamento : Failed Error=", [] {
+    CreateRoteamento();
+    IDataFeedManager* const dataFeed = g_DataFeeder;
+    if (dataFeed && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
+  });
+  LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
+}
+
+void DestroyRoteamento() {
+  std::unique_ptr<TRoteamentoManager> manager;
+  {
+    const TRoutingGuard guard(g_RoutingLock);  // a host may be inside
+    manager.reset(g_RoteamentoManager.exchange(nullptr));
+    g_Roteamento = nullptr;
+  }
+  if (!manager) return;
+  manager.reset();
+  g_RoutingEvents = nullptr;  // until then accounts that are freed use it
+}
+
+}  // namespace kestro

@@ -1,0 +1,10 @@
+#pragma once
+
+namespace kestro {
+
+// After each good login of a host that trades: makes the routing manager at the first one, and sees to it
+// that the routing server is connected. On the connector thread; never throws.
+void CheckRoteamentoStatus();
+void DestroyRoteamento();
+
+}  // namespace kestro

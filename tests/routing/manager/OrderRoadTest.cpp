@@ -1,0 +1,122 @@
+#include <thread>
+
+#include "routing/manager/ManagerWorld.h"
+
+namespace kestro {
+namespace {
+
+using test::kBroker;
+using test::kPetr;
+using test::TManagerWorld;
+
+std::string LastError() { return TKestroAPIPersistent::LastRoutingError(); }
+
+// A host sends on a thread of its own; the server fills the order; the host hears of it in the end.
+TEST(RoutingManagerOrders, LeaveAndComeBackAsReports) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    TLocalOrderID id = TLocalOrderID::None;
+    std::thread([&] {
+      const TRoutingGuard guard(g_RoutingLock);
+      const TRoteamentoOrder* const order = world.Manager->SendOrder(world.Order());
+      ASSERT_TRUE(order) << LastError();
+      id = order->KestroID();
+    }).join();
+    const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].nKestroID, id);
+    EXPECT_EQ(sent[0].strSenha, test::kPassword);
+
+    world.Host.Orders.clear();
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(sent[0], TKrellOrderStatus::New, 0, 1));
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(sent[0], TKrellOrderStatus::Filled, 100, 2));
+    world.Settle();
+    ASSERT_FALSE(world.Host.Orders.empty());
+    EXPECT_EQ(world.Host.Orders.back().nKestroID, id);
+    EXPECT_EQ(world.Host.Orders.back().Status, TKrellOrderStatus::Filled);
+    EXPECT_EQ(world.Host.Orders.back().strTitular, "Ana");
+    EXPECT_EQ(world.Manager->GetOrder("S" + IdToStr(id), TLocalOrderID::None)->TradedQtd(), 100);
+    EXPECT_EQ(world.Account()->OrdersToday().Count(), 1u);
+  });
+}
+
+TEST(RoutingManagerOrders, SayWhyTheyDoNotLeave) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const auto refused = [&](auto&& change) {
+      SendOrderRec order = world.Order();
+      change(order);
+      TKestroAPIPersistent::SetLastRoutingError("");
+      EXPECT_FALSE(world.Manager->SendOrder(std::move(order)));
+      return LastError();
+    };
+    EXPECT_EQ(refused([](auto& order) { order.AccDesc.nCorretoraID = TBrokerID{5}; }),
+              "Unable to complete trade");
+    EXPECT_EQ(refused([](auto& order) { order.nQtd = 0; }), "Invalid Qty");
+    EXPECT_EQ(refused([](auto& order) { order.strPassword = {}; }), "Password must not be empty");
+    EXPECT_EQ(refused([](auto& order) { order.AccDesc.strAccountID = "X"; }), "Can not find account");
+
+    ChangeOrderRec change;
+    change.AccDesc = TAccountDescription::Create(kBroker, "ACC1");
+    change.strClOrdID = "unknown";
+    change.strPassword = test::kPassword;
+    EXPECT_FALSE(world.Manager->SendOrderChange(change, true));
+    EXPECT_EQ(LastError(), "Changes in this order are not supported by the broker");
+    EXPECT_FALSE(world.Manager->CancelAllOrders(change.AccDesc, {}, {}, nullptr));
+    EXPECT_EQ(LastError(), "Password must not be empty");
+    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
+  });
+}
+
+// The server asks whether an order is meant; before the start after the login is done the question waits.
+TEST(RoutingManagerOrders, AreConfirmedWithoutAsking) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    g_bLoginDone = false;
+    const ConfirmationRec question{.nBrokerID = kBroker, .strAccount = "ACC1", .strResultID = "Q1"};
+    world.Report<WM_KRELL_ORDER_CONFIRMATION>(kBroker, question);
+    world.Settle();
+    EXPECT_TRUE(world.Feed.Sent<ConfirmationRec>(WM_KRELL_CONFIRMATION_RESPONSE).empty());
+    g_bLoginDone = true;
+    world.Report<WM_KRELL_ALIVE>(kBroker, {});
+    world.Settle();
+    const auto answers = world.Feed.Sent<ConfirmationRec>(WM_KRELL_CONFIRMATION_RESPONSE);
+    ASSERT_EQ(answers.size(), 1u);
+    EXPECT_EQ(answers[0].strResultID, "Q1");
+    EXPECT_TRUE(answers[0].bConfirm);
+  });
+}
+
+// Of an unknown account nothing is made; of a history the host hears, with its orders.
+TEST(RoutingManagerOrders, AreKnownFromHistories) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    KrellNewOrderRec order;
+    order.nBrokerID = kBroker;
+    order.strAccountID = "ACC1";
+    order.AssetID = kPetr;
+    order.nKestroID = TLocalOrderID{5};
+    order.nQtd = 100;
+    KrellOrderHistoryListRec history;
+    history.nBrokerID = kBroker;
+    history.strAccountID = "ACC1";
+    history.lstOrderToday = {TManagerWorld::ReportOf(order, TKrellOrderStatus::New, 0, 1)};
+    world.Manager->SafeAddOrderHistory(history);
+    history.strAccountID = "unknown";
+    world.Manager->SafeAddOrderHistory(history);
+    world.Settle();
+    ASSERT_EQ(world.Host.Histories.size(), 2u);
+    EXPECT_EQ(world.Host.Histories[0].at(0).strClOrdID, "S5");
+    EXPECT_EQ(world.Host.Histories[0].at(0).strTitular, "Ana");
+    EXPECT_TRUE(world.Manager->GetOrder("S5", TLocalOrderID::None));
+    EXPECT_FALSE(world.Account("unknown"));
+    EXPECT_TRUE(world.Manager->HasOpenOrders(false));
+  });
+}
+
+}  // namespace
+}  // namespace kestro

@@ -1,0 +1,211 @@
+#include <random>
+
+#include "platform/Files.h"
+#include "routing/manager/ManagerWorld.h"
+#include "routing/positions/RoteamentoAccountAssetU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+
+namespace kestro {
+namespace {
+
+using test::kBroker;
+using test::TManagerWorld;
+
+AccountOpenPositionRec Position(int ticker, int64_t quantity, int64_t event) {
+  AccountOpenPositionRec position;
+  position.nBrokerID = kBroker;
+  position.strAccountID = "ACC1";
+  position.AssetID = {"TICK" + std::to_string(ticker), 'B', 0};
+  position.apIntraday = position.apConsolidated = {TKrellOrderSide::Buy, quantity, 10};
+  position.bHasYeasterdayCons = true;
+  position.nLastEventID = event;
+  position.dtPositionDate = 45'000;
+  return position;
+}
+
+int64_t Held(TManagerWorld& world, int ticker) {
+  const TRoteamentoBasicAsset* const asset =
+      world.Account()->GetPositionAsset({"TICK" + std::to_string(ticker), 'B', 0}, 0);
+  return asset ? asset->GetQtdOpenPosition(TPositionType::ptConsolidated) : 0;
+}
+
+KrellOrderHistoryListRec AllPositions(int count, int64_t quantity, int64_t event) {
+  KrellOrderHistoryListRec list;
+  list.nBrokerID = kBroker;
+  list.strAccountID = "ACC1";
+  list.ResultType = TReportEndType::PositionEnd;
+  for (int i = 0; i < count; ++i) list.lstOpen.push_back(Position(i, quantity, event));
+  return list;
+}
+
+// Whatever comes in between, the account holds what the server said last.
+TEST(RoutingPositions, AreThoseOfTheLastList) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Manager->SafeAddPositionFull(AllPositions(3'000, 1, 1));
+    world.Settle();
+    ASSERT_EQ(Held(world, 0), 1);
+    ASSERT_EQ(Held(world, 2'999), 0);                        // still on its way
+    world.Manager->SafeAddOpenPosition(Position(5, 50, 2));  // older than the next list
+    world.Manager->SafeAddPositionFull(AllPositions(1'000, 3, 3));
+    world.Manager->SafeAddOpenPosition(Position(7, 70, 4));
+    world.Manager->SafeAddOpenPosition(Position(2'000, 20, 4));
+    world.Settle([&] { return Held(world, 7) == 70 && Held(world, 2'000) == 20; });
+    EXPECT_EQ(Held(world, 5), 3);
+    EXPECT_EQ(Held(world, 999), 3);
+    EXPECT_EQ(Held(world, 1'000), 0);
+    EXPECT_EQ(Held(world, 2'999), 0);
+    EXPECT_TRUE(world.Account()->GetFullUpdatedPosition());
+    EXPECT_EQ(std::ranges::count(world.Host.Positions, "ACC1") > 0, true);
+
+    // The line is cut in the middle of a list; the next login brings another one.
+    world.Manager->SafeAddPositionFull(AllPositions(3'000, 9, 5));
+    world.Settle();
+    world.Manager->Disconnect();
+    EXPECT_FALSE(world.Account()->GetFullUpdatedPosition());
+    world.LogIn();
+    world.Manager->SafeAddPositionFull(AllPositions(2, 4, 6));
+    world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
+    EXPECT_EQ(Held(world, 0), 4);
+    EXPECT_EQ(Held(world, 2), 0);
+  });
+}
+
+TEST(RoutingPositions, WaitForTheirAccount) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.Manager->SafeAddPositionFull(AllPositions(3, 1, 1));
+    world.Settle();
+    EXPECT_FALSE(world.Account());
+    world.LogIn();
+    world.Settle([&] { return Held(world, 2) == 1; });
+  });
+}
+
+// ---- Brokers and accounts
+
+std::vector<std::string> Names(int count) {
+  std::vector<std::string> names;
+  for (int i = 0; i < count; ++i) names.push_back("A" + std::to_string(i));
+  return names;
+}
+
+TServerTimeMarker ClockAt(TDateTime time) {
+  return MakeServerTimeMarker(DateTimeToServerTime(time), CaptureTimeMarker());
+}
+
+TEST(RoutingAccounts, LastThroughADayALostLineAndMidnight) {
+  test::RunOnThread([] {
+    constexpr int kAccounts = 2'500;
+    constexpr TBrokerID kOther{1001};
+    TManagerWorld world;
+    const auto count = [&](TBrokerID id) {
+      return world.Manager->GetCorretoraByID(id)->AccountItems().Count();
+    };
+    for (const TBrokerID id : {kBroker, kOther}) world.LogIn(id, Names(kAccounts));
+    world.Settle([&] { return !world.Manager->IsHeavyLoading(); });
+    ASSERT_EQ(count(kBroker), size_t{kAccounts});
+    ASSERT_EQ(count(kOther), size_t{kAccounts});
+
+    std::mt19937 random(7);
+    for (int64_t event = 1; event <= 20'000; ++event) {
+      const auto order = static_cast<int64_t>(random() % 5'000);
+      KrellNewOrderRec request;
+      request.nBrokerID = order % 2 ? kBroker : kOther;
+      request.strAccountID = "A" + std::to_string(order % kAccounts);
+      request.AssetID = test::kPetr;
+      request.nKestroID = TLocalOrderID{order};
+      request.nMessageID = TMessageID::None;
+      request.nQtd = 100;
+      world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(request, TKrellOrderStatus::New, 0, event));
+      if (event == 10'000) world.Manager->Disconnect();
+      if (event == 10'001) {
+        for (const TBrokerID id : {kBroker, kOther}) world.LogIn(id, Names(kAccounts));
+      }
+    }
+    world.Settle([&] { return world.HasAppliedOrders() && !world.Manager->IsHeavyLoading(); });
+    const auto orders = [&] {
+      size_t total = 0;
+      for (const auto& broker : world.Manager->Brokers().Values()) {
+        for (const auto& account : broker->AccountItems().Values()) total += account->OrdersToday().Count();
+      }
+      return total;
+    };
+    const size_t before = orders();
+    EXPECT_GT(before, 4'000u);
+
+    // Only the permissions change: nothing else does.
+    world.Report<WM_KRELL_BROKER_DESC>(kBroker,
+                                       {.lstPermission = {{.bEnabled = true}}, .bOnlyPermiss = true});
+    world.Settle();
+    EXPECT_EQ(world.Manager->GetCorretoraByID(kBroker)->AgentID(), 7);
+    EXPECT_EQ(world.Manager->GetCorretoraByID(kBroker)->Nome(), "Broker");
+
+    // The server's day is over, this machine's is not yet; then it is.
+    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'000.5));
+    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001.01));
+    world.Settle();
+    EXPECT_EQ(orders(), before);
+    SetServerTimeMarker(ClockAt(45'001.02));
+    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001.02));
+    world.Settle();
+    EXPECT_EQ(count(kBroker), size_t{kAccounts});
+    EXPECT_EQ(count(kOther), size_t{kAccounts});
+
+    // A complete list without an account removes it; a single description removes nothing.
+    world.Manager->SafeAddAccountDesc(kBroker, {.strContaID = "A1", .bValid = true});
+    world.Settle();
+    EXPECT_EQ(count(kBroker), size_t{kAccounts});
+    world.LogIn(kBroker, Names(5));
+    EXPECT_EQ(count(kBroker), 5u);
+  });
+}
+
+TEST(RoutingAccounts, AreThereAtTheNextStart) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.LogIn(TBrokerID{262});
+    world.Stop();
+    const std::string folder = GetModuleFolder() + "roteamento/";
+    EXPECT_EQ(platform::ReadWholeFile(folder + "Brokers.dat"), std::string("\0\x03\xE8\x01\x06", 5));
+    platform::WriteWholeFile(folder + "Broker_9.brkd", "old");
+    platform::WriteWholeFile(folder + "Broker_262.brkd", "old");
+    platform::WriteWholeFile(folder + "x.accd", "old");
+    world.Start();
+    EXPECT_TRUE(world.Account());
+    EXPECT_TRUE(world.Account("ACC1", TBrokerID{262}));
+    EXPECT_FALSE(platform::FileExists(folder + "Broker_9.brkd"));
+    EXPECT_TRUE(platform::FileExists(folder + "Broker_262.brkd"));
+    EXPECT_FALSE(platform::FileExists(folder + "x.accd"));
+
+    // The next login names one broker only: the other goes for good.
+    world.Report<WM_LOGIN_BROKER_LIST>({}, {kBroker});
+    world.Settle();
+    EXPECT_TRUE(world.Account());
+    EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{262}));
+    EXPECT_TRUE(platform::FindFiles(folder, "Broker_262*").empty());
+    EXPECT_EQ(platform::FindFiles(folder, "Broker_1000*").size(), 1u);
+  });
+}
+
+// Each service's state counts as that of order routing for the host; the same state is told once.
+TEST(RoutingAccounts, TellTheStatesOfTheirBroker) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    EXPECT_EQ(world.Host.States, std::vector<int32_t>{5});
+    for (int i = 0; i < 2; ++i)
+      SafePostMessage(world.Manager->GetHandle(), WM_BACKOFFICE_CONNECTION_STATE, 1000, 2);
+    SafePostMessage(world.Manager->GetHandle(), WM_VELLUND_CONNECTION_STATE, 4321, 0);
+    world.Settle();
+    EXPECT_EQ(world.Host.States, (std::vector<int32_t>{5, 2}));
+    EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{4321}));
+    world.Manager->Disconnect();
+    EXPECT_EQ(world.Host.States, (std::vector<int32_t>{5, 2, 0}));
+  });
+}
+
+}  // namespace
+}  // namespace kestro
