@@ -46,6 +46,12 @@ class TDay {
   }
   void Report(TLocalOrderID id, TKrellOrderStatus status) {
     KrellOrderRec report;
+    if (status == TKrellOrderStatus::Filled) {
+      report.nCumQtd = 100;
+      report.sAvgPrice = 30;
+      report.lstTrade = {
+          {.dtDate = 45'000.5 + static_cast<double>(m_nEvent) * 1e-8, .dPrice = 30, .nQtd = 100}};
+    }
     report.AssetID = {"PETR4", 'B', 0};
     report.strClOrdID = "ORDER-" + IdToStr(id);
     report.nKestroID = id;
@@ -80,6 +86,13 @@ void AccountOrderReport(benchmark::State& state) {
   for (auto _ : state) day.Report(id, TKrellOrderStatus::PartiallyFilled);
 }
 BENCHMARK(AccountOrderReport)->Arg(0)->Arg(100'000)->Iterations(20'000);
+
+// The order, its execution and the position that follows.
+void AccountFilledOrder(benchmark::State& state) {
+  TDay day(state.range(0));
+  for (auto _ : state) day.Report(day.Send(), TKrellOrderStatus::Filled);
+}
+BENCHMARK(AccountFilledOrder)->Arg(0)->Arg(100'000)->Iterations(20'000);
 
 }  // namespace
 }  // namespace kestro

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,6 +26,9 @@ struct TSideTotals {
 
   bool operator==(const TSideTotals&) const = default;
 };
+
+// Thousands in a day: none of them moves when another one comes.
+using TPositionTrades = std::deque<PositionTradeRec>;
 
 // The order that is to leave once the open orders of an asset have been cancelled.
 using TPendingPositionOrder = std::variant<std::monostate, ZeroOrderRec, ReverseOrderRec>;
@@ -82,8 +86,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull);
   bool DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);  // whether it had trades
   void ClearOrders(bool bClearTrades);                                     // with the earlier trades?
-  const std::vector<PositionTradeRec>& TodayTrades() const { return m_lstTradesToday; }
-  const std::vector<PositionTradeRec>& TradesHistory() const { return m_lstTradesHistory; }
+  const TPositionTrades& TodayTrades() const { return m_lstTradesToday; }
+  const TPositionTrades& TradesHistory() const { return m_lstTradesHistory; }
   void AddHistoryTrade(PositionTradeRec Trade) { m_lstTradesHistory.push_back(std::move(Trade)); }
   void ClearHistoryTrades() { m_lstTradesHistory.clear(); }
   const TTradeStatistics& Statistics() const { return m_Statistics; }
@@ -171,7 +175,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   int64_t m_nLastPositionEventID = -1;
   TDateTime m_dtRefToday = 0;  // the day that is "today" for this asset
 
-  std::vector<PositionTradeRec> m_lstTradesToday, m_lstTradesHistory;
+  TPositionTrades m_lstTradesToday, m_lstTradesHistory;
   TTradeStatistics m_Statistics;
   TOpenOperations m_OpenOperations;
   Currency m_curTodayBrokerage, m_curOpenBrokerage;
