@@ -27,7 +27,7 @@ TRoteamentoAccountAsset::TRoteamentoAccountAsset(TRoteamentoAccountPosition& Pos
 
 bool TRoteamentoAccountAsset::TakeServerValue(Currency& curHeld, double dValue) {
   const Currency value = Currency::FromDouble(dValue);
-  if (value == kNoServerBrokerage && !std::exchange(m_bComputeBrokerage, m_bComputeBrokerage || true))
+  if (value == kNoServerBrokerage && !std::exchange(m_bComputeBrokerage, true))
     LogError("TRoteamentoAccountAsset: brokerage is worked out here for " + m_AssetID.ToString());
   return std::exchange(curHeld, value) != value;
 }

@@ -26,8 +26,9 @@ PositionTradeRec MakeTrade(const TRoteamentoOrder& Order, size_t index) {
           .bIsTransfer = Order.TipoOrdem() == TKrellOrderType::WalletTransfer};
 }
 
-bool SameExecution(const PositionTradeRec& a, const PositionTradeRec& b) {
-  return a.nPos == b.nPos && a.dtDate == b.dtDate && a.nQtd == b.nQtd && a.dPrice == b.dPrice;
+bool IsTradeOf(const PositionTradeRec& trade, const BrokerOrderTradeRec& execution, size_t index) {
+  return trade.nPos == static_cast<int32_t>(index) && trade.dtDate == execution.dtDate &&
+         trade.nQtd == execution.nQtd && trade.dPrice == execution.dPrice;
 }
 
 // Whether a trade stands before another: by its time, those of one order as they were reported.
@@ -73,17 +74,17 @@ size_t TRoteamentoBasicAsset::FirstTradeOf(const TRoteamentoOrder& Order) const 
 void TRoteamentoBasicAsset::UpdateTradesToday(const TRoteamentoOrder& Order) {
   const auto& executions = Order.ExecutionList();
   if (executions.front().TradeType == TExecutionType::extCancel) return;
-  std::vector<PositionTradeRec> trades;
-  for (size_t i = 0; i < executions.size(); ++i) {
-    if (executions[i].TradeType == TExecutionType::extTrade) trades.push_back(MakeTrade(Order, i));
-  }
+  const auto skipOthers = [&](size_t index) {
+    while (index < executions.size() && executions[index].TradeType != TExecutionType::extTrade) ++index;
+    return index;
+  };
 
   // Those that are here already stay, up to the first one that the server has changed.
-  size_t known = 0;
+  size_t next = skipOthers(0);
   const auto isVoid = [&](const PositionTradeRec& trade) {
     if (trade.strClOrdID != Order.ClOrdID()) return false;
-    if (known == trades.size() || !SameExecution(trade, trades[known])) return true;
-    ++known;
+    if (next == executions.size() || !IsTradeOf(trade, executions[next], next)) return true;
+    next = skipOthers(next + 1);
     return false;
   };
   const auto from = m_lstTradesToday.begin() + static_cast<ptrdiff_t>(FirstTradeOf(Order));
@@ -91,10 +92,9 @@ void TRoteamentoBasicAsset::UpdateTradesToday(const TRoteamentoOrder& Order) {
   bool hasChanged = end != m_lstTradesToday.end();
   m_lstTradesToday.erase(end, m_lstTradesToday.end());
 
-  for (; known < trades.size(); ++known) {
-    const PositionTradeRec& trade = trades[known];
-    if (!InsertTrade(trade)) hasChanged = true;
-    if (!hasChanged) m_Statistics.Add(trade.Side, trade.nQtd, trade.dPrice);
+  for (; next < executions.size(); next = skipOthers(next + 1)) {
+    if (!InsertTrade(MakeTrade(Order, next))) hasChanged = true;
+    if (!hasChanged) m_Statistics.Add(Order.Side(), executions[next].nQtd, executions[next].dPrice);
   }
   if (hasChanged) RecalcStatistics();
 }
