@@ -63,8 +63,10 @@ TKrellClientProcessor::TOutcome TKrellClientProcessor::SendOrderFrame(TMessageID
   if (!m_bLogged || (bNeedsVersion && version == 0)) {
     return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotLogged};
   }
+  // A frame has 16 bits for the broker: an order for another one must not reach this.
+  const bool hasBroker = IdValue(nBrokerID) >= 0 && IdValue(nBrokerID) <= 0xFFFF;
   const TKrellFrame frame = build(version);
-  if (frame.Bytes().empty()) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotValid};
+  if (!hasBroker || frame.Bytes().empty()) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotValid};
   // The socket takes all or, when it is about to close, nothing.
   if (!Send(frame)) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotConnected};
   m_Pending.Register(nMessageID, nBrokerID, {}, TMessageType::mtOrder);

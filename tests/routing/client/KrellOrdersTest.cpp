@@ -193,6 +193,7 @@ TEST(KrellOrders, ThatCannotBeWrittenAreAnswered) {
       with([](auto& order) { order.dStopPrice = std::numeric_limits<double>::infinity(); }),
       with([](auto& order) { order.strMEMO = std::string(256, 'x'); }),
       with([](auto& order) { order.strSubAccountID = std::string(4000, 'x'); }),
+      with([](auto& order) { order.nBrokerID = TBrokerID{1000 + 65'536}; }),  // has the same low bits
   };
   RunOnThread([&] {
     TKrellScene scene;
