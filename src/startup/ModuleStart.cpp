@@ -3,6 +3,7 @@
 #include <iterator>
 #include <mutex>
 
+#include "algo/VellundProtocolDecoderU.h"
 #include "community/CommunityDecoder.h"
 #include "core/GlobalTimeUtilsU.h"
 #include "core/MessageUtilsU.h"
@@ -26,6 +27,7 @@ void StartRoutingServices() {
     TBackOfficeProtocolDecoder::AddTo(processor);
     TTesouroProtocolDecoder::AddTo(processor);
     TWalletProtocolDecoder::AddTo(processor);
+    TVellundProtocolDecoder::AddTo(processor);
   };
 }
 

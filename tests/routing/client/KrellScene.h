@@ -32,6 +32,7 @@ using TMessageValues = std::vector<std::pair<int64_t, int64_t>>;
 class TRecordingRoteamento : public TIdleRoteamento {
  public:
   platform::WindowId GetHandle() const override { return m_Window.Id(); }
+  platform::WindowId GetAlgoritmosManagerHandle() const override { return m_Window.Id(); }
   platform::WindowId GetWalletManagerHandle() const override { return m_Window.Id(); }
   void SafeAddFullOrder(KrellOrderRec order) override { Keep(m_Orders, std::move(order)); }
   void SafeAddOrderResult(KrellMessageResultRec result) override { Keep(m_Results, std::move(result)); }

@@ -9,25 +9,19 @@
 #include "routing/client/KrellScene.h"
 #include "routing/services/BackOfficeProtocolDecoderU.h"
 #include "routing/services/TesouroProtocolDecoderU.h"
+#include "support/WireBytes.h"
 
 namespace kestro {
 namespace {
 
 using namespace std::string_literals;
 using standin::RoutingFrame;
+using test::Bytes;
+using test::Short;
+using test::Text;
 using test::RunOnThread;
 using test::TKrellScene;
 using test::WaitFor;
-
-// Little-endian fields, written without the library.
-template <class... T>
-std::string Bytes(T... values) {
-  std::string bytes;
-  (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...);
-  return bytes;
-}
-std::string Short(const std::string& text) { return Bytes(static_cast<uint8_t>(text.size())) + text; }
-std::string Text(const std::string& text) { return Bytes(static_cast<uint16_t>(text.size())) + text; }
 
 std::string BackOffice(uint8_t subType, const std::string& payload) {
   return RoutingFrame(7, Bytes(uint16_t{1000}, subType) + payload);

@@ -1,0 +1,382 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "algo/AlgoritmosDataTypesU.h"
+#include "algo/VellundProtocolDecoderU.h"
+#include "core/KestroDateUtils.h"
+#include "core/WindowMessages.h"
+#include "routing/client/KrellClientProcessorU.h"
+#include "routing/client/KrellScene.h"
+#include "support/WireBytes.h"
+
+namespace kestro {
+namespace {
+
+using standin::RoutingFrame;
+using test::Bytes;
+using test::RunOnThread;
+using test::Short;
+using test::Text;
+using test::TKrellScene;
+using test::WaitFor;
+
+struct TWithAlgorithms {
+  TWithAlgorithms() { g_AddKrellDecoders = TVellundProtocolDecoder::AddTo; }
+};
+struct TAlgoScene : TWithAlgorithms, TKrellScene {
+  void Tell(uint8_t subType, const std::string& payload) {
+    server->Send(RoutingFrame(12, Bytes(uint16_t{1000}, subType) + payload));
+  }
+  template <class Record>
+  std::unique_ptr<Record> Next(uint32_t message) {
+    auto& messages = manager.m_Messages;
+    const auto find = [&] { return std::ranges::find(messages, message, &platform::Message::id); };
+    if (!WaitFor([&] { return find() != messages.end(); })) return nullptr;
+    const auto found = find();
+    auto record = found->template Take<Record>();
+    messages.erase(found);
+    return record;
+  }
+};
+
+// A block as a server sends it that has more to say than this library reads.
+std::string Block(const std::string& fields, size_t extra = 0) {
+  return Text(fields + std::string(extra, 'x'));
+}
+
+std::string BasicInfo(int64_t id, bool isHistory, double closed, uint8_t type) {
+  return Block(Bytes(id, int64_t{5}, 1.0, 2.0, int64_t{77}, isHistory) + Short("name") + Short("ACC1") +
+                   Bytes(int64_t{0}, type, 3.0, closed, 4.0, uint8_t{1}, int32_t{1002}, uint8_t{1}) +
+                   Short("op") + Short("desk") + Short("memo") + Bytes(uint8_t{1}, uint8_t{0}) + Short("me") +
+                   Bytes(int64_t{0}, uint8_t{2}, int64_t{8}, int64_t{9}, uint8_t{1}, uint8_t{0xF5}),
+               3);
+}
+
+std::string Status(uint8_t status, const std::string& figures) {
+  const std::string asset =
+      Block(Short("PETR4") + Bytes(int64_t{1}, int64_t{2}, int64_t{3}, 4.0, 5.0, uint8_t{2}) + Short("") +
+            Bytes(int64_t{6}, 7.0));
+  return Block(Bytes(status) + Short("fine") + Bytes(uint8_t{1}) + asset + Block(figures, 1));
+}
+
+std::string Participation() {
+  const std::string twap = Block(
+      Bytes(int32_t{4}, 0.5, uint8_t{1}, uint8_t{0}, uint8_t{44}, uint8_t{1}, int64_t{9}, uint8_t{1}), 2);
+  const std::string hedge = Block(Bytes(int32_t{3}) + Short("A") + Short("B") + Short("DOLF") + "F" +
+                                  Bytes(uint8_t{2}, uint8_t{1}, int64_t{10}, 1.0, 2.0, uint8_t{0}, 3.0));
+  return Block("B" + Short("PETR4") +
+               Bytes(int64_t{1000}, 0.0, int64_t{100}, uint8_t{1}, 30.5, -1.0, int64_t{0}, int64_t{0},
+                     uint8_t{0xFF}, 0.1, int32_t{1}, 20.0, uint8_t{0x81}, 31.0, uint8_t{2}, uint8_t{2}) +
+               twap + Block(Bytes(uint8_t{1})) +
+               Bytes(0.0, 1.5, uint8_t{4}, int64_t{7}, uint8_t{1}, int32_t{1}) + hedge + "F" + Short("INDF") +
+               Bytes(int32_t{6}, 2.5, 3.5, 4.5));
+}
+
+std::string Figures() { return Bytes(int64_t{1}, 2.0, 3.0, int64_t{4}, int64_t{5}, 6.0, int64_t{7}); }
+
+TEST(Vellund, ReadsATaskWithItsStrategy) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    scene.Tell(2, BasicInfo(12, false, 0, 0) + Participation() + Status(2, Figures()));
+    const auto task = scene.Next<TTaskRec>(WM_VELLUND_TASK_FULL_RETURN);
+    ASSERT_TRUE(task);
+    EXPECT_EQ(task->nTaskID, 12);
+    EXPECT_EQ(task->lstCareID, (std::vector<int64_t>{8, 9}));
+    EXPECT_EQ(task->nAutomaticCheckbox, acSendQty | acEndDate);
+    EXPECT_EQ(task->TradeStrategy, TKrellTradeStrategy::DayTrade);
+    const TParticipativaRec* const p = task->Participativa();
+    ASSERT_TRUE(p);
+    EXPECT_EQ(p->AssetID, (TAssetIdentifier{"PETR4", 'B', 0}));
+    EXPECT_EQ(p->pcConfigs, 0x1F);
+    ASSERT_TRUE(std::holds_alternative<TWAPParameters>(p->Params));
+    EXPECT_EQ(std::get<TWAPParameters>(p->Params).nRandom, 44);
+    EXPECT_TRUE(std::get<TWAPParameters>(p->Params).bAutoRedist);
+    EXPECT_EQ(p->btfValidity, TOrderValidity::GoodTillCancel);
+    ASSERT_EQ(p->lstHedge.size(), 1u);
+    EXPECT_EQ(p->lstHedge[0].HedgeID.strTicker, "DOLF");
+    EXPECT_EQ(p->RefAssetID.strTicker, "INDF");
+    EXPECT_EQ(p->dWouldFinancial, 4.5);
+    ASSERT_TRUE(task->Status);
+    EXPECT_EQ(task->Status->ctsStatus, TVellundTaskStatus::ctsWorking);
+    EXPECT_EQ(task->Status->nQtdLate, 7);
+    EXPECT_EQ(task->Status->lstAssets.at(0).dCrossFinancial, 7.0);
+    EXPECT_EQ(task->TickersText(), "PETR4");
+  });
+}
+
+TEST(Vellund, ReadsSpreadsAndBrokersOwnStrategies) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    const std::string leg = Block(
+        "B" + Short("ITUB4") + Bytes(int64_t{1}, uint8_t{2}, int64_t{3}, int64_t{4}, uint8_t{3}, uint8_t{7}));
+    const auto spread = [&](uint8_t strategy, const std::string& accounts, const std::string& cash) {
+      return Block(Bytes(uint8_t{1}) + leg +
+                   Bytes(strategy, 1.5, uint8_t{0x10}, int64_t{1}, uint8_t{5}, int64_t{2}, 3.0) + accounts +
+                   Bytes(int32_t{6}) + cash + Bytes(uint8_t{1}));
+    };
+    scene.Tell(
+        2, BasicInfo(1, false, 0, 1) +
+               spread(21,
+                      Bytes(int32_t{1}) + Short("a") + Short("") + Bytes(int32_t{2}) + Short("b") + Short(""),
+                      "") +
+               Status(2, Bytes(1.0, 2.0)));
+    scene.Tell(2, BasicInfo(2, false, 0, 1) +
+                      spread(19, "",
+                             Bytes(int32_t{3}, uint8_t{1}, 0.5, uint8_t{2}, int32_t{1}) + Short("PETR4") +
+                                 Bytes(int64_t{1}, uint8_t{1}, uint8_t{1}, 9.5)) +
+                      Status(2, Bytes(1.0, 2.0)));
+    const std::string corvath =
+        "B" + Short("VALE3") +
+        Bytes(int64_t{5}, uint8_t{1}, 1.0, 2.0, int64_t{3}, 4.0, int64_t{5}, int64_t{6}, int64_t{7},
+              uint8_t{1}, uint8_t{2}, int32_t{10}, int32_t{20});
+    scene.Tell(2, BasicInfo(3, false, 0, 4) + Block(Bytes(int32_t{1}) + Block(corvath)) + Status(2, ""));
+    const auto cross = scene.Next<TTaskRec>(WM_VELLUND_TASK_FULL_RETURN);
+    const auto carry = scene.Next<TTaskRec>(WM_VELLUND_TASK_FULL_RETURN);
+    const auto custom = scene.Next<TTaskRec>(WM_VELLUND_TASK_FULL_RETURN);
+    ASSERT_TRUE(cross && carry && custom && cross->Spread() && carry->Spread() && custom->Custom());
+    EXPECT_EQ(cross->Spread()->strSellAccountID, "b");
+    EXPECT_TRUE(cross->Spread()->bManualQty);
+    EXPECT_EQ(carry->Spread()->lstDistribution.at(0).strTicker, "PETR4");
+    EXPECT_EQ(carry->Spread()->dMaxFinAtContras, 9.5);
+    EXPECT_EQ(carry->Status->dSpreadMarket, 2.0);
+    EXPECT_EQ(custom->Custom()->Corvath->lstMarketMakers, (std::vector<int32_t>{10, 20}));
+    EXPECT_EQ(custom->Custom()->StrategyText(), "MSO");
+  });
+}
+
+std::string Care(bool isHistory, double closed) {
+  return Bytes(isHistory, int64_t{1}) + Short("ACC1") + Short("op") + Bytes(int64_t{33}, uint8_t{1}) +
+         Short("") + Short("PETR4") + "B" + Bytes(int64_t{100}, uint8_t{1}, 30.5, int32_t{2}) + Short("o1") +
+         Short("o2") + Bytes(int32_t{1}, int64_t{12}) + Text("buy") + Bytes(int64_t{1}, 2.0) + Short("") +
+         Bytes(3.0, closed, int64_t{4}, 5.0) + Short("name") + Bytes(int64_t{6}, 7.0) + Text("") +
+         Bytes(int64_t{8});
+}
+
+TEST(Vellund, HandsOverHistoriesAndEventsOnceTheyAreWhole) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    const double today = std::floor(Now());
+    for (const double closed : {0.0, today + 0.99, today - 0.01})
+      scene.Tell(2, BasicInfo(1, true, closed, 0) + Participation() + Status(3, Figures()));
+    scene.Tell(6, Care(true, 0));
+    scene.Tell(4, Short("ACC1") + Bytes(int64_t{77}));
+    scene.Tell(7, Short("ACC1"));
+    scene.Tell(4, Short("ACC1"));
+    auto tasks = scene.Next<KrellTaskHistoryListRec>(WM_VELLUND_TASK_HISTORY_RETURN);
+    ASSERT_TRUE(tasks);
+    EXPECT_EQ(tasks->lstTaskToday.size(), 2u);
+    EXPECT_EQ(tasks->lstTaskHistory.size(), 1u);
+    EXPECT_TRUE(tasks->lstCareToday.empty());
+    const auto cares = scene.Next<KrellTaskHistoryListRec>(WM_VELLUND_CARE_HISTORY_RETURN);
+    ASSERT_TRUE(cares && cares->lstCareToday.size() == 1);
+    EXPECT_EQ(cares->lstCareToday[0].lstOrders, (std::vector<std::string>{"o1", "o2"}));
+    EXPECT_EQ(cares->lstCareToday[0].nAllocatedQtd, 8);
+    tasks = scene.Next<KrellTaskHistoryListRec>(WM_VELLUND_TASK_HISTORY_RETURN);
+    ASSERT_TRUE(tasks);
+    EXPECT_TRUE(tasks->lstTaskToday.empty()) << "the next transfer begins anew";
+    EXPECT_EQ(scene.manager.Count(WM_VELLUND_TASK_FULL_RETURN), 0u);
+
+    // Answers for two tasks of one account come side by side.
+    const auto page = [&](int64_t task, uint8_t isLast, int32_t event) {
+      scene.Tell(5, Short("ACC1") + Bytes(task, isLast, 1.0, uint8_t{1}, uint8_t{2}) + Short("") +
+                        Bytes(int64_t{3}) + Short("me") + Bytes(event));
+    };
+    page(1, 0, 100);
+    page(2, 0, 200);
+    page(1, 1, 101);
+    page(2, 1, 201);
+    for (const int64_t task : {1, 2}) {
+      const auto events = scene.Next<AlgoTaskEventListDesc>(WM_VELLUND_TASK_EVENT);
+      ASSERT_TRUE(events && events->lstEvents.size() == 2);
+      EXPECT_EQ(events->nTaskID, task);
+      EXPECT_EQ(events->lstEvents[1].nEventID, task * 100 + 1);
+    }
+  });
+}
+
+TEST(Vellund, TellsStatesAndResults) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    scene.server->Send(standin::ServiceState(1000, 5, 1, 2));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_VELLUND_CONNECTION_STATE) == 1; }));
+    const auto state = std::ranges::find(scene.manager.m_Messages, uint32_t{WM_VELLUND_CONNECTION_STATE},
+                                         &platform::Message::id);
+    EXPECT_EQ(state->wParam, 1000);
+    EXPECT_EQ(state->lParam, 5);
+
+    for (const uint8_t result : {1, 3, 5}) scene.Tell(0, Bytes(result));
+    scene.Tell(1, Bytes(int64_t{77}, uint8_t{9}, int64_t{12}) + Short("n\xE3o"));
+    scene.Tell(8, Short("ACC1") + Short("op") + Bytes(int64_t{33}, uint8_t{4}, int64_t{5}, 6.0) + Short("") +
+                      Bytes(int64_t{7}));
+    scene.Tell(3, Block(Short("ACC1") + Bytes(int64_t{0}, int64_t{1}, int64_t{12}, uint8_t{0})) +
+                      Status(3, Figures()));
+    const auto status = scene.Next<TTaskRec>(WM_VELLUND_TASK_RESULT_RETURN);
+    ASSERT_TRUE(status);
+    EXPECT_EQ(status->Status->nRemainWouldQtd, 1);
+    const auto result = scene.Next<KrellVellundResultRec>(WM_VELLUND_TASK_MESSAGE_RETURN);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->strMessage, "não");
+    EXPECT_EQ(result->nTaskID, 12);
+    const auto care = scene.Next<TCareRec>(WM_VELLUND_CARE_RESULT_RETURN);
+    ASSERT_TRUE(care);
+    EXPECT_EQ(care->ccsStatus, TCareOrderStatus::ccsDone);
+    const auto logins = scene.manager.Reports<WM_KRELL_AUTH_RESULT>();
+    ASSERT_EQ(logins.size(), 1u);
+    EXPECT_EQ(logins[0].Result, TRoutingLoginResult::PasswordBlocked);
+  });
+}
+
+// The line carries the orders of all brokers: nothing that this service says may end it.
+TEST(Vellund, KeepsTheLineWhateverTheServiceSends) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    const std::pair<uint8_t, std::string> good[] = {
+        {2, BasicInfo(1, false, 0, 0) + Participation() + Status(3, Figures())},
+        {3, Block(Short("ACC1") + Bytes(int64_t{0}, int64_t{1}, int64_t{12}, uint8_t{0})) +
+                Status(3, Figures())},
+        {5, Short("ACC1") + Bytes(int64_t{1}, uint8_t{1}, 1.0, uint8_t{1}, uint8_t{2}) + Short("")},
+        {6, Care(true, 0)},
+        {4, Short("ACC1") + Bytes(int64_t{77})}};
+    std::mt19937 random(1);
+    for (int i = 0; i < 3'000; ++i) {
+      auto [subType, payload] = good[random() % std::size(good)];
+      for (int changes = 0; changes < 3; ++changes)
+        payload[random() % payload.size()] = static_cast<char>(random());
+      if (i % 2) payload.resize(random() % payload.size());
+      scene.Tell(i % 5 ? subType : static_cast<uint8_t>(random() % 12), payload);
+    }
+    scene.manager.m_Messages.clear();
+    scene.Tell(1, Bytes(int64_t{-7}, uint8_t{9}, int64_t{12}) + Short("end"));
+    EXPECT_TRUE(WaitFor([&] {
+      const auto result = scene.Next<KrellVellundResultRec>(WM_VELLUND_TASK_MESSAGE_RETURN);
+      return result && result->strMessage == "end";
+    }));
+    EXPECT_EQ(scene.server->LineCount(), 1u);
+  });
+}
+
+// ---- Requests
+
+TTaskRec Task(TParticipativaStrategy strategy) {
+  TTaskRec task{.nCorretoraID = TBrokerID{70'000}, .nMessageID = TMessageID{99}};
+  task.ttType = TAlgoTaskType::ttParticipativa;
+  task.Definition = TParticipativaRec{.psStrategy = strategy, .Params = NewStrategyParameters(strategy)};
+  return task;
+}
+TTaskRec Spread(TSpreadStrategy strategy) {
+  TTaskRec task{.nCorretoraID = TBrokerID{7}};
+  task.Definition = TSpreadRec{.ssStrategy = strategy};
+  return task;
+}
+
+// Each request by its code and the length of its frame, which the fields add up to.
+TEST(Vellund, SendsItsRequests) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    using enum TParticipativaStrategy;
+    std::vector<std::pair<uint8_t, size_t>> expected;
+    const auto ask = [&](uint32_t message, auto record, uint8_t code, size_t length) {
+      scene.Ask(message, std::move(record));
+      expected.emplace_back(code, length);
+    };
+    const std::pair<TParticipativaStrategy, size_t> strategies[] = {
+        {psBasket, 0},    {psVWAP, 41},        {psTWAP, 25},    {psPOV, 16},        {psAuction, 0},
+        {psSniper, 8},    {psBestExec, 10},    {psScaleIn, 20}, {psTWAPCross, 111}, {psVWAPCross, 127},
+        {psPOVCross, 94}, {psSniperCross, 84}, {psIceberg, 1},  {psPegged, 0},      {psSwitch, 33}};
+    for (const auto& [strategy, length] : strategies)
+      ask(WM_VELLUND_NEW_PARTICIPATIVA, Task(strategy), 8, 234 + length);
+    TTaskRec full = Task(psBasket);
+    full.lstCareID = {1, 2, 3};
+    auto& definition = std::get<TParticipativaRec>(full.Definition);
+    definition.lstHedge.resize(1);
+    definition.aesStyle = TAlgoExecutionStyle::aesBestOfferSniper;
+    definition.lprRules = TParticipativaRec::kReferenceAsset;
+    ask(WM_VELLUND_NEW_PARTICIPATIVA, full, 8, 234 + 24 + 43 + 8 + 2);
+
+    ask(WM_VELLUND_NEW_SPREAD, Spread(TSpreadStrategy::ssPriceDiff), 9, 117);
+    ask(WM_VELLUND_NEW_SPREAD, Spread(TSpreadStrategy::ssRatioCasadoDolar), 9, 125);
+    ask(WM_VELLUND_NEW_SPREAD, Spread(TSpreadStrategy::ssCashCarry), 9, 143);
+    ask(WM_VELLUND_NEW_SPREAD, Spread(TSpreadStrategy::ssDurationCross), 9, 129);
+    TTaskRec legs = Spread(TSpreadStrategy::ssRollArbitrage);
+    std::get<TSpreadRec>(legs.Definition).lstAssets.resize(2);
+    ask(WM_VELLUND_NEW_SPREAD, legs, 9, 117 + 2 * 29);
+
+    TTaskRec custom;
+    custom.Definition = TCustomRec{};
+    ask(WM_VELLUND_NEW_CUSTOM, custom, 10, 87);
+    custom.Definition = TCustomRec{.tptType = TCustomType::tptCorvath, .Corvath = TCustomCorvathRec{}};
+    ask(WM_VELLUND_NEW_CUSTOM, custom, 10, 156);
+
+    const TBrokerID broker{7};
+    const TMessageID id{99};
+    ask(WM_VELLUND_CANCEL_TASK,
+        TaskChangeState{.nBrokerID = broker, .strAccount = "123", .nMessageID = id, .nTaskID = 5}, 2, 37);
+    ask(WM_VELLUND_CANCEL_TASK, TaskChangeState{.nBrokerID = broker, .strAccount = "123", .bAllTasks = true},
+        3, 29);
+    ask(WM_VELLUND_PAUSE_TASK, TaskChangeState{.nBrokerID = broker, .strAccount = "123"}, 4, 38);
+    ask(WM_VELLUND_CORRECTION_ROUTINE, TFixAttachmentParams{.nBrokerID = broker, .strTicker = "TT"}, 6, 39);
+    ask(WM_VELLUND_TASK_EVENT_REQUEST, AlgoTaskEventRequestDesc{.nBrokerID = broker}, 7, 45);
+    ask(WM_VELLUND_REQUEST_HISTORY, TTaskHistoryRequest{.nBrokerID = broker, .nMessageID = TMessageID{1}}, 5,
+        41);
+    ask(WM_VELLUND_REQUEST_CARE_HISTORY,
+        TTaskHistoryRequest{.nBrokerID = broker, .nMessageID = TMessageID{2}}, 11, 41);
+    ask(WM_VELLUND_NEW_CARE, TCareRec{.nBrokerID = broker}, 13, 63);
+    ask(WM_VELLUND_CARE_ACTION, TCareActionRec{.nBrokerID = broker, .strRejectMsg = std::string(300, 'x')},
+        12, 344);
+    ask(WM_VELLUND_CARE_MANUALFILL, TCareManualFillRec{.nBrokerID = broker}, 14, 57);
+
+    ASSERT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == expected.size(); }));
+    const std::vector<std::string> frames = scene.server->Received(10);
+    for (size_t i = 0; i < frames.size(); ++i) {
+      EXPECT_EQ(static_cast<uint8_t>(frames[i][14]), expected[i].first) << i;
+      EXPECT_EQ(frames[i].size(), expected[i].second) << i << ", code " << int{expected[i].first};
+    }
+    EXPECT_EQ(frames[0].substr(4, 2), Bytes(uint16_t{4464})) << "of a broker only these bits travel";
+    const auto cancel = std::ranges::find(frames, '\2', [](const std::string& frame) { return frame[14]; });
+    EXPECT_EQ(*cancel, RoutingFrame(10, Bytes(uint16_t{7}, int64_t{99}, uint8_t{2}, int64_t{99}) +
+                                            Short("123") + Short("") + Bytes(int64_t{5})));
+
+    // A task that can't be told as it is meant stays here, and whoever sent it hears so.
+    std::get<TParticipativaRec>(full.Definition).psStrategy = psVWAP;
+    scene.Ask(WM_VELLUND_NEW_PARTICIPATIVA, full);
+    EXPECT_TRUE(WaitFor([&] {
+      const auto result = scene.Next<KrellVellundResultRec>(WM_VELLUND_TASK_MESSAGE_RETURN);
+      return result && result->ResultCode == TOrderEventStatus::Unknown;
+    }));
+    EXPECT_EQ(scene.server->Received(10).size(), expected.size());
+  });
+}
+
+TEST(Vellund, NamesItsCodes) {
+  EXPECT_EQ(ExecutionStyleToStr(TAlgoExecutionStyle{255}),
+            ExecutionStyleToStr(TAlgoExecutionStyle::aesStopLoss));
+  EXPECT_EQ(TaskStatusToStr(TVellundTaskStatus{255}), TaskStatusToStr(TVellundTaskStatus::ctsWaitingQuit));
+  EXPECT_EQ(SpreadStrategyToStr(TSpreadStrategy::ssDurationCross),
+            SpreadStrategyToStr(TSpreadStrategy::ssDuration) + " Cross");
+  EXPECT_EQ(TaskSourceToStr(TTaskSource{255}), "InterceptedOrder");
+  EXPECT_EQ(TaskSourceToStr(TTaskSource::atsBasketForm), "CSVImportForm");
+  EXPECT_EQ(AssetStatusToStr(TTaskAssetStatus{9}), "asUnknown");
+  EXPECT_EQ(TaskTypeToStr(TAlgoTaskType::ttBasket), "Basket");
+  EXPECT_EQ(AutomaticCheckboxesToStr(acSendQty | acWouldQty), "[acSendQty,acWouldQty,]");
+  // Every code has a text in each language.
+  for (int code = 0; code < 256; ++code) {
+    const auto value = static_cast<uint8_t>(code);
+    for (const std::string& text :
+         {ParticipationStrategyToStr(TParticipativaStrategy{value}),
+          ExecutionStyleToStr(TAlgoExecutionStyle{value}), SpreadStrategyToStr(TSpreadStrategy{value}),
+          CorrectionRoutineToStr(TCorrectionRoutine{value}), FishingRuleToStr(TFishingRule{value}),
+          TaskStatusToStr(TVellundTaskStatus{value}), TaskTypeToStr(TAlgoTaskType{value}),
+          TaskSourceToText(TTaskSource{value}), CareStatusToStr(TCareOrderStatus{value})})
+      EXPECT_NE(text, "DUMMY") << code;
+  }
+}
+
+}  // namespace
+}  // namespace kestro
