@@ -155,7 +155,8 @@ typedef struct TConnectorTrade {
 } TConnectorTrade;
 
 /* An order. Sides: 1 buy, 2 sell. Types: 1 market, 2 limit, 3 stop, 4 stop limit. Status: 0 new, 1 partially
- * filled, 2 filled, 4 cancelled, 8 rejected, ... */
+ * filled, 2 filled, 4 cancelled, 8 rejected, ...; 201 to 203 on its way to the exchange, 204 refused or lost
+ * before it came there. */
 typedef struct TConnectorOrder {
   uint8_t Version;
   TConnectorOrderIdentifier OrderID;
@@ -574,6 +575,144 @@ KESTRO_API const char16_t *KCALL GetAgentShortNameByID(int32_t nID);
  * the time as their fraction, and its parts. */
 KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t *nMonth, int32_t *nDay,
                                         int32_t *nHour, int32_t *nMin, int32_t *nSec, int32_t *nMilisec);
+
+/* ---- Orders ---- */
+
+/* Orders go out on your own thread: when a function returns, the order is on its way to the routing server or
+ * refused. You may call these from any thread, also inside a callback.
+ *
+ * They need an account of a broker that is ready for orders: the state callback says (1, 5), and GetAccount
+ * lists the accounts. broker is the broker's id as text, account the id of the account. The order password
+ * goes to the broker as a digest; the broker decides whether it is right, and the answer comes as state (0,
+ * 0) or (0, 2).
+ *
+ * A function that sends an order returns its local id, which is positive. The order callbacks carry the same
+ * id, and the first may come before the function has returned. A negative answer is one of the BX codes:
+ * nothing was sent. BX_INVALID_ARGS also stands for a refusal by the library's own checks (an unknown
+ * account, a price that is none, an order type that the broker doesn't offer, no position to close); the
+ * routing-result callback or GetOrderKestroID has the reason.
+ *
+ * Prices are those of the exchange. One between two ticks is cut to the tick below. A market order takes the
+ * price that it finds; a stop-limit order is sent to the book at price once a trade reaches stopPrice. Orders
+ * are valid for the day; one that closes a position stays until it is cancelled, where the broker offers
+ * that.
+ *
+ * An order that has left stays at the exchange when the connection or the program ends. It is never sent a
+ * second time. After a reconnection the order callbacks tell what became of it meanwhile. */
+KESTRO_API int64_t KCALL SendBuyOrder(const char16_t *account, const char16_t *broker,
+                                      const char16_t *password, const char16_t *ticker,
+                                      const char16_t *exchange, double price, int32_t quantity);
+KESTRO_API int64_t KCALL SendSellOrder(const char16_t *account, const char16_t *broker,
+                                       const char16_t *password, const char16_t *ticker,
+                                       const char16_t *exchange, double price, int32_t quantity);
+KESTRO_API int64_t KCALL SendStopBuyOrder(const char16_t *account, const char16_t *broker,
+                                          const char16_t *password, const char16_t *ticker,
+                                          const char16_t *exchange, double price, double stopPrice,
+                                          int32_t quantity);
+KESTRO_API int64_t KCALL SendStopSellOrder(const char16_t *account, const char16_t *broker,
+                                           const char16_t *password, const char16_t *ticker,
+                                           const char16_t *exchange, double price, double stopPrice,
+                                           int32_t quantity);
+KESTRO_API int64_t KCALL SendMarketBuyOrder(const char16_t *account, const char16_t *broker,
+                                            const char16_t *password, const char16_t *ticker,
+                                            const char16_t *exchange, int32_t quantity);
+KESTRO_API int64_t KCALL SendMarketSellOrder(const char16_t *account, const char16_t *broker,
+                                             const char16_t *password, const char16_t *ticker,
+                                             const char16_t *exchange, int32_t quantity);
+/* Any of these orders, for sub-accounts too. BX_NOT_FOUND: there is no such account; BX_NO_PASSWORD: the
+ * password is blank; BX_OUT_OF_RANGE: a type or side that the record's version doesn't have. */
+KESTRO_API int64_t KCALL SendOrder(const TConnectorSendOrder *order);
+
+/* Whether new orders and orders that close a position are day trades, where the broker offers that. Off at
+ * the start of a session. */
+KESTRO_API int32_t KCALL SetDayTrade(int32_t on);
+
+/* Asks for another price and quantity of an order; the rest stays as it is. BX_OK means that the request has
+ * left: the order callbacks tell whether the exchange took it, and the reason if not. clOrdID is the id that
+ * the routing server gave the order. For a stop order price is the new stop price, and the limit keeps its
+ * distance to it. */
+KESTRO_API int32_t KCALL SendChangeOrder(const char16_t *account, const char16_t *broker,
+                                         const char16_t *password, const char16_t *clOrdID, double price,
+                                         int32_t quantity);
+/* The same with both prices as you give them. Finds the order by its local id too. */
+KESTRO_API int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder *change);
+
+/* Ask for the cancellation of one order, of those of an account in one asset, or of all of an account. BX_OK
+ * means that the requests have left; orders that were filled meanwhile stay filled. */
+KESTRO_API int32_t KCALL SendCancelOrder(const char16_t *account, const char16_t *broker,
+                                         const char16_t *clOrdID, const char16_t *password);
+KESTRO_API int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder *cancel);
+KESTRO_API int32_t KCALL SendCancelOrders(const char16_t *account, const char16_t *broker,
+                                          const char16_t *password, const char16_t *ticker,
+                                          const char16_t *exchange);
+KESTRO_API int32_t KCALL SendCancelOrdersV2(const TConnectorCancelOrders *cancel);
+KESTRO_API int32_t KCALL SendCancelAllOrders(const char16_t *account, const char16_t *broker,
+                                             const char16_t *password);
+KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *cancel);
+
+/* Closes the position of an account in an asset with an order of the opposite side, and returns that order's
+ * local id. While such an order works a second one is refused. */
+KESTRO_API int64_t KCALL SendZeroPosition(const char16_t *account, const char16_t *broker,
+                                          const char16_t *ticker, const char16_t *exchange,
+                                          const char16_t *password, double price);
+KESTRO_API int64_t KCALL SendZeroPositionAtMarket(const char16_t *account, const char16_t *broker,
+                                                  const char16_t *ticker, const char16_t *exchange,
+                                                  const char16_t *password);
+KESTRO_API int64_t KCALL SendZeroPositionV2(const TConnectorZeroPosition *zero);
+
+/* ---- Accounts and positions ---- */
+
+/* Calls the account callback once for each account, on this thread, before it returns. BX_NOT_FOUND: there is
+ * none yet. */
+KESTRO_API int32_t KCALL GetAccount(void);
+
+KESTRO_API int32_t KCALL GetAccountCount(void);
+/* Fills count elements of your array from startDest on with the accounts from startSource on, and returns how
+ * many there were. Set the Version of each element to 0. */
+KESTRO_API int32_t KCALL GetAccounts(int32_t startSource, int32_t startDest, int32_t count,
+                                     TConnectorAccountIdentifierOut *array);
+KESTRO_API int32_t KCALL GetAccountDetails(TConnectorAccountDetails *details);
+KESTRO_API int32_t KCALL GetSubAccountCount(const TConnectorAccountIdentifier *master);
+KESTRO_API int32_t KCALL GetSubAccounts(const TConnectorAccountIdentifier *master, int32_t startSource,
+                                        int32_t startDest, int32_t count,
+                                        TConnectorAccountIdentifierOut *array);
+
+/* The position of an account in an asset; BX_NOT_FOUND without one. The account callback tells of each
+ * change. */
+KESTRO_API int32_t KCALL GetPositionV2(TConnectorTradingAccountPosition *position);
+/* The same, of the day, as a packed block that you give back with FreePointer: int32 number of positions (0
+ * or 1), int32 size in bytes, int32 broker; account, holder and ticker, each as uint16 length and bytes
+ * (Windows-1252); int32 open quantity, double average price, double average price and int32 quantity of the
+ * day's sells, the same of its buys; int32 quantities D+1, D+2, D+3, blocked, pending, allocated,
+ * provisioned, in custody, available; uint8 side. Null when an argument is wrong. */
+KESTRO_API void *KCALL GetPosition(const char16_t *account, const char16_t *broker, const char16_t *ticker,
+                                   const char16_t *exchange);
+
+/* ---- Orders that there are ---- */
+
+/* Calls the order-change callbacks for one order, on this thread, before it returns. */
+KESTRO_API int32_t KCALL GetOrder(const char16_t *clOrdID);
+KESTRO_API int32_t KCALL GetOrderKestroID(int64_t localOrderID);
+KESTRO_API int32_t KCALL GetOrderDetails(TConnectorOrderOut *details);
+
+/* Calls the history callbacks for each order of the days from startDate to endDate (dd/mm/yyyy), on this
+ * thread. BX_WAITING_SERVER: some days are being fetched; ask again after the order-history callback. */
+KESTRO_API int32_t KCALL GetOrders(const char16_t *account, const char16_t *broker, const char16_t *startDate,
+                                   const char16_t *endDate);
+
+/* Whether all orders of these days are there: BX_OK, or BX_WAITING_SERVER while they are being fetched. A
+ * start of all zeros means twelve months ago; the end may not lie in the future. */
+KESTRO_API int32_t KCALL HasOrdersInInterval(const TConnectorAccountIdentifier *account,
+                                             const SYSTEMTIME *start, const SYSTEMTIME *end);
+/* Calls the procedure for each order, on this thread, until it returns 0. With another recordVersion than 0
+ * only the ids are filled. Name a sub-account to see its orders alone. */
+KESTRO_API int32_t KCALL EnumerateOrdersByInterval(const TConnectorAccountIdentifier *account,
+                                                   uint8_t recordVersion, const SYSTEMTIME *start,
+                                                   const SYSTEMTIME *end, intptr_t param,
+                                                   TConnectorEnumerateOrdersProc procedure);
+/* The same for all orders that are there, today's first. */
+KESTRO_API int32_t KCALL EnumerateAllOrders(const TConnectorAccountIdentifier *account, uint8_t recordVersion,
+                                            intptr_t param, TConnectorEnumerateOrdersProc procedure);
 
 /* ---- Settings ---- */
 

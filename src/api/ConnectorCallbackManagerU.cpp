@@ -57,6 +57,7 @@ void TConnectorCallbackManager::ExecuteCreate() {
   }
   m_Queues.emplace(m_hwdHandle->Id());
   g_ConnectorSender = this;
+  g_HostRouting = this;
 }
 
 void TConnectorCallbackManager::InitializeAfterLogin() {
@@ -68,6 +69,7 @@ void TConnectorCallbackManager::InitializeAfterLogin() {
 }
 
 void TConnectorCallbackManager::ExecuteDestroy() {
+  g_HostRouting = nullptr;
   m_hwdHandle.reset();  // queues without a receiver keep nothing
   if (m_Queues) m_Queues->Discard();
   if (TLoginManager* const loginManager = g_LoginManager) {

@@ -10,6 +10,7 @@
 #include "KestroDLL.h"
 #include "api/ConnectorSenderU.h"
 #include "api/DLLAssetRegisterU.h"
+#include "api/IHostRouting.h"
 #include "assets/ITickerInfoManager.h"
 #include "core/MessageUtilsU.h"
 #include "net/NetInterfaces.h"
@@ -33,7 +34,8 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
                                         public IRotAuthNotifiable,
                                         public ITickerInfoNotifiable,
                                         public IAssetCotationNotifiable,
-                                        public IAssetStateNotifiable {
+                                        public IAssetStateNotifiable,
+                                        public IHostRouting {
  public:
   ~TConnectorCallbackManager() override;
 
@@ -124,6 +126,17 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void ServerConnectionChange(TConnectionState state, int32_t clientIndex,
                               BrevantiServiceType service) override;
   void AuthResult(int32_t result, std::string_view password) override;
+
+  // Orders and accounts (ConnectorRoutingDeliveryU.cpp)
+  void OnOrderChange(const TOrderValues& Order) override;
+  void PositionChange(TBrokerID nBrokerID, const std::string& strCorretoraNomeCompleto,
+                      const std::string& strAccountID, const std::string& strTitular) override;
+  void DoOrderHistory(TBrokerID nBrokerID, const std::string& strAccountID,
+                      const std::string& strSubAccountID,
+                      const std::vector<TOrderValues>& lstOrders) override;
+  bool WantsHistoryOrders() const override;
+  void InvokeKrellResultCallback(const KrellTextMessageRec& Text) override;
+  void RoutingStateChange(int32_t nState) override { InvokeStateCallback(THostState::Routing, nState); }
 
   void ProcessMessage(platform::Message& message);
   void DrainQueue(uint32_t message);

@@ -28,6 +28,7 @@ class TConnectorThread final : public ILoginNotifiable {
   void Start();
 
   std::atomic<bool> m_bEnabledHistOrder{true};
+  std::atomic<bool> m_bUseDayTrade{false};  // new orders are day trades where the broker offers that
 
  private:
   void Execute();

@@ -284,8 +284,11 @@ struct RoutingServer::Impl {
     const auto found = std::ranges::find(brokers, broker, &RoutingBroker::id);
     return found == brokers.end() ? uint8_t{3} : found->version;
   }
-  RoutingOrder* Find(const std::string& clOrdId) {
-    const auto found = std::ranges::find(orders, clOrdId, &RoutingOrder::clOrdId);
+  // Brokers give the same ids; 0: whichever has it.
+  RoutingOrder* Find(const std::string& clOrdId, int32_t broker = 0) {
+    const auto found = std::ranges::find_if(orders, [&](const RoutingOrder& order) {
+      return order.clOrdId == clOrdId && (broker == 0 || order.broker == broker);
+    });
     return found == orders.end() ? nullptr : &*found;
   }
   void Report(const RoutingOrder& order, bool isHistory = false) {
@@ -316,6 +319,28 @@ struct RoutingServer::Impl {
     order.status = kPartlyFilled;
     if (order.filled >= order.quantity) Close(order, kFilled);
     Report(order);
+    Send(OpenPosition(order));
+  }
+
+  // What the fills leave of the account's position in the ticker of this order, as an update.
+  std::string OpenPosition(const RoutingOrder& last) const {
+    int64_t quantities[3] = {};  // by side
+    double volumes[3] = {};
+    for (const RoutingOrder& order : orders) {
+      if (order.broker != last.broker || order.account != last.account || order.ticker != last.ticker)
+        continue;
+      quantities[order.side] += order.filled;
+      volumes[order.side] += order.average * static_cast<double>(order.filled);
+    }
+    const int64_t net = quantities[1] - quantities[2];
+    const uint8_t side = net < 0 ? 2 : 1;
+    const double average = net == 0 ? 0 : volumes[side] / static_cast<double>(quantities[side]);
+    const std::string position = Byte(side) + Raw(std::abs(net)) + Raw(average);
+    return BrokerMessage(last.broker, 24,
+                         Text(last.account) + Text(last.subAccount) + Byte(0) + Text(last.ticker) +
+                             Byte(last.exchange) + Byte(1) + Byte(1) + Byte(0) + Byte(1) + Byte(1) +
+                             position + position + Date(last.updated) + Raw(int64_t{0}) + Raw(int64_t{0}) +
+                             Byte(0) + std::string(4, '\0') + Raw(++events));
   }
 
   void Answer(Line& from, const std::string& frame) {
@@ -392,7 +417,7 @@ struct RoutingServer::Impl {
       nextPlans.pop_front();
     }
     if (its.answer == OrderPlan::Ignore) return;
-    RoutingOrder* order = request.kind == OrderRequest::New ? nullptr : Find(request.clOrdId);
+    RoutingOrder* order = request.kind == OrderRequest::New ? nullptr : Find(request.clOrdId, request.broker);
     const bool isImpossible = request.kind != OrderRequest::New && (!order || order->closed);
     if (its.answer == OrderPlan::Refuse || isImpossible) {
       return Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
@@ -494,6 +519,7 @@ struct RoutingServer::Impl {
   std::multimap<Clock::time_point, std::function<void()>> later;
 
   const std::vector<RoutingBroker> brokers;
+  mutable int64_t events = 0;  // of positions
   OrderPlan plan;
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;

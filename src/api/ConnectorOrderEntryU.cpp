@@ -1,0 +1,377 @@
+// The exports that send, change and cancel orders and close positions.
+#include "api/ApiErrorU.h"
+#include "api/ConnectorThreadU.h"
+#include "api/RoutingExportU.h"
+#include "core/HostTexts.h"
+#include "core/MessageDigest5.h"
+#include "core/SecurityUtilsU.h"
+#include "core/Text.h"
+#include "records/ConnectorRecords.h"
+#include "records/OrderRequestRecords.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/RoteamentoManagerU.h"
+
+namespace kestro {
+namespace {
+
+constexpr double kNoPrice = -1;
+constexpr TOrderSourceType kFromHost{99};
+constexpr auto kKeep = -1;  // a change leaves what it doesn't name
+
+// The routing server knows order passwords by their digest alone.
+TSecretText PasswordDigest(const char16_t* password) {
+  return TSecretText(MD5HexLower(TextFromHost(password)));
+}
+
+TKrellTradeStrategy DayTradeMark(const TRoteamentoBasicAccount& account, const TAssetIdentifier& asset) {
+  const bool wanted = g_ConnectorThread.load()->m_bUseDayTrade;
+  return wanted && account.Corretora().HasDayTrade(asset.nBolsa) ? TKrellTradeStrategy::DayTrade
+                                                                 : TKrellTradeStrategy::Normal;
+}
+
+struct TNewOrder {
+  TKrellOrderSide Side;
+  TKrellOrderType Type;
+  double dPrice, dStopPrice;
+  int64_t nQuantity;
+};
+
+int64_t SendOrderForAccount(const TRoutingModel& model, const TRoteamentoBasicAccount& account,
+                            const char16_t* password, const TAssetIdentifier& asset, const TNewOrder& order) {
+  SendOrderRec request;
+  request.AccDesc = account.GetAccountDescription();
+  request.AssetID = asset;
+  request.strPassword = PasswordDigest(password);
+  request.dPrice = order.dPrice;
+  request.dStopPrice = order.dStopPrice;
+  request.nQtd = order.nQuantity;
+  request.TipoOrdem = order.Type;
+  request.Side = order.Side;
+  request.sotPrice = 200;
+  request.ostOrderSource = kFromHost;
+  request.Strategy = DayTradeMark(account, asset);
+  request.nCallID = -1;
+  const TRoteamentoOrder* const sent = model->SendOrder(std::move(request));
+  RequireArgument(sent);
+  return IdValue(sent->KestroID());
+}
+
+int64_t SendLegacyOrder(std::string_view context, const char16_t* account, const char16_t* broker,
+                        const char16_t* password, const char16_t* ticker, const char16_t* exchange,
+                        const TNewOrder& order) {
+  return Export<int64_t>(
+      context,
+      [&] {
+        const TSessionLease session;
+        const TRoutingModel model;
+        const TAssetIdentifier asset{UpperCase(TextFromHost(ticker)),
+                                     StrToExchange(UpperCase(TextFromHost(exchange))), 0};
+        return SendOrderForAccount(model, model.Account(broker, account, BX_INVALID_ARGS), password, asset,
+                                   order);
+      },
+      HandleApiException);
+}
+
+int32_t Answer(bool accepted) { return accepted ? BX_OK : BX_INVALID_ARGS; }
+
+CancelOrderRec CancelRequest(const TRoteamentoBasicAccount& account, std::string strClOrdID,
+                             const char16_t* password) {
+  CancelOrderRec request;
+  request.AccDesc = account.GetAccountDescription();
+  request.strClOrdID = std::move(strClOrdID);
+  request.strPassword = PasswordDigest(password);
+  request.ostOrderSource = kFromHost;
+  return request;
+}
+
+CancelOrdersRec CancelRequest(const TRoteamentoBasicAccount& account, const TAssetIdentifier& asset,
+                              const char16_t* password) {
+  CancelOrdersRec request;
+  request.AccDesc = account.GetAccountDescription();
+  request.AssetID = asset;
+  request.strPassword = PasswordDigest(password);
+  request.ostOrderSource = kFromHost;
+  request.bosSide = TKrellOrderSide::Unknown;  // both
+  request.bConfirm = true;
+  return request;
+}
+
+// Visible quantity and validity stay as they are.
+ChangeOrderRec ChangeRequest(const TRoteamentoBasicAccount& account, std::string strClOrdID,
+                             const char16_t* password, double price, double stopPrice, int64_t quantity) {
+  ChangeOrderRec request;
+  request.AccDesc = account.GetAccountDescription();
+  request.strClOrdID = std::move(strClOrdID);
+  request.strPassword = PasswordDigest(password);
+  request.dNewPrice = price;
+  request.dNewStopPrice = stopPrice;
+  request.nNewQtd = quantity;
+  request.nNewMaxFloor = kKeep;
+  request.dtNewDate = kKeep;
+  request.ostOrderSource = kFromHost;
+  return request;
+}
+
+int64_t ZeroPosition(const TRoutingModel& model, const TRoteamentoBasicAccount& account,
+                     const TAssetIdentifier& asset, const char16_t* password, double price,
+                     TPositionType type, bool confirm) {
+  ZeroOrderRec request;
+  request.AccDesc = account.GetAccountDescription();
+  request.AssetID = asset;
+  request.strPassword = PasswordDigest(password);
+  request.ostOrderSource = kFromHost;
+  request.Strategy = DayTradeMark(account, asset);
+  request.nParcQtd = -1;  // the whole position
+  request.bConfirmOperation = confirm;
+  request.dPrice = price;
+  request.btfValidity = account.Corretora().HasValidity(asset.nBolsa, TOrderValidity::GoodTillCancel)
+                            ? TOrderValidity::GoodTillCancel
+                            : TOrderValidity::Day;
+  request.ptPositionType = type;
+  TRoteamentoOrder* order = nullptr;
+  // Some positions are closed once working orders are cancelled: there is no order yet, and no id to return.
+  RequireArgument(model->ZeroPosition(std::move(request), order) && order);
+  return IdValue(order->KestroID());
+}
+
+int64_t LegacyZeroPosition(std::string_view context, const char16_t* account, const char16_t* broker,
+                           const char16_t* ticker, const char16_t* exchange, const char16_t* password,
+                           double price, bool confirm) {
+  return Export<int64_t>(context, [&] {
+    const TSessionLease session(TSessionState::Started);
+    const TAssetIdentifier asset = AssetArgument(ticker, exchange);
+    RequireTexts(account, broker, ticker, exchange, password);
+    const TRoutingModel model(BX_INVALID_ARGS);
+    return ZeroPosition(model, model.Account(broker, account, BX_INVALID_ARGS), asset, password, price,
+                        TPositionType::ptUndefined, confirm);
+  });
+}
+
+// What the versioned exports check before anything of their own: `call` gets the model and the account.
+template <class Result, class Record, class Call>
+Result VersionedExport(std::string_view context, const Record* record, uint8_t lastVersion, Call&& call) {
+  return Export<Result>(
+      context,
+      [&]() -> Result {
+        const TSessionLease session;
+        const TRoutingModel model;
+        RequireArgument(record);
+        RequireArgument(!Trim(TextFromHost(record->Password)).empty(), BX_NO_PASSWORD);
+        RequireArgument(record->Version <= lastVersion, BX_VERSION_NOT_SUPPORTED);
+        return call(model, model.Account(record->AccountID));
+      },
+      HandleApiException);
+}
+
+// The codes of each version of TConnectorSendOrder.
+TNewOrder OrderOf(const TConnectorSendOrder& record) {
+  TNewOrder order{TKrellOrderSide{record.OrderSide}, TKrellOrderType{record.OrderType}, record.Price,
+                  record.StopPrice, record.Quantity};
+  if (record.Version == 0) {
+    constexpr TKrellOrderType kTypes[] = {TKrellOrderType::Limit, TKrellOrderType::StopLimit,
+                                          TKrellOrderType::Market};
+    constexpr TKrellOrderSide kSides[] = {TKrellOrderSide::Buy, TKrellOrderSide::Sell};
+    RequireArgument(record.OrderType < std::size(kTypes), BX_OUT_OF_RANGE);
+    RequireArgument(record.OrderSide < std::size(kSides), BX_OUT_OF_RANGE);
+    order.Type = kTypes[record.OrderType];
+    order.Side = kSides[record.OrderSide];
+  }
+  RequireArgument(order.Type == TKrellOrderType::Market || order.Type == TKrellOrderType::Limit ||
+                      order.Type == TKrellOrderType::StopLimit,
+                  BX_OUT_OF_RANGE);
+  RequireArgument(order.Side == TKrellOrderSide::Buy || order.Side == TKrellOrderSide::Sell, BX_OUT_OF_RANGE);
+  return order;
+}
+
+std::string RequireOrder(TRoteamentoBasicAccount& account, const TConnectorOrderIdentifier& id) {
+  const TRoteamentoOrder* const order =
+      account.TryQueryOrder(TextFromHost(id.ClOrderID), TLocalOrderID{id.LocalOrderID});
+  RequireArgument(order, BX_NOT_FOUND);
+  return order->ClOrdID();
+}
+
+}  // namespace
+}  // namespace kestro
+
+using namespace kestro;
+
+int32_t KCALL SetDayTrade(int32_t on) {
+  return Export("ConnectorLibraryU.SetDayTrade", [&] {
+    const TSessionLease session(TSessionState::Started);
+    g_ConnectorThread.load()->m_bUseDayTrade = on != 0;
+    return BX_OK;
+  });
+}
+
+// New orders
+
+#define KESTRO_NEW_ORDER(Name, Side, Type, Price, StopPrice)                               \
+  SendLegacyOrder("ConnectorLibraryU." #Name, account, broker, password, ticker, exchange, \
+                  {TKrellOrderSide::Side, TKrellOrderType::Type, Price, StopPrice, quantity})
+
+int64_t KCALL SendBuyOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                           const char16_t* ticker, const char16_t* exchange, double price, int32_t quantity) {
+  return KESTRO_NEW_ORDER(SendBuyOrder, Buy, Limit, price, kNoPrice);
+}
+int64_t KCALL SendSellOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                            const char16_t* ticker, const char16_t* exchange, double price,
+                            int32_t quantity) {
+  return KESTRO_NEW_ORDER(SendSellOrder, Sell, Limit, price, kNoPrice);
+}
+int64_t KCALL SendStopBuyOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                               const char16_t* ticker, const char16_t* exchange, double price,
+                               double stopPrice, int32_t quantity) {
+  return KESTRO_NEW_ORDER(SendStopBuyOrder, Buy, StopLimit, price, stopPrice);
+}
+int64_t KCALL SendStopSellOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                                const char16_t* ticker, const char16_t* exchange, double price,
+                                double stopPrice, int32_t quantity) {
+  return KESTRO_NEW_ORDER(SendStopSellOrder, Sell, StopLimit, price, stopPrice);
+}
+int64_t KCALL SendMarketBuyOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                                 const char16_t* ticker, const char16_t* exchange, int32_t quantity) {
+  return KESTRO_NEW_ORDER(SendMarketBuyOrder, Buy, Market, kNoPrice, kNoPrice);
+}
+int64_t KCALL SendMarketSellOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                                  const char16_t* ticker, const char16_t* exchange, int32_t quantity) {
+  return KESTRO_NEW_ORDER(SendMarketSellOrder, Sell, Market, kNoPrice, kNoPrice);
+}
+
+int64_t KCALL SendOrder(const TConnectorSendOrder* order) {
+  return VersionedExport<int64_t>("ConnectorLibraryU.SendOrder", order, 1,
+                                  [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+                                    const TNewOrder request = OrderOf(*order);
+                                    RequireArgument(!Trim(TextFromHost(order->AssetID.Ticker)).empty() &&
+                                                    !Trim(TextFromHost(order->AssetID.Exchange)).empty());
+                                    return SendOrderForAccount(
+                                        model, account, order->Password,
+                                        ConnectorAssetToAssetIdentifier(order->AssetID), request);
+                                  });
+}
+
+// Changes
+
+// A stop order keeps the distance between its two prices: the price given is that of the stop.
+int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
+                              const char16_t* clOrdID, double price, int32_t quantity) {
+  return Export("ConnectorLibraryU.SendChangeOrder", [&] {
+    const TSessionLease session(TSessionState::Started);
+    RequireTexts(account, broker, clOrdID, password);
+    const TRoutingModel model(BX_NOT_INITIALIZED);
+    const TRoteamentoAccount& found = model.Account(broker, account, BX_NOT_INITIALIZED);
+    std::string id = TextFromHost(clOrdID);
+    double newPrice = price, newStopPrice = kNoPrice;
+    const TRoteamentoOrder* const order = model->GetOrder(id, TLocalOrderID::None);
+    if (order && order->StopPrice() > 0) {
+      newStopPrice = price;
+      newPrice = price + (order->Price() - order->StopPrice());
+    }
+    return Answer(model->SendOrderChange(
+        ChangeRequest(found, std::move(id), password, newPrice, newStopPrice, quantity), true));
+  });
+}
+
+int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder* change) {
+  return VersionedExport<int32_t>(
+      "ConnectorLibraryU.SendChangeOrderV2", change, 0,
+      [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+        return Answer(model->SendOrderChange(
+            ChangeRequest(account, RequireOrder(account, change->OrderID), change->Password, change->Price,
+                          change->StopPrice, change->Quantity),
+            true));
+      });
+}
+
+// Cancellations
+
+int32_t KCALL SendCancelOrder(const char16_t* account, const char16_t* broker, const char16_t* clOrdID,
+                              const char16_t* password) {
+  return Export("ConnectorLibraryU.SendCancelOrder", [&] {
+    const TSessionLease session(TSessionState::Started);
+    RequireTexts(account, broker, clOrdID, password);
+    const TRoutingModel model(BX_NOT_INITIALIZED);
+    return Answer(model->SendCancel(
+        CancelRequest(model.Account(broker, account, BX_NOT_INITIALIZED), TextFromHost(clOrdID), password),
+        true));
+  });
+}
+
+int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder* cancel) {
+  return VersionedExport<int32_t>(
+      "ConnectorLibraryU.SendCancelOrderV2", cancel, 0,
+      [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+        return Answer(model->SendCancel(
+            CancelRequest(account, RequireOrder(account, cancel->OrderID), cancel->Password), true));
+      });
+}
+
+int32_t KCALL SendCancelOrders(const char16_t* account, const char16_t* broker, const char16_t* password,
+                               const char16_t* ticker, const char16_t* exchange) {
+  return Export("ConnectorLibraryU.SendCancelOrders", [&] {
+    const TSessionLease session(TSessionState::Started);
+    const TAssetIdentifier asset = AssetArgument(ticker, exchange);
+    RequireTexts(account, broker, password, ticker, exchange);
+    const TRoutingModel model(BX_INVALID_ARGS);
+    return Answer(
+        model->CancelOrders(CancelRequest(model.Account(broker, account, BX_INVALID_ARGS), asset, password)));
+  });
+}
+
+int32_t KCALL SendCancelOrdersV2(const TConnectorCancelOrders* cancel) {
+  return VersionedExport<int32_t>(
+      "ConnectorLibraryU.SendCancelOrdersV2", cancel, 0,
+      [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+        return Answer(model->CancelOrders(
+            CancelRequest(account, ConnectorAssetToAssetIdentifier(cancel->AssetID), cancel->Password)));
+      });
+}
+
+int32_t KCALL SendCancelAllOrders(const char16_t* account, const char16_t* broker, const char16_t* password) {
+  return Export("ConnectorLibraryU.SendCancelAllOrders", [&] {
+    const TSessionLease session(TSessionState::Started);
+    RequireTexts(account, broker, password);
+    const TRoutingModel model(BX_NOT_INITIALIZED);
+    return Answer(
+        model->CancelAllOrders(model.Account(broker, account, BX_NOT_INITIALIZED).GetAccountDescription(),
+                               PasswordDigest(password), kFromHost, nullptr));
+  });
+}
+
+int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders* cancel) {
+  return VersionedExport<int32_t>(
+      "ConnectorLibraryU.SendCancelAllOrdersV2", cancel, 0,
+      [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+        return Answer(model->CancelAllOrders(account.GetAccountDescription(),
+                                             PasswordDigest(cancel->Password), kFromHost, nullptr));
+      });
+}
+
+// Positions
+
+int64_t KCALL SendZeroPosition(const char16_t* account, const char16_t* broker, const char16_t* ticker,
+                               const char16_t* exchange, const char16_t* password, double price) {
+  return LegacyZeroPosition("ConnectorLibraryU.SendZeroPosition", account, broker, ticker, exchange, password,
+                            price, false);
+}
+
+int64_t KCALL SendZeroPositionAtMarket(const char16_t* account, const char16_t* broker,
+                                       const char16_t* ticker, const char16_t* exchange,
+                                       const char16_t* password) {
+  return LegacyZeroPosition("ConnectorLibraryU.SendZeroPositionAtMarket", account, broker, ticker, exchange,
+                            password, kNoPrice, true);
+}
+
+int64_t KCALL SendZeroPositionV2(const TConnectorZeroPosition* zero) {
+  return VersionedExport<int64_t>(
+      "ConnectorLibraryU.SendZeroPositionV2", zero, 1,
+      [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+        const TPositionType type =
+            zero->Version == 0 ? TPositionType::ptUndefined : TPositionType{zero->PositionType};
+        RequireArgument(
+            zero->Version == 0 || type == TPositionType::ptIntraday || type == TPositionType::ptConsolidated,
+            BX_OUT_OF_RANGE);
+        return ZeroPosition(model, account, ConnectorAssetToAssetIdentifier(zero->AssetID), zero->Password,
+                            zero->Price, type, false);
+      });
+}

@@ -1,0 +1,71 @@
+#include "api/RoutingExportU.h"
+
+#include "core/Text.h"
+#include "core/TextUtilsU.h"
+#include "records/ConnectorRecords.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/RoteamentoManagerU.h"
+
+namespace kestro {
+namespace {
+
+TRoteamentoManager& RequireManager(int32_t nMissing) {
+  TRoteamentoManager* const manager = g_RoteamentoManager;
+  if (!manager) throw TResultCode{nMissing};
+  return *manager;
+}
+
+TRoteamentoAccount* FindAccount(TRoteamentoManager& manager, TBrokerID broker, const char16_t* account) {
+  TCorretora* const corretora = manager.GetCorretoraByID(broker);
+  return corretora ? corretora->GetAccountByID(TextFromHost(account)) : nullptr;
+}
+
+template <class Account>
+Account& Require(Account* account, int32_t nMissing) {
+  if (!account) throw TResultCode{nMissing};
+  return *account;
+}
+
+}  // namespace
+
+TRoutingModel::TRoutingModel(int32_t nMissing) : m_Manager(RequireManager(nMissing)) {}
+
+TRoteamentoAccount* TRoutingModel::FindAccount(const char16_t* broker, const char16_t* account) const {
+  const TBrokerID id{TextToInt32(TextFromHost(broker)).value_or(IdValue(TBrokerID::None))};
+  return kestro::FindAccount(m_Manager, id, account);
+}
+
+TRoteamentoAccount& TRoutingModel::Account(const char16_t* broker, const char16_t* account,
+                                           int32_t nMissing) const {
+  return Require(FindAccount(broker, account), nMissing);
+}
+
+TRoteamentoAccount& TRoutingModel::MasterAccount(const TConnectorAccountIdentifier& id) const {
+  return Require(kestro::FindAccount(m_Manager, TBrokerID{id.BrokerID}, id.AccountID), BX_NOT_FOUND);
+}
+
+TRoteamentoBasicAccount& TRoutingModel::Account(const TConnectorAccountIdentifier& id) const {
+  TRoteamentoAccount& account = MasterAccount(id);
+  if (!id.SubAccountID || !*id.SubAccountID) return account;
+  return Require(account.GetSubAccountByID(TextFromHost(id.SubAccountID)), BX_NOT_FOUND);
+}
+
+TAssetIdentifier AssetArgument(const char16_t* ticker, const char16_t* exchange) {
+  constexpr size_t kMaxTickerLength = 10;
+  constexpr size_t kMaxExchangeLength = 1;
+  const std::string strTicker = TextFromHost(ticker), strExchange = TextFromHost(exchange);
+  RequireArgument(TextLength(strTicker) <= kMaxTickerLength && TextLength(strExchange) <= kMaxExchangeLength);
+  return {UpperCase(strTicker), StrToExchange(UpperCase(strExchange)), 0};
+}
+
+void FillAccountIdentifier(TConnectorAccountIdentifierOut& out, TBrokerID broker, std::string_view account,
+                           std::string_view subAccount) {
+  out.BrokerID = IdValue(broker);
+  CopyStringToFixedArray(account, out.AccountID);
+  out.AccountIDLength = static_cast<int32_t>(TextLength(account));
+  CopyStringToFixedArray(subAccount, out.SubAccountID);
+  out.SubAccountIDLength = static_cast<int32_t>(TextLength(subAccount));
+}
+
+}  // namespace kestro

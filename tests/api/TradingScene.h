@@ -1,0 +1,145 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "KestroDLL.h"
+#include "core/Text.h"
+#include "platform/HostArguments.h"
+#include "standin/StandInInfo.h"
+#include "standin/StandInMarketData.h"
+#include "standin/StandInRouting.h"
+#include "support/Support.h"
+
+namespace kestro::test {
+
+// An order as a host reads it with GetOrderDetails.
+struct HostOrder {
+  int64_t id = 0;
+  int32_t status = -1;
+  int64_t quantity = 0, traded = 0, leaves = 0;
+  double price = 0, stopPrice = 0, average = 0;
+  std::string clOrdId, text;
+};
+
+inline HostOrder ReadOrder(int64_t id) {
+  char16_t text[200], clOrdId[64];
+  std::fill_n(clOrdId, 63, u'.');
+  clOrdId[63] = 0;
+  TConnectorOrderOut out{};
+  out.OrderID.LocalOrderID = id;
+  out.OrderID.ClOrderID = clOrdId;
+  out.TextMessage = text;
+  out.TextMessageLength = 200;
+  clOrdId[0] = 0;
+  const int32_t result = GetOrderDetails(&out);
+  if (result != BX_OK) return {.id = id, .status = result};
+  return {id,
+          out.OrderStatus,
+          out.Quantity,
+          out.TradedQuantity,
+          out.LeavesQuantity,
+          out.Price,
+          out.StopPrice,
+          out.AveragePrice,
+          {},
+          TextFromUtf16(
+              std::u16string_view(text, static_cast<size_t>(std::clamp(out.TextMessageLength, 0, 200))))};
+}
+
+// What a trading host is told. Its callbacks take the lock under which it also sends orders, as hosts do.
+class TradingHost final {
+ public:
+  static inline std::recursive_mutex Lock;
+
+  static void KCALL OnState(int32_t type, int32_t value) {
+    const std::lock_guard lock(Lock);
+    s_States.emplace_back(type, value);
+  }
+  static void KCALL OnOrder(TConnectorOrderIdentifier id) {
+    const std::lock_guard lock(Lock);
+    s_Orders.push_back(ReadOrder(id.LocalOrderID));
+  }
+  static void KCALL OnResult(PKrellResult result) {
+    const std::lock_guard lock(Lock);
+    s_Results.push_back(TextFromHost(result->Message));
+  }
+
+  static std::vector<HostOrder> Orders(int64_t id) {
+    const std::lock_guard lock(Lock);
+    std::vector<HostOrder> orders;
+    std::ranges::copy_if(s_Orders, std::back_inserter(orders),
+                         [id](const HostOrder& order) { return order.id == id; });
+    return orders;
+  }
+  static size_t Count(int32_t type, int32_t value) {
+    const std::lock_guard lock(Lock);
+    return static_cast<size_t>(std::ranges::count(s_States, std::pair{type, value}));
+  }
+  static std::vector<std::string> Results() {
+    const std::lock_guard lock(Lock);
+    return s_Results;
+  }
+  // Until it was told that the order has this status.
+  static bool Heard(int64_t id, int32_t status) {
+    return WaitFor([&] {
+      const std::vector<HostOrder> orders = Orders(id);
+      return std::ranges::any_of(orders, [&](const HostOrder& order) { return order.status == status; });
+    });
+  }
+  static void Forget() {
+    const std::lock_guard lock(Lock);
+    s_States.clear();
+    s_Orders.clear();
+    s_Results.clear();
+  }
+
+ private:
+  static inline std::vector<std::pair<int32_t, int32_t>> s_States;
+  static inline std::vector<HostOrder> s_Orders;
+  static inline std::vector<std::string> s_Results;
+};
+
+// A host that is logged in at stand-in servers and may trade.
+class TradingSession : public testing::Test {
+ protected:
+  enum Status { New, PartlyFilled, Filled, Cancelled = 4, Rejected = 8, NotCreated = 204 };
+
+  explicit TradingSession(std::vector<standin::RoutingBroker> brokers = {{}}) : Routing(std::move(brokers)) {
+    standin::TrustTestAuthority();
+    TradingHost::Forget();
+    Login.emplace(standin::InfoServer(standin::LoginAccepted()));
+    const auto port = [](uint16_t number) { return std::to_string(number); };
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(Login->Port()), "-m",
+                                                        "127.0.0.1", port(Market.Port()), "-h", "127.0.0.1",
+                                                        port(Routing.Port())});
+    EXPECT_EQ(DLLInitializeLogin(u"a@b.c", u"secret", TradingHost::OnState, nullptr, nullptr, nullptr,
+                                 nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+              BX_OK);
+    EXPECT_TRUE(WaitFor([] { return SetOrderCallback(TradingHost::OnOrder) == BX_OK; }));
+    EXPECT_EQ(SetKrellResultCallback(TradingHost::OnResult), BX_OK);
+    EXPECT_TRUE(WaitFor([] { return TradingHost::Count(1, 5) > 0 && GetAccountCount() > 0; }));
+  }
+  ~TradingSession() override { EXPECT_EQ(DLLFinalize(), BX_OK); }
+
+  static constexpr TConnectorAccountIdentifier kAccount{0, 1000, u"ACC1", nullptr, 0};
+  static constexpr TConnectorAssetIdentifier kPetr{0, u"PETR4", u"B", 0};
+
+  static int64_t Buy(int64_t quantity, double price) {
+    const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 1, price, 0, quantity};
+    return SendOrder(&order);
+  }
+
+  std::optional<standin::Server> Login;
+  standin::MarketDataServer Market;
+  standin::RoutingServer Routing;
+};
+
+}  // namespace kestro::test

@@ -1,0 +1,280 @@
+// A host that trades through the exports alone, against stand-in servers.
+#include <cmath>
+#include <map>
+#include <thread>
+
+#include "api/TradingScene.h"
+#include "core/KestroDateUtils.h"
+#include "records/ConnectorRecords.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+
+namespace kestro {
+namespace {
+
+using standin::OrderPlan;
+using standin::OrderRequest;
+using test::TradingHost;
+using test::WaitFor;
+
+class Trading : public test::TradingSession {};
+
+TEST_F(Trading, SendsEachKindOfOrderAsItWasAsked) {
+  const char16_t *account = u"ACC1", *broker = u"1000", *password = u"order password", *ticker = u"PETR4";
+  struct Case {
+    const char* name;
+    std::function<int64_t()> send;
+    int type, side;
+    double price, stopPrice;
+    int64_t quantity;
+  };
+  const TConnectorSendOrder old{0, kAccount, kPetr, password, 1, 1, 38.49, 38.5, 800};
+  const Case cases[] = {
+      {"buy", [&] { return SendBuyOrder(account, broker, password, ticker, u"B", 38.51, 100); }, 2, 1, 38.51,
+       -1, 100},
+      {"sell", [&] { return SendSellOrder(account, broker, password, ticker, u"B", 38.52, 200); }, 2, 2,
+       38.52, -1, 200},
+      {"stop buy",
+       [&] { return SendStopBuyOrder(account, broker, password, ticker, u"B", 38.6, 38.55, 300); }, 4, 1,
+       38.6, 38.55, 300},
+      {"stop sell",
+       [&] { return SendStopSellOrder(account, broker, password, ticker, u"B", 38.4, 38.45, 400); }, 4, 2,
+       38.4, 38.45, 400},
+      {"market buy", [&] { return SendMarketBuyOrder(account, broker, password, ticker, u"B", 500); }, 1, 1,
+       -1, -1, 500},
+      {"market sell", [&] { return SendMarketSellOrder(account, broker, password, ticker, u"B", 600); }, 1, 2,
+       -1, -1, 600},
+      {"record", [&] { return Buy(700, 38.53); }, 2, 1, 38.53, 0, 700},
+      {"record of version 0", [&] { return SendOrder(&old); }, 4, 2, 38.49, 38.5, 800},
+  };
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    const int64_t id = expected.send();
+    ASSERT_GT(id, 0);
+    ASSERT_TRUE(TradingHost::Heard(id, Filled));
+    const OrderRequest request = Routing.Requests().back();
+    EXPECT_EQ(request.kind, OrderRequest::New);
+    EXPECT_EQ(request.ticker, "PETR4");
+    EXPECT_EQ(request.account, "ACC1");
+    EXPECT_EQ(request.type, expected.type);
+    EXPECT_EQ(request.side, expected.side);
+    EXPECT_DOUBLE_EQ(request.price, expected.price);
+    EXPECT_DOUBLE_EQ(request.stopPrice, expected.stopPrice);
+    EXPECT_EQ(request.quantity, expected.quantity);
+    EXPECT_EQ(request.localId, id);
+  }
+  EXPECT_EQ(Routing.Requests().size(), std::size(cases));
+}
+
+TEST_F(Trading, TellsEachStepOfAnOrderThatIsFilledChangedAndCancelled) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const std::string clOrdId = Routing.Orders().back().clOrdId;
+  const std::u16string wide = Utf16FromText(clOrdId);
+
+  Routing.FillOrder(clOrdId, 100, 38.5);
+  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", wide.c_str(), 38.55, 400), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(id).price == 38.55; }));
+  EXPECT_EQ(Routing.Requests().back().kind, OrderRequest::Change);
+  EXPECT_EQ(Routing.Requests().back().quantity, 400);
+  const test::HostOrder changed = test::ReadOrder(id);
+  EXPECT_EQ(changed.quantity, 400);
+  EXPECT_EQ(changed.traded, 100);
+  EXPECT_EQ(changed.leaves, 300);
+  EXPECT_EQ(changed.average, 38.5);
+
+  const std::string newest = Routing.Orders().back().clOrdId;
+  const TConnectorCancelOrder cancel{0, kAccount, {0, id, nullptr}, u"order password"};
+  EXPECT_EQ(SendCancelOrderV2(&cancel), BX_OK);
+  ASSERT_TRUE(TradingHost::Heard(id, Cancelled));
+  EXPECT_EQ(test::ReadOrder(id).traded, 100);
+  EXPECT_EQ(Routing.Requests().back().clOrdId, newest);
+  EXPECT_NE(SendCancelOrderV2(&cancel), BX_OK) << "it is closed";
+  EXPECT_EQ(Routing.Requests().size(), 3u);
+}
+
+TEST_F(Trading, SaysWhyAnOrderWasRefused) {
+  Routing.Plan({.answer = OrderPlan::Refuse, .text = "no margin"});
+  const int64_t id = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
+  EXPECT_EQ(test::ReadOrder(id).text, "no margin");
+  EXPECT_EQ(Routing.Requests().size(), 1u);
+}
+
+// Whatever happens to the line, an order is sent once, and the host learns what became of it.
+TEST_F(Trading, LearnsWhatBecameOfOrdersWhileTheLineWasDown) {
+  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(200);
+  struct Case {
+    const char* name;
+    OrderPlan::Answer answer;
+    bool isDropped;
+    int32_t status;
+  };
+  // One that reached the exchange, and one that nobody has heard of.
+  for (const Case& expected : {Case{"accepted, unheard", OrderPlan::DropLine, false, New},
+                               Case{"lost", OrderPlan::Ignore, true, NotCreated}}) {
+    SCOPED_TRACE(expected.name);
+    const size_t requests = Routing.Requests().size(), logins = Routing.Logins();
+    Routing.PlanNext({.answer = expected.answer});
+    const int64_t id = Buy(100, 38.51);
+    ASSERT_GT(id, 0);
+    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
+    if (expected.isDropped) Routing.DropLine();
+    ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+    EXPECT_TRUE(TradingHost::Heard(id, expected.status)) << test::ReadOrder(id).status;
+    EXPECT_EQ(Routing.Requests().size(), requests + 1);
+  }
+}
+
+TEST_F(Trading, CancelsAllOrClosesAPosition) {
+  const int64_t bought = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(bought, Filled));
+  TConnectorTradingAccountPosition position{};
+  position.AccountID = kAccount;
+  position.AssetID = kPetr;
+  EXPECT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 300; }));
+  EXPECT_EQ(position.OpenAveragePrice, 38.51);
+
+  Routing.Plan({.answer = OrderPlan::Accept});
+  std::vector<int64_t> open;
+  for (const char16_t* const ticker : {u"PETR4", u"VALE3", u"PETR4"})
+    open.push_back(SendBuyOrder(u"ACC1", u"1000", u"order password", ticker, u"B", 20, 100));
+  for (const int64_t id : open) ASSERT_TRUE(TradingHost::Heard(id, New));
+  EXPECT_EQ(SendCancelOrders(u"ACC1", u"1000", u"order password", u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(open[0], Cancelled));
+  EXPECT_TRUE(TradingHost::Heard(open[2], Cancelled));
+  EXPECT_EQ(test::ReadOrder(open[1]).status, New);
+  EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(open[1], Cancelled));
+
+  Routing.Plan({});
+  const int64_t closing = SendZeroPosition(u"ACC1", u"1000", u"PETR4", u"B", u"order password", 38.6);
+  ASSERT_GT(closing, 0);
+  EXPECT_LT(SendZeroPosition(u"ACC1", u"1000", u"PETR4", u"B", u"order password", 38.6), 0)
+      << "it is under way";
+  ASSERT_TRUE(TradingHost::Heard(closing, Filled));
+  EXPECT_EQ(Routing.Requests().back().side, 2);
+  EXPECT_EQ(Routing.Requests().back().quantity, 300);
+  EXPECT_TRUE(WaitFor([&] { return GetPositionV2(&position) != BX_OK || position.OpenQuantity == 0; }));
+}
+
+// The callbacks take the lock under which the host sends.
+TEST_F(Trading, KeepsOrdersOfSeveralThreadsApart) {
+  constexpr int kThreads = 4, kOrders = 25;
+  std::vector<std::thread> threads;
+  std::mutex mutex;
+  std::map<int64_t, int64_t> sent;  // quantities by local id
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (int order = 1; order <= kOrders; ++order) {
+        const int64_t quantity = 100 * (thread * kOrders + order);
+        const std::lock_guard lock(TradingHost::Lock);
+        const int64_t id = Buy(quantity, 38.51);
+        const std::lock_guard add(mutex);
+        EXPECT_TRUE(sent.emplace(id, quantity).second) << id;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const auto& [id, quantity] : sent) {
+    ASSERT_TRUE(TradingHost::Heard(id, Filled)) << id;
+    EXPECT_EQ(test::ReadOrder(id).traded, quantity);
+  }
+  EXPECT_EQ(Routing.Requests().size(), size_t{kThreads * kOrders});
+}
+
+// Ids of accounts and orders repeat from broker to broker.
+class TradingAtTwoBrokers : public test::TradingSession {
+ protected:
+  TradingAtTwoBrokers() : TradingSession({{}, {.id = 2000, .name = "TWO", .agent = 998}}) {
+    EXPECT_TRUE(WaitFor([] { return GetAccountCount() == 2 && TradingHost::Count(1, 5) == 2; }));
+  }
+};
+
+TEST_F(TradingAtTwoBrokers, AsksTheBrokerThatWasNamed) {
+  for (const int32_t broker : {1000, 2000})
+    Routing.Report({.broker = broker, .clOrdId = "SAME", .price = broker / 100.0, .localId = broker});
+  for (const int32_t broker : {1000, 2000})
+    ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(broker).status == New; }));
+
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"2000", u"order password", u"SAME", 21, 200), BX_OK);
+  EXPECT_EQ(SendCancelOrder(u"ACC1", u"1000", u"SAME", u"order password"), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  EXPECT_EQ(Routing.Requests()[0].broker, 2000);
+  EXPECT_EQ(Routing.Requests()[1].broker, 1000);
+  EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"2000", u"order password"), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 3; }));
+  EXPECT_EQ(Routing.Requests()[2].broker, 2000);
+}
+
+struct Seen {
+  static int32_t KCALL Take(PConnectorOrder order, intptr_t seen) {
+    auto& ids = reinterpret_cast<Seen*>(seen)->ids;
+    ids.push_back(TextFromHost(order->OrderID.ClOrderID));
+    return ids.size() < reinterpret_cast<Seen*>(seen)->limit;
+  }
+  std::vector<std::string> ids;
+  size_t limit = 100;
+};
+
+TEST_F(Trading, ListsTheOrdersOfOtherDaysOnceTheyHaveCome) {
+  constexpr standin::Moment kDay = 86'400'000;
+  const standin::Moment now = standin::Now();
+  for (const int ago : {0, 3, 5}) {
+    const standin::Moment time = now - ago * kDay;
+    Routing.Add({.clOrdId = "D" + std::to_string(ago),
+                 .filled = 100,
+                 .status = Filled,
+                 .created = time,
+                 .updated = time,
+                 .closed = time});
+  }
+  const auto day = [&](int ago) {
+    return DateTimeToSystemTime(std::floor(static_cast<double>(now - ago * kDay) / kDay));
+  };
+  const SYSTEMTIME start = day(4), end = day(2);
+  Seen seen;
+  const auto ask = [&] {
+    return EnumerateOrdersByInterval(&kAccount, 0, &start, &end, reinterpret_cast<intptr_t>(&seen),
+                                     Seen::Take);
+  };
+  EXPECT_EQ(ask(), BX_WAITING_SERVER);
+  ASSERT_TRUE(WaitFor([&] { return HasOrdersInInterval(&kAccount, &start, &end) == BX_OK; }));
+  EXPECT_EQ(ask(), BX_OK);
+  EXPECT_THAT(seen.ids, testing::ElementsAre("D3"));
+}
+
+TEST_F(Trading, SaysWhatIsWrongWithACall) {
+  const auto send = [](auto change) {
+    TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 1, 38.5, 0, 100};
+    change(order);
+    return SendOrder(&order);
+  };
+  const auto cancel = [](const TConnectorOrderIdentifier& id) {
+    const TConnectorCancelOrder order{0, kAccount, id, u"order password"};
+    return SendCancelOrderV2(&order);
+  };
+  using TOrder = TConnectorSendOrder;
+  const std::tuple<const char*, int64_t, int64_t> cases[] = {
+      {"no record", SendOrder(nullptr), BX_INVALID_ARGS},
+      {"account", send([](TOrder& order) { order.AccountID.AccountID = u"NONE"; }), BX_NOT_FOUND},
+      {"broker", send([](TOrder& order) { order.AccountID.BrokerID = 7; }), BX_NOT_FOUND},
+      {"blank password", send([](TOrder& order) { order.Password = u" "; }), BX_NO_PASSWORD},
+      {"type", send([](TOrder& order) { order.OrderType = 3; }), BX_OUT_OF_RANGE},
+      {"side", send([](TOrder& order) { order.OrderSide = 0; }), BX_OUT_OF_RANGE},
+      {"version", send([](TOrder& order) { order.Version = 9; }), BX_VERSION_NOT_SUPPORTED},
+      {"price", send([](TOrder& order) { order.Price = -5; }), BX_INVALID_ARGS},
+      {"price that is none", send([](TOrder& order) { order.Price = NAN; }), BX_INVALID_ARGS},
+      {"quantity", send([](TOrder& order) { order.Quantity = 0; }), BX_INVALID_ARGS},
+      {"unknown order", cancel({0, 12345, nullptr}), BX_NOT_FOUND},
+      {"old form, account", SendBuyOrder(u"NONE", u"1000", u"p", u"PETR4", u"B", 38.5, 100), BX_INVALID_ARGS},
+      {"nothing to close", SendZeroPosition(u"ACC1", u"1000", u"PETR4", u"B", u"p", 38.5), BX_INVALID_ARGS},
+      {"order", GetOrder(u"NONE"), BX_INVALID_ARGS},
+  };
+  for (const auto& [what, result, expected] : cases) EXPECT_EQ(result, expected) << what;
+  EXPECT_TRUE(Routing.Requests().empty());
+}
+
+}  // namespace
+}  // namespace kestro
