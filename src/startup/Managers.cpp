@@ -1,5 +1,6 @@
 #include "startup/Managers.h"
 
+#include "algo/AlgoritmosManagerU.h"
 #include "api/ConnectorSenderU.h"
 #include "assets/AdjustManagerU.h"
 #include "assets/ReplayManagerU.h"
@@ -121,6 +122,7 @@ constinit TManager g_Managers[] = {
     {Initialized, 33, "SendMonitorInformation", SendMonitorInformation},
     {Initialized, 33, "WriteUninstallKey", WriteUninstallKey},
 
+    {Elsewhere, 0, "AlgoritmosManager", nullptr, 57, nullptr, DestroyAlgoritmosManager},
     {Elsewhere, 0, "Roteamento", nullptr, 60, nullptr, DestroyRoteamento},
     {Elsewhere, 0, "RotConfigManager", nullptr, 70, nullptr, nullptr},
     {Elsewhere, 0, "ConnectorCallback", nullptr, 150, nullptr, DestroyConnectorCallbackManager},

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "algo/AlgoritmosManagerU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "routing/manager/RoteamentoManagerU.h"
@@ -32,6 +33,7 @@ void CheckRoteamentoStatus() {
   const int64_t start = HighResNowNs();
   CallReported(nullptr, "CreateRoteamento : Failed Error=", [] {
     CreateRoteamento();
+    if (g_RoteamentoManager) CreateAlgoritmosManager();
     IDataFeedManager* const dataFeed = g_DataFeeder;
     if (dataFeed && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
   });

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <utility>
 
+#include "algo/IAlgoritmosManager.h"
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
@@ -126,6 +127,9 @@ void TRoteamentoManager::DateChanged(bool bUTC) {
   }
   CallReported(this, "TRoteamentoManager.DateChanged : ", [&] {
     if (IWalletManager* const wallets = g_WalletManager) wallets->DateChanged(bUTC, kAllZones);
+  });
+  CallReported(this, "TRoteamentoManager.DateChanged : ", [&] {
+    if (IAlgoritmosManager* const algorithms = g_AlgoritmosManager) algorithms->DateChanged(bUTC);
   });
   LogRoteamento("TRoteamentoManager.DateChanged : End CorretorasIDs=");
 }

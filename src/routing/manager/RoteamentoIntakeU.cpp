@@ -2,6 +2,7 @@
 #include <memory>
 #include <utility>
 
+#include "algo/IAlgoritmosManager.h"
 #include "core/WindowMessages.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
@@ -24,7 +25,10 @@ void Post(platform::WindowId window, uint32_t message, Record record) {
 
 }  // namespace
 
-platform::WindowId TRoteamentoManager::GetAlgoritmosManagerHandle() const { return 0; }
+platform::WindowId TRoteamentoManager::GetAlgoritmosManagerHandle() const {
+  const IAlgoritmosManager* const algorithms = g_AlgoritmosManager;
+  return algorithms ? algorithms->GetHandle() : 0;
+}
 
 platform::WindowId TRoteamentoManager::GetWalletManagerHandle() const {
   const IWalletManager* const wallets = g_WalletManager;

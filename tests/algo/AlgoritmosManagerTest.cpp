@@ -1,0 +1,140 @@
+#include "algo/AlgoritmosManagerU.h"
+#include "algo/VellundTaskU.h"
+#include "core/WindowMessages.h"
+#include "routing/manager/ManagerWorld.h"
+
+namespace kestro {
+namespace {
+
+using test::kBroker;
+using test::kPetr;
+using test::RunOnThread;
+
+struct TTestTask final : TVellundTask {
+  int64_t OpenQtd() const override { return 0; }
+  int64_t RemainingQtd() const override { return 0; }
+  double FilledQtd() const override { return 0; }
+  int64_t Quantity() const override { return 0; }
+  double FinancialTotal() const override { return 0; }
+  uint8_t TaskStrategy() const override { return 0; }
+  double AveragePrice() const override { return 0; }
+  double Progress() const override { return 0; }
+  void NewMessageResult(const KrellVellundResultRec&) override {}
+};
+
+// Keeps one task.
+struct TTestStore final : IAlgoritmosAccountManager {
+  TVellundTask* ApplyTaskFull(const TTaskRec& record) override {
+    task.UpdateTaskFull(record);
+    return ApplyTaskStatus(record);
+  }
+  TVellundTask* ApplyTaskStatus(const TTaskRec& record) override {
+    task.UpdateTaskResp(record);
+    return &task;
+  }
+  bool ApplyTaskHistory(const KrellTaskHistoryListRec& history) override {
+    return !history.lstTaskToday.empty();
+  }
+  TVellundCareOrder* ApplyCareFull(const TCareRec& record) override {
+    care.UpdateCareFull(record);
+    return &care;
+  }
+  TVellundCareOrder* ApplyCareStatus(const TCareRec&) override { return nullptr; }
+  bool ApplyCareHistory(const KrellTaskHistoryListRec&) override { return true; }
+  TResultOwner NewMessageResult(const KrellVellundResultRec&) override { return {&task}; }
+  void DateChanged() override { ++days; }
+  TVellundTask* GetTaskByID(int64_t id, int64_t) override {
+    return id == task.Info().nTaskID ? &task : nullptr;
+  }
+
+  TTestTask task;
+  TVellundCareOrder care{TCareRec{}};
+  int days = 0;
+};
+
+struct TTestSubscriber final : IAlgoritmosNotifiable, ICareOrderNotifiable {
+  void NotifyTaskChange(TCorretora&, TRoteamentoAccount& account, TVellundTask&) override {
+    if (throws) throw std::runtime_error("no");
+    told.push_back("task " + account.AccountID());
+  }
+  void NotifyTaskListChange(TCorretora&, TRoteamentoAccount&) override { told.push_back("tasks"); }
+  void NotifyTaskEventListChange(TCorretora&, TRoteamentoAccount&, TVellundTask& task) override {
+    told.push_back("events " + std::to_string(task.Events().size()));
+  }
+  void NotifyCareChange(TCorretora&, TRoteamentoAccount&, TVellundCareOrder&) override {
+    told.push_back("care");
+  }
+  void NotifyCareListChange(TCorretora&, TRoteamentoAccount&) override { told.push_back("cares"); }
+
+  std::vector<std::string> told;
+  bool throws = false;
+};
+
+TTaskRec Pair(int64_t executed, double bought, double sold) {
+  TTaskRec task{.nCorretoraID = kBroker, .strAccountID = "ACC1", .nTaskID = 12};
+  task.ttType = TAlgoTaskType::ttSpread;
+  task.Definition = TSpreadRec{
+      .lstAssets = {{.AssetID = kPetr, .nTotalQuantity = 500, .bosSide = TKrellOrderSide::Buy},
+                    {.AssetID = {"PETR3", 'B', 0}, .nTotalQuantity = 500, .bosSide = TKrellOrderSide::Sell}}};
+  // As the server tells it: the ticker alone.
+  task.Status =
+      TVellundResp{.ctsStatus = TVellundTaskStatus::ctsWorking, .lstAssets = std::vector<TResponseAsset>(2)};
+  task.Status->lstAssets[0].nExecutedQtd = task.Status->lstAssets[1].nExecutedQtd = executed;
+  task.Status->lstAssets[0].dAveragePrice = bought;
+  task.Status->lstAssets[1].dAveragePrice = sold;
+  return task;
+}
+
+TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
+  RunOnThread([] {
+    test::TTradedMarket market;
+    test::TManagerWorld world;
+    world.LogIn();
+    TAlgoritmosManager manager;
+    TTestStore store;
+    TTestSubscriber broken, subscriber;
+    broken.throws = true;
+    manager.SetAccountManager(kBroker, "ACC1", &store);
+    manager.AddAlgoritmosSubscriber(&subscriber);
+    manager.AddAlgoritmosSubscriber(&broken);
+    manager.AddCareOrderSubscriber(&subscriber);
+    const auto report = [&](uint32_t message, auto record) {
+      SafePostMessage(manager.GetHandle(), message, std::make_unique<decltype(record)>(std::move(record)));
+      world.Settle();
+    };
+
+    report(WM_VELLUND_TASK_FULL_RETURN, Pair(0, 0, 0));
+    broken.throws = false;  // has been taken out
+    TTaskRec status = Pair(100, 10.0, 10.5);
+    status.Definition = {};
+    report(WM_VELLUND_TASK_RESULT_RETURN, status);
+    EXPECT_DOUBLE_EQ(store.task.PnL(), 50);
+    EXPECT_EQ(store.task.AssetStatus()[0].AssetID, kPetr) << "as the definition has it";
+    EXPECT_EQ(store.task.AssetStatus()[0].nTotalQuantity, 500);
+    EXPECT_EQ(store.task.GetTickersStr(false, "|", false), "PETR4|PETR3");
+    EXPECT_NE(store.task.AsFilterableStr().find("ACC1 Ana Broker"), std::string::npos);
+
+    report(WM_VELLUND_TASK_EVENT,
+           AlgoTaskEventListDesc{.nBrokerID = kBroker, .strAccountID = "ACC1", .nTaskID = 12, .lstEvents = std::vector<AlgoTaskEventDesc>(2)});
+    report(WM_VELLUND_CARE_FULL_RETURN, TCareRec{.nBrokerID = kBroker, .strSenderAccID = "ACC1"});
+    report(WM_VELLUND_TASK_HISTORY_RETURN,
+           KrellTaskHistoryListRec{.nBrokerID = kBroker, .strAccountID = "ACC1", .lstTaskToday = {status}});
+    EXPECT_EQ(subscriber.told,
+              (std::vector<std::string>{"task ACC1", "task ACC1", "events 2", "care", "tasks"}));
+    EXPECT_TRUE(broken.told.empty());
+
+    // What belongs to nobody here changes nothing.
+    status.strAccountID = "ACC2";
+    report(WM_VELLUND_TASK_RESULT_RETURN, status);
+    report(WM_VELLUND_CARE_HISTORY_RETURN,
+           KrellTaskHistoryListRec{.nBrokerID = TBrokerID{5}, .strAccountID = "X"});
+    EXPECT_EQ(subscriber.told.size(), 5u);
+
+    manager.DateChanged(true);
+    manager.DateChanged(false);
+    EXPECT_EQ(store.days, 1);
+  });
+}
+
+}  // namespace
+}  // namespace kestro
