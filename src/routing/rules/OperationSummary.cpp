@@ -7,6 +7,8 @@
 #include "logging/LogU.h"
 #include "platform/Files.h"
 #include "records/RecordText.h"
+#include "routing/accounts/IAccountBroker.h"
+#include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/RoutingSettings.h"
 #include "routing/rules/RoutingTexts.h"
@@ -37,7 +39,9 @@ TOperationSummary::TOperationSummary()
 
 void TOperationSummary::UpdateOperationSummary(const TAssetIdentifier& AssetID, int64_t nQtd,
                                                TOrderValidity Validity, const TAccountDescription& AccDesc) {
-  if (AccDesc.bCorretoraIsTest) return;
+  IRoutingEvents* const routing = g_RoutingEvents;
+  const IAccountBroker* const broker = routing ? routing->FindBroker(AccDesc.nCorretoraID) : nullptr;
+  if (!broker || broker->IsTest()) return;
   const auto entry =
       m_lstAssets.insert_or_assign(AssetID.ToString(), AssetOperationSummaryRec{nQtd, Validity});
   m_bUpdateSummary = true;

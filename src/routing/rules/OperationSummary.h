@@ -16,7 +16,7 @@ class TOperationSummary final {
  public:
   TOperationSummary();  // on the connector thread
 
-  // Under the routing lock
+  // Under the routing lock. Orders at simulated brokers don't count.
   void UpdateOperationSummary(const TAssetIdentifier& AssetID, int64_t nQtd, TOrderValidity Validity,
                               const TAccountDescription& AccDesc);
   const AssetOperationSummaryRec* Find(const TAssetIdentifier& AssetID) const;  // null for none

@@ -6,6 +6,7 @@
 #include "platform/Files.h"
 #include "routing/rules/RotConfigManagerU.h"
 #include "routing/rules/RoutingSettings.h"
+#include "support/IdleRouting.h"
 #include "support/Support.h"
 #include "support/TradedMarket.h"
 
@@ -171,13 +172,23 @@ TEST(RotConfigManager, PresetsOfATickerAreWholeLots) {
 TEST(OperationSummary, KeepsTheLastOrderOfEachAsset) {
   RunOnThread([] {
     const std::string path = GetModuleFolder() + "roteamento/OpResume.dat";
+    struct TBroker final : TIdleAccountBroker {
+      bool IsTest() const override { return m_bIsTest; }
+      bool m_bIsTest = true;
+    } broker;
+    struct TEvents final : TIdleRoutingEvents {
+      IAccountBroker* FindBroker(TBrokerID) override { return m_Broker; }
+      IAccountBroker* m_Broker = nullptr;
+    } events;
+    events.m_Broker = &broker;
+    g_RoutingEvents = &events;
     TOperationSummary summary;
-    TAccountDescription account = TAccountDescription::Create(TBrokerID{3}, "1");
-    account.bCorretoraIsTest = true;
+    const TAccountDescription account = TAccountDescription::Create(TBrokerID{3}, "1");
     summary.UpdateOperationSummary({"XYZ", 'B', 0}, 5, TOrderValidity::Day, account);
-    account.bCorretoraIsTest = false;
+    broker.m_bIsTest = false;
     summary.UpdateOperationSummary({"ABC", 'B', 0}, 7, TOrderValidity::GoodTillCancel, account);
     summary.UpdateOperationSummary({"ABC", 'B', 0}, 100, TOrderValidity::Day, account);
+    g_RoutingEvents = nullptr;
     summary.SaveOperationSummary();
     const std::string record =
         std::string("\x02\x18\0\0\0\x07\0", 7) + "ABC_B_0" + Bytes(100) + '\0' + '\x03';
