@@ -8,6 +8,8 @@
 #include "BenchHome.h"
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "support/IdleDataFeed.h"
 #include "support/IdleRouting.h"
 
 namespace kestro {
@@ -93,6 +95,39 @@ void AccountFilledOrder(benchmark::State& state) {
   for (auto _ : state) day.Report(day.Send(), TKrellOrderStatus::Filled);
 }
 BENCHMARK(AccountFilledOrder)->Arg(0)->Arg(100'000)->Iterations(20'000);
+
+// From the routing manager's call to the request that the routing client gets.
+void BrokerSendOrder(benchmark::State& state) {
+  TExchangeManager exchanges;
+  TClock clock;
+  struct TFeed final : test::TIdleDataFeed {
+  } feed;
+  g_ExchangeManager = &exchanges;
+  g_RoutingEvents = &clock;
+  g_DataFeeder = &feed;
+  {
+    TCorretora broker(TBrokerID{3});
+    const BrokerPermissionRec stocks{.arOrderType = {TKrellOrderType::Limit}};
+    broker.UpdateBrokerDefinition({.strNome = "Broker", .lstPermission = {stocks}});
+    broker.ChangeConnectionState(TBrokerConnectionState::hcsBrokerConnected, 3);
+    broker.UpdateAccountDefinition({.strContaID = "4711", .bValid = true, .pcCurrency = 1});
+    const SendOrderRec order{.AccDesc = TAccountDescription::Create(TBrokerID{3}, "4711"),
+                             .AssetID = {"PETR4", 'B', 0},
+                             .dPrice = 30,
+                             .dStopPrice = -1,
+                             .nQtd = 100,
+                             .TipoOrdem = TKrellOrderType::Limit,
+                             .Side = TKrellOrderSide::Buy};
+    std::string message;
+    for (auto _ : state) {
+      if (!broker.SendOrder(order, message)) state.SkipWithError(message.c_str());
+    }
+  }
+  g_DataFeeder = nullptr;
+  g_RoutingEvents = nullptr;
+  g_ExchangeManager = nullptr;
+}
+BENCHMARK(BrokerSendOrder)->Iterations(20'000);
 
 }  // namespace
 }  // namespace kestro

@@ -28,10 +28,6 @@ constexpr int32_t kVersion = 14;
 std::string RoutingFile(std::string_view name) {
   return GetModuleFolder() + "roteamento/" + std::string(name);
 }
-std::string AccountsFile(TBrokerID broker) {
-  return RoutingFile(IdToStr(broker) + "_" + MD5HexLower(GetUserIdentifier()) + ".accsd");
-}
-
 // Goes through the fields of the broker file in their order, to read or to write them. What an older version
 // lacks gets its default.
 class TBrokerFileReader {
@@ -181,6 +177,10 @@ void KeepBrokenFile(const std::string& path) {
 
 }  // namespace
 
+std::string TCorretora::AccountsFile(TBrokerID nBrokerID) {
+  return RoutingFile(IdToStr(nBrokerID) + "_" + MD5HexLower(GetUserIdentifier()) + ".accsd");
+}
+
 template <class Stream>
 void TCorretora::TransferFile(Stream& stream, std::vector<AccountDesc>& lstAccounts) {
   stream(m_nProtocolVersion);
@@ -265,7 +265,7 @@ void TCorretora::LoadFromFile() {
 
 void TCorretora::LoadStoredOrders() {
   if (std::exchange(m_bHasStoredOrders, true)) return;
-  const std::string path = AccountsFile(m_nCorretoraID);
+  const std::string& path = m_strAccountsFile;
   if (!platform::FileExists(path)) {
     LogKestro("TCorretora.LoadAccountsFromFile: File " + path + " does not exist");
     return;
@@ -325,7 +325,7 @@ void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
   for (const auto& account : m_dctAccounts.Values()) {
     if (account->CanSave()) account->SaveAccount(sections, others);
   }
-  lstFiles.push_back({AccountsFile(m_nCorretoraID), sections.TakeBytes()});
+  lstFiles.push_back({m_strAccountsFile, sections.TakeBytes()});
   for (auto& file : others) lstFiles.push_back({std::move(file.strPath), std::move(file.strContent)});
 }
 

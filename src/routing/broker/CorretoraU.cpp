@@ -44,7 +44,9 @@ bool IsFinal(TOrderEventStatus result) {
 }  // namespace
 
 TCorretora::TCorretora(TBrokerID nCorretoraID)
-    : m_nCorretoraID(nCorretoraID), m_nLastKestroID(FirstKestroID()) {
+    : m_nCorretoraID(nCorretoraID),
+      m_strAccountsFile(AccountsFile(nCorretoraID)),
+      m_nLastKestroID(FirstKestroID()) {
   LogRoteamento(RecordText(
       "TCorretora.Create : CorretoraID=", m_nCorretoraID, " Feed=", FeedID(), " HasOCOSupport",
       m_Definition.bHasOCOSupport, " HasBackOffice=", m_BackOffice.bHasBackOffice,

@@ -335,6 +335,7 @@ class TCorretora final : public IAccountBroker {
   bool CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrdersRec& corParam,
                         std::string_view strName, std::string& strMessage, Match&& match);
 
+  static std::string AccountsFile(TBrokerID nBrokerID);
   template <class Stream>
   void TransferFile(Stream& stream, std::vector<AccountDesc>& lstAccounts);
   void LoadFromFile();
@@ -342,6 +343,7 @@ class TCorretora final : public IAccountBroker {
   bool LoadAccount(TRoteamentoAccount& Account);  // what was stored of it; false when there are no orders
 
   const TBrokerID m_nCorretoraID;
+  const std::string m_strAccountsFile;  // of the user who was logged in at first
   std::string m_strNome, m_strNomeCompleto;
   TDefinition m_Definition;
   TBackOffice m_BackOffice;

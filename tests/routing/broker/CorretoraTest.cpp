@@ -4,6 +4,7 @@
 
 #include "BrokerWorld.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/RoutingTexts.h"
 
 namespace kestro::test {
@@ -139,6 +140,33 @@ TEST(Corretora, RiskGroups) {
     world.Broker->ChangeConnectionState(hcsBrokerDisconnected, 0);
     EXPECT_TRUE(world.Broker->UpdateRiskGroupsList({group(4)}));
     EXPECT_EQ(count(), 1U) << "the first after a change is whole";
+  });
+}
+
+TEST(Corretora, TheServersRiskControlEndsForAllAccounts) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn({"1", "2", "3"});
+    const auto item = [](const char* account, TKestroRiskState state, const char* text) {
+      TKestroRiskInnerSummaryItem summary;
+      summary.strAccount = account;
+      summary.State = state;
+      summary.strMessage = text;
+      return summary;
+    };
+    TKestroRiskInnerSummary summary;
+    summary.lstItems = {item("1", TKestroRiskState::Block, "blocked"),
+                        item("7", TKestroRiskState::Block, "")};
+    world.Broker->UpdateKestroRiskInnerSummary(summary);
+    const auto message = [&](const char* account) {
+      return world.Broker->GetAccountByID(account)->Position()->ServerRiskMessage();
+    };
+    EXPECT_EQ(message("1"), "blocked");
+    EXPECT_EQ(message("2"), "");
+    summary.lstItems = {item("1", TKestroRiskState::Inoperative, "off"),
+                        item("3", TKestroRiskState::Block, "too late")};
+    world.Broker->UpdateKestroRiskInnerSummary(summary);
+    for (const char* const account : {"1", "2", "3"}) EXPECT_EQ(message(account), "off");
   });
 }
 
