@@ -28,6 +28,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "reference/TimeZoneManagerU.h"
+#include "routing/rules/RotConfigManagerU.h"
 #include "routing/rules/TradedAssets.h"
 #include "startup/InstallationU.h"
 #include "startup/RoteamentoStartU.h"
@@ -124,7 +125,7 @@ constinit TManager g_Managers[] = {
 
     {Elsewhere, 0, "AlgoritmosManager", nullptr, 57, nullptr, DestroyAlgoritmosManager},
     {Elsewhere, 0, "Roteamento", nullptr, 60, nullptr, DestroyRoteamento},
-    {Elsewhere, 0, "RotConfigManager", nullptr, 70, nullptr, nullptr},
+    {Elsewhere, 0, "RotConfigManager", nullptr, 70, nullptr, DestroyRotConfigManager},
     {Elsewhere, 0, "ConnectorCallback", nullptr, 150, nullptr, DestroyConnectorCallbackManager},
     {Elsewhere, 0, "StatisticWriter", nullptr, 220, nullptr, FinalizeStatisticWriter},
 };

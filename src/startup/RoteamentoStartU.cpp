@@ -7,6 +7,7 @@
 #include "logging/LogU.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
+#include "routing/rules/RotConfigManagerU.h"
 
 namespace kestro {
 namespace {
@@ -32,10 +33,11 @@ void CreateRoteamento() {
 void CheckRoteamentoStatus() {
   const int64_t start = HighResNowNs();
   CallReported(nullptr, "CreateRoteamento : Failed Error=", [] {
+    CreateRotConfigManager();
     CreateRoteamento();
     if (g_RoteamentoManager) CreateAlgoritmosManager();
     IDataFeedManager* const dataFeed = g_DataFeeder;
-    if (dataFeed && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
+    if (dataFeed && g_RotConfigManager && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
   });
   LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
 }

@@ -19,10 +19,10 @@ struct TManagerMessage {
 
 // For a message that brings a record: `Process(manager, broker, record)`, a function or an operation of the
 // manager. Without its record nothing happens.
-template <uint32_t nMessage, auto Process>
+template <uint32_t nMessage, auto Process, class Record = TKrellReport<nMessage>>
 constexpr TManagerMessage ReportTo() {
   return {nMessage, [](TRoteamentoManager& manager, platform::Message& message) {
-            auto record = message.Take<TKrellReport<nMessage>>();
+            auto record = message.Take<Record>();
             if (!record)
               return LogError("TRoteamentoManager.ProcessMessage : No record : Message=" +
                               GetWindowMessageName(nMessage));

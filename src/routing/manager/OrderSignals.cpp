@@ -34,8 +34,8 @@ bool IsSameOrder(const KrellOrderRec& a, const KrellOrderRec& b) {
          a.nKestroID == b.nKestroID && a.nMessageID == b.nMessageID;
 }
 
-// Makes one report of two of which the order would only keep the newer one. Where event ids and dates
-// disagree, or more than executions has changed, both have to be applied.
+// Makes one report of two of which the order would only keep the newer one; `next` is then the other one.
+// Where event ids and dates disagree, or more than executions has changed, both have to be applied.
 bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
   if (!IsSameOrder(waiting, next) || IsAnswer(waiting) || IsAnswer(next)) return false;
   if (waiting.dPrice != next.dPrice || waiting.nQtd != next.nQtd) return false;
@@ -44,7 +44,7 @@ bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
   if (next.nEventID < waiting.nEventID || dates < 0) return false;
   if (static_cast<uint64_t>(next.octClosing) == kSameClosing) next.octClosing = waiting.octClosing;
   if (next.nStrategyID == kSameStrategy) next.nStrategyID = waiting.nStrategyID;
-  waiting = std::move(next);
+  std::swap(waiting, next);
   return true;
 }
 
@@ -61,7 +61,7 @@ bool Merge(KrellMessageResultRec& waiting, KrellMessageResultRec& next) {
     return false;
   }
   if (next.strClOrdID.empty()) next.strClOrdID = waiting.strClOrdID;
-  waiting = std::move(next);
+  std::swap(waiting, next);
   return true;
 }
 
@@ -78,8 +78,12 @@ void TOrderSignalJobs::Put(TOrderSignalJob job) {
   TOrderSignal* const last = m_Jobs.empty() ? nullptr : &m_Jobs.back().Signal;
   const bool merged =
       MergeAs<KrellOrderRec>(last, job.Signal) || MergeAs<KrellMessageResultRec>(last, job.Signal);
-  if (bool* const told = std::exchange(job.pMerged, nullptr)) *told = merged;
-  if (!merged) m_Jobs.push_back(std::move(job));
+  auto* const leftOut = std::exchange(job.pLeftOut, nullptr);
+  if (!merged) {
+    m_Jobs.push_back(std::move(job));
+  } else if (leftOut) {
+    *leftOut = std::move(job.Signal);  // freed outside the lock of the queue
+  }
 }
 
 TOrderSignalJob TOrderSignalJobs::Take() {

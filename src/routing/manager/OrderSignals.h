@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <deque>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -24,7 +25,7 @@ std::string PendingOrderSignalToString(const TOrderSignal& signal);
 
 struct TOrderSignalJob {
   TOrderSignal Signal;
-  bool* pMerged = nullptr;  // tells the sender, who waits for that, that another one stands for it
+  std::optional<TOrderSignal>* pLeftOut = nullptr;  // where the sender gets the one that need not wait
 };
 
 // All of them wait in one queue and are applied in the order in which they came. Of several reports or
@@ -39,8 +40,6 @@ class TOrderSignalJobs final {
   }
   TOrderSignalJob Take();
   void TakeAll(std::vector<TOrderSignalJob>& jobs);
-  template <class Predicate>
-  std::vector<TOrderSignalJob> RemoveIf(Predicate&& isUnwanted);
   size_t Size() const { return m_Jobs.size(); }
   bool Empty() const { return m_Jobs.empty(); }
 

@@ -10,6 +10,7 @@
 #include "records/RecordText.h"
 #include "records/RiskRecords.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/AccountLookup.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
@@ -197,6 +198,13 @@ void TRoteamentoManager::EndAccountList(TCorretora& broker, bool isChanged) {
   RefreshSimulationMode();
   const TBrokerID ids[] = {broker.CorretoraID()};
   ProcessPendingList(ids);
+  RefreshTickerConfig();
+}
+
+// The accounts that the user has set for single tickers may be known now.
+void TRoteamentoManager::RefreshTickerConfig() {
+  if (TRotConfigManager* const settings = g_RotConfigManager)
+    settings->RefreshTickerConfig(ResolveAccountDescription);
 }
 
 // Single accounts that have changed.
@@ -214,6 +222,7 @@ void TRoteamentoManager::ProcessAccountDescription() {
                           });
   ProcessPendingList(touched);
   if (changes == 0) return;
+  RefreshTickerConfig();
   TCorretora* const broker = changes == 1 && touched.size() == 1 ? GetCorretoraByID(touched[0]) : nullptr;
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(strChanged) : nullptr;
   m_Subscribers.NotifyAccountChange(account ? broker : nullptr, account);

@@ -11,8 +11,10 @@
 #include "reference/TimeZoneManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/broker/SettingChanges.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
+#include "routing/rules/RoutingSettings.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -183,9 +185,15 @@ void TRoteamentoManager::SetSimulationMode(bool Value) {
 
 void TRoteamentoManager::RefreshSimulationMode() {
   const bool mode = m_bWantsSimulation && HasSimulationMode();
+  g_RoutingSettings.SimulationMode = mode;
   if (std::exchange(m_bSimulationMode, mode) == mode) return;
   LogRoteamento("TRoteamentoManager.RefreshSimulationMode: SimulationMode=" + BoolToText(mode));
   m_Subscribers.NotifyAccountChange(nullptr, nullptr);
+}
+
+void TRoteamentoManager::OnRotConfigChange(TRotSetting Setting) {
+  SetSavePassword(g_RoutingSettings.SavePassword);
+  ApplySettingChange(Setting, m_dctCorretora);
 }
 
 // Day trades are the rule at some brokers.

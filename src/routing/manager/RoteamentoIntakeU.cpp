@@ -38,19 +38,20 @@ platform::WindowId TRoteamentoManager::GetWalletManagerHandle() const {
 // ---- Orders
 
 void TRoteamentoManager::SafeAddFullOrder(KrellOrderRec KrellOrder) {
-  std::string text;
-  if (g_bLogRotOptional) text = PendingOrderSignalToString(KrellOrder);
-  bool merged = false;
-  m_Queues->OrderSignals.Send({std::move(KrellOrder), &merged});
-  if (merged) LogRotOptional("TRoteamentoManager.SafeAddFullOrder : " + text + " Found=True");
+  std::optional<TOrderSignal> leftOut;
+  m_Queues->OrderSignals.Send({std::move(KrellOrder), &leftOut});
+  if (leftOut && g_bLogRotOptional)
+    LogRotOptional("TRoteamentoManager.SafeAddFullOrder : " + PendingOrderSignalToString(*leftOut) +
+                   " Found=True");
 }
 
 void TRoteamentoManager::SafeAddOrderResult(KrellMessageResultRec KrellMessage) {
   std::string text;
   if (g_bLogRotOptional) text = PendingOrderSignalToString(KrellMessage);
-  bool merged = false;
-  m_Queues->OrderSignals.Send({std::move(KrellMessage), &merged});
-  LogRotOptional("TRoteamentoManager.SafeAddOrderResult : " + text + " Found=" + BoolToText(merged));
+  std::optional<TOrderSignal> leftOut;
+  m_Queues->OrderSignals.Send({std::move(KrellMessage), &leftOut});
+  LogRotOptional("TRoteamentoManager.SafeAddOrderResult : " + text +
+                 " Found=" + BoolToText(leftOut.has_value()));
 }
 
 void TRoteamentoManager::SafeAddOrderHistory(KrellOrderHistoryListRec KrellHistory) {

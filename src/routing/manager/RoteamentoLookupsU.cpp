@@ -6,12 +6,15 @@
 #include "logging/LogU.h"
 #include "net/NetInterfaces.h"
 #include "net/TokenUtilsU.h"
+#include "records/CryptoTickerU.h"
 #include "records/KrellOrderRecords.h"
 #include "records/RoteamentoConstantsU.h"
+#include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/rules/RoutingAssets.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -154,6 +157,41 @@ bool TRoteamentoManager::HasOpenOrders(bool bReplay) const {
     }
   }
   return false;
+}
+
+// Whoever buys a pair sells the currency that it is paid in.
+TRoteamentoManager::TCoinOrders TRoteamentoManager::HasOrdersRerizeSpot(const TAssetIdentifier& AssetID,
+                                                                        const TRoteamentoAccount& Account,
+                                                                        std::string_view strSubAccountID,
+                                                                        TKrellOrderSide Side, bool bOnlyOCO,
+                                                                        bool bAnySideOnSameAsset) const {
+  const std::string_view coin = GetCryptoBaseAsset(AssetID.strTicker);
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  const bool isTest = Account.BrokerIsTest();
+  const auto isWanted = [&](const TRoteamentoOrder& order) {
+    const TAssetIdentifier& traded = order.AssetID();
+    if ((!strSubAccountID.empty() && order.SubConta() != strSubAccountID) || (bOnlyOCO && !order.IsOCO()) ||
+        (!isTest && traded.nBolsa != AssetID.nBolsa)) {
+      return false;
+    }
+    const bool isAnySide = Side == TKrellOrderSide::Unknown;
+    const bool isSame = isTest ? traded.strTicker == AssetID.strTicker : IsSameRoutingAsset(traded, AssetID);
+    if (isSame) return isAnySide || bAnySideOnSameAsset || order.Side() == Side;
+    if (GetAssetCryptoBase(traded) == coin && !IsFuturesAssetID(traded))
+      return isAnySide || order.Side() == Side;
+    return GetAssetCryptoQuote(traded) == coin && order.Side() != Side;
+  };
+  TCoinOrders found;
+  for (TRoteamentoOrder& order :
+       Account.PositionOrders(exchanges && exchanges->IsReplay(AssetID.nBolsa)).OpenOrders()) {
+    if (!isWanted(order)) continue;
+    if (IsCancellable(order)) {
+      found.lstClOrdIDs.push_back(order.ClOrdID());
+    } else {
+      found.lstOrders.push_back(&order);
+    }
+  }
+  return found;
 }
 
 int64_t TRoteamentoManager::GetAssetOrderNumber(const TAssetIdentifier& AssetID,

@@ -66,6 +66,8 @@ void TRoteamentoManager::AfterCreate() {
     LoadCorretorasFromFile();
     LogRoteamento("TRoteamentoManager.AfterCreate PopulateDictionaryWithLoadedAccountsFromFile");
     for (const auto& broker : m_dctCorretora.Values()) broker->PopulateDictionaryWithLoadedAccountsFromFile();
+    m_Subscribers.AddRoteamentoSubscriber(&m_RoteamentoAlarm);
+    if (TRotConfigManager* const settings = g_RotConfigManager) settings->AddSubscriber(this);
     LogRoteamento("TRoteamentoManager.AfterCreate End");
   });
 }
@@ -82,6 +84,7 @@ TRoteamentoManager::~TRoteamentoManager() {
   std::vector<TBrokerFile> files;
   {
     const TRoutingGuard guard(g_RoutingLock);
+    if (TRotConfigManager* const settings = g_RotConfigManager) settings->RemoveSubscriber(this);
     CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] {
       for (const auto& broker : m_dctCorretora.Values()) broker->SaveBroker(files);
     });
@@ -132,6 +135,9 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       {WM_KRELL_ORDER_CONFIRMATION, [](M& manager, platform::Message& message) { manager.ProcessOrderConfirmation(message); }},
       {WM_BACKOFFICE_RLP_CONFIRMATION, [](M& manager, platform::Message& message) { manager.ProcessRLPConfirmation(message); }},
       WakeUp<WM_KESTRO_LOADED_FORM, &M::ProcessLoadedForm>(),
+      ReportTo<WM_ROT_GRAPHIC_ZERO_CANCEL, &M::ProcessGraphicZeroCancel, ZeroOrderRec>(),
+      ReportTo<WM_ROT_GRAPHIC_CHANGE, &M::ProcessGraphicChange, std::vector<ChangeOrderRec>>(),
+      ReportTo<WM_ROT_GRAPHIC_CANCEL, &M::ProcessGraphicCancel, std::vector<CancelOrderRec>>(),
 
       // Positions
       WakeUp<WM_KRELL_OPEN_POSITION_RETURN, &M::ProcessAccountOpenPosition>(),

@@ -21,10 +21,12 @@
 #include "records/BrokerRecords.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
+#include "routing/broker/RoteamentoAlarmU.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/manager/RoutingNotices.h"
 #include "routing/manager/RoutingSubscribers.h"
+#include "routing/rules/RotConfigManagerU.h"
 
 namespace kestro {
 
@@ -46,7 +48,9 @@ struct TRoutingQueues;
 //
 // It lives on the connector thread, which brings in what the server reports. Hosts send and ask on their own
 // threads: exports take the routing lock around their call, and copy out what it returns.
-class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvents {
+class TRoteamentoManager final : public IRoteamentoManager,
+                                 public IRoutingEvents,
+                                 private IRotConfigNotifiable {
  public:
   using TBrokers = TListMap<TBrokerID, std::unique_ptr<TCorretora>>;
 
@@ -92,6 +96,15 @@ class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvent
   bool GetSingleBroker() const { return m_dctCorretora.Count() == 1; }
   bool GetSingleAccount() const;  // counting sub-accounts
   bool HasOpenOrders(bool bReplay) const override;
+  // The open orders of an account that tie up a crypto currency, as itself or as part of a pair. Side
+  // Unknown: both.
+  struct TCoinOrders {
+    std::vector<std::string> lstClOrdIDs;      // that can be cancelled now
+    std::vector<TRoteamentoOrder*> lstOrders;  // that wait for an answer
+  };
+  TCoinOrders HasOrdersRerizeSpot(const TAssetIdentifier& AssetID, const TRoteamentoAccount& Account,
+                                  std::string_view strSubAccountID, TKrellOrderSide Side, bool bOnlyOCO,
+                                  bool bAnySideOnSameAsset) const;
   void UpdateAccountCountByBrokerID(const TCorretora& Corretora, int32_t nAddOrRemoveBroker);
   int64_t GetAccountCountByBrokerID(TBrokerID nBrokerID) const;
   void UpdateShowBackoffice();
@@ -253,6 +266,7 @@ class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvent
   void ProcessAccounts();
   void EndAccountList(TCorretora& broker, bool isChanged);
   void ProcessAccountDescription();
+  static void RefreshTickerConfig();
   void ProcessGHPList(TBrokerID nBrokerID, const std::vector<OperatorRec>& lstOperators);
   void ProcessGHPUpdate(TBrokerID nBrokerID, const OperatorRec& Operator);
   void ProcessKestroRiskInnerInfo(TBrokerID nBrokerID, const TKestroRiskInner& info);
@@ -288,6 +302,7 @@ class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvent
   void DateChanged(bool bUTC);
   void LoadFromReg();
   void RefreshSimulationMode();
+  void OnRotConfigChange(TRotSetting Setting) override;
 
   // ---- Files (RoteamentoFilesU.cpp)
   void LoadCorretorasFromFile();
@@ -309,6 +324,10 @@ class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvent
   // What can keep an operation from being tried, with the user's text for it; the broker when nothing does.
   TCorretora* FindTradingBroker(const TAccountDescription& AccDesc, const TSecretText& strPassword,
                                 std::string_view strNoBroker, std::string& strMessage);
+  void ProcessGraphicZeroCancel(TBrokerID nBrokerID, ZeroOrderRec Zero);
+  void ProcessGraphicChange(TBrokerID nBrokerID, std::vector<ChangeOrderRec> lstChanges);
+  void ProcessGraphicCancel(TBrokerID nBrokerID, std::vector<CancelOrderRec> lstCancels);
+  bool TryZeroByWalletTransfer(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID);
   // Null when nothing is held.
   TRoteamentoBasicAsset* FindPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                                       int32_t nHedgeID);
@@ -319,6 +338,8 @@ class TRoteamentoManager final : public IRoteamentoManager, public IRoutingEvent
   TRoutingNotices m_Notices;
   TRoutingSubscribers m_Subscribers{m_Notices};
   TListSubscriber<IRotAuthNotifiable> m_lstAuthSubscribers;
+
+  TRoteamentoAlarm m_RoteamentoAlarm;
 
   TBrokers m_dctCorretora;
   std::unordered_map<TBrokerID, int64_t> m_dctAccountCountByBrokerID;

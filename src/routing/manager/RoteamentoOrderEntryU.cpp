@@ -105,6 +105,10 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     }
     if (order) m_bShowLoginMessage = true;
     KeepPassword(soOrderRec.strPassword);
+    if (TRotConfigManager* const settings = g_RotConfigManager) {
+      settings->OperationSummary().UpdateOperationSummary(soOrderRec.AssetID, soOrderRec.nQtd,
+                                                          soOrderRec.bifValidade, soOrderRec.AccDesc);
+    }
     if (!order && soOrderRec.nMaxFloor < 0) text = ManagerText("MaxFloorInvalid");
     if (text == kIntercepted) text.clear();
   }

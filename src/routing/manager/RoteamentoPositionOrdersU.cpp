@@ -44,6 +44,13 @@ void LogRefusal(std::string_view name, const TCorretora* broker, const TAccountD
 
 }  // namespace
 
+bool IsCancellable(const TRoteamentoOrder& order) {
+  using enum TKrellOrderStatus;
+  const TKrellOrderStatus status = order.Status();
+  return !order.ClOrdID().empty() &&
+         (status == New || status == PartiallyFilled || status == PendingNew || status == ScheduledOrder);
+}
+
 TRoteamentoBasicAsset* TRoteamentoManager::FindPosition(const TAccountDescription& AccDesc,
                                                         const TAssetIdentifier& AssetID, int32_t nHedgeID) {
   if (AccDesc.nWalletID != 0) {
@@ -74,8 +81,39 @@ TCorretora* TRoteamentoManager::FindTradingBroker(const TAccountDescription& Acc
   return nullptr;
 }
 
+// A wallet whose position is the opposite of what lies in the account's default wallet needs no order: the
+// two are put together.
+bool TRoteamentoManager::TryZeroByWalletTransfer(const TAccountDescription& AccDesc,
+                                                 const TAssetIdentifier& AssetID) {
+  constexpr auto kAll = TPositionType::ptUndefined;
+  IWalletManager* const wallets = AccDesc.nWalletID != 0 ? g_WalletManager.load() : nullptr;
+  TCorretora* const broker = wallets ? GetCorretoraByID(AccDesc.nCorretoraID) : nullptr;
+  const TRoteamentoBasicPosition* const home = broker ? wallets->GetWalletDefault(AccDesc) : nullptr;
+  if (!home || home->GetAccDesc().nWalletID == AccDesc.nWalletID) return false;
+  TAccountDescription account = AccDesc;
+  account.nWalletID = 0;
+  const TRoteamentoBasicAsset* const whole = FindPosition(account, AssetID, 0);
+  const TRoteamentoBasicAsset* const here = wallets->GetPositionAsset(AccDesc, AssetID);
+  const TRoteamentoBasicAsset* const there = home->GetBasicAsset(AssetID, 0);
+  if ((whole && whole->HasOpenPosition(kAll)) || !here || !there || !here->HasOpenPosition(kAll))
+    return false;
+  const int64_t quantity = here->GetQtdOpenPosition(kAll);
+  if (there->GetQtdOpenPosition(kAll) != -quantity) return false;
+
+  std::string text;
+  const TWalletType type = wallets->GetWalletType(AccDesc);
+  if (type == TWalletType::SignalMAM) return false;  // others may follow it
+  if (type == TWalletType::SignalFollower || type == TWalletType::SubAccountFollower ||
+      type == TWalletType::FollowerMAM) {
+    return broker->SendZeroTransferWallet(AccDesc, 0, AccDesc.nWalletID, AccDesc.nInstanceID, AssetID, text);
+  }
+  return broker->SendTransferWalletAsset(AccDesc, home->GetAccDesc(), AssetID, std::abs(quantity),
+                                         here->GetSideOpenPosition(kAll), 0, text);
+}
+
 bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*& Order) {
   Order = nullptr;
+  if (TryZeroByWalletTransfer(zorZeroRec.AccDesc, zorZeroRec.AssetID)) return false;
   ZeroOrderRec& zero = zorZeroRec;
   const TAccountDescription& account = zero.AccDesc;
   zero.AssetID = GetRoutingAssetID(zero.AssetID);
@@ -199,8 +237,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     std::vector<TRoteamentoOrder*> later;
     for (TRoteamentoOrder& order : account->PositionOrders(position->IsReplay()).OpenOrders()) {
       if (!isWanted(order)) continue;
-      const bool canCancel = IsOpenStatus(order.Status()) || order.Status() == TKrellOrderStatus::PendingNew;
-      if (canCancel && !order.ClOrdID().empty()) {
+      if (IsCancellable(order)) {
         now.push_back(order.ClOrdID());
       } else {
         later.push_back(&order);
@@ -227,6 +264,29 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
              " Origem=", OrderSourceTypeToString(zoZero.ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
   return false;
+}
+
+// ---- What is asked for on a chart
+
+void TRoteamentoManager::ProcessGraphicZeroCancel(TBrokerID, ZeroOrderRec Zero) {
+  TRoteamentoOrder* order = nullptr;
+  CancelThenZeroPosition(std::move(Zero), order);
+}
+
+void TRoteamentoManager::ProcessGraphicChange(TBrokerID, std::vector<ChangeOrderRec> lstChanges) {
+  const TSecretText password = lstChanges.empty() ? TSecretText() : lstChanges.back().strPassword;
+  for (ChangeOrderRec& change : lstChanges) {
+    change.strPassword = password;
+    if (password.empty() || !SendOrderChange(std::move(change), true)) return;
+  }
+}
+
+void TRoteamentoManager::ProcessGraphicCancel(TBrokerID, std::vector<CancelOrderRec> lstCancels) {
+  const TSecretText password = lstCancels.empty() ? TSecretText() : lstCancels.front().strPassword;
+  for (CancelOrderRec& cancel : lstCancels) {
+    cancel.strPassword = password;
+    if (password.empty() || !SendCancel(std::move(cancel), true)) return;
+  }
 }
 
 void TRoteamentoManager::ZeroAfterCancels(ZeroOrderRec Zero) {

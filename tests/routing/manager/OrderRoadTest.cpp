@@ -1,6 +1,9 @@
+#include <functional>
+#include <stdexcept>
 #include <thread>
 
 #include "routing/manager/ManagerWorld.h"
+#include "routing/rules/RoutingSettings.h"
 
 namespace kestro {
 namespace {
@@ -115,6 +118,86 @@ TEST(RoutingManagerOrders, AreKnownFromHistories) {
     EXPECT_TRUE(world.Manager->GetOrder("S5", TLocalOrderID::None));
     EXPECT_FALSE(world.Account("unknown"));
     EXPECT_TRUE(world.Manager->HasOpenOrders(false));
+  });
+}
+
+// Closing a position that is not there, and cancelling: what leaves names the right order.
+TEST(RoutingManagerOrders, AreCancelledByTheirId) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(sent.at(0), TKrellOrderStatus::New, 0, 1));
+    world.Settle();
+
+    ZeroOrderRec zero;
+    zero.AccDesc = TAccountDescription::Create(kBroker, "ACC1");
+    zero.AssetID = kPetr;
+    zero.strPassword = test::kPassword;
+    zero.nParcQtd = -1;
+    zero.dPrice = -1;
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_FALSE(world.Manager->ZeroPosition(zero, order));
+    EXPECT_FALSE(LastError().empty());
+
+    // With a change refused and a cancellation asked for twice, one leaves.
+    g_RoutingSettings.ConfirmCancel = true;
+    CancelOrderRec cancel{.AccDesc = zero.AccDesc,
+                          .strClOrdID = "S" + IdToStr(sent[0].nKestroID),
+                          .strPassword = test::kPassword};
+    EXPECT_FALSE(world.Manager->SendCancel(cancel, false));
+    EXPECT_EQ(LastError(), "Trade canceled by user");
+    g_RoutingSettings.ConfirmCancel = false;
+    EXPECT_TRUE(world.Manager->SendCancel(cancel, false));
+    EXPECT_FALSE(world.Manager->SendCancel(cancel, true));
+    const auto cancelled = world.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL);
+    ASSERT_EQ(cancelled.size(), 1u);
+    EXPECT_EQ(cancelled[0].strClOrdID, cancel.strClOrdID);
+  });
+}
+
+// ---- Subscribers
+
+struct TSubscriber final : IBackOfficeNotifiable {
+  using TRunner = std::function<void(TSubscriber&)>;
+  TSubscriber(std::string name, std::string& told, TRunner run = {})
+      : strName(std::move(name)), strTold(told), Run(std::move(run)) {}
+  void PositionChange(TCorretora&, TRoteamentoAccount&, TRoteamentoBasicAsset*) override {
+    strTold += strName;
+    if (Run) Run(*this);
+  }
+  void BackOfficeMsgResult(TCorretora&, TRoteamentoAccount*, const KrellBackOfficeMsgResultRec&) override {}
+  void AccountInfoChange(TCorretora&, TRoteamentoAccount&) override {}
+  void NotaCorretagem(TCorretora&, TRoteamentoAccount&, const KrellNotasReturnRec&) override {}
+  void NotasList(TCorretora&, TRoteamentoAccount&, const KrellNotasListReturnRec&) override {}
+  void ExtratoCC(TCorretora&, TRoteamentoAccount&, const KrellExtratoCCReturnRec&) override {}
+  void FinancialBalance(TCorretora&, TRoteamentoAccount&, const KrellBalanceReturnRec&) override {}
+  void PrevisaoProventos(TCorretora&, TRoteamentoAccount&, const KrellProventosReturnRec&) override {}
+  void RelatorioCorretagem(TCorretora&, const KrellCorretagemReturnRec&) override {}
+
+  std::string strName;
+  std::string& strTold;
+  TRunner Run;
+};
+
+// The last to come is told first; one that throws is told no more, and one that leaves hides nobody.
+TEST(RoutingSubscribers, MayThrowAndLeaveWhileTheyAreTold) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    TRoutingSubscribers& subscribers = world.Manager->Subscribers();
+    std::string told;
+    TSubscriber a("a", told), b("b", told, [](TSubscriber&) { throw std::runtime_error("b"); }),
+        c("c", told, [&](TSubscriber&self) { subscribers.RemoveBackOfficeSubscriber(&self); }), d("d", told);
+    for (TSubscriber* const each : {&a, &b, &c, &d}) subscribers.AddBackOfficeSubscriber(each);
+    const auto tell = [&] {
+      told.clear();
+      subscribers.NotifyPositionChange(*world.Manager->GetCorretoraByID(kBroker), *world.Account());
+      return told;
+    };
+    EXPECT_EQ(tell(), "dcba");
+    EXPECT_EQ(tell(), "da");
   });
 }
 
