@@ -1,6 +1,5 @@
 #include "routing/rules/RoutingAssets.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
