@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "algo/AlgoritmosConfigManagerU.h"
 #include "algo/AlgoritmosDataTypesU.h"
 #include "algo/AlgoritmosNotifiableU.h"
 #include "algo/IAlgoritmosAccountManager.h"
@@ -25,6 +26,7 @@ class TAlgoritmosManager final : public IAlgoritmosManager, private ITradedAsset
 
   platform::WindowId GetHandle() const override { return m_Window.Id(); }
   void DateChanged(bool bUTC) override;
+  TAlgoritmosConfigManager& ConfigManager() { return m_ConfigManager; }
 
   // The store of an account; null takes it away. It is not owned.
   void SetAccountManager(TBrokerID nBrokerID, std::string_view strAccountID,
@@ -87,6 +89,7 @@ class TAlgoritmosManager final : public IAlgoritmosManager, private ITradedAsset
   void AssetCotationChange(const TTradedAsset& asset) override;
 
   platform::Window m_Window;
+  TAlgoritmosConfigManager m_ConfigManager;
   std::map<std::pair<TBrokerID, std::string>, IAlgoritmosAccountManager*, std::less<>> m_dctStores;
   TListSubscriber<IAlgoritmosNotifiable> m_lstTaskSubscribers;
   TListSubscriber<ICareOrderNotifiable> m_lstCareSubscribers;

@@ -12,8 +12,9 @@ struct TCareRec;
 struct TTaskRec;
 
 // Keeps the tasks and care orders of one account. Programs that have algorithmic orders bring one for each
-// account (TAlgoritmosManager::SetAccountManager); this library alone has none. Null and false: nothing was
-// applied, and nobody needs to be told.
+// account (TAlgoritmosManager::SetAccountManager), which asks for its histories when the service of the
+// broker is there; this library alone has none. Null and false: nothing was applied, and nobody needs to be
+// told.
 class IAlgoritmosAccountManager {
  public:
   virtual TVellundTask* ApplyTaskFull(const TTaskRec& Task) = 0;

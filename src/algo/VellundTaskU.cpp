@@ -139,9 +139,9 @@ std::string TVellundTask::AsFilterableStr() const {
   TCorretora* const broker = routing ? routing->GetCorretoraByID(m_AccDesc.nCorretoraID) : nullptr;
   std::string text;
   if (broker) {
-    text = RecordText(m_AccDesc.strAccountID, " ", m_AccDesc.strTitular, " ", broker->Nome(), " ",
-                      m_Info.strName, " ", FormatDateTime(GetFormatSettings().ShortDateFormat, m_Info.dtCreation), " ",
-                      StatusWord(m_ctsStatus));
+    text = RecordText(
+        m_AccDesc.strAccountID, " ", m_AccDesc.strTitular, " ", broker->Nome(), " ", m_Info.strName, " ",
+        FormatDateTime(GetFormatSettings().ShortDateFormat, m_Info.dtCreation), " ", StatusWord(m_ctsStatus));
   }
   text += RecordText(" ", m_Info.nTaskID, " ", m_strMessage, " ", DateToLogString(m_Info.dtEnd), " ",
                      DateToLogString(m_Info.dtStart), " ", m_Info.nMessageID, " ", m_dPnL) +

@@ -114,8 +114,10 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
     EXPECT_EQ(store.task.GetTickersStr(false, "|", false), "PETR4|PETR3");
     EXPECT_NE(store.task.AsFilterableStr().find("ACC1 Ana Broker"), std::string::npos);
 
-    report(WM_VELLUND_TASK_EVENT,
-           AlgoTaskEventListDesc{.nBrokerID = kBroker, .strAccountID = "ACC1", .nTaskID = 12, .lstEvents = std::vector<AlgoTaskEventDesc>(2)});
+    report(WM_VELLUND_TASK_EVENT, AlgoTaskEventListDesc{.nBrokerID = kBroker,
+                                                        .strAccountID = "ACC1",
+                                                        .nTaskID = 12,
+                                                        .lstEvents = std::vector<AlgoTaskEventDesc>(2)});
     report(WM_VELLUND_CARE_FULL_RETURN, TCareRec{.nBrokerID = kBroker, .strSenderAccID = "ACC1"});
     report(WM_VELLUND_TASK_HISTORY_RETURN,
            KrellTaskHistoryListRec{.nBrokerID = kBroker, .strAccountID = "ACC1", .lstTaskToday = {status}});

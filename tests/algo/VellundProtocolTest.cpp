@@ -3,11 +3,13 @@
 #include <random>
 
 #include "algo/AlgoritmosDataTypesU.h"
+#include "algo/AlgoritmosRequests.h"
 #include "algo/VellundProtocolDecoderU.h"
 #include "core/KestroDateUtils.h"
 #include "core/WindowMessages.h"
 #include "routing/client/KrellClientProcessorU.h"
 #include "routing/client/KrellScene.h"
+#include "support/RecordingFeed.h"
 #include "support/WireBytes.h"
 
 namespace kestro {
@@ -352,6 +354,61 @@ TEST(Vellund, SendsItsRequests) {
     }));
     EXPECT_EQ(scene.server->Received(10).size(), expected.size());
   });
+}
+
+TEST(Vellund, AsksForTheNextHistoryWhenOneIsRefused) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    const size_t most = 10;
+    size_t sent = 0;
+    for (const uint32_t message : {WM_VELLUND_REQUEST_HISTORY, WM_VELLUND_REQUEST_CARE_HISTORY}) {
+      const auto first = static_cast<int64_t>(message * 100);
+      for (int64_t i = 0; i <= 10; ++i)
+        scene.Ask(message,
+                  TTaskHistoryRequest{.nBrokerID = TBrokerID{1000}, .nMessageID = TMessageID{first + i}});
+      ASSERT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == sent + most; }));
+      scene.Tell(1, Bytes(first + 3, uint8_t{9}, int64_t{0}) + Short("no"));
+      sent += most + 1;
+      EXPECT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == sent; }));
+    }
+  });
+}
+
+// A task that the server has not numbered yet has the id that would stand for all.
+TEST(Vellund, CancelsAllTasksOnlyWhenAskedTo) {
+  test::TRecordingFeed feed;
+  EXPECT_FALSE(SendVellundTaskCancel(feed, {.strAccount = "ACC1", .nTaskID = -1}));
+  EXPECT_TRUE(feed.Take().empty());
+  EXPECT_TRUE(SendVellundTaskCancel(feed, {.strAccount = "ACC1", .nTaskID = 5, .bAllTasks = true}));
+  SendVellundTaskCancelAll(feed, {.strAccount = "ACC1"});
+  auto letters = feed.Take();
+  ASSERT_EQ(letters.size(), 2u);
+  EXPECT_FALSE(letters[0].Message.Take<TaskChangeState>()->bAllTasks);
+  EXPECT_TRUE(letters[1].Message.Take<TaskChangeState>()->bAllTasks);
+}
+
+TEST(Vellund, HandsItsRequestsToTheRoutingClient) {
+  test::TRecordingFeed recorder;
+  const test::TOperation operations[] = {
+      SENDS("Krell", WM_VELLUND_NEW_PARTICIPATIVA, TTaskRec,
+            SendVellundParticipativa(feed, Task(TParticipativaStrategy::psTWAP))),
+      SENDS("Krell", WM_VELLUND_NEW_SPREAD, TTaskRec,
+            SendVellundSpread(feed, Spread(TSpreadStrategy::ssRatio))),
+      SENDS("Krell", WM_VELLUND_PAUSE_TASK, TaskChangeState, SendVellundTaskPlayPause(feed, {})),
+      SENDS("Krell", WM_VELLUND_CORRECTION_ROUTINE, TFixAttachmentParams, SendCorrectionRoutine(feed, {})),
+      SENDS("Krell", WM_VELLUND_TASK_EVENT_REQUEST, AlgoTaskEventRequestDesc, SendEventRequest(feed, {})),
+      SENDS("Krell", WM_VELLUND_REQUEST_HISTORY, TTaskHistoryRequest, RequestTaskHistory(feed, {})),
+      SENDS("Krell", WM_VELLUND_REMOVE_HISTORY_REQUEST, TTaskHistoryRequest,
+            VellundRemoveHistoryRequest(feed, TBrokerID{1})),
+      SENDS("Krell", WM_VELLUND_NEW_CARE, TCareRec, SendVellundCareOrder(feed, {})),
+      SENDS("Krell", WM_VELLUND_CARE_ACTION, TCareActionRec, SendVellundCareAction(feed, {})),
+      SENDS("Krell", WM_VELLUND_CARE_MANUALFILL, TCareManualFillRec, SendVellundCareManualFill(feed, {})),
+      SENDS("Krell", WM_VELLUND_REQUEST_CARE_HISTORY, TTaskHistoryRequest, RequestCareHistory(feed, {})),
+      SENDS("Krell", WM_VELLUND_REMOVE_CARE_HISTORY_REQUEST, TTaskHistoryRequest,
+            VellundRemoveCareHistoryRequest(feed, TBrokerID{1})),
+  };
+  test::ExpectEachIsSent(recorder, operations);
 }
 
 TEST(Vellund, NamesItsCodes) {

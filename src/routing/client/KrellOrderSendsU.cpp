@@ -185,9 +185,11 @@ void TKrellClientProcessor::RequestOCOStrategies(KrellOrderHistoryRec Request) {
 void TKrellClientProcessor::PendingMsgIDReceived(TMessageID nMsgID, TBrokerID nBrokerID,
                                                  std::string_view strAccount, TAnswerKind kind) {
   const auto answered = m_Pending.Answered(nMsgID, nBrokerID, strAccount, kind);
-  if (answered && answered->mtType == TMessageType::mtTaskHistory) {
+  // Also when it was refused: others wait for its place.
+  if (answered && answered->mtType == TMessageType::mtTaskHistory)
     m_TaskHistories.Received(nBrokerID, answered->strAccount, nMsgID);
-  }
+  if (answered && answered->mtType == TMessageType::mtCareHistory)
+    m_CareHistories.Received(nBrokerID, answered->strAccount, nMsgID);
   m_Pending.CheckAges();
 }
 
