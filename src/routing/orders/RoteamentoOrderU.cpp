@@ -191,6 +191,9 @@ TRoteamentoOrder::~TRoteamentoOrder() = default;
 // ---- Reports
 
 void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
+  // Positions count what has come since: nothing, when the report is an old one.
+  m_nPrevTradedQtd = TradedQtd();
+  m_bNewTrade = false;
   if (KrellOrder.nEventID < LastEventID() && CompareDateTimeMs(LastUpdate(), KrellOrder.dtLastUpdate) > 0) {
     const bool isLogged = m_nLogCount++ < 3;
     if (!isLogged && !g_bLogRotOptional) return;
@@ -317,13 +320,13 @@ bool TRoteamentoOrder::AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, do
 }
 
 void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResult) {
+  m_nPrevTradedQtd = TradedQtd();
+  m_bNewTrade = false;
   if (MessageResult.nMessageID != m_nMessageID) return;
   m_strMessage = MessageResult.strMessage;
   m_MessageResult = MessageResult.ResultCode;
   if (!IsRefusal(m_MessageResult)) return;
 
-  m_nPrevTradedQtd = TradedQtd();
-  m_bNewTrade = false;
   if (m_bRequestPending) {
     // The order is in the market as before; only the user has to know.
     std::string refusal = m_strMessage;
@@ -345,6 +348,7 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
 }
 
 void TRoteamentoOrder::ForgetRequest() {
+  m_nPrevTradedQtd = TradedQtd();  // this change brings no trade
   m_bRequestPending = false;
   m_dChangingPrice = m_dChangingStopPrice = -1;
   m_nChangingQtd = -1;

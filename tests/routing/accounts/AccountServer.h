@@ -1,0 +1,175 @@
+#pragma once
+
+#include <algorithm>
+#include <deque>
+#include <functional>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "core/WindowMessages.h"
+#include "routing/accounts/AccountWorld.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+
+namespace kestro::test {
+
+// An account and a plain model of the routing server, which answers it in random order.
+class AccountServer : public AccountWorld {
+ protected:
+  using enum TKrellOrderStatus;
+  using TDelivery = std::function<void()>;
+
+  int Pick(int below) { return static_cast<int>(m_Random() % static_cast<unsigned>(below)); }
+
+  // ---- The server
+
+  // The new state of an order, told to the account.
+  void Change(KrellOrderRec& order, const std::function<void(KrellOrderRec&)>& change) {
+    change(order);
+    order.nEventID = ++m_nLastEvent;
+    order.nLeavesQtd = IsClosedStatus(order.Status) ? 0 : order.nQtd - order.nCumQtd;
+    order.dtLastUpdate = m_Events.m_dtNow = AddMillisecondsTo(m_Events.m_dtNow, 10);
+    order.dtCloseDate = IsClosedStatus(order.Status) ? order.dtLastUpdate : 0;
+    m_Reports.push_back([this, order] { m_Account->NewOrderFull(order); });
+  }
+  void Refuse(TMessageID id, const std::string& clOrdID) {
+    KrellMessageResultRec result{.nMessageID = id, .ResultCode = TOrderEventStatus::RejectedBroker};
+    result.strMessage = "No";
+    result.strClOrdID = clOrdID;
+    m_Results.push_back([this, result] { m_Account->NewMessageResult(result); });
+  }
+  void TakeNewOrder(const KrellNewOrderRec& request) {
+    if (Pick(10) == 0) return Refuse(request.nMessageID, "");
+    KrellOrderRec& order = m_Orders.emplace_back(Report(request, New));
+    order.strClOrdID = "S" + std::to_string(m_Orders.size());
+    Change(order, [](KrellOrderRec&) {});
+  }
+  void TakeRequest(size_t index, TMessageID id, int64_t newQuantity) {
+    KrellOrderRec& order = m_Orders[index];
+    if (IsClosedStatus(order.Status) || Pick(4) == 0) return Refuse(id, order.strClOrdID);
+    Change(order, [&](KrellOrderRec& changed) {
+      changed.nMessageID = id;
+      if (newQuantity > changed.nCumQtd) {
+        changed.nQtd = newQuantity;
+      } else {
+        changed.Status = Canceled;
+      }
+    });
+  }
+  void Trade() {
+    std::vector<size_t> open;
+    for (size_t i = 0; i < m_Orders.size(); ++i) {
+      if (!IsClosedStatus(m_Orders[i].Status)) open.push_back(i);
+    }
+    if (open.empty()) return;
+    Change(m_Orders[open[static_cast<size_t>(Pick(static_cast<int>(open.size())))]],
+           [&](KrellOrderRec& order) {
+             const int64_t quantity = std::min<int64_t>(order.nQtd - order.nCumQtd, 1 + Pick(60));
+             order.nCumQtd += quantity;
+             order.curBrokerage.raw += 100 * quantity;
+             order.Status = order.nCumQtd == order.nQtd ? Filled : PartiallyFilled;
+             order.lstTrade.push_back({m_Events.m_dtNow, order.dPrice, quantity, TExecutionType::extTrade,
+                                       std::to_string(order.lstTrade.size())});
+           });
+  }
+  uint32_t Checksum() {
+    uint32_t sum = 0;
+    for (const KrellOrderRec& order : m_Orders) sum += TRoteamentoOrder(*m_Account, order).Checksum();
+    return sum;
+  }
+  // Answers what the account has asked for in the meantime.
+  void Serve() {
+    for (auto& letter : m_Feed.Take()) {
+      const auto request = letter.Message.Take<KrellOrderHistoryRec>();
+      if (letter.Message.id == WM_KRELL_ORDER_HISTORY) {
+        KrellOrderHistoryListRec history;
+        for (const KrellOrderRec& order : m_Orders) {
+          if (order.dtLastUpdate >= request->dtStart) history.lstOrderToday.push_back(order);
+        }
+        m_Histories.push_back([this, history] { m_Account->OrderHistory(history); });
+      } else if (letter.Message.id == WM_KRELL_ORDER_CHECKSUM) {
+        const KrellOrderHistoryChecksumRec checksum{.nChecksum = Checksum(),
+                                                    .nOrderCount = static_cast<int32_t>(m_Orders.size())};
+        m_Checksums.push_back([this, checksum] { m_Account->OrderChecksum(checksum); });
+      }
+    }
+  }
+
+  // ---- The user
+
+  void SendOrder() {
+    const KrellNewOrderRec request = Request(30 + Pick(5), 100 + Pick(100));
+    ASSERT_TRUE(Send(request)) << m_strError;
+    m_Requests.push_back([this, request] { TakeNewOrder(request); });
+  }
+  void ChangeOrCancel() {
+    if (m_Orders.empty()) return;
+    const auto index = static_cast<size_t>(Pick(static_cast<int>(m_Orders.size())));
+    const std::string id = m_Orders[index].strClOrdID;
+    const TMessageID message = m_Broker.GetNewMessageID({}, 0);
+    const int64_t quantity = Pick(2) == 0 ? 0 : 100 + Pick(100);
+    const bool isSent =
+        quantity == 0 ? m_Account->AddOrderCancel(id, message, m_strError, {})
+                      : m_Account->AddOrderChange(id, message, -1, -1, quantity, m_strError, {}) != nullptr;
+    if (isSent)
+      m_Requests.push_back([this, index, message, quantity] { TakeRequest(index, message, quantity); });
+  }
+  // What was on its way to the account is lost; what it had sent may still arrive.
+  void Reconnect() {
+    for (auto* const queue : {&m_Reports, &m_Results, &m_Histories, &m_Checksums}) queue->clear();
+    m_Feed.Take();
+    m_Account->ClearRequests();
+    m_Account->RequestOrderHistory();
+  }
+
+  // One message of any kind; those of a kind keep their order.
+  bool Deliver() {
+    Serve();
+    std::vector<std::deque<TDelivery>*> queues;
+    for (auto* const queue : {&m_Requests, &m_Reports, &m_Results, &m_Histories, &m_Checksums}) {
+      if (!queue->empty()) queues.push_back(queue);
+    }
+    if (queues.empty()) return false;
+    std::deque<TDelivery>& queue = *queues[static_cast<size_t>(Pick(static_cast<int>(queues.size())))];
+    const TDelivery next = std::move(queue.front());
+    queue.pop_front();
+    next();
+    return true;
+  }
+
+  void ExpectSameOrders() {
+    size_t known = 0;
+    for (const TRoteamentoOrder& order : m_Account->OrdersToday().Orders()) known += order.IsReported();
+    EXPECT_EQ(known, m_Orders.size());
+    EXPECT_EQ(m_Account->OrdersToday().Checksum(), Checksum());
+    for (const KrellOrderRec& expected : m_Orders) {
+      const TRoteamentoOrder* const order = m_Account->GetOrder(expected.strClOrdID, TLocalOrderID::None);
+      ASSERT_TRUE(order) << expected.strClOrdID;
+      EXPECT_EQ(order, m_Account->GetOrder("", expected.nKestroID));
+      EXPECT_EQ(order->Status(), expected.Status) << expected.strClOrdID;
+      EXPECT_EQ(order->TradedQtd(), expected.nCumQtd);
+      EXPECT_EQ(order->Qtd(), expected.nQtd);
+      EXPECT_FALSE(order->IsRequestPending());
+    }
+    // The position knows each trade once. All of them buy: so all are still open.
+    int64_t traded = 0, held = 0, open = 0;
+    for (const KrellOrderRec& order : m_Orders) traded += order.nCumQtd;
+    if (const TRoteamentoAccountAsset* const asset = m_Account->GetPositionAsset({"PETR4", 'B', 0}, 0)) {
+      for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
+      for (size_t i = 0; i < asset->OpenOperations().Count(); ++i) open += asset->OpenOperations()[i].nQtd;
+    }
+    EXPECT_EQ(open, traded);
+    EXPECT_EQ(held, traded);
+    for (const TOrderValues& told : m_Events.m_lstTold) {
+      const bool isKnown = std::ranges::any_of(
+          m_Orders, [&](const KrellOrderRec& order) { return order.nKestroID == told.nKestroID; });
+      EXPECT_NE(told.Status == OrderNotCreated, isKnown) << "told of a living order that it does not exist";
+    }
+  }
+
+  std::mt19937 m_Random;
+  std::vector<KrellOrderRec> m_Orders;
+  std::deque<TDelivery> m_Requests, m_Reports, m_Results, m_Histories, m_Checksums;
+};
+
+}  // namespace kestro::test
