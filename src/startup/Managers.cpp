@@ -32,6 +32,7 @@
 #include "routing/rules/TradedAssets.h"
 #include "startup/InstallationU.h"
 #include "startup/RoteamentoStartU.h"
+#include "wallets/WalletManagerU.h"
 
 namespace kestro {
 namespace {
@@ -124,6 +125,7 @@ constinit TManager g_Managers[] = {
     {Initialized, 33, "WriteUninstallKey", WriteUninstallKey},
 
     {Elsewhere, 0, "AlgoritmosManager", nullptr, 57, nullptr, DestroyAlgoritmosManager},
+    {Elsewhere, 0, "WalletManager", nullptr, 55, nullptr, DestroyWalletManager},
     {Elsewhere, 0, "Roteamento", nullptr, 60, nullptr, DestroyRoteamento},
     {Elsewhere, 0, "RotConfigManager", nullptr, 70, nullptr, DestroyRotConfigManager},
     {Elsewhere, 0, "ConnectorCallback", nullptr, 150, nullptr, DestroyConnectorCallbackManager},

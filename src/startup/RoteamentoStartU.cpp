@@ -8,6 +8,7 @@
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/RotConfigManagerU.h"
+#include "wallets/WalletManagerU.h"
 
 namespace kestro {
 namespace {
@@ -35,7 +36,10 @@ void CheckRoteamentoStatus() {
   CallReported(nullptr, "CreateRoteamento : Failed Error=", [] {
     CreateRotConfigManager();
     CreateRoteamento();
-    if (g_RoteamentoManager) CreateAlgoritmosManager();
+    if (g_RoteamentoManager) {
+      CreateAlgoritmosManager();
+      CreateWalletManager();
+    }
     IDataFeedManager* const dataFeed = g_DataFeeder;
     if (dataFeed && g_RotConfigManager && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
   });

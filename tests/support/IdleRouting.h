@@ -152,7 +152,7 @@ class TIdleWalletManager : public IWalletManager {
   platform::WindowId GetHandle() const override { return {}; }
   void NewOrderFull(TRoteamentoOrder&, Currency, bool) override {}
   void DeleteOrder(TRoteamentoOrder&, bool) override {}
-  void RestoreTradesByAccID(std::string_view) override {}
+  void RestoreTradesByAccID(TBrokerID, std::string_view) override {}
   void RefreshWalletTradeList(const TAccountDescription&, const std::vector<PositionTradeRec>&) override {}
   void ClearHistoryTrades(const TAccountDescription&) override {}
   void AddTradesHistory(const TAccountDescription&, const std::vector<PositionTradeRec>&) override {}

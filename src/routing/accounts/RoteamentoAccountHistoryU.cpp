@@ -229,7 +229,8 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
                                             bool bRestore) {
   if (bReplaceToday) {
     if (bRestore) {
-      if (IWalletManager* const wallets = g_WalletManager) wallets->RestoreTradesByAccID(m_strAccountID);
+      if (IWalletManager* const wallets = g_WalletManager)
+        wallets->RestoreTradesByAccID(m_nCorretoraID, m_strAccountID);
       ClearTodayOrders([](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
     } else {
       ClearZeroOrders(false);

@@ -8,6 +8,7 @@
 #include "marketdata/IReplayManager.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
+#include "routing/accounts/OperationFiling.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/IRoutingEvents.h"
@@ -156,6 +157,12 @@ TMessageID TRoteamentoBasicAccount::RequestReport(TDateTime dtStart, TDateTime d
 
 bool TRoteamentoBasicAccount::UpdateReportPerformance(OperationPerformance Performance) {
   Performance.AssetID = GetPositionAssetIDAdjusted(Performance.AssetID, AccCurrencyStr());
+  return FileOperation(std::move(Performance), m_lstOperationTodayReport, m_lstOperationHistoryReport,
+                       m_lstOperationReplayReport);
+}
+
+bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, TOperationList& lstHistory,
+                   TOperationList& lstReplay) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const bool isReplay = exchanges && exchanges->IsReplay(Performance.AssetID.nBolsa);
   const IReplayManager* const replays = g_ReplayManager;
@@ -164,9 +171,7 @@ bool TRoteamentoBasicAccount::UpdateReportPerformance(OperationPerformance Perfo
     return false;
   }
   const bool isOver = Performance.dtClose != 0 && !SameWholeDay(Performance.dtClose, ServerNow());
-  TOperationList& list = isReplay ? m_lstOperationReplayReport
-                         : isOver ? m_lstOperationHistoryReport
-                                  : m_lstOperationTodayReport;
+  TOperationList& list = isReplay ? lstReplay : isOver ? lstHistory : lstToday;
   int32_t index = FindOperationPerformance(list, Performance.nOperationID);
   if (index < 0) {
     index = static_cast<int32_t>(list.size());

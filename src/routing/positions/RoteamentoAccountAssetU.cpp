@@ -72,6 +72,10 @@ bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
   return m_Account.HasPendingCancelOrders(m_AssetID, 0);
 }
 
+double TRoteamentoAccountAsset::GetLeverage() const {
+  return m_Account.GetLeverage(m_AssetID, m_nHedgeID).dLeverage;
+}
+
 void TRoteamentoAccountAsset::UpdateFinancialResult() {
   m_bHasSendUpdate = false;
   IRoutingEvents* const events = g_RoutingEvents;

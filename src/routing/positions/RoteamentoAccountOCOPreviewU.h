@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-#include "records/RoutingIds.h"
 #include "records/KrellOrderRecords.h"
+#include "records/RoutingIds.h"
 
 namespace kestro {
 

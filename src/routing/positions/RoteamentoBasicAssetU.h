@@ -19,6 +19,9 @@
 
 namespace kestro {
 
+struct TPriceOf;
+struct TResultTerms;
+
 // What was bought and sold, with the average prices.
 struct TSideTotals {
   int64_t nBuyQtd = 0, nSellQtd = 0;
@@ -115,10 +118,18 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // The same in a given currency. `ccrRes` tells whether its rate is known.
   virtual std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
                                                               std::string_view strConversionCoin,
-                                                              TCurrencyConvertResult& ccrRes) const = 0;
-  // What the position, or a part of it, is worth now.
-  virtual std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType,
-                                                               int64_t nCustomQtd = -1) const = 0;
+                                                              TCurrencyConvertResult& ccrRes) const;
+  // What a part of the position has earned, or all of it at other prices; -1 means its own. Gross.
+  std::optional<TPositionResult> CalculateCustomOpenResult(TPositionType ptPositionType, int64_t nCustomQtd,
+                                                           double dCustomClose = -1,
+                                                           double dCustomAvgPrice = -1) const;
+  std::optional<TPositionResult> CalculateCustomDailyResult(TPositionType ptPositionType,
+                                                            int64_t nCustomQtd) const;
+  // What the position, or a part of it, is worth now, and was when it was opened.
+  std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType,
+                                                       int64_t nCustomQtd = -1) const;
+  std::optional<TPositionValue> GetStartValuePosition(TPositionType ptPositionType,
+                                                      int64_t nCustomQtd = -1) const;
   // Tells those who follow the results, as the routing manager was asked to.
   virtual void UpdateFinancialResult() = 0;
 
@@ -137,7 +148,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
  protected:
   TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position, TAssetIdentifier AssetID, int32_t nHedgeID);
 
-  virtual std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const = 0;
+  virtual std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const;
+  virtual double GetLeverage() const = 0;  // of futures of crypto currencies
   // Whether brokerage is worked out here, from the orders; else the server tells it.
   virtual bool ComputesBrokerage() const { return true; }
   virtual void TakeServerBrokerage() {}
@@ -192,6 +204,15 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
     bool Is(const TRoteamentoOrder& Order) const;
   };
+
+  bool CanCalculateResult(const TTradedAsset& ref) const;
+  TResultTerms ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const;
+  TPriceOf PriceOf(const TTradedAsset& ref, double dPrice) const;
+  double MarketPrice(const TTradedAsset& ref, bool bIsLong) const;  // at which the position could be closed
+  TSideTotals TradedTotals(TPositionType ptPositionType, const TTradedAsset& ref) const;
+  // Works out what the money of a result is in another currency, the user's without one.
+  TCurrencyConvertResult Convert(const TTradedAsset& ref, std::string_view strConversionCoin,
+                                 Currency curBrokerage, TPositionResult& Result) const;
 
   void AssetInfoChange(const TTradedAsset&) override {}
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null

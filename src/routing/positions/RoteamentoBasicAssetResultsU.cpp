@@ -1,4 +1,4 @@
-// What the position of an account in one asset is worth and has earned.
+// What the position in one asset is worth and has earned.
 #include <algorithm>
 
 #include "core/KestroDateUtils.h"
@@ -8,9 +8,8 @@
 #include "reference/CustomAfterDateManagerU.h"
 #include "reference/WorkingDaysU.h"
 #include "routing/manager/IRoutingEvents.h"
-#include "routing/positions/IPositionAccount.h"
 #include "routing/positions/PositionResultsU.h"
-#include "routing/positions/RoteamentoAccountPositionU.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/ContractResults.h"
 #include "routing/rules/RoutingSettings.h"
 
@@ -38,18 +37,18 @@ double ContractResult(const TTradedAsset& asset, int64_t quantity, double open, 
 
 }  // namespace
 
-bool TRoteamentoAccountAsset::CanCalculateResult(const TTradedAsset& ref) const {
+bool TRoteamentoBasicAsset::CanCalculateResult(const TTradedAsset& ref) const {
   const std::string& base = ref.Info().strBaseAsset;
   if (ref.IsRerizeSpot() && base == ref.CurrencyAsset()) return false;  // a currency earns nothing in itself
   return !IsCollateral() || (AveragePrice(TPositionType::ptUndefined) != 0 && base != ViewCurrency());
 }
 
-TPriceOf TRoteamentoAccountAsset::PriceOf(const TTradedAsset& ref, double dPrice) const {
+TPriceOf TRoteamentoBasicAsset::PriceOf(const TTradedAsset& ref, double dPrice) const {
   if (!m_bIsDI1 || dPrice == 0) return {dPrice, dPrice};
   return {DI1RateToPrice(ref.Bolsa(), dPrice, ref.Info().dtMaturity), dPrice};
 }
 
-double TRoteamentoAccountAsset::MarketPrice(const TTradedAsset& ref, bool bIsLong) const {
+double TRoteamentoBasicAsset::MarketPrice(const TTradedAsset& ref, bool bIsLong) const {
   if (g_RoutingSettings.UseOppositeValues) {
     const double offer = bIsLong ? ref.Quote().BuyOfferPrice() : ref.Quote().SellOfferPrice();
     if (offer != 0) return offer;
@@ -57,7 +56,7 @@ double TRoteamentoAccountAsset::MarketPrice(const TTradedAsset& ref, bool bIsLon
   return GetClose(ref);
 }
 
-TResultTerms TRoteamentoAccountAsset::ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const {
+TResultTerms TRoteamentoBasicAsset::ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const {
   return {.bIsDI1 = m_bIsDI1,
           .dContractMultiplier = ref.ContractMultiplier(),
           .dQtdIncrement = ref.QtdRotIncrement(),
@@ -69,10 +68,9 @@ TResultTerms TRoteamentoAccountAsset::ResultTerms(const TTradedAsset& ref, Curre
           .bPointsPerUnit = g_RoutingSettings.UseResultPtsAvg};
 }
 
-TCurrencyConvertResult TRoteamentoAccountAsset::Convert(const TTradedAsset& ref,
-                                                        std::string_view strConversionCoin,
-                                                        Currency curBrokerage,
-                                                        TPositionResult& Result) const {
+TCurrencyConvertResult TRoteamentoBasicAsset::Convert(const TTradedAsset& ref,
+                                                      std::string_view strConversionCoin,
+                                                      Currency curBrokerage, TPositionResult& Result) const {
   const std::string coin = strConversionCoin.empty() ? ViewCurrency() : std::string(strConversionCoin);
   if (!ref.IsRerize()) {
     Result.dResult = RoundToDecimals(Result.dResult, std::max(ref.FloatDigits(), 2));
@@ -85,7 +83,7 @@ TCurrencyConvertResult TRoteamentoAccountAsset::Convert(const TTradedAsset& ref,
   const TConversionRate rate =
       GetTradedRate(isInverse ? ref.Info().strBaseAsset : ref.CurrencyAsset(), coin, ref.Bolsa());
   if (ref.IsRerizeFuture()) {
-    const double leverage = m_Account.GetLeverage(m_AssetID, m_nHedgeID).dLeverage;
+    const double leverage = GetLeverage();
     for (double* value : {&Result.dResultPt, &Result.dResultPip, &Result.dResultPerc, &Result.dResultTick})
       *value *= leverage;
     const int decimals = g_RoutingSettings.IsCurrencyViewRerize() && coin != "USDT" ? 6 : 4;
@@ -98,7 +96,7 @@ TCurrencyConvertResult TRoteamentoAccountAsset::Convert(const TTradedAsset& ref,
   return rate.ccrRes;
 }
 
-std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateOpenResult(
+std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateOpenResult(
     TPositionType ptPositionType) const {
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
   const int64_t open = GetQtdOpenPosition(ptPositionType);
@@ -118,8 +116,7 @@ std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateOpenResult(
   return result;
 }
 
-TSideTotals TRoteamentoAccountAsset::TradedTotals(TPositionType ptPositionType,
-                                                  const TTradedAsset& ref) const {
+TSideTotals TRoteamentoBasicAsset::TradedTotals(TPositionType ptPositionType, const TTradedAsset& ref) const {
   TSideTotals totals = DayTotals(ptPositionType);
   if (ptPositionType == TPositionType::ptCustody) {  // what is held and what was traded today
     const auto merge = [](int64_t& quantity, double& price, int64_t traded, double tradedPrice) {
@@ -137,7 +134,7 @@ TSideTotals TRoteamentoAccountAsset::TradedTotals(TPositionType ptPositionType,
   return totals;
 }
 
-std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateDailyResult(
+std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateDailyResult(
     TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes) const {
   const TPositionType kind = ResolvePositionType(ptPositionType);
   const TTradedAsset* const ref = GetAssetRef(kind);
@@ -172,8 +169,8 @@ std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateDailyResult(
   return result;
 }
 
-std::optional<TPositionValue> TRoteamentoAccountAsset::GetActualValuePosition(TPositionType ptPositionType,
-                                                                              int64_t nCustomQtd) const {
+std::optional<TPositionValue> TRoteamentoBasicAsset::GetActualValuePosition(TPositionType ptPositionType,
+                                                                            int64_t nCustomQtd) const {
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
   if (!ref) return std::nullopt;
   const int64_t quantity = nCustomQtd < 0 ? GetQtdOpenPosition(ptPositionType) : nCustomQtd;
@@ -184,8 +181,8 @@ std::optional<TPositionValue> TRoteamentoAccountAsset::GetActualValuePosition(TP
   return value;
 }
 
-std::optional<TPositionValue> TRoteamentoAccountAsset::GetStartValuePosition(TPositionType ptPositionType,
-                                                                             int64_t nCustomQtd) const {
+std::optional<TPositionValue> TRoteamentoBasicAsset::GetStartValuePosition(TPositionType ptPositionType,
+                                                                           int64_t nCustomQtd) const {
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (!ref || open == 0) return std::nullopt;
@@ -197,7 +194,7 @@ std::optional<TPositionValue> TRoteamentoAccountAsset::GetStartValuePosition(TPo
   return value;
 }
 
-std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateCustomOpenResult(
+std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomOpenResult(
     TPositionType ptPositionType, int64_t nCustomQtd, double dCustomClose, double dCustomAvgPrice) const {
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
   const int64_t open = GetQtdOpenPosition(ptPositionType);
@@ -212,8 +209,8 @@ std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateCustomOpenResul
   return result;
 }
 
-std::optional<TPositionResult> TRoteamentoAccountAsset::CalculateCustomDailyResult(
-    TPositionType ptPositionType, int64_t nCustomQtd) const {
+std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomDailyResult(TPositionType ptPositionType,
+                                                                                 int64_t nCustomQtd) const {
   TCurrencyConvertResult ccrRes{};
   std::optional<TPositionResult> result = CalculateDailyResult(ptPositionType, {}, ccrRes);
   if (!result) return std::nullopt;

@@ -1,0 +1,109 @@
+#include "wallets/MultiAccountManagementManagerU.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/RuntimeInformationU.h"
+#include "datafeed/IDataFeedManager.h"
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/client/RoutingRequests.h"
+#include "routing/manager/RoteamentoManagerU.h"
+#include "wallets/WalletManagerU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro {
+namespace {
+
+std::string WaitingKey(const TAccountDescription& MasterDesc, std::string_view strWalletName) {
+  return IdToStr(MasterDesc.nCorretoraID) + "-" + MasterDesc.strAccountID + "-" + std::string(strWalletName);
+}
+
+}  // namespace
+
+std::map<int64_t, TMultiAccountManagementManager::TSignal> TMultiAccountManagementManager::BuildStructure()
+    const {
+  std::map<int64_t, TSignal> structure;
+  m_Wallets.ForEachWallet([&](TWalletPosition& wallet) {
+    const int64_t signal = wallet.Definition().nSignalWalletID;
+    if (wallet.WalletType() == TWalletType::SignalMAM) structure[wallet.WalletID()].Wallet = &wallet;
+    if (wallet.WalletType() == TWalletType::FollowerMAM && signal != -1)
+      structure[signal].Followers.push_back(&wallet);
+  });
+  return structure;
+}
+
+bool TMultiAccountManagementManager::HasWalletFollowerActive(int64_t nWalletId) const {
+  bool isActive = false;
+  m_Wallets.ForEachWallet([&](const TWalletPosition& wallet) {
+    const TSignalStatus status = wallet.Definition().wssStatus;
+    isActive |= wallet.WalletType() == TWalletType::FollowerMAM &&
+                wallet.Definition().nSignalWalletID == nWalletId && IsRunningCopy(status) &&
+                status != TSignalStatus::wssPausing;
+  });
+  return isActive;
+}
+
+FollowStrategyRequestRec TMultiAccountManagementManager::CreateSimpleStrategy() {
+  constexpr double kNoLimit = -1, kNoMargin = 1'000'000'000;
+  FollowStrategyRequestRec request;
+  request.nSignalWalletID = -1;
+  request.pcCurrency = 1;
+  request.dDailyLossLimit = request.dMonthlyLossLimit = request.dDailyGainLimit = kNoLimit;
+  request.dDailyDrawdown = request.dMonthlyDrawdown = kNoLimit;
+  request.dFinancialTotal = request.dMarginFutures = request.dMarginSpot = request.dOptionsLimit = kNoMargin;
+  request.bAllowSpot = request.bAllowFuture = request.bAllowOptions = request.bAllowOptionSell = true;
+  request.bCopyWhenFollow = true;
+  return request;
+}
+
+bool TMultiAccountManagementManager::FollowAccount(const TWalletPosition& Wallet,
+                                                   const TMAMFollowConfig& FollowConfig, bool bEdit) {
+  const TNewWallet& wallet = Wallet.Definition();
+  const TAccountDescription& account = FollowConfig.AccountDesc;
+  FollowStrategyRequestRec request = CreateSimpleStrategy();
+  request.dMultiplier = FollowConfig.dQuantity;
+  request.bCreate = !bEdit;
+  request.nInstanceID = wallet.nInstanceID;
+  request.nSignalUserID = bEdit ? wallet.nSignalUserID : wallet.nUserID;
+  request.nSignalWalletID = bEdit ? wallet.nSignalWalletID : wallet.nWalletID;
+  request.nFollowWalletID = bEdit ? wallet.nWalletID : -1;
+  request.nFollowBrokerID = account.nCorretoraID;
+  request.strFollowAccountID = account.strAccountID;
+  request.strFollowSubAccountID = account.strSubAccountID;
+  return bEdit ? FollowEdit(std::move(request), account)
+               : m_Wallets.CopyTradings().SendFollowStrategy(account, wallet.nUserID, wallet.nWalletID,
+                                                             std::move(request), true);
+}
+
+bool TMultiAccountManagementManager::FollowEdit(FollowStrategyRequestRec WalletFollow,
+                                                const TAccountDescription& AccDesc) {
+  LogRoteamento(
+      RecordText("TMultiAccountManagementManager.FollowEdit :  BrokerID=", WalletFollow.nFollowBrokerID,
+                 " Conta=", AccDesc.strAccountID, " WalletID", WalletFollow.nSignalWalletID));
+  TRoteamentoManager* const routing = g_RoteamentoManager;
+  TCorretora* const broker = routing ? routing->GetCorretoraByID(AccDesc.nCorretoraID) : nullptr;
+  std::string text;
+  if (broker && broker->SendFollowEdit(AccDesc, WalletFollow, text)) return true;
+  // Its broker is away, but the service of the copies need not be.
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (!feed) return false;
+  WalletFollow.nMessageID = TMessageID{NextSequenceNumber()};
+  SendFollowEdit(*feed, std::move(WalletFollow));
+  return true;
+}
+
+void TMultiAccountManagementManager::AddToWaitingFollow(const TAccountDescription& MasterDesc,
+                                                        std::string_view strWalletName,
+                                                        TMAMFollowConfig FollowConfig) {
+  m_dctWaitingFollow[WaitingKey(MasterDesc, strWalletName)].push_back(std::move(FollowConfig));
+}
+
+void TMultiAccountManagementManager::ProcessWaitingList(const TWalletPosition& Wallet) {
+  const auto waiting = m_dctWaitingFollow.extract(WaitingKey(Wallet.MasterDesc(), Wallet.WalletName()));
+  if (!waiting) return;
+  for (const TMAMFollowConfig& follower : waiting.mapped()) FollowAccount(Wallet, follower, false);
+}
+
+}  // namespace kestro

@@ -1,0 +1,60 @@
+#include "wallets/RoteamentoWalletAssetU.h"
+
+#include "core/RuntimeInformationU.h"
+#include "routing/accounts/RoteamentoBasicAccountU.h"
+#include "wallets/WalletNotifiableU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro {
+
+TRoteamentoWalletAsset::TRoteamentoWalletAsset(TWalletPosition& Position, TAssetIdentifier AssetID)
+    : TRoteamentoBasicAsset(Position, std::move(AssetID), 0), m_Wallet(Position) {
+  ++RotWallAssetCount;
+}
+TRoteamentoWalletAsset::~TRoteamentoWalletAsset() { --RotWallAssetCount; }
+
+// Interest-rate futures: pips, ticks and percents follow the money, which moves against the price. Those of
+// an open position do so here, those of a day don't.
+std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateOpenResult(
+    TPositionType ptPositionType) const {
+  std::optional<TPositionResult> result = TRoteamentoBasicAsset::CalculateOpenResult(ptPositionType);
+  if (result && m_bIsDI1) {
+    result->dResultPip = -result->dResultPip;
+    result->dResultTick = -result->dResultTick;
+  }
+  return result;
+}
+
+std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
+    TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes) const {
+  std::optional<TPositionResult> result =
+      TRoteamentoBasicAsset::CalculateDailyResult(ptPositionType, strConversionCoin, ccrRes);
+  if (result && m_bIsDI1) {
+    result->dResultPip = -result->dResultPip;
+    result->dResultPerc = -result->dResultPerc;
+  }
+  return result;
+}
+
+void TRoteamentoWalletAsset::UpdateFinancialResult() {
+  m_bHasSendUpdate = false;
+  using enum TPositionType;
+  const TFinancialResultChangeType type =
+      HasOpenPosition(ptConsolidated) ? TFinancialResultChangeType::frcBoth
+      : HasOpenPosition(ptIntraday)   ? TFinancialResultChangeType::frcIntraday
+      : HasOpenPosition(ptCustody)    ? TFinancialResultChangeType::frcCustody
+                                      : TFinancialResultChangeType::frcBoth;
+  m_Wallet.Subscribers().NotifyWalletFinancialResultChange(m_Wallet, this, type);
+}
+
+double TRoteamentoWalletAsset::GetLeverage() const {
+  const TRoteamentoBasicAccount* const account = m_Wallet.FindAccount();
+  return account ? account->GetLeverage(m_AssetID, 0).dLeverage : 1;
+}
+
+bool TRoteamentoWalletAsset::HasPendingCancelOrders() const {
+  const TRoteamentoBasicAccount* const account = m_Wallet.FindAccount();
+  return account && account->HasPendingCancelOrders(m_AssetID, m_Wallet.WalletID());
+}
+
+}  // namespace kestro

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string_view>
+
+#include "routing/positions/RoteamentoBasicAssetU.h"
+
+namespace kestro {
+
+class TWalletPosition;
+
+// The position of a wallet in one asset. It is worth what the same position of an account would be.
+class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
+ public:
+  TRoteamentoWalletAsset(TWalletPosition& Position, TAssetIdentifier AssetID);
+  ~TRoteamentoWalletAsset() override;
+
+  // Open orders take nothing from it.
+  int64_t GetQtdAvailablePosition(TPositionType ptPositionType) const override {
+    return GetQtdOpenPosition(ptPositionType);
+  }
+  std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
+                                                      std::string_view strConversionCoin,
+                                                      TCurrencyConvertResult& ccrRes) const override;
+  void UpdateFinancialResult() override;
+
+ private:
+  std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const override;
+  double GetLeverage() const override;
+  bool HasPendingCancelOrders() const override;
+
+  TWalletPosition& m_Wallet;
+};
+
+}  // namespace kestro

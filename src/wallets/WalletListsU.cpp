@@ -1,0 +1,304 @@
+// Wallets as the wallet service lists them: how they come, change and go.
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "routing/accounts/IAccountBroker.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/RoutingLock.h"
+#include "wallets/WalletManagerU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kBatch = 50;
+
+IAccountBroker* FindBroker(const TNewWallet& PWallet) {
+  IRoutingEvents* const events = g_RoutingEvents;
+  return events ? events->FindBroker(PWallet.nBrokerID) : nullptr;
+}
+
+// Why a wallet of the user cannot be made yet; empty when it can. Those of others need no account here.
+std::string_view WhatIsMissing(const TNewWallet& PWallet) {
+  if (!PWallet.bFromThisLicense || PWallet.nBrokerID == TBrokerID::None || PWallet.strAccountID.empty())
+    return "";
+  IAccountBroker* const broker = FindBroker(PWallet);
+  if (!broker) return " Corretora=nil";
+  return broker->GetBasicAccountByID(PWallet.strAccountID, PWallet.strSubAccountID) ? "" : " Account=nil";
+}
+
+std::string AccountText(const WalletHistoryListRec& List) {
+  return RecordText(" BrokerID=", List.nBrokerID, " Conta=", List.strAccountID,
+                    " SubConta=", List.strSubAccountID);
+}
+
+void LogWallet(std::string_view operation, std::string_view status, const TNewWallet& PWallet) {
+  LogRotOptional(RecordText("TWalletManager.", operation, " : ", status, " : WalletID=", PWallet.nWalletID,
+                            " WalletName=", PWallet.strWalletName,
+                            " WalletType=", WalletTypeToString(PWallet.wtWallet)));
+}
+
+}  // namespace
+
+// ---- One wallet
+
+void TWalletManager::Index(TWalletPosition& Wallet) {
+  if (Wallet.FromThisUser())
+    m_dctByAccount[{Wallet.BrokerID(), Wallet.Account(), Wallet.SubAccount()}].push_back(&Wallet);
+}
+
+void TWalletManager::Unindex(const TWalletPosition& Wallet) {
+  const auto account =
+      m_dctByAccount.find(TAccountKey(Wallet.BrokerID(), Wallet.Account(), Wallet.SubAccount()));
+  if (account == m_dctByAccount.end()) return;
+  std::erase(account->second, &Wallet);
+  if (account->second.empty()) m_dctByAccount.erase(account);
+}
+
+// What it is found by may be another thing afterwards, and so may its orders.
+void TWalletManager::ChangeWallet(TWalletPosition& Wallet, const std::function<void()>& change) {
+  const TWalletType type = Wallet.WalletType();
+  const TAccountKey account(Wallet.BrokerID(), Wallet.Account(), Wallet.SubAccount());
+  Unindex(Wallet);
+  change();
+  Index(Wallet);
+  if (type == Wallet.WalletType() &&
+      account == TAccountKey(Wallet.BrokerID(), Wallet.Account(), Wallet.SubAccount()))
+    return;
+  Wallet.ForgetOrders();
+  Wallet.ReapplyOrders();
+}
+
+TWalletPosition* TWalletManager::CreateNewWallet(const TNewWallet& PWallet, bool bFromServer) {
+  if (TWalletPosition* const known = FindWallet(PWallet.nWalletID)) {
+    ChangeWallet(*known, [&] { known->UpdateFromFull(PWallet, !PWallet.bFromThisLicense); });
+    return known;
+  }
+  if (const std::string_view missing = WhatIsMissing(PWallet); !missing.empty()) {
+    LogError(RecordText("TWalletManager.CreateNewWallet : WalletID=", PWallet.nWalletID,
+                        " UserID=", PWallet.nUserID, " Name=", PWallet.strWalletName, " Error=", missing));
+    return nullptr;
+  }
+  TWalletPosition& wallet = *m_dctWallets.Add(
+      PWallet.nWalletID, std::make_unique<TWalletPosition>(m_Subscribers, PWallet, bFromServer));
+  Index(wallet);
+  LogWallet("CreateNewWallet", "NEW", PWallet);
+  ApplyPendingCopyUpdate(wallet);
+  if (!wallet.FromThisUser()) return &wallet;
+  IAccountBroker* const broker = FindBroker(PWallet);
+  if (const TRoteamentoAccount* const account = broker ? broker->GetAccountByID(wallet.Account()) : nullptr)
+    account->RefreshWallet(wallet.GetAccDesc());
+  wallet.ReapplyOrders();
+  return &wallet;
+}
+
+void TWalletManager::RemoveWallet(int64_t nWalletID, std::string_view strWhere) {
+  TWalletPosition* const wallet = FindWallet(nWalletID);
+  if (!wallet) return;
+  LogWallet(strWhere, "REMOVED", wallet->Definition());
+  Unindex(*wallet);
+  m_dctRefreshed.erase(nWalletID);
+  m_dctWallets.Remove(nWalletID);
+}
+
+// ---- What comes too early
+
+void TWalletManager::ForgetPending(int64_t nWalletID) {
+  std::erase_if(m_lstPendingFullHistory,
+                [&](const TNewWallet& pending) { return pending.nWalletID == nWalletID; });
+}
+
+void TWalletManager::KeepPending(TNewWallet PWallet) {
+  ForgetPending(PWallet.nWalletID);
+  m_lstPendingFullHistory.push_back(std::move(PWallet));
+}
+
+void TWalletManager::ProcessPendingFullHistory() {
+  ForEachOwnWallet([](TWalletPosition& wallet) { wallet.RefreshAccDesc(); });
+  if (m_lstPendingFullHistory.empty()) return;
+  size_t created = 0;
+  for (TNewWallet& pending : std::exchange(m_lstPendingFullHistory, {})) {
+    if (FindWallet(pending.nWalletID)) continue;
+    if (!WhatIsMissing(pending).empty()) {
+      m_lstPendingFullHistory.push_back(std::move(pending));
+    } else if (CreateNewWallet(pending, true)) {
+      ++created;
+    }
+  }
+  LogRotOptional(RecordText("TWalletManager.ProcessPendingFullHistory : TotalWallets=", m_dctWallets.Count(),
+                            " nNew=", created, " nPending=", m_lstPendingFullHistory.size()));
+  if (created > 0) ProcessPendingPosition();
+}
+
+void TWalletManager::ApplyPendingCopyUpdate(TWalletPosition& Wallet) {
+  const auto kept = m_dctPendingCopyUpdate.extract(Wallet.WalletID());
+  if (!kept) return;
+  ChangeWallet(Wallet, [&] { Wallet.Update(kept.mapped(), true); });
+  m_CopyTradings.FollowerArrived(kept.mapped());
+}
+
+// ---- Lists
+
+void TWalletManager::ProcessWalletHistoryFull() {
+  m_lstWalletFull.Drain(
+      kBatch, 0, "TWalletManager.ProcessWalletHistoryFull : Error=", [this](WalletHistoryListRec list) {
+        LogRoteamento("TWalletManager.ProcessWalletHistoryFull :" + AccountText(list));
+        UpdateFullHistory(std::move(list));
+        g_RoutingLock.LetOthersIn();
+      });
+  m_Subscribers.NotifyWalletListChange();
+}
+
+void TWalletManager::ProcessWalletStrategyHistoryFull() {
+  m_lstWalletStrategyFull.Drain(
+      kBatch, 0,
+      "TWalletManager.ProcessWalletStrategyHistoryFull : Error=", [this](WalletHistoryListRec list) {
+        LogRoteamento("TWalletManager.ProcessWalletStrategyHistoryFull :" + AccountText(list));
+        UpdateFullHistoryStrategy(std::move(list));
+        g_RoutingLock.LetOthersIn();
+      });
+  m_Subscribers.NotifyWalletListChange();
+}
+
+// All wallets that the user has at a broker. What it does not name is gone.
+void TWalletManager::UpdateFullHistory(WalletHistoryListRec List) {
+  std::unordered_set<int64_t> gone;
+  ForEachOwnWallet([&](const TWalletPosition& wallet) {
+    if (wallet.BrokerID() == List.nBrokerID) gone.insert(wallet.WalletID());
+  });
+  std::erase_if(m_lstPendingFullHistory,
+                [&](const TNewWallet& pending) { return pending.nBrokerID == List.nBrokerID; });
+  bool hasNew = false;
+  for (TNewWallet& record : List.lstWallets) {
+    if (record.bDelete) {
+      ForgetPending(record.nWalletID);
+    } else if (TWalletPosition* const wallet = FindWallet(record.nWalletID)) {
+      ChangeWallet(*wallet, [&] { wallet->UpdateFromFull(record, false); });
+      gone.erase(record.nWalletID);
+      LogWallet("UpdateFullHistory", "UPDATED", record);
+    } else if (CreateNewWallet(record, true)) {
+      hasNew = true;
+    } else {
+      LogWallet("UpdateFullHistory", "PENDING", record);
+      KeepPending(std::move(record));
+    }
+  }
+  for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistory : INVALID");
+  LogRotOptional(RecordText("TWalletManager.UpdateFullHistory : Finished updating wallets :",
+                            AccountText(List), " TotalWallets=", m_dctWallets.Count(),
+                            " nRemoved=", gone.size(), " nPending=", m_lstPendingFullHistory.size()));
+  if (hasNew) ProcessPendingPosition();
+}
+
+// All wallets that take part in a copy instance. Those of the user tell how they follow; what of others it
+// does not name is gone.
+void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
+  std::unordered_set<int64_t> gone;
+  ForEachWallet([&](const TWalletPosition& wallet) {
+    if (!wallet.FromThisUser() && wallet.InstanceID() == List.nInstanceID) gone.insert(wallet.WalletID());
+  });
+  for (TNewWallet& record : List.lstWallets) {
+    if (record.bDelete) {
+      m_dctPendingCopyUpdate.erase(record.nWalletID);
+    } else if (TWalletPosition* const wallet = FindWallet(record.nWalletID)) {
+      ChangeWallet(*wallet, [&] { wallet->UpdateFromFull(record, true); });
+      gone.erase(record.nWalletID);
+      if (record.bFromThisLicense) m_CopyTradings.FollowerArrived(record);
+      LogWallet("UpdateFullHistoryStrategy", "UPDATED", record);
+    } else if (record.bFromThisLicense) {
+      LogWallet("UpdateFullHistoryStrategy", "PENDING", record);
+      m_dctPendingCopyUpdate.insert_or_assign(record.nWalletID, std::move(record));
+    } else {
+      CreateNewWallet(record, true);
+    }
+  }
+  for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistoryStrategy : INVALID");
+  LogRotOptional(RecordText("TWalletManager.UpdateFullHistoryStrategy : Finished updating wallets :",
+                            AccountText(List), " TotalWallets=", m_dctWallets.Count(),
+                            " nRemoved=", gone.size(), " nPending=", m_dctPendingCopyUpdate.size()));
+}
+
+// ---- Single changes
+
+void TWalletManager::ProcessWalletHistoryUpdate(TNewWallet PWallet) {
+  using enum TWalletUpdateType;
+  const int64_t id = PWallet.nWalletID;
+  TWalletPosition* wallet = FindOwnWallet(id);
+  const TAccountDescription removed = wallet ? wallet->GetAccDesc() : TAccountDescription::Empty();
+  if (PWallet.bDelete) {
+    ForgetPending(id);
+    m_dctPendingCopyUpdate.erase(id);
+    if (wallet) RemoveWallet(id, "ProcessWalletHistoryUpdate");
+    return m_Subscribers.NotifyWalletDefinitionChange(removed, nullptr, wallet ? wutRemoved : wutUpdated);
+  }
+  const bool isNew = !wallet;
+  if (isNew) {
+    wallet = CreateNewWallet(PWallet, true);
+    if (!wallet) return KeepPending(std::move(PWallet));
+    wallet->SetReceivedMsgID(std::exchange(m_nMsgIDWaitingToCreate, TMessageID::None));
+    if (wallet->IsMAMWallet()) m_MultiAccounts.ProcessWaitingList(*wallet);
+  } else {
+    ChangeWallet(*wallet, [&] { wallet->Update(PWallet, false); });
+    ApplyPendingCopyUpdate(*wallet);
+  }
+  LogWallet("ProcessWalletHistoryUpdate", isNew ? "NEW" : "UPDATED", PWallet);
+  m_Subscribers.NotifyWalletDefinitionChange(wallet->GetAccDesc(), wallet, isNew ? wutCreated : wutUpdated);
+  if (isNew) ProcessPendingPosition();
+}
+
+void TWalletManager::ProcessWalletStrategyHistoryUpdate(TNewWallet PWallet) {
+  using enum TWalletUpdateType;
+  const int64_t id = PWallet.nWalletID;
+  TWalletPosition* wallet = FindWallet(id);
+  if (PWallet.bDelete) {
+    const TAccountDescription removed = wallet ? wallet->GetAccDesc() : TAccountDescription::Empty();
+    m_dctPendingCopyUpdate.erase(id);
+    m_CopyTradings.ProcessRemoveWaitingCopy({.nInstanceID = PWallet.nInstanceID,
+                                             .nUserID = PWallet.nSignalUserID,
+                                             .nWalletID = PWallet.nSignalWalletID});
+    RemoveWallet(id, "ProcessWalletStrategyHistoryUpdate");
+    return m_Subscribers.NotifyWalletDefinitionChange(removed, nullptr, wallet ? wutRemoved : wutUpdated);
+  }
+  const bool isNew = !wallet;
+  if (isNew && PWallet.bFromThisLicense) {
+    LogWallet("ProcessWalletStrategyHistoryUpdate", "PENDING", PWallet);
+    m_dctPendingCopyUpdate.insert_or_assign(id, std::move(PWallet));
+    return;
+  }
+  if (isNew) {
+    wallet = CreateNewWallet(PWallet, true);
+    if (wallet && wallet->IsMAMWallet()) m_MultiAccounts.ProcessWaitingList(*wallet);
+  } else {
+    ChangeWallet(*wallet, [&] { wallet->Update(PWallet, true); });
+    if (PWallet.bFromThisLicense) m_CopyTradings.FollowerArrived(PWallet);
+  }
+  LogWallet("ProcessWalletStrategyHistoryUpdate", isNew ? "NEW" : "UPDATED", PWallet);
+  m_Subscribers.NotifyWalletDefinitionChange(wallet ? wallet->GetAccDesc() : TAccountDescription::Empty(),
+                                             wallet, isNew ? wutCreated : wutUpdated);
+}
+
+// The answer to a request that creates or changes a wallet, which itself comes on its own.
+void TWalletManager::ProcessWalletResult(WalletResultRec Result) {
+  using enum TOrderEventStatus;
+  const TAccountDescription desc = TAccountDescription::Create(Result.nBrokerID, Result.strAccount,
+                                                               Result.strSubAccount, Result.nWalletID);
+  TWalletPosition* const wallet = FindOwnWallet(Result.nWalletID);
+  if (Result.ResultCode == Accepted && wallet) {
+    wallet->SetReceivedMsgID(Result.nMessageID);
+    if (!Result.strWalletName.empty()) wallet->SetWalletName(Result.strWalletName);
+    m_Subscribers.NotifyWalletDefinitionChange(desc, wallet, TWalletUpdateType::wutUpdated);
+  } else if (Result.ResultCode == Accepted) {
+    m_nMsgIDWaitingToCreate = Result.nMessageID;
+  } else if (Result.ResultCode == RejectedKrell) {
+    m_Subscribers.NotifyWalletDefinitionChange(desc, nullptr, TWalletUpdateType::wutRejectedCreation);
+  }
+  LogRotOptional(RecordText("TWalletManager.ProcessWalletResult : WalletID=", Result.nWalletID,
+                            " WalletName=", Result.strWalletName,
+                            " ResultCode=", OrderEventStatusToString(Result.ResultCode)));
+}
+
+}  // namespace kestro

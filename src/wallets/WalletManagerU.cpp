@@ -1,0 +1,351 @@
+// The manager's life, the messages of its window, and wallets by what names them.
+#include "wallets/WalletManagerU.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "logging/HandleMessageU.h"
+#include "records/RecordText.h"
+#include "routing/manager/RoteamentoManagerU.h"
+#include "routing/orders/RoutingLock.h"
+#include "wallets/RoteamentoWalletAssetU.h"
+#include "wallets/WalletFilesU.h"
+#include "wallets/WalletGroupU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro {
+
+TWalletManager::TWalletManager()
+    : m_Window([this](platform::Message& message) { ProcessMessage(message); }),
+      m_mhOpenPosition(m_Window.Id(), WM_WALLET_OPEN_POSITION_RETURN),
+      m_mhDailyPosition(m_Window.Id(), WM_WALLET_DAILY_POSITION_RETURN),
+      m_mhAddFullPosition(m_Window.Id(), WM_WALLET_POSITION_FULL),
+      m_lstWalletFull(m_Window.Id(), WM_WALLET_HISTORY_FULL),
+      m_lstWalletStrategyFull(m_Window.Id(), WM_WALLET_STRATEGY_HISTORY_FULL),
+      m_CopyTradings(*this, m_Window.Id()),
+      m_MultiAccounts(*this) {
+  WriteMessagesLog("TWalletManager Handle: " + std::to_string(m_Window.Id()));
+}
+
+TWalletManager::~TWalletManager() {
+  const TRoutingGuard guard(g_RoutingLock);
+  m_dctByAccount.clear();
+  m_dctWallets.Clear();
+}
+
+void TWalletManager::AfterCreate() {
+  const std::vector<TNewWallet> wallets = LoadFromFile();
+  std::vector<FavoriteStrat> favorites = LoadFavoritesFromFile();
+  const TRoutingGuard guard(g_RoutingLock);
+  for (const TNewWallet& wallet : wallets) {
+    if (wallet.nWalletID != 0) CreateNewWallet(wallet, false);
+  }
+  m_CopyTradings.SetFavorites(std::move(favorites));
+  if (TRoteamentoManager* const routing = g_RoteamentoManager)
+    routing->Subscribers().AddRoteamentoSubscriber(this);
+  g_WalletManager = this;  // from here on it sees every order
+}
+
+void TWalletManager::Save() {
+  std::string wallets, favorites;
+  {
+    const TRoutingGuard guard(g_RoutingLock);
+    std::vector<const TNewWallet*> own;
+    ForEachOwnWallet([&](const TWalletPosition& wallet) { own.push_back(&wallet.Definition()); });
+    wallets = PackWallets(own);
+    favorites = PackFavorites(m_CopyTradings.Favorites());
+  }
+  SaveToFile(wallets);
+  SaveFavoritesToFile(favorites);
+}
+
+void CreateWalletManager() {
+  if (g_WalletManager) return;
+  CallReported(nullptr, "CreateWalletManager Failed | ", [] {
+    auto manager = std::make_unique<TWalletManager>();
+    manager->AfterCreate();
+    manager.release();
+  });
+}
+
+void DestroyWalletManager() {
+  std::unique_ptr<TWalletManager> manager;
+  {
+    const TRoutingGuard guard(g_RoutingLock);  // an order may be inside
+    manager.reset(static_cast<TWalletManager*>(g_WalletManager.exchange(nullptr)));
+    TRoteamentoManager* const routing = g_RoteamentoManager;
+    if (manager && routing) routing->Subscribers().RemoveRoteamentoSubscriber(manager.get());
+  }
+  if (manager) CallReported(nullptr, "TWalletManager.Destroy : ", [&] { manager->Save(); });
+}
+
+// ---- Messages
+
+struct TWalletManager::TMessage {
+  uint32_t nMessage;
+  void (*Handle)(TWalletManager& manager, platform::Message& message);
+};
+
+namespace {
+
+template <class Owner, class Record>
+std::remove_cvref_t<Record> RecordOf(void (Owner::*)(Record));
+template <class Owner, class Record>
+std::remove_cvref_t<Record> RecordOf(void (Owner::*)(Record) const);
+
+// For a message that brings a record, and an operation that takes it.
+template <auto Process, class Owner>
+void HandleRecord(Owner& owner, platform::Message& message) {
+  if (auto record = message.Take<decltype(RecordOf(Process))>()) {
+    (owner.*Process)(std::move(*record));
+  } else {
+    LogError("TWalletManager.ProcessMessage : No record : Message=" +
+             GetWindowMessageName(static_cast<int32_t>(message.id)));
+  }
+}
+
+}  // namespace
+
+const TWalletManager::TMessage* TWalletManager::FindMessage(uint32_t nMessage) {
+  using M = TWalletManager;
+  using C = TCopyTradingManager;
+  // clang-format off
+  static constexpr TMessage kMessages[] = {
+      {WM_WALLET_OPEN_POSITION_RETURN, [](M& m, platform::Message&) { m.ProcessWalletOpenPosition(); }},
+      {WM_WALLET_DAILY_POSITION_RETURN, [](M& m, platform::Message&) { m.ProcessWalletDailyPosition(); }},
+      {WM_WALLET_POSITION_FULL, [](M& m, platform::Message&) { m.ProcessWalletPositionFull(); }},
+      {WM_WALLET_HISTORY_FULL, [](M& m, platform::Message&) { m.ProcessWalletHistoryFull(); }},
+      {WM_WALLET_STRATEGY_HISTORY_FULL, [](M& m, platform::Message&) { m.ProcessWalletStrategyHistoryFull(); }},
+      {WM_WALLET_MESSAGE_RETURN, HandleRecord<&M::ProcessWalletResult, M>},
+      {WM_WALLET_HISTORY_UPDATE, HandleRecord<&M::ProcessWalletHistoryUpdate, M>},
+      {WM_WALLET_STRATEGY_HISTORY_UPDATE, HandleRecord<&M::ProcessWalletStrategyHistoryUpdate, M>},
+      {WM_WALLET_PERFORMANCE_UPDATE_RESULT, HandleRecord<&M::ProcessPerformanceReportUpdateResult, M>},
+      {WM_WALLET_PERFORMANCE_HISTORY_RESULT, HandleRecord<&M::ProcessPerformanceReportHistoryResult, M>},
+      {WM_WALLET_INSTANCE_ALLOWED, HandleRecord<&M::ProcessAllowedCopyInstanceList, M>},
+      {WM_WALLET_INSTANCE_INFO, HandleRecord<&M::ProcessInstanceInfo, M>},
+
+      // Copy trading
+      {WM_WALLET_STRATEGY_FULL, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessCopyTradingFull(); }},
+      {WM_WALLET_STRATEGY_SINGLE, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessWalletStrategySingle(); }},
+      {WM_WALLET_STRATEGY_REALTIMEDATA, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessRealTimeData(); }},
+      {WM_WALLET_STRATEGY_MESSAGE_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingResult>(m.m_CopyTradings, message); }},
+      {WM_WALLET_STRATEGY_MESSAGE_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingMessageResult>(m.m_CopyTradings, message); }},
+      {WM_WALLET_STRATEGY_DETAILS_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingWalletDetails>(m.m_CopyTradings, message); }},
+      {WM_WALLET_STRATEGY_CHARTINFO_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingChartResult>(m.m_CopyTradings, message); }},
+      {WM_WALLET_STRATEGY_REMOVE_WAITING, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessRemoveWaitingCopy>(m.m_CopyTradings, message); }},
+  };
+  // clang-format on
+  const auto found = std::ranges::find(kMessages, nMessage, &TMessage::nMessage);
+  return found == std::end(kMessages) ? nullptr : found;
+}
+
+void TWalletManager::ProcessMessage(platform::Message& message) {
+  const TMessage* const known = FindMessage(message.id);
+  if (!known) return;
+  const auto handle = [&] {
+    std::string favorites;
+    {
+      const TRoutingGuard guard(g_RoutingLock);
+      known->Handle(*this, message);
+      if (m_CopyTradings.TakeFavoritesChanged()) favorites = PackFavorites(m_CopyTradings.Favorites());
+    }
+    if (!favorites.empty()) SaveFavoritesToFile(favorites);
+  };
+  HandleMessage(this, "TWalletManager.ProcessMessage : ", message, handle, kSlowWindowMessage,
+                PerformanceLogType::pltRoteamento);
+}
+
+// ---- Wallets
+
+TWalletPosition* TWalletManager::FindWallet(int64_t nWalletID) const {
+  const auto* const found = m_dctWallets.Find(nWalletID);
+  return found ? found->get() : nullptr;
+}
+
+TWalletPosition* TWalletManager::FindOwnWallet(int64_t nWalletID) const {
+  TWalletPosition* const wallet = FindWallet(nWalletID);
+  return wallet && wallet->FromThisUser() ? wallet : nullptr;
+}
+
+std::vector<TWalletPosition*> TWalletManager::WalletsOfAccount(TBrokerID nBrokerID,
+                                                               std::string_view strAccountID) const {
+  std::vector<TWalletPosition*> wallets;
+  for (auto account = m_dctByAccount.lower_bound(std::tuple(nBrokerID, strAccountID, std::string_view()));
+       account != m_dctByAccount.end() && std::get<0>(account->first) == nBrokerID &&
+       std::get<1>(account->first) == strAccountID;
+       ++account) {
+    wallets.insert(wallets.end(), account->second.begin(), account->second.end());
+  }
+  return wallets;
+}
+
+TWalletPosition* TWalletManager::FindGeneralWallet(TBrokerID nBrokerID, std::string_view strAccountID,
+                                                   std::string_view strSubAccountID) const {
+  const auto account = m_dctByAccount.find(std::tuple(nBrokerID, strAccountID, strSubAccountID));
+  if (account == m_dctByAccount.end()) return nullptr;
+  const auto wallet =
+      std::ranges::find(account->second, TWalletType::GeneralWallet, &TWalletPosition::WalletType);
+  return wallet != account->second.end() ? *wallet : nullptr;
+}
+
+TRoteamentoBasicPosition* TWalletManager::GetWalletByDescription(const TAccountDescription& AccDesc) {
+  return FindOwnWallet(AccDesc.nWalletID);
+}
+
+TRoteamentoBasicPosition* TWalletManager::GetWalletDefault(const TAccountDescription& AccDesc) {
+  return FindGeneralWallet(AccDesc.nCorretoraID, AccDesc.strAccountID, AccDesc.strSubAccountID);
+}
+
+std::vector<TRoteamentoBasicPosition*> TWalletManager::TryGetWallets(TBrokerID nBrokerID,
+                                                                     std::string_view strAccountID,
+                                                                     std::string_view strSubAccountID) {
+  const auto account = m_dctByAccount.find(std::tuple(nBrokerID, strAccountID, strSubAccountID));
+  if (account == m_dctByAccount.end()) return {};
+  return {account->second.begin(), account->second.end()};
+}
+
+TRoteamentoBasicAsset* TWalletManager::GetPositionAsset(const TAccountDescription& AccDesc,
+                                                        const TAssetIdentifier& AssetID) {
+  const TWalletPosition* const wallet = FindOwnWallet(AccDesc.nWalletID);
+  return wallet ? wallet->GetPositionAsset(AssetID) : nullptr;
+}
+
+bool TWalletManager::IsFollowerWallet(int64_t nWalletID) {
+  const TWalletPosition* const wallet = FindOwnWallet(nWalletID);
+  return wallet && IsFollowerWalletType(wallet->WalletType());
+}
+
+TWalletType TWalletManager::GetWalletType(const TAccountDescription& AccDesc) {
+  const TWalletPosition* const wallet = FindOwnWallet(AccDesc.nWalletID);
+  return wallet ? wallet->WalletType() : TWalletType::UnknownWallet;
+}
+
+bool TWalletManager::IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
+                                    std::string& strAllowed) {
+  const TWalletPosition* const wallet = FindOwnWallet(AccDesc.nWalletID);
+  if (!wallet || wallet->IsAllowedAsset(AssetID)) return true;
+  strAllowed = wallet->AllowedAssetsTickers();
+  return false;
+}
+
+std::string TWalletManager::GetDisplayName(const TAccountDescription& AccDesc) {
+  if (!AccDesc.strGroupID.empty()) return GetGroup(AccDesc.strGroupID).empty() ? "" : AccDesc.strGroupID;
+  const TWalletPosition* const wallet = FindOwnWallet(AccDesc.nWalletID);
+  return wallet ? wallet->WalletName() : "";
+}
+
+std::vector<TWalletPosition*> TWalletManager::GetGroup(std::string_view strGroupID) const {
+  std::vector<TWalletPosition*> group;
+  ForEachOwnWallet([&](TWalletPosition& wallet) {
+    if (wallet.GroupID() == strGroupID) group.push_back(&wallet);
+  });
+  return group;
+}
+
+bool TWalletManager::ShowWarningWallet(const TAccountDescription& AccDesc,
+                                       const TAssetIdentifier& AssetID) const {
+  const auto account =
+      m_dctByAccount.find(std::tuple(AccDesc.nCorretoraID, std::string_view(AccDesc.strAccountID),
+                                     std::string_view(AccDesc.strSubAccountID)));
+  if (account == m_dctByAccount.end()) return false;
+  bool isGeneralFlat = false, isHeldElsewhere = false;
+  for (const TWalletPosition* const wallet : account->second) {
+    const TRoteamentoWalletAsset* const asset = wallet->GetPositionAsset(AssetID);
+    const bool isHeld = asset && asset->HasOpenPosition(TPositionType::ptUndefined);
+    if (wallet->WalletType() == TWalletType::GeneralWallet) {
+      isGeneralFlat |= !isHeld;
+    } else {
+      isHeldElsewhere |= isHeld;
+    }
+  }
+  return isGeneralFlat && isHeldElsewhere;
+}
+
+// ---- Copy instances
+
+TWalletInstance* TWalletManager::GetInstanceInfo(int64_t nInstanceID) {
+  const auto found = m_dctInstancesInfo.find(nInstanceID);
+  return found != m_dctInstancesInfo.end() ? &found->second : nullptr;
+}
+
+TBrokerConnectionState TWalletManager::GetInstanceConnectionState(int64_t nInstanceID) {
+  const TWalletInstance* const instance = GetInstanceInfo(nInstanceID);
+  return instance ? instance->ConnectionState() : TBrokerConnectionState::hcsDisconnected;
+}
+
+bool TWalletManager::GetIsValidInstance(int64_t nInstanceID) {
+  const TWalletInstance* const instance = GetInstanceInfo(nInstanceID);
+  return instance && instance->IsValid();
+}
+
+std::string TWalletManager::GetInstanceNameByID(int64_t nInstanceID) {
+  const TWalletInstance* const instance = GetInstanceInfo(nInstanceID);
+  return instance ? instance->Name() : "";
+}
+
+bool TWalletManager::ChangeCopyState(int64_t nInstanceID, TBrokerConnectionState State) {
+  return m_dctInstancesInfo.try_emplace(nInstanceID, nInstanceID).first->second.ChangeCopyState(State);
+}
+
+bool TWalletManager::ChangeQuellarState(TBrokerConnectionState State) {
+  const TBrokerConnectionState old = std::exchange(m_QuellarServiceState, State);
+  if (old == State) return false;
+  LogRoteamento("TWalletManager.ChangeQuellarState : OldState=" + BrokerConnectionStateToString(old) +
+                " NewState=" + BrokerConnectionStateToString(State));
+  return true;
+}
+
+// ---- From the routing connection's thread
+
+namespace {
+
+template <class Record>
+void LogIntake(std::string_view operation, const Record& record, std::string_view more = {}) {
+  if (!g_bLogRotOptional) return;
+  LogRotOptional(RecordText("TWalletManager.", operation, " : BrokerID=", record.nBrokerID,
+                            " Conta=", record.strAccountID, " nWalletID=", record.nWalletID,
+                            " SubConta=", record.strSubAccountID, more));
+}
+
+}  // namespace
+
+void TWalletManager::SafeAddWalletOpenPosition(AccountOpenPositionRec Position) {
+  LogIntake("SafeAddWalletOpenPosition", Position,
+            " Ticker=" + Position.AssetID.ToString() + " Consolidado " + Position.apConsolidated.ToString() +
+                " Intraday " + Position.apIntraday.ToString());
+  m_mhOpenPosition.Send({std::move(Position), ++m_nArrivals});
+}
+
+void TWalletManager::SafeAddWalletDailyPosition(AccountTotalPositionRec Position) {
+  LogIntake("SafeAddWalletDailyPosition", Position,
+            RecordText(" Ticker=", Position.AssetID.ToString(), " BuyQtd=", Position.nConsolBuyQtd,
+                       " SellQtd=", Position.nConsolSellQtd));
+  m_mhDailyPosition.Send({std::move(Position), ++m_nArrivals});
+}
+
+void TWalletManager::SafeAddWalletPositionFull(WalletHistoryListRec PositionFull) {
+  LogIntake("SafeAddWalletPositionFull", PositionFull);
+  m_mhAddFullPosition.Send({std::move(PositionFull), ++m_nArrivals});
+}
+
+void TWalletManager::SafeAddWalletHistoryFull(WalletHistoryListRec PositionFull) {
+  LogIntake("SafeAddWalletHistoryFull", PositionFull);
+  m_lstWalletFull.Send(std::move(PositionFull));
+}
+
+void TWalletManager::SafeAddWalletStrategyHistoryFull(WalletHistoryListRec PositionFull) {
+  LogIntake("SafeAddWalletStrategyHistoryFull", PositionFull);
+  m_lstWalletStrategyFull.Send(std::move(PositionFull));
+}
+
+void TWalletManager::SafeAddWalletStrategySingle(WalletStrategyRec StrategyRec) {
+  m_CopyTradings.SafeAddWalletStrategySingle(std::move(StrategyRec));
+}
+void TWalletManager::SafeAddWalletStrategyFull(WalletStrategyListRec TradeFollowList) {
+  m_CopyTradings.SafeAddWalletStrategyFull(std::move(TradeFollowList));
+}
+void TWalletManager::SafeAddRealTimeData(RealTimePacket RTPacket) {
+  m_CopyTradings.SafeAddRealTimeData(std::move(RTPacket));
+}
+
+}  // namespace kestro

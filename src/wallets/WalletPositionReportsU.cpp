@@ -1,0 +1,189 @@
+// What the server reports of wallets: positions, performance, and the instances that copy them.
+#include <algorithm>
+#include <type_traits>
+#include <unordered_set>
+#include <utility>
+
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "routing/manager/RoteamentoManagerU.h"
+#include "routing/orders/RoutingLock.h"
+#include "wallets/RoteamentoWalletAssetU.h"
+#include "wallets/WalletManagerU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro {
+namespace {
+
+constexpr size_t kBatch = 50;
+constexpr int32_t kRetry = 10;  // ms
+
+// Positions say what the orders before them have led to, so those come first.
+bool HasAllOrders() {
+  TRoteamentoManager* const routing = g_RoteamentoManager;
+  return !routing || routing->HasProcessAllPendingOrders();
+}
+
+}  // namespace
+
+// ---- Positions
+
+template <class Record>
+void TWalletManager::ProcessPositions(TArrivals<Record>& queue, std::string_view strWhere) {
+  const std::string where = "TWalletManager." + std::string(strWhere) + " : ";
+  if (m_mhAddFullPosition.GetCount() > 0 || !HasAllOrders()) {
+    LogRotOptional(where + "Retry");
+    queue.Resend(kRetry);
+    return;
+  }
+  TChangedWallets changed;
+  queue.Drain(kBatch, 0, where, [&](TArrival<Record> arrival) {
+    ApplyPosition(std::move(arrival), changed);
+    g_RoutingLock.LetOthersIn();
+  });
+  NotifyPositions(changed);
+}
+
+template <class Record>
+void TWalletManager::ApplyPosition(TArrival<Record> arrival, TChangedWallets& changed) {
+  constexpr bool kIsOpen = std::is_same_v<Record, AccountOpenPositionRec>;
+  const Record& position = arrival.Position;
+  const int64_t id = position.nWalletID;
+  const auto refreshed = m_dctRefreshed.find(id);
+  if (refreshed != m_dctRefreshed.end() && arrival.nNumber < refreshed->second)
+    return;  // older than that list
+  TWalletPosition* const wallet = FindOwnWallet(id);
+  if (!wallet) {
+    LogError(RecordText("TWalletManager.", kIsOpen ? "UpdateOpenPosition" : "UpdateDailyPosition",
+                        " : WALLET NOT FOUND : WalletID=", id, " AssetID=", position.AssetID.ToString()));
+    TPendingPositions& pending = m_dctPendingPositions[id];
+    const TAssetIdentifier asset = position.AssetID;
+    if constexpr (kIsOpen) {
+      pending.Open.insert_or_assign(asset, std::move(arrival));
+    } else {
+      pending.Daily.insert_or_assign(asset, std::move(arrival));
+    }
+    return;
+  }
+  if constexpr (kIsOpen) {
+    wallet->RcvdFromServer();
+    wallet->UpdateOpenPosition(position);
+  } else {
+    wallet->UpdateDailyPosition(position);
+  }
+  changed.emplace(id, position.AssetID);
+}
+
+void TWalletManager::ProcessWalletOpenPosition() {
+  ProcessPositions(m_mhOpenPosition, "ProcessWalletOpenPosition");
+}
+void TWalletManager::ProcessWalletDailyPosition() {
+  ProcessPositions(m_mhDailyPosition, "ProcessWalletDailyPosition");
+}
+
+void TWalletManager::ProcessWalletPositionFull() {
+  constexpr std::string_view kWhere = "TWalletManager.ProcessWalletPositionFull : ";
+  if (!HasAllOrders()) {
+    LogRotOptional(std::string(kWhere) + "Retry");
+    m_mhAddFullPosition.Resend(kRetry);
+    return;
+  }
+  TChangedWallets changed;
+  m_mhAddFullPosition.Drain(kBatch, 0, std::string(kWhere) + "Error=", [&](auto arrival) {
+    const WalletHistoryListRec& list = arrival.Position;
+    LogRoteamento(RecordText(kWhere, "BrokerID=", list.nBrokerID, " Conta=", list.strAccountID, " SubConta=",
+                             list.strSubAccountID, " ResultType=", ReportEndTypeToString(list.ResultType)));
+    UpdateFullPosition(std::move(arrival), changed);
+    g_RoutingLock.LetOthersIn();
+  });
+  NotifyPositions(changed);
+}
+
+// All positions of the wallets that the list names. What they held before is gone.
+void TWalletManager::UpdateFullPosition(TArrival<WalletHistoryListRec> arrival, TChangedWallets& changed) {
+  WalletHistoryListRec& list = arrival.Position;
+  std::unordered_set<int64_t> cleared;
+  const auto clear = [&](int64_t id) {
+    if (id == 0 || !cleared.insert(id).second) return;
+    m_dctPendingPositions.erase(id);
+    m_dctRefreshed[id] = arrival.nNumber;
+    if (TWalletPosition* const wallet = FindOwnWallet(id)) wallet->ClearAccountPositions(list.ResultType);
+    changed[id] = TAssetIdentifier::Empty();
+  };
+  clear(list.nWalletID);
+  const auto apply = [&](auto& positions) {
+    for (auto& position : positions) {
+      clear(position.nWalletID);
+      ApplyPosition(TArrival<std::remove_cvref_t<decltype(position)>>{std::move(position), arrival.nNumber},
+                    changed);
+    }
+  };
+  apply(list.lstOpen);
+  apply(list.lstDaily);
+}
+
+void TWalletManager::ProcessPendingPosition() {
+  TChangedWallets changed;
+  ForEachOwnWallet([&](const TWalletPosition& wallet) {
+    const auto pending = m_dctPendingPositions.extract(wallet.WalletID());
+    if (!pending) return;
+    for (auto& [asset, arrival] : pending.mapped().Open) ApplyPosition(std::move(arrival), changed);
+    for (auto& [asset, arrival] : pending.mapped().Daily) ApplyPosition(std::move(arrival), changed);
+  });
+  NotifyPositions(changed);
+}
+
+void TWalletManager::NotifyPositions(const TChangedWallets& changed) {
+  for (const auto& [id, asset] : changed) {
+    if (TWalletPosition* const wallet = FindOwnWallet(id))
+      m_Subscribers.NotifyWalletPositionChange(*wallet, wallet->GetPositionAsset(asset));
+  }
+}
+
+void TWalletManager::PositionChange() {
+  ForEachOwnWallet(
+      [this](TWalletPosition& wallet) { m_Subscribers.NotifyWalletPositionChange(wallet, nullptr); });
+}
+
+// ---- Performance
+
+void TWalletManager::ProcessPerformanceReportUpdateResult(KrellReportPerformance Report) {
+  TWalletPosition* const wallet = FindOwnWallet(Report.nWalletID);
+  if (!wallet || !Report.FullOperation) return;
+  const uint64_t id = Report.FullOperation->nOperationID;
+  if (wallet->Report().UpdateReportPerformance(std::move(*Report.FullOperation), false))
+    m_Subscribers.NotifyWalletReportUpdate(*wallet, id);
+}
+
+void TWalletManager::ProcessPerformanceReportHistoryResult(KrellReportPerformance Report) {
+  TWalletPosition* const wallet = FindOwnWallet(Report.nWalletID);
+  if (!wallet) {
+    return LogRotOptional(
+        RecordText("TWalletManager.ProcessPerformanceReportHistoryResult : WalletID=", Report.nWalletID));
+  }
+  wallet->Report().HistoryResultReportPerformance(std::move(Report));
+  m_Subscribers.NotifyWalletReportUpdate(*wallet, 0);
+}
+
+// ---- Copy instances
+
+void TWalletManager::ProcessAllowedCopyInstanceList(std::vector<int64_t> lstInstances) {
+  m_lstInstancesAllowed.clear();
+  std::string text = "[";
+  for (const int64_t id : lstInstances) {
+    if (std::ranges::count(m_lstInstancesAllowed, id) > 0) continue;
+    m_lstInstancesAllowed.push_back(id);
+    text += std::to_string(id) + ",";
+  }
+  LogRoteamento("TWalletManager.ProcessAllowedCopyInstanceList : " + text + "]");
+  m_Subscribers.NotifyAllowedInstancesChange();
+}
+
+void TWalletManager::ProcessInstanceInfo(InstanceCopyRec Info) {
+  const int64_t id = Info.nInstanceID;
+  TWalletInstance& instance = m_dctInstancesInfo.try_emplace(id, id).first->second;
+  instance.UpdateInfo(std::move(Info));
+  m_Subscribers.NotifyInstanceInfoChange();
+}
+
+}  // namespace kestro

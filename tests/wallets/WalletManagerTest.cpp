@@ -1,0 +1,298 @@
+#include <atomic>
+#include <map>
+#include <optional>
+#include <thread>
+
+#include "routing/accounts/AccountServer.h"
+#include "routing/orders/RoutingLock.h"
+#include "wallets/RoteamentoWalletAssetU.h"
+#include "wallets/WalletManagerU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro {
+namespace {
+
+using enum TWalletType;
+using TCall = std::function<void()>;
+
+const TAssetIdentifier kStock{"PETR4", 'B', 0};
+
+// The market knows no asset here.
+class Wallets : public test::AccountServer {
+ protected:
+  // Runs the test on the thread of the manager.
+  void Run(const TCall& body) {
+    test::RunOnThread([&] {
+      CreateWalletManager();
+      m_Manager = static_cast<TWalletManager*>(g_WalletManager.load());
+      body();
+      DestroyWalletManager();
+    });
+  }
+
+  TNewWallet Wallet(int64_t id, TWalletType type = CreatedByUser) const {
+    TNewWallet wallet;
+    wallet.nWalletID = id;
+    wallet.strWalletName = "W" + std::to_string(id);
+    wallet.nBrokerID = TBrokerID{7};
+    wallet.strAccountID = "4711";
+    wallet.wtWallet = type;
+    return wallet;
+  }
+  WalletHistoryListRec ListOf(std::vector<TNewWallet> wallets) const {
+    return {.nBrokerID = TBrokerID{7}, .strAccountID = "4711", .lstWallets = std::move(wallets)};
+  }
+  AccountOpenPositionRec Open(int64_t wallet, int64_t quantity) const {
+    AccountOpenPositionRec position;
+    position.nBrokerID = TBrokerID{7};
+    position.strAccountID = "4711";
+    position.AssetID = kStock;
+    position.nWalletID = wallet;
+    position.apConsolidated = {TKrellOrderSide::Buy, quantity, 10};
+    return position;
+  }
+
+  template <class Record>
+  void Post(uint32_t message, Record record) {
+    SafePostMessage(m_Manager->GetHandle(), message, std::make_unique<Record>(std::move(record)));
+  }
+  // Until all has arrived that was posted before, the positions too.
+  void Settle() {
+    m_Manager->SafeAddWalletOpenPosition(Open(kLast, ++m_nSettled));
+    ASSERT_TRUE(test::WaitFor([&] { return QuantityOf(kLast) == m_nSettled; }));
+  }
+  void List(std::vector<TNewWallet> wallets) {
+    wallets.push_back(Wallet(kLast));
+    m_Manager->SafeAddWalletHistoryFull(ListOf(std::move(wallets)));
+    Settle();
+  }
+  int64_t QuantityOf(int64_t id) const {
+    const TWalletPosition* const wallet = m_Manager->FindOwnWallet(id);
+    const TRoteamentoWalletAsset* const asset = wallet ? wallet->GetPositionAsset(kStock) : nullptr;
+    return asset ? asset->GetQtdOpenPosition(TPositionType::ptConsolidated) : 0;
+  }
+
+  // The general wallet has each trade of the account once, and what it cost.
+  void ExpectAllOrdersIn(int64_t id) {
+    const TWalletPosition* const wallet = m_Manager->FindOwnWallet(id);
+    ASSERT_TRUE(wallet);
+    int64_t traded = 0, brokerage = 0, held = 0;
+    for (const KrellOrderRec& order : m_Orders) {
+      traded += order.nCumQtd;
+      brokerage += order.curBrokerage.raw;
+    }
+    const TRoteamentoWalletAsset* const asset = wallet->GetPositionAsset(kStock);
+    ASSERT_EQ(asset != nullptr, traded != 0);
+    if (!asset) return;
+    for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
+    EXPECT_EQ(held, traded);
+    EXPECT_EQ(asset->TodayBrokerage().raw, brokerage);
+    // All of them buy, so all make up the position.
+    EXPECT_EQ(asset->OpenBrokerage().raw, brokerage);
+    int64_t open = 0;
+    for (size_t i = 0; i < asset->OpenOperations().Count(); ++i) open += asset->OpenOperations()[i].nQtd;
+    EXPECT_EQ(open, traded);
+  }
+
+  static constexpr int64_t kLast = 99;
+  int64_t m_nSettled = 0;
+  TWalletManager* m_Manager = nullptr;
+};
+
+// However often the line drops and the lists come again.
+TEST_F(Wallets, CountEachOrderOnce) {
+  Run([&] {
+    for (unsigned seed = 0; seed < 60 && !HasFailure(); ++seed) {
+      SCOPED_TRACE(seed);
+      m_Random.seed(seed);
+      m_Orders.clear();
+      TRoteamentoAccount::ConfirmationTime = std::chrono::minutes(1);
+      List({});
+      NewAccount();
+      List({Wallet(1, GeneralWallet), Wallet(2)});
+      for (int step = 0; step < 300; ++step) {
+        const int action = Pick(100);
+        if (action < 12) {
+          SendOrder();
+        } else if (action < 20) {
+          ChangeOrCancel();
+        } else if (action < 40) {
+          Trade();
+        } else if (action < 42) {
+          Reconnect();
+          m_Manager->OnDisconnect();
+          List({Wallet(1, GeneralWallet), Wallet(2)});
+        } else if (action < 43) {
+          List({Wallet(2)});  // the server forgets it for a while
+          List({Wallet(1, GeneralWallet), Wallet(2)});
+        } else {
+          Deliver();
+        }
+      }
+      while (Deliver()) continue;
+      TRoteamentoAccount::ConfirmationTime = {};
+      m_Account->RequestOrderHistory();
+      while (Deliver()) continue;
+      ExpectAllOrdersIn(1);
+      EXPECT_EQ(m_Manager->FindOwnWallet(2)->AssetCount(), 0u);
+    }
+  });
+}
+
+// A host trades on its own thread while positions and lists of the wallets arrive.
+TEST_F(Wallets, ServeHostsMeanwhile) {
+  Run([&] {
+    constexpr int kOrders = 400;
+    List({Wallet(1, GeneralWallet)});
+    std::atomic<bool> isDone = false;
+    std::thread host([&] {
+      for (int i = 0; i < kOrders; ++i) {
+        TRoutingGuard guard(g_RoutingLock);
+        SendOrder();
+        ChangeOrCancel();
+        Trade();
+        for (int delivery = 0; delivery < 4; ++delivery) Deliver();
+      }
+      isDone = true;
+    });
+    for (int64_t i = 1; !isDone; ++i) {
+      m_Manager->SafeAddWalletOpenPosition(Open(1, i));
+      if (i % 16 == 0) List({Wallet(1, GeneralWallet), Wallet(3)});
+    }
+    host.join();
+    while (Deliver()) continue;
+    EXPECT_EQ(m_Account->GetOrderCount(false), static_cast<size_t>(kOrders));
+    ExpectAllOrdersIn(1);
+  });
+}
+
+// Lists, changes, removals and positions in random order, against the rules in a few lines.
+TEST_F(Wallets, FollowTheServer) {
+  Run([&] {
+    constexpr int kIds = 6;
+    std::map<int64_t, int64_t> known;    // wallets and what they hold
+    std::map<int64_t, int64_t> arrived;  // what came for wallets that are still to come
+    const auto create = [&](int64_t id) {
+      if (!known.contains(id)) known[id] = std::exchange(arrived[id], 0);
+    };
+    const auto hold = [&](int64_t id, int64_t quantity) {
+      (known.contains(id) ? known : arrived)[id] = quantity;
+    };
+    m_Random.seed(1);
+    List({});
+    for (int step = 0; step < 1'000 && !HasFailure(); ++step) {
+      const int64_t id = 1 + Pick(kIds), quantity = 1 + Pick(1'000);
+      switch (Pick(6)) {
+        case 0: {
+          std::vector<TNewWallet> list;
+          for (int64_t i = 1; i <= kIds; ++i) {
+            if (Pick(3) > 0) list.push_back(Wallet(i));
+            if (!list.empty() && list.back().nWalletID == i) list.back().bDelete = Pick(6) == 0;
+          }
+          for (int64_t i = 1; i <= kIds; ++i) {
+            const bool isListed = std::ranges::any_of(
+                list, [&](const TNewWallet& wallet) { return wallet.nWalletID == i && !wallet.bDelete; });
+            isListed ? create(i) : void(known.erase(i));
+          }
+          List(std::move(list));
+          break;
+        }
+        case 1:
+          Post(WM_WALLET_HISTORY_UPDATE, Wallet(id));
+          create(id);
+          Settle();
+          break;
+        case 2: {
+          TNewWallet gone = Wallet(id);
+          gone.bDelete = true;
+          Post(WM_WALLET_HISTORY_UPDATE, std::move(gone));
+          known.erase(id);
+          Settle();
+          break;
+        }
+        case 3: {  // all positions of a wallet, perhaps none, between single ones
+          m_Manager->SafeAddWalletOpenPosition(Open(id, quantity + 1));
+          WalletHistoryListRec full{.nWalletID = id, .ResultType = TReportEndType::PositionEnd};
+          const bool isFlat = Pick(3) == 0;
+          if (!isFlat) full.lstOpen.push_back(Open(id, quantity));
+          m_Manager->SafeAddWalletPositionFull(std::move(full));
+          hold(id, isFlat ? 0 : quantity);
+          if (Pick(2) == 0) {
+            m_Manager->SafeAddWalletOpenPosition(Open(id, quantity + 2));
+            hold(id, quantity + 2);
+          }
+          Settle();
+          break;
+        }
+        default:
+          m_Manager->SafeAddWalletOpenPosition(Open(id, quantity));
+          hold(id, quantity);
+          Settle();
+      }
+      for (int64_t i = 1; i <= kIds; ++i) {
+        ASSERT_EQ(m_Manager->FindOwnWallet(i) != nullptr, known.contains(i)) << step << " wallet " << i;
+        ASSERT_EQ(QuantityOf(i), known.contains(i) ? known[i] : 0) << step << " wallet " << i;
+      }
+    }
+  });
+}
+
+TEST_F(Wallets, WaitForTheirAccount) {
+  Run([&] {
+    List({});
+    m_Broker.m_Account = nullptr;
+    Post(WM_WALLET_HISTORY_UPDATE, Wallet(1));
+    Post(WM_WALLET_HISTORY_UPDATE, Wallet(2));
+    TNewWallet gone = Wallet(2);
+    gone.bDelete = true;
+    Post(WM_WALLET_HISTORY_UPDATE, gone);
+    Settle();
+    EXPECT_FALSE(m_Manager->FindOwnWallet(1));
+    m_Broker.m_Account = m_Account.get();
+    m_Manager->ProcessPendingFullHistory();
+    EXPECT_TRUE(m_Manager->FindOwnWallet(1));
+    EXPECT_FALSE(m_Manager->FindOwnWallet(2));
+  });
+}
+
+TEST_F(Wallets, OutlastARun) {
+  Run([&] { List({Wallet(1, GeneralWallet)}); });
+  Run([&] {
+    ASSERT_TRUE(m_Manager->FindOwnWallet(1));
+    EXPECT_EQ(m_Manager->GetWalletDefault(m_Account->GetAccountDescription()), m_Manager->FindWallet(1));
+    EXPECT_EQ(m_Manager->GetDisplayName(m_Manager->FindWallet(1)->GetAccDesc()), "Default");
+  });
+}
+
+// Wallets of others are known beside those of the user, and may turn out to be theirs.
+TEST_F(Wallets, TellWhoseTheyAre) {
+  Run([&] {
+    List({Wallet(1, SignalMAM)});
+    const auto strategies = [&](std::vector<TNewWallet> wallets) {
+      for (TNewWallet& wallet : wallets) wallet.nInstanceID = 5;
+      WalletHistoryListRec list = ListOf(std::move(wallets));
+      list.nInstanceID = 5;
+      m_Manager->SafeAddWalletStrategyHistoryFull(std::move(list));
+      Settle();
+    };
+    TNewWallet follower = Wallet(2, FollowerMAM);
+    follower.bFromThisLicense = false;
+    follower.nSignalWalletID = 1;
+    follower.wssStatus = TSignalStatus::wssRunning;
+    strategies({Wallet(1, SignalMAM), follower});
+    EXPECT_TRUE(m_Manager->FindWallet(2));
+    EXPECT_FALSE(m_Manager->FindOwnWallet(2));
+    EXPECT_TRUE(m_Manager->MultiAccounts().HasWalletFollowerActive(1));
+    EXPECT_EQ(m_Manager->MultiAccounts().BuildStructure().at(1).Followers.size(), 1u);
+
+    TNewWallet sold = Wallet(1, SignalMAM);
+    sold.bFromThisLicense = false;
+    strategies({sold});
+    EXPECT_FALSE(m_Manager->FindOwnWallet(1));
+    EXPECT_FALSE(m_Manager->FindWallet(2));
+    EXPECT_TRUE(m_Manager->MultiAccounts().BuildStructure().at(1).Followers.empty());
+  });
+}
+
+}  // namespace
+}  // namespace kestro

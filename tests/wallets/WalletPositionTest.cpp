@@ -1,0 +1,144 @@
+#include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
+#include "routing/positions/PositionScene.h"
+#include "routing/rules/RoutingSettings.h"
+#include "wallets/RoteamentoWalletAssetU.h"
+#include "wallets/WalletGroupU.h"
+#include "wallets/WalletNotifiableU.h"
+#include "wallets/WalletPositionU.h"
+
+namespace kestro::test {
+namespace {
+
+using enum TWalletType;
+
+class WalletPosition : public TPositionTest {
+ protected:
+  static TNewWallet Definition(TWalletType type = CreatedByUser) {
+    TNewWallet wallet;
+    wallet.nWalletID = 5;
+    wallet.strWalletName = "Copy of Ana";
+    wallet.nBrokerID = TBrokerID{7};
+    wallet.strAccountID = "123";
+    wallet.wtWallet = type;
+    wallet.nInstanceID = 3;
+    wallet.wsStatus = TWalletStatus::Running;
+    wallet.cosOutStrategy = TCopyOrderStrategy::cosLimit;
+    return wallet;
+  }
+  TWalletSubscribers Subscribers;
+};
+
+TEST_F(WalletPosition, KeepsHowItIsCopied) {
+  for (const TWalletType type : {CreatedByUser, SignalFollower}) {
+    TWalletPosition wallet(Subscribers, Definition(type), true);
+    EXPECT_EQ(wallet.Definition().cosOutStrategy, TCopyOrderStrategy::cosMarket);
+    TNewWallet ordinary = Definition(type);
+    ordinary.nInstanceID = 4;
+    ordinary.strWalletName = "New";
+    wallet.Update(ordinary, false);
+    EXPECT_EQ(wallet.InstanceID(), type == SignalFollower ? 3 : -1);
+    EXPECT_EQ(wallet.WalletName(), "New");
+    wallet.Update(ordinary, true);
+    EXPECT_EQ(wallet.InstanceID(), 4);
+  }
+}
+
+TEST_F(WalletPosition, WaitsForItsUserAfterAStart) {
+  TWalletPosition stored(Subscribers, Definition(SignalAdmin), false);
+  EXPECT_EQ(stored.Definition().wsStatus, TWalletStatus::Stopped);
+  stored.UpdateFromFull(Definition(SignalAdmin), false);
+  EXPECT_EQ(stored.Definition().wsStatus, TWalletStatus::Stopped);
+  stored.UpdateFromFull(Definition(SignalAdmin), false);
+  EXPECT_EQ(stored.Definition().wsStatus, TWalletStatus::Running);
+}
+
+TEST_F(WalletPosition, KnowsWhatItMayTrade) {
+  struct {
+    std::vector<TradedAssetRec> lstAllowed;
+    TAssetIdentifier AssetID;
+    bool bAllowed;
+  } const cases[] = {
+      {{}, kStock, true},
+      {{{'B', "", {}}}, kStock, true},
+      {{{'B', "PETR4", {}}}, kStock, true},
+      {{{'B', "PETR3", {}}}, kStock, false},
+      {{{'F', "PETR4", {}}}, kStock, false},
+      {{{'F', "WINZ26", {}}}, {"WING27", 'F', 0}, true},
+      {{{'F', "WINZ26", {}}}, {"WING27", 'B', 0}, false},
+      {{{'F', "DI1F30", {}}}, {"DI1F31", 'F', 0}, false},
+  };
+  for (const auto& row : cases) {
+    TNewWallet definition = Definition();
+    if (!row.lstAllowed.empty()) definition.dctAssets[{}] = row.lstAllowed;
+    const TWalletPosition wallet(Subscribers, definition, true);
+    EXPECT_EQ(wallet.IsAllowedAsset(row.AssetID), row.bAllowed) << row.AssetID.strTicker;
+  }
+  TNewWallet definition = Definition(SignalFollower);
+  definition.dctAssets[TAssetClassType::actSpot] = {{1, "A", {}}, {1, "B", {}}, {1, "C", {}}, {1, "D", {}}};
+  definition.dctAssets[TAssetClassType::actFutures] = {{1, "E", {}}};
+  const TWalletPosition wallet(Subscribers, definition, true);
+  EXPECT_EQ(wallet.AllowedAssetsTickers(), "A, B, C..., E");
+  EXPECT_EQ(wallet.WalletNamePretty(), "of Ana");
+}
+
+// Worth what the same position of an account is; only pips, ticks and percents of interest rates follow the
+// money.
+TEST_F(WalletPosition, HasTheResultsOfItsAccount) {
+  g_RoutingSettings.UseBrokerageValues = false;
+  const TAssetIdentifier rate{"DI1F30", 'F', 0};
+  TNewTickerInfo info;
+  info.AssetID = rate;
+  info.dtMaturity = CurrentDate() + 1'000;
+  info.sMinPriceIncrement = 0.01;
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  for (const TAssetIdentifier& id : {kStock, rate}) {
+    SCOPED_TRACE(id.strTicker);
+    Assets.SetPrice(id, 11, id == rate ? &info : nullptr);
+    AccountOpenPositionRec open = Open(-100, 10);
+    AccountTotalPositionRec daily = Daily(0, 0, 100, 10);
+    open.AssetID = daily.AssetID = id;
+    for (TRoteamentoBasicPosition* const position :
+         {static_cast<TRoteamentoBasicPosition*>(&wallet),
+          static_cast<TRoteamentoBasicPosition*>(&*Account.Position)}) {
+      position->UpdateOpenPosition(open);
+      position->UpdateDailyPosition(daily);
+    }
+    const auto ours = wallet.GetPositionAsset(id)->GetOpenResult(TPositionType::ptConsolidated);
+    const auto theirs = Account.Position->GetBasicAsset(id, 0)->GetOpenResult(TPositionType::ptConsolidated);
+    ASSERT_TRUE(ours && theirs);
+    const double sign = id == rate ? -1 : 1;
+    EXPECT_NE(ours->dResult, 0);
+    EXPECT_EQ(ours->dResult, theirs->dResult);
+    EXPECT_EQ(ours->dResultPt, theirs->dResultPt);
+    EXPECT_EQ(ours->dResultPerc, theirs->dResultPerc);
+    EXPECT_EQ(ours->dResultTick, sign * theirs->dResultTick);
+    EXPECT_EQ(ours->dResultPip, sign * theirs->dResultPip);
+  }
+}
+
+TEST_F(WalletPosition, AddsUpInAGroup) {
+  TWalletPosition first(Subscribers, Definition(), true), second(Subscribers, Definition(), true);
+  first.UpdateOpenPosition(Open(100, 10));
+  second.UpdateOpenPosition(Open(-40, 12));
+  TWalletPosition* const both[] = {&first, &second};
+  const TWalletGroupPosition group(first.GroupID(), both);
+  EXPECT_EQ(group.strGroupID, "7_123_CreatedByUser");
+  ASSERT_EQ(group.lstGroupAsset.size(), 1u);
+  const TWalletGroupAsset& asset = group.lstGroupAsset[0];
+  EXPECT_EQ(asset.ConsolidatedPosition.nOpenQtd, 60);
+  EXPECT_DOUBLE_EQ(asset.ConsolidatedPosition.dOpenAvgPrice, 1480.0 / 140);
+  EXPECT_EQ(asset.nQtdAssets, 2);
+  EXPECT_EQ(asset.nQtdAssetsOpen, 2);
+}
+
+TEST_F(WalletPosition, HasNoReplays) {
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  AccountOpenPositionRec open = Open(100, 10);
+  open.AssetID.nBolsa = 'r';
+  EXPECT_EQ(wallet.UpdateOpenPosition(open), TRotResultType::rrFail);
+  EXPECT_EQ(wallet.AssetCount(), 0u);
+}
+
+}  // namespace
+}  // namespace kestro::test
