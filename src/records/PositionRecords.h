@@ -166,7 +166,7 @@ void RepositionOperationPerformance(TOperationList& operations, size_t index);
 void ClearReportPerformance(TOperationList& operations, bool keepConfirmed);
 
 struct KrellReportPerformance {
-  int32_t nInstanceID = 0;
+  int64_t nInstanceID = 0;
   int64_t nWalletID = 0;
   TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;

@@ -158,7 +158,7 @@ struct CopyMessageResultRec {
 
 struct WalletHistoryListRec {
   TBrokerID nBrokerID{};
-  int32_t nInstanceID = 0;
+  int64_t nInstanceID = 0;
   std::string strAccountID, strSubAccountID;
   int64_t nWalletID = 0;
   std::vector<AccountOpenPositionRec> lstOpen;

@@ -1,9 +1,7 @@
+// The frames of all three services, and their states.
 #include "wallets/WalletProtocolDecoderU.h"
 
-#include <algorithm>
-#include <iterator>
 #include <memory>
-#include <utility>
 
 #include "logging/LogU.h"
 #include "records/RecordText.h"
@@ -14,14 +12,24 @@ namespace kestro {
 namespace {
 
 enum TFrameType : uint8_t { Wallet = 16, CopyTrade = 19, Quellar = 20, CopyInstanceResult = 21 };
-enum TService : uint8_t { Wallets = 9, CopyTrading = 10, QuellarService = 11 };
+enum TService : uint8_t { WalletService = 9, CopyTradeService = 10, QuellarService = 11 };
 
 }  // namespace
 
 void TWalletProtocolDecoder::AddTo(TKrellClientProcessor& processor) {
-  processor.AddDecoder(std::make_unique<TWalletProtocolDecoder>(processor),
-                       {Wallet, CopyTrade, Quellar, CopyInstanceResult},
-                       {Wallets, CopyTrading, QuellarService});
+  auto decoder = std::make_unique<TWalletProtocolDecoder>(processor);
+  decoder->AddRequests(processor);
+  processor.AddDecoder(std::move(decoder), {Wallet, CopyTrade, Quellar, CopyInstanceResult},
+                       {WalletService, CopyTradeService, QuellarService});
+}
+
+// What copy instances have begun to send goes on after a lost connection, and so do requests to them.
+void TWalletProtocolDecoder::Disconnect() {
+  std::string brokers;
+  for (const auto& [id, broker] : m_dctBrokers) brokers += " " + IdToStr(id);
+  LogRoteamento("TWalletProtocolDecoder.Disconnect : nBrokerID=[" + brokers + "]");
+  m_dctBrokers.clear();
+  m_dctSearches.clear();
 }
 
 // ---- States. Only wallets need a version, and only their state belongs to a broker.
@@ -30,11 +38,11 @@ void TWalletProtocolDecoder::ProcessServiceState(std::string_view frame) {
   TKrellFields fields(frame.substr(0, frame.size() - 1));
   fields.ResetPos(4);
   const auto service = fields.Take<uint8_t>();
-  if (service == Wallets) return TKrellServiceDecoder::ProcessServiceState(frame);
+  if (service == WalletService) return TKrellServiceDecoder::ProcessServiceState(frame);
   const auto id = fields.Take<int64_t>();
   const auto state = fields.Take<uint8_t>();
   if (fields.Failed()) return ReportBadFrame(frame, fields, 4);
-  const bool isCopy = service == CopyTrading;
+  const bool isCopy = service == CopyTradeService;
   LogRoteamento(
       isCopy ? RecordText("TWalletProtocolDecoder.ProcessCopyProtocolMessage : InstanceState=", state,
                           " InstanceID=", id)
@@ -56,25 +64,75 @@ void TWalletProtocolDecoder::ServiceStateChange(uint8_t, const KrellServiceState
 void TWalletProtocolDecoder::ProcessMessage(std::string_view frame) {
   TKrellFields fields(frame.substr(0, frame.size() - 1));
   fields.ResetPos(4);
-  if (frame[1] == Wallet) ProcessWalletMessage(fields);
-  ReportBadFrame(frame, fields);
+  switch (frame[1]) {
+    case Wallet:
+      ProcessWalletMessage(fields);
+      return ReportBadFrame(frame, fields);
+    case CopyTrade:
+      ProcessCopyTradeMessage(fields);
+      return ReportBadFrame(frame, fields, 12);
+    case Quellar:
+      ProcessQuellarMessage(fields);
+      return ReportBadFrame(frame, fields, 4);
+    default:
+      ProcessCopyInstanceMessageResult(fields);
+      return ReportBadFrame(frame, fields);
+  }
+}
+
+template <class Owner, size_t N>
+bool TWalletProtocolDecoder::Dispatch(const TAnswerKind<Owner> (&kinds)[N], uint8_t nSubType, Owner& owner,
+                                      TKrellFields& fields) {
+  for (const TAnswerKind<Owner>& kind : kinds) {
+    if (kind.nSubType != nSubType) continue;
+    (this->*kind.Handler)(owner, fields);
+    return true;
+  }
+  return false;
 }
 
 void TWalletProtocolDecoder::ProcessWalletMessage(TKrellFields& fields) {
-  const TBrokerID broker{fields.Take<uint16_t>()};
-  if (fields.Take<uint8_t>() == 0) ProcessWalletLoginResult(broker, fields);
+  using Self = TWalletProtocolDecoder;
+  static constexpr TAnswerKind<TBroker> kKinds[] = {
+      {0, &Self::ProcessWalletLoginResult},   {1, &Self::ProcessWalletResult},
+      {2, &Self::ProcessWalletOpenPosition},  {3, &Self::ProcessRealtimeOperation},
+      {6, &Self::ProcessHistoryOperation},    {7, &Self::ProcessWalletMessageResult},
+      {8, &Self::ProcessWalletDailyPosition}, {9, &Self::ProcessWalletList},
+  };
+  const TBrokerID id{fields.Take<uint16_t>()};
+  const auto subType = fields.Take<uint8_t>();
+  if (fields.Failed()) return;
+  TBroker& broker = m_dctBrokers[id];
+  broker.nBrokerID = id;
+  if (Dispatch(kKinds, subType, broker, fields)) return;
+  LogRoteamento(
+      RecordText("TWalletProtocolDecoder.ProcessWalletMessage : nBrokerID=", id, " nMsgID=", subType));
 }
 
-// ---- Wallets
-
-void TWalletProtocolDecoder::ProcessWalletLoginResult(TBrokerID nBrokerID, TKrellFields& fields) {
-  using enum TRoutingLoginResult;
-  const auto result = fields.Take<TRoutingLoginResult>();
+void TWalletProtocolDecoder::ProcessCopyTradeMessage(TKrellFields& fields) {
+  using Self = TWalletProtocolDecoder;
+  static constexpr TAnswerKind<TInstance> kKinds[] = {
+      {1, &Self::ProcessCopyTradeMessageResult}, {2, &Self::ProcessCopyTradeChartHistoryResult},
+      {3, &Self::ProcessCopyTradeSummary},       {4, &Self::ProcessCopyTradeWalletDetails},
+      {5, &Self::ProcessCopyTradeWalletList},    {6, &Self::ProcessCopyTradeHistoryResult},
+      {8, &Self::ProcessCopySubAccountPlanInfo}, {9, &Self::ProcessCopySubAccountPlanSummary},
+  };
+  const auto id = fields.Take<int64_t>();
+  const auto subType = fields.Take<uint8_t>();
   if (fields.Failed()) return;
-  if (result == PasswordInvalid || result == PasswordBlocked || result == PasswordExpired)
-    Report<WM_KRELL_AUTH_RESULT>(nBrokerID, {TRoutingLoginType::WalletLogin, result});
-  LogRoteamento("TWalletProtocolDecoder.ProcessWalletLoginResult : LoginResult=" +
-                RoutingLoginResultToString(result));
+  TInstance& instance = m_dctInstances[id];
+  instance.nInstanceID = id;
+  if (Dispatch(kKinds, subType, instance, fields)) return;
+  LogRoteamento(
+      RecordText("TWalletProtocolDecoder.ProcessCopyTradeMessage : nInstanceID=", id, " nMsgID=", subType));
+}
+
+void TWalletProtocolDecoder::ProcessQuellarMessage(TKrellFields& fields) {
+  const auto subType = fields.Take<uint8_t>();
+  if (fields.Failed()) return;
+  if (subType == 1) return ProcessSearchResult(fields);
+  if (subType == 2) return ProcessRealTimeData(fields);
+  LogRoteamento(RecordText("TWalletProtocolDecoder.ProcessQuellarMessage : nMsgID=", subType));
 }
 
 }  // namespace kestro

@@ -78,6 +78,7 @@ std::optional<TOperationPart> ReadOperation(TKrellFields& fields, std::optional<
 }
 
 void LogOperation(std::string_view strClass, const TOperationPart& part, const std::string& strAmounts) {
+  if (!g_bLogRotOptional) return;
   const OperationPerformance& operation = part.Operation;
   LogRotOptional(RecordText(
       strClass, ".DecodeOperation : OperationID=", operation.nOperationID, " SubAcc=", operation.strSubAccID,
