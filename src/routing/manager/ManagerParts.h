@@ -22,6 +22,17 @@ void TRoteamentoManager::InModel(Call&& call) {
   m_Notices.Deliver();
 }
 
+// Applies what waits in a queue, and answers whether more does. Hosts may send between two records, so that
+// an order never waits for a whole batch: nothing of the model but ids may be kept from one record to the
+// next.
+template <class Queue, class Handler>
+bool ApplyWaiting(Queue& queue, size_t limit, int32_t resendAfter, std::string_view where, Handler&& handle) {
+  return queue.Drain(limit, resendAfter, where, [&](auto record) {
+    handle(std::move(record));
+    g_RoutingLock.LetOthersIn();
+  });
+}
+
 // The user's text of that key.
 inline std::string ManagerText(std::string_view key) {
   return TTranslator::Translate("RoteamentoManagerU", key);

@@ -212,14 +212,14 @@ void TRoteamentoManager::ProcessAccountDescription() {
   std::vector<TBrokerID> touched;
   size_t changes = 0;
   std::string strChanged;
-  m_Queues->AccDesc.Drain(kAccountsPerMessage, 0,
-                          "TRoteamentoManager.ProcessAccountDescription: ", [&](const auto& described) {
-                            const auto& [id, account] = described;
-                            if (std::ranges::count(touched, id) == 0) touched.push_back(id);
-                            if (!GetCorretoraByID(id, true)->UpdateAccountDefinition(account)) return;
-                            ++changes;
-                            strChanged = account.strContaID;
-                          });
+  ApplyWaiting(m_Queues->AccDesc, kAccountsPerMessage, 0,
+               "TRoteamentoManager.ProcessAccountDescription: ", [&](const auto& described) {
+                 const auto& [id, account] = described;
+                 if (std::ranges::count(touched, id) == 0) touched.push_back(id);
+                 if (!GetCorretoraByID(id, true)->UpdateAccountDefinition(account)) return;
+                 ++changes;
+                 strChanged = account.strContaID;
+               });
   ProcessPendingList(touched);
   if (changes == 0) return;
   RefreshTickerConfig();
@@ -256,15 +256,15 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
 // ---- Balances and margins as they change
 
 void TRoteamentoManager::ProcessRealTimeBalance() {
-  m_Queues->RealTimeBalance.Drain(
-      kExposuresPerMessage, 0, "TRoteamentoManager.ProcessRealTimeBalance : ERROR=",
-      [this](const TKrellExposureUpdate& update) { ProcessExposure(update, true); });
+  ApplyWaiting(m_Queues->RealTimeBalance, kExposuresPerMessage, 0,
+               "TRoteamentoManager.ProcessRealTimeBalance : ERROR=",
+               [this](const TKrellExposureUpdate& update) { ProcessExposure(update, true); });
 }
 
 void TRoteamentoManager::ProcessRealTimeMargin() {
-  m_Queues->RealTimeMargin.Drain(
-      kExposuresPerMessage, 0, "TRoteamentoManager.ProcessRealTimeMargin : ERROR=",
-      [this](const TKrellExposureUpdate& update) { ProcessExposure(update, false); });
+  ApplyWaiting(m_Queues->RealTimeMargin, kExposuresPerMessage, 0,
+               "TRoteamentoManager.ProcessRealTimeMargin : ERROR=",
+               [this](const TKrellExposureUpdate& update) { ProcessExposure(update, false); });
 }
 
 void TRoteamentoManager::ProcessExposure(const TKrellExposureUpdate& update, bool bBalance) {
@@ -293,8 +293,8 @@ void TRoteamentoManager::ApplyExposure(TCorretora& broker, TRoteamentoAccount& a
 
 // What came before the account was made: the last balance and the last margin.
 void TRoteamentoManager::CheckPendingExposure(TRoteamentoBasicAccount& Account) {
-  if (Account.IsSubAccount()) return;
   TCorretora* const broker = GetCorretoraByID(Account.CorretoraID());
+  if (Account.IsSubAccount() || !broker) return;
   for (const bool isBalance : {true, false}) {
     const auto pending = (isBalance ? m_lstPendingBalances : m_lstPendingMargins)
                              .extract({Account.CorretoraID(), Account.AccountID()});
@@ -302,10 +302,7 @@ void TRoteamentoManager::CheckPendingExposure(TRoteamentoBasicAccount& Account) 
     LogRoteamento(RecordText("TRoteamentoManager.DoPendingExposure : ", isBalance ? "Balance" : "Margin",
                              " Update : Broker=", Account.CorretoraID(), " AccountID=", Account.AccountID()) +
                   ExposureText(pending.mapped(), isBalance));
-    Account.UpdateExposureBalance(pending.mapped(), isBalance);
-    // The broker does not know the account yet.
-    if (broker && broker->GetAccountByID(Account.AccountID()))
-      ApplyExposure(*broker, *broker->GetAccountByID(Account.AccountID()), pending.mapped(), isBalance);
+    ApplyExposure(*broker, static_cast<TRoteamentoAccount&>(Account), pending.mapped(), isBalance);
   }
 }
 

@@ -36,12 +36,17 @@ void LogConfirmed(std::string_view operation, TOrderSourceType source, bool isCo
                            " Janela= ConfirmForm=False Confirmed=", isConfirmed));
 }
 
-// An order at the market's price is held against the last close, as far as there is one.
-bool ValidateMarketValue(const SendOrderRec& order, std::string& strMessage) {
+// An order at the market's price is held against the last close, as far as there is one, and one for an
+// amount of money gets its quantity.
+bool ValidateMarketValue(SendOrderRec& order, std::string& strMessage) {
   if (order.TipoOrdem != TKrellOrderType::Market || !order.AssetID.IsCryptoExchange()) return true;
   const TTradedAsset* const asset = FindTradedAsset(order.AssetID);
   const double close = asset ? asset->Quote().GetClose() : 0;
-  return close == 0 || ValidateTotalValueOrder(strMessage, close, order.nQtd, order.AssetID, TBrokerID::None);
+  if (close != 0 && !ValidateTotalValueOrder(strMessage, close, order.nQtd, order.AssetID, TBrokerID::None)) {
+    return false;
+  }
+  if (order.bIsFinancial) order.nQtd = GetOrderTotalValue(order);
+  return true;
 }
 
 }  // namespace
@@ -98,10 +103,11 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     if (soOrderRec.strPassword.empty()) {
       text = ManagerText("PasswordMustNotBeEmpty");
     } else if (ValidateMarketValue(soOrderRec, text)) {
-      if (soOrderRec.bIsFinancial && soOrderRec.TipoOrdem == TKrellOrderType::Market &&
-          soOrderRec.AssetID.IsCryptoExchange())
-        soOrderRec.nQtd = GetOrderTotalValue(soOrderRec);
-      order = broker->SendOrder(soOrderRec, text);
+      if (soOrderRec.nQtd > 0) {
+        order = broker->SendOrder(soOrderRec, text);
+      } else {
+        text = ManagerText("ErrorCantComplete");  // for that money there is nothing to be had
+      }
     }
     if (order) m_bShowLoginMessage = true;
     KeepPassword(soOrderRec.strPassword);

@@ -43,7 +43,7 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
   }
   std::vector<std::pair<TAccountIds, TAssetHedgeIdentifier>> changed;
   const std::string where = "TRoteamentoManager." + std::string(strName);
-  queue.Drain(kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& arrived) {
+  ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& arrived) {
     const auto& position = arrived.Record;
     TAccountIds ids{position.nBrokerID, position.strAccountID, position.strSubAccountID};
     const auto last = m_dctLastPositionFull.find({ids, IsReplay(position.AssetID.nBolsa)});
@@ -83,8 +83,9 @@ void TRoteamentoManager::ProcessAccountDailyPosition() {
 // ---- All positions of an account. They are applied in batches; what the list lacks is gone.
 
 void TRoteamentoManager::ProcessAccountPositionFull() {
-  m_Queues->PositionFull.Drain(
-      kListsPerMessage, 0, "TRoteamentoManager.ProcessAccountPositionFull : Error=", [this](auto arrived) {
+  ApplyWaiting(
+      m_Queues->PositionFull, kListsPerMessage, 0,
+      "TRoteamentoManager.ProcessAccountPositionFull : Error=", [this](auto arrived) {
         KrellOrderHistoryListRec& list = arrived.Record;
         const std::string text = RecordText("BrokerID=", list.nBrokerID, " Conta=", list.strAccountID,
                                             " SubConta=", list.strSubAccountID);
@@ -130,12 +131,9 @@ void TRoteamentoManager::HandleUpdateProcessFullPosition() {
   const size_t count = m_Queues->AddFullPosition.GetCount();
   if (m_dctToRecalcAndNotify.empty())
     LogRoteamento("TRoteamentoManager.HandleUpdateProcessFullPosition Start=" + std::to_string(count));
-  const bool isMore = m_Queues->AddFullPosition.Drain(
-      std::max<size_t>(100, count / 100), kPause,
-      "TRoteamentoManager.HandleUpdateProcessFullPosition : ", [this](const TFullPositionJob& job) {
-        ApplyFullPosition(job);
-        g_RoutingLock.LetOthersIn();
-      });
+  const bool isMore = ApplyWaiting(m_Queues->AddFullPosition, std::max<size_t>(100, count / 100), kPause,
+                                   "TRoteamentoManager.HandleUpdateProcessFullPosition : ",
+                                   [this](const TFullPositionJob& job) { ApplyFullPosition(job); });
   if (isMore) return;
   LogRoteamento("TRoteamentoManager.HandleUpdateProcessFullPosition: [End] | AccountCount=" +
                 std::to_string(m_dctToRecalcAndNotify.size()));
@@ -168,8 +166,8 @@ void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAcco
 // ---- Custody
 
 void TRoteamentoManager::ProcessAccountPositionList() {
-  m_Queues->AccountPositionList.Drain(
-      kCustodyListsPerMessage, 0,
+  ApplyWaiting(
+      m_Queues->AccountPositionList, kCustodyListsPerMessage, 0,
       "TRoteamentoManager.ProcessAccountPositionList : Error=", [this](KrellAccountPositionReturnRec list) {
         TCorretora& broker = *GetCorretoraByID(list.nBrokerID, true);
         if (TRoteamentoAccount* const account = broker.GetAccountByID(list.strAccountID)) {
@@ -188,8 +186,8 @@ void TRoteamentoManager::ProcessAccountPositionList() {
 void TRoteamentoManager::ProcessUpdateFinancialResult() {
   const int64_t start = HighResNowNs();
   int64_t count = 0;
-  m_Queues->UpdateFinancial.Drain(
-      kResultsPerMessage, 0,
+  ApplyWaiting(
+      m_Queues->UpdateFinancial, kResultsPerMessage, 0,
       "TRoteamentoManager.ProcessUpdateFinancialResult : Error=", [&](const RotBasicAssetInfo& info) {
         ++count;
         TRoteamentoBasicAsset* const asset = FindPosition(info.AccDesc, info.AssetID, info.nHedgeID);

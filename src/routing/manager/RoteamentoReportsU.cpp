@@ -61,8 +61,9 @@ TRoteamentoAccount* TRoteamentoManager::FindReported(TCorretora& broker, const s
 // Hosts may send between two signals, so that an order never waits for a long history.
 void TRoteamentoManager::ProcessOrderFull() {
   if (std::exchange(m_bInOrderSignals, true)) return;
-  m_Queues->OrderSignals.Drain(
-      kSignalsPerMessage, 0, "TRoteamentoManager.ProcessOrderFull: Exception=", [this](TOrderSignalJob job) {
+  ApplyWaiting(
+      m_Queues->OrderSignals, kSignalsPerMessage, 0,
+      "TRoteamentoManager.ProcessOrderFull: Exception=", [this](TOrderSignalJob job) {
         const TOrderSignal& signal = job.Signal;
         const int64_t start = HighResNowNs();
         const bool done = CallReported(this, "TRoteamentoManager.ProcessOrderFull: Exception=", [&] {
@@ -76,7 +77,6 @@ void TRoteamentoManager::ProcessOrderFull() {
                              std::string(PendingOrderSignalKindToString(signal.index())),
                          elapsed, PerformanceLogType::pltRoteamento);
         }
-        g_RoutingLock.LetOthersIn();
       });
   m_bInOrderSignals = false;
 }
