@@ -138,5 +138,21 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
   });
 }
 
+// The form in which the decoder posts it.
+TEST(AlgoritmosManager, LetsTheHostHearOfTheStateOfTheService) {
+  RunOnThread([] {
+    test::TTradedMarket market;
+    test::TManagerWorld world;
+    world.LogIn();
+    world.Host.States.clear();
+    for (const auto state :
+         {TBrokerConnectionState::hcsBrokerConnecting, TBrokerConnectionState::hcsBrokerConnected})
+      SafePostMessage(world.Manager->GetHandle(), WM_VELLUND_CONNECTION_STATE, IdValue(kBroker),
+                      static_cast<int64_t>(state));
+    world.Settle();
+    EXPECT_EQ(world.Host.States, (std::vector<int32_t>{4, 5}));
+  });
+}
+
 }  // namespace
 }  // namespace kestro
