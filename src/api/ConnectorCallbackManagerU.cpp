@@ -89,7 +89,20 @@ void TConnectorCallbackManager::InvokeStateCallback(THostState type, int32_t val
 }
 
 void TConnectorCallbackManager::InvokeInitializedAfterLogin() {
-  CallHost("TBaseCallbackManager.InvokeInitializedAfterLogin", m_InitializedAfterLogin.load());
+  m_bInitializedAfterLogin = true;
+  m_ToldOfLogin = nullptr;
+  TellInitializedAfterLogin({}, {});
+}
+
+void TConnectorCallbackManager::InitializedAfterLoginSet() {
+  Send({&TConnectorCallbackManager::TellInitializedAfterLogin, {}, {}});
+}
+
+void TConnectorCallbackManager::TellInitializedAfterLogin(THostSubject, const TAssetIdentifier&) {
+  const TCallback callback = m_InitializedAfterLogin;
+  if (!m_bInitializedAfterLogin || callback == m_ToldOfLogin) return;
+  m_ToldOfLogin = callback;
+  CallHost("TBaseCallbackManager.InvokeInitializedAfterLogin", callback);
 }
 
 void TConnectorCallbackManager::LoginResult(const LoginRec&, const LoginInfoType& result) {
@@ -125,13 +138,14 @@ void TConnectorCallbackManager::AuthResult(int32_t result, std::string_view) {
 
 namespace {
 
-constexpr uint32_t kHostRequest = 1;  // no message of the system
+constexpr uint32_t kHostRequest = 1, kKnownQuote = 2;  // no messages of the system
 constexpr size_t kTradeDrainLimit = 200;
 
 }  // namespace
 
 TConnectorCallbackManager::TQueues::TQueues(platform::WindowId receiver)
     : m_mhHostRequest(receiver, kHostRequest),
+      m_mhKnownQuote(receiver, kKnownQuote),
       m_mhQuoteSignal(receiver, WM_CONNECTOR_QUOTE),
       m_mhQuoteHistory(receiver, WM_CONNECTOR_QUOTE_HISTORY),
       m_mhSerieProgress(receiver, WM_CONNECTOR_PROGRESS),
@@ -144,8 +158,8 @@ void TConnectorCallbackManager::TQueues::Discard() {
   const auto discard = [](auto&... queues) {
     (queues.Drain(queues.GetCount(), 0, "TConnectorCallbackManager.Discard : ", [](auto&&) {}), ...);
   };
-  discard(m_mhHostRequest, m_mhQuoteSignal, m_mhQuoteHistory, m_mhSerieProgress, m_mhOfferBook, m_mhPriceBook,
-          m_mhAdjustHistory, m_mhInvalidTicker);
+  discard(m_mhHostRequest, m_mhKnownQuote, m_mhQuoteSignal, m_mhQuoteHistory, m_mhSerieProgress,
+          m_mhOfferBook, m_mhPriceBook, m_mhAdjustHistory, m_mhInvalidTicker);
 }
 
 void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) {
@@ -166,8 +180,8 @@ void TConnectorCallbackManager::AddPriceBookSafe(std::unique_ptr<BookPriceDepthU
 void TConnectorCallbackManager::AddAdjustment(TAdjustmentRec adjustment) {
   m_Queues->m_mhAdjustHistory.Send(std::move(adjustment));
 }
-void TConnectorCallbackManager::AddInvalidTicker(TAssetIdentifier asset) {
-  m_Queues->m_mhInvalidTicker.Send(std::move(asset));
+void TConnectorCallbackManager::AddInvalidTicker(TRefusedTicker ticker) {
+  m_Queues->m_mhInvalidTicker.Send(std::move(ticker));
 }
 
 size_t TConnectorCallbackManager::CountWaiting() const {
@@ -199,6 +213,9 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
     case kHostRequest:  // DoHostRequests() has just run
       queues.m_mhHostRequest.Resend();
       return;
+    case kKnownQuote:
+      return drain(queues.m_mhKnownQuote, queues.m_mhKnownQuote.GetCount(),
+                   [this](const TAssetIdentifier& asset) { TellQuote(asset); });
     case WM_CONNECTOR_QUOTE:
       return drain(queues.m_mhQuoteSignal, kTradeDrainLimit,
                    [this](const TRealtimeTrade& trade) { ProcessTrade(trade); });
@@ -225,7 +242,7 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
                    });
     case WM_CONNECTOR_INVALID_TICKER:
       return drain(queues.m_mhInvalidTicker, queues.m_mhInvalidTicker.GetCount(),
-                   [this](const TAssetIdentifier& asset) { InvokeInvalidTickerCallback(asset); });
+                   [this](const TRefusedTicker& refused) { InvokeInvalidTickerCallback(refused); });
     default:
       return;
   }

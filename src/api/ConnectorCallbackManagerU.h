@@ -45,6 +45,8 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
 
   void InvokeStateCallback(THostState type, int32_t value);
   void InvokeInitializedAfterLogin();
+  // From any thread: the callback was set. One that comes after an accepted login hears of it once.
+  void InitializedAfterLoginSet();
 
   // What the host asks for, from any thread. Done in order on the connector thread, and before anything else
   // is delivered: after Unsubscribe() in a callback no other begins for what it names.
@@ -104,13 +106,15 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     void Discard();  // frees what waits
 
     TMessageQueueHandler<THostRequest> m_mhHostRequest;
+    TMessageQueueHandler<TAssetIdentifier>
+        m_mhKnownQuote;  // of assets that were held when they were subscribed
     TMessageQueueHandler<TRealtimeTrade> m_mhQuoteSignal;
     TMessageQueueHandler<THistoryTrades> m_mhQuoteHistory;
     TMessageQueueHandler<TDataSerieProgress> m_mhSerieProgress;
     TMessageQueueHandler<std::unique_ptr<BookOfferUpdateSignal>> m_mhOfferBook;
     TMessageQueueHandler<std::unique_ptr<BookPriceDepthUpdateSignal>> m_mhPriceBook;
     TMessageQueueHandler<TAdjustmentRec> m_mhAdjustHistory;
-    TMessageQueueHandler<TAssetIdentifier> m_mhInvalidTicker;
+    TMessageQueueHandler<TRefusedTicker> m_mhInvalidTicker;
   };
 
   void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) override;
@@ -119,7 +123,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override;
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) override;
   void AddAdjustment(TAdjustmentRec adjustment) override;
-  void AddInvalidTicker(TAssetIdentifier asset) override;
+  void AddInvalidTicker(TRefusedTicker ticker) override;
   size_t CountWaiting() const override;
 
   void LoginResult(const LoginRec& login, const LoginInfoType& result) override;
@@ -148,8 +152,11 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void Add(THostSubject subject, const TAssetIdentifier& asset);
   void Remove(THostSubject subject, const TAssetIdentifier& asset);
   void AddAsset(TDLLAssetRegister& asset);
+  static void SubscribeToServer(const TDLLAssetRegister& asset);
   void RemoveQuoteSubscriptions(TDLLAssetRegister& asset);
   void WaitForInfoTicker(THostSubject, const TAssetIdentifier& asset);
+  void TellInitializedAfterLogin(THostSubject, const TAssetIdentifier&);
+  void TellQuote(const TAssetIdentifier& AssetID);
   void CreateKeptAsset(THostSubject, const TAssetIdentifier& asset);
   const TDLLAssetRegister* FindActive(THostSubject subject, const TAssetIdentifier& asset) const;
   // The same after what the host has asked for meanwhile, perhaps in its last callback.
@@ -163,7 +170,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void ProcessTrade(const TRealtimeTrade& trade);
   void InvokeHistoryTrades(const THistoryTrades& history);
   void InvokeSerieProgress(const TDataSerieProgress& progress);
-  void InvokeInvalidTickerCallback(const TAssetIdentifier& asset);
+  void InvokeInvalidTickerCallback(const TRefusedTicker& refused);
   void InvokeOfferBook(BookOfferUpdateSignal& update);
   void InvokePriceBook(const BookPriceDepthUpdateSignal& update);
   void InvokeAdjustHistory(const THostAssetID& asset, const TAdjustmentRec& adjustment);
@@ -179,6 +186,8 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   // Of the connector thread
   TDLLAssetRegisters m_dctAssets;
   std::unordered_set<TAssetIdentifier> m_lstWaitingInfoTicker;
+  bool m_bInitializedAfterLogin = false;
+  TCallback m_ToldOfLogin = nullptr;  // the callback that heard of the last login
   THostDateText m_DateText;
 };
 

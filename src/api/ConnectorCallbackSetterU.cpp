@@ -68,8 +68,14 @@ KESTRO_SETTER(SetOrderHistoryCallback, m_OrderHistoryCallback)
 KESTRO_SETTER(SetKrellResultCallback, m_KrellResultCallback)
 
 int32_t KCALL SetInitializedAfterLoginCallback(TCallback Callback) {
-  return SetCallback("SetInitializedAfterLogin", &TConnectorCallbackManager::m_InitializedAfterLogin,
-                     Callback);
+  const int32_t result =
+      SetCallback("SetInitializedAfterLogin", &TConnectorCallbackManager::m_InitializedAfterLogin, Callback);
+  Export("ConnectorCallbackSetter.SetInitializedAfterLogin", [] {
+    const TSessionLease session;  // before that nobody has logged in
+    g_ConnectorCallback.load()->InitializedAfterLoginSet();
+    return BX_OK;
+  });
+  return result;
 }
 
 int32_t KCALL SetInitializedCallback(TInitializedCallback Callback) {

@@ -83,9 +83,15 @@ void TConnectorCallbackManager::InvokeSerieProgress(const TDataSerieProgress& pr
            TAssetIDRec(asset), progress.nProgress);
 }
 
-void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TAssetIdentifier& invalid) {
-  if (TDLLAssetRegister* const refused = m_dctAssets.Find(invalid)) refused->m_bRefused = true;
-  const THostAssetID asset(invalid);
+void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TRefusedTicker& refused) {
+  TDLLAssetRegister* const subscribed = m_dctAssets.Find(refused.AssetID);
+  if (refused.bInformation) {
+    // The library asks for information of its own accord, too.
+    if (m_lstWaitingInfoTicker.erase(refused.AssetID) == 0) return;
+  } else if (subscribed) {
+    subscribed->m_bRefused = true;
+  }
+  const THostAssetID asset(refused.AssetID);
   CallHost("TConnectorCallbackManager.InvokeInvalidTickerCallback", m_InvalidTickerCallback.load(),
            TConnectorAssetIdentifier(asset));
 }
@@ -187,6 +193,21 @@ void TConnectorCallbackManager::UpdateTickerInfoChange(const TNewTickerInfo& inf
 }
 
 // The live quote of a subscribed ticker
+
+// What is known of an asset that was held before the host subscribed to it.
+void TConnectorCallbackManager::TellQuote(const TAssetIdentifier& AssetID) {
+  const TDLLAssetRegister* asset = FindActive(THostSubject::Ticker, AssetID);
+  if (!asset) return;
+  TAssetQuote& quote = asset->m_Asset->GetQuote();
+  if (quote.TickerState() != TTickerState::tsStateNone) AssetStateChange(quote, quote.TickerState());
+  if (quote.Day().dtDate != 0 && quote.IsFresh()) AssetCotationChange(quote);
+  for (const TBookSide side : {TBookSide::Buy, TBookSide::Sell}) {
+    asset = FindWanted(THostSubject::Ticker, AssetID);
+    const bool buy = side == TBookSide::Buy;
+    if (asset && (buy ? quote.BuyOfferPrice() : quote.SellOfferPrice()) != 0)
+      InvokeTinyBookCallback(*asset, side);
+  }
+}
 
 void TConnectorCallbackManager::AssetCotationChange(IAssetSender& sender) {
   DoHostRequests();

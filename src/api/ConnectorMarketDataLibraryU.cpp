@@ -217,12 +217,14 @@ int32_t KCALL GetLastDailyClose(const char16_t* pwcTicker, const char16_t* pwcEx
     const TSessionLease session;
     RequireArgument(pClose);
     TAssetIdentifier asset = TickerArgument(pwcTicker, pwcExchange);
-    RequireDataLoader();
+    IDataLoader& loader = RequireDataLoader();
     RequireArgument(IsValidTickerText(asset.strTicker, asset.nBolsa));
     if (const std::optional<TDailyClose> close = GetDailyClose(asset)) {
       *pClose = bAdjusted ? close->dAdjustedLastClose : close->dLastClose;
       return BX_OK;
     }
+    const TTickerInfoRef info = loader.GetTickerInfoManager()->GetTicker(asset);
+    if (info && info->bIsInvalid) return BX_INVALID_TICKER;
     g_ConnectorCallback.load()->KeepAsset(std::move(asset));
     return BX_WAITING_SERVER;
   });

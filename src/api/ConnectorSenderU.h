@@ -27,6 +27,11 @@ struct THistoryTrades {
   bool bIsLast = false;  // the history ends with them
 };
 
+struct TRefusedTicker {
+  TAssetIdentifier AssetID;
+  bool bInformation = false;  // there is none; else the server sends no data
+};
+
 // Takes market data for the host, from any thread and without waiting. While there is one, data of these
 // kinds goes here and not to the data manager. Producers end before the callback manager does.
 class IConnectorSender {
@@ -38,7 +43,7 @@ class IConnectorSender {
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;
   virtual void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) = 0;
   virtual void AddAdjustment(TAdjustmentRec adjustment) = 0;
-  virtual void AddInvalidTicker(TAssetIdentifier asset) = 0;
+  virtual void AddInvalidTicker(TRefusedTicker ticker) = 0;
   // Trades and book changes that the host has not taken yet.
   virtual size_t CountWaiting() const = 0;
 

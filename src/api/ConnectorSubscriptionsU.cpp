@@ -56,8 +56,7 @@ void TConnectorCallbackManager::Add(THostSubject subject, const TAssetIdentifier
   TDLLAssetRegister& asset = m_dctAssets.Get(AssetID);
   if (dataFeed && subject == THostSubject::Ticker && asset.IsActive(subject) &&
       std::exchange(asset.m_bRefused, false)) {  // it may have become valid since
-    return dataFeed->SubscribeDataSerie(TDataSerieIdentifier::CreateTrade(AssetID),
-                                        TFrequencySerieUpdate::fsuRealTime);
+    return SubscribeToServer(asset);
   }
   if (!dataFeed || asset.IsActive(subject)) return m_dctAssets.RemoveInactive(AssetID);
   if (subject == THostSubject::Ticker) {
@@ -82,10 +81,23 @@ void TConnectorCallbackManager::AddAsset(TDLLAssetRegister& asset) {
   if (!asset.m_Asset) return;
   asset.SetActive(THostSubject::Ticker, true);
   TAssetQuote& quote = asset.m_Asset->GetQuote();
+  // A parked one is about to get new values.
+  if (!quote.IsParked() && (quote.Day().dtDate != 0 || quote.TickerState() != TTickerState::tsStateNone))
+    m_Queues->m_mhKnownQuote.Send(asset.m_AssetID);
   quote.AddCotationSubscriber(this, kName);
   quote.AddStateSubscriber(this, kName);
-  g_DataFeeder.load()->SubscribeDataSerie(TDataSerieIdentifier::CreateTrade(asset.m_AssetID),
-                                          TFrequencySerieUpdate::fsuRealTime);
+  SubscribeToServer(asset);
+}
+
+void TConnectorCallbackManager::SubscribeToServer(const TDLLAssetRegister& asset) {
+  IDataFeedManager& dataFeed = *g_DataFeeder.load();
+  const auto subscribe = [&](const TDataSerieIdentifier& serie) {
+    dataFeed.SubscribeDataSerie(serie, TFrequencySerieUpdate::fsuRealTime);
+  };
+  subscribe(TDataSerieIdentifier::CreateTrade(asset.m_AssetID));
+  if (asset.m_Asset->IsValid()) return;  // the rest came with the asset
+  subscribe({asset.m_AssetID, TDataSerieLevel::Day, 1, 1});
+  dataFeed.SubscribeTinyBook(asset.m_AssetID);
 }
 
 void TConnectorCallbackManager::Remove(THostSubject subject, const TAssetIdentifier& AssetID) {
@@ -103,7 +115,7 @@ void TConnectorCallbackManager::Remove(THostSubject subject, const TAssetIdentif
     case THostSubject::OfferBook:
       return dataFeed->UnsubscribeBook(AssetID);
     case THostSubject::Adjusts:
-      return;  // comes once, nothing to stop
+      return dataFeed->UnsubscribeAdjustHistory(AssetID);
   }
 }
 

@@ -88,6 +88,10 @@ void TConnectorThread::Start() {
 }
 
 void TConnectorThread::Execute() {
+  // Also when a callback ends the thread: nobody would do what the exports hand over.
+  const struct TEnd {
+    ~TEnd() { SetSessionState(TSessionState::None); }
+  } end;
   RunStep([this] { m_Monitor.Start(platform::CurrentThreadId()); });
   RunStep([this] {
     RunConnectorInitialization();

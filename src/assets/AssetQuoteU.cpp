@@ -72,10 +72,10 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
       m_Day.curClose != Quote.curClose || m_Day.curAdjustedClose != Quote.curAdjustedClose;
   const bool isChanged = !(m_Day == static_cast<const TDayQuote&>(Quote));
   if (isChanged) m_Day = Quote;
-  m_bParked = false;
+  const bool isBack = std::exchange(m_bParked, false);
   PublishClose();
 
-  if (m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio) {
+  if (m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio || isBack) {
     const TTickerState previous = std::exchange(m_tsTickerState, Quote.AssetState);
     m_dtReinicio = Quote.dtReinicio;
     NotifyStateChange(previous);
@@ -83,7 +83,7 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
   IReplayManager* const replays = m_Parent.IsReplay() ? g_ReplayManager.load() : nullptr;
   if (replays && MillisecondsOfDay(m_Day.dtDate) != 0) replays->NewReplaySignal(m_Day.dtDate);
   if (isNewPrice) UpdatePercentages();
-  if (isChanged) NotifyCotationChange();
+  if (isChanged || isBack) NotifyCotationChange();
 }
 
 void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
@@ -179,15 +179,22 @@ void TAssetQuote::Add(const TIVRankSignal& Signal) {
   });
 }
 
+void TAssetQuote::Add(const TClosesKnown& Closes) {
+  m_bClosesKnown = Closes.bKnown;
+  PublishClose();
+}
+
 void TAssetQuote::SetParked() {
   m_bParked = true;
+  m_TinyBook = {};
   PublishClose();
 }
 
 // Hosts read the close on threads of their own.
 void TAssetQuote::PublishClose() {
   std::optional<TDailyClose> close;
-  if (m_Day.dtDate > 0 && !m_bParked) close = {m_Closes.dLastDayClose, m_Closes.dAdjustedLastDayClose};
+  if (m_Day.dtDate > 0 && m_bClosesKnown && !m_bParked)
+    close = {m_Closes.dLastDayClose, m_Closes.dAdjustedLastDayClose};
   if (close == m_PublishedClose) return;
   m_PublishedClose = close;
   if (close) {

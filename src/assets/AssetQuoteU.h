@@ -5,6 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "assets/AssetSignals.h"
 #include "assets/AssetSubscribers.h"
 #include "assets/CustomAssetQuoteU.h"
 #include "assets/DailyCloseU.h"
@@ -32,6 +33,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   void Add(const TheoreticalPrice& Theoretical);
   void Add(const TIVRankSignal& Signal);
   void Add(const FullLastCloseAssetSignal& AssetClose);
+  void Add(const TClosesKnown& Closes);
   void SetParked();  // the server sends no more: what is here is old until the next quote
 
   // ---- Subscribers
@@ -52,6 +54,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   // For those who read prices without being told of changes: brings a parked asset back.
   void KeepSubscribed();
   bool IsParked() const { return m_bParked; }
+  bool IsFresh() const;  // traded since the working day before today; older days are no news
 
   void NotifyCotationChange();
   void NotifyTinyBookChange();
@@ -100,7 +103,6 @@ class TAssetQuote final : public TCustomAssetQuote {
   std::string Key() const { return GetAssetID().ToString(); }
   double DisplayPrice(double price) const;
   const TPriceBook* WatchedPriceBook() const;
-  bool IsFresh() const;
   bool NotifyLater(bool bTiny);
   void UpdatePercentages();
   void PublishClose();
@@ -125,6 +127,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dIVRank = 0;
   std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
   bool m_bParked = false;
+  bool m_bClosesKnown = false;
   std::optional<TDailyClose> m_PublishedClose;
   TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;

@@ -19,9 +19,14 @@ namespace kestro {
 // From the market-data clients to the quote of the calculation thread.
 using TServerSignal = std::variant<TinyBookAggregatedData, AssetCloseRec, TickState, TheoreticalPrice,
                                    TTunnelSignal, TIVRankSignal>;
+// Whether the closes that were told are those before the present day of the asset.
+struct TClosesKnown {
+  TAssetIdentifier AssetID;
+  bool bKnown = false;
+};
 // From there to the quote of the connector thread.
 using TQuoteSignal = std::variant<FullQuoteAssetSignal, FullLastCloseAssetSignal, TinyBookAggregatedData,
-                                  TheoreticalPrice, TIVRankSignal>;
+                                  TheoreticalPrice, TIVRankSignal, TClosesKnown>;
 
 template <class Signal>
 const TAssetIdentifier& AssetIDOf(const Signal& signal) {

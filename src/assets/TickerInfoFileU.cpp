@@ -206,14 +206,6 @@ bool IsMarkAlone(const TNewTickerInfo& info) {
   return info == mark;
 }
 
-// False when nothing is left of the record.
-bool ForgetOldMark(TNewTickerInfo& info) {
-  if (!info.bIsInvalid || info.dtChange >= CurrentDate()) return true;
-  if (IsMarkAlone(info)) return false;
-  info.bIsInvalid = false;
-  return true;
-}
-
 // ---- Frames
 
 // The frame at the beginning of the bytes: its length, 0 when there is none, nothing while its end is
@@ -247,6 +239,13 @@ size_t ScanFrames(std::string_view bytes, bool isEnd, Take&& take) {
 std::string FilePath(std::string_view name) { return GetModuleFolder() + std::string(name); }
 
 }  // namespace
+
+bool ForgetOldMark(TNewTickerInfo& info) {
+  if (!info.bIsInvalid || info.dtChange >= CurrentDate()) return true;
+  if (IsMarkAlone(info)) return false;
+  info.bIsInvalid = false;
+  return true;
+}
 
 TTickerInfoLoad LoadTickerInfo(const TTickerInfoFileRules& rules, const TExchangeManager& a_ExchangeManager,
                                const std::function<void(TNewTickerInfo)>& add) {

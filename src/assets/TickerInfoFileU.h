@@ -31,6 +31,9 @@ TTickerInfoLoad LoadTickerInfo(const TTickerInfoFileRules& rules, const TExchang
 // file cannot be written, and leaves it as it was.
 void SaveTickerInfo(const TExchangeManager& a_ExchangeManager, const std::vector<TTickerInfoRef>& infos);
 
+// The mark of a refused ticker counts for its day. False when nothing else is known of the asset.
+bool ForgetOldMark(TNewTickerInfo& info);
+
 // The record as it stands in the file; nothing for one that is too long for its readers.
 std::string TickerInfoToFrame(const TNewTickerInfo& Info);
 

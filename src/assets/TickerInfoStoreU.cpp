@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "assets/LumeranDataTypesU.h"
+#include "assets/TickerInfoFileU.h"
 #include "core/TranslateUtilsU.h"
 
 namespace kestro {
@@ -20,7 +21,10 @@ TTickerInfoRef TTickerInfoStore::GetTicker(const TAssetIdentifier& AssetID) cons
   const auto ticker = m_dctTickers.find(AssetID.strTicker);
   if (ticker == m_dctTickers.end()) return nullptr;
   const auto info = FindAsset(ticker->second, AssetID);
-  return info != ticker->second.end() ? *info : nullptr;
+  if (info == ticker->second.end()) return nullptr;
+  if (!(*info)->bIsInvalid || (*info)->dtChange >= CurrentDate()) return *info;
+  auto valid = std::make_shared<TNewTickerInfo>(**info);
+  return ForgetOldMark(*valid) ? valid : nullptr;
 }
 
 std::vector<TTickerInfoRef> TTickerInfoStore::GetTickers(std::string_view strTicker) const {

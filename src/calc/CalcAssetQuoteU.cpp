@@ -46,6 +46,8 @@ void TCalcAssetQuote::ConnectionChanged() { m_nUpdateDaily = m_nUpdateLastClose 
 
 void TCalcAssetQuote::Parked() {
   ConnectionChanged();
+  m_dtClosesBefore = 0;
+  m_TinyBook = {};
   m_bIsOld = !IsEmptyDate(m_qidQuoteID.dtDate);
 }
 
@@ -245,6 +247,7 @@ void TCalcAssetQuote::Add(const AssetCloseRec& AssetClose) {
 
 void TCalcAssetQuote::ApplyLastClose(const AssetCloseRec& AssetClose) {
   static_cast<TLastCloses&>(m_Closes) = AssetClose;
+  m_dtClosesBefore = std::max(m_MarketSession.dtMarket, std::trunc(AssetClose.dtToday));
   m_Closes.dLastTrim = AssetClose.dAdjustedLastTriClose;
   m_Closes.dLastSem = AssetClose.dAdjustedLastSemClose;
   m_Closes.dLast3Months = AssetClose.dAdjustedLast3MonthsClose;
@@ -358,6 +361,7 @@ void TCalcAssetQuote::SendQuote(bool bStamped) {
     quote.TimeStamp.nTimeStampCalcSent = HighResNowNs();
   }
   loader->Add(std::move(quote));
+  SendWhetherClosesAreKnown(false);
 }
 
 void TCalcAssetQuote::SendCloses() {
@@ -366,6 +370,13 @@ void TCalcAssetQuote::SendCloses() {
   m_Closes.AssetID = GetAssetID();
   m_Closes.dtToday = MarketDate(m_qidQuoteID.dtDate);
   loader->Add(m_Closes);
+  SendWhetherClosesAreKnown(true);
+}
+
+void TCalcAssetQuote::SendWhetherClosesAreKnown(bool bAlways) {
+  const bool isKnown = m_dtClosesBefore != 0 && m_dtClosesBefore >= m_MarketSession.dtMarket;
+  if (std::exchange(m_bClosesKnown, isKnown) == isKnown && !bAlways) return;
+  if (IDataLoader* const loader = g_DataLoader) loader->Add(TClosesKnown{GetAssetID(), isKnown});
 }
 
 TDateTime TCalcAssetQuote::MarketDate(TDateTime time) const {

@@ -72,6 +72,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   void SendQuote(bool bStamped = false);
   void SendCloses();
+  void SendWhetherClosesAreKnown(bool bAlways);
   template <class Call>
   void NotifyCotation(std::string_view where, Call&& call);
 
@@ -79,6 +80,9 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   TMarketSession m_MarketSession;  // of the current quote
   TQuoteIdentifier m_qidQuoteID;   // the current one
   TQuoteIdentifier m_qidLastQuoteID;
+  // The latest market date before which the closes are the last ones; 0 while the server has not told them.
+  TDateTime m_dtClosesBefore = 0;
+  bool m_bClosesKnown = false;     // as the connector thread was told
   TDateTime m_dtLastCloseRec = 0;  // the last trade of the close that the adjusted close came with
   std::optional<AssetCloseRec> m_acDelayedCloseSignal;  // came before the first daily quote
   std::unordered_map<TIVRankKey, double> m_dctIVRanks;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 
+#include "api/ConnectorSenderU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
@@ -78,6 +79,13 @@ void Refresh(IDataFeedRequests& feed, std::string_view name, uint32_t message,
   if (!asset.strTicker.empty()) feed.TellLumeran(ForAsset(name, asset), Post(message, asset));
 }
 
+// The host waits for the end of a history, also of one that no server has.
+void TellNoHistory(const TDataSerieIdentifier& serie) {
+  constexpr int32_t kComplete = 100;
+  LogKestro("TDataFeedManager.RequestQuoteSerie: [NoServer] | " + serie.ToString());
+  if (IConnectorSender* const host = g_ConnectorSender) host->AddProgressSafe({serie, kComplete});
+}
+
 void PostFakeAssetAction(IDataFeedRequests& feed, uint8_t action, int32_t value = 0) {
   feed.RequestFromLumeran({.strName = "FakeAssetAction"}, [=](TCustomLumeranClient& client) {
     client.Request(platform::Message{.id = WM_FAKE_ASSET_ACTION, .wParam = action, .lParam = value});
@@ -140,8 +148,10 @@ void IDataFeedMarketData::UnSubscribeAllDataSeries(const TAssetIdentifier& a_Ass
 void IDataFeedMarketData::RequestQuoteSerie(const DataSerieRequest& SerieRequest) {
   const TDataSerieIdentifier& serie = SerieRequest.DataSerieID;
   // Exchanges with a delay have no single trades.
-  if (serie.IsTradeSerie() && GetExchange(serie.AssetID.nBolsa).IsDelayed()) return;
-  RequestFromLumeran(ForSerie("RequestQuoteSerie", serie), Post(WM_DATA_SERIE_REQUEST, SerieRequest));
+  if (serie.IsTradeSerie() && GetExchange(serie.AssetID.nBolsa).IsDelayed()) return TellNoHistory(serie);
+  TServerRequest request = ForSerie("RequestQuoteSerie", serie);
+  request.evRefused = [serie] { TellNoHistory(serie); };
+  RequestFromLumeran(request, Post(WM_DATA_SERIE_REQUEST, SerieRequest));
 }
 
 void IDataFeedMarketData::RemoveDataSerieRequest(const TDataSerieIdentifier& a_DataSerieID) {
@@ -186,6 +196,9 @@ void IDataFeedMarketData::SubscribeAdjustHistory(const TAssetIdentifier& AssetID
   RequestFromLumeran(
       ForAsset("SubscribeAdjustHistory", AssetID, "LastUpdate=" + DateTimeToStr(dtLastUpdate)),
       Post(WM_REQUEST_ADJUSTS_TICKER, AdjustMessageRequest{AssetID, dtLastUpdate, bChecksumReload}));
+}
+void IDataFeedMarketData::UnsubscribeAdjustHistory(const TAssetIdentifier& AssetID) {
+  Unsubscribe(*this, "SubscribeAdjustHistory", "UnsubscribeAdjustHistory", WM_CLEAR_ADJUSTS, AssetID);
 }
 
 // Assets

@@ -51,6 +51,7 @@ class IDataFeedMarketData : public virtual IDataFeedRequests {
   void RequestDataSerieChecksumFix(const TDataSerieIdentifier& DataSerieID, TDateTime dtStart,
                                    TDateTime dtEnd, platform::ThreadId ThreadID);
   void SubscribeAdjustHistory(const TAssetIdentifier& AssetID, TDateTime dtLastUpdate, bool bChecksumReload);
+  void UnsubscribeAdjustHistory(const TAssetIdentifier& AssetID);  // it is not asked for again after a login
 
   // ---- Assets
   void RequestTickerList(std::string_view strWord, TTickerSearchType SearchType);  // anything, anywhere

@@ -22,7 +22,8 @@ struct TServerRequest {
   std::string_view strName;  // of the operation, a literal: "SubscribeBook"
   uint8_t nExchange = ' ';   // whose client serves it; a blank: any client without replays
   TAssetIdentifier AssetID = TAssetIdentifier::Empty();
-  std::string strParameters = {};  // the others: "StartDate=... EndDate=..."
+  std::string strParameters = {};        // the others: "StartDate=... EndDate=..."
+  std::function<void()> evRefused = {};  // no server serves the exchange, or none of the login does
 };
 
 // The roads to the servers, which the operations of the other families take.

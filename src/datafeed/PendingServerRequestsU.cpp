@@ -28,6 +28,8 @@ void TDataFeedManager::RequestFromLumeran(const TServerRequest& request, TLumera
     AddPendingRequest({request, std::move(call)});
   } else if (const TLumeranClientPtr client = FindLumeranClient(request, true)) {
     call(*client);
+  } else if (request.evRefused) {
+    request.evRefused();
   }
 }
 
@@ -89,7 +91,11 @@ bool TDataFeedManager::SendPendingRequest() {
   m_lstPendingRequests.erase(next);
   LogKestro("TDataFeedManager.HandlePendingServerRequest: " + PendingServerRequestToStr(pending.Request));
   CallReported(this, "TDataFeedManager.HandlePendingServerRequest: ", [&] {
-    if (const TLumeranClientPtr client = FindLumeranClient(pending.Request, true)) pending.Call(*client);
+    if (const TLumeranClientPtr client = FindLumeranClient(pending.Request, true)) {
+      pending.Call(*client);
+    } else if (pending.Request.evRefused) {
+      pending.Request.evRefused();
+    }
   });
   return true;
 }

@@ -22,9 +22,12 @@ constexpr int64_t kSlowStep = 30'000'000;  // ns
 constexpr int64_t kSecond = 1'000'000'000;
 // In the order of TQuoteSignal.
 constexpr std::array<std::string_view, std::variant_size_v<TQuoteSignal>> kSlowSignal = {
-    "TBaseDataLoader.HandleQuoteSignal ({0}) : Acquire=0", "TBaseDataLoader.ProcessAssetLastClose: {0}",
-    "TBaseDataLoader.ProcessTinyBook ({1}) : ", "TBaseDataLoader.ProcessTheoreticalPrice ({1}) : ",
-    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : "};
+    "TBaseDataLoader.HandleQuoteSignal ({0}) : Acquire=0",
+    "TBaseDataLoader.ProcessAssetLastClose: {0}",
+    "TBaseDataLoader.ProcessTinyBook ({1}) : ",
+    "TBaseDataLoader.ProcessTheoreticalPrice ({1}) : ",
+    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : ",
+    "TBaseDataLoader.ProcessClosesKnown ({1}) : "};
 
 void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
   IReplayManager* const replays = g_ReplayManager;

@@ -24,14 +24,18 @@
 namespace kestro {
 namespace {
 
+// What one answer may gather: more than a market has, and less than hurts.
+constexpr size_t kMostItems = 500'000;
+
 template <class T>
 void Append(std::vector<T>& list, std::vector<T>&& more) {
-  list.insert(list.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
+  if (list.size() < kMostItems)
+    list.insert(list.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
 }
 
 // The rest of a message is one compressed block.
 std::optional<std::string> InflateRest(TProtocolFieldDecoder& decoder) {
-  return Inflate(decoder.GetBytes(static_cast<size_t>(decoder.RemainingSize())));
+  return Inflate(decoder.GetBytes(static_cast<size_t>(decoder.RemainingSize())), kMostUnpacked);
 }
 
 VintrelAgentRec ReadVintrelAgent(TProtocolFieldDecoder& decoder, TAssetIdentifier asset) {
@@ -67,7 +71,7 @@ void ReadVintrelAgents(TProtocolFieldDecoder& decoder, const TAssetIdentifier* a
                        std::vector<VintrelAgentRec>& agents) {
   constexpr int32_t kSmallestAgent = 12, kWholeAgent = 165;
   const int32_t packedSize = decoder.RemainingSize();
-  if (packedSize <= 0) return;
+  if (packedSize <= 0 || agents.size() >= kMostItems) return;
   std::optional<std::string> block = InflateRest(decoder);
   if (!block) {
     return SilentExceptionText("TLumeranClientRTProcessor." + std::string(method) + " : BufferSize= " +
@@ -137,11 +141,13 @@ void TAgentActivity::UnsubscribeAgentSummary(uint8_t nBolsa) {
 
 void TAgentActivity::SubscribePlayer(uint8_t nBolsa, int32_t a_nAgent, TDateTime a_dtStartDate,
                                      TDateTime a_dtEndDate) {
+  m_Players.insert({a_nAgent, nBolsa});
   if (m_Line.CanSendRequest())
     m_Line.SendRequest(lumeran::SubscribePlayer(nBolsa, a_nAgent, a_dtStartDate, a_dtEndDate));
 }
 
 void TAgentActivity::UnsubscribePlayer(uint8_t nBolsa, int32_t a_nAgent) {
+  m_Players.erase({a_nAgent, nBolsa});
   if (m_Line.CanSendRequest()) m_Line.SendRequest(lumeran::UnsubscribePlayer(nBolsa, a_nAgent));
 }
 
@@ -161,11 +167,13 @@ void TAgentActivity::FollowTrades(const std::vector<TRealtimeTrade>& trades) {
 }
 
 void TAgentActivity::ProcessAgentsSummary(TProtocolFieldDecoder& decoder) {
+  if (m_arHasAgentSummary.empty()) return;  // nobody asked
   const bool last = decoder.GetByteFromBuffer();
   if (decoder.RemainingSize() <= 0) return;
   const std::optional<std::string> block = InflateRest(decoder);
   if (!block) return decoder.Fail();
   AgentsSummaryRec part = DecodeAgentsSummary(*block);
+  if (!std::ranges::count(m_arHasAgentSummary, part.nBolsa)) return;
   const auto [summary, isFirst] = m_lstAgentsSummarys.try_emplace(part.nBolsa);
   if (isFirst) {
     summary->second = std::move(part);
@@ -192,6 +200,7 @@ void TAgentActivity::ProcessAgentTradeCancel(TProtocolFieldDecoder& decoder) {
 }
 
 void TAgentActivity::ProcessAgentTradeHistory(TProtocolFieldDecoder& decoder) {
+  if (m_Players.empty()) return;  // nobody asked
   const bool last = decoder.GetByteFromBuffer();
   const std::optional<std::string> block = InflateRest(decoder);
   if (!block) return decoder.Fail();
@@ -201,9 +210,10 @@ void TAgentActivity::ProcessAgentTradeHistory(TProtocolFieldDecoder& decoder) {
   const int32_t agent = part.GetSimpleIntegerFromBuffer();
   const TAssetIdentifier asset = FromServerAsset({std::string(Trim(part.GetText1())), exchange, 0});
   if (part.Failed()) return decoder.Fail();
+  if (!m_Players.contains({agent, exchange})) return;
 
   const auto history = m_lstPlayersHistory.try_emplace({agent, exchange}, agent, exchange).first;
-  for (; count > 0; --count) {
+  for (; count > 0 && history->second.lstTrades.size() < kMostItems; --count) {
     TPlayerTrade trade{.AssetID = asset};
     trade.qidQuoteID.dtDate = part.GetDateTimeFromBuffer();
     trade.qidQuoteID.nQuoteNumber = static_cast<uint32_t>(part.GetSimpleIntegerFromBuffer());
@@ -260,6 +270,7 @@ void TAgentActivity::UnsubscribeVintrelRanking(const TAssetIdentifier& a_AssetID
 }
 
 void TAgentActivity::ProcessVintrelRankingFull(TProtocolFieldDecoder& decoder) {
+  if (!m_bRequestedVintrelRanking) return;
   const bool last = decoder.RemainingSize() > 0 && decoder.GetByteFromBuffer();
   ReadVintrelAgents(decoder, nullptr, "ProcessVintrelRankingFull", m_lstRankingsVintrel);
   if (!last) return;
@@ -275,7 +286,7 @@ void TAgentActivity::ProcessVintrelRankingAsset(TProtocolFieldDecoder& decoder) 
   TAssetIdentifier asset{.nBolsa = decoder.GetByteFromBuffer()};
   asset.strTicker = decoder.GetText8();
   const bool last = decoder.GetByteFromBuffer();
-  if (decoder.Failed()) return;
+  if (decoder.Failed() || !m_lstAssetRankingSusbcribed.contains(asset)) return;
   const auto [ranking, isFirst] = m_dctRankingVintrelAsset.try_emplace(asset);
   if (isFirst) m_Line.LogRequest(method + "[FistPacket] " + asset.ToString());
   ReadVintrelAgents(decoder, &asset, "ProcessVintrelRankingAsset", ranking->second);

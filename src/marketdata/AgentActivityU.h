@@ -52,6 +52,7 @@ class TAgentActivity final {
 
   std::vector<uint8_t> m_arHasAgentSummary;  // the exchanges, in the order in which they were asked for
   std::map<uint8_t, AgentsSummaryRec> m_lstAgentsSummarys;                   // received so far
+  std::set<std::pair<int32_t, uint8_t>> m_Players;                           // whose trades were asked for
   std::map<std::pair<int32_t, uint8_t>, PlayerHistory> m_lstPlayersHistory;  // by agent and exchange
 
   bool m_bRequestedVintrelRanking = false;

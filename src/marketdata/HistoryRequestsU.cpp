@@ -22,8 +22,8 @@
 namespace kestro {
 namespace {
 
-constexpr uint32_t kTimeout = 25'000;  // ms
-constexpr int32_t kMostFailures = 3;
+constexpr uint32_t kTimeout = 25'000;                     // ms
+constexpr int32_t kQuickRetries = 3, kLongestPause = 24;  // time-outs
 
 // The calculation's comparison of series has asked for it, and not somebody who wants to see it.
 bool IsChecksum(const DataSerieRequest& request) { return request.ThreadID != 0; }
@@ -129,27 +129,29 @@ void THistoryRequests::RemoveRequestsFromQueue(const TDataSerieIdentifier& serie
   if (serie.IsTradeSerie() && m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory)) {
     m_Line.LogRequest("TLumeranClientProcessor.RemoveRequestFromQueue: [Current] | " +
                       m_RequestDataSerieHistory->Request.ToString());
+    ++m_LateAnswers[serie];
     m_RequestDataSerieHistory.reset();
   }
 }
 
 std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryRequest() {
-  THistories& queue = m_lstHistoryDataSeries.empty() ? m_lstHistoryCheckSum : m_lstHistoryDataSeries;
-  while (!queue.empty()) {
-    const auto first = queue.begin();
-    // One that has to wait for others of its series goes behind the first of them; any goes behind one whose
-    // answer may still come, since that would be taken for its own.
-    const auto other = std::find_if(first, queue.end(), [&](const THistory& history) {
-      return !history.Request.bWaitOthers && history.Request.DataSerieID == first->Request.DataSerieID &&
-             (first->Request.bWaitOthers || history.nFailures > first->nFailures);
+  const int64_t now = HighResNowNs();
+  const auto isDue = [now](const THistory& history) { return history.nNotBefore <= now; };
+  for (THistories* const queue : {&m_lstHistoryDataSeries, &m_lstHistoryCheckSum}) {
+    const auto next = std::ranges::find_if(*queue, [&](const THistory& history) {
+      // One may have to wait for others of its series. Any goes behind one whose answer may still come, since
+      // that would be taken for its own.
+      return isDue(history) && std::ranges::none_of(*queue, [&](const THistory& other) {
+               return isDue(other) && !other.Request.bWaitOthers &&
+                      IsOf(history.Request.DataSerieID)(other) &&
+                      (history.Request.bWaitOthers || other.nFailures > history.nFailures);
+             });
     });
-    if (other == queue.end()) {
-      THistory next = std::move(*first);
-      queue.erase(first);
-      next.Request.bWaitOthers = false;
-      return next;
-    }
-    std::rotate(first, first + 1, other + 1);
+    if (next == queue->end()) continue;
+    THistory history = std::move(*next);
+    queue->erase(next);
+    history.Request.bWaitOthers = false;
+    return history;
   }
   return std::nullopt;
 }
@@ -168,6 +170,8 @@ void THistoryRequests::SendRequestDataSerie() {
   m_tmrDataSerieTimer.SetEnabled(false);
   if (std::optional<THistory> next = TakeNextHistoryRequest()) {
     SendHistory(std::move(*next));
+  } else if (!m_lstHistoryDataSeries.empty()) {
+    m_tmrDataSerieTimer.SetEnabled(true);  // they have to wait a while
   } else {
     m_Line.LogRequest("TLumeranClientProcessor.SendRequestDataSerie : [NoRequestsLeft]");
   }
@@ -188,7 +192,7 @@ void THistoryRequests::SendHistory(THistory history) {
   const std::string frame = lumeran::SerieHistory(request, isReplay ? ToServerAsset(asset) : asset);
   history.nStart = HighResNowNs();
   history.nEmptyPackages = history.nDeletedCotations = 0;
-  history.bHasForeign = false;
+  history.bHasForeign = history.bIgnoredAnswer = false;
   ReportProgress(history, request.nProgress);
   m_RequestDataSerieHistory = std::move(history);
   m_Line.SendRequest(frame);
@@ -203,6 +207,7 @@ void THistoryRequests::SessionBegins() {
   std::erase_if(m_lstHistoryDataSeries, [](const THistory& history) { return !IsBatched(history.Request); });
   m_lstHistoryCheckSum.clear();
   m_lstTimeoutedRequests.clear();
+  m_LateAnswers.clear();
 }
 
 void THistoryRequests::SessionEnded() {
@@ -219,8 +224,8 @@ void THistoryRequests::SessionEnded() {
     text += fmt::format(" Count: 0 Del:{}", history->nDeletedCotations);
   }
   m_Line.LogRequestTime(text, HighResNowNs() - history->nStart);
-  if (IsBatched(history->Request) && history->nDamages < kMostFailures) {
-    AddRequestToQueue(std::move(*history));
+  if (IsBatched(history->Request)) {
+    AskAgain(std::move(*history));
   } else {
     HandOver(std::move(*history), true);
   }
@@ -241,14 +246,26 @@ void THistoryRequests::OnDataSerieTimerProc() {
   SendRequestDataSerie();
 }
 
+void THistoryRequests::AskAgain(THistory history) {
+  const int32_t failures = std::max(history.nFailures, history.nDamages);
+  if (failures >= kQuickRetries) {
+    const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
+    history.nNotBefore = HighResNowNs() + pauses * m_tmrDataSerieTimer.Interval() * 1'000'000;
+  }
+  AddRequestToQueue(std::move(history), failures > 0);
+}
+
 void THistoryRequests::OnTimeout(THistory history) {
   const DataSerieRequest& request = history.Request;
   const TDataSerieIdentifier serie = request.DataSerieID;
+  // The answer that was ignored may have been its own. Then none is to come, and the next counts.
+  if (!history.bIgnoredAnswer) ++m_LateAnswers[serie];
   if (IsChecksum(request)) {
     HandOver(std::move(history), true);
-  } else if (IsBatched(request) && ++history.nFailures < kMostFailures) {
-    AddRequestToQueue(std::move(history), true);
-  } else if (IsBatched(request) || serie.IsDailySerie() || serie.IsTradeSerie()) {
+  } else if (IsBatched(request)) {
+    ++history.nFailures;
+    AskAgain(std::move(history));
+  } else if (serie.IsDailySerie() || serie.IsTradeSerie()) {
     history.Answer.reset();  // without its end it leaves a gap
     HandOver(std::move(history), true);
   } else {

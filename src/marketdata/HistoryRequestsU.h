@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "core/KestroTimerU.h"
@@ -20,8 +21,8 @@ class TBinaryReader;
 
 // The histories of series that are asked for on one connection. The server answers one request at a time, in
 // several packets; the others wait here. A long history is asked for batch by batch, from its end towards its
-// beginning, and survives lost connections and answers that do not come. Everything runs on the client
-// thread.
+// beginning, and survives lost connections and answers that do not come: what is missing is asked for again,
+// behind the other requests and ever more seldom, until it comes. Everything runs on the client thread.
 //
 // What is complete goes to the data manager, and what the calculation's comparison of series asked for to the
 // thread that asked.
@@ -58,11 +59,13 @@ class THistoryRequests final {
     int32_t nReported = -1;  // percent
     int32_t nFailures = 0;   // answers that did not come, in a row
     int32_t nDamages = 0;    // damaged answers since the last whole one
+    int64_t nNotBefore = 0;  // ns; when it may be asked for again
     // The answer to what was sent last.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns
     int64_t nEmptyPackages = 0;     // without items, though there are some
-    bool bHasForeign = false;       // items outside the range: they answer an earlier request
+    bool bHasForeign = false;       // items outside the range
+    bool bIgnoredAnswer = false;    // one of these alone, taken for the answer to an earlier request
     int64_t nDeletedCotations = 0;  // items that went backwards
   };
   struct TPacket {
@@ -75,6 +78,7 @@ class THistoryRequests final {
 
   // Waiting
   void AddRequestToQueue(THistory history, bool bLast = false);
+  void AskAgain(THistory history);  // later, when it has failed often
   // Where it has to wait now; nothing when another request covers it.
   std::optional<size_t> MergeAndInsert(THistory& history, bool bLast, std::string& log);
   std::optional<THistory> TakeNextHistoryRequest();
@@ -87,6 +91,7 @@ class THistoryRequests final {
 
   // Answers
   static TPacket ReadPacket(TBinaryReader& reader);
+  bool TakeLateAnswer(const TDataSerieIdentifier& serie);    // false when none is expected
   THistory* FindHistory(const TDataSerieIdentifier& serie);  // whose answer this is; null for none
   void StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader);
   void FinishAnswer(THistory history, const TPacket& packet);
@@ -100,6 +105,8 @@ class THistoryRequests final {
   THistories m_lstHistoryCheckSum;                    // for other threads; they come after all the others
   std::optional<THistory> m_RequestDataSerieHistory;  // under way
   THistories m_lstTimeoutedRequests;                  // given up, but their answers are still welcome
+  // Answers that may still come to requests that wait for them no more.
+  std::unordered_map<TDataSerieIdentifier, int32_t> m_LateAnswers;
   TKestroTimer m_tmrDataSerieTimer;
 };
 

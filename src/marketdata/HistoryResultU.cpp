@@ -198,6 +198,9 @@ bool IsOnReplay(const TDataSerieIdentifier& serie) {
 void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) {
   constexpr int64_t kSlow = 100'000'000;
   const int64_t start = HighResNowNs();
+  const bool isExpected =
+      m_RequestDataSerieHistory || !m_lstTimeoutedRequests.empty() || !m_LateAnswers.empty();
+  if (!isExpected) return m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
   const std::optional<std::string> block = Inflate(packed);
   TBinaryReader reader(block ? std::string_view(*block) : std::string_view());
   THistory* history = nullptr;
@@ -212,9 +215,13 @@ void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) 
     throw;
   }
   if (history && history->Answer->Count() > 0) history->nFailures = 0;
-  if (history && bLastPacket && history->Answer->Count() == 0 && std::exchange(history->bHasForeign, false)) {
-    // The late answer to a request that was repeated since. The one to this request is still to come.
+  const bool isLate =
+      bLastPacket &&
+      (!history || (history->Answer->Count() == 0 && std::exchange(history->bHasForeign, false)));
+  if (isLate && TakeLateAnswer(packet.DataSerieID)) {
+    // To a request that was withdrawn, or repeated since. The one to this request is still to come.
     m_Line.LogRequest(std::string(kMethod) + " : Late answer : " + packet.DataSerieID.ToString());
+    if (history) history->bIgnoredAnswer = true;
   } else if (history && bLastPacket) {
     const bool isCurrent = m_RequestDataSerieHistory && history == &*m_RequestDataSerieHistory;
     THistory finished = std::move(*history);
@@ -222,6 +229,7 @@ void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) 
       m_RequestDataSerieHistory.reset();
     } else {
       m_lstTimeoutedRequests.erase(FindTimeouted(packet.DataSerieID));
+      TakeLateAnswer(packet.DataSerieID);
     }
     FinishAnswer(std::move(finished), packet);
   } else if (bLastPacket && m_RequestDataSerieHistory) {
@@ -252,6 +260,13 @@ THistoryRequests::TPacket THistoryRequests::ReadPacket(TBinaryReader& reader) {
   const TLumeranManager* const lumeran = g_LumeranManager;
   if (lumeran && IsOnReplay(serie)) serie.AssetID = lumeran->TranslateAssetID(serie.AssetID);
   return packet;
+}
+
+bool THistoryRequests::TakeLateAnswer(const TDataSerieIdentifier& serie) {
+  const auto expected = m_LateAnswers.find(serie);
+  if (expected == m_LateAnswers.end()) return false;
+  if (--expected->second == 0) m_LateAnswers.erase(expected);
+  return true;
 }
 
 THistoryRequests::THistory* THistoryRequests::FindHistory(const TDataSerieIdentifier& serie) {

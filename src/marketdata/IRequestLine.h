@@ -8,6 +8,9 @@
 
 namespace kestro {
 
+// Of one frame, which holds 64 KB at most.
+inline constexpr size_t kMostUnpacked = size_t{4} << 20;
+
 // What requests to a market-data server need of the connection that they go over.
 class IRequestLine {
  public:

@@ -55,8 +55,8 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   virtual void SubscribeBook(const TAssetIdentifier& AssetID, bool bForce);
   virtual void UnsubscribeBook(const TAssetIdentifier& AssetID);
   void RefreshSubscribeBook(const TAssetIdentifier& a_AssetID);
-  void SubscribeMiniBook(const TAssetIdentifier& AssetID, bool bForce);
-  void UnsubscribeMiniBook(const TAssetIdentifier& AssetID);
+  virtual void SubscribeMiniBook(const TAssetIdentifier& AssetID, bool bForce);
+  virtual void UnsubscribeMiniBook(const TAssetIdentifier& AssetID);
   void RefreshSubscribeMiniBook(const TAssetIdentifier& a_AssetID);
   void SubscribeIVRank(const TIVRankRequest& Request);  // or unsubscribes, as the request says
   void UnsubscribeAllIVRanks(const TAssetIdentifier& a_AssetID);
@@ -156,6 +156,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   std::vector<TickerListItem> m_lstTickerList;                                      // of the answer so far
   std::string m_strLastSearchWord;  // asked for and not answered
   TReqTickerMsgRec m_LastRquestTickerList;
+  bool m_bSearching = false;  // the answer is still to come
   int64_t m_nRequestTickerList = 0;
 
   TKestroTimer m_tmrSubscriberCountStats;  // once for each connection

@@ -61,11 +61,13 @@ TLumeranProtocolAsset* TLumeranClientRTProcessor::GetProtocolAsset(int64_t numbe
 }
 
 TLumeranProtocolAsset* TLumeranClientRTProcessor::FindProtocolAsset(const TAssetIdentifier& serverID) const {
-  const auto found = std::ranges::find_if(m_ProtocolTableByID, [&](const auto& entry) {
-    const TAssetIdentifier& asset = entry.second->m_AssetID;
-    return serverID.nBolsa == ' ' ? asset.strTicker == serverID.strTicker : asset == serverID;
-  });
-  return found == m_ProtocolTableByID.end() ? nullptr : found->second.get();
+  if (serverID.nBolsa != ' ') {
+    const auto found = m_AssetsByName.find(serverID);
+    return found == m_AssetsByName.end() ? nullptr : found->second;
+  }
+  const auto found = std::ranges::find_if(
+      m_AssetsByName, [&](const auto& entry) { return entry.first.strTicker == serverID.strTicker; });
+  return found == m_AssetsByName.end() ? nullptr : found->second;
 }
 
 void TLumeranClientRTProcessor::ProcessProtocolDesrerizer(TProtocolFieldDecoder& decoder) {
@@ -99,19 +101,22 @@ void TLumeranClientRTProcessor::ProcessProtocolDesrerizer(TProtocolFieldDecoder&
     }
   }
   created->m_bSubscribed = FindRegister(created->m_AssetID) != nullptr;
-  if (m_lstFullBookClient.IndexOf(created->m_AssetID) >= 0) created->AddOfferBook();
+  if (m_lstFullBookClient.IndexOf(created->m_AssetID) >= 0) created->OfferBook().Subscribe();
+  if (m_lstMiniBookClient.IndexOf(created->m_AssetID) >= 0) created->PriceBook().Subscribe();
   if (number >= 0 && number < kMostIndexed) {
     const auto index = static_cast<size_t>(number);
     if (m_AssetsByNumber.size() <= index) m_AssetsByNumber.resize(index + 1);
     m_AssetsByNumber[index] = created.get();
   }
+  if (const auto older = m_ProtocolTableByID.find(number); older != m_ProtocolTableByID.end())
+    std::erase_if(m_AssetsByName, [&](const auto& entry) { return entry.second == older->second.get(); });
+  m_AssetsByName.emplace(created->m_AssetID, created.get());
   m_ProtocolTableByID[number] = std::move(created);
 }
 
 void TLumeranClientRTProcessor::SeriesWanted(const TAssetIdentifier& AssetID, bool bWanted) {
-  for (const auto& [number, asset] : m_ProtocolTableByID) {
-    if (asset->m_AssetID == AssetID) asset->m_bSubscribed = bWanted;
-  }
+  const auto [first, last] = m_AssetsByName.equal_range(AssetID);
+  for (auto asset = first; asset != last; ++asset) asset->second->m_bSubscribed = bWanted;
 }
 
 void TLumeranClientRTProcessor::ExecuteDestroy() {
@@ -135,6 +140,7 @@ void TLumeranClientRTProcessor::Disconnect() {
   m_dctPendingAssetMomentPrice.clear();
   m_bCorrupted = false;
   m_AssetsByNumber.clear();
+  m_AssetsByName.clear();
   m_ProtocolTableByID.clear();
   m_bLogFastTicker = true;
   TLumeranClientProcessor::Disconnect();
@@ -142,7 +148,7 @@ void TLumeranClientRTProcessor::Disconnect() {
 
 void TLumeranClientRTProcessor::FreeHistoricLists() {
   TLumeranClientProcessor::FreeHistoricLists();
-  m_lstReceivingAdjusts.clear();
+  m_ReceivingAdjusts.clear();
   m_Agents.FreeHistoricLists();
 }
 
@@ -176,13 +182,26 @@ void TLumeranClientRTProcessor::SubscribeVintrelRanking(const TAssetIdentifier& 
 void TLumeranClientRTProcessor::SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) {
   Log("TLumeranClientRTProcessor.SubscribeBook: " + ToServerAsset(AssetID).ToString());
   TLumeranClientProcessor::SubscribeBook(AssetID, bForce);
-  if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID))) asset->AddOfferBook();
+  if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID)))
+    asset->OfferBook().Subscribe();
 }
 
 void TLumeranClientRTProcessor::UnsubscribeBook(const TAssetIdentifier& AssetID) {
   TLumeranClientProcessor::UnsubscribeBook(AssetID);
   if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID)))
-    asset->RemoveOfferBook();
+    asset->OfferBook().Unsubscribe();
+}
+
+void TLumeranClientRTProcessor::SubscribeMiniBook(const TAssetIdentifier& AssetID, bool bForce) {
+  TLumeranClientProcessor::SubscribeMiniBook(AssetID, bForce);
+  if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID)))
+    asset->PriceBook().Subscribe();
+}
+
+void TLumeranClientRTProcessor::UnsubscribeMiniBook(const TAssetIdentifier& AssetID) {
+  TLumeranClientProcessor::UnsubscribeMiniBook(AssetID);
+  if (TLumeranProtocolAsset* const asset = FindProtocolAsset(ToServerAsset(AssetID)))
+    asset->PriceBook().Unsubscribe();
 }
 
 void TLumeranClientRTProcessor::StartDataRequest() {
@@ -250,7 +269,7 @@ void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
   const int64_t checksum = decoder.GetInt64FromBuffer();
   if (decoder.Failed()) return;
   asset = FromServerAsset(asset);
-  IConnectorSender* const host = g_ConnectorSender;
+  std::vector<TAdjustmentRec>& received = m_ReceivingAdjusts[asset];
   try {
     while (decoder.RemainingSize() >= kSmallestEvent) {
       TAdjustmentRec adjust{.AssetID = asset, .atTipo = static_cast<AdjustType>(decoder.GetByteFromBuffer())};
@@ -264,17 +283,19 @@ void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
       adjust.bAfetaPreco = decoder.GetByteFromBuffer();
       adjust.bSoma = decoder.GetByteFromBuffer();
       if (decoder.Failed()) break;
-      if (host) host->AddAdjustment(adjust);
-      m_lstReceivingAdjusts.push_back(std::move(adjust));
+      received.push_back(std::move(adjust));
     }
   } catch (const std::exception& error) {
     Log("TLumeranClientRTProcessor.ProcessAdjusts : ERROR : " + std::string(error.what()));
-    m_lstReceivingAdjusts.clear();
+    received.clear();
   }
   if (!last) return;
-  if (const auto request = m_RequestedAdjusts.find(asset); request != m_RequestedAdjusts.end())
-    request->second.second = false;  // reloaded
-  std::vector<TAdjustmentRec> adjusts = std::exchange(m_lstReceivingAdjusts, {});
+  ForgetAdjusts(asset);
+  std::vector<TAdjustmentRec> adjusts = std::move(m_ReceivingAdjusts.extract(asset).mapped());
+  // Whole answers only: a host applies each event as it hears of it.
+  if (IConnectorSender* const host = g_ConnectorSender) {
+    for (const TAdjustmentRec& adjust : adjusts) host->AddAdjustment(adjust);
+  }
   std::string text;
   if (!adjusts.empty()) {
     text = " First=" + DateToLogString(adjusts.front().dtAjuste) +

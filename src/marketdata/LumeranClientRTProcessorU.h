@@ -33,8 +33,11 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   void Disconnect() override;
   void SubscribeBook(const TAssetIdentifier& AssetID, bool bForce) override;
   void UnsubscribeBook(const TAssetIdentifier& AssetID) override;
-  // The events of an asset since that day. Asked for again after every login.
+  void SubscribeMiniBook(const TAssetIdentifier& AssetID, bool bForce) override;
+  void UnsubscribeMiniBook(const TAssetIdentifier& AssetID) override;
+  // The events of an asset since that day. Asked for again after a login, until the whole answer has come.
   void RequestAdjusts(const TAssetIdentifier& AssetID, TDateTime dtStart, bool bChecksumReload);
+  void ForgetAdjusts(const TAssetIdentifier& AssetID) { m_RequestedAdjusts.erase(AssetID); }
   void StartDataRequest() override;
 
   // ---- Histories and checksums
@@ -176,6 +179,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   static constexpr int64_t kMostIndexed = 1 << 20;
   std::unordered_map<int64_t, std::unique_ptr<TLumeranProtocolAsset>> m_ProtocolTableByID;
   std::vector<TLumeranProtocolAsset*> m_AssetsByNumber;  // the same, for numbers below kMostIndexed
+  std::unordered_multimap<TAssetIdentifier, TLumeranProtocolAsset*> m_AssetsByName;
 
   // What holds for the trades of one read of the socket
   struct TBatch {
@@ -188,12 +192,13 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   bool m_bCorrupted = false;
   uint64_t m_nTradeDelayCount = 0;
   int64_t m_nDailyDelayCount = 0;
+  int64_t m_nLastDelayLine = 0;
   int64_t m_nLastWinReceived = 0;
   int64_t m_nLastSendStat = 0;
   bool m_bSentStat = false;
   bool m_bLogFastTicker = true, m_bLogNewDailySignal = true;
 
-  std::vector<TAdjustmentRec> m_lstReceivingAdjusts;
+  std::unordered_map<TAssetIdentifier, std::vector<TAdjustmentRec>> m_ReceivingAdjusts;
   std::unordered_map<TAssetIdentifier, std::pair<TDateTime, bool>> m_RequestedAdjusts;
 };
 

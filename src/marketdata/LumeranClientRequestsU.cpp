@@ -15,6 +15,7 @@ constexpr size_t kAllJobs = SIZE_MAX;
 
 const TAssetIdentifier& AssetOf(const TAssetIdentifier& job) { return job; }
 const TAssetIdentifier& AssetOf(const TIVRankRequest& job) { return job.AssetID; }
+const TAssetIdentifier& AssetOf(const AdjustMessageRequest& job) { return job.AssetID; }
 const TAssetIdentifier& AssetOf(const TDataSerieSubscribeRequest& job) { return job.DataSerieID.AssetID; }
 
 std::string IVRankText(const TIVRankRequest& request) {
@@ -218,6 +219,7 @@ void TLumeranClient::AddUnsubscriptions() {
           &TProcessor::UnsubscribeAllIVRanks);
   onAsset(WM_UNSUBSCRIBE_ALL_DATASERIE, "HandleUnSubscribeAllDataSeries", m_mhSubscribeDataSerie,
           &TProcessor::UnSubscribeAllDataSeries);
+  onAsset(WM_CLEAR_ADJUSTS, "HandleClearAdjusts", m_mhRequestAdjustTicker, &TProcessor::ForgetAdjusts);
 
   m_Requests.OnMessage(WM_UNSUBSCRIBE_DATASERIE, [this](platform::Message& posted) {
     const auto serie = posted.Take<TDataSerieIdentifier>();

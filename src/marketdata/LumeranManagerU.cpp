@@ -33,8 +33,7 @@ TLumeranManager::TLumeranManager(std::shared_ptr<ITickerInfoManager> a_TickerInf
 TLumeranManager::~TLumeranManager() = default;
 
 void TLumeranManager::SetValidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient& a_LumeranClient) {
-  std::lock_guard lock(m_csTickerList);
-  const bool wasInvalid = m_dctInvalidAssets.erase(a_AssetID) != 0;
+  const bool wasInvalid = !IsAssetValid(a_AssetID);
   LogFrom(&a_LumeranClient,
           std::string("SetValidAsset: ") + (wasInvalid ? "[InvalidFound] | " : "") + a_AssetID.ToString());
   m_TickerInfoManager->SetIsInvalid(false, a_AssetID, true);
@@ -42,16 +41,13 @@ void TLumeranManager::SetValidAsset(const TAssetIdentifier& a_AssetID, const ICu
 
 void TLumeranManager::SetInvalidAsset(const TAssetIdentifier& a_AssetID,
                                       const ICustomClient& a_LumeranClient) {
-  std::lock_guard lock(m_csTickerList);
-  const bool isNew = m_dctInvalidAssets.insert(a_AssetID).second;
+  const bool isNew = IsAssetValid(a_AssetID);
   LogFrom(&a_LumeranClient,
           std::string("SetInvalidAsset: ") + (isNew ? "[Found] | " : "[NotFound] | ") + a_AssetID.ToString());
   m_TickerInfoManager->SetIsInvalid(true, a_AssetID, true);
 }
 
 bool TLumeranManager::IsAssetValid(const TAssetIdentifier& a_AssetID) const {
-  std::lock_guard lock(m_csTickerList);
-  if (m_dctInvalidAssets.contains(a_AssetID)) return false;
   const TTickerInfoRef info = m_TickerInfoManager->GetTicker(a_AssetID);
   return !info || !info->bIsInvalid;
 }

@@ -59,7 +59,6 @@ class TLumeranManager final {
   const std::shared_ptr<ITickerInfoManager> m_TickerInfoManager;
   mutable std::mutex m_csTickerList;
   std::unordered_set<TAssetIdentifier> m_lstSyntheticAsset;
-  std::unordered_set<TAssetIdentifier> m_dctInvalidAssets;
 
   mutable std::mutex m_csTranslation;
   std::vector<TAssetIDTranslation> m_lstAssetTranslation;  // the newest last

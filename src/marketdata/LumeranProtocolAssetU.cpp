@@ -73,6 +73,8 @@ void TLumeranProtocolAsset::SetTranslateID(TAssetIdentifier AssetID) {
 }
 
 void TLumeranProtocolAsset::SetScaling(int32_t nQtdMultiplier, int32_t nFloatDigits) {
+  constexpr int32_t kMostDigits = 16, kUsualDigits = 2;  // as in ticker information
+  if (std::abs(nFloatDigits) > kMostDigits) nFloatDigits = kUsualDigits;
   m_nQtdMultiplier = nQtdMultiplier;
   m_nFloatDigits = nFloatDigits;
   m_dPriceScale = std::pow(10.0, nFloatDigits);
@@ -80,18 +82,14 @@ void TLumeranProtocolAsset::SetScaling(int32_t nQtdMultiplier, int32_t nFloatDig
 }
 
 void TLumeranProtocolAsset::Reset() {
-  RemoveOfferBook();
+  m_OfferBook.Reset();
+  m_PriceBook.Reset();
+  m_LastBookAddOffer.reset();
+  m_nLastBookAddOfferDate = 0;
   m_TinyBuy = m_TinySell = {};
   m_nTinyRcvdQtdBuy = m_nTinyRcvdQtdSell = 0;
   m_nDailyLog = 0;
   m_nLastTinyReceived = m_nLastTradeReceived = 0;
-}
-
-void TLumeranProtocolAsset::RemoveOfferBook() {
-  m_LastBookAddOffer.reset();
-  m_nLastBookAddOfferDate = 0;
-  m_FullBookUpdate.reset();
-  m_bHasOfferBook = false;
 }
 
 // Values
@@ -135,7 +133,6 @@ std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::NewBookOfferUpdate
 
 std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookAddOffer(
     TProtocolFieldDecoder& decoder) {
-  if (!m_bHasOfferBook) return nullptr;
   const uint8_t mask = decoder.GetByteFromBuffer();
   const int32_t position = decoder.GetIntegerFromBuffer();
   if (mask & kOfferFull) {  // the first value of each field, and the start for the differences
@@ -158,6 +155,7 @@ std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookAddOffe
     last.dtDate =
         decoder.GetDateFromBuffer(mask & kOfferFull ? 0 : m_nLastBookAddOfferDate, m_nLastBookAddOfferDate);
   if (mask & kOfferID) last.nOfferID = Add(last.nOfferID, decoder.GetInt64FromBuffer());
+  if (!m_OfferBook.TakesChanges()) return nullptr;  // later ones build on it all the same
 
   auto update = std::make_unique<BookOfferUpdateSignal>(last);
   update->nPosition = position;
@@ -167,7 +165,7 @@ std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookAddOffe
 
 std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookEditOffer(
     TProtocolFieldDecoder& decoder) {
-  if (!m_bHasOfferBook) return nullptr;
+  if (!m_OfferBook.TakesChanges()) return nullptr;
   auto update = NewBookOfferUpdate(TActionType::atEdit);
   const uint8_t mask = decoder.GetByteFromBuffer();
   update->Side = ReadSide(decoder);
@@ -185,7 +183,7 @@ std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookEditOff
 
 std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookDeleteOffer(
     TProtocolFieldDecoder& decoder) {
-  if (!m_bHasOfferBook) return nullptr;
+  if (!m_OfferBook.TakesChanges()) return nullptr;
   auto update = NewBookOfferUpdate(TActionType::atDelete);
   update->Side = ReadSide(decoder);
   update->nPosition = decoder.GetIntegerFromBuffer();
@@ -195,11 +193,9 @@ std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessBookDeleteO
 
 std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessFullBook(
     TProtocolFieldDecoder& decoder) {
-  if (!m_bHasOfferBook) return nullptr;
-  if (!m_FullBookUpdate) m_FullBookUpdate = NewBookOfferUpdate(TActionType::atFullBook);
   const bool last = decoder.GetByteFromBuffer();
-  std::vector<BookOffer>& offers =
-      ReadSide(decoder) == TBookSide::Buy ? m_FullBookUpdate->lstBuy : m_FullBookUpdate->lstSell;
+  const TBookSide side = ReadSide(decoder);
+  std::vector<BookOffer> offers;
   // Each entry of the packet is the difference from the one before it.
   BookOffer offer;
   int64_t date = 0;
@@ -218,7 +214,7 @@ std::unique_ptr<BookOfferUpdateSignal> TLumeranProtocolAsset::ProcessFullBook(
     offers.push_back(offer);
     offers.back().dPrice = CheckNull(offer.dPrice);
   }
-  return last ? std::move(m_FullBookUpdate) : nullptr;
+  return m_OfferBook.Add(NewBookOfferUpdate(TActionType::atFullBook), side, std::move(offers), last);
 }
 
 // Price book
@@ -233,6 +229,7 @@ std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::NewPriceDepth
 
 std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessPriceDepthBookAddGroup(
     TProtocolFieldDecoder& decoder) {
+  if (!m_PriceBook.TakesChanges()) return nullptr;
   auto update = NewPriceDepthUpdate(TActionType::atAdd);
   update->Side = ReadSide(decoder);
   update->nPosition = decoder.GetIntegerFromBuffer();
@@ -244,6 +241,7 @@ std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessPriceD
 
 std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessPriceDepthBookEditGroup(
     TProtocolFieldDecoder& decoder) {
+  if (!m_PriceBook.TakesChanges()) return nullptr;
   auto update = NewPriceDepthUpdate(TActionType::atEdit);
   update->Side = ReadSide(decoder);
   update->nPosition = decoder.GetIntegerFromBuffer();
@@ -254,6 +252,7 @@ std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessPriceD
 
 std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessPriceDepthBookDeleteGroup(
     TProtocolFieldDecoder& decoder) {
+  if (!m_PriceBook.TakesChanges()) return nullptr;
   auto update = NewPriceDepthUpdate(TActionType::atDelete);
   update->Side = ReadSide(decoder);
   update->nPosition = decoder.GetIntegerFromBuffer();
@@ -263,10 +262,9 @@ std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessPriceD
 
 std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessFullPriceDepthBook(
     TProtocolFieldDecoder& decoder) {
-  if (!m_FullPriceBookUpdate) m_FullPriceBookUpdate = NewPriceDepthUpdate(TActionType::atFullBook);
   const bool last = decoder.GetByteFromBuffer();
-  std::vector<BookPriceGroup>& levels =
-      ReadSide(decoder) == TBookSide::Buy ? m_FullPriceBookUpdate->lstBuy : m_FullPriceBookUpdate->lstSell;
+  const TBookSide side = ReadSide(decoder);
+  std::vector<BookPriceGroup> levels;
   double price = 0;
   int64_t quantity = 0, count = 0;
   for (bool first = true; decoder.RemainingSize() > 0; first = false) {
@@ -277,7 +275,7 @@ std::unique_ptr<BookPriceDepthUpdateSignal> TLumeranProtocolAsset::ProcessFullPr
     if (decoder.Failed()) break;
     levels.push_back({CheckNull(price), quantity, static_cast<uint32_t>(count)});
   }
-  return last ? std::move(m_FullPriceBookUpdate) : nullptr;
+  return m_PriceBook.Add(NewPriceDepthUpdate(TActionType::atFullBook), side, std::move(levels), last);
 }
 
 // Best offers

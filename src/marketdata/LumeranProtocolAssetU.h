@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "calc/IDataManager.h"
@@ -28,6 +29,53 @@ class TWireDates final {
   TDateTime m_dtDay = 0;
 };
 
+// Lets the changes of a book through once the whole book has come. That comes in parts, and those of a
+// subscription before this one may still be on their way.
+template <class Update>
+class TBookIntake final {
+ public:
+  void Subscribe() {
+    if (std::exchange(m_bSubscribed, true)) return;
+    m_bWhole = false;
+    m_bOld = m_Parts != nullptr;
+  }
+  void Unsubscribe() { m_bSubscribed = m_bWhole = false; }
+  void Reset() { *this = {}; }  // for a new connection
+  bool TakesChanges() const { return m_bSubscribed && m_bWhole; }
+
+  // Answers the book with its last part. The entries are of one side, the best first.
+  template <class Entry>
+  std::unique_ptr<Update> Add(std::unique_ptr<Update> empty, TBookSide side, std::vector<Entry> entries,
+                              bool bLast) {
+    const auto listOf = [side](Update& book) -> std::vector<Entry>& {
+      return side == TBookSide::Buy ? book.lstBuy : book.lstSell;
+    };
+    if (m_bOld && !entries.empty() && !listOf(*m_Parts).empty()) {
+      const double price = entries.front().dPrice, last = listOf(*m_Parts).back().dPrice;
+      const bool isBetter = side == TBookSide::Buy ? price > last : price < last;
+      if (isBetter || price == listOf(*m_Parts).front().dPrice) {  // another book begins
+        m_Parts.reset();
+        m_bOld = false;
+      }
+    }
+    if (!m_Parts) m_Parts = std::move(empty);
+    std::vector<Entry>& all = listOf(*m_Parts);
+    if (all.size() + entries.size() <= kMostEntries) all.insert(all.end(), entries.begin(), entries.end());
+    if (!bLast) return nullptr;
+    std::unique_ptr<Update> book = std::move(m_Parts);
+    if (std::exchange(m_bOld, false) || !m_bSubscribed) return nullptr;
+    m_bWhole = true;
+    return book;
+  }
+
+ private:
+  static constexpr size_t kMostEntries = 1'000'000;  // of a side
+
+  bool m_bSubscribed = false, m_bWhole = false;
+  bool m_bOld = false;  // the parts so far are of an earlier subscription
+  std::unique_ptr<Update> m_Parts;
+};
+
 // How the server's messages about one asset are to be read on one connection. It names the asset by a number
 // and sends most values as differences from the last ones, which are kept here.
 //
@@ -47,8 +95,8 @@ class TLumeranProtocolAsset final {
   void SetScaling(int32_t nQtdMultiplier, int32_t nFloatDigits);
   // Forgets the books and what their differences refer to; series go on.
   void Reset();
-  void AddOfferBook() { m_bHasOfferBook = true; }
-  void RemoveOfferBook();
+  TBookIntake<BookOfferUpdateSignal>& OfferBook() { return m_OfferBook; }
+  TBookIntake<BookPriceDepthUpdateSignal>& PriceBook() { return m_PriceBook; }
 
   // ---- Offer book
   std::unique_ptr<BookOfferUpdateSignal> ProcessBookAddOffer(TProtocolFieldDecoder& decoder);
@@ -134,11 +182,10 @@ class TLumeranProtocolAsset final {
   double m_dPriceScale = 1, m_dVolumeScale = 1;
   TWireDates m_Dates;
 
-  bool m_bHasOfferBook = false;
+  TBookIntake<BookOfferUpdateSignal> m_OfferBook;
+  TBookIntake<BookPriceDepthUpdateSignal> m_PriceBook;
   std::optional<BookOfferUpdateSignal> m_LastBookAddOffer;
   int64_t m_nLastBookAddOfferDate = 0;
-  std::unique_ptr<BookOfferUpdateSignal> m_FullBookUpdate;  // so far
-  std::unique_ptr<BookPriceDepthUpdateSignal> m_FullPriceBookUpdate;
 
   struct TTinySide {
     bool bHasFull = false;

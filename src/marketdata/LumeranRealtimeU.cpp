@@ -88,9 +88,10 @@ void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset,
 
 void TLumeranClientRTProcessor::WatchTradeDelay(const TLumeranProtocolAsset& asset, const IntraSignal& trade,
                                                 int64_t delay) {
-  constexpr uint64_t kAllLogged = 500, kOneIn = 100;
+  constexpr uint64_t kAllLogged = 500;  // then one a second: a host that catches up has millions
   const auto quote = [&] { return TQuoteIdentifier{trade.dtDate, trade.nTradeNumber}.ToString(); };
-  if (m_nTradeDelayCount < kAllLogged || m_nTradeDelayCount % kOneIn == 0) {
+  if (m_nTradeDelayCount < kAllLogged || m_Batch.nNow - m_nLastDelayLine >= kSecond) {
+    m_nLastDelayLine = m_Batch.nNow;
     Log(
         Format("TLumeranClientRTProcessor.ProcessTradeSignal : %s : Delay=%n segundos.Total trades=%d Close: "
                "%f Date:%s",
@@ -289,7 +290,8 @@ void TLumeranClientRTProcessor::ProcessEvent(TProtocolFieldDecoder& decoder) {
   }
   auto event = (asset->*Decode)(decoder);
   IDataManager* const dataManager = g_DataManager;
-  if (decoder.Failed() || !dataManager) return;
+  // The server tells the state of an asset with its book, too. That alone is no wish for its daily values.
+  if (decoder.Failed() || !dataManager || !asset->m_bSubscribed) return;
   if constexpr (std::is_same_v<decltype(event), TradeCancel>) {
     dataManager->AddTradeCancelSafe(std::move(event));
   } else {

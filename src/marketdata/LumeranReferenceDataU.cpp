@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "api/ConnectorSenderU.h"
 #include "assets/ITickerInfoManager.h"
 #include "calc/IDataManager.h"
 #include "core/CompressionU.h"
@@ -11,6 +12,7 @@
 #include "datafeed/ITickerInfoRepoManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
+#include "marketdata/IRequestLine.h"
 #include "marketdata/LumeranClientProcessorU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/LumeranMessagesU.h"
@@ -242,6 +244,8 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
     if (pending != m_dctPendingRequests.end()) pending->second = std::move(holder);
     return;
   }
+  IConnectorSender* const host = g_ConnectorSender;
+  if (host && holder.nAction == kStatusInvalid) host->AddInvalidTicker({info.AssetID, true});
   CompleteInfo(holder, tagsRead, tags, packetSize);
   if (lumeran) lumeran->AddTickerInfo(info);
   if (IDataManager* const dataManager = g_DataManager) dataManager->AddTickerInfoListSafe({holder});
@@ -298,6 +302,7 @@ void TLumeranClientProcessor::RequestTickerList(const TReqTickerMsgRec& Request)
   m_strLastSearchWord = Request.strWord;
   if (!CanSendMessage()) return;
   SendMessageToServer(lumeran::TickerList(Request));
+  m_bSearching = true;
   m_nRequestTickerList = HighResNowNs();
   Log("TLumeranClientProcessor.RequestTickerList: Word=\"" + Request.strWord +
       "\" SearchType=" + TickerSearchTypeToString(Request.SearchType) +
@@ -307,10 +312,12 @@ void TLumeranClientProcessor::RequestTickerList(const TReqTickerMsgRec& Request)
 }
 
 void TLumeranClientProcessor::ProcessTickerListSignal(TProtocolFieldDecoder& decoder) {
+  constexpr size_t kMostTickers = 100'000;
+  if (!m_bSearching) return;
   const bool last = decoder.GetByteFromBuffer();
   const std::string_view packed = decoder.GetBytes(static_cast<size_t>(decoder.RemainingSize()));
-  if (!packed.empty()) {
-    const std::optional<std::string> data = Inflate(packed);
+  if (!packed.empty() && m_lstTickerList.size() < kMostTickers) {
+    const std::optional<std::string> data = Inflate(packed, kMostUnpacked);
     if (!data) {
       m_lstTickerList.clear();
       throw std::runtime_error("TLumeranClientProcessor.ProcessTickerListSignal: BufSize=0 LastPacket=" +
@@ -339,6 +346,7 @@ void TLumeranClientProcessor::ProcessTickerListSignal(TProtocolFieldDecoder& dec
   if (ITickerInfoRepoManager* const repo = g_TickerInfoRepo) repo->ServerTickerList(m_lstTickerList);
   m_lstTickerList.clear();
   m_strLastSearchWord.clear();
+  m_bSearching = false;
 }
 
 }  // namespace kestro

@@ -119,7 +119,7 @@ void TLumeranClientProcessor::DoAssetRemove(const TAssetIdentifier& AssetID) {
   if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->SetInvalidAsset(AssetID, m_Client);
   if (TTickerRegister* const asset = FindRegister(ToServerAsset(AssetID))) {
     IConnectorSender* const host = g_ConnectorSender;
-    if (host && asset->m_bAssetIsValid) host->AddInvalidTicker(AssetID);
+    if (host && asset->m_bAssetIsValid) host->AddInvalidTicker({AssetID});
     asset->m_bAssetIsValid = false;
   }
   if (IDataManager* const dataManager = g_DataManager) dataManager->SetAssetInvalid(AssetID);
@@ -147,6 +147,9 @@ void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& de
     answered = job->DataSerieID.AssetID;
     subject = "[DataSerie] | " + job->ToString();
     if (!accepted) {
+      IConnectorSender* const host = g_ConnectorSender;
+      if (host && job->DataSerieID.IsTradeSerie() && result != TSubscribeResult::UnknownAsset)
+        host->AddInvalidTicker({*answered});  // for unknown ones DoAssetRemove() does
       PostSubscribeFail(job->DataSerieID);
       TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
       if (asset && asset->m_dctDataSeries.contains(job->DataSerieID))

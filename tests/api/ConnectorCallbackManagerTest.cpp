@@ -69,7 +69,7 @@ TEST(ConnectorCallbackManager, TakesDataWhileItStops) {
         for (IConnectorSender& sender = *g_ConnectorSender; !done; ++sent) {
           sender.AddQuoteRTSafe({{KeepAssetID({"PETR4", 'B', 0}), {}}});
           sender.AddOfferBookSafe(std::make_unique<BookOfferUpdateSignal>());
-          sender.AddInvalidTicker({"PETR4", 'B', 0});
+          sender.AddInvalidTicker({{"PETR4", 'B', 0}});
         }
       });
     }

@@ -50,10 +50,14 @@ TEST(MarketRoad, AHostHearsTheDayOfATickerAlsoAfterALostConnection) {
     market.PushTinyBook("PETR4:B", true, {.price = price - 1});
     EXPECT_TRUE(test::WaitFor([&] { return g_dClose == price / 100.0 && g_dBuy == (price - 1) / 100.0; }))
         << g_dClose << " " << g_dBuy;
+    std::string closes;  // plain and adjusted
+    for (int i = 0; i < 10; ++i) closes += standin::StopBit(i < 5 ? 3'700 : 370'000);
+    market.Push("PETR4:B", 55, closes);
+    double last = 0;
+    EXPECT_TRUE(test::WaitFor([&] { return GetLastDailyClose(u"PETR4", u"B", &last, 1) == BX_OK; }));
+    EXPECT_EQ(last, 37);
     market.DropLine();
   }
-  double close = 0;
-  EXPECT_EQ(GetLastDailyClose(u"PETR4", u"B", &close, 1), BX_OK);
   EXPECT_EQ(DLLFinalize(), BX_OK);
 }
 

@@ -1,5 +1,6 @@
 // A host that follows the market through the exports alone, against stand-in servers.
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -68,11 +69,16 @@ class THost {
     }
   }
 
-  static bool Heard(const std::string& line) {
-    return WaitFor([&] {
+  // Waits for a line, and says what came in its place.
+  static testing::AssertionResult Heard(const std::string& line) {
+    const auto hasCome = [&] {
       std::lock_guard lock(s_Mutex);
       return std::ranges::count(s_Heard, line) > 0;
-    });
+    };
+    if (WaitFor(hasCome)) return testing::AssertionSuccess();
+    const std::vector<std::string> lines = Lines(line.substr(0, line.find(' ')));
+    return testing::AssertionFailure()
+           << "not heard: " << line << "\n  but: " << fmt::format("{}", fmt::join(lines, "\n       "));
   }
   static void Forget() {
     std::lock_guard lock(s_Mutex);
@@ -147,7 +153,7 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
   for (const char* line : {"invalid NONE3:B", "best PETR4:B 38.49 100 0", "best PETR4:B 38.51 300 1",
                            "prices PETR4:B 4 0 0 0 0 0 true true"})
-    EXPECT_TRUE(THost::Heard(line)) << line;
+    EXPECT_TRUE(THost::Heard(line));
   EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("trades PETR4:B"); }));
 
   EXPECT_TRUE(m_Market.PushTrades("PETR4:B",
@@ -169,7 +175,7 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
         "trade PETR4:B " + date + " 8 38.51 0 100 8 1001 2 0",
         "daily PETR4:B " + date + " 38.4 38.6 38.3 38.5 10000 500 3", "state PETR4:B " + date + " 4",
         std::string("theoretical PETR4:B 38.55 900")})
-    EXPECT_TRUE(THost::Heard(line)) << line;
+    EXPECT_TRUE(THost::Heard(line));
 
   std::string closes;  // of the day, week, month, year and 12 months before, plain and adjusted
   for (int i = 0; i < 5; ++i) closes += StopBit(3'700 + i);
@@ -194,6 +200,119 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   m_Market.PushTrades("PETR4:B", {{.time = now, .number = 9, .price = 3'852}});
   EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
   EXPECT_EQ(THost::Lines("trade").size(), heard);
+}
+
+// The closes before a day, as message 55 has them: all of them this price.
+std::string Closes(int64_t price, standin::Moment day) {
+  std::string closes;
+  for (int i = 0; i < 5; ++i) closes += standin::StopBit(price);
+  for (int i = 0; i < 5; ++i) closes += standin::StopBit(price * 100);
+  return closes + standin::StopBit(standin::DateNumber(day));
+}
+
+TEST_F(MarketSession, ACloseIsToldOnlyOnceItIsKnown) {
+  const standin::Moment now = standin::Now(), yesterday = now - 86'400'000;
+  double close = 0;
+  const auto ask = [&] { return GetLastDailyClose(u"PETR4", u"B", &close, 0); };
+  EXPECT_EQ(ask(), BX_WAITING_SERVER);
+  ASSERT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = yesterday, .close = 3'850}); }));
+  ASSERT_TRUE(WaitFor([&] { return m_Market.Subscribed("tiny PETR4:B"); }));
+  m_Market.PushTinyBook("PETR4:B", true, {3'849, 100, 1});
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(THost::Heard("best PETR4:B 38.49 100 0"));  // which came behind the day's values
+  EXPECT_EQ(ask(), BX_WAITING_SERVER);
+
+  m_Market.Push("PETR4:B", 55, Closes(3'700, yesterday));
+  EXPECT_TRUE(WaitFor([&] { return ask() == BX_OK; }));
+  EXPECT_EQ(close, 37);
+  m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'860});  // a new day
+  EXPECT_TRUE(WaitFor([&] { return ask() == BX_WAITING_SERVER; }));
+  m_Market.Push("PETR4:B", 55, Closes(3'850, now));
+  EXPECT_TRUE(WaitFor([&] { return ask() == BX_OK; }));
+  EXPECT_EQ(close, 38.5);
+
+  m_Market.Answer({.name = "NONE3", .result = 1, .information = {{1, "\x01"}}});
+  EXPECT_TRUE(WaitFor([&] { return GetLastDailyClose(u"NONE3", u"B", &close, 0) == BX_INVALID_TICKER; }));
+}
+
+TEST_F(MarketSession, ATickerThatIsHeldTellsWhatIsKnownOfIt) {
+  const standin::Moment now = standin::Now();
+  m_Market.Answer({.buyLevels = {{3'849, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
+  const std::string date = DateText(now),
+                    lines[] = {"daily PETR4:B " + date + " 0 0 0 38.5 0 0 0", "state PETR4:B " + date + " 4",
+                               "best PETR4:B 38.49 100 0", "best PETR4:B 38.51 300 1"};
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'850}); }));
+  m_Market.Push("PETR4:B", 21, "\x04" + standin::StopBit(standin::DateNumber(now)));
+  for (const std::string& line : lines) EXPECT_TRUE(THost::Heard(line));
+  EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
+  THost::Forget();
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  for (const std::string& line : lines) EXPECT_TRUE(THost::Heard(line));
+}
+
+TEST_F(MarketSession, TellsOfTheLoginToWhoeverAsksLate) {
+  static std::atomic<int> calls{0};
+  const auto tell = []() KCALL { ++calls; };
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(SetInitializedAfterLoginCallback(tell), BX_OK);
+  EXPECT_TRUE(WaitFor([] { return calls == 1; }));
+  SubscribeTicker(u"PETR4", u"B");  // what was asked before is done now
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("trades PETR4:B"); }));
+  EXPECT_EQ(calls, 1);
+}
+
+std::string AdjustFrame(uint8_t last) {
+  using namespace standin;
+  const double value = 0.5;
+  const std::string date = StopBit(DateNumber(At(2024, 3, 11)));
+  return MarketDataFrame(54, WireText("PETR4") + "B" + static_cast<char>(last) + StopBit(1) + "\x03" +
+                                 WireText("note") + WireText("0.5") +
+                                 std::string(reinterpret_cast<const char*>(&value), 8) + date + date + date +
+                                 std::string("\x01\x00", 2));
+}
+
+// A host applies each of them.
+TEST_F(MarketSession, CorporateEventsComeOnce) {
+  EXPECT_EQ(SubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  const auto isAsked = [&] { return !m_Market.Received('(').empty(); };
+  ASSERT_TRUE(WaitFor(isAsked));
+  m_Market.Send(AdjustFrame(0));
+  m_Market.DropLine();  // the rest did not come
+  ASSERT_TRUE(WaitFor([&] { return m_Market.Logins() == 2 && isAsked(); }));
+  m_Market.Send(AdjustFrame(0));
+  m_Market.Send(AdjustFrame(1));
+  EXPECT_TRUE(WaitFor([] { return THost::Lines("adjust").size() == 2; }));
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  m_Market.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return m_Market.Logins() == 3 && m_Market.Subscribed("trades PETR4:B"); }));
+  EXPECT_FALSE(isAsked());
+  EXPECT_EQ(THost::Lines("adjust").size(), 2u);
+}
+
+TEST_F(MarketSession, TellsOfEveryRefusal) {
+  m_Market.Answer({.name = "LIMIT3", .result = 4});
+  m_Market.Answer({.name = "NONE3", .information = {{1, "\x01"}}});
+  EXPECT_EQ(SubscribeTicker(u"LIMIT3", u"B"), BX_OK);
+  EXPECT_TRUE(THost::Heard("invalid LIMIT3:B"));
+  SetAssetListCallback([](TAssetIDRec, const char16_t*) KCALL {});
+  EXPECT_EQ(RequestTickerInfo(u"NONE3", u"B"), BX_OK);
+  EXPECT_TRUE(THost::Heard("invalid NONE3:B"));
+  // Exchange E is not in the login.
+  EXPECT_EQ(GetHistoryTrades(u"SELIC", u"E", u"11/03/2024 10:00:00", u"11/03/2024 18:00:00"), BX_OK);
+  EXPECT_TRUE(THost::Heard("progress SELIC:E 100"));
+}
+
+TEST_F(MarketSession, ABookAloneSubscribesNothingElse) {
+  EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("prices PETR4:B"); }));
+  const standin::Moment now = standin::Now();
+  EXPECT_TRUE(WaitFor(
+      [&] { return m_Market.Push("PETR4:B", 21, "\x04" + standin::StopBit(standin::DateNumber(now))); }));
+  EXPECT_EQ(SubscribeTicker(u"VALE3", u"B"), BX_OK);  // comes behind what the state would bring
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("tiny VALE3:B"); }));
+  EXPECT_FALSE(m_Market.Subscribed("tiny PETR4:B"));
+  EXPECT_FALSE(m_Market.Subscribed("series PETR4:B 2 1 1"));
 }
 
 TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {

@@ -239,6 +239,7 @@ TEST_F(Session, CanBeEndedAndStartedAgainAfterTheHostHasEndedItsThread) {
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(InitializeCustom(THost::OnState), BX_OK);
     RunOnConnectorThread([] { pthread_exit(nullptr); });
+    EXPECT_TRUE(test::WaitFor([] { return SetEnabledHistOrder(1) == BX_NOT_INITIALIZED; }));
     EXPECT_EQ(DLLFinalize(), BX_OK);
   }
 }

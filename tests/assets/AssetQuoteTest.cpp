@@ -188,6 +188,8 @@ TEST_F(AssetQuote, PublishesTheCloseWhileItIsCurrent) {
   closes.dLastDayClose = 8;
   closes.dAdjustedLastDayClose = 7;
   Live.Add(closes);
+  EXPECT_FALSE(read()) << "these may be old";
+  Live.Add(TClosesKnown{id, true});
   EXPECT_EQ(read(), (TDailyClose{8, 7}));
   Live.SetParked();
   EXPECT_FALSE(read());

@@ -219,7 +219,7 @@ class THost final : public IConnectorSender {
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
   void AddAdjustment(TAdjustmentRec) override {}
-  void AddInvalidTicker(TAssetIdentifier) override {}
+  void AddInvalidTicker(TRefusedTicker) override {}
   size_t CountWaiting() const override { return 0; }
 
   uint32_t m_nTrades = 0, m_nTradesAtProgress = 0;

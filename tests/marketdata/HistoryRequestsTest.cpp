@@ -155,9 +155,11 @@ TEST(HistoryRequests, WhatGotNoAnswerIsAskedForBeforeMoreOfItsSeries) {
   });
 }
 
-TEST(HistoryRequests, AnswersToWhatWasAskedBeforeEndNoOtherRequest) {
+TEST(HistoryRequests, TheAnswerToAWithdrawnRequestEndsNoOther) {
   test::RunOnThread([] {
     TScene scene;
+    scene.Request(kTrades);
+    scene.histories.RemoveRequestsFromQueue(kTrades);
     scene.Request(kTrades, 0, kMonday + 500 / 86'400'000.0);
     scene.histories.ProcessResult(TradePacket(1, 100, 100), true);
     EXPECT_TRUE(scene.results.empty());
@@ -167,24 +169,39 @@ TEST(HistoryRequests, AnswersToWhatWasAskedBeforeEndNoOtherRequest) {
   });
 }
 
-TEST(HistoryRequests, AServerThatDoesNotAnswerHoldsUpNobodyForEver) {
+// A server may know no trade in the range, and send the one before it.
+TEST(HistoryRequests, TradesOutsideTheRangeAloneAreAnAnswer) {
+  test::RunOnThread([] {
+    TScene scene;
+    scene.histories.SetTimeout(25'000);
+    scene.Request(kTrades, 0, kMonday + 500 / 86'400'000.0);
+    scene.histories.ProcessResult(TradePacket(1, 1, 1), true);
+    EXPECT_TRUE(scene.Numbers().empty());
+    EXPECT_FALSE(scene.results[0].partial);
+  });
+}
+
+TEST(HistoryRequests, WhatDoesNotComeIsAskedForUntilItDoesAndHoldsUpNobody) {
   test::RunOnThread([] {
     TScene scene;
     const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
     scene.Request(kTrades);
     scene.Request(other);
     scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
-    ASSERT_TRUE(test::WaitFor([&] { return scene.results.size() == 2; }));
-    const auto of = [&](const TDataSerieIdentifier& serie) {
-      return std::ranges::find(scene.results, serie,
-                               [](const auto& result) { return result.request.DataSerieID; });
+    const auto isAskedFor = [&](const char* ticker) {
+      return scene.line.sent.back().find(ticker) != std::string::npos;
     };
-    EXPECT_TRUE(of(kTrades)->partial && of(other)->partial);
-    EXPECT_EQ(of(kTrades)->items->Count(), 100);
-    EXPECT_EQ(of(other)->items->Count(), 0);
-    EXPECT_EQ(scene.line.sent.size(), 7u);  // one that was answered, and three attempts for each
-    EXPECT_NE(scene.line.sent[1].find("PETR4"), std::string::npos);
-    EXPECT_NE(scene.line.sent[2].find("VALE3"), std::string::npos);  // in turn
+    ASSERT_TRUE(test::WaitFor([&] { return isAskedFor("VALE3"); }));
+    scene.histories.ProcessResult(Packet(other, 0, 0, ""), true);
+    ASSERT_EQ(scene.results.size(), 1u);
+    scene.results.clear();
+    const size_t before = scene.line.sent.size();
+    ASSERT_TRUE(test::WaitFor([&] { return scene.line.sent.size() == before + 5; }));
+    EXPECT_TRUE(scene.results.empty() && isAskedFor("PETR4"));
+    scene.histories.ProcessResult(TradePacket(1, 100, 100), true);
+    scene.histories.ProcessResult(TradePacket(1, 0, 0), true);
+    EXPECT_EQ(scene.Numbers(), UpTo(200));
+    EXPECT_FALSE(scene.results[0].partial);
   });
 }
 
@@ -241,7 +258,7 @@ TEST(HistoryRequests, OtherSeriesThatDoNotComeAreMadeHereAndStillWelcome) {
   });
 }
 
-TEST(HistoryRequests, DamagedAnswersEndTheConnectionButNotForEver) {
+TEST(HistoryRequests, DamagedAnswersEndTheConnectionEverMoreSeldom) {
   test::RunOnThread([] {
     TScene scene;
     scene.Request(kTrades);
@@ -250,15 +267,21 @@ TEST(HistoryRequests, DamagedAnswersEndTheConnectionButNotForEver) {
     const std::string damaged[] = {"", whole.substr(0, whole.size() / 2), Deflate(inside.substr(0, 20), 1),
                                    Deflate(inside.substr(0, inside.size() - 3), 1),
                                    Packet(kTrades, 1, 1, "candle")};
+    size_t asked = 0;
     for (const std::string& packet : damaged) {
-      if (!scene.results.empty()) break;
+      ASSERT_TRUE(test::WaitFor([&] { return scene.line.sent.size() == asked + 1; }));
       EXPECT_ANY_THROW(scene.histories.ProcessResult(packet, true));
       scene.histories.SessionEnded();
       scene.histories.SessionBegins();
       scene.histories.SendRequestDataSerie();
+      ++asked;
+      EXPECT_EQ(scene.line.sent.size(), asked + (asked < 3));  // then it has to wait
     }
-    ASSERT_EQ(scene.results.size(), 1u);
-    EXPECT_TRUE(scene.results[0].partial);
+    ASSERT_TRUE(test::WaitFor([&] { return scene.line.sent.size() == asked + 1; }));
+    scene.histories.ProcessResult(whole, true);
+    scene.histories.ProcessResult(TradePacket(1, 0, 0), true);
+    EXPECT_EQ(scene.Numbers(), UpTo(60));
+    EXPECT_FALSE(scene.results[0].partial);
   });
 }
 

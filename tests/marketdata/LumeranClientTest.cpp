@@ -154,7 +154,7 @@ struct TEvents final : test::TIdleDataManager {
   std::atomic<int> nLists = 0;
 };
 
-TEST(LumeranClient, AsksForCorporateEventsOnceAfterEveryLogin) {
+TEST(LumeranClient, AsksForCorporateEventsUntilTheyHaveCome) {
   RunOnThread([] {
     TMarketDataScene scene(false);
     TEvents events(scene);
@@ -173,17 +173,22 @@ TEST(LumeranClient, AsksForCorporateEventsOnceAfterEveryLogin) {
     payload.WriteBytes(date + date + date + "\1\1");
 
     scene.client->Request(WM_REQUEST_ADJUSTS_TICKER, AdjustMessageRequest{Asset("PETR4")});
-    for (int login = 1; login <= 2; ++login) {
-      ASSERT_TRUE(WaitFor([&] {
-        return scene.server.Logins() == static_cast<size_t>(login) && scene.server.Received('(').size() == 1;
-      }));
-      scene.server.Send(standin::MarketDataFrame(54, payload.Bytes()));
-      ASSERT_TRUE(WaitFor([&] { return events.nLists == login; }));
-      EXPECT_EQ(events.Adjusts.nChecksum, checksum);
-      EXPECT_EQ(AdjustListChecksum(events.Adjusts.lstAdjusts), checksum);
-      EXPECT_EQ(scene.server.Received('(').size(), 1u);
-      if (login == 1) scene.server.DropLine();
-    }
+    const auto isAskedAtLogin = [&](size_t login) {
+      return WaitFor(
+          [&] { return scene.server.Logins() == login && scene.server.Received('(').size() == 1; });
+    };
+    ASSERT_TRUE(isAskedAtLogin(1));
+    scene.server.DropLine();
+    ASSERT_TRUE(isAskedAtLogin(2));
+    scene.server.Send(standin::MarketDataFrame(54, payload.Bytes()));
+    ASSERT_TRUE(WaitFor([&] { return events.nLists == 1; }));
+    EXPECT_EQ(events.Adjusts.nChecksum, checksum);
+    EXPECT_EQ(AdjustListChecksum(events.Adjusts.lstAdjusts), checksum);
+    scene.server.DropLine();
+    ASSERT_TRUE(WaitFor([&] { return scene.server.Logins() == 3; }));
+    scene.client->Request(WM_REQUEST_ADJUSTS_TICKER, AdjustMessageRequest{Asset("VALE3")});
+    ASSERT_TRUE(isAskedAtLogin(3));
+    EXPECT_NE(scene.server.Received('(')[0].find("VALE3"), std::string::npos);
   });
 }
 

@@ -101,10 +101,8 @@ TEST_F(ProtocolAsset, PutsAnOfferBookTogetherAndAddsToIt) {
   const std::string buy =
       Bytes("02 0F 00 1C 87 01 01 1F 09 9E 64 80 88 03 10 2B 47 3D 71 59 9A 6A 87 18 FF 48 81 03");
   const std::string add = Bytes("02 25 17 87 7F 80 01 0A 9E 2C 82 88 03 10 2B 47 3D 71 59 9A 6B 87 03");
+  m_Asset.OfferBook().Subscribe();
   TProtocolFieldDecoder decoder = PayloadOf(sell);
-  EXPECT_FALSE(m_Asset.ProcessFullBook(decoder));  // not subscribed
-  m_Asset.AddOfferBook();
-  decoder = PayloadOf(sell);
   EXPECT_FALSE(m_Asset.ProcessFullBook(decoder));  // more follows
   decoder = PayloadOf(buy);
   const auto book = m_Asset.ProcessFullBook(decoder);
@@ -131,7 +129,39 @@ TEST_F(ProtocolAsset, PutsAnOfferBookTogetherAndAddsToIt) {
   EXPECT_EQ(m_Asset.ProcessBookAddOffer(decoder)->nQtd, -100) << "it follows the one before, too";
 }
 
+TEST_F(ProtocolAsset, ABookBeginsWholeAndWithNothingOfTheOneBefore) {
+  const std::string sell = Bytes("02 2C 00 0D 87 00 00 0B 9E 48 81 81 03");
+  const std::string buy = Bytes("02 2C 00 11 87 01 01 09 9E 64 80 81 FF 48 81 81 03");
+  const std::string remove(3, '\0');
+  const auto receive = [&](const std::string& frame) {
+    TProtocolFieldDecoder decoder = PayloadOf(frame);
+    return m_Asset.ProcessFullPriceDepthBook(decoder);
+  };
+  const auto takesChange = [&] {
+    TProtocolFieldDecoder decoder(remove);
+    return m_Asset.ProcessPriceDepthBookDeleteGroup(decoder) != nullptr;
+  };
+  for (const bool isRestSent : {true, false}) {
+    m_Asset.PriceBook().Subscribe();
+    EXPECT_FALSE(takesChange());
+    EXPECT_FALSE(receive(sell));
+    m_Asset.PriceBook().Unsubscribe();
+    m_Asset.PriceBook().Subscribe();
+    if (isRestSent) {
+      EXPECT_FALSE(receive(buy));
+    }
+    EXPECT_FALSE(takesChange());
+    EXPECT_FALSE(receive(sell));
+    const auto book = receive(buy);
+    ASSERT_TRUE(book);
+    EXPECT_EQ(book->lstSell.size(), 1u);
+    EXPECT_TRUE(takesChange());
+    m_Asset.PriceBook().Unsubscribe();
+  }
+}
+
 TEST_F(ProtocolAsset, PutsAPriceBookTogether) {
+  m_Asset.PriceBook().Subscribe();
   const std::string sell = Bytes("02 2C 00 0D 87 00 00 0B 9E 48 81 81 03");
   const std::string buy = Bytes("02 2C 00 11 87 01 01 09 9E 64 80 81 FF 48 81 81 03");
   TProtocolFieldDecoder decoder = PayloadOf(sell);
@@ -238,7 +268,8 @@ TEST_F(ProtocolAsset, KnowsBothWaysToSayThatThereIsNoPrice) {
 // runs for ever.
 TEST_F(ProtocolAsset, BearsAnyBytes) {
   std::mt19937 random(1);
-  m_Asset.AddOfferBook();
+  m_Asset.OfferBook().Subscribe();
+  m_Asset.PriceBook().Subscribe();
   for (int round = 0; round < 20'000; ++round) {
     const std::unique_ptr<char[]> bytes(new char[64]);
     const size_t size = random() % 64;

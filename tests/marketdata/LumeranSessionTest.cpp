@@ -102,7 +102,9 @@ TEST(LumeranSession, RenewsWhatWasNeverAnsweredUnlessItWasWithdrawn) {
 TEST(LumeranSession, TellsWhatTheServerRefusesAndAsksForItAnew) {
   struct THost final : test::TIdleHost {
     std::atomic<int> invalid{0};
-    void AddInvalidTicker(TAssetIdentifier asset) override { invalid += asset == Asset("NOBODY") ? 1 : 100; }
+    void AddInvalidTicker(TRefusedTicker ticker) override {
+      invalid += ticker.AssetID == Asset("NOBODY") ? 1 : 100;
+    }
   } host;
   RunOnThread([&] {
     TMarketDataScene scene;
@@ -122,8 +124,7 @@ TEST(LumeranSession, TellsWhatTheServerRefusesAndAsksForItAnew) {
     }
     g_CalcDaemonThreadID = 0;
     EXPECT_THAT(refused, testing::UnorderedElementsAre("LIMITED", "NOBODY"));
-    EXPECT_TRUE(WaitFor([&] { return host.invalid != 0; }));
-    EXPECT_EQ(host.invalid, 1);
+    EXPECT_TRUE(WaitFor([&] { return host.invalid == 101; }));  // the host hears of each once
 
     scene.server.Answer({.name = "LIMITED"});
     Subscribe(scene, "LIMITED");
@@ -325,6 +326,8 @@ TEST(LumeranSession, ReadsSearchResultsOfEveryLength) {
     TMarketDataScene scene;
     ASSERT_TRUE(WaitFor([&] { return scene.client->GetLogged(); }));
     g_TickerInfoRepo = &repo;
+    scene.client->Request(WM_REQUEST_TICKER_LIST, TReqTickerMsgRec{.strWord = "E"});
+    ASSERT_TRUE(WaitFor([&] { return !scene.server.Received(18).empty(); }));
     const auto item = [](const std::string& ticker, int more) {
       const std::string fields = "B" + std::string(1, static_cast<char>(ticker.size())) + ticker +
                                  "\3S\xE3o" + Raw(1.5) + Raw(0.5) + std::string(1, '\0');

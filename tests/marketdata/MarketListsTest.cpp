@@ -191,6 +191,8 @@ TEST(AgentActivity, HistoriesOfAnAgentAreJoined) {
     const auto received = [&] { return scene.Take<AgentsSummaryRec>(WM_AGENT_SUMMARY); };
     platform::Window players{[&](platform::Message& message) { scene.posted.push_back(std::move(message)); }};
     g_PlayerTradeHandle = players.Id();
+    scene.lists.SubscribePlayer('B', 300, 0, 0);
+    scene.lists.SubscribeAgentSummary('B', 0, 0);
     scene.Receive(handle, packet(0, {1, 2}, 2));
     scene.Receive(handle, packet(1, {3}, 1'000'000'000));  // more than there are
     const auto history = scene.Take<PlayerHistory>(WM_PLAYER_SERVER_HISTORY);
@@ -275,6 +277,20 @@ TEST(AgentActivity, RankingsOfAgentsAreWantedUntilTheyAreDropped) {
   });
 }
 
+// A small frame can unpack to megabytes.
+TEST(AgentActivity, WhatNobodyAskedForIsDropped) {
+  test::RunOnThread([] {
+    TScene<TAgentActivity> scene;
+    const std::string agent = Raw(int32_t{8}) + std::string(161, '\0');
+    scene.Receive(&TAgentActivity::ProcessVintrelRankingFull, "\x01" + Deflate("\x05PETR4B" + agent, 1));
+    scene.Receive(&TAgentActivity::ProcessVintrelRankingAsset,
+                  "B" + Word(5) + "PETR4\x01" + Deflate(agent, 1));
+    scene.Receive(&TAgentActivity::ProcessAgentsSummary,
+                  "\x01" + Deflate(Raw(int32_t{0}) + "B" + Raw(int64_t{0}), 1));
+    EXPECT_TRUE(scene.posted.empty());
+  });
+}
+
 // Whatever a server sends, nothing beyond the frame is read and every handler ends.
 TEST(MarketLists, SurviveFramesThatAreCut) {
   test::RunOnThread([] {
@@ -282,6 +298,9 @@ TEST(MarketLists, SurviveFramesThatAreCut) {
     TScene<TAgentActivity> agents;
     lists.lists.RequestIndexComposition("IBOV");
     lists.lists.RequestAssetRankingList(0, 'B');
+    agents.lists.SubscribeAgentSummary('B', 0, 0);
+    agents.lists.SubscribePlayer('B', 300, 0, 0);
+    agents.lists.SubscribeVintrelRanking(true);
     std::string payload =
         "\x01"
         "B"s +

@@ -13,7 +13,7 @@ class TIdleHost : public IConnectorSender {
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
   void AddAdjustment(TAdjustmentRec) override {}
-  void AddInvalidTicker(TAssetIdentifier) override {}
+  void AddInvalidTicker(TRefusedTicker) override {}
   size_t CountWaiting() const override { return 0; }
 
  protected:
