@@ -117,8 +117,17 @@ void TWalletManager::KeepPending(TNewWallet PWallet) {
   m_lstPendingFullHistory.push_back(std::move(PWallet));
 }
 
+void TWalletManager::OnAccountChange(TCorretora*, TRoteamentoAccount* Account) {
+  if (Account) {
+    for (TWalletPosition* const wallet : WalletsOfAccount(Account->CorretoraID(), Account->AccountID()))
+      wallet->RefreshAccDesc();
+  } else {
+    ForEachOwnWallet([](TWalletPosition& wallet) { wallet.RefreshAccDesc(); });
+  }
+  ProcessPendingFullHistory();
+}
+
 void TWalletManager::ProcessPendingFullHistory() {
-  ForEachOwnWallet([](TWalletPosition& wallet) { wallet.RefreshAccDesc(); });
   if (m_lstPendingFullHistory.empty()) return;
   size_t created = 0;
   for (TNewWallet& pending : std::exchange(m_lstPendingFullHistory, {})) {

@@ -182,7 +182,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
   // ---- IRoteamentoNotifiable
   void OnConnectionStateChange(TCorretora&, TBrokerConnectionState, TBrokerConnectionService) override {}
-  void OnAccountChange(TCorretora*, TRoteamentoAccount*) override { ProcessPendingFullHistory(); }
+  void OnAccountChange(TCorretora* Corretora, TRoteamentoAccount* Account) override;
   void OnOrderChange(TCorretora*, TRoteamentoAccount*, TRoteamentoOrder&, TOrderUpdateType) override {}
   void OnOrderListChange(TCorretora&, TRoteamentoAccount*) override {}
   void OnOrderEventListChange(TCorretora&, TRoteamentoAccount&, TRoteamentoOrder*,

@@ -67,6 +67,7 @@ class Wallets : public test::AccountServer {
     Settle();
   }
   int64_t QuantityOf(int64_t id) const {
+    const TRoutingGuard guard(g_RoutingLock);
     const TWalletPosition* const wallet = m_Manager->FindOwnWallet(id);
     const TRoteamentoWalletAsset* const asset = wallet ? wallet->GetPositionAsset(kStock) : nullptr;
     return asset ? asset->GetQtdOpenPosition(TPositionType::ptConsolidated) : 0;
@@ -135,6 +136,39 @@ TEST_F(Wallets, CountEachOrderOnce) {
       while (Deliver()) continue;
       ExpectAllOrdersIn(1);
       EXPECT_EQ(m_Manager->FindOwnWallet(2)->AssetCount(), 0u);
+    }
+  });
+}
+
+// Those of sub-accounts, too.
+TEST_F(Wallets, KeepTheirBrokerageOverReconnects) {
+  Run([&] {
+    TNewWallet wallet = Wallet(1, GeneralWallet);
+    wallet.strSubAccountID = "S1";
+    List({wallet, Wallet(2, GeneralWallet)});
+    KrellNewOrderRec request = Request();
+    request.strSubAccountID = "S1";
+    KrellOrderRec report = Report(request, TKrellOrderStatus::Filled, 100);
+    report.curBrokerage.raw = 500;
+    report.lstTrade = {{m_Events.m_dtNow, 30, 100, TExecutionType::extTrade, "0"}};
+    m_Account->NewOrderFull(report);
+    for (int reconnect = 0; reconnect < 3; ++reconnect) {
+      const TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(1)->GetPositionAsset(kStock);
+      ASSERT_TRUE(asset);
+      EXPECT_EQ(asset->TodayBrokerage().raw, 500);
+      EXPECT_EQ(asset->OpenBrokerage().raw, 500);
+      EXPECT_EQ(asset->TodayTrades().size(), 1u);
+      ASSERT_EQ(asset->OpenOperations().Count(), 1u);
+      EXPECT_EQ(asset->OpenOperations()[0].nQtd, 100);
+      EXPECT_EQ(m_Manager->FindOwnWallet(2)->AssetCount(), 0u);
+
+      m_Manager->OnDisconnect();
+      m_Account->ClearRequests();
+      m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
+      KrellOrderHistoryListRec history;
+      history.lstOrderToday = {report};
+      m_Account->OrderHistory(history);
+      List({wallet, Wallet(2, GeneralWallet)});
     }
   });
 }
