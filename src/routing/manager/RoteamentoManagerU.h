@@ -315,6 +315,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessLoadedForm() { ReplayPendingConfirmation(); }
   void ReplayPendingConfirmation();
   void KeepPassword(const TSecretText& strPassword);
+  TRoteamentoOrder* FindOrderOf(const TAccountDescription& AccDesc, std::string_view strClOrdID);
   bool HoldConfirmation(platform::Message& message);
   bool Answer(std::string_view strName, TAnswerOperation operation, TBrokerID nCorretora,
               std::string_view strAccountID, std::string_view strResultID, bool bConfirm);

@@ -138,8 +138,17 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
   return order;
 }
 
+// Ids may repeat at another broker: the account that the request names decides.
+TRoteamentoOrder* TRoteamentoManager::FindOrderOf(const TAccountDescription& AccDesc,
+                                                  std::string_view strClOrdID) {
+  TCorretora* const broker = GetCorretoraByID(AccDesc.nCorretoraID);
+  const TRoteamentoAccount* const account = broker ? broker->GetAccountByID(AccDesc.strAccountID) : nullptr;
+  return account ? account->GetOrder(strClOrdID, TLocalOrderID::None)
+                 : GetOrder(strClOrdID, TLocalOrderID::None);
+}
+
 bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfirmation) {
-  const TRoteamentoOrder* const order = GetOrder(coOrderRec.strClOrdID, TLocalOrderID::None);
+  const TRoteamentoOrder* const order = FindOrderOf(coOrderRec.AccDesc, coOrderRec.strClOrdID);
   TWalletType wallet{};
   const bool isRestricted = order && IsRestrictedWalletAccount(order->AccDesc(), wallet);
   const bool isConfirmed = bIgnoreConfirmation || !g_RoutingSettings.ConfirmCancel || !order || isRestricted;
@@ -172,7 +181,7 @@ bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfi
 }
 
 bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnoreConfirmation) {
-  const TRoteamentoOrder* order = GetOrder(coOrderRec.strClOrdID, TLocalOrderID::None);
+  const TRoteamentoOrder* order = FindOrderOf(coOrderRec.AccDesc, coOrderRec.strClOrdID);
   m_bShowLoginMessage = true;
   TWalletType wallet{};
   const auto isFixed = [&] {

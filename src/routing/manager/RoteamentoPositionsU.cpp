@@ -41,7 +41,8 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
     queue.Resend(kPause);
     return;
   }
-  std::vector<std::pair<TAccountIds, TAssetHedgeIdentifier>> changed;
+  std::vector<std::pair<TAccountIds, TAssetHedgeIdentifier>> changed;  // each once, in their order
+  std::set<std::tuple<TAccountIds, std::string, int32_t>> known;
   const std::string where = "TRoteamentoManager." + std::string(strName);
   ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& arrived) {
     const auto& position = arrived.Record;
@@ -51,8 +52,8 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
     TCorretora& broker = *GetCorretoraByID(position.nBrokerID, true);
     TRoteamentoAccount* const account = FindReported(broker, position.strAccountID, strName);
     if (!account || update(*account, position) != TRotResultType::rrSucess) return;
-    std::pair<TAccountIds, TAssetHedgeIdentifier> key{std::move(ids), {position.AssetID, position.nHedgeID}};
-    if (std::ranges::count(changed, key) == 0) changed.push_back(std::move(key));
+    if (known.emplace(ids, position.AssetID.ToString(), position.nHedgeID).second)
+      changed.push_back({std::move(ids), {position.AssetID, position.nHedgeID}});
   });
   for (const auto& [ids, asset] : changed) {
     const auto& [id, accountID, subAccountID] = ids;

@@ -142,7 +142,8 @@ class TManagerWorld {
                                       .strNomeCompleto = "Whole Broker",
                                       .nAgenteID = 7,
                                       .batAccessType = TBrokerAccessType::batDMA1,
-                                      .lstPermission = {permission}});
+                                      .lstPermission = {permission},
+                                      .bAuthenticatePasswd = true});
     std::vector<AccountDesc> descriptions;
     for (std::string& account : accounts)
       descriptions.push_back(

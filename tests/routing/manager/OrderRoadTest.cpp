@@ -157,6 +157,44 @@ TEST(RoutingManagerOrders, AreCancelledByTheirId) {
   });
 }
 
+// Two brokers have given the same id. A change is checked against the order of the account that it names.
+TEST(RoutingManagerOrders, AreThoseOfTheAccountThatIsNamed) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    constexpr TBrokerID kOther{1001};
+    for (const TBrokerID id : {kBroker, kOther}) {
+      world.LogIn(id);
+      KrellNewOrderRec order;
+      order.nBrokerID = id;
+      order.strAccountID = "ACC1";
+      order.AssetID = kPetr;
+      order.nKestroID = TLocalOrderID{7};
+      order.nMessageID = TMessageID::None;
+      order.TipoOrdem = id == kBroker ? TKrellOrderType::Stop : TKrellOrderType::Limit;
+      order.dPrice = 30;
+      order.nQtd = 100;
+      world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(order, TKrellOrderStatus::New, 0, 1));
+    }
+    world.Report<WM_KRELL_BROKER_DESC>(kBroker,
+                                       {.lstPermission = {{.bEditStop = false}}, .bOnlyPermiss = true});
+    world.Settle();
+    const auto change = [&](TBrokerID id) {
+      const TRoutingGuard guard(g_RoutingLock);
+      ChangeOrderRec request;
+      request.AccDesc = TAccountDescription::Create(id, "ACC1");
+      request.strClOrdID = "S7";
+      request.strPassword = test::kPassword;
+      request.dNewPrice = 31;
+      request.dNewStopPrice = request.dtNewDate = -1;
+      request.nNewQtd = request.nNewMaxFloor = -1;
+      return world.Manager->SendOrderChange(request, true);
+    };
+    EXPECT_TRUE(change(kOther)) << LastError();
+    EXPECT_FALSE(change(kBroker));
+    EXPECT_EQ(LastError(), "Changes in this order are not supported by the broker");
+  });
+}
+
 // ---- Subscribers
 
 struct TSubscriber final : IBackOfficeNotifiable {

@@ -1,5 +1,6 @@
 #include <random>
 
+#include "net/NetInterfaces.h"
 #include "platform/Files.h"
 #include "routing/manager/ManagerWorld.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
@@ -204,6 +205,66 @@ TEST(RoutingAccounts, TellTheStatesOfTheirBroker) {
     EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{4321}));
     world.Manager->Disconnect();
     EXPECT_EQ(world.Host.States, (std::vector<int32_t>{5, 2, 0}));
+  });
+}
+
+// What came before its account is applied to it, the newest of each kind.
+TEST(RoutingAccounts, GetTheLastBalanceThatCameBeforeThem) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TKrellExposureUpdate update;
+    update.nBrokerId = kBroker;
+    update.strAccountId = "ACC1";
+    for (const double amount : {10.0, 20.0}) {
+      update.curBalanceValue = Currency::FromDouble(amount);
+      update.dMarginValue = amount + 1;
+      world.Manager->SafeAddRealTimeBalance(update);
+      world.Manager->SafeAddRealTimeMargin(update);
+    }
+    world.Settle();
+    world.LogIn();
+    EXPECT_EQ(world.Account()->AccountMarginBalance().curBalanceValue, Currency::FromDouble(20));
+    EXPECT_EQ(world.Account()->AccountMarginBalance().dMarginValue, 21);
+  });
+}
+
+// ---- The trading password
+
+struct TListener final : IRotAuthNotifiable {
+  void AuthResult(int32_t result, std::string_view) override {
+    EXPECT_FALSE(g_RoutingLock.IsHeldHere());
+    Results.push_back(result);
+  }
+  std::vector<int32_t> Results;
+};
+
+TEST(RoutingPassword, IsKeptUntilTheServerRefusesIt) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TListener listener;
+    world.LogIn();
+    world.Manager->AddAuthSubscriber(&listener);
+    {
+      const TRoutingGuard guard(g_RoutingLock);
+      ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+      EXPECT_EQ(world.Manager->Password(), test::kPassword);
+      EXPECT_EQ(world.Manager->ValidatePassword({}, true), TMessageID::None);
+      EXPECT_NE(world.Manager->ValidatePassword(test::kPassword, true), TMessageID::None);
+    }
+    EXPECT_EQ(world.Feed.Sent<KrellPasswordValidateRec>(WM_KRELL_PASSWORD_VALIDATE).size(), 1u);
+    world.Report<WM_KRELL_AUTH_RESULT>(kBroker, {TRoutingLoginType::RotPass, TRoutingLoginResult::Success});
+    world.Settle();
+    EXPECT_EQ(world.Manager->Password(), test::kPassword);
+    world.Report<WM_KRELL_AUTH_RESULT>(kBroker,
+                                       {TRoutingLoginType::RotPass, TRoutingLoginResult::PasswordInvalid});
+    world.Settle();
+    EXPECT_TRUE(world.Manager->Password().empty());
+    EXPECT_EQ(listener.Results, (std::vector<int32_t>{0, 2}));
+
+    world.Manager->SetSavePassword(false);
+    world.Manager->SetPassword(test::kPassword);
+    EXPECT_TRUE(world.Manager->Password().empty());
+    world.Manager->RemoveAuthSubscriber(&listener);
   });
 }
 
