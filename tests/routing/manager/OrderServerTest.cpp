@@ -98,9 +98,10 @@ TEST(OrderServer, TellsAfterwardsWhatBecameOfAnOrder) {
     road.Server.PlanNext({.answer = OrderPlan::DropLine});
     const TLocalOrderID id = road.Send();
     road.World.Settle([&] { return road.Server.Logins() == 2; });
-    road.World.Settle([&] {
-      const auto& histories = road.World.Host.Histories;
-      return !histories.empty() && !histories.back().empty() && histories.back()[0].nKestroID == id;
+    road.World.Settle([&] {  // another history, of nothing, may come behind it
+      return std::ranges::any_of(road.World.Host.Histories, [&](const std::vector<TOrderValues>& orders) {
+        return !orders.empty() && orders[0].nKestroID == id;
+      });
     });
     const std::string clOrdId = road.Server.Orders().at(0).clOrdId;
     road.Server.FillOrder(clOrdId, 100, 30);
