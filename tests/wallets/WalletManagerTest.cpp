@@ -328,5 +328,38 @@ TEST_F(Wallets, TellWhoseTheyAre) {
   });
 }
 
+// Strategies of different users, whose ids look the same when written one after the other.
+TEST_F(Wallets, KeepStrategiesAndFavourites) {
+  WalletStrategyRec entry{.nInstanceID = 5, .nUserID = 1, .nWalletID = 23, .nBrokerID = TBrokerID{7}};
+  const FavoriteStrat favorite{5, 1, 23, TBrokerID{7}, "4711", ""};
+  Run([&] {
+    List({});
+    entry.strStrategyName = "A";
+    m_Manager->SafeAddWalletStrategySingle(entry);
+    entry.nUserID = 12;
+    entry.nWalletID = 3;
+    entry.strStrategyName = "B";
+    m_Manager->SafeAddWalletStrategyFull({.lstWallets = {entry}});
+    TCopyTradingManager& copies = m_Manager->CopyTradings();
+    ASSERT_TRUE(test::WaitFor([&] { return copies.Count() == 2; }));
+    EXPECT_EQ(copies.GetStrategyByID(1, 23)->Entry().strStrategyName, "A");
+    EXPECT_EQ(copies.GetStrategyByID(12, 3)->Entry().strStrategyName, "B");
+    entry.bRemove = true;
+    m_Manager->SafeAddWalletStrategySingle(entry);
+    ASSERT_TRUE(test::WaitFor([&] { return copies.Count() == 1; }));
+    EXPECT_TRUE(copies.GetStrategyByID(1, 23));
+
+    EXPECT_FALSE(copies.SendFavoriteWallet({.nWalletID = 0}));
+    EXPECT_TRUE(copies.SendFavoriteWallet(favorite));
+    EXPECT_FALSE(copies.SendStartTrading(TAccountDescription::Create(TBrokerID{7}, "4711"), 5));
+  });
+  Run([&] {
+    TCopyTradingManager& copies = m_Manager->CopyTradings();
+    EXPECT_TRUE(copies.IsFavorite(favorite));
+    copies.SendFavoriteWallet(favorite);
+    EXPECT_FALSE(copies.IsFavorite(favorite));
+  });
+}
+
 }  // namespace
 }  // namespace kestro
