@@ -4,6 +4,8 @@
 
 #include "core/CompressionU.h"
 #include "core/KestroDateUtils.h"
+#include "routing/manager/ManagerWorld.h"
+#include "wallets/WalletManagerU.h"
 #include "wallets/WalletProtocolBytes.h"
 
 namespace kestro {
@@ -249,6 +251,34 @@ TEST(WalletProtocol, DescribesInstancesAndStrategies) {
     EXPECT_EQ(details[0].dAssetsUnderManagement, 15.5);
     EXPECT_EQ(details[0].lstTradedAssets.at(0).strTicker, "WIN");
     EXPECT_TRUE(details[0].bDayTradeStrat);
+  });
+}
+
+// With the real managers on the other side.
+TEST(WalletProtocol, BringsStatesToTheHostAndWalletsToTheirAccount) {
+  RunOnThread([] {
+    constexpr TBrokerID kBrokerOfWallets{7};
+    test::TManagerWorld world;
+    CreateWalletManager();
+    world.LogIn(kBrokerOfWallets);
+    world.Host.States.clear();
+    TWalletScene::TSession session;
+    TWalletProtocolDecoder decoder(session);
+    const auto copyState = [](uint8_t service, uint8_t state) {
+      return standin::RoutingFrame(4, Bytes(service, int64_t{90}, state, kNo));
+    };
+    decoder.ProcessServiceState(standin::ServiceState(7, 4, 1, 9));
+    decoder.ProcessServiceState(copyState(10, 3));  // of which hosts do not hear
+    decoder.ProcessServiceState(copyState(11, 5));
+    decoder.ProcessMessage(Wallet(3, 8, ""));
+    decoder.ProcessMessage(End(12, "ACC1", 0));
+    world.Settle();
+    EXPECT_EQ(world.Host.States, (std::vector<int32_t>{4, 5}));
+    {
+      const TRoutingGuard guard(g_RoutingLock);
+      EXPECT_TRUE(g_WalletManager.load()->IsFollowerWallet(3)) << "whose orders nobody may change";
+    }
+    DestroyWalletManager();
   });
 }
 
