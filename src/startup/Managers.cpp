@@ -28,6 +28,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "reference/TimeZoneManagerU.h"
+#include "routing/manager/TesouroManagerU.h"
 #include "routing/rules/RotConfigManagerU.h"
 #include "routing/rules/TradedAssets.h"
 #include "startup/InstallationU.h"
@@ -102,7 +103,7 @@ constinit TManager g_Managers[] = {
     {BeforeLogin, 7, "VerifyInstall", VerifyInstall},
 
     {AfterLogin, 0, "ReportStatisticInfo", [] { ReportStatisticInfo("Kestro Dll", IsDeveloper()); }},
-    {AfterLogin, 6, "TesouroManager", nullptr, 200, nullptr, nullptr},
+    {AfterLogin, 6, "TesouroManager", CreateTesouroManager, 200, nullptr, DestroyTesouroManager},
     {AfterLogin, 7, "AgentManager", CreateAgentManager, 30, nullptr, DestroyAgentManager},
     {AfterLogin, 7, "HolidayManager", CreateHolidays, 20, nullptr, DestroyHolidayManager},
     {AfterLogin, 8, "CreateServices", CreateServices},

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/ListMapU.h"
+#include "records/AccountRecords.h"
 #include "records/BrokerRecords.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
@@ -224,6 +225,10 @@ class TCorretora final : public IAccountBroker {
                        TOrderSourceType ostOrderSource, std::string& strMessage);
   void ClearZeroOrders(bool bPasswordError);
 
+  // Changes of leverage or margin type that the back office has not answered, by the low half of their ids
+  using TLeverageRequests = std::unordered_map<int32_t, TLeverageChangeRequest>;
+  TLeverageRequests& LeverageRequests() { return m_dctLeverageRequests; }
+
   // ---- Special-order strategies of its accounts (CorretoraStrategiesU.cpp)
 
   void AddStrategy(std::string_view strAccountID, std::string_view strSubAccountID,
@@ -370,6 +375,8 @@ class TCorretora final : public IAccountBroker {
   std::unordered_map<TMessageID, int64_t> m_dctMessageIDsWallets;
   TMessageID m_nLastMessageIDOfDay = TMessageID::None;  // those before it are forgotten at the next change
   TMessageID m_nLastSimBalanceVariation = TMessageID::None, m_nLastSimResetAccount = TMessageID::None;
+
+  TLeverageRequests m_dctLeverageRequests;
 
   bool m_bPositionRequested = false, m_bBackOfficeRequested = false;
   TDateTime m_dtLastConsistent = 0;

@@ -250,6 +250,12 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
           });
       return true;
     });
+    std::erase_if(m_dctPendingFinancialBalance, [&](const auto& pending) {
+      return pending.first.first == id && ApplyBalance(pending.second);
+    });
+    std::erase_if(m_dctPendingTesouro, [&](auto& pending) {
+      return pending.first.first == id && ApplyTesouroTitles(pending.second);
+    });
   }
 }
 

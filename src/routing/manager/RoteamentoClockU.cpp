@@ -156,6 +156,7 @@ void TRoteamentoManager::Disconnect() {
     // The next login brings all of these anew.
     m_lstPendingPositionList.clear();
     m_dctPendingPositionHistory.clear();
+    m_dctPendingFinancialBalance.clear();
     m_lstMsgFromKrellPending.clear();
     m_Queues->AddFullPosition.RemoveIf([](const TFullPositionJob&) { return true; });
     m_dctToRecalcAndNotify.clear();

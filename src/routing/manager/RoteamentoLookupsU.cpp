@@ -237,8 +237,6 @@ void TRoteamentoManager::PositionChange() {
 void TRoteamentoManager::AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) {}
 void TRoteamentoManager::RemoveAssetReference(const TAssetIdentifier&) {}
 
-void TRoteamentoManager::AddPendingStrategies(TRoteamentoOrder&) {}
-
 void TRoteamentoManager::CallKrellResultCallback(std::string_view strText) {
   m_Notices.TellHost(
       [text = KrellTextMessageRec{.nBrokerID = TBrokerID::None, .strMessage = std::string(strText)}](

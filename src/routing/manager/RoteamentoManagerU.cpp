@@ -7,12 +7,16 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/HandleMessageU.h"
 #include "logging/StatisticWriterU.h"
+#include "records/BackOfficeRecords.h"
 #include "records/RecordText.h"
+#include "records/RiskRecords.h"
+#include "records/SubAccountRecords.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/ManagerMessages.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
+#include "routing/manager/TesouroManagerU.h"
 
 namespace kestro {
 namespace {
@@ -42,6 +46,13 @@ TBrokerID BrokerOf(const platform::Message& message) {
 }
 TBrokerConnectionState StateOf(const platform::Message& message) {
   return TBrokerConnectionState{static_cast<uint8_t>(message.lParam)};
+}
+
+void KeepTesouroMarkets(TRoteamentoManager&, TBrokerID, std::vector<TesouroMarketRec> lstMarkets) {
+  if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetMarkets(std::move(lstMarkets));
+}
+void KeepTesouroTitles(TRoteamentoManager&, TBrokerID, std::vector<TesouroTitleRec> lstTitles) {
+  if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetAvailableTitles(std::move(lstTitles));
 }
 
 }  // namespace
@@ -175,17 +186,66 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       ReportTo<WM_KRELL_RESULT_RESET_PASSWORD, &M::IgnoreResult>(),
       ReportTo<WM_KRELL_ALIVE, &M::ProcessAlive>(),
 
+      // Special-order strategies
+      ReportTo<WM_OCO_STRATEGY_RESULT, &M::ProcessOCOStrategyResult, StrategyResultRec>(),
+      WakeUp<WM_OCO_STRATEGY_CHANGE_RETURN, &M::ProcessOCOStrategyModification>(),
+      WakeUp<WM_OCO_STRATEGY_PROCESS_ACTIVE, &M::ProcessOCOStrategyActive>(),
+      ReportTo<WM_OCO_STRATEGY_ORDER_UPDATE, &M::ProcessOCOStrategyUpdate, StrategyOrderRec>(),
+      ReportTo<WM_OCO_STRATEGY_POSITION_RETURN, &M::ProcessOCOStrategyPosition>(),
+
+      // Sub-accounts and risk
+      ReportTo<WM_KRELL_SUBACCOUNT_LIST_RETURN, &M::ProcessSubAccountList>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_PLAN_LIST_RETURN, &M::ProcessSubAccountPlanList>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_ASSETCLASS, &M::ProcessSubAccountAssetClass>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_PNLBLOCK, &M::ProcessSubAccountPnlBlock>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_GROUP_LIST_RETURN, &M::ProcessSubAccountGroupList>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_ASSETRISK, &M::ProcessSubAccountAssetRisk>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_PLAN_PREFIX_RETURN, &M::ProcessSubAccountPlanPrefix>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_ASSETLIST, &M::ProcessSubAccountAssetList>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_BROKERAGE_RETURN, &M::ProcessSubAccountBrokerage>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_PROPINFO_RETURN, &M::ProcessSubAccountPropInfoReturn>(),
+      ReportTo<WM_KRELL_SUBACCOUNT_LOSSES, &M::ProcessSubAccountLosses>(),
+      ReportTo<WM_KRELL_RISK_ACCOUNT_RETURN, &M::ProcessRiskAccountList>(),
+      ReportTo<WM_KRELL_RISK_GROUP_RETURN, &M::ProcessRiskGroupList>(),
+      ReportTo<WM_KRELL_RISK_INFO_MARGEM, &M::ProcessRiskInfoMargem>(),
+      ReportTo<WM_KRELL_RISK_LIMITS_RESULT, &M::ProcessRiskLimitsResult>(),
+
+      // The back office
+      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_DESC, &M::ProcessBackOfficeAccountDesc>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_LEVERAGE, &M::ProcessBackOfficeAccountLeverages>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCOUNT_EXPOSURE, &M::ProcessBackOfficeAccountExposure>(),
+      WakeUp<WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO, &M::ProcessBackOfficeCindralExtrato>(),
+      WakeUp<WM_KRELL_BACKOFFICE_TAGS, &M::ProcessBackOfficeTags>(),
+      WakeUp<WM_KRELL_BACKOFFICE_BALANCE_RETURN, &M::ProcessBackOfficeBalanceReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_MESSAGE_RESULT, &M::ProcessBackOfficeMsgResult>(),
+      ReportTo<WM_KRELL_BACKOFFICE_DESC, &M::ProcessBackOfficeDesc>(),
+      ReportTo<WM_KRELL_BACKOFFICE_POSITION_MODE_RETURN, &M::ProcessAddPositionMode, TPositionModeRequest>(),
+      ReportTo<WM_KRELL_BACKOFFICE_ACCOUNT_CONFIG_RETURN, &M::ProcessAddAccountConfig, TPositionAccoutConfig>(),
+      ReportTo<WM_KRELL_BACKOFFICE_NOTAS_LIST_RETURN, &M::ProcessBackOfficeNotasListReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_NOTAS_RETURN, &M::ProcessBackOfficeNotasReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_EXTRATO_CC_RETURN, &M::ProcessBackOfficeExtratoCCReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_PROVENTOS_RETURN, &M::ProcessBackOfficeProventosReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_CORRETAGEM_RETURN, &M::ProcessBackOfficeCorretagemReturn>(),
+
+      // Performance reports and the simulator
+      ReportTo<WM_PERFORMANCE_HISTORY_RESULT, &M::ProcessPerformanceReportHistoryResult>(),
+      ReportTo<WM_PERFORMANCE_UPDATE_RESULT, &M::ProcessPerformanceUpdateResult>(),
+      ReportTo<WM_PERFORMANCE_HISTORY_CLEAR, &M::ProcessPerformanceHistoryClear>(),
+      ReportTo<WM_PERFORMANCE_HISTORY_PROGRESS, &M::ProcessPerformanceHistoryProgress>(),
+      ReportTo<WM_SIMRESETACCOUNT_RESULT, &M::ProcessSimResetAccountResult>(),
+
+      // Treasury bonds
+      ReportTo<WM_TESOURO_CONNECTION_STATE, &M::ProcessTesouroState>(),
+      ReportTo<WM_TESOURO_RESULT_RETURN, &M::ProcessTesouroResult>(),
+      ReportTo<WM_TESOURO_INFO, &M::ProcessTesouroInfo>(),
+      WakeUp<WM_TESOURO_USER_TITLES_RETURN, &M::ProcessTesouroUserTitles>(),
+      ReportTo<WM_TESOURO_USERORDER, &M::ProcessTesouroUserOrder>(),
+      ReportTo<WM_TESOURO_USERORDER_LIST, &M::ProcessTesouroUserOrderList>(),
+      ReportTo<WM_TESOURO_MARKET_RETURN, KeepTesouroMarkets>(),
+      ReportTo<WM_TESOURO_AVAILABLE_TITLES_RETURN, KeepTesouroTitles>(),
+
       // What nobody in this library looks at
       WakeUp<WM_KRELL_SUBACCOUNT_RESULT_CODE, &M::Forget<&Q::SubAccountResult>>(),
-      WakeUp<WM_OCO_STRATEGY_CHANGE_RETURN, &M::Forget<&Q::OCOStrategy>>(),
-      WakeUp<WM_OCO_STRATEGY_PROCESS_ACTIVE, &M::Forget<&Q::ActiveStrategies>>(),
-      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_DESC, &M::Forget<&Q::BackOfficeAccDesc>>(),
-      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_LEVERAGE, &M::Forget<&Q::BackOfficeAccLeverage>>(),
-      WakeUp<WM_KRELL_BACKOFFICE_ACCOUNT_EXPOSURE, &M::Forget<&Q::BackOfficeAccExposure>>(),
-      WakeUp<WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO, &M::Forget<&Q::CindralExtrato>>(),
-      WakeUp<WM_KRELL_BACKOFFICE_TAGS, &M::Forget<&Q::BackOfficeGeneric>>(),
-      WakeUp<WM_KRELL_BACKOFFICE_BALANCE_RETURN, &M::Forget<&Q::BackOfficeReturn>>(),
-      WakeUp<WM_TESOURO_USER_TITLES_RETURN, &M::Forget<&Q::TesouroTitles>>(),
   };
   // clang-format on
   const auto found = std::ranges::find(kMessages, nMessage, &TManagerMessage::nMessage);

@@ -22,6 +22,7 @@
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
 #include "routing/broker/RoteamentoAlarmU.h"
+#include "routing/client/KrellReports.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/manager/RoutingNotices.h"
@@ -34,9 +35,7 @@ class TCorretora;
 class TOrderBasketManager;
 class TRoteamentoAccount;
 class TRoteamentoBasicAsset;
-struct KrellAuthResultRec;
 struct KrellDisableLanguageRobotsMessageRec;
-struct KrellServiceStateRec;
 struct TFullPositionJob;
 struct TKestroRiskInner;
 struct TKestroRiskInnerSummary;
@@ -296,6 +295,77 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessAccountPositionList();
   void ProcessUpdateFinancialResult();
 
+  // ---- Special-order strategies (RoteamentoStrategiesU.cpp)
+  void RemoveStrategy(TCorretora& broker, std::string_view strAccountID, std::string_view strSubAccountID,
+                      std::string_view strClOrdID, int64_t nStrategyID, TMessageID nMessageID);
+  void ControlStrategy(TCorretora& broker, const TRoteamentoOrder& Order, int64_t nStrategyID,
+                       TMessageID nMessageID, std::string_view strHandler);
+  void ProcessOCOStrategyResult(TBrokerID nBrokerID, StrategyResultRec result);
+  void ProcessOCOStrategyModification();
+  void ProcessOCOStrategyActive();
+  void ApplyActiveStrategies(TCorretora& broker, TRoteamentoAccount& account, ActiveStrategiesRec list);
+  void ProcessOCOStrategyUpdate(TBrokerID nBrokerID, const StrategyOrderRec& update);
+  void ProcessOCOStrategyPosition(TBrokerID nBrokerID, const StrategyPositionRec& position);
+
+  // ---- Sub-accounts and risk (RoteamentoSubAccountsU.cpp)
+  template <class Apply, class Notify>
+  void UpdateSubAccounts(TBrokerID nBrokerID, const std::string& strAccountID, std::string_view strName,
+                         const std::string& strWhat, Apply&& apply, Notify&& notify);
+  void ProcessSubAccountList(TBrokerID nBrokerID, const KrellSubAccountReturn& list);
+  void ProcessSubAccountPlanList(TBrokerID nBrokerID, const KrellSubAccountPlanReturn& list);
+  void ProcessSubAccountAssetClass(TBrokerID nBrokerID, const KrellSubAccountPlanReturn& list);
+  void ProcessSubAccountPnlBlock(TBrokerID nBrokerID, const KrellSubAccountPlanReturn& list);
+  void ProcessSubAccountGroupList(TBrokerID nBrokerID, const KrellSubAccountGroupReturn& list);
+  void ProcessSubAccountAssetRisk(TBrokerID nBrokerID, const std::vector<SubAssetRisk>& list);
+  void ProcessSubAccountPlanPrefix(TBrokerID nBrokerID, const std::vector<AssetPrefix>& list);
+  void ProcessSubAccountAssetList(TBrokerID nBrokerID, const SubAccountPlanListRequest& list);
+  void ProcessSubAccountBrokerage(TBrokerID nBrokerID, const KrellSubAccountBrokerageReturn& list);
+  void ProcessSubAccountPropInfoReturn(TBrokerID nBrokerID, const SubAccountPropDesc& info);
+  void ProcessSubAccountLosses(TBrokerID nBrokerID, const std::vector<KrellSubAccountLosses>& list);
+  void ProcessRiskAccountList(TBrokerID nBrokerID, const TKrellRiskAccounts& accounts);
+  void ProcessRiskGroupList(TBrokerID nBrokerID, const std::vector<KrellRiskGroupRec>& groups);
+  void ProcessRiskInfoMargem(TBrokerID nBrokerID, const KrellRiskMargemRec& margem);
+  void ProcessRiskLimitsResult(TBrokerID nBrokerID, const KrellRiskLimitsUpdateRec& limits);
+
+  // ---- The back office (RoteamentoBackOfficeU.cpp)
+  template <class Queue, class IdsOf, class Apply>
+  void ProcessBackOfficeQueue(Queue& queue, std::string_view strName, IdsOf&& idsOf, Apply&& apply);
+  void ProcessBackOfficeAccountDesc();
+  void ProcessBackOfficeAccountLeverages();
+  void ProcessBackOfficeAccountExposure();
+  void ProcessBackOfficeCindralExtrato();
+  void ProcessBackOfficeTags();
+  void ProcessBackOfficeBalanceReturn();
+  bool ApplyBalance(const KrellBalanceReturnMsgRec& message);  // false without its account
+  void ProcessBackOfficeMsgResult(TBrokerID nBrokerID, const KrellBackOfficeMsgResultRec& result);
+  void ProcessBackOfficeDesc(TBrokerID nBrokerID, const BackOfficeDesc& description);
+  template <class Record, class Update>
+  void UpdatePositionConfig(const Record& record, std::string_view strName, Update update);
+  void ProcessAddPositionMode(TBrokerID nBrokerID, const TPositionModeRequest& mode);
+  void ProcessAddAccountConfig(TBrokerID nBrokerID, const TPositionAccoutConfig& config);
+  template <class Document, class Notify>
+  void TellDocument(const Document& document, std::string_view strName, const std::string& strWhat,
+                    Notify notify);
+  void ProcessBackOfficeNotasListReturn(TBrokerID nBrokerID, const KrellNotasListReturnRec& list);
+  void ProcessBackOfficeNotasReturn(TBrokerID nBrokerID, KrellNotasReturnRec notas);
+  void ProcessBackOfficeExtratoCCReturn(TBrokerID nBrokerID, const KrellExtratoCCReturnRec& extrato);
+  void ProcessBackOfficeProventosReturn(TBrokerID nBrokerID, const KrellProventosReturnRec& proventos);
+  void ProcessBackOfficeCorretagemReturn(TBrokerID nBrokerID, const KrellCorretagemReturnRec& report);
+
+  // ---- Performance reports, the simulator, treasury bonds (RoteamentoResultsU.cpp)
+  void ProcessPerformanceReportHistoryResult(TBrokerID nBrokerID, KrellReportPerformance report);
+  void ProcessPerformanceUpdateResult(TBrokerID nBrokerID, const KrellReportPerformance& report);
+  void ProcessPerformanceHistoryClear(TBrokerID nBrokerID, const TAccountDescription& AccDesc);
+  void ProcessPerformanceHistoryProgress(TBrokerID nBrokerID, const KrellReportPerformanceProgress& progress);
+  void ProcessSimResetAccountResult(TBrokerID nBrokerID, const TSimResetAccount& reset);
+  void ProcessTesouroResult(TBrokerID nBrokerID, const TesouroResultMessage& result);
+  void ProcessTesouroInfo(TBrokerID nBrokerID, const TesouroInfoRec& info);
+  void ProcessTesouroState(TBrokerID nBrokerID, const KrellServiceStateRec& state);
+  void ProcessTesouroUserTitles();
+  bool ApplyTesouroTitles(const TesouroAccountListRec& titles);  // false without their account
+  void ProcessTesouroUserOrder(TBrokerID nBrokerID, TesouroUserOrderRec order);
+  void ProcessTesouroUserOrderList(TBrokerID nBrokerID, TesouroUserOrderListRec list);
+
   // ---- Clock, day change and settings (RoteamentoClockU.cpp)
   void ProcessAlive(TBrokerID nBrokerID, const TServerTimeMarker& marker);
   void ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock, int32_t nTimeZoneDiff);
@@ -357,6 +427,11 @@ class TRoteamentoManager final : public IRoteamentoManager,
   std::vector<KrellAccountPositionReturnRec> m_lstPendingPositionList;
   std::map<TAccountIds, std::pair<uint64_t, KrellOrderHistoryListRec>> m_dctPendingPositionHistory;
   std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
+  std::map<std::pair<TBrokerID, std::string>, KrellBalanceReturnMsgRec> m_dctPendingFinancialBalance;
+  std::map<std::pair<TBrokerID, std::string>, TesouroAccountListRec> m_dctPendingTesouro;
+
+  std::map<std::pair<TBrokerID, std::string>, ActiveStrategyRec> m_dctPendingStrategy;  // by ClOrdID
+  std::set<int64_t> m_RemovedOCOs;  // strategies that have ended
 
   // Lists of all positions
   std::map<std::pair<TAccountIds, bool>, uint64_t> m_dctLastPositionFull;  // when they came; true: of replays

@@ -149,6 +149,15 @@ class IBackOfficeNotifiable {
   ~IBackOfficeNotifiable() = default;
 };
 
+class IOrderTesouroNotifiable {
+ public:
+  virtual void OnUserTitlesChange(TCorretora& Corretora, TRoteamentoAccount& Account) = 0;
+  virtual void OnUserOrdersChange(TCorretora& Corretora, TRoteamentoAccount& Account) = 0;
+
+ protected:
+  ~IOrderTesouroNotifiable() = default;
+};
+
 class IRoteamentoAccountExposureNotifiable {
  public:
   virtual void OnAccountMarginChange(TCorretora& Corretora, TRoteamentoAccount& Account) = 0;

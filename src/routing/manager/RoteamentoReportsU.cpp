@@ -106,6 +106,7 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
   TCorretora& broker = *GetCorretoraByID(report.nBrokerID, true);
   if (TRoteamentoAccount* const account = FindReported(broker, report.strAccountID, "ProcessOrderFull")) {
     const auto [order, type] = account->NewOrderFull(report);
+    if (order) AddPendingStrategies(*order);
     if (g_bLogRotOptional) {
       LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(report),
                                 " Price=", report.dPrice, " CumQtd=", report.nCumQtd,

@@ -11,6 +11,7 @@
 #include "routing/client/KrellReports.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/ManagerParts.h"
+#include "routing/manager/TesouroManagerU.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -47,7 +48,10 @@ void TRoteamentoManager::ProcessServiceState(TBrokerConnectionService service, T
   TCorretora* const broker = GetCorretoraByID(nBrokerID, State != TBrokerConnectionState::hcsDisconnected);
   if (!broker || !broker->ChangeServiceState(service, State)) return;
   LogState(HandlerOf(service), "BrokerID=", IdValue(nBrokerID), State);
-  if (service == TBrokerConnectionService::csTesouro) return;  // hosts do not hear of it
+  if (service == TBrokerConnectionService::csTesouro) {  // hosts do not hear of it
+    if (TTesouroManager* const treasury = g_TesouroManager) treasury->UpdateTesouroState(State);
+    return;
+  }
   m_Subscribers.NotifyBrokerConnectionStateChange(*broker, State, service);
 }
 

@@ -236,6 +236,17 @@ void TRoutingSubscribers::NotifyRelCorretagem(TCorretora& Corretora,
        Corretora, Corretagem);
 }
 
+// ---- Treasury bonds of an account
+
+void TRoutingSubscribers::NotifyUserTitlesChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
+  Tell(m_lstTesouro, "NotifyUserTitlesChange", kForward, &IOrderTesouroNotifiable::OnUserTitlesChange,
+       Corretora, Account);
+}
+void TRoutingSubscribers::NotifyTesouroUserOrdersChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
+  Tell(m_lstTesouro, "NotifyTesouroUserOrdersChange", kForward, &IOrderTesouroNotifiable::OnUserOrdersChange,
+       Corretora, Account);
+}
+
 // ---- Exposure and strategies
 
 void TRoutingSubscribers::NotifyAccountBalanceChange(TCorretora& Corretora, TRoteamentoAccount& Account) {

@@ -36,6 +36,7 @@ class TRoutingSubscribers final {
   TListSubscriber<IRoteamentoAccountExposureNotifiable> m_lstExposure;
   TListSubscriber<IRoteamentoStrategyNotibiable> m_lstOcoStrategy;
   TListSubscriber<IRoteamentoCindralExposureNotifiable> m_lstCindralExposure;
+  TListSubscriber<IOrderTesouroNotifiable> m_lstTesouro;
 
   // ---- Brokers, accounts and orders
 
@@ -97,6 +98,11 @@ class TRoutingSubscribers final {
   void NotifyProventos(TCorretora& Corretora, TRoteamentoAccount& Account,
                        const KrellProventosReturnRec& Provento);
   void NotifyRelCorretagem(TCorretora& Corretora, const KrellCorretagemReturnRec& Corretagem);
+
+  // ---- Treasury bonds of an account
+
+  void NotifyUserTitlesChange(TCorretora& Corretora, TRoteamentoAccount& Account);
+  void NotifyTesouroUserOrdersChange(TCorretora& Corretora, TRoteamentoAccount& Account);
 
   // ---- Exposure and strategies
 

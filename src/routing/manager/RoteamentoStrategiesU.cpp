@@ -1,0 +1,195 @@
+// The special-order strategies that the server runs: an entry with orders for its gain and its loss.
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "logging/LogU.h"
+#include "records/RecordText.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerParts.h"
+#include "routing/manager/RoutingQueues.h"
+
+namespace kestro {
+namespace {
+
+bool HasEnded(const TRoteamentoOrder& order) {
+  using enum TKrellOrderStatus;
+  const TKrellOrderStatus status = order.Status();
+  return status == Canceled || status == Rejected || status == Expired || status == OrderNotCreated;
+}
+
+template <class Record>
+std::string TextOf(const Record& record) {
+  return RecordText(" BrokerID=", record.nBrokerID, " Conta=", record.strAccountID,
+                    " SubConta=", record.strSubAccountID, " StrategyID=", record.nStrategyID,
+                    " MessageID=", record.nMessageID, " ClOrdID=", record.strClOrdID,
+                    " KestroID=", record.nKestroID);
+}
+
+}  // namespace
+
+// ---- Under control is what the broker keeps beside the orders. What has left it once never comes back by a
+// late answer.
+
+void TRoteamentoManager::RemoveStrategy(TCorretora& broker, std::string_view strAccountID,
+                                        std::string_view strSubAccountID, std::string_view strClOrdID,
+                                        int64_t nStrategyID, TMessageID nMessageID) {
+  broker.RemoveStrategy(strAccountID, strSubAccountID, strClOrdID, nStrategyID, nMessageID);
+  if (nStrategyID > 0) m_RemovedOCOs.insert(nStrategyID);
+}
+
+// By what its order has become.
+void TRoteamentoManager::ControlStrategy(TCorretora& broker, const TRoteamentoOrder& Order,
+                                         int64_t nStrategyID, TMessageID nMessageID,
+                                         std::string_view strHandler) {
+  const std::string account = Order.AccDesc().strAccountID;
+  if (!Order.OCOStrategy() || HasEnded(Order))
+    return RemoveStrategy(broker, account, Order.SubConta(), Order.ClOrdID(), nStrategyID, nMessageID);
+  if (m_RemovedOCOs.contains(nStrategyID))
+    return LogRoteamento(
+        RecordText("TRoteamentoManager.", strHandler, " : ERRO=Attempt to add removed OCO to control"));
+  broker.AddStrategy(account, Order.SubConta(), Order.ClOrdID(), nStrategyID, Order);
+}
+
+// ---- Answers
+
+void TRoteamentoManager::ProcessOCOStrategyResult(TBrokerID, StrategyResultRec result) {
+  TCorretora* const broker = GetCorretoraByID(result.nBrokerID);
+  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(result.strAccountID) : nullptr;
+  if (broker) broker->GetWalletByMessageID(result);  // it is answered now
+  TRoteamentoOrder* const order =
+      account ? account->GetOrder(result.strClOrdID, TLocalOrderID::None) : nullptr;
+  if (order) {
+    result.nKestroID = order->KestroID();
+    order->NewOCOStrategyResult(result);
+    ControlStrategy(*broker, *order, result.nStrategyID, result.nMessageID, "ProcessOCOStrategyResult");
+  } else if (account) {
+    m_Subscribers.NotifyOCOStrategyResult(result);
+    const auto& r = result;
+    if (r.srStatus == StrategyRequestStatus::srExecuted) {
+      broker->UpdatePositionStrategy(r.strAccountID, r.strSubAccountID, r.strClOrdID, r.nStrategyID,
+                                     r.nMessageID);
+    } else if (r.srStatus == StrategyRequestStatus::srRejected) {
+      RemoveStrategy(*broker, r.strAccountID, r.strSubAccountID, r.strClOrdID, r.nStrategyID, r.nMessageID);
+    } else if (r.srStatus == StrategyRequestStatus::srWarning) {
+      broker->DeactivateStrategyHour(r.strAccountID, r.strSubAccountID, r.strClOrdID, r.nStrategyID,
+                                     r.nMessageID);
+    }
+  }
+  LogRotOptional(
+      RecordText("TRoteamentoManager.ProcessOCOStrategyResult :", TextOf(result), order ? "" : " Order=nil",
+                 " Status=", StrategyRequestStatusToString(result.srStatus), " Message=", result.strMsg));
+}
+
+void TRoteamentoManager::ProcessOCOStrategyModification() {
+  ApplyWaiting(
+      m_Queues->OCOStrategy, m_Queues->OCOStrategy.GetCount(), 0,
+      "TRoteamentoManager.ProcessOCOStrategyModification: Error=", [this](StrategyReturnRec change) {
+        TCorretora* const broker = GetCorretoraByID(change.nBrokerID);
+        TRoteamentoAccount* const account = broker ? broker->GetAccountByID(change.strAccountID) : nullptr;
+        if (TRoteamentoOrder* const order =
+                account ? account->GetOrder(change.strClOrdID, change.nKestroID) : nullptr) {
+          const int64_t id = change.Strategy ? change.Strategy->nStrategyID : -1;
+          order->SetOCOStrategy(std::move(change.Strategy));
+          ControlStrategy(*broker, *order, id, TMessageID::None, "ProcessOCOStrategyModification");
+        }
+        LogRotOptional(RecordText("TRoteamentoManager.ProcessOCOStrategyModification : BrokerID=",
+                                  change.nBrokerID, " Conta=", change.strAccountID,
+                                  " SubConta=", change.strSubAccountID, " ClOrdID=", change.strClOrdID,
+                                  " KestroID=", change.nKestroID, " AccountFound=", account != nullptr));
+      });
+}
+
+// All strategies of an account.
+void TRoteamentoManager::ProcessOCOStrategyActive() {
+  ApplyWaiting(m_Queues->ActiveStrategies, m_Queues->ActiveStrategies.GetCount(), 0,
+               "TRoteamentoManager.ProcessOCOStrategyActive: Error=", [this](auto job) {
+                 auto& [list, code] = job;
+                 TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
+                 TRoteamentoAccount* const account =
+                     broker ? FindReported(*broker, list.strAccountID, "ProcessOCOStrategyActive") : nullptr;
+                 if (account && (code == 1 || code == 4))
+                   ApplyActiveStrategies(*broker, *account, std::move(list));
+               });
+}
+
+void TRoteamentoManager::ApplyActiveStrategies(TCorretora& broker, TRoteamentoAccount& account,
+                                               ActiveStrategiesRec list) {
+  const std::vector<OrderStrategyRecord> known = account.OCOStrategies();
+  for (const OrderStrategyRecord& strategy : known) {
+    if (std::ranges::count(list.lstActiveStrategies, strategy.nStrategyID, &ActiveStrategyRec::nStrategyID))
+      continue;
+    RemoveStrategy(broker, strategy.strAccountID, strategy.strSubAccountID, strategy.StartOrder.strClOrdID,
+                   strategy.nStrategyID, strategy.StartOrder.nMessageID);
+  }
+  for (ActiveStrategyRec& active : list.lstActiveStrategies) {
+    const std::string text =
+        RecordText("TRoteamentoManager.ProcessOCOStrategyActive : BrokerID=", list.nBrokerID,
+                   " Conta=", list.strAccountID, " MessageID=", list.nMessageID,
+                   " ClOrdID=", active.strClOrdID, " StrategyID=", active.nStrategyID);
+    if (TRoteamentoOrder* const order = account.GetOrder(active.strClOrdID, TLocalOrderID::None)) {
+      LogRotOptional(text);
+      order->SetOCOStrategy(std::move(active.StrategyRec));
+      broker.AddStrategy(account.AccountID(), order->SubConta(), order->ClOrdID(), active.nStrategyID,
+                         *order);
+    } else {
+      LogRotOptional(text + " Order=nil AddingToPendingList");
+      std::string id = active.strClOrdID;
+      m_dctPendingStrategy.insert_or_assign({list.nBrokerID, std::move(id)}, std::move(active));
+    }
+  }
+}
+
+// The order of a strategy that came before it.
+void TRoteamentoManager::AddPendingStrategies(TRoteamentoOrder& Order) {
+  if (m_dctPendingStrategy.empty()) return;
+  const TAccountDescription account = Order.AccDesc();
+  TCorretora* const broker = GetCorretoraByID(account.nCorretoraID);
+  auto pending = m_dctPendingStrategy.extract({account.nCorretoraID, Order.ClOrdID()});
+  if (!broker || !pending || !pending.mapped().StrategyRec) return;
+  const int64_t id = pending.mapped().nStrategyID;
+  Order.SetOCOStrategy(std::move(pending.mapped().StrategyRec));
+  ControlStrategy(*broker, Order, id, TMessageID::None, "AddPendingStrategies");
+  LogRotOptional(RecordText("TRoteamentoManager.AddPendingStrategies: Corretora=", account.nCorretoraID,
+                            " Conta=", account.strAccountID, " ClOrdID=", Order.ClOrdID(),
+                            " StrategyID=", id));
+}
+
+// An order that a strategy has placed, changed, cancelled or ended.
+void TRoteamentoManager::ProcessOCOStrategyUpdate(TBrokerID, const StrategyOrderRec& update) {
+  TCorretora* const broker = GetCorretoraByID(update.nBrokerID);
+  const std::string text = TextOf(update) + " ooType=" + OCOOrderTypeToString(update.ooType) +
+                           " oetExecType=" + OrderExecTypeToString(update.oetExecType);
+  if (!broker)
+    return LogRoteamento("TRoteamentoManager.ProcessOCOStrategyUpdate : Error - Broker not found : " + text);
+  TRoteamentoAccount* const account = FindReported(*broker, update.strAccountID, "ProcessOCOStrategyUpdate");
+  TRoteamentoOrder* const order = account ? account->GetOrder(update.strClOrdID, update.nKestroID) : nullptr;
+  if (order) {
+    order->SetOCOType(update.ooType == TOCOOrderType::ooStart ? TOCOType::ocoStart : TOCOType::ocoExit);
+    order->SetStrategyID(update.nStrategyID);
+  }
+  LogRotOptional("TRoteamentoManager.ProcessOCOStrategyUpdate : " + text + (order ? "" : " Order=nil"));
+  if (update.oetExecType == TOrderExecType::oetClosedStrategy) {
+    if (order) order->SetOCOStrategy({});
+    RemoveStrategy(*broker, update.strAccountID, update.strSubAccountID, update.strClOrdID,
+                   update.nStrategyID, TMessageID::None);
+  } else if (OrderStrategyRecord* const strategy =
+                 broker->GetStrategy(update.strAccountID, update.strSubAccountID, update.strClOrdID,
+                                     update.nStrategyID, TMessageID::None)) {
+    broker->UpdateStrategy(strategy, update, update.strClOrdID);
+  }
+}
+
+void TRoteamentoManager::ProcessOCOStrategyPosition(TBrokerID, const StrategyPositionRec& position) {
+  TCorretora* const broker = GetCorretoraByID(position.nBrokerID);
+  if (!broker || !position.Strategy ||
+      !FindReported(*broker, position.strAccountID, "ProcessOCOStrategyPosition"))
+    return;
+  broker->AddStrategyPosition(position.strAccountID, position.Strategy->nStrategyID, position);
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessOCOStrategyPosition : BrokerID=", position.nBrokerID,
+                            " Conta=", position.strAccountID, " SubConta=", position.strSubAccountID,
+                            " AssetID", position.AssetID.ToString()));
+}
+
+}  // namespace kestro

@@ -1,0 +1,144 @@
+#include "logging/ListSubscriberU.h"
+#include "records/BackOfficeRecords.h"
+#include "records/RiskRecords.h"
+#include "records/SubAccountRecords.h"
+#include "routing/manager/ManagerWorld.h"
+#include "routing/manager/TesouroManagerU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
+
+// What the services around trading tell of accounts.
+namespace kestro {
+namespace {
+
+using test::kBroker;
+using test::kPetr;
+using test::TManagerWorld;
+
+KrellBalanceReturnMsgRec Balance(std::string account, double available) {
+  KrellBalanceReturnMsgRec message{.nBrokerID = kBroker};
+  message.Balance.strClientCode = std::move(account);
+  message.Balance.curAvailable = available;
+  return message;
+}
+
+TEST(RoutingServices, SubAccountsMakeTheirAccount) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const SubAccountDesc sub{.strAccountID = "ACC9",
+                             .strSubAccountID = "S1",
+                             .strNomeTitular = "Rui",
+                             .bValid = true,
+                             .bHabilitado = true};
+    world.Report<WM_KRELL_SUBACCOUNT_LIST_RETURN>(kBroker, {kBroker, "ACC9", {sub}});
+    world.Report<WM_KRELL_SUBACCOUNT_ASSETRISK>(kBroker, {});  // an empty list is nobody's
+    world.Settle();
+    ASSERT_TRUE(world.Account("ACC9"));
+    EXPECT_TRUE(world.Manager->GetCorretoraByID(kBroker)->GetBasicAccountByID("ACC9", "S1"));
+  });
+}
+
+TEST(RoutingServices, LastBalanceWaitsForItsAccount) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.Manager->SafeAddFinancialBalanceResult(Balance("ACC1", 10));
+    world.Manager->SafeAddFinancialBalanceResult(Balance("ACC1", 20));
+    world.Manager->SafeAddTesouroUserTitles({kBroker, "ACC1", {{}, {}}});
+    world.Manager->SafeAddTesouroUserTitles({kBroker, "ACC1", {{}}});
+    world.Settle();
+    ASSERT_FALSE(world.Account());
+    world.LogIn();
+    ASSERT_TRUE(world.Account()->Position()->AccountBalance());
+    EXPECT_EQ(world.Account()->Position()->AccountBalance()->curAvailable, 20);
+    EXPECT_EQ(world.Account()->TesouroTitles().size(), 1u);
+  });
+}
+
+// A change of leverage takes effect when the back office has accepted it, and the host hears of a refusal.
+TEST(RoutingServices, LeverageChangesWhenItWasAccepted) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    TCorretora& broker = *world.Manager->GetCorretoraByID(kBroker);
+    broker.LeverageRequests()[7] = {.AssetID = kPetr,
+                                    .nBrokerID = kBroker,
+                                    .strAccountID = "ACC1",
+                                    .pmPosition = TPositionMode{1},
+                                    .dLeverBuy = 5,
+                                    .dLeverSell = -1};
+    const auto answer = [&](TOrderEventStatus code) {
+      world.Report<WM_KRELL_BACKOFFICE_MESSAGE_RESULT>(
+          kBroker, {kBroker, "", code, "No margin", TMessageID{(int64_t{1} << 32) + 7}});
+      world.Settle();
+    };
+    answer(TOrderEventStatus::RejectedBroker);
+    EXPECT_EQ(world.Host.Texts, std::vector<std::string>{"No margin"});
+    EXPECT_EQ(broker.LeverageRequests().size(), 1u);
+    answer(TOrderEventStatus::Accepted);
+    EXPECT_TRUE(broker.LeverageRequests().empty());
+    EXPECT_EQ(world.Account()->GetLeverage(kPetr, 1).dLeverage, 5);
+    EXPECT_EQ(world.Host.Positions, std::vector<std::string>{"ACC1"});
+  });
+}
+
+// A strategy may come before its order, and one that has ended is not taken up again by a late answer.
+TEST(RoutingServices, StrategiesFollowTheirOrders) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    StrategyDefinitionRec definition{.nStrategyID = 77, .strName = "Gain", .bEnabledGain = true};
+    definition.lstProfitRules.emplace_back();
+    const ActiveStrategyRec active{.strClOrdID = "S1", .nStrategyID = 77, .StrategyRec = definition};
+    world.Manager->SafeAddActiveStrategies({kBroker, "ACC1", TMessageID{1}, {active}}, 1);
+    world.Settle();
+    EXPECT_TRUE(world.Account()->OCOStrategies().empty());
+
+    KrellNewOrderRec order;
+    order.nBrokerID = kBroker;
+    order.strAccountID = "ACC1";
+    order.AssetID = kPetr;
+    order.nKestroID = TLocalOrderID{1};
+    order.nQtd = 100;
+    order.dPrice = 30;
+    order.Side = TKrellOrderSide::Buy;
+    order.TipoOrdem = TKrellOrderType::Limit;
+    world.Manager->SafeAddFullOrder(world.ReportOf(order, TKrellOrderStatus::New, 0, 1));
+    world.Settle([&] { return world.HasAppliedOrders(); });
+    ASSERT_EQ(world.Account()->OCOStrategies().size(), 1u);
+    EXPECT_EQ(world.Account()->OCOStrategies()[0].nStrategyID, 77);
+
+    StrategyOrderRec closed{
+        .nBrokerID = kBroker, .strAccountID = "ACC1", .nStrategyID = 77, .strClOrdID = "S1"};
+    closed.oetExecType = TOrderExecType::oetClosedStrategy;
+    world.Manager->SafeAddStrategyOrder(closed);
+    world.Manager->SafeAddOCOStrategyModification(
+        {.nBrokerID = kBroker, .strAccountID = "ACC1", .strClOrdID = "S1", .Strategy = definition});
+    world.Settle();
+    EXPECT_TRUE(world.Account()->OCOStrategies().empty());
+  });
+}
+
+TEST(RoutingServices, TreasuryStateReachesItsSubscribers) {
+  struct TSubscriber final : IMarketTesouroNotifiable {
+    void OnTesouroStateChange(TBrokerConnectionState State) override { States.push_back(State); }
+    std::vector<TBrokerConnectionState> States;
+  };
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TSubscriber subscriber;
+    CreateTesouroManager();
+    g_TesouroManager.load()->m_lstSubscribers.Add(&subscriber);
+    world.LogIn();
+    world.Report<WM_TESOURO_CONNECTION_STATE>(kBroker,
+                                              {kBroker, TBrokerConnectionState::hcsBrokerConnected, 1});
+    world.Report<WM_TESOURO_MARKET_RETURN>(kBroker, {{.nCode = 3}});
+    world.Settle();
+    world.Manager->Disconnect();
+    EXPECT_EQ(subscriber.States, (std::vector{TBrokerConnectionState::hcsBrokerConnected,
+                                              TBrokerConnectionState::hcsDisconnected}));
+    EXPECT_EQ(g_TesouroManager.load()->Markets().size(), 1u);
+    DestroyTesouroManager();
+  });
+}
+
+}  // namespace
+}  // namespace kestro
