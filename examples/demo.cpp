@@ -1,6 +1,7 @@
 // demo HOST...: runs the host against stand-in servers on this computer. The market-data server trades while
 // somebody listens. Once the host has heard a few trades, first the login server drops its connection, then
-// the market-data server; when trades come again, the host gets a Ctrl-C.
+// the market-data server; when trades come again, the host gets a Ctrl-C. A host that sends orders has the
+// first filled and the second accepted; it loses the connection before it hears of the third.
 #include <signal.h>
 #include <spawn.h>
 #include <stdio.h>
@@ -13,10 +14,12 @@
 #include <chrono>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "standin/StandInInfo.h"
 #include "standin/StandInMarketData.h"
+#include "standin/StandInRouting.h"
 
 using namespace kestro::standin;
 
@@ -42,8 +45,14 @@ int main(int argc, char** argv) {
   Server login(InfoServer(LoginAccepted()));
   MarketDataServer market;
   market.Answer(Petr4());
+  RoutingServer routing;
+  routing.PlanNext({.answer = OrderPlan::Fill});
+  routing.PlanNext({.answer = OrderPlan::Accept});
+  routing.PlanNext({.answer = OrderPlan::Accept});  // the second order's cancellation
+  routing.PlanNext({.answer = OrderPlan::DropLine});
   setenv("KESTRO_USER", "demo@example.com", 1);
   setenv("KESTRO_PASSWORD", "demo", 1);
+  setenv("KESTRO_ORDER_PASSWORD", "demo", 1);
 
   int output[2];
   if (pipe(output) != 0) return 1;
@@ -52,9 +61,9 @@ int main(int argc, char** argv) {
   posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
   posix_spawn_file_actions_addclose(&actions, output[0]);
   std::vector<std::string> words(argv + 1, argv + argc);
-  for (const std::string& word : {std::string("-i"), std::string("127.0.0.1"), std::to_string(login.Port()),
-                                  std::string("-m"), std::string("127.0.0.1"), std::to_string(market.Port())})
-    words.push_back(word);
+  for (const auto& [option, port] :
+       {std::pair{"-i", login.Port()}, {"-m", market.Port()}, {"-h", routing.Port()}})
+    words.insert(words.end(), {option, "127.0.0.1", std::to_string(port)});
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
@@ -77,6 +86,8 @@ int main(int argc, char** argv) {
   for (FILE* lines = fdopen(output[0], "r"); fgets(line, sizeof line, lines);) {
     printf("host    %s", line);
     fflush(stdout);
+    if (strncmp(line, "Buying 300", 10) == 0)
+      puts("servers The order server takes it, and drops the connection before it answers.");
     if (strncmp(line, "Trade", 5) != 0) continue;
     ++trades;
     if (trades == 3) {
@@ -94,5 +105,6 @@ int main(int argc, char** argv) {
   exchange.join();
   int status = 0;
   waitpid(host, &status, 0);
-  return WIFEXITED(status) && WEXITSTATUS(status) == 0 && trades >= 9 ? 0 : 1;
+  const bool isAllSeen = trades >= 9 || routing.Orders().size() == 3;
+  return WIFEXITED(status) && WEXITSTATUS(status) == 0 && isAllSeen ? 0 : 1;
 }

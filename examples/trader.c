@@ -2,80 +2,131 @@
  *
  *   KESTRO_USER=me@example.com KESTRO_PASSWORD=... KESTRO_ORDER_PASSWORD=... trader -i login.example.com 443
  *
- * These are real orders at whatever server it logs in to. examples/host.c shows how to follow the market. */
+ * It sends real orders to whatever server it logs in to: "scripts/demo trader" has one to practise with.
+ * examples/host.c shows how to follow the market. */
 #include <KestroDLL.h>
+#include <locale.h>
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <threads.h>
+#include <time.h>
+#include <wchar.h>
 
-static atomic_int routing = 0;     /* 5: a broker is ready for orders */
-static _Atomic int64_t lastID = 0; /* the order that changed last, and its status */
-static atomic_int lastStatus = -1;
+static atomic_int ready = 0;  /* a broker takes orders */
+static atomic_int failed = 0; /* nothing more to wait for */
 
 static void KCALL OnState(int32_t type, int32_t value) {
-  if (type == 0 && value != 0) printf("Login refused (%d).\n", value);
-  if (type != 1) return;
-  if (value == 0 && routing != 0) printf("The connection for orders is lost.\n");
-  if (value == 5) printf("The broker is ready for orders.\n");
-  routing = value;
+  if (type == 0 && value != 0) {
+    printf("The login or the order password was refused (%d).\n", value);
+    failed = 1;
+  } else if (type == 1 && value == 5 && !ready) {
+    printf("Ready for orders.\n");
+    ready = 1;
+  } else if (type == 1 && value == 0 && ready) {
+    printf("The connection for orders is lost.\n");
+    ready = 0;
+  }
+}
+
+/* The order that the trader works on. Its first report may come before SendOrder has returned the id, so
+ * sending and reports take turns. */
+static mtx_t turn;
+static int64_t current = 0;
+static int status = -1;
+
+static const char* StatusText(int value) {
+  switch (value) {
+    case 0:
+      return "accepted";
+    case 1:
+      return "partly filled";
+    case 2:
+      return "filled";
+    case 4:
+      return "cancelled";
+    case 8:
+    case 204:
+      return "refused";
+    default:
+      return NULL; /* on its way, and the like */
+  }
 }
 
 /* Every change of an order comes here, also what became of it while the connection was down. */
 static void KCALL OnOrder(TConnectorOrderIdentifier id) {
-  char16_t why[100];
+  char16_t why[200];
   TConnectorOrderOut order = {
-      .OrderID = {.LocalOrderID = id.LocalOrderID}, .TextMessage = why, .TextMessageLength = 100};
-  if (GetOrderDetails(&order) != BX_OK) return;
-  const char* text = order.OrderStatus == 0   ? "accepted"
-                     : order.OrderStatus == 1 ? "partly filled"
-                     : order.OrderStatus == 2 ? "filled"
-                     : order.OrderStatus == 4 ? "cancelled"
-                     : order.OrderStatus == 8 ? "rejected"
-                                              : "on its way";
-  printf("Order %s: %lld of %lld at %.2f\n", text, (long long)order.TradedQuantity, (long long)order.Quantity,
-         order.AveragePrice);
-  lastStatus = order.OrderStatus;
-  lastID = id.LocalOrderID;
+      .OrderID = {.LocalOrderID = id.LocalOrderID}, .TextMessage = why, .TextMessageLength = 200};
+  mtx_lock(&turn);
+  if (id.LocalOrderID == current && GetOrderDetails(&order) == BX_OK && order.OrderStatus != status) {
+    status = order.OrderStatus;
+    if (StatusText(status)) printf("Order of %lld: %s\n", (long long)order.Quantity, StatusText(status));
+    if (status == 8 || status == 204) {
+      for (int i = 0; i < order.TextMessageLength && i < 200; ++i) printf("%lc", (wint_t)why[i]);
+      printf("\n");
+      failed = 1;
+    }
+  }
+  mtx_unlock(&turn);
 }
 
-static void Rest(void) { thrd_sleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL); }
-
-static void WaitForStatus(int64_t id, int status) {
-  while (lastID != id || lastStatus != status) Rest();
+/* Between two looks at something that will come. */
+static void Rest(void) {
+  if (failed) exit(1);
+  thrd_sleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL);
 }
 
+static void WaitForStatus(int wanted) {
+  for (int now = -1; now != wanted;) {
+    Rest();
+    mtx_lock(&turn);
+    now = status;
+    mtx_unlock(&turn);
+  }
+}
+
+static const TConnectorAssetIdentifier kPetr4 = {.Ticker = u"PETR4", .Exchange = u"B"};
+static TConnectorAccountIdentifier account;
 static char16_t password[100];
-static TConnectorAccountIdentifierOut account;
 
-static TConnectorAccountIdentifier Account(void) {
-  return (TConnectorAccountIdentifier){.BrokerID = account.BrokerID, .AccountID = account.AccountID};
-}
-
-static int64_t Buy(int64_t quantity, double price) {
+static void Buy(int64_t quantity, double price) {
   const TConnectorSendOrder order = {.Version = 1,
-                                     .AccountID = Account(),
-                                     .AssetID = {.Ticker = u"PETR4", .Exchange = u"B"},
+                                     .AccountID = account,
+                                     .AssetID = kPetr4,
                                      .Password = password,
                                      .OrderType = 2, /* limit */
                                      .OrderSide = 1, /* buy */
                                      .Price = price,
                                      .Quantity = quantity};
   printf("Buying %lld PETR4 at %.2f\n", (long long)quantity, price);
-  const int64_t id = SendOrder(&order);
-  if (id < 0) printf("Refused (%d).\n", (int)id), exit(1);
-  return id;
+  mtx_lock(&turn);
+  status = -1;
+  current = SendOrder(&order);
+  mtx_unlock(&turn);
+  if (current < 0) printf("Not sent (%d).\n", (int)current), exit(1);
+}
+
+static void Cancel(void) {
+  const TConnectorCancelOrder cancel = {
+      .AccountID = account, .OrderID = {.LocalOrderID = current}, .Password = password};
+  printf("Cancelling it\n");
+  const int32_t result = SendCancelOrderV2(&cancel);
+  if (result != BX_OK) printf("Not sent (%d).\n", result), exit(1);
+  WaitForStatus(4);
 }
 
 static void ReadText(const char* name, char16_t* text, size_t size) {
   const char* from = getenv(name);
-  for (; from && *from && --size; ++from) *text++ = (unsigned char)*from; /* ASCII will do here */
+  for (; from && *from && --size; ++from) *text++ = (unsigned char)*from; /* ASCII; host.c reads all */
   *text = 0;
 }
 
 int main(void) {
   char16_t user[100], login[100];
+  setlocale(LC_CTYPE, "C.UTF-8");
   setvbuf(stdout, NULL, _IOLBF, 0);
+  mtx_init(&turn, mtx_plain);
   ReadText("KESTRO_USER", user, 100);
   ReadText("KESTRO_PASSWORD", login, 100);
   ReadText("KESTRO_ORDER_PASSWORD", password, 100);
@@ -87,24 +138,25 @@ int main(void) {
     return puts("The library could not start."), 1;
   SetOrderCallback(OnOrder);
 
-  while (routing != 5 || GetAccounts(0, 0, 1, &account) != 1) Rest();
-  printf("There are %d accounts.\n", GetAccountCount());
+  static TConnectorAccountIdentifierOut first; /* all zeros, which end its texts */
+  while (!ready || GetAccounts(0, 0, 1, &first) != 1) Rest();
+  account = (TConnectorAccountIdentifier){.BrokerID = first.BrokerID, .AccountID = first.AccountID};
 
-  WaitForStatus(Buy(100, 38.51), 2);
-  TConnectorTradingAccountPosition position = {.AccountID = Account(),
-                                               .AssetID = {.Ticker = u"PETR4", .Exchange = u"B"}};
-  if (GetPositionV2(&position) == BX_OK)
-    printf("Position: %lld at %.2f\n", (long long)position.OpenQuantity, position.OpenAveragePrice);
+  Buy(100, 38.51);
+  WaitForStatus(2);
+  TConnectorTradingAccountPosition position = {.AccountID = account, .AssetID = kPetr4};
+  while (GetPositionV2(&position) != BX_OK || position.OpenQuantity == 0) Rest(); /* follows the fill */
+  printf("Position: %lld at %.2f\n", (long long)position.OpenQuantity, position.OpenAveragePrice);
 
-  const int64_t second = Buy(200, 30.00);
-  WaitForStatus(second, 0);
-  const TConnectorCancelOrder cancel = {
-      .AccountID = Account(), .OrderID = {.LocalOrderID = second}, .Password = password};
-  printf("Cancelling it.\n");
-  SendCancelOrderV2(&cancel);
-  WaitForStatus(second, 4);
+  Buy(200, 30.00); /* far below the market: stays open */
+  WaitForStatus(0);
+  Cancel();
 
-  WaitForStatus(Buy(300, 38.52), 2); /* the demo's server hangs up before it answers this one */
+  Buy(300, 30.00); /* the demo's server hangs up before it answers this one */
+  WaitForStatus(0);
+  while (!ready) Rest();
+  Cancel();
 
+  SetStateCallback(NULL);
   return DLLFinalize() == BX_OK ? 0 : 1;
 }
