@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
 """A small host in Python, with nothing but the standard library: logs in and prints the trades of a ticker.
 
-    KESTRO_USER=me@example.com KESTRO_PASSWORD=... python3 host.py libKestroDLL.so PETR4 B
+    KESTRO_USER=me@example.com KESTRO_PASSWORD=... python3 host.py libKestroDLL.so PETR4 B -i HOST PORT
 
-Where the login server is has to be in the library's settings or files (see README.md), or in KESTRO_HOST.
+HOST and PORT are those of the login server. README.md has other ways to name it.
 """
 import ctypes
 import os

@@ -8,7 +8,9 @@
  *      returns at once. Set the remaining callbacks right after it.
  *   3. The state callback reports (0, 0) when the login is accepted; the callback of
  *      SetInitializedAfterLoginCallback follows when everything is ready.
- *   4. DLLFinalize ends the session and returns when every thread of the library has ended.
+ *      Subscribe from then on. Market data connects with the first subscription: don't wait for its state.
+ *   4. DLLFinalize ends the session and returns when every thread of the library has ended. Call it before
+ *      the next try after a refused login, too.
  *
  * Threads
  *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out. Only
@@ -24,6 +26,10 @@
  *
  * Dates
  *   Texts read "18/12/2026 09:05:07.042", always 23 characters.
+ *
+ * Exchanges
+ *   "B" stocks and options of B3, "F" its futures, "E" economic figures, "D" currencies, "M" CME, "N" Nasdaq,
+ *   "Y" NYSE, "X" Dow Jones. Your login says which of them you get.
  */
 #ifndef KESTRODLL_H
 #define KESTRODLL_H
@@ -151,7 +157,9 @@ typedef struct TConnectorTrade {
   KestroDouble Volume; /* in money */
   int32_t BuyAgent;
   int32_t SellAgent;
-  uint8_t TradeType;
+  uint8_t TradeType; /* who took the other's offer: 2 the buyer, 3 the seller; 1 cross trade, 4 auction, 5
+                        surveillance, 6 ex-pit, 7 exercise of an option, 8 over the counter, 9 term, 10 index,
+                        11 securities lending, 12 on behalf, 13 retail liquidity, 32 not known */
 } TConnectorTrade;
 
 /* An order. Sides: 1 buy, 2 sell. Types: 1 market, 2 limit, 3 stop, 4 stop limit. Status: 0 new, 1 partially
@@ -348,7 +356,14 @@ typedef void(KCALL *TErrorCallback)(const char16_t *pwcError);
 
 /* One asset of an asset list. */
 typedef void(KCALL *TAssetListCallback)(TAssetIDRec rAssetID, const char16_t *pwcName);
-/* Reference data of an asset. strDate is its expiry date. */
+/* Reference data of an asset. strDate is its expiry date.
+ * - stSecurityType: 0 future, 1 spot, 2 option on spot, 3 option on a future, 4 term, 5 stock, 6 option,
+ *   7 forward, 8 ETF, 9 index, 10 exercise of an option, 11 unknown, 12 economic figure, 13 several legs,
+ *   14 common stock, 15 preferred stock, 16 securities loan, 17 option on an index, 18 rights,
+ *   19 corporate fixed income, 255 synthetic.
+ * - ssSecuritySubType, among others: 2 index, 3 interest rate, 4 exchange rate, 6 agricultural, 13 mini
+ *   contract, 17 unknown, 18 odd lot, 22 real-estate fund, 25 common shares, 26 preferred shares,
+ *   40 index that is not traded, 46 depositary receipt, 47 fund, 50 unit. */
 typedef void(KCALL *TAssetListInfoCallback)(TAssetIDRec rAssetID, const char16_t *strName,
                                             const char16_t *strDescription, int32_t nMinOrderQtd,
                                             int32_t nMaxOrderQtd, int32_t nLote, int32_t stSecurityType,
@@ -363,13 +378,15 @@ typedef void(KCALL *TAssetListInfoCallbackV2)(TAssetIDRec rAssetID, const char16
                                               double sContractMultiplier, const char16_t *strDate,
                                               const char16_t *strISIN, const char16_t *strSetor,
                                               const char16_t *strSubSetor, const char16_t *strSegmento);
-/* The server does not know a ticker that you subscribed. */
+/* The server refuses a ticker that you subscribed, or has no information about one that you asked for. */
 typedef void(KCALL *TInvalidTickerCallback)(TConnectorAssetIdentifier AssetID);
 
 /* ---- Callbacks: trades and prices ---- */
 
-/* A trade. bIsEdit is 1 when it corrects an earlier one. Quantities above 32 bits lose their upper half here
- * and in the other older callbacks. The V2 forms carry them whole, but for those of orders and asset lists.
+/* A trade. bIsEdit is 1 when it is older than the last one that you were told: it came late, or corrects the
+ * one with its number. For nTradeType see TConnectorTrade. Quantities above 32 bits lose their upper half
+ * here and in the other older callbacks. The V2 forms carry them whole, but for those of orders and asset
+ * lists.
  */
 typedef void(KCALL *TTradeCallback)(TAssetIDRec rAssetID, const char16_t *pwcDate, uint32_t nTradeNumber,
                                     double sPrice, double sVol, int32_t nQtd, int32_t nBuyAgent,
@@ -378,8 +395,8 @@ typedef void(KCALL *TTradeCallback)(TAssetIDRec rAssetID, const char16_t *pwcDat
 typedef void(KCALL *THistoryTradeCallback)(TAssetIDRec rAssetID, const char16_t *pwcDate,
                                            uint32_t nTradeNumber, double sPrice, double sVol, int32_t nQtd,
                                            int32_t nBuyAgent, int32_t nSellAgent, int32_t nTradeType);
-/* A trade, live or of a history, behind a handle that is valid during the call. Flags: 1 corrects an earlier
- * trade, 2 the last one of a history. */
+/* A trade, live or of a history, behind a handle that is valid during the call. Flags: 1 older than the
+ * last one (see bIsEdit above), 2 the last one of a history. */
 typedef void(KCALL *TConnectorTradeCallback)(TConnectorAssetIdentifier a_Asset, void *a_pTrade,
                                              uint32_t a_nFlags);
 /* The values of an asset's day so far. sAjuste is the settlement price; the limits are always 0. */
@@ -397,7 +414,8 @@ typedef void(KCALL *TChangeCotation)(TAssetIDRec rAssetID, const char16_t *pwcDa
 /* The trading state changed: 0 open, 1 suspended, 2 frozen, 3 inhibited, 4 auction, 6 closed, 10 closing
  * call, 13 opening call, 14 after market, ... pwcDate is when trading resumes. */
 typedef void(KCALL *TChangeStateTicker)(TAssetIDRec rAssetID, const char16_t *pwcDate, int32_t nState);
-/* How far a history request has come, in percent. */
+/* How far a history request has come, in percent. 100 comes once, behind the last trade, and means all: what
+ * a server leaves out is asked for again until it comes. */
 typedef void(KCALL *TProgressCallback)(TAssetIDRec rAssetID, int32_t nProgress);
 /* A corporate event. Its dates: of the adjustment, of the decision, of the payment. */
 typedef void(KCALL *TAdjustHistoryCallback)(TAssetIDRec rAssetID, double sValue,
@@ -435,8 +453,8 @@ typedef void(KCALL *TOfferBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction,
                                           double sPrice, char16_t bHasPrice, char16_t bHasQtd,
                                           char16_t bHasDate, char16_t bHasOfferID, char16_t bHasAgent,
                                           const char16_t *pwcDate, void *pArraySell, void *pArrayBuy);
-/* All offers at one price. An array holds: int32 count, int32 size in bytes, the levels (double price, int32
- * quantity, int32 number of offers). */
+/* All offers at one price. An edit keeps the price and carries 0 for it. An array holds: int32 count, int32
+ * size in bytes, the levels (double price, int32 quantity, int32 number of offers). */
 typedef void(KCALL *TPriceBookCallback)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
                                         int32_t Side, int32_t nQtds, int32_t nCount, double sPrice,
                                         void *pArraySell, void *pArrayBuy);
@@ -523,13 +541,14 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
  * BX_INTERNAL_ERROR before the first accepted login.
  *
  * BX_OK means that the server is being asked. What you have subscribed is asked for again after each lost
- * connection. A ticker that the server does not know is told by the invalid-ticker callback, and refused with
- * BX_INVALID_TICKER from then on. While the server is silent no callback comes; the log tells why.
+ * connection. A ticker that the server refuses is told by the invalid-ticker callback; one that it does not
+ * know is answered with BX_INVALID_TICKER for the rest of the day. While the server is silent no callback
+ * comes; the log tells why.
  *
  * These functions never wait, and may be called from callbacks too. */
 
 /* Trades, the best offers, the day's values, the trading state and theoretical prices of an asset. The first
- * thing to come is what the server knows of the day so far. */
+ * thing to come is what is known of the day so far. */
 KESTRO_API int32_t KCALL SubscribeTicker(const char16_t *pwcTicker, const char16_t *pwcExchange);
 /* Called from a callback, this ends the asset's trades and values at once. Called from another thread, the
  * callback that is about to begin may still come. The same holds for the books. */
@@ -540,15 +559,15 @@ KESTRO_API int32_t KCALL UnsubscribePriceBook(const char16_t *pwcTicker, const c
 /* The book by offers: first the whole, then its changes. */
 KESTRO_API int32_t KCALL SubscribeOfferBook(const char16_t *pwcTicker, const char16_t *pwcExchange);
 KESTRO_API int32_t KCALL UnsubscribeOfferBook(const char16_t *pwcTicker, const char16_t *pwcExchange);
-/* The corporate events of an asset. Set one of the adjust-history callbacks first, else the answer is
- * BX_NOT_INITIALIZED. */
+/* The corporate events of an asset, each once. Set one of the adjust-history callbacks first, else the answer
+ * is BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL SubscribeAdjustHistory(const char16_t *pwcTicker, const char16_t *pwcExchange);
 KESTRO_API int32_t KCALL UnsubscribeAdjustHistory(const char16_t *pwcTicker, const char16_t *pwcExchange);
 
 /* All trades from one moment to another, the oldest first, for the history-trade callbacks; the progress
  * callback tells how far the request has come, and 100 once they have all been handed over. Dates are
- * u"18/12/2026" or u"18/12/2026 09:05:07". Tickers that begin with WIN or WDO give less than 10 days at a
- * time. */
+ * u"18/12/2026" or u"18/12/2026 09:05:07"; without a time they mean midnight, so that from a day to the same
+ * day there is nothing. Tickers that begin with WIN or WDO give less than 10 days at a time. */
 KESTRO_API int32_t KCALL GetHistoryTrades(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                           const char16_t *dtDateStart, const char16_t *dtDateEnd);
 /* The same from one trade to another: the numbers tell trades of the same time apart. */
@@ -559,7 +578,7 @@ KESTRO_API int32_t KCALL GetSerieHistory(const char16_t *pwcTicker, const char16
  * is BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL RequestTickerInfo(const char16_t *pwcTicker, const char16_t *pwcExchange);
 /* The close of the session before, adjusted for corporate events unless bAdjusted is 0. BX_WAITING_SERVER
- * while the day's values are on their way: ask again a little later. */
+ * while it is on its way, on a new day too: ask again a little later. */
 KESTRO_API int32_t KCALL GetLastDailyClose(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                            double *pClose, int32_t bAdjusted);
 
@@ -737,7 +756,8 @@ KESTRO_API const char16_t *KCALL GetLocationInfo(void *pCodeAddress);
 /* ---- Callback setters ---- */
 
 /* Each replaces one callback; null switches it off. They need a session: before one starts, and after
- * DLLFinalize, they answer BX_NOT_INITIALIZED. The old callback may still be called once. */
+ * DLLFinalize, they answer BX_NOT_INITIALIZED. The old callback may still be called once. That of
+ * SetInitializedAfterLoginCallback is called after each accepted login, and once when it is set later. */
 KESTRO_API int32_t KCALL SetStateCallback(TStateCallback Callback);
 KESTRO_API int32_t KCALL SetInitializedAfterLoginCallback(TCallback Callback);
 

@@ -41,17 +41,22 @@ bool StartsWithAny(std::string_view ticker, std::initializer_list<std::string_vi
 }  // namespace
 
 TDateTime TWireDates::Of(int64_t number) {
-  constexpr int64_t kDay = 1'000'000'000;
-  const int64_t day = number / kDay;
-  const auto time = static_cast<uint32_t>(number % kDay);
-  const uint32_t hour = time / 10'000'000, minute = time / 100'000 % 100, second = time / 1'000 % 100;
-  if (number < 0 || hour > 23 || minute > 59 || second > 59)
-    return TProtocolFieldDecoder::GetDateFromInt64(number);
-  if (day != m_nDay) {
-    m_dtDay = TProtocolFieldDecoder::GetDateFromInt64(day * kDay);
-    m_nDay = day;
+  constexpr int64_t kMinute = 100'000, kDay = 10'000 * kMinute;
+  const int64_t minute = number / kMinute;
+  const auto milliseconds = static_cast<uint32_t>(number % kMinute);  // of the minute
+  if (number < 0 || milliseconds >= 60'000) return TProtocolFieldDecoder::GetDateFromInt64(number);
+  if (minute != m_nMinute) {
+    const int64_t day = number / kDay;
+    const auto time = static_cast<uint32_t>(minute % 10'000);
+    if (time / 100 > 23 || time % 100 > 59) return TProtocolFieldDecoder::GetDateFromInt64(number);
+    if (day != m_nDay) {
+      m_dtDay = TProtocolFieldDecoder::GetDateFromInt64(day * kDay);
+      m_nDay = day;
+    }
+    m_nMinute = minute;
+    m_nMinuteStarts = (time / 100 * 60 + time % 100) * 60'000;
   }
-  const double fraction = ((hour * 3'600 + minute * 60 + second) * 1'000 + time % 1'000) / 86'400'000.0;
+  const double fraction = (m_nMinuteStarts + milliseconds) / 86'400'000.0;
   return m_dtDay < 0 ? m_dtDay - fraction : m_dtDay + fraction;
 }
 

@@ -19,7 +19,8 @@
 
 namespace kestro {
 
-// Turns the date numbers of the wire, DDMMYYYYhhmmssmmm, into date-times. The calendar is asked once a day.
+// Turns the date numbers of the wire, DDMMYYYYhhmmssmmm, into date-times. The calendar is asked once a day,
+// and the number taken apart once a minute.
 class TWireDates final {
  public:
   TDateTime Of(int64_t number);  // throws when it is no date
@@ -27,6 +28,8 @@ class TWireDates final {
  private:
   int64_t m_nDay = -1;
   TDateTime m_dtDay = 0;
+  int64_t m_nMinute = -1;        // with its day
+  uint32_t m_nMinuteStarts = 0;  // ms of the day
 };
 
 // Lets the changes of a book through once the whole book has come. That comes in parts, and those of a

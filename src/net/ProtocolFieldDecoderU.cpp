@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -11,6 +12,31 @@
 #include "core/Text.h"
 
 namespace kestro {
+
+namespace {
+
+struct TShortNumber {
+  size_t nBytes = 0;  // 0: it does not end within the next eight
+  int64_t nValue = 0;
+};
+
+// Without a loop: the groups of seven bits are moved together.
+TShortNumber ReadShortNumber(std::string_view bytes) {
+  uint64_t bits = 0;
+  if (bytes.size() < sizeof bits) return {};
+  std::memcpy(&bits, bytes.data(), sizeof bits);
+  const uint64_t ends = bits & 0x8080'8080'8080'8080;
+  if (ends == 0) return {};
+  const int count = std::countr_zero(ends) / 8 + 1;
+  bits &= 0x7F7F'7F7F'7F7F'7F7F;
+  bits = (bits & 0x007F'007F'007F'007F) | (bits & 0x7F00'7F00'7F00'7F00) >> 1;
+  bits = (bits & 0x0000'3FFF'0000'3FFF) | (bits & 0x3FFF'0000'3FFF'0000) >> 2;
+  bits = (bits & 0x0000'0000'0FFF'FFFF) | (bits & 0x0FFF'FFFF'0000'0000) >> 4;
+  const int above = 64 - 7 * count;  // the last group holds the sign
+  return {static_cast<size_t>(count), static_cast<int64_t>(bits << above) >> above};
+}
+
+}  // namespace
 
 static_assert(std::endian::native == std::endian::little, "fields are copied as they stand on the wire");
 
@@ -47,6 +73,11 @@ int64_t TProtocolFieldDecoder::GetInt64FromBuffer2() { return Fixed<int64_t>(); 
 double TProtocolFieldDecoder::GetDoubleFromBuffer() { return Fixed<double>(); }
 
 int64_t TProtocolFieldDecoder::StopBit(size_t maxBytes) {
+  const TShortNumber number = ReadShortNumber(m_Payload.substr(m_Position));
+  if (number.nBytes != 0 && number.nBytes <= maxBytes) {
+    m_Position += number.nBytes;
+    return number.nValue;
+  }
   const std::string_view bytes = m_Payload.substr(m_Position, maxBytes);
   uint64_t value = 0;
   size_t shift = 0;
@@ -75,7 +106,10 @@ int32_t TProtocolFieldDecoder::GetIntegerFromBuffer() { return static_cast<int32
 double TProtocolFieldDecoder::GetFloatFromBuffer(int32_t nDigits) {
   const int64_t mantissa = GetInt64FromBuffer();
   if (mantissa == std::numeric_limits<int64_t>::min()) return -std::numeric_limits<double>::infinity();
-  return static_cast<double>(mantissa) / std::pow(10.0, nDigits);
+  // Prices have few digits, and std::pow() takes longer than all the rest.
+  static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
+  const bool isUsual = nDigits >= 0 && nDigits < static_cast<int32_t>(std::size(kPowers));
+  return static_cast<double>(mantissa) / (isUsual ? kPowers[nDigits] : std::pow(10.0, nDigits));
 }
 
 TDateTime TProtocolFieldDecoder::GetDateFromBuffer(int64_t nLastDate, int64_t& nDateAsInt64) {

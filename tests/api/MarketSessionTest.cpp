@@ -5,12 +5,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <mutex>
 #include <thread>
 
 #include "KestroDLL.h"
+#include "core/CompressionU.h"
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
+#include "net/ProtocolFieldDecoderU.h"
 #include "platform/HostArguments.h"
 #include "platform/Machine.h"
 #include "platform/Thread.h"
@@ -362,6 +365,27 @@ TEST_F(MarketSession, EndsWhileItIsUsed) {
   done = true;
   for (std::thread& user : users) user.join();
   EXPECT_EQ(THost::Lines().size(), heard);
+}
+
+// The files that come with a login are there at the next start, before a server has sent anything.
+TEST(ReferenceFiles, TellTheNamesOfAgentsAlsoAtTheNextStart) {
+  static std::atomic<bool> ready;
+  standin::TrustTestAuthority();
+  const std::string packed = Deflate("//05/03/2024 14:07:09.250\r\n8:Corretora Oito:OITO::True\r\n", 6);
+  const std::string agents =
+      TFrameWriter(5).Byte(1).Word(static_cast<uint16_t>(packed.size())).Bytes(packed).Text8("").Finish();
+  for (const std::string& file : {agents, std::string()}) {
+    ready = false;
+    standin::Server login(standin::InfoServer(standin::LoginAccepted() + file));
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(login.Port())});
+    DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, nullptr);
+    SetInitializedAfterLoginCallback([]() KCALL { ready = true; });
+    ASSERT_TRUE(WaitFor([] { return ready.load(); }));
+    EXPECT_TRUE(WaitFor([] { return TextFromHost(GetAgentNameByID(8)) == "Corretora Oito"; }));
+    EXPECT_EQ(TextFromHost(GetAgentShortNameByID(8)), "OITO");
+    EXPECT_EQ(DLLFinalize(), BX_OK);
+  }
 }
 
 }  // namespace

@@ -50,6 +50,10 @@ TEST(ProtocolFieldDecoder, ReadsStopBitIntegers) {
     TProtocolFieldDecoder decoder(bytes);
     EXPECT_EQ(decoder.GetInt64FromBuffer(), value) << hex;
     EXPECT_EQ(decoder.RemainingSize(), 0) << hex;
+    const std::string more = bytes + std::string(8, '\x81');  // what follows changes nothing
+    TProtocolFieldDecoder longer(more);
+    EXPECT_EQ(longer.GetInt64FromBuffer(), value) << hex;
+    EXPECT_EQ(longer.RemainingSize(), 8) << hex;
     if (bytes.size() > 5) continue;
     decoder.ResetPos(0);
     EXPECT_EQ(decoder.GetIntegerFromBuffer(), value) << hex;
