@@ -199,6 +199,7 @@ void TRoteamentoManager::EndAccountList(TCorretora& broker, bool isChanged) {
   const TBrokerID ids[] = {broker.CorretoraID()};
   ProcessPendingList(ids);
   RefreshTickerConfig();
+  LoadGroupAccounts();
 }
 
 // The accounts that the user has set for single tickers may be known now.
@@ -223,6 +224,7 @@ void TRoteamentoManager::ProcessAccountDescription() {
   ProcessPendingList(touched);
   if (changes == 0) return;
   RefreshTickerConfig();
+  LoadGroupAccounts();
   TCorretora* const broker = changes == 1 && touched.size() == 1 ? GetCorretoraByID(touched[0]) : nullptr;
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(strChanged) : nullptr;
   m_Subscribers.NotifyAccountChange(account ? broker : nullptr, account);

@@ -77,6 +77,7 @@ void TRoteamentoManager::AfterCreate() {
     LoadCorretorasFromFile();
     LogRoteamento("TRoteamentoManager.AfterCreate PopulateDictionaryWithLoadedAccountsFromFile");
     for (const auto& broker : m_dctCorretora.Values()) broker->PopulateDictionaryWithLoadedAccountsFromFile();
+    LoadGroupAccounts();
     m_Subscribers.AddRoteamentoSubscriber(&m_RoteamentoAlarm);
     if (TRotConfigManager* const settings = g_RotConfigManager) settings->AddSubscriber(this);
     LogRoteamento("TRoteamentoManager.AfterCreate End");

@@ -21,6 +21,7 @@
 #include "records/BrokerRecords.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
+#include "routing/accounts/RoteamentoGroupAccountU.h"
 #include "routing/broker/RoteamentoAlarmU.h"
 #include "routing/client/KrellReports.h"
 #include "routing/manager/IRoteamentoManager.h"
@@ -118,6 +119,16 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessPendingList(std::span<const TBrokerID> lstBrokers);
   // True when no order report waits. Otherwise some are applied now.
   bool HasProcessAllPendingOrders();
+
+  // ---- Groups of accounts, which the user has put together
+
+  TRoteamentoGroupAccount* GetGroupAccountName(std::string_view strGroupName);  // null: none of that name
+  void LoadGroupAccounts();  // anew, of the accounts that are known now
+  // Makes the group, or gives it these accounts and, from an old one, its name.
+  bool AddOrUpdateGroup(const std::string& strGroupName,
+                        const TRoteamentoGroupAccount::TAccounts& lstAccounts, bool bSave, bool bEdit,
+                        const std::string& strOldGroupName);
+  bool RenameGroupAccount(const std::string& strGroupID, const std::string& strNewName);
 
   // ---- The trading password, as its digest
 
@@ -295,6 +306,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessAccountPositionList();
   void ProcessUpdateFinancialResult();
 
+  void SaveGroupAccounts() const;
+
   // ---- Special-order strategies (RoteamentoStrategiesU.cpp)
   void RemoveStrategy(TCorretora& broker, std::string_view strAccountID, std::string_view strSubAccountID,
                       std::string_view strClOrdID, int64_t nStrategyID, TMessageID nMessageID);
@@ -417,6 +430,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool m_bShowBackoffice = false;
   bool m_bHasFutures = false, m_bHasOptions = false;
   bool m_bInOrderSignals = false;  // reports of orders are being applied
+
+  std::vector<std::unique_ptr<TRoteamentoGroupAccount>> m_lstGroups;  // as the settings list them
 
   // Account lists
   std::map<TBrokerID, TAccountList> m_dctAccountHistory;

@@ -80,6 +80,34 @@ TEST(RoutingServices, LeverageChangesWhenItWasAccepted) {
   });
 }
 
+TEST(RoutingServices, GroupsHoldTheAccountsThatAreKnown) {
+  test::RunOnThread([] {
+    CreateRotConfigManager();
+    TManagerWorld world;
+    const std::string& key = RegistryPaths().strRoteamentoKey;
+    const TAccountDescription account = TAccountDescription::Create(kBroker, "ACC1");
+    RegWriteIntegerPath(key, "GroupCount", 2);
+    RegWriteStringPath(key, "Group_0", "A;" + account.ToKey());
+    RegWriteStringPath(key, "Group_1", "B");
+    world.Manager->LoadGroupAccounts();
+    ASSERT_TRUE(world.Manager->GetGroupAccountName("A"));
+    EXPECT_TRUE(world.Manager->GetGroupAccountName("A")->Accounts().empty());
+    world.LogIn();
+    EXPECT_EQ(world.Manager->GetGroupAccountName("A")->Accounts().size(), 1u);
+
+    EXPECT_FALSE(world.Manager->RenameGroupAccount("A", "B"));  // which would lose one
+    EXPECT_TRUE(world.Manager->RenameGroupAccount("A", "C"));
+    const auto stored = g_RotConfigManager.load()->LoadGroupList();
+    ASSERT_EQ(stored.size(), 2u);
+    EXPECT_EQ(stored[0].strName, "B");
+    EXPECT_EQ(stored[1].strName, "C");
+    EXPECT_EQ(stored[1].lstAccounts.size(), 1u);
+    world.Stop();
+    DestroyRotConfigManager();
+    world.Start();
+  });
+}
+
 // A strategy may come before its order, and one that has ended is not taken up again by a late answer.
 TEST(RoutingServices, StrategiesFollowTheirOrders) {
   test::RunOnThread([] {
