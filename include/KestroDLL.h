@@ -163,8 +163,9 @@ typedef struct TConnectorTrade {
 } TConnectorTrade;
 
 /* An order. Sides: 1 buy, 2 sell. Types: 1 market, 2 limit, 3 stop, 4 stop limit. Status: 0 new, 1 partially
- * filled, 2 filled, 4 cancelled, 8 rejected, ...; 201 to 203 on its way to the exchange, 204 refused or lost
- * before it came there. */
+ * filled, 2 filled, 4 cancelled, 8 rejected, 12 expired, ...; 201 to 203 on its way to the exchange, 204
+ * refused or lost before it came there. Validity: 0 the day, 1 until cancelled, 3 immediate or cancel, 4 fill
+ * or kill, 6 until ValidityDate. */
 typedef struct TConnectorOrder {
   uint8_t Version;
   TConnectorOrderIdentifier OrderID;
@@ -277,9 +278,9 @@ typedef struct TConnectorTradingAccountPosition {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
   TConnectorAssetIdentifier AssetID;
-  KestroInt64 OpenQuantity;
+  KestroInt64 OpenQuantity; /* negative when sold short */
   KestroDouble OpenAveragePrice;
-  uint8_t OpenSide;
+  uint8_t OpenSide; /* 1 bought, 2 sold, 200 nothing open */
   KestroDouble DailyAverageSellPrice;
   KestroInt64 DailySellQuantity;
   KestroDouble DailyAverageBuyPrice;
@@ -340,6 +341,7 @@ typedef struct TConnectorOrderOut {
  * - nStateType 1, order routing: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. Its
  *   brokers come as type 1 too, with 3 disconnected, 4 connecting and 5 ready for orders.
  * - nStateType 2, market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in.
+ * The answer to an order password comes as type 0 too: 0 right, 2 wrong. It says nothing about the login.
  * While no login server answers, or its certificate is refused, nothing is told here: the log has the reason.
  */
 typedef void(KCALL *TStateCallback)(int32_t nStateType, int32_t nActResult);
@@ -468,8 +470,8 @@ typedef void(KCALL *TPriceBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction,
 /* An account: broker, the broker's full name, account id, holder. */
 typedef void(KCALL *TAccountCallback)(int32_t nCorretora, const char16_t *CorretoraNomeCompleto,
                                       const char16_t *AccountID, const char16_t *NomeTitular);
-/* An order of an order history: broker (nCorretora), local id (nKestroID), type, account (Conta), holder
- * (Titular), id at the routing server, status. */
+/* An order of an order history: broker (nCorretora), local id (nKestroID), type (u"Limit"), account (Conta),
+ * holder (Titular), id at the routing server, status (u"PartiallyFilled"). */
 typedef void(KCALL *THistoryCallback)(TAssetIDRec rAssetID, int32_t nCorretora, int32_t nQtd,
                                       int32_t nTradedQtd, int32_t nLeavesQtd, int32_t nSide, double sPrice,
                                       double sStopPrice, double sAvgPrice, int64_t nKestroID,
@@ -500,7 +502,8 @@ typedef void(KCALL *TOrderChangeCallbackV2)(
     const char16_t *TipoOrdem, const char16_t *Conta, const char16_t *Titular, const char16_t *ClOrdID,
     const char16_t *Status, const char16_t *Date, const char16_t *LastUpdate, const char16_t *CloseDate,
     const char16_t *ValidityDate, const char16_t *TextMessage);
-/* An order changed; ask for its details by its id. */
+/* An order changed; ask for its details by its id. Unless the order-history callback is set, it comes for
+ * each order of a history too. */
 typedef void(KCALL *TConnectorOrderCallback)(TConnectorOrderIdentifier a_OrderID);
 /* The order history of an account has arrived. */
 typedef void(KCALL *TConnectorAccountCallback)(TConnectorAccountIdentifier a_AccountID);
@@ -538,7 +541,7 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
 
 /* Assets are named by ticker and exchange: u"PETR4", u"B". A ticker has at most 10 characters, an exchange at
  * most one; letter case does not matter. BX_NOT_INITIALIZED comes before the library has started,
- * BX_INTERNAL_ERROR before the first accepted login.
+ * BX_INTERNAL_ERROR before everything is ready, as the callback of SetInitializedAfterLoginCallback tells.
  *
  * BX_OK means that the server is being asked. What you have subscribed is asked for again after each lost
  * connection. A ticker that the server refuses is told by the invalid-ticker callback; one that it does not
@@ -597,8 +600,8 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
 
 /* ---- Orders ---- */
 
-/* Orders go out on your own thread: when a function returns, the order is on its way to the routing server or
- * refused. You may call these from any thread, also inside a callback.
+/* These functions check a request, hand it to the connection and return; they never wait for the server. You
+ * may call them from any thread, also inside a callback, and hold a lock that your callbacks need.
  *
  * They need an account of a broker that is ready for orders: the state callback says (1, 5), and GetAccount
  * lists the accounts. broker is the broker's id as text, account the id of the account. The order password
@@ -608,8 +611,9 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * A function that sends an order returns its local id, which is positive. The order callbacks carry the same
  * id, and the first may come before the function has returned. A negative answer is one of the BX codes:
  * nothing was sent. BX_INVALID_ARGS also stands for a refusal by the library's own checks (an unknown
- * account, a price that is none, an order type that the broker doesn't offer, no position to close); the
- * routing-result callback or GetOrderKestroID has the reason.
+ * account, a broker that isn't ready, a price that is none, an order type that the broker doesn't offer, no
+ * position to close); the log has the reason. What the server or the exchange refuses comes to the order
+ * callbacks, as status 204 or 8 with the reason as TextMessage.
  *
  * Prices are those of the exchange. One between two ticks is cut to the tick below. A market order takes the
  * price that it finds; a stop-limit order is sent to the book at price once a trade reaches stopPrice. Orders
@@ -617,7 +621,8 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * that.
  *
  * An order that has left stays at the exchange when the connection or the program ends. It is never sent a
- * second time. After a reconnection the order callbacks tell what became of it meanwhile. */
+ * second time. After a reconnection the order callbacks tell what became of it meanwhile. One that the server
+ * knows nothing of a minute after it was sent gets status 204: whether to send another is up to you. */
 KESTRO_API int64_t KCALL SendBuyOrder(const char16_t *account, const char16_t *broker,
                                       const char16_t *password, const char16_t *ticker,
                                       const char16_t *exchange, double price, int32_t quantity);
@@ -657,7 +662,8 @@ KESTRO_API int32_t KCALL SendChangeOrder(const char16_t *account, const char16_t
 KESTRO_API int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder *change);
 
 /* Ask for the cancellation of one order, of those of an account in one asset, or of all of an account. BX_OK
- * means that the requests have left; orders that were filled meanwhile stay filled. */
+ * means that the requests have left; orders that were filled meanwhile stay filled. BX_INVALID_ARGS: there is
+ * nothing to cancel. */
 KESTRO_API int32_t KCALL SendCancelOrder(const char16_t *account, const char16_t *broker,
                                          const char16_t *clOrdID, const char16_t *password);
 KESTRO_API int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder *cancel);
