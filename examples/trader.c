@@ -6,10 +6,10 @@
  * examples/host.c shows how to follow the market. */
 #include <KestroDLL.h>
 #include <locale.h>
+#include <pthread.h>
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>
-#include <threads.h>
 #include <time.h>
 #include <wchar.h>
 
@@ -31,7 +31,7 @@ static void KCALL OnState(int32_t type, int32_t value) {
 
 /* The order that the trader works on. Its first report may come before SendOrder has returned the id, so
  * sending and reports take turns. */
-static mtx_t turn;
+static pthread_mutex_t turn = PTHREAD_MUTEX_INITIALIZER;
 static int64_t current = 0;
 static int status = -1;
 
@@ -55,34 +55,34 @@ static const char* StatusText(int value) {
 
 /* Every change of an order comes here, also what became of it while the connection was down. */
 static void KCALL OnOrder(TConnectorOrderIdentifier id) {
-  char16_t why[200];
+  char16_t why[200] = {0};
   TConnectorOrderOut order = {
       .OrderID = {.LocalOrderID = id.LocalOrderID}, .TextMessage = why, .TextMessageLength = 200};
-  mtx_lock(&turn);
+  pthread_mutex_lock(&turn);
   if (id.LocalOrderID == current && GetOrderDetails(&order) == BX_OK && order.OrderStatus != status) {
     status = order.OrderStatus;
     if (StatusText(status)) printf("Order of %lld: %s\n", (long long)order.Quantity, StatusText(status));
     if (status == 8 || status == 204) {
-      for (int i = 0; i < order.TextMessageLength && i < 200; ++i) printf("%lc", (wint_t)why[i]);
+      for (int i = 0; i < 200 && why[i]; ++i) printf("%lc", (wint_t)why[i]);
       printf("\n");
       failed = 1;
     }
   }
-  mtx_unlock(&turn);
+  pthread_mutex_unlock(&turn);
 }
 
 /* Between two looks at something that will come. */
 static void Rest(void) {
   if (failed) exit(1);
-  thrd_sleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL);
+  nanosleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL);
 }
 
 static void WaitForStatus(int wanted) {
   for (int now = -1; now != wanted;) {
     Rest();
-    mtx_lock(&turn);
+    pthread_mutex_lock(&turn);
     now = status;
-    mtx_unlock(&turn);
+    pthread_mutex_unlock(&turn);
   }
 }
 
@@ -100,10 +100,10 @@ static void Buy(int64_t quantity, double price) {
                                      .Price = price,
                                      .Quantity = quantity};
   printf("Buying %lld PETR4 at %.2f\n", (long long)quantity, price);
-  mtx_lock(&turn);
+  pthread_mutex_lock(&turn);
   status = -1;
   current = SendOrder(&order);
-  mtx_unlock(&turn);
+  pthread_mutex_unlock(&turn);
   if (current < 0) printf("Not sent (%d).\n", (int)current), exit(1);
 }
 
@@ -126,7 +126,6 @@ int main(void) {
   char16_t user[100], login[100];
   setlocale(LC_CTYPE, "C.UTF-8");
   setvbuf(stdout, NULL, _IOLBF, 0);
-  mtx_init(&turn, mtx_plain);
   ReadText("KESTRO_USER", user, 100);
   ReadText("KESTRO_PASSWORD", login, 100);
   ReadText("KESTRO_ORDER_PASSWORD", password, 100);
