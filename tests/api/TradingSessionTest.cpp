@@ -159,6 +159,31 @@ TEST_F(Trading, CancelsAllOrClosesAPosition) {
   EXPECT_TRUE(WaitFor([&] { return GetPositionV2(&position) != BX_OK || position.OpenQuantity == 0; }));
 }
 
+// What is on its way to close a position does so once, though the line is lost and all orders come anew.
+TEST_F(Trading, ClosesAPositionOnceThoughTheLineIsLost) {
+  ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.51), Filled));
+  TConnectorTradingAccountPosition position{};
+  position.AccountID = kAccount;
+  position.AssetID = kPetr;
+  ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 300; }));
+  const auto close = [] { return SendZeroPosition(u"ACC1", u"1000", u"PETR4", u"B", u"order password", 40); };
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t closing = close();
+  ASSERT_TRUE(TradingHost::Heard(closing, New));
+
+  constexpr int64_t kOther = 4711;  // the host sees it when the history has come
+  Routing.Add({.clOrdId = "OTHER", .localId = kOther});
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(kOther).status == New; }));
+  ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 300; }));
+  EXPECT_LT(close(), 0);
+  EXPECT_EQ(Routing.Requests().size(), 2u);
+
+  ASSERT_TRUE(Routing.CancelOrder(Routing.Orders()[1].clOrdId));
+  ASSERT_TRUE(TradingHost::Heard(closing, Cancelled));
+  EXPECT_GT(close(), 0);
+}
+
 // The callbacks take the lock under which the host sends.
 TEST_F(Trading, KeepsOrdersOfSeveralThreadsApart) {
   constexpr int kThreads = 4, kOrders = 25;

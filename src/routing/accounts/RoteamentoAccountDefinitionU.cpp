@@ -43,7 +43,7 @@ bool TRoteamentoAccount::UpdateDefinition(const AccountDesc& AccountDef) {
   }
   IDataFeedManager* const feed = g_DataFeeder;
   if (feed && m_utUserType == TUserType::utSubAccount) {
-    RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
+    RequestOrderChecksum(*feed);
     RoteamentoRequestTradeChecksum(*feed, TradeRequest());
   }
   return isChanged;

@@ -63,7 +63,9 @@ void TRoteamentoAccount::AddWindow(const TOrderRequestRec& window) {
 void TRoteamentoAccount::RequestOrderHistory() {
   const TDateTime clock = ServerClock(), now = clock > 0 ? clock : GetSynchronizedNow();
   if (clock <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
-  const bool isWhole = m_bRestoreOrders || clock <= 0;
+  // What became of a request is known for sure only when the answer has the whole day: the order may have
+  // been changed before others whose reports have come.
+  const bool isWhole = m_bRestoreOrders || clock <= 0 || !UnansweredOrders().empty();
   m_bWaitingHistory = true;
   AddWindow({.dtStart = isWhole ? DatePartOf(now) : GetLastOrderUpdate(),
              .dtEnd = DayEndOfDate(now),
@@ -193,7 +195,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       m_bRestoreOrders = false;
     } else {
       IDataFeedManager* const feed = g_DataFeeder;
-      if (feed) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
+      if (feed) RequestOrderChecksum(*feed);
       LogStructured(
           TFmtBlock("TRoteamentoAccount.OrderHistory: BrokerID=%d AccountID=%s SubAccountID=%s DateStart=%s "
                     "DateEnd=%s Type=%s",
@@ -207,6 +209,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       isNews = true;
     }
     isNews |= TellLostOrders();
+    ForgetLostZeroOrders();
     if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
   }
   RequestOrders();
@@ -278,15 +281,25 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
 
 // ---- Checksums
 
+void TRoteamentoAccount::RequestOrderChecksum(IDataFeedManager& feed) {
+  m_nClockChecksumAsked = HighResNowNs();
+  RoteamentoRequestOrderChecksum(feed, HistoryRequest());
+}
+
 bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum) {
   const uint32_t local = m_lstOrdersToday.Checksum();
   if (Checksum.nChecksum == local) return false;
-  const bool hasOrders = Checksum.nChecksum != 0 || Checksum.nOrderCount > 0;
+  // What was reported since the question may be missing in the answer: it must not be thrown away.
+  const bool hasNews = std::ranges::any_of(m_lstOrdersToday.Orders(), [this](const TRoteamentoOrder& order) {
+    return order.IsReported() && order.ClockLastStatus() > m_nClockChecksumAsked;
+  });
+  const bool hasOrders = Checksum.nChecksum != 0 || Checksum.nOrderCount > 0 || hasNews;
   if (hasOrders) {
     m_bRestoreOrders = true;
     RequestOrderHistory();
   } else {
     ProcessTodayOrders({}, true, true);
+    ForgetLostZeroOrders();
     m_bWaitingHistory = false;
   }
   LogRoteamento(RecordText("TRoteamentoAccount.OrderChecksum : Checksum error - ",

@@ -84,6 +84,11 @@ void TRoteamentoAccount::ClearZeroOrders(bool bPasswordError) {
     subAccount->Position()->ClearZeroOrders(bPasswordError);
 }
 
+void TRoteamentoAccount::ForgetLostZeroOrders() {
+  if (m_Position) m_Position->ForgetLostZeroOrders();
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ForgetLostZeroOrders();
+}
+
 // ---- Special-order strategies
 
 OrderStrategyRecord* TRoteamentoAccount::GetStrategy(std::string_view strSubAccountID,

@@ -141,6 +141,11 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   };
   TRoteamentoOrder* order = find(m_lstOrdersToday);
   if (!order) order = find(m_lstOrdersReplay);
+  if (!order) {
+    // One of an earlier day that is still open can be changed and cancelled, too.
+    order = find(m_lstOrdersHistory);
+    if (order && !order->IsRequestPending()) order = nullptr;
+  }
   if (!order) return nullptr;
 
   const Currency brokerage = order->Brokerage();

@@ -25,6 +25,7 @@
 
 namespace kestro {
 
+class IDataFeedManager;
 class TBinaryReader;
 class TRoteamentoAccountAsset;
 class TRoteamentoBasicAsset;
@@ -139,6 +140,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void ClearCancelThenZero();
   void AbortCancelThenZero(const TRoteamentoOrder& Order);
   void ClearZeroOrders(bool bPasswordError);
+  void ForgetLostZeroOrders();
   std::vector<OrderStrategyRecord>& OCOStrategies() { return m_lstOCOStrategies; }
   OrderStrategyRecord* GetStrategy(std::string_view strSubAccountID, std::string_view strClOrdID,
                                    int64_t nStrategyID, TMessageID nMessageID);  // null for none
@@ -322,6 +324,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
   std::vector<TRoteamentoOrder*> UnansweredOrders() const;
   bool TellLostOrders();
+  void RequestOrderChecksum(IDataFeedManager& feed);
 
   // ---- Cancelling before closing
   static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
@@ -359,7 +362,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while they are on their way
   int64_t m_nLiveDay = 0;                            // whose orders are those of today
   int64_t m_nClockHistoryAsked = 0;                  // HighResNowNs() of the last request for today
-  std::unique_ptr<TKestroTimer> m_tmrConfirmation;   // asks again for orders that the server never told of
+  int64_t m_nClockChecksumAsked = 0;
+  std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
 
   std::vector<TOrderIDs> m_lstWaitingToCancelOrders;  // to be cancelled at their next report
   TOrderSourceType m_ostOrderSourceToCancel{};

@@ -96,6 +96,12 @@ void TRoteamentoAccountPosition::ClearReplay() {
   });
 }
 
+void TRoteamentoAccountPosition::ForgetLostZeroOrders() {
+  ForEachAsset([this](TRoteamentoBasicAsset& asset) {
+    asset.KeepZeroOrder(m_BasicAccount.PositionOrders(asset.IsReplay()));
+  });
+}
+
 void TRoteamentoAccountPosition::AddTradesHistory(const std::vector<PositionTradeRec>& lstTrades,
                                                   std::string_view a_strFromClass) {
   LogKestro(RecordText("TRoteamentoAccountPosition.AddTradesHistory: Count=", lstTrades.size(),

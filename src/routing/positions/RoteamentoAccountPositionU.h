@@ -43,6 +43,7 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
 
   void ClearOrders(bool bClearTrades);  // with those of earlier days?
   void ClearReplay();                   // the orders of replays
+  void ForgetLostZeroOrders();          // those that the account does not have any more
   void AddTradesHistory(const std::vector<PositionTradeRec>& lstTrades, std::string_view a_strFromClass);
   void ClearHistoryTrades(std::string_view a_strFromClass);
   size_t TradesCount() const;  // of earlier days

@@ -19,6 +19,7 @@
 
 namespace kestro {
 
+class TOrderList;
 struct TPriceOf;
 struct TResultTerms;
 
@@ -109,7 +110,11 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void AddToPendingCancelResponse(const std::string& strClOrdID);
   void SetPendingOrder(TPendingPositionOrder Order) { m_PendingOrder = std::move(Order); }
   void UpdateCancelOrders(const TRoteamentoOrder& Order);
+  // What waits for cancellations. An order that closes the position is at the server all the same: it goes on
+  // to stand for the position.
   void ClearCancelThenZero();
+  // Unless the account, whose orders have come anew, does not have that order any more.
+  void KeepZeroOrder(const TOrderList& Orders);
 
   // ---- Results; nothing when they cannot be worked out
 

@@ -7,6 +7,7 @@
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/OrderListU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingAssets.h"
@@ -115,8 +116,12 @@ void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
   }
 }
 
+void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
+  if (m_ZeroOrder && !Orders.Find(m_ZeroOrder->strClOrdID, TMessageID::None, m_ZeroOrder->nKestroID))
+    m_ZeroOrder.reset();
+}
+
 void TRoteamentoBasicAsset::ClearCancelThenZero() {
-  m_ZeroOrder.reset();
   m_lstPendingCancelResponse.clear();
   m_PendingOrder = {};
 }

@@ -166,9 +166,16 @@ TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
 
 TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
   m_Account->NewOrderFull(Report(Request(), New));
+  m_Account->OrderHistory({});  // asks for the checksum
+  m_Feed.Take();
   EXPECT_TRUE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
   EXPECT_EQ(m_Account->GetOrderCount(false), 0U);
   EXPECT_TRUE(m_Feed.Take().empty());
+
+  m_Account->NewOrderFull(Report(Request(), New));  // has overtaken the answer
+  EXPECT_FALSE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
+  EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+  EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
 }
 
 TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
@@ -189,6 +196,47 @@ TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
     EXPECT_TRUE(Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty()) << "never sent again";
     m_Account.reset();
   });
+}
+
+TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
+  AccountOpenPositionRec open;
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  KrellNewOrderRec request = Request(31);
+  request.Side = TKrellOrderSide::Sell;
+  const auto close = [&] {
+    return m_Account->AddZeroPositionMessage(
+        request.nMessageID, request.nKestroID, m_Account->GetAccountDescription(), request.AssetID, 0,
+        m_strError, {}, {}, -1, {}, 0, TPositionType::ptConsolidated, 31);
+  };
+  const auto restore = [&](std::vector<KrellOrderRec> orders) {
+    m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
+    m_Account->OrderHistory(History(std::move(orders)));
+  };
+  ASSERT_TRUE(close());
+  restore({});
+  EXPECT_FALSE(close()) << "in flight";
+  const KrellOrderRec report = Report(request, New);
+  m_Account->NewOrderFull(report);
+  restore({report});
+  EXPECT_FALSE(close()) << "at the exchange";
+  restore({});
+  EXPECT_TRUE(close()) << "the server has no such order";
+}
+
+TEST_F(AccountOrders, HearsThatAChangeOfAnOlderOrderWasRefused) {
+  const KrellOrderRec report = Report(Request(), New);
+  KrellOrderHistoryListRec history;
+  history.bHistory = true;
+  history.lstOrderHistory = {report};
+  m_Account->HasOrdersInInterval(kToday - 3, kToday - 1, "Test");
+  m_Account->OrderHistory(history);
+  ASSERT_TRUE(m_Account->AddOrderCancel("S1001", TMessageID{5'000}, m_strError, {})) << m_strError;
+  EXPECT_FALSE(m_Account->NewMessageResult(Refusal(TMessageID{5'001})));
+  const TRoteamentoOrder* const order = m_Account->NewMessageResult(Refusal(TMessageID{5'000}));
+  ASSERT_TRUE(order);
+  EXPECT_EQ(order->Status(), New);
 }
 
 // ---- Intervals
