@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <mutex>
+#include <random>
 #include <thread>
 
 #include "KestroDLL.h"
@@ -339,6 +341,168 @@ TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {
   EXPECT_EQ(THost::Lines().back(), "progress PETR4:B 100");
   EXPECT_EQ(ask(u"VALE3"), BX_OK);  // has none
   EXPECT_TRUE(THost::Heard("progress VALE3:B 100"));
+}
+
+// A book as a host keeps it by the rules of the public header, the best entry first.
+struct TBookEntry {
+  double dPrice = 0;
+  int64_t nQuantity = 0, nCountOrID = 0;
+  bool operator==(const TBookEntry&) const = default;
+};
+using TBookSides = std::array<std::vector<TBookEntry>, 2>;
+
+class THostBook {
+ public:
+  void Apply(int32_t action, int32_t position, int32_t side, TBookEntry entry, bool hasPrice,
+             const std::array<void*, 2>& arrays, size_t entrySize, size_t countAt) {
+    std::lock_guard lock(m_Mutex);
+    if (action == 4) {
+      for (size_t i = 0; i < 2; ++i) m_Sides[i] = Read(arrays[i], entrySize, countAt);
+      return;
+    }
+    std::vector<TBookEntry>& entries = m_Sides[static_cast<size_t>(side)];
+    const auto at = entries.begin() + position;
+    if (action == 0) entries.insert(at, entry);
+    if (action == 1) {
+      if (hasPrice) at->dPrice = entry.dPrice;
+      at->nQuantity += entry.nQuantity;
+      at->nCountOrID += entry.nCountOrID;
+    }
+    if (action == 2) entries.erase(at);
+    if (action == 3) entries.erase(entries.begin(), at + 1);
+  }
+  testing::AssertionResult Becomes(const TBookSides& expected) {
+    const auto isSame = [&] {
+      std::lock_guard lock(m_Mutex);
+      return m_Sides == expected;
+    };
+    if (WaitFor(isSame)) return testing::AssertionSuccess();
+    std::lock_guard lock(m_Mutex);
+    return testing::AssertionFailure()
+           << m_Sides[0].size() << " and " << m_Sides[1].size() << " entries in place of "
+           << expected[0].size() << " and " << expected[1].size();
+  }
+
+ private:
+  // Entries of a fixed size, from the worst to the best. The texts of offers all have the same length.
+  static std::vector<TBookEntry> Read(void* array, size_t entrySize, size_t countAt) {
+    std::vector<TBookEntry> entries;
+    if (!array) return entries;
+    int32_t header[2];
+    std::memcpy(header, array, sizeof header);
+    for (int32_t i = 0; i < header[0]; ++i) {
+      const char* const at = static_cast<char*>(array) + 8 + entrySize * static_cast<size_t>(i);
+      TBookEntry entry;
+      std::memcpy(&entry.dPrice, at, 8);
+      std::memcpy(&entry.nQuantity, at + 8, 8);
+      std::memcpy(&entry.nCountOrID, at + countAt, entrySize == kLevelSize ? 4 : 8);
+      entries.insert(entries.begin(), entry);
+    }
+    FreePointer(array, header[1]);
+    return entries;
+  }
+
+ public:
+  static constexpr size_t kLevelSize = 20, kOfferSize = 53;
+
+ private:
+  std::mutex m_Mutex;
+  TBookSides m_Sides;
+};
+THostBook g_Levels, g_Offers;
+
+void KCALL OnLevels(TAssetIDRec, int32_t action, int32_t position, int32_t side, int64_t quantity,
+                    int64_t count, double price, void* sell, void* buy) {
+  g_Levels.Apply(action, position, side, {price, quantity, count}, false, {buy, sell}, THostBook::kLevelSize,
+                 16);
+}
+void KCALL OnOffers(TAssetIDRec, int32_t action, int32_t position, int32_t side, int64_t quantity, int32_t,
+                    int64_t id, double price, char16_t hasPrice, char16_t, char16_t, char16_t, char16_t,
+                    const char16_t*, void* sell, void* buy) {
+  g_Offers.Apply(action, position, side, {price, quantity, id}, hasPrice, {buy, sell}, THostBook::kOfferSize,
+                 20);
+}
+
+TEST_F(MarketSession, BooksStayThoseOfTheServer) {
+  using namespace standin;
+  std::mt19937 random(7);
+  const auto pick = [&](size_t count) { return static_cast<int64_t>(random() % count); };
+  Ticker petr;  // the server's own books
+  const auto levelsOf = [&](bool buy) -> auto& { return buy ? petr.buyLevels : petr.sellLevels; };
+  const auto offersOf = [&](bool buy) -> auto& { return buy ? petr.buyOffers : petr.sellOffers; };
+  const auto change = [&](uint8_t first, auto& entries, auto entry, auto add, auto edit) {
+    const bool buy = &entries == static_cast<const void*>(&levelsOf(true)) ||
+                     &entries == static_cast<const void*>(&offersOf(true));
+    const std::string side(1, buy ? '\1' : '\0');
+    const int64_t action = entries.empty() ? 0 : pick(8), at = pick(entries.size() + (action < 4));
+    const auto place = entries.begin() + at;
+    if (action < 4) {
+      EXPECT_TRUE(m_Market.Push("PETR4:B", first, add(side, at, entry)));
+      entries.insert(place, entry);
+    } else if (action < 6) {
+      const int64_t more = pick(50) + 1;
+      EXPECT_TRUE(m_Market.Push("PETR4:B", first + 1, edit(side, at, more)));
+      place->quantity += more;
+    } else {
+      const bool from = action == 7 && at < 3;
+      EXPECT_TRUE(
+          m_Market.Push("PETR4:B", first + 2, side + StopBit(at) + std::string(1, from ? '\1' : '\0')));
+      entries.erase(from ? entries.begin() : place, place + 1);
+    }
+  };
+  const auto asHost = [&](auto& buy, auto& sell, auto countOrID) {
+    TBookSides sides;
+    for (size_t side = 0; side < 2; ++side) {
+      for (const auto& entry : side == 0 ? buy : sell)
+        sides[side].push_back({static_cast<double>(entry.price) / 100, entry.quantity, countOrID(entry)});
+    }
+    return sides;
+  };
+  for (int i = 0; i < 5; ++i) {
+    petr.buyLevels.push_back({3'850 - i, 100, 2});
+    petr.sellOffers.push_back({.price = 3'851 + i, .id = 10 + i});
+  }
+  SetPriceBookCallbackV2(OnLevels);
+  SetOfferBookCallbackV2(OnOffers);
+  for (size_t session = 1; session <= 3; ++session) {
+    m_Market.Answer(petr);
+    if (session == 1) {
+      EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
+      EXPECT_EQ(SubscribeOfferBook(u"PETR4", u"B"), BX_OK);
+    } else {
+      m_Market.DropLine();
+    }
+    ASSERT_TRUE(WaitFor([&] {
+      return m_Market.Logins() == session && m_Market.Subscribed("prices PETR4:B") &&
+             m_Market.Subscribed("offers PETR4:B");
+    }));
+    for (int round = 0; round < 300; ++round) {
+      const bool buy = pick(2) != 0;
+      change(
+          41, levelsOf(buy), Level{3'800 + pick(100), 100 + pick(100), 1 + pick(5)},
+          [](const std::string& side, int64_t at, const Level& level) {
+            return side + StopBit(at) + StopBit(level.price) + StopBit(level.quantity) +
+                   StopBit(level.offers);
+          },
+          [](const std::string& side, int64_t at, int64_t more) {
+            return side + StopBit(at) + StopBit(more) + StopBit(0);
+          });
+      change(
+          37, offersOf(buy),
+          Offer{.price = 3'800 + pick(100), .quantity = 100 + pick(100), .id = pick(1'000)},
+          [](const std::string& side, int64_t at, const Offer& offer) {
+            return "\x7F" + StopBit(at) + side + StopBit(offer.price) + StopBit(offer.quantity) +
+                   StopBit(offer.agent) + StopBit(DateNumber(offer.time)) + StopBit(offer.id);
+          },
+          [](const std::string& side, int64_t at, int64_t more) {
+            return "\x08" + side + StopBit(at) + StopBit(more);
+          });
+    }
+    EXPECT_TRUE(g_Levels.Becomes(
+        asHost(petr.buyLevels, petr.sellLevels, [](const Level& level) { return level.offers; })));
+    EXPECT_TRUE(g_Offers.Becomes(
+        asHost(petr.buyOffers, petr.sellOffers, [](const Offer& offer) { return offer.id; })));
+  }
 }
 
 // Nothing may hang, and nothing is called after the end.

@@ -83,10 +83,10 @@ TEST(StandInMarketData, SpeaksAsServersDo) {
 
   client.Send("\x02\x30\x0B"s + "B\x05PETR4\x03"s);
   client.Expect("02 0F 00 08 87 00 00 03");
-  client.Expect("02 0F 00 1C 87 01 01 1F 09 9E 64 80 88 03 10 2B 47 3D 71 59 9A 6A 87 18 FF 48 81 03");
+  client.Expect("02 0F 00 1C 87 01 01 1F 08 9E 2C 82 88 03 10 2B 47 3D 71 59 9A 6A 87 18 81 38 FE 03");
   client.Send("\x02\x34\x0B"s + "B\x05PETR4\x03"s);
   client.Expect("02 2C 00 0D 87 00 00 0B 9E 48 81 81 03");
-  client.Expect("02 2C 00 11 87 01 01 09 9E 64 80 81 FF 48 81 81 03");
+  client.Expect("02 2C 00 11 87 01 01 08 9E 2C 82 82 81 38 FE FF 03");
 }
 
 }  // namespace

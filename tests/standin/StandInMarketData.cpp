@@ -8,6 +8,7 @@
 #include <cstring>
 #include <mutex>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <stdexcept>
 #include <thread>
@@ -77,16 +78,17 @@ std::string TradePayload(const Trade& trade, const Trade* before) {
   return Raw(mask) + Byte(0) + fields;
 }
 
-// Each offer after the first says only what differs from the one before.
+// Whole books travel from the worst entry to the best. Each one after the first says only what differs from
+// the one before.
 std::string OffersPayload(bool last, bool buy, const std::vector<Offer>& offers) {
   std::string payload = Byte(last) + Byte(buy);
   int64_t before[5] = {};
-  for (const Offer& offer : offers) {
+  for (const Offer& offer : std::views::reverse(offers)) {
     const int64_t now[] = {offer.price, offer.quantity, offer.agent, DateNumber(offer.time), offer.id};
     int mask = 0;
     std::string fields;
     for (size_t field = 0; field < 5; ++field) {
-      if (&offer != &offers.front() && now[field] == before[field]) continue;
+      if (&offer != &offers.back() && now[field] == before[field]) continue;
       mask |= 0x10 >> field;
       fields += StopBit(now[field] - before[field]);
       before[field] = now[field];
@@ -99,7 +101,7 @@ std::string OffersPayload(bool last, bool buy, const std::vector<Offer>& offers)
 std::string LevelsPayload(bool last, bool buy, const std::vector<Level>& levels) {
   std::string payload = Byte(last) + Byte(buy);
   Level before{0, 0, 0};
-  for (const Level& level : levels) {
+  for (const Level& level : std::views::reverse(levels)) {
     payload += StopBit(level.price - before.price) + StopBit(level.quantity - before.quantity) +
                StopBit(level.offers - before.offers);
     before = level;
