@@ -284,11 +284,16 @@ struct RoutingServer::Impl {
     const auto found = std::ranges::find(brokers, broker, &RoutingBroker::id);
     return found == brokers.end() ? uint8_t{3} : found->version;
   }
-  // Brokers give the same ids; 0: whichever has it.
-  RoutingOrder* Find(const std::string& clOrdId, int32_t broker = 0) {
+  // Ids repeat from account to account and from broker to broker.
+  RoutingOrder* Find(int32_t broker, const std::string& account, const std::string& clOrdId) {
     const auto found = std::ranges::find_if(orders, [&](const RoutingOrder& order) {
-      return order.clOrdId == clOrdId && (broker == 0 || order.broker == broker);
+      return order.broker == broker && order.account == account && order.clOrdId == clOrdId;
     });
+    return found == orders.end() ? nullptr : &*found;
+  }
+  // For tests that use an id once.
+  RoutingOrder* Find(const std::string& clOrdId) {
+    const auto found = std::ranges::find(orders, clOrdId, &RoutingOrder::clOrdId);
     return found == orders.end() ? nullptr : &*found;
   }
   void Report(const RoutingOrder& order, bool isHistory = false) {
@@ -299,7 +304,8 @@ struct RoutingServer::Impl {
     const std::string number = std::to_string(orders.size() + 1);
     if (order.clOrdId.empty()) order.clOrdId = "C" + number;
     if (order.orderId.empty()) order.orderId = "X" + number;
-    if (RoutingOrder* const known = Find(order.clOrdId)) return *known = std::move(order);
+    RoutingOrder* const known = Find(order.broker, order.account, order.clOrdId);
+    if (known) return *known = std::move(order);
     return orders.emplace_back(std::move(order));
   }
   void Close(RoutingOrder& order, uint8_t status) {
@@ -417,7 +423,8 @@ struct RoutingServer::Impl {
       nextPlans.pop_front();
     }
     if (its.answer == OrderPlan::Ignore) return;
-    RoutingOrder* order = request.kind == OrderRequest::New ? nullptr : Find(request.clOrdId, request.broker);
+    RoutingOrder* order =
+        request.kind == OrderRequest::New ? nullptr : Find(request.broker, request.account, request.clOrdId);
     const bool isImpossible = request.kind != OrderRequest::New && (!order || order->closed);
     if (its.answer == OrderPlan::Refuse || isImpossible) {
       return Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
@@ -456,10 +463,8 @@ struct RoutingServer::Impl {
     if (its.fills.empty()) its.fills = {order->quantity};
     auto pause = its.pause;
     for (const int64_t quantity : its.fills) {
-      Later(pause, [this, id = order->clOrdId, quantity] {
-        RoutingOrder* const open = Find(id);
-        if (open) Fill(*open, quantity, open->price);
-      });
+      // Orders stay where they are: none is ever removed.
+      Later(pause, [this, order, quantity] { Fill(*order, quantity, order->price); });
       pause += its.pause;
     }
   }
