@@ -38,10 +38,10 @@ double FiniteOrZero(double value) { return std::isfinite(value) ? value : 0; }
 int32_t GetWorkingDays(uint8_t nBolsa, TDateTime dtFirst, TDateTime dtLast, bool bAllowRegional) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const THolidayManager* const holidays = g_HolidayManager;
-  if (exchanges && exchanges->IsRerize(nBolsa))
-    return static_cast<int32_t>(WholeDaysBetween(dtFirst, dtLast)) + 1;
-
   const TDateTime first = DatePartOf(dtFirst), last = DatePartOf(dtLast);
+  if (exchanges && exchanges->IsRerize(nBolsa))
+    return static_cast<int32_t>(WholeDaysBetween(first, last)) + 1;
+
   int32_t count = CountWeekdays(first, last);
   if (holidays) {
     const uint8_t exchange = exchanges ? exchanges->GetReplayOrigExchange(nBolsa) : nBolsa;

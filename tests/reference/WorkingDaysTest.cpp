@@ -47,6 +47,7 @@ TEST_F(WorkingDays, AreCountedInBothDirections) {
         << FormatDateTime("c", first) << FormatDateTime(" c", last);
   }
   EXPECT_EQ(GetWorkingDays('Q', kMonday, kMonday + 6, true), 7) << "crypto currencies know no weekend";
+  EXPECT_EQ(GetWorkingDays('Q', kMonday + 0.5, kMonday + 2.25, true), 3) << "whatever the time of day";
   EXPECT_EQ(GetWorkingDays('B', MakeDateTime(2023, 12, 28), MakeDateTime(2024, 1, 2), true), 3);
   EXPECT_EQ(GetWorkingDays('M', MakeDateTime(2023, 12, 28), MakeDateTime(2024, 1, 2), true), 4);
 
