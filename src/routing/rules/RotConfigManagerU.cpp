@@ -76,6 +76,7 @@ TRotConfigManager::TRotConfigManager() {
     m_arNumbers[TRotSetting("PreDefCurrencyTotal").Index()] = 2;
   m_arTexts[TRotSetting("AccountDesc").Index()] = TAccountDescription{}.ToKey();
   m_arTexts[TRotSetting("DefaultAccDesc").Index()] = TAccountDescription::Empty().ToKey();
+  m_arTexts[TRotSetting("LastValidityDate").Index()] = "0";
   m_arTexts[TRotSetting("ValidityDefaultDate").Index()] =
       FloatToStr(DatePartOf(GetSynchronizedNow()), RegistryFormatSettings());
   Publish();
@@ -240,9 +241,14 @@ void TRotConfigManager::LoadSetting(TRotSetting Setting) {
     case TRotSettingKind::Double:
       number = RegReadDoubleDefault(key, name, missing);
       break;
-    case TRotSettingKind::Text:
-      m_arTexts[Setting.Index()] = RegReadStringDefault(key, name, GetText(Setting));
+    case TRotSettingKind::Text: {
+      std::string& text = m_arTexts[Setting.Index()];
+      if (Setting == TRotSetting("AccountDesc")) text.clear();
+      if (Setting == TRotSetting("LastValidityDate") || Setting == TRotSetting("ValidityDefaultDate"))
+        text = FloatToStr(Now(), RegistryFormatSettings());
+      text = RegReadStringDefault(key, name, text);
       break;
+    }
   }
 }
 

@@ -115,10 +115,12 @@ RotAssetConfigType ReadTicker(const TTickerKey& key, const TAssetIdentifier& id)
 
   config.nMaxQtd = WholeLots(config.nMaxQtd, lot);
   if (most >= 0) config.nMaxQtd = std::min(config.nMaxQtd, most);
-  LogRoteamento(RecordText("TRotConfigManager.LoadTickerConfig", QuantitiesText(config),
-                           " | bUseMaxQtd=", config.bUseMaxQtd, " | Lote=", lot, " | MaxQtd=", config.nMaxQtd,
-                           " | MaxOrderQtd=", most, " | bUseDefaultAcc=", config.bUseDefaultAcc,
-                           " | bUseDefStopOffset=", config.bUseDefStopOffset));
+  LogRoteamento(RecordText(
+      "TRotConfigManager.LoadTickerConfig", QuantitiesText(config), " | bUseMaxQtd=", config.bUseMaxQtd,
+      " | Lote=", lot, " | MaxQtd=", config.nMaxQtd, " | MaxOrderQtd=", most, " | bUseDefaultAcc=",
+      config.bUseDefaultAcc, config.bUseDefaultAcc ? " | strAccountID=" + account : std::string(),
+      " | bUseDefStopOffset=", config.bUseDefStopOffset,
+      config.bUseDefStopOffset ? RecordText(" | dStopOffset=", config.dStopOffset) : ""));
 
   bool isChanged = false;
   for (const TQuantity field : kQuantities) {
