@@ -8,6 +8,7 @@
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraParts.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/client/KrellRequestsU.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/ISpecialOrderManager.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
@@ -43,9 +44,9 @@ bool HasLimit(TKrellOrderType type) {
 void CompleteStrategy(StrategyDefinitionRec& definition) {
   definition.nStrategyID = -1;
   definition.bIntraday = g_RoutingSettings.PositionType == TPositionType::ptIntraday;
+  CheckDateTimeStrategyError(definition);
   ISpecialOrderManager* const strategies = g_SpecialOrderManager;
   if (!strategies) return;
-  strategies->CheckDateTimeStrategyError(definition);
   std::string missing;
   strategies->PopulateStopRules(definition, missing);
   if (!missing.empty())

@@ -149,12 +149,13 @@ void CheckDateTimeStrategyError(StrategyDefinitionRec& Definition) {
   constexpr TDateTime kFirstDay = -693'593, kAfterLastDay = 2'958'466;  // of the years 1 to 9999
   const TDateTime hour = Definition.dtHourClose;
   if (hour >= kFirstDay && hour < kAfterLastDay) return;
-  const std::string text =
-      RecordText("SpecialOrderUtils.CheckDateTimeStrategyError : Error : FloatDate=", hour);
   Definition.bEnableHour = false;
   Definition.dtHourClose = 0;
-  LogRoteamento(text);
-  TExceptionObject::SilentException(nullptr, text);
+  LogRoteamento(RecordText("SpecialOrderUtils.CheckDateTimeStrategyError : Error : FloatDate=", hour,
+                           " DateTime= ExceptionMessage=Invalid date"));
+  TExceptionObject::SilentException(
+      nullptr, RecordText("SpecialOrderUtils.CheckDateTimeStrategyError : FloatDate=", hour,
+                          " DateTime= Error=Invalid date"));
 }
 
 TKrellFrame BuildOrderHistoryPacket(const KrellOrderHistoryRec& History) {

@@ -18,13 +18,12 @@ class ISpecialOrderManager {
   virtual const StrategyDefinitionRec* GetStrategyDefinition(std::string_view strName) const = 0;
   // Fills in what the stop definitions say that the rules name. The text lists those that do not exist.
   virtual void PopulateStopRules(StrategyDefinitionRec& OCODefinition, std::string& strMessage) const = 0;
-  // Whether gain and loss are far enough from the price; else `strMsg` tells the user why not.
+  // Whether gain and loss are far enough from the price; else `strMsg` tells the user why not. Without a
+  // definition of the client the one of that name is checked. `dPrice`: of the order, -1 for none.
   virtual bool ValidateGainLoss(int64_t nQtd, const TAssetIdentifier& AssetID,
                                 std::string_view strEntyExitStrategy,
                                 const StrategyDefinitionRec* ClientDefinition, std::string& strMsg,
                                 double dPrice) const = 0;
-  // Turns off a closing hour that cannot be one.
-  virtual void CheckDateTimeStrategyError(StrategyDefinitionRec& Definition) const = 0;
 
  protected:
   ~ISpecialOrderManager() = default;

@@ -15,6 +15,7 @@
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/ManagerMessages.h"
 #include "routing/manager/ManagerParts.h"
+#include "routing/manager/OrderBasketU.h"
 #include "routing/manager/RoutingQueues.h"
 #include "routing/manager/TesouroManagerU.h"
 
@@ -55,6 +56,17 @@ void KeepTesouroTitles(TRoteamentoManager&, TBrokerID, std::vector<TesouroTitleR
   if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetAvailableTitles(std::move(lstTitles));
 }
 
+// What became of an order of a strategy is only logged.
+void LogRejectNew(TRoteamentoManager&, TBrokerID, const std::string& strMessage) {
+  LogRotOptional("TSpecialOrderManager.NotifyRejectNew : " + strMessage);
+}
+void LogRejectChange(TRoteamentoManager&, TBrokerID, const std::string& strMessage) {
+  LogRotOptional("TSpecialOrderManager.NotifyRejectChange : " + strMessage);
+}
+void LogRemoveControl(TRoteamentoManager&, TBrokerID, const std::string& strMessage) {
+  LogRotOptional("TSpecialOrderManager.NotifyRemoveControl : " + strMessage);
+}
+
 }  // namespace
 
 TRoteamentoManager::TRoteamentoManager()
@@ -66,6 +78,7 @@ TRoteamentoManager::TRoteamentoManager()
       m_stmLastServerTime(ExpectedServerTime()) {
   WriteMessagesLog("TRoteamentoManager     Handle:" + std::to_string(m_Window.Id()));
   LogRoteamento("TRoteamentoManager.Create: SimulationMode=" + BoolToText(m_bSimulationMode));
+  g_SpecialOrderManager = &m_OrderStrategyManager;
   WriteMessagesLog("TRoteamentoManager     Creation Completed");
 }
 
@@ -102,11 +115,17 @@ TRoteamentoManager::~TRoteamentoManager() {
     });
     SaveCorretorasToFile();
     m_dctCorretora.Clear();
+    g_SpecialOrderManager = nullptr;
   }
   WriteBrokerFiles(files);
   const TDateTime machine = UTCTimeToDateTime(CaptureTimeMarker().m_utUTCTime);
   const TServerTime server = m_stmLastServerTime.ServerTimeAt(CaptureTimeMarker().m_nTicks);
   SetDeltaTimeWithServer(machine - ServerTimeToDateTime(server));
+}
+
+TOrderBasketManager& TRoteamentoManager::GetOrderBasket() {
+  if (!m_OrderBasket) m_OrderBasket = std::make_unique<TOrderBasketManager>();
+  return *m_OrderBasket;
 }
 
 // ---- Messages
@@ -193,6 +212,9 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       WakeUp<WM_OCO_STRATEGY_PROCESS_ACTIVE, &M::ProcessOCOStrategyActive>(),
       ReportTo<WM_OCO_STRATEGY_ORDER_UPDATE, &M::ProcessOCOStrategyUpdate, StrategyOrderRec>(),
       ReportTo<WM_OCO_STRATEGY_POSITION_RETURN, &M::ProcessOCOStrategyPosition>(),
+      ReportTo<WM_ORDER_MANAGER_NOTIFY_REJECT_NEW, LogRejectNew, std::string>(),
+      ReportTo<WM_ORDER_MANAGER_NOTIFY_REJECT_CHANGE, LogRejectChange, std::string>(),
+      ReportTo<WM_ORDER_MANAGER_NOTIFY_REMOVE_CONTROL, LogRemoveControl, std::string>(),
 
       // Sub-accounts and risk
       ReportTo<WM_KRELL_SUBACCOUNT_LIST_RETURN, &M::ProcessSubAccountList>(),

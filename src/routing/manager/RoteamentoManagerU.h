@@ -28,6 +28,7 @@
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/manager/RoutingNotices.h"
 #include "routing/manager/RoutingSubscribers.h"
+#include "routing/manager/SpecialOrderManagerU.h"
 #include "routing/rules/RotConfigManagerU.h"
 
 namespace kestro {
@@ -147,7 +148,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void SetSimulationMode(bool Value);
   bool HasSimulationMode() const;
   TKrellTradeStrategy GetDefaultStrategyType(TBrokerID nBrokerID) const;
-  TOrderBasketManager& GetOrderBasket();  // made on first use
+  // Made on first use. On the connector thread, without the lock.
+  TOrderBasketManager& GetOrderBasket();
   bool HasOrderBasket() const { return m_OrderBasket != nullptr; }
 
   // ---- Whom it tells
@@ -424,6 +426,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TListSubscriber<IRotAuthNotifiable> m_lstAuthSubscribers;
 
   TRoteamentoAlarm m_RoteamentoAlarm;
+  TSpecialOrderManager m_OrderStrategyManager;
 
   TBrokers m_dctCorretora;
   std::unordered_map<TBrokerID, int64_t> m_dctAccountCountByBrokerID;
@@ -464,8 +467,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool m_bDateChanged = false, m_bUTCDateChanged = false;
   bool m_bWantsSimulation = false, m_bSimulationMode = false;
 
-  // Made by the file that knows the class.
-  std::shared_ptr<TOrderBasketManager> m_OrderBasket;
+  std::unique_ptr<TOrderBasketManager> m_OrderBasket;
 };
 
 // Set while the manager exists, with g_Roteamento and g_RoutingEvents. Exports reach it here, under the lock.

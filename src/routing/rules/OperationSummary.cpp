@@ -29,10 +29,6 @@ std::string EntryText(std::string_view key, const AssetOperationSummaryRec& entr
 
 }  // namespace
 
-bool TOperationSummary::TIgnoreCase::operator()(std::string_view a, std::string_view b) const {
-  return CompareOrdinal(LowerCase(a), LowerCase(b)) < 0;
-}
-
 TOperationSummary::TOperationSummary()
     : m_SaveSummaryTimer("TRotConfigManager.m_SaveSummaryTimer", 3'600'000,
                          [this] { OnSaveSummaryTimer(); }) {}

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/IgnoreCase.h"
 #include "core/KestroTimerU.h"
 #include "records/OrderRequestRecords.h"
 
@@ -27,9 +28,6 @@ class TOperationSummary final {
   void SaveOperationSummary();
 
  private:
-  struct TIgnoreCase {
-    bool operator()(std::string_view a, std::string_view b) const;
-  };
   std::string ToBytes() const;
   void OnSaveSummaryTimer();
 

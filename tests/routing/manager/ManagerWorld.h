@@ -143,6 +143,7 @@ class TManagerWorld {
                                       .nAgenteID = 7,
                                       .batAccessType = TBrokerAccessType::batDMA1,
                                       .lstPermission = {permission},
+                                      .bHasOCOSupport = true,
                                       .bAuthenticatePasswd = true});
     std::vector<AccountDesc> descriptions;
     for (std::string& account : accounts)
