@@ -230,7 +230,10 @@ void TNewUpdateManager::FilterDownloadList() {
 void TNewUpdateManager::DownloadNextFile() {
   const TKestroVersionFile& file = m_lstFiles.back();
   const std::string url = m_strBase + "/files/" + file.strMD5, path = ArchivePath(file);
-  platform::CreateFolders(fs::path(path).parent_path().string());
+  if (!platform::CreateFolders(fs::path(path).parent_path().string())) {
+    LogError("TNewUpdateManager.DownloadNextFile: Erro de permissão ao escrever arquivo=" + path);
+    return EndDownload("Erro ao escrever arquivo. Acesso negado.");
+  }
   m_Download =
       platform::StartHttps({.url = url, .file = path, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
                            [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });

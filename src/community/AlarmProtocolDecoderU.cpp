@@ -225,8 +225,10 @@ void TAlarmProtocolDecoder::SendAlarmRequest(TAlarmRequest request) {
   const int64_t id = request.RequestID();
   const TPendingAlarmRequest& pending =
       m_lstPendingMessages.Add({.nRequestID = id, .Request = std::move(request)});
-  if (m_lstPendingMessages.Size() > 1) return Log(where + "[Queued] | " + pending.ToString());
-  SendHead();
+  const bool isFirst = m_lstPendingMessages.Size() == 1;
+  if (!isFirst) Log(where + "[Queued] | " + pending.ToString());
+  // Without a countdown nothing is on the wire: the first one was left here while there was no connection.
+  if (isFirst || !m_tmrTimeoutTimer.Enabled()) SendHead();
 }
 
 void TAlarmProtocolDecoder::SendHead() {
@@ -249,7 +251,9 @@ void TAlarmProtocolDecoder::SendHead() {
 
 std::string TAlarmProtocolDecoder::BuildFrame(const TAlarmRequest& request) const {
   TFrameWriter frame(kAlarmMessage);
-  frame.Byte(kPriceAlarmService).Integer(request.RequestID()).CutTextUTF8(m_Parent.Login().GetUserIdentifier());
+  frame.Byte(kPriceAlarmService)
+      .Integer(request.RequestID())
+      .CutTextUTF8(m_Parent.Login().GetUserIdentifier());
   frame.Byte(TRunModeSettings::nProductCode).Byte(static_cast<uint8_t>(request.alrtType));
   const bool isNew =
       request.alrtType == TAlarmRequestType::Create || request.alrtType == TAlarmRequestType::CreateTimeAlarm;

@@ -50,6 +50,10 @@ bool TNotificationCenterProtocolDecoder::PendingSendMsg::IsFileDownload() const 
           channel->ReqType == crtFileThumbnailDownload || channel->ReqType == crtSmallPhotoDownload);
 }
 
+int64_t TNotificationCenterProtocolDecoder::PendingSendMsg::FilePosition() const {
+  return nReceived + std::max<int64_t>(Channel()->nValue1, 0);
+}
+
 std::string TNotificationCenterProtocolDecoder::PendingSendMsg::ToString() const {
   const std::string text =
       Channel()
@@ -128,7 +132,7 @@ bool TNotificationCenterProtocolDecoder::Issue(PendingSendMsg& request) {
     request.bSent = Send(Head(channel->nBrokerID, 1, request.nRequestID, channel->nChannelID)
                              .Byte(static_cast<uint8_t>(channel->ReqType))
                              .Int64(channel->nID)
-                             .Int64(channel->nValue1 + request.nReceived)
+                             .Int64(request.IsFileDownload() ? request.FilePosition() : channel->nValue1)
                              .Finish());
     LogNotify("ChannelRequest: " + request.ToString());
   } else {
@@ -313,7 +317,7 @@ void TNotificationCenterProtocolDecoder::ProcessChannelNewMessage(TFields& field
   message.nFileSize = fields.GetInt64FromBuffer2();
   message.strLink = ReadText(fields);
   message.strLinkTitle = ReadText(fields);
-  if (HasMore(fields)) channel.nBrokerID = fields.GetSimpleWordFromBuffer();
+  if (fields.RemainingSize() >= 2) channel.nBrokerID = fields.GetSimpleWordFromBuffer();
   if (fields.Failed()) return;
   message.bIsRead = message.dtRead != 0;
   LogNotify(RecordText("ProcessChannelNewMessage: ", channel.ToString(), " | Msg: ",
@@ -429,7 +433,7 @@ void TNotificationCenterProtocolDecoder::ProcessChannelFileDownload(TFields& fie
   m_Stream.Add(id, part);
   const std::string_view file = m_Stream.Of(id);
   request->nReceived = std::ssize(file);
-  const int64_t received = request->nReceived + std::max<int64_t>(channel.nValue1, 0);
+  const int64_t received = request->FilePosition();
   const std::string what = RecordText("ServerFileName=\"", name, "\" FileSize=", size,
                                       " Downloaded=", received, " | ", request->ToString());
   LogNotify("ProcessChannelFileDownload: [Batch] | " + what);

@@ -36,6 +36,7 @@ class TNotificationCenterProtocolDecoder final : public TCommunityDecoder, priva
       return std::get_if<NotificationChannelRequestRec>(&Data);
     }
     bool IsFileDownload() const;
+    int64_t FilePosition() const;  // up to which a file is here
     std::string ToString() const;
   };
 

@@ -48,10 +48,13 @@ bool IsThumbnail(TChannelDownloadType type) { return type == TChannelDownloadTyp
 
 }  // namespace
 
-// This ends a session, which no failure to save may turn into the end of the host.
 TNotificationHistoryManager::~TNotificationHistoryManager() {
-  for (TNotificationMessageHistory& history : m_lstHistories)
-    CallReported(this, "TNotificationHistoryManager.Destroy : ", [&] { history.SaveToFile(); });
+  for (TNotificationMessageHistory& history : m_lstHistories) Save(history);
+}
+
+// What a full disk doesn't take keeps neither the next requests from the server nor the host alive.
+void TNotificationHistoryManager::Save(TNotificationMessageHistory& history) {
+  CallReported(this, "TNotificationHistoryManager.SaveToFile : ", [&] { history.SaveToFile(); });
 }
 
 TNotificationMessageHistory* TNotificationHistoryManager::FindHistory(
@@ -97,7 +100,7 @@ void TNotificationHistoryManager::MessageReceived(const NotificationChannelIdent
 }
 
 void TNotificationHistoryManager::Store(TNotificationMessageHistory& history) {
-  history.SaveToFile();
+  Save(history);
   if (INotificationCenterManager* const manager = g_NotificationCenterManager)
     manager->ChannelHistory(history.Clone());
 }
@@ -122,7 +125,7 @@ void TNotificationHistoryManager::ReplaceHistory(const NotificationChannelIdenti
 void TNotificationHistoryManager::InvalidChannel(const NotificationChannelIdentifier& a_nciChannel) {
   TNotificationMessageHistory* const history = FindHistory(a_nciChannel);
   if (!history) return;
-  history->SaveToFile();
+  Save(*history);
   m_lstHistories.remove_if([&](const TNotificationMessageHistory& one) { return &one == history; });
 }
 
@@ -250,7 +253,9 @@ void TNotificationHistoryManager::DownloadMessageFile(NotificationFileDownloadRe
   if (request == m_lstDownload.end()) return;
   const NotificationFileDownloadRequest download = std::move(*request);
   m_lstDownload.erase(request);
-  if (!result.bCanceled) SaveFile(download, result);
+  if (result.bCanceled) return;
+  CallReported(this,
+               "TNotificationHistoryManager.DownloadMessageFile : ", [&] { SaveFile(download, result); });
 }
 
 void TNotificationHistoryManager::SaveFile(NotificationFileDownloadRequest request,

@@ -46,6 +46,7 @@ class TNotificationHistoryManager {
  private:
   TNotificationMessageHistory* FindHistory(const NotificationChannelIdentifier& channel);
   TNotificationMessageHistory& GetHistory(const NotificationChannelIdentifier& channel);
+  void Save(TNotificationMessageHistory& history);
   void Store(TNotificationMessageHistory& history);
   void RequestChecksum(const TNotificationMessageHistory& history);
   void SaveFile(NotificationFileDownloadRequest request, const NotificationFileDownloadResultRec& result);

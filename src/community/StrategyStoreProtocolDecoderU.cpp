@@ -421,7 +421,8 @@ void TStrategyStoreProtocolDecoder::ProcessMessageResult(TFields& fields) {
   const bool isLateEdit = !request && result.nRequestID == m_nEditRequestID;
   if (isError && !(request && request->As<TNameCheckRequest>())) {
     const std::string text = RecordText(
-        "ProcessMessageResult: ", result.strMessage, " | ErrorType=", CodeToName(result.etError), " | ",
+        "ProcessMessageResult: ", result.strMessage,
+        request ? " | ErrorType=" : " | ErrorType:", CodeToName(result.etError), " | ",
         request ? PendingRequestToStr(*request) : "RequestID=" + std::to_string(result.nRequestID));
     if (result.strMessage == "Unknown user" || isLateEdit) {
       LogError(m_strName + "." + text);

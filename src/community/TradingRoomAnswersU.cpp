@@ -236,8 +236,7 @@ void TTradingRoomProtocolDecoder::ProcessUserBasicInfo(TFields& fields) {
   if (IChatUserManager* const manager = g_ChatUserManager) manager->AddUserBasicInfo(user);
   RequestDone(id);
   if (user.bSelf) ProcessOwnBasicInfo(user.nUserID);
-  if (id != -1) return;
-  LogChat(RecordText("ProcessUserBasicInfo: User: ", user.nUserID, " | Self: ", user.bSelf));
+  if (id == -1) LogChat(RecordText("ProcessUserBasicInfo: User: ", user.nUserID, " | Self: ", user.bSelf));
   SendDelayedInformation(chat::TRequestData(UserRequest()).index());
 }
 
@@ -417,8 +416,7 @@ void TTradingRoomProtocolDecoder::ProcessChannelBasicInfo(TFields& fields) {
   }
   if (IChatDaemon* const daemon = g_ChatDaemon) daemon->AddChannelBasicInfo(channel);
   RequestDone(id);
-  if (id != -1) return;
-  LogChat(RecordText("ProcessChannelBasicInfo: Channel: ", channel.nChannelID));
+  if (id == -1) LogChat(RecordText("ProcessChannelBasicInfo: Channel: ", channel.nChannelID));
   SendDelayedInformation(chat::TRequestData(ChannelRequestRec()).index());
 }
 

@@ -59,8 +59,9 @@ void TTradingRoomProtocolDecoder::SendFile(PendingSendMsg& request) {
   const std::string name = ShortenFileName(request.UploadPath(), kMaxNameLength);
   if (const size_t slash = request.UploadPath().find_last_of("/\\") + 1;
       name != std::string_view(request.UploadPath()).substr(slash)) {
-    LogChat(RecordText("BuildChannelFileUploadMsg: FileNameSliced | From: ",
-                       request.UploadPath().substr(slash), " To: ", name, " RequestID=", request.nRequestID));
+    LogChat(
+        RecordText("BuildChannelFileUploadMsg: FileNameSliced | From: ", request.UploadPath().substr(slash),
+                   " To: ", name, " RequestID=", request.nRequestID, " MsgID=", UploadTargetOf(request).nID));
   }
 
   request.bSent = true;
@@ -147,7 +148,7 @@ void TTradingRoomProtocolDecoder::ProcessChannelFileDownload(TFields& fields) {
   m_Stream.Add(id, part);
   const std::string_view file = m_Stream.Of(id);
   request->nReceived = std::ssize(file);
-  const int64_t received = request->nReceived + (channel ? std::max<int64_t>(channel->nValue1, 0) : 0);
+  const int64_t received = request->FilePosition();
   const bool isSmallImage = result.DownloadType == dwtChannelSmallPhoto ||
                             result.DownloadType == dwtUserSmallPhoto ||
                             result.DownloadType == dwtMessageThumbnail;

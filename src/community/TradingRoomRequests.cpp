@@ -104,7 +104,7 @@ struct TToFrame {
   TFrameWriter operator()(const UserRequest& user) const {
     TFrameWriter frame = Start(1);
     frame.Int64(user.nUserID).Byte(static_cast<uint8_t>(user.ReqType));
-    frame.Int64(request.nReceived).CutTextUTF8(user.strName);
+    frame.Int64(request.FilePosition()).CutTextUTF8(user.strName);
     return frame;
   }
   // Changes come with a mark before each field that is there.
@@ -139,7 +139,7 @@ struct TToFrame {
   TFrameWriter operator()(const ChannelRequestRec& channel) const {
     TFrameWriter frame = Start(6);
     frame.Int64(channel.nChannelID).Byte(static_cast<uint8_t>(channel.ReqType));
-    frame.Int64(channel.nID).Int64(channel.nValue1 + request.nReceived);
+    frame.Int64(channel.nID).Int64(request.IsDownload() ? request.FilePosition() : channel.nValue1);
     if (!channel.strName.empty()) frame.CutTextUTF8(channel.strName);
     return frame;
   }
@@ -206,9 +206,9 @@ struct TToFrame {
   }
 };
 
-TFrameWriter FilePartHead(const PendingSendMsg& request, uint8_t target, int64_t id) {
+TFrameWriter FilePartHead(const PendingSendMsg& request, TUploadTarget target) {
   TFrameWriter frame = Head(13, 0, request.nRequestID);
-  frame.Byte(target).Int64(id);
+  frame.Byte(target.nKind).Int64(target.nID);
   return frame;
 }
 
@@ -232,6 +232,11 @@ bool PendingSendMsg::IsDownload() const {
   return channel &&
          (channel->ReqType == crtPhotoDownload || channel->ReqType == crtFileDownload ||
           channel->ReqType == crtFileThumbnailDownload || channel->ReqType == crtSmallPhotoDownload);
+}
+
+int64_t PendingSendMsg::FilePosition() const {
+  const auto* const channel = As<ChannelRequestRec>();
+  return nReceived + (channel ? std::max<int64_t>(channel->nValue1, 0) : 0);
 }
 
 const TRequestKind& KindOf(const PendingSendMsg& request) { return kKinds[request.Data.index()]; }
@@ -271,17 +276,17 @@ std::vector<std::string> BuildFrames(const PendingSendMsg& request) {
   return frames;
 }
 
+TUploadTarget UploadTargetOf(const PendingSendMsg& request) {
+  constexpr uint8_t kAttachment = 0, kChannelPhoto = 1, kUserPhoto = 3;
+  if (const auto* const photo = request.As<TUserPhotoUpdate>()) return {kUserPhoto, photo->nID};
+  if (const auto* const photo = request.As<TChannelPhotoUpdate>()) return {kChannelPhoto, photo->nID};
+  return {kAttachment, -1};
+}
+
 std::string BuildFilePart(const PendingSendMsg& request, const std::string& name, const TFilePart& part,
                           std::string_view bytes) {
-  constexpr uint8_t kAttachment = 0, kChannelPhoto = 1, kUserPhoto = 3;
-  TFrameWriter frame = [&] {
-    if (const auto* const photo = request.As<TUserPhotoUpdate>())
-      return FilePartHead(request, kUserPhoto, photo->nID);
-    if (const auto* const photo = request.As<TChannelPhotoUpdate>())
-      return FilePartHead(request, kChannelPhoto, photo->nID);
-    return FilePartHead(request, kAttachment, -1);
-  }();
-  return frame.Bool(part.bFirst)
+  return FilePartHead(request, UploadTargetOf(request))
+      .Bool(part.bFirst)
       .Bool(part.bConfirm)
       .Bool(part.bLast)
       .Int64(request.nFileSize)
@@ -292,12 +297,7 @@ std::string BuildFilePart(const PendingSendMsg& request, const std::string& name
 
 std::string BuildAbort(const PendingSendMsg& request) {
   constexpr uint8_t kAbort = 5;
-  const auto* const user = request.As<TUserPhotoUpdate>();
-  const auto* const channel = request.As<TChannelPhotoUpdate>();
-  return FilePartHead(request, kAbort,
-                      user      ? user->nID
-                      : channel ? channel->nID
-                                : -1)
+  return FilePartHead(request, {kAbort, UploadTargetOf(request).nID})
       .Bool(request.nFilePos == 0)
       .Bool(false)
       .Bool(true)

@@ -46,6 +46,7 @@ struct PendingSendMsg {
   }
   const std::string& UploadPath() const;  // empty: it uploads nothing
   bool IsDownload() const;                // one at a time
+  int64_t FilePosition() const;           // up to which a download is here
 };
 
 struct TRequestKind {
@@ -57,6 +58,11 @@ std::string PendingSendMsgToStr(const PendingSendMsg& request);
 
 // A message whose file was uploaded before goes with the number of that file.
 std::vector<std::string> BuildFrames(const PendingSendMsg& request);
+struct TUploadTarget {
+  uint8_t nKind;
+  int64_t nID;  // of the user or the channel
+};
+TUploadTarget UploadTargetOf(const PendingSendMsg& request);
 std::string BuildFilePart(const PendingSendMsg& request, const std::string& name, const TFilePart& part,
                           std::string_view bytes);
 std::string BuildAbort(const PendingSendMsg& request);  // ends an upload

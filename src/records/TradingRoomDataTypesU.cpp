@@ -10,10 +10,12 @@ namespace {
 
 using nlohmann::json;
 
-// Null unless it is a JSON object.
+// Null unless it is a JSON object. It comes from strangers and can be nested without end, so that a copy,
+// which is made level by level, would overflow the stack.
 json ParseObject(std::string_view text) {
   json parsed = json::parse(text, nullptr, false);
-  return parsed.is_object() ? parsed : json();
+  if (!parsed.is_object()) parsed = nullptr;
+  return parsed;
 }
 
 TReactionType ReactionOf(int64_t nValue1) { return static_cast<TReactionType>(nValue1 & 0xFF); }

@@ -218,6 +218,12 @@ TEST_F(UpdateTest, TakesNoFileThatIsNotTheOneNamed) {
   }
 }
 
+TEST_F(UpdateTest, SaysWhenItMayNotWrite) {
+  Offer("file.zip/inside.txt", "text", "inside.txt");  // where the archive of the other file lies
+  Offer("file", "other", "file");
+  EXPECT_THAT(Update().at(0), HasSubstr("Acesso negado"));
+}
+
 TEST_F(UpdateTest, GivesUpAfterFailuresInARow) {
   RunOnThread([&] {
     TMainWindow window;

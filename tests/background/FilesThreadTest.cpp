@@ -128,11 +128,11 @@ class TokenTest : public testing::Test {
   }
   void TearDown() override { platform::StopHttps(std::chrono::milliseconds(0)); }
 
-  static void SetLogin(TLoginType type, const std::string& name) {
+  static void SetLogin(TLoginType type, const std::string& name, const char* password = "DIGEST") {
     auto login = std::make_unique<LoginRec>();
     login->bxtLoginType = type;
     login->strLogin = name;
-    login->arPassword[0] = "DIGEST";
+    login->arPassword[0] = password;
     login->strIdToken = "IDTOKEN";
     SafePostThreadMessage(g_nFilesThreadID, WM_API_SET_LOGIN_INFO, std::move(login));
   }
@@ -225,10 +225,13 @@ TEST_F(TokenTest, AnotherLoginTakesTheTokenAway) {
   SetLogin(TLoginType::UserEmail, "a@b.c");
   SetLogin(TLoginType::UserEmail, "a@b.c");
   SetLogin(TLoginType::Google, "a@b.c");
+  SetLogin(TLoginType::Google, "a@b.c", "CHANGED");
+  SetLogin(TLoginType::Google, "other@b.c", "CHANGED");
   files.Start();
   files.Release();
   files.WaitFor();
-  EXPECT_THAT(Calls(), ElementsAre("W1834", "W1834", "clear", "W1834", "K saved", "W saved"));
+  EXPECT_THAT(Calls(), ElementsAre("W1834", "W1834", "clear", "W1834", "clear", "W1834", "clear", "W1834",
+                                   "K saved", "W saved"));
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "CommunitySession.h"
 #include "OtherAnswers.h"
 #include "community/AlarmProtocolDecoderU.h"
@@ -94,6 +97,27 @@ TEST(Alarms, AreListedOverSeveralFrames) {
     EXPECT_TRUE(std::get<TTimeAlarmDataRec>(alarms->at(2)).bRepeat);
     scene.session.Next(WM_NO_SERVER_ALARMS);
     EXPECT_EQ(scene.session.Next(WM_ALARM_CHECKSUM).wParam, 123);
+  });
+}
+
+// The time limit of the first request ends while there is no connection on which the second could go out.
+TEST(Alarms, GoOnAfterALostConnection) {
+  g_nCommunitySecond = 50;
+  RunOnThread([] {
+    std::atomic<bool> asked = false, dropped = false;
+    TCommunitySession session([&](standin::Line& line, const std::string& frame) {
+      constexpr char kLogin = 13;
+      if (frame[1] == kLogin && dropped) std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      if (frame[1] != kAlarm || dropped.exchange(true)) return;
+      WaitFor([&] { return asked.load(); });
+      line.Reset();
+    });
+    for (const int32_t id : {1, 2})
+      session.Ask(WM_ALARM_OPERATION, TAlarmRequest{TAlarmRequestType::Remove, TAlarmRemoveData{id, id}});
+    asked = true;
+    ASSERT_TRUE(session->LogsInAgain());
+    session.Ask(WM_ALARM_OPERATION, TAlarmRequest{TAlarmRequestType::Remove, TAlarmRemoveData{3, 3}});
+    EXPECT_EQ(session->Sent(kAlarm, 2), (std::vector{Request(2, 3, L(2)), Request(3, 3, L(3))}));
   });
 }
 

@@ -104,6 +104,20 @@ TEST(Chat, KeepsRequestsForTheNextLoginButNoMessages) {
   });
 }
 
+// The program may ask again because it has heard nothing yet.
+TEST(Chat, SendsAMessageOnce) {
+  RunOnThread([] {
+    TScene scene;
+    for (int times = 0; times < 2; ++times) {
+      scene.session.Ask(WM_TRADINGROOM_CHANNEL_NEW_MESSAGE,
+                        ChannelNewMessageToSendRec{.nChannelID = 1, .strText = "hi", .nRequestID = 77});
+    }
+    scene.session.Ask(WM_TRADINGROOM_USER_STATUS_REQUEST, TUserStatusRequest{4});
+    EXPECT_EQ(scene.Request(0)[4], 9);
+    EXPECT_EQ(scene.Request(1)[4], 20);
+  });
+}
+
 TEST(Chat, SendsSoManyRequestsForInformationAtOnceAndTheNextAfterAnyAnswer) {
   RunOnThread([] {
     TScene scene;
@@ -229,7 +243,7 @@ TEST(Chat, DownloadsFilesOneByOneWholeThroughALostConnection) {
     });
     for (const int64_t message : {1, 2}) {
       scene.session.Ask(WM_TRADINGROOM_CHANNEL_REQUEST,
-                        ChannelRequestRec{3, TChannelRequestType::crtFileDownload, message, 0});
+                        ChannelRequestRec{3, TChannelRequestType::crtFileDownload, message});
     }
     ASSERT_TRUE(scene.session->LogsInAgain());
     scene.session.Answer(OwnUser());
@@ -316,6 +330,20 @@ TEST(Chat, SplitsWhatIsTooLongForAFrameAndJoinsWhatCameInParts) {
 
     scene.session.Answer(Chat(20, L(5) + L(3) + T("\xC3") + B(0)) + Chat(20, L(5) + L(3) + T("\xA9") + B(1)));
     EXPECT_EQ(scene.receiver.Wait("RemoteStreamingInfo"), "RemoteStreamingInfo é");
+  });
+}
+
+// Any member of a channel can send such a thing.
+TEST(Chat, SurvivesCallDataOfAnyDepth) {
+  RunOnThread([] {
+    TScene scene;
+    constexpr size_t kDepth = 500'000, kPart = 3'500;
+    const std::string data = "{\"a\":" + std::string(kDepth, '[') + std::string(kDepth, ']') + "}";
+    for (size_t position = 0; position < data.size(); position += kPart) {
+      const bool last = position + kPart >= data.size();
+      scene.session.Answer(Chat(20, L(5) + L(3) + T(data.substr(position, kPart)) + B(last)));
+    }
+    EXPECT_EQ(scene.receiver.Wait("RemoteStreamingInfo").size(), data.size() + 20);
   });
 }
 

@@ -178,6 +178,60 @@ TEST(Notifications, AskForTheirFilesAgainAfterALostConnection) {
   });
 }
 
+// The server's rule: all bytes of the numbers, and the UTF-16 units of the texts.
+uint32_t ByteSum(const std::string& bytes) {
+  uint32_t sum = 0;
+  for (const char byte : bytes) sum += static_cast<uint8_t>(byte);
+  return sum;
+}
+
+TEST(Notifications, AreLeftAloneWhenTheirDaysAreTheServers) {
+  RunOnThread([] {
+    TCommunitySession session;
+    const auto sent = [&](size_t index) { return session->Sent(kCentre, index + 1).at(index); };
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    const double day = 45'000, date = day + 0.7, read = day + 0.8;
+    session.Answer(
+        NoticeHistory(IDOf(sent(0)), {NoticeEntry(2, date, "é", read), NoticeEntry(3, date, "b")}));
+    EXPECT_EQ(sent(1), Request(4, -1, D(day)));
+    const uint32_t each = ByteSum(L(1) + D(date) + D(date) + L(3) +
+                                  "title"
+                                  "report.pdf"
+                                  "link"
+                                  "link title");
+    const uint32_t checksum = 2 * each + ByteSum(L(2) + D(read)) + 0xE9 + ByteSum(L(3) + "b");
+    const auto answer = [&](uint32_t sum) {
+      session.Answer(Notice(12, L(3) + B(1) + L(-1) + W(1) + D(day) + I(static_cast<int32_t>(sum)) + W(7)));
+    };
+    answer(checksum);
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    EXPECT_EQ(sent(2), Request(5, IDOf(sent(2)), D(date + 1 / 86'400'000.0) + D(0) + I(30)))
+        << "what is newer, not everything";
+  });
+}
+
+TEST(Notifications, GoOnWhenNothingCanBeSaved) {
+  RunOnThread([] {
+    platform::CreateFolders(GetModuleFolder() + "database/notify");
+    platform::WriteWholeFile(GetModuleFolder() + "database/notify/channel", "no folder");
+    TCommunitySession session;
+    const auto sent = [&](size_t index) { return session->Sent(kCentre, index + 1).at(index); };
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    session.Answer(
+        NoticeHistory(IDOf(sent(0)), {NoticeEntry(1, 45'000.5, "a"), NoticeEntry(2, 45'000.5, "b")}));
+    EXPECT_EQ(sent(1), Request(4, -1, D(45'000)));
+    NotificationFileDownloadRequest request{kChannel};
+    request.strFileDir = GetModuleFolder() + "database/notify/channel/";
+    request.strFileName = "report.pdf";
+    for (const int64_t message : {1, 2}) {
+      request.nMsgID = message;
+      session.Ask(WM_NOTIFICATIONCENTER_DOWNLOAD_FILE, request);
+    }
+    session.Answer(NoticeFile(IDOf(sent(2)), 1, 3, false, "abc", true));
+    EXPECT_EQ(sent(3), Request(1, IDOf(sent(3)), B(5) + L(2) + L(0))) << "the file of the second message";
+  });
+}
+
 TEST(Notifications, SendActionsThatWereMadeWithoutAConnection) {
   RunOnThread([] {
     StartCommunityServices();

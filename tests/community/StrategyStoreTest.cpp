@@ -141,6 +141,25 @@ TEST(StrategyStore, SendsEverythingAgainWhenTheServerWantsIt) {
   });
 }
 
+TEST(StrategyStore, KeepsAFileThatTheServerRefusesAndSendsTheNext) {
+  RunOnThread([] {
+    TScene scene;
+    const std::string path = GetModuleFolder() + "cover.png";
+    platform::WriteWholeFile(path, "here");
+    for (const int64_t strategy : {42, 43}) {
+      scene.session.Ask(WM_SS_REQUEST_UPLOAD_MEDIA, TUploadMediaReq{.nStrategyID = strategy,
+                                                                    .mtType = TMediaType::mtCoverImage,
+                                                                    .strFileName = "cover.png",
+                                                                    .strFilePath = path,
+                                                                    .arFile = "bytes"});
+    }
+    EXPECT_EQ(scene.Sent(0).substr(14, 8), L(42));
+    scene.session.Answer(Store(1, B(0) + L(1) + B(1) + T("no") + B(0)));
+    EXPECT_EQ(scene.Sent(1).substr(14, 8), L(43));
+    EXPECT_TRUE(platform::FileExists(path));
+  });
+}
+
 TEST(StrategyStore, CarriesFilesUpAndDown) {
   RunOnThread([] {
     std::string file(1 << 20, '\0');

@@ -1,0 +1,107 @@
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+#include "background/CustomBrevantiComponentU.h"
+#include "background/ImageAtlasU.h"
+#include "background/MouseManagerU.h"
+#include "support/Support.h"
+
+namespace kestro {
+namespace {
+
+using testing::ElementsAre;
+using TPlace = TImageAtlas::TPlace;
+
+TEST(ImageAtlas, FillsPagesColumnByColumnAndCellsAgain) {
+  TImageAtlas atlas(28, 16, 2);
+  for (int32_t item = 0; item < 5; ++item) EXPECT_EQ(atlas.AddImage(), item);
+  EXPECT_EQ(atlas.PlaceOf(1), (TPlace{0, 0, 16, 28, 16}));
+  EXPECT_EQ(atlas.PlaceOf(2), (TPlace{0, 28, 0, 28, 16}));
+  EXPECT_EQ(atlas.PlaceOf(4), (TPlace{1, 0, 0, 28, 16}));
+
+  EXPECT_TRUE(atlas.AddUsers(2, 2));
+  atlas.Release(2);
+  EXPECT_EQ(atlas.GetUsers(2), 2);
+  EXPECT_EQ(atlas.AddImage(40, 10), 5) << "the cell is still in use";
+  EXPECT_EQ(atlas.PlaceOf(5), (TPlace{1, 0, 16, 28, 10})) << "drawn smaller, never larger";
+  EXPECT_TRUE(atlas.AddUsers(2, -9));
+  EXPECT_EQ(atlas.GetUsers(2), 0);
+  atlas.Release(2);
+  EXPECT_EQ(atlas.AddImage(1, 1), 2);
+  for (const int32_t item : {-1, 8}) {
+    EXPECT_FALSE(atlas.AddUsers(item, 1));
+    EXPECT_EQ(atlas.GetUsers(item), -1);
+    atlas.Release(item);
+  }
+}
+
+std::vector<std::string>& Calls() {
+  static std::vector<std::string> calls;
+  return calls;
+}
+
+class TWatcher final : public IMouseSubscriber, public ICustomBrevantiComponentNotifiable {
+ public:
+  explicit TWatcher(std::string name) : m_strName(std::move(name)) {}
+  void OnMouseMove(TMousePoint point) override { Note("moves to", point.X); }
+  void OnMouseUp(TMouseButton Button, TMousePoint) override { Note("releases", Button); }
+  void OnMouseDown(TMouseButton Button, TMousePoint) override { Note("presses", Button); }
+  void OnMousePressed(TMouseButton Button, TMousePoint) override { Note("holds", Button); }
+  void OnHighContrastChange(bool a_Value) override {
+    Note("contrast", a_Value);
+    if (m_strName == "bad") throw std::runtime_error("failed");
+  }
+
+ private:
+  template <class T>
+  void Note(const std::string& what, T value) {
+    Calls().push_back(m_strName + " " + what + " " + std::to_string(static_cast<int>(value)));
+  }
+  const std::string m_strName;
+};
+
+TEST(MouseManager, TellsOfButtonsOnceAndOfHeldOnesAgainAndAgain) {
+  using enum TMouseButton;
+  test::RunOnThread([] {
+    TMouseManager mouse;
+    TWatcher first("a"), second("b");
+    mouse.AddSubscriber(&first, true);
+    mouse.AddSubscriber(&second, false);
+    EXPECT_TRUE(mouse.RedirectNonClient());
+    mouse.ProcessMouseMove({7, 8});
+    EXPECT_THAT(Calls(), ElementsAre("b moves to 7", "a moves to 7"));
+    mouse.RemoveSubscriber(&first, true);
+    EXPECT_FALSE(mouse.RedirectNonClient());
+
+    Calls().clear();
+    mouse.SetMousePressedFrequency(1);
+    mouse.ProcessMouseUp(mbLeft, {});  // was never pressed here
+    mouse.ProcessMouseDown(mbRight, {});
+    mouse.ProcessMouseDown(mbLeft, {});
+    mouse.ProcessMouseDown(mbLeft, {});
+    EXPECT_THAT(Calls(), ElementsAre("b presses 1", "b presses 0"));
+    EXPECT_TRUE(test::WaitFor([] { return Calls().size() >= 6; }));
+    Calls().resize(6);
+    EXPECT_THAT(Calls(), ElementsAre("b presses 1", "b presses 0", "b holds 0", "b holds 1", "b holds 0",
+                                     "b holds 1"));
+    Calls().clear();
+    mouse.ProcessMouseUp(mbLeft, {});
+    EXPECT_TRUE(test::WaitFor([] { return Calls().size() >= 3; }));
+    mouse.ProcessMouseUp(mbRight, {});
+    Calls().resize(3);
+    EXPECT_THAT(Calls(), ElementsAre("b releases 0", "b holds 1", "b holds 1"));
+  });
+}
+
+TEST(ComponentManager, TellsOfAChangeOfContrastWhoeverFails) {
+  TCustomBrevantiComponentManager components;
+  TWatcher bad("bad"), good("good");
+  components.AddSubscriber(&bad);
+  components.AddSubscriber(&good);
+  for (const bool value : {false, true, true, false}) components.SetHighContrast(value);
+  EXPECT_THAT(Calls(), ElementsAre("bad contrast 1", "good contrast 1", "good contrast 0"));
+}
+
+}  // namespace
+}  // namespace kestro
