@@ -262,7 +262,7 @@ int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, c
     const TRoteamentoAccount& found = model.Account(broker, account, BX_NOT_INITIALIZED);
     std::string id = TextFromHost(clOrdID);
     double newPrice = price, newStopPrice = kNoPrice;
-    const TRoteamentoOrder* const order = model->GetOrder(id, TLocalOrderID::None);
+    const TRoteamentoOrder* const order = found.GetOrder(id, TLocalOrderID::None);
     if (order && order->StopPrice() > 0) {
       newStopPrice = price;
       newPrice = price + (order->Price() - order->StopPrice());

@@ -94,6 +94,28 @@ TEST_F(Trading, TellsEachStepOfAnOrderThatIsFilledChangedAndCancelled) {
   EXPECT_EQ(Routing.Requests().size(), 3u);
 }
 
+// The older export moves both prices of a stop order together, the newer one sends them as they are.
+TEST_F(Trading, ChangesBothPricesOfAStopOrder) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = SendStopSellOrder(u"ACC1", u"1000", u"order password", u"PETR4", u"B", 38, 38.5, 100);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const auto isChanged = [&](double price, double stopPrice) {
+    return WaitFor([&] {
+      const test::HostOrder order = test::ReadOrder(id);
+      return order.status == New && order.price == price && order.stopPrice == stopPrice;
+    });
+  };
+  const std::u16string clOrdId = Utf16FromText(Routing.Orders().back().clOrdId);
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", clOrdId.c_str(), 37.5, 100), BX_OK);
+  EXPECT_TRUE(isChanged(37, 37.5));
+  TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, u"order password", 36, 36.25, 100};
+  EXPECT_EQ(SendChangeOrderV2(&change), BX_OK);
+  EXPECT_TRUE(isChanged(36, 36.25));
+  change.StopPrice = 0;
+  EXPECT_EQ(SendChangeOrderV2(&change), BX_INVALID_ARGS) << "it would never start";
+  EXPECT_EQ(Routing.Requests().size(), 3u);
+}
+
 TEST_F(Trading, SaysWhyAnOrderWasRefused) {
   Routing.Plan({.answer = OrderPlan::Refuse, .text = "no margin"});
   const int64_t id = Buy(100, 38.51);
@@ -218,8 +240,8 @@ class TradingAtTwoBrokers : public test::TradingSession {
 };
 
 TEST_F(TradingAtTwoBrokers, AsksTheBrokerThatWasNamed) {
-  for (const int32_t broker : {1000, 2000})
-    Routing.Report({.broker = broker, .clOrdId = "SAME", .price = broker / 100.0, .localId = broker});
+  Routing.Report({.clOrdId = "SAME", .price = 10, .stopPrice = 9.5, .type = 4, .localId = 1000});
+  Routing.Report({.broker = 2000, .clOrdId = "SAME", .price = 20, .localId = 2000});
   for (const int32_t broker : {1000, 2000})
     ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(broker).status == New; }));
 
@@ -227,6 +249,8 @@ TEST_F(TradingAtTwoBrokers, AsksTheBrokerThatWasNamed) {
   EXPECT_EQ(SendCancelOrder(u"ACC1", u"1000", u"SAME", u"order password"), BX_OK);
   ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
   EXPECT_EQ(Routing.Requests()[0].broker, 2000);
+  EXPECT_EQ(Routing.Requests()[0].price, 21);
+  EXPECT_EQ(Routing.Requests()[0].stopPrice, -1);
   EXPECT_EQ(Routing.Requests()[1].broker, 1000);
   EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"2000", u"order password"), BX_OK);
   ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 3; }));

@@ -222,8 +222,9 @@ std::vector<std::string> BrokerFrames(const RoutingBroker& broker) {
   };
   for (const uint8_t group : {0, 1, 2}) {
     frames.push_back(BrokerMessage(broker.id, 46,
-                                   Byte(group) + Byte(0) + Byte(0) + codes(broker.validities) +
-                                       codes(broker.orderTypes) + std::string(6, '\0')));
+                                   Byte(group) + Byte(broker.editsStops) + Byte(0) +
+                                       codes(broker.validities) + codes(broker.orderTypes) +
+                                       std::string(6, '\0')));
   }
   frames.push_back(BrokerMessage(broker.id, 10, Text("") + Byte(11)));
   for (const RoutingAccount& account : broker.accounts) {

@@ -23,6 +23,7 @@ struct RoutingBroker {
   int32_t agent = 999;
   uint8_t access = 2;
   bool hasOCO = false;  // runs special-order strategies
+  bool editsStops = true;
   uint8_t version = 3;  // of its service: below 3 prices travel as whole ten-thousandths
   bool tellsState = true;
   std::vector<uint8_t> validities = {0, 1}, orderTypes = {1, 2, 4};  // of orders at exchanges of the group B

@@ -15,8 +15,13 @@
 
 namespace kestro {
 
+void TRoteamentoAccount::ForgetDescription() {
+  TRoteamentoBasicAccount::ForgetDescription();
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->ForgetDescription();
+}
+
 bool TRoteamentoAccount::UpdateDefinition(const AccountDesc& AccountDef) {
-  m_acDescriptionCache.reset();
+  ForgetDescription();
   const auto log = [&](std::string_view kind) {
     LogRoteamento(RecordText("TRoteamentoAccount.UpdateDefinition ", kind, ": ", IdentityText(false),
                              " Currency=", AccCurrencyStr(), " Allowed=", AllowedText()));

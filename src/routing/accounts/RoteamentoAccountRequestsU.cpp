@@ -16,20 +16,10 @@
 namespace kestro {
 namespace {
 
-using enum TKrellOrderStatus;
-
 std::string UserText(std::string_view key) { return TTranslator::Translate("RoteamentoAccountU", key); }
 
 TKrellOrderSide OppositeOf(TKrellOrderSide side) {
   return side == TKrellOrderSide::Buy ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
-}
-
-bool CanBeChanged(const TRoteamentoOrder& order) {
-  const TKrellOrderStatus status = order.Status();
-  return !order.IsClosed() && (status == New || status == PartiallyFilled || status == PendingNew);
-}
-bool CanBeCancelled(const TRoteamentoOrder& order) {
-  return CanBeChanged(order) || (!order.IsClosed() && order.Status() == ScheduledOrder);
 }
 
 }  // namespace
@@ -57,10 +47,11 @@ TRoteamentoOrder* TRoteamentoAccount::AddOrderMessage(const KrellNewOrderRec& Or
 
 TRoteamentoOrder* TRoteamentoAccount::NewOrderOCO(const KrellNewOrderRec& Order) {
   if (g_bLogRotOptional) {
-    LogRotOptional(RecordText(
-        "TRoteamentoAccount.NewOrderOCO : New : BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID,
-        " Subconta=", Order.strSubAccountID, " ClOrdID=", Order.strClOrdID, " MessageID=", Order.nMessageID,
-        " KestroID=", Order.nKestroID, " Status=", KrellOrderStatusToString(ClientCreated)));
+    LogRotOptional(RecordText("TRoteamentoAccount.NewOrderOCO : New : BrokerID=", m_nCorretoraID,
+                              " Conta=", m_strAccountID, " Subconta=", Order.strSubAccountID,
+                              " ClOrdID=", Order.strClOrdID, " MessageID=", Order.nMessageID,
+                              " KestroID=", Order.nKestroID,
+                              " Status=", KrellOrderStatusToString(TKrellOrderStatus::ClientCreated)));
   }
   return &AddLocalOrder(Order, true);
 }
@@ -70,7 +61,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddOrderChange(std::string_view strClOrdID
                                                      std::string& strMessage, TOrderSourceType Origin) {
   strMessage.clear();
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
-  if (!order || !CanBeChanged(*order)) {
+  if (!order || !order->CanBeChanged()) {
     strMessage = !order              ? UserText("ErrorOrderNotFound")
                  : order->IsClosed() ? RoutingText("ErrorOrderClosed")
                                      : UserText("ErrorOrderInvalidStateEdit");
@@ -92,7 +83,7 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
     strMessage = UserText("ErrorOrderNotFound");
   } else if (order->IsClosed()) {
     strMessage = RoutingText("ErrorOrderClosed");
-  } else if (CanBeCancelled(*order)) {
+  } else if (order->CanBeCancelled()) {
     TOrderList::Update(*order, [&] {
       order->SetLastUserOrigin(Origin);
       order->AddCancel(nMessageID);

@@ -150,6 +150,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // ---- Definitions (RoteamentoAccountDefinitionU.cpp). These answer whether something has changed.
 
   bool UpdateDefinition(const AccountDesc& AccountDef);
+  void ForgetDescription() override;
   bool UpdateBackOfficeDefinition(const BackOfficeAccountDesc& AccountDef);
   bool UpdateRiskDefinition(const KrellRiskAccountRec* Risk);         // null removes it
   bool UpdateRiskLimits(const KrellRiskLimitsUpdateRec* RiskLimits);  // null removes them

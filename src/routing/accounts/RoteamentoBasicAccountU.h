@@ -68,6 +68,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   uint64_t AccKey() const { return m_nAccountHashKey; }
   const std::string& AccountHashString() const { return m_strAccountHash; }
   const TAccountDescription& GetAccountDescription() const final;
+  virtual void ForgetDescription() { m_acDescriptionCache.reset(); }  // the broker has changed
   // The account or sub-account of a description; null when unknown.
   static TRoteamentoBasicAccount* GetBasicAccountOfDescription(const TAccountDescription& AccDesc);
   bool CanPlayCopy() const { return true; }

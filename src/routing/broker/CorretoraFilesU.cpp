@@ -319,7 +319,7 @@ void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
     TransferFile(writer, accounts);
     lstFiles.push_back({RoutingFile("Broker_" + IdToStr(m_nCorretoraID) + ".broker"), writer.TakeBytes()});
   }
-  if (IsMocked()) return;
+  if (IsMocked() || m_dctAccounts.Count() == 0) return;  // what is stored may be of use yet
   TSectionedBinaryWriter sections(TTextEncoding::Utf16);
   std::vector<TRoteamentoAccount::TFileCopy> others;
   for (const auto& account : m_dctAccounts.Values()) {

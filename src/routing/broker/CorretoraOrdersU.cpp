@@ -170,8 +170,7 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
 
   // The account knows a stop order as one. On its way the price of a stop order is its loss price, and it has
   // no stop type.
-  const bool isStop =
-      soOrderRec.TipoOrdem == TKrellOrderType::Stop || soOrderRec.TipoOrdem == TKrellOrderType::StopLimit;
+  const bool isStop = IsStopOrder(soOrderRec.TipoOrdem);
   KrellNewOrderRec order{.nBrokerID = m_nCorretoraID,
                          .strAccountID = who.strAccountID,
                          .strSubAccountID = who.strSubAccountID,
@@ -201,7 +200,7 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
                          .strDeskID = soOrderRec.strDeskID,
                          .strMEMO = soOrderRec.strMEMO,
                          .nCallID = soOrderRec.nCallID};
-  if (!CheckAndChangePriceOrder(order)) {
+  if (!CheckAndChangePriceOrder(order) || (isStop && !(order.dStopPrice > 0))) {
     strMessage = InvalidPriceText();
     return nullptr;
   }
@@ -218,8 +217,9 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
       " StopPrice=", PriceText(order, order.dStopPrice),
       " IsDayTrade=", order.TradeStrategy == TKrellTradeStrategy::DayTrade,
       " StrategyType=", GetPositionKindText(order.TradeStrategy), " IsFinancial=", order.bIsFinancial,
-      " ScheduleDate=", DateTimeToStr(order.dtSchedule), " HasStrategy=", definition.has_value(),
-      " CallID=", order.nCallID, " HasOCOSupport=", GetAssetHasOCOSupport(order.AssetID), "\r",
+      " ScheduleDate=", DateTimeToStr(order.dtSchedule), " IsTmpOCOStrategyNil=", !definition,
+      " HasStrategy=", definition.has_value(), " CallID=", order.nCallID,
+      " HasOCOSupport=", GetAssetHasOCOSupport(order.AssetID), "\r",
       definition ? " OCODefinition=[" + definition->ToString() + "]" : std::string()));
   SendOrderRecord(std::move(order), *known, std::move(soOrderRec.ClientDefinition));
   return known;
@@ -236,7 +236,8 @@ bool TCorretora::SendOrderChange(const ChangeOrderRec& coOrderRec, std::string& 
   const TTradedAsset* const asset = old ? FindTradedAsset(old->AssetID()) : nullptr;
   const std::optional<double> price = PriceOnTick(coOrderRec.dNewPrice, asset),
                               stopPrice = PriceOnTick(coOrderRec.dNewStopPrice, asset);
-  if (!price || !stopPrice || (old && *price == 0 && HasLimit(old->TipoOrdem()))) {
+  if (!price || !stopPrice || (old && *price == 0 && HasLimit(old->TipoOrdem())) ||
+      (old && *stopPrice == 0 && IsStopOrder(old->TipoOrdem()))) {
     strMessage = InvalidPriceText();
     return false;
   }
@@ -247,6 +248,7 @@ bool TCorretora::SendOrderChange(const ChangeOrderRec& coOrderRec, std::string& 
                               coOrderRec.ostOrderSource);
   if (!known) return false;
 
+  // What the change does not name goes as it was reported, the loss price of a stop order too.
   KrellNewOrderRec order = OrderRecord(*known, coOrderRec.strPassword);
   order.nMessageID = id;
   order.strClOrdID = coOrderRec.strClOrdID;

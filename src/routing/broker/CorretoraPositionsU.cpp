@@ -32,12 +32,6 @@ TKrellClosingType ClosingOf(int64_t quantity, TPositionType type) {
   return NotClosing;
 }
 
-bool CanBeCancelled(const TRoteamentoOrder& order) {
-  using enum TKrellOrderStatus;
-  const TKrellOrderStatus status = order.Status();
-  return status == New || status == PartiallyFilled || status == PendingNew || status == ScheduledOrder;
-}
-
 }  // namespace
 
 TRoteamentoOrder* TCorretora::ZeroPosition(const TAccountDescription& AccDesc, const TSecretText& strPassword,
@@ -128,7 +122,7 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrder
   for (TRoteamentoOrder& order : (isReplay ? Account.OrdersReplay() : Account.OrdersToday()).OpenOrders()) {
     const bool isOfAccount = (who.strSubAccountID.empty() || who.strSubAccountID == order.SubConta()) &&
                              (who.nWalletID == 0 || who.nWalletID == order.WalletID());
-    if (isOfAccount && match(order)) (CanBeCancelled(order) ? orders : pending).push_back(&order);
+    if (isOfAccount && match(order)) (order.CanBeCancelled() ? orders : pending).push_back(&order);
   }
 
   size_t sent = 0;

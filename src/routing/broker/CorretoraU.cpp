@@ -158,7 +158,7 @@ std::string TCorretora::GetMsgErrorConnection(TBrokerConnectionService csService
 
 TRoteamentoAccount* TCorretora::GetAccountByID(std::string_view strAccountID, bool bCreate) {
   if (const auto* const account = m_dctAccounts.Find(std::string(strAccountID))) return account->get();
-  if (!bCreate) return nullptr;
+  if (!bCreate || strAccountID.empty()) return nullptr;
   return &AddAccount({.strContaID = std::string(strAccountID), .pcCurrency = GetDefaultPriceCurrency()});
 }
 

@@ -41,9 +41,6 @@ inline std::string ManagerText(std::string_view key) {
 // Why an account that follows another one sends no orders.
 std::string FollowerWalletText(TWalletType type);
 
-// Whether it can be cancelled at once; else its next report has to be awaited.
-bool IsCancellable(const TRoteamentoOrder& order);
-
 // By how many days the routing server's clock was behind universal time, for the next run.
 double GetDeltaTimeWithServer();
 void SetDeltaTimeWithServer(double a_dDeltaInDays);

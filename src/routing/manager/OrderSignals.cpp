@@ -61,6 +61,7 @@ bool Merge(KrellMessageResultRec& waiting, KrellMessageResultRec& next) {
     return false;
   }
   if (next.strClOrdID.empty()) next.strClOrdID = waiting.strClOrdID;
+  if (IdValue(next.nKestroID) <= 0) next.nKestroID = waiting.nKestroID;
   std::swap(waiting, next);
   return true;
 }

@@ -185,7 +185,7 @@ TRoteamentoManager::TCoinOrders TRoteamentoManager::HasOrdersRerizeSpot(const TA
   for (TRoteamentoOrder& order :
        Account.PositionOrders(exchanges && exchanges->IsReplay(AssetID.nBolsa)).OpenOrders()) {
     if (!isWanted(order)) continue;
-    if (IsCancellable(order)) {
+    if (order.CanBeCancelled()) {
       found.lstClOrdIDs.push_back(order.ClOrdID());
     } else {
       found.lstOrders.push_back(&order);

@@ -78,10 +78,8 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     TExceptionObject::SilentException(
         this, "TRoteamentoManager.SendOrder : Password not in MD5: " + std::to_string(digest));
   }
-  const bool isStop =
-      soOrderRec.TipoOrdem == TKrellOrderType::Stop || soOrderRec.TipoOrdem == TKrellOrderType::StopLimit;
   if (soOrderRec.AssetID.IsCrypto()) {
-    if (isStop) soOrderRec.TipoOrdem = GetStopOrderType();
+    if (IsStopOrder(soOrderRec.TipoOrdem)) soOrderRec.TipoOrdem = GetStopOrderType();
     if (soOrderRec.ClientDefinition)
       SetStrategyStopOrderType(*soOrderRec.ClientDefinition, soOrderRec.AccDesc, soOrderRec.AssetID);
   }
@@ -143,8 +141,7 @@ TRoteamentoOrder* TRoteamentoManager::FindOrderOf(const TAccountDescription& Acc
                                                   std::string_view strClOrdID) {
   TCorretora* const broker = GetCorretoraByID(AccDesc.nCorretoraID);
   const TRoteamentoAccount* const account = broker ? broker->GetAccountByID(AccDesc.strAccountID) : nullptr;
-  return account ? account->GetOrder(strClOrdID, TLocalOrderID::None)
-                 : GetOrder(strClOrdID, TLocalOrderID::None);
+  return account ? account->GetOrder(strClOrdID, TLocalOrderID::None) : nullptr;
 }
 
 bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfirmation) {
@@ -185,9 +182,8 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
   m_bShowLoginMessage = true;
   TWalletType wallet{};
   const auto isFixed = [&] {
-    const bool isStop =
-        order->TipoOrdem() == TKrellOrderType::Stop || order->TipoOrdem() == TKrellOrderType::StopLimit;
-    return (isStop && !order->CanEditStopPrice()) || IsRestrictedWalletAccount(order->AccDesc(), wallet);
+    return (IsStopOrder(order->TipoOrdem()) && !order->CanEditStopPrice()) ||
+           IsRestrictedWalletAccount(order->AccDesc(), wallet);
   };
   if (order && isFixed()) order = nullptr;
 

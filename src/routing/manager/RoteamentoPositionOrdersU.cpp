@@ -44,13 +44,6 @@ void LogRefusal(std::string_view name, const TCorretora* broker, const TAccountD
 
 }  // namespace
 
-bool IsCancellable(const TRoteamentoOrder& order) {
-  using enum TKrellOrderStatus;
-  const TKrellOrderStatus status = order.Status();
-  return !order.ClOrdID().empty() &&
-         (status == New || status == PartiallyFilled || status == PendingNew || status == ScheduledOrder);
-}
-
 TRoteamentoBasicAsset* TRoteamentoManager::FindPosition(const TAccountDescription& AccDesc,
                                                         const TAssetIdentifier& AssetID, int32_t nHedgeID) {
   if (AccDesc.nWalletID != 0) {
@@ -113,10 +106,10 @@ bool TRoteamentoManager::TryZeroByWalletTransfer(const TAccountDescription& AccD
 
 bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*& Order) {
   Order = nullptr;
-  if (TryZeroByWalletTransfer(zorZeroRec.AccDesc, zorZeroRec.AssetID)) return false;
   ZeroOrderRec& zero = zorZeroRec;
   const TAccountDescription& account = zero.AccDesc;
   zero.AssetID = GetRoutingAssetID(zero.AssetID);
+  if (TryZeroByWalletTransfer(account, zero.AssetID)) return false;
   const TRoteamentoBasicAsset* const position = FindPosition(account, zero.AssetID, zero.nHedgeID);
   const TTradedAsset* const asset = FindTradedAsset(zero.AssetID);
   if (zero.btfValidity == TOrderValidity::Unknown) {
@@ -237,7 +230,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     std::vector<TRoteamentoOrder*> later;
     for (TRoteamentoOrder& order : account->PositionOrders(position->IsReplay()).OpenOrders()) {
       if (!isWanted(order)) continue;
-      if (IsCancellable(order)) {
+      if (order.CanBeCancelled()) {
         now.push_back(order.ClOrdID());
       } else {
         later.push_back(&order);

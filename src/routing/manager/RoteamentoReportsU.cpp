@@ -51,7 +51,7 @@ TRoteamentoAccount* TRoteamentoManager::FindReported(TCorretora& broker, const s
   if (TRoteamentoAccount* const account = broker.GetAccountByID(strAccountID)) return account;
   SendStatistic(TStatisticType::stRotAccountNotFound, strWhat, std::to_string(m_nAccountListProcessed),
                 std::to_string(m_nAccountListTotal));
-  LogError(RecordText("TRoteamentoManager.", strWhat,
+  LogError(RecordText("TRoteamentoManager.", strWhat.substr(0, strWhat.find(':')),
                       " : Error : AccountNotFound BrokerID=", broker.CorretoraID(), " Conta=", strAccountID));
   return nullptr;
 }
@@ -104,7 +104,8 @@ void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {
 
 void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
   TCorretora& broker = *GetCorretoraByID(report.nBrokerID, true);
-  if (TRoteamentoAccount* const account = FindReported(broker, report.strAccountID, "ProcessOrderFull")) {
+  if (TRoteamentoAccount* const account =
+          FindReported(broker, report.strAccountID, "ProcessOrderFull:OrderFullType")) {
     const auto [order, type] = account->NewOrderFull(report);
     if (order) AddPendingStrategies(*order);
     if (g_bLogRotOptional) {
@@ -134,17 +135,14 @@ void TRoteamentoManager::ProcessSignal(const KrellNewOrderRec& order) {
 
 void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) {
   TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
-  TRoteamentoAccount* account = nullptr;
-  if (history.strAccountID.empty() && history.ResultType == TReportEndType::OrderHistoryEndAll) {
+  TRoteamentoAccount* account = broker.GetAccountByID(history.strAccountID);
+  if (!account && history.ResultType == TReportEndType::OrderHistoryEndAll) {
     broker.OrderHistoryReceived();
     for (const auto& each : broker.AccountItems().Values()) each->OrderHistory(history);
     m_Subscribers.NotifyOrderListChange(broker, nullptr);
     LogRoteamento("TRoteamentoManager.ProcessOrderFull: OrderHistoryEndAll | BrokerID=" +
                   IdToStr(history.nBrokerID));
-  } else {
-    account = FindReported(broker, history.strAccountID, "ProcessOrderFull:OrderHistoryType");
-  }
-  if (account) {
+  } else if (FindReported(broker, history.strAccountID, "ProcessOrderFull:OrderHistoryType")) {
     LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(history),
                               " lstOrderToday=", history.lstOrderToday.size(),
                               " lstOrderHistory=", history.lstOrderHistory.size(),

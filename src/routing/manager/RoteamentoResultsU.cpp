@@ -77,8 +77,10 @@ void TRoteamentoManager::ProcessPerformanceHistoryProgress(TBrokerID nBrokerID,
 }
 
 void TRoteamentoManager::ProcessSimResetAccountResult(TBrokerID nBrokerID, const TSimResetAccount& reset) {
-  if (TCorretora* const broker = GetCorretoraByID(nBrokerID))
-    broker->CleanOrdersAccountByID(reset.strAccount, reset.strSubAccount);
+  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+  if (!broker) return;
+  broker->CleanOrdersAccountByID(reset.strAccount, reset.strSubAccount);
+  UpdateAccount(broker->GetAccountByID(reset.strAccount));
 }
 
 // Treasury bonds

@@ -292,6 +292,12 @@ void TRoteamentoOrder::UpdateProtocolVersion(uint8_t nProtocolVersion) {
 
 // ---- Requests
 
+bool TRoteamentoOrder::CanBeChanged() const { return CanBeCancelled() && m_Status != ScheduledOrder; }
+bool TRoteamentoOrder::CanBeCancelled() const {
+  return !ClOrdID().empty() && !IsClosed() &&
+         IsOneOf(m_Status, {New, PartiallyFilled, PendingNew, ScheduledOrder});
+}
+
 bool TRoteamentoOrder::BeginRequest(TMessageID nMessageID, std::string strMessage) {
   if (m_bRequestPending) return false;
   m_bRequestPending = true;

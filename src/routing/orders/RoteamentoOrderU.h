@@ -110,6 +110,9 @@ class TRoteamentoOrder final {
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
   bool IsReported() const { return m_bReported; }  // the server has told of it
   bool IsRequestPending() const { return m_bRequestPending; }
+  // Whether the server takes such a request now; else the next report has to be awaited.
+  bool CanBeChanged() const;
+  bool CanBeCancelled() const;
   int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // HighResNowNs() of the last change
   TKrellExecType ExecType() const { return m_Rec.ExecType; }
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request

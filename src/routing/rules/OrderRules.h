@@ -47,6 +47,9 @@ bool ValidateAtivo(std::string& strMessage, const TAssetIdentifier& AssetID, boo
 bool IsClosedCryptoAsset(const TTradedAsset* Asset);
 bool IsSimulatorBroker(TBrokerID nCorretoraID);
 bool GetHasCrossOrder(std::string_view strTicker);
+constexpr bool IsStopOrder(TKrellOrderType type) {
+  return type == TKrellOrderType::Stop || type == TKrellOrderType::StopLimit;
+}
 constexpr TKrellOrderType GetStopOrderType() { return TKrellOrderType::StopLimit; }  // on all exchanges
 
 // Whether the account is a wallet that follows another one and sends no orders of its own. `wtWalletType`:

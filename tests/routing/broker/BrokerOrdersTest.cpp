@@ -74,10 +74,9 @@ TEST(BrokerOrders, AreRefusedBeforeAnythingLeaves) {
     for (const double price : {0.0, 0.004, -5.0, -1.0, kInfinity, -kInfinity, std::nan(""), 1e300}) {
       EXPECT_EQ(refused(world.Order(price)), "Invalid price") << price;
       SendOrderRec stop = world.Order(30);
+      stop.TipoOrdem = TKrellOrderType::StopLimit;
       stop.dStopPrice = price;
-      if (!std::isfinite(price) || price > 1e18) {
-        EXPECT_EQ(refused(stop), "Invalid price") << price;
-      }
+      EXPECT_EQ(refused(stop), "Invalid price") << price << ": it would start at once, or never";
     }
     SendOrderRec order = world.Order();
     order.AccDesc.strAccountID = "1";
@@ -143,6 +142,37 @@ TEST(BrokerOrders, ChangesKeepWhatTheyDoNotName) {
     EXPECT_EQ(sent[0].nMaxFloor, 1000);
     EXPECT_EQ(sent[0].Validade, TOrderValidity::GoodTillCancel);
     EXPECT_EQ(sent[0].dtValidityDate, 45'100);
+  });
+}
+
+TEST(BrokerOrders, StopOrdersKeepAStopPriceWhenTheyChange) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    SendOrderRec request = world.Order(30);
+    request.TipoOrdem = TKrellOrderType::StopLimit;
+    request.dStopPrice = 29.5;
+    world.OpenOrder("S1", request);
+    const auto change = [&](double price, double stopPrice) {
+      return world.Broker->SendOrderChange({.AccDesc = TAccountDescription::Create(kBroker, "4711"),
+                                            .strClOrdID = "S1",
+                                            .dNewPrice = price,
+                                            .dNewStopPrice = stopPrice,
+                                            .nNewQtd = -1,
+                                            .nNewMaxFloor = -1,
+                                            .dtNewDate = -1},
+                                           world.strMessage);
+    };
+    EXPECT_FALSE(change(31, 0));
+    EXPECT_EQ(world.strMessage, "Invalid price");
+    EXPECT_TRUE(world.Feed.Take().empty());
+    ASSERT_TRUE(change(31, 30.5)) << world.strMessage;
+    const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_ORDER_CHANGE);
+    ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(sent[0].TipoOrdem, TKrellOrderType::StopLimit);
+    EXPECT_EQ(sent[0].dPrice, 31);
+    EXPECT_EQ(sent[0].dStopPrice, 30.5);
+    EXPECT_EQ(sent[0].dStopLossPrice, 30.5);
   });
 }
 

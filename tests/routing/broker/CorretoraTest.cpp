@@ -44,6 +44,20 @@ TEST(Corretora, PermissionsAloneChangeNothingElse) {
   });
 }
 
+// The accounts may come first.
+TEST(Corretora, AccountsAreOfTheKindThatItIsDescribedAs) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    const TRoteamentoAccount& account = *world.Broker->GetAccountByID("4711");
+    EXPECT_FALSE(account.GetAccountDescription().bCorretoraIsTest);
+    BrokerDesc simulator = world.Definition();
+    simulator.batAccessType = TBrokerAccessType::batSimulator;
+    EXPECT_TRUE(world.Broker->UpdateBrokerDefinition(simulator));
+    EXPECT_TRUE(account.GetAccountDescription().bCorretoraIsTest);
+  });
+}
+
 TEST(Corretora, OnlyAWholeListSinceTheLoginRemovesAccounts) {
   RunOnThread([] {
     TBrokerWorld world;
