@@ -51,7 +51,9 @@ void AddStack(std::vector<std::string>& lines, std::string_view title, const TEx
   lines.emplace_back(title);
   lines.push_back(
       Format("Lista da pilha, gerada %s, ThreadID %.8x", DateTimeToStr(stack.TimeStamp), stack.ThreadID));
-  for (const CodeAddress address : stack.StackList) lines.push_back(LocationText(address));
+  const bool withFunctions = g_ExceptionThreadId != 0;  // else the session ends, and waits for this
+  for (const CodeAddress address : stack.StackList)
+    lines.push_back(LocationText(address, true, withFunctions));
 }
 
 std::string JoinLines(const std::vector<std::string>& lines) {

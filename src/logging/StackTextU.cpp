@@ -5,15 +5,15 @@
 
 namespace kestro {
 
-std::string PlaceText(CodeAddress address, bool isReturnAddress) {
-  const platform::CodeLocation location = platform::LocateCode(address, isReturnAddress);
-  if (location.file.empty()) return location.function.empty() ? location.module : location.function;
-  return Format("%s.%s (Line %d, \"%s\")", location.file.substr(0, location.file.rfind('.')),
-                location.function, location.line, location.file);
+std::string PlaceText(CodeAddress address, bool isReturnAddress, bool withFunction) {
+  const platform::CodeLocation location = platform::LocateCode(address, isReturnAddress, withFunction);
+  if (location.module.empty()) return {};
+  return Format("%s(%s+0x%x)", location.function.empty() ? "" : location.function + " ",
+                location.module.substr(location.module.rfind('/') + 1), location.offset);
 }
 
-std::string LocationText(CodeAddress address, bool isReturnAddress) {
-  const std::string place = PlaceText(address, isReturnAddress);
+std::string LocationText(CodeAddress address, bool isReturnAddress, bool withFunction) {
+  const std::string place = PlaceText(address, isReturnAddress, withFunction);
   return Format("[%.16x]", address) + (place.empty() ? "" : " ") + place;
 }
 
@@ -36,10 +36,10 @@ std::string LogStackFrame(platform::ThreadId thread) {
   std::string text, summary;
   int lines = 0;
   for (const CodeAddress address : platform::StackOfThread(thread)) {
-    text += LocationText(address) + "\r\n";
-    const platform::CodeLocation location = platform::LocateCode(address);
-    const bool isOurs = location.function.starts_with("kestro::");  // and not of a library that we carry
-    if (isOurs && ++lines <= kSummaryLines) summary += Format("%s:%d\r\n", location.function, location.line);
+    const std::string place = PlaceText(address);
+    text += Format("[%.16x] %s\r\n", address, place);
+    const bool isOurs = place.starts_with("kestro::");  // and not of a library that we carry
+    if (isOurs && ++lines <= kSummaryLines) summary += place + "\r\n";
   }
   if (text.empty()) text = "LogStackFrame: Could not get full stack\r\n";
   LogKestro(Format("LogStackFrame: Thread %d:\r\n", thread) + text);

@@ -1,6 +1,5 @@
 #include "platform/Stack.h"
 
-#include <backtrace.h>
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <link.h>
@@ -18,6 +17,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <exception>
+#include <fstream>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -208,25 +208,37 @@ std::string FunctionName(const char* mangled) {
   return name.substr(begin, end - begin);
 }
 
-int AddSourceLine(void* result, uintptr_t, const char* file, int line, const char* function) {
-  CodeLocation& location = *static_cast<CodeLocation*>(result);
-  if (function) location.function = FunctionName(function);
-  if (file) {
-    const std::string_view path = file;
-    location.file = path.substr(path.rfind('/') + 1);
-    location.line = line;
+// Reads a part of an ELF file; empty when the file ends before.
+template <class T>
+std::vector<T> ReadPart(std::ifstream& file, uint64_t position, size_t count) {
+  std::vector<T> part(count);
+  file.seekg(static_cast<std::streamoff>(position));
+  file.read(reinterpret_cast<char*>(part.data()), static_cast<std::streamsize>(count * sizeof(T)));
+  return file ? std::move(part) : std::vector<T>();
+}
+
+// Of the function there. Only the symbol tables are read, which takes a fraction of a millisecond; the debug
+// information of this library has fifty megabytes.
+std::string MangledName(const std::string& path, CodeAddress offset) {
+  std::ifstream file(path, std::ios::binary);
+  const auto headers = ReadPart<ElfW(Ehdr)>(file, 0, 1);
+  if (headers.empty()) return {};
+  const auto sections = ReadPart<ElfW(Shdr)>(file, headers[0].e_shoff, headers[0].e_shnum);
+  for (const ElfW(Shdr) & section : sections) {
+    if (section.sh_type != SHT_SYMTAB && section.sh_type != SHT_DYNSYM) continue;
+    for (const ElfW(Sym) & symbol :
+         ReadPart<ElfW(Sym)>(file, section.sh_offset, section.sh_size / sizeof(ElfW(Sym)))) {
+      const bool isHere = (symbol.st_info & 0xF) == STT_FUNC && symbol.st_shndx != SHN_UNDEF &&
+                          offset >= symbol.st_value && offset - symbol.st_value < symbol.st_size;
+      if (!isHere || section.sh_link >= sections.size()) continue;
+      std::string name;
+      file.seekg(static_cast<std::streamoff>(sections[section.sh_link].sh_offset + symbol.st_name));
+      std::getline(file, name, '\0');
+      return name;
+    }
   }
-  return 1;  // the innermost of inlined functions is enough
+  return {};
 }
-
-// The symbol knows the whole name, unless the line belongs to a function that was inlined there.
-void AddSymbol(void* result, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
-  CodeLocation& location = *static_cast<CodeLocation*>(result);
-  const std::string name = symbol ? FunctionName(symbol) : "";
-  if (name.ends_with(location.function)) location.function = name;
-}
-
-void IgnoreError(void*, const char*, int) {}
 
 int AddModule(dl_phdr_info* info, size_t, void* result) {
   LoadedModule module{.path = info->dlpi_name ? info->dlpi_name : "", .base = 0};
@@ -246,18 +258,18 @@ int AddModule(dl_phdr_info* info, size_t, void* result) {
 
 }  // namespace
 
-CodeLocation LocateCode(CodeAddress address, bool isReturnAddress) {
-  static constinit std::mutex mutex;  // for the reader of the debug information
-  static backtrace_state* const state = backtrace_create_state(nullptr, 0, &IgnoreError, nullptr);
+CodeLocation LocateCode(CodeAddress address, bool isReturnAddress, bool withFunction) {
   CodeLocation location;
-  Dl_info module{};
-  if (address == 0 || dladdr(reinterpret_cast<void*>(address), &module) == 0) return location;
-  location.module = module.dli_fname ? module.dli_fname : "";
-  const CodeAddress call = address - isReturnAddress;
-  if (!state) return location;
-  const std::lock_guard lock(mutex);
-  backtrace_pcinfo(state, call, &AddSourceLine, &IgnoreError, &location);
-  backtrace_syminfo(state, call, &AddSymbol, &IgnoreError, &location);
+  Dl_info info{};
+  link_map* module = nullptr;
+  if (address == 0 || dladdr1(reinterpret_cast<void*>(address), &info, reinterpret_cast<void**>(&module),
+                              RTLD_DL_LINKMAP) == 0) {
+    return location;
+  }
+  const bool isProgram = !module->l_name || !*module->l_name;
+  location.module = isProgram ? HostExecutable() : module->l_name;
+  location.offset = address - isReturnAddress - module->l_addr;
+  if (withFunction) location.function = FunctionName(MangledName(location.module, location.offset).c_str());
   return location;
 }
 

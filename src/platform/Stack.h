@@ -32,13 +32,13 @@ ThrowRecord LastThrow();
 std::vector<CodeAddress> StackOfThread(ThreadId thread);
 
 struct CodeLocation {
-  std::string module;    // file of the program or library; empty: no code lies there
-  std::string function;  // without arguments; empty: not known, like the next two
-  std::string file;      // without its folder
-  int line = 0;
+  std::string module;      // file of the program or library; empty: no code lies there
+  CodeAddress offset = 0;  // in that file, as addr2line takes it
+  std::string function;    // without arguments; empty: not known
 };
-// Of the call that returns to the address, as stacks hold it, or of the code at the very address.
-CodeLocation LocateCode(CodeAddress address, bool isReturnAddress = true);
+// Of the call that returns to the address, as stacks hold it, or of the code at the very address. The name of
+// the function is read from the file of the module, unless it isn't wanted.
+CodeLocation LocateCode(CodeAddress address, bool isReturnAddress = true, bool withFunction = true);
 // Where this library itself lies, and whether the address lies there.
 CodeAddress OwnBase() noexcept;
 bool IsOwnCode(CodeAddress address) noexcept;

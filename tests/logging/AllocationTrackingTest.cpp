@@ -76,7 +76,7 @@ TEST(StackText, TellsWhatAnotherThreadIsDoing) {
   platform::Thread thread("Waits", platform::RunMessageLoop);
   thread.Start();
   EXPECT_TRUE(test::WaitFor([&] {
-    return LogStackFrame(thread.Id()).find("kestro::platform::ReadMessage:") != std::string::npos;
+    return LogStackFrame(thread.Id()).find("kestro::platform::RunMessageLoop") != std::string::npos;
   }));
   thread.Quit();
   thread.Join();

@@ -71,6 +71,7 @@ TEST_F(ExceptionObjectTest, OfAFloodTenReportsASecondPassAndTheFirstHasItsStacks
       TExceptionObject::SilentException(this, Format("Test : %d Error=%s", i, error.what()));
     }
   }
+  ASSERT_TRUE(WaitFor([] { return std::filesystem::exists(GetModuleFolder() + "Erro.log"); }));
   const std::vector<std::string> lines = LogLines("TExceptionObjectInternal.SilentException : bSend=");
   ASSERT_EQ(lines.size(), 10u);
   EXPECT_THAT(lines[0], HasSubstr("bSend=True Test : 0 Error=no connection | ["));
@@ -82,8 +83,8 @@ TEST_F(ExceptionObjectTest, OfAFloodTenReportsASecondPassAndTheFirstHasItsStacks
   const size_t last = report.find("LAST EXCEPTION STACK:"), current = report.find("CURRENT STACK:");
   ASSERT_NE(last, report.npos);
   ASSERT_NE(current, report.npos);
-  EXPECT_THAT(report.substr(last, current - last), HasSubstr("ExceptionObjectTest.kestro::Fail (Line "));
-  EXPECT_THAT(report.substr(current), HasSubstr("ExceptionObjectTest.cpp"));
+  EXPECT_THAT(report.substr(last, current - last), HasSubstr("] kestro::Fail ("));
+  EXPECT_THAT(report.substr(current), HasSubstr("] kestro::ExceptionObjectTest"));
   EXPECT_THAT(report, HasSubstr("\r\nSILENT MODE - Error Number : 1\r\n"));
   EXPECT_THAT(report, HasSubstr("\r\nFree Disk Space        : "));
 }
@@ -120,6 +121,7 @@ TEST_F(ExceptionObjectTest, ReportsThatFindNoThreadReachTheLog) {
 
 TEST_F(ExceptionObjectTest, WhatEscapesFromAThreadIsReportedAsUnhandled) {
   for (int i = 0; i < 2; ++i) test::RunOnThread(Fail, true);
+  ASSERT_TRUE(WaitFor([] { return std::filesystem::exists(GetModuleFolder() + "Erro.log"); }));
   EXPECT_THAT(LogLines("TExceptionObject.ExceptionThreadHandler : "),
               ElementsAre(HasSubstr("SendByInterval=True Error=no connection"),
                           HasSubstr("SendByInterval=False Error=no connection")));
@@ -129,6 +131,23 @@ TEST_F(ExceptionObjectTest, WhatEscapesFromAThreadIsReportedAsUnhandled) {
   EXPECT_THAT(report, HasSubstr("!WARNING! - NOT SILENT MODE - Error Number : 1"));
   EXPECT_THAT(report, HasSubstr("kestro::Fail"));
   EXPECT_THAT(report, Not(HasSubstr("CURRENT STACK:")));
+}
+
+// The session's end waits for its last reports.
+TEST_F(ExceptionObjectTest, AtTheEndReportsHaveBareAddresses) {
+  FreeExceptionObjectThread();
+  TExceptionParams params{.strMsg = "Last"};
+  try {
+    Fail();
+  } catch (const std::exception&) {
+    params.LastExceptionStack = CaptureLastExceptionStack();
+  }
+  TExceptionObjectInternal report(std::move(params), 1, true);
+  report.CreateErrorDescription();
+  EXPECT_THAT(
+      report.GetText(),
+      HasSubstr("] (" + std::filesystem::path(platform::HostExecutable()).filename().string() + "+0x"));
+  EXPECT_THAT(report.GetText(), Not(HasSubstr("kestro::Fail")));
 }
 
 TEST_F(ExceptionObjectTest, SendsEachValueAsOneFieldToAServerThatProvesItsName) {

@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "platform/Files.h"
 #include "platform/Stack.h"
 #include "platform/Thread.h"
 #include "support/Support.h"
@@ -31,13 +32,14 @@ bool Names(const std::vector<CodeAddress>& frames, std::string_view function) {
                              [&](CodeAddress frame) { return LocateCode(frame).function == function; });
 }
 
-TEST(Stack, NamesTheCallersFunctionFileAndLine) {
+TEST(Stack, NamesTheCallersFunctionAndItsPlace) {
   const std::vector<CodeAddress> frames = CaptureHere();
   ASSERT_FALSE(frames.empty());
   const CodeLocation location = LocateCode(frames[0]);
   EXPECT_EQ(location.function, "kestro::platform::CaptureHere");
-  EXPECT_EQ(location.file, "StackTest.cpp");
-  EXPECT_EQ(location.line, 16);
+  EXPECT_EQ(location.module, HostExecutable());
+  EXPECT_EQ(location.offset, frames[0] - 1 - OwnBase());
+  EXPECT_EQ(LocateCode(frames[0], true, false).function, "");
   EXPECT_TRUE(IsOwnCode(frames[0]));
   EXPECT_FALSE(IsOwnCode(reinterpret_cast<CodeAddress>(&std::abort)));
   EXPECT_TRUE(LocateCode(0).module.empty());
