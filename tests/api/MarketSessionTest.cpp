@@ -38,15 +38,36 @@ class THost {
                             char16_t edit) {
     Hear("trade", asset, TextFromHost(date), number, price, volume, quantity, buyer, seller, type, int{edit});
   }
-  static void KCALL OnHistory(TAssetIDRec asset, const char16_t*, uint32_t number, double price, double,
-                              int32_t, int32_t, int32_t, int32_t) {
-    Hear("history", asset, number, price);
+  static void KCALL OnTradeV2(TConnectorAssetIdentifier asset, void* handle, uint32_t flags) {
+    HearHandle("handle", asset, handle, flags);
+  }
+  static void KCALL OnHistory(TAssetIDRec asset, const char16_t* date, uint32_t number, double price,
+                              double volume, int32_t quantity, int32_t buyer, int32_t seller, int32_t type) {
+    Hear("history", asset, TextFromHost(date), number, price, volume, quantity, buyer, seller, type);
+  }
+  static void KCALL OnHistoryV2(TConnectorAssetIdentifier asset, void* handle, uint32_t flags) {
+    HearHandle("old", asset, handle, flags);
   }
   static void KCALL OnProgress(TAssetIDRec asset, int32_t progress) { Hear("progress", asset, progress); }
   static void KCALL OnDaily(TAssetIDRec asset, const char16_t* date, double open, double high, double low,
-                            double close, double volume, double, double, double, double, double,
-                            int32_t quantity, int32_t trades, int32_t, int32_t, int32_t, int32_t, int32_t) {
-    Hear("daily", asset, TextFromHost(date), open, high, low, close, volume, quantity, trades);
+                            double close, double volume, double adjustment, double highest, double lowest,
+                            double volumeBuyer, double volumeSeller, int32_t quantity, int32_t trades,
+                            int32_t openContracts, int32_t quantityBuyer, int32_t quantitySeller,
+                            int32_t tradesBuyer, int32_t tradesSeller) {
+    Hear("daily", asset, TextFromHost(date), open, high, low, close, volume, adjustment, highest, lowest,
+         volumeBuyer, volumeSeller, quantity, trades, openContracts, quantityBuyer, quantitySeller,
+         tradesBuyer, tradesSeller);
+  }
+  static void KCALL OnChange(TAssetIDRec asset, const char16_t* date, uint32_t number, double price) {
+    Hear("price", asset, TextFromHost(date), number, price);
+  }
+  static void KCALL OnInfo(TAssetIDRec asset, const char16_t* name, const char16_t* text, int32_t least,
+                           int32_t most, int32_t lot, int32_t type, int32_t subType, double increment,
+                           double multiplier, const char16_t* date, const char16_t* isin,
+                           const char16_t* sector, const char16_t* subSector, const char16_t* segment) {
+    Hear("info", asset, TextFromHost(name), TextFromHost(text), least, most, lot, type, subType, increment,
+         multiplier, TextFromHost(date), TextFromHost(isin), TextFromHost(sector), TextFromHost(subSector),
+         TextFromHost(segment));
   }
   static void KCALL OnTinyBook(TAssetIDRec asset, double price, int32_t quantity, int32_t side) {
     Hear("best", asset, price, quantity, side);
@@ -61,8 +82,10 @@ class THost {
     Hear("invalid", TAssetIDRec{asset.Ticker, asset.Exchange, 0});
   }
   static void KCALL OnAdjust(TAssetIDRec asset, double value, const char16_t* type, const char16_t* text,
-                             const char16_t* date, const char16_t*, const char16_t*, uint32_t flags, double) {
-    Hear("adjust", asset, value, TextFromHost(type), TextFromHost(text), TextFromHost(date), flags);
+                             const char16_t* date, const char16_t* decided, const char16_t* paid,
+                             uint32_t flags, double multiplier) {
+    Hear("adjust", asset, value, TextFromHost(type), TextFromHost(text), TextFromHost(date),
+         TextFromHost(decided), TextFromHost(paid), flags, multiplier);
   }
   static void KCALL OnPriceBook(TAssetIDRec asset, int32_t action, int32_t position, int32_t side,
                                 int64_t quantity, int64_t count, double price, void* sell, void* buy) {
@@ -98,6 +121,17 @@ class THost {
   }
 
  private:
+  static void HearHandle(const char* what, const TConnectorAssetIdentifier& asset, void* handle,
+                         uint32_t flags) {
+    TConnectorTrade trade{};
+    EXPECT_EQ(TranslateTrade(handle, &trade), BX_OK);
+    const SYSTEMTIME& date = trade.TradeDate;
+    Hear(what, TAssetIDRec{asset.Ticker, asset.Exchange, asset.FeedType},
+         fmt::format("{:02}/{:02}/{} {:02}:{:02}:{:02}.{:03}", date.wDay, date.wMonth, date.wYear, date.wHour,
+                     date.wMinute, date.wSecond, date.wMilliseconds),
+         trade.TradeNumber, double{trade.Price}, int64_t{trade.Quantity}, double{trade.Volume},
+         trade.BuyAgent, trade.SellAgent, trade.TradeType, flags);
+  }
   template <class... Values>
   static void Hear(std::string line, const TAssetIDRec& asset, const Values&... values) {
     line += " " + TextFromHost(asset.pchTicker) + ":" + TextFromHost(asset.pchBolsa);
@@ -127,7 +161,11 @@ class MarketSession : public testing::Test {
     SetInitializedAfterLoginCallback([]() KCALL { s_bReady = true; });
     EXPECT_TRUE(WaitFor([] { return s_bReady.load(); }));
     SetTradeCallback(THost::OnTrade);
+    SetTradeCallbackV2(THost::OnTradeV2);
+    SetChangeCotationCallback(THost::OnChange);
+    SetAssetListInfoCallbackV2(THost::OnInfo);
     SetHistoryTradeCallback(THost::OnHistory);
+    SetHistoryTradeCallbackV2(THost::OnHistoryV2);
     SetSerieProgressCallback(THost::OnProgress);
     SetDailyCallback(THost::OnDaily);
     SetTinyBookCallback(THost::OnTinyBook);
@@ -171,15 +209,19 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
                                              .close = 3'850,
                                              .volume = 1'000'000,
                                              .quantity = 500,
-                                             .trades = 3}));
+                                             .trades = 3,
+                                             .openContracts = 4,
+                                             .adjustment = 3'845,
+                                             .aggressors = {600, 700, 60, 70, 6, 7}}));
   EXPECT_TRUE(m_Market.Push("PETR4:B", 21, "\x04" + StopBit(DateNumber(now))));
   EXPECT_TRUE(m_Market.Push("PETR4:B", 22, StopBit(3'855) + StopBit(900)));
   const std::string date = DateText(now);
   for (const std::string& line :
        {"trade PETR4:B " + date + " 7 38.5 3850 100 8 3 1 0",
         "trade PETR4:B " + date + " 8 38.51 0 100 8 1001 2 0",
-        "daily PETR4:B " + date + " 38.4 38.6 38.3 38.5 10000 500 3", "state PETR4:B " + date + " 4",
-        std::string("theoretical PETR4:B 38.55 900")})
+        "handle PETR4:B " + date + " 7 38.5 100 3850 8 3 1 0", "price PETR4:B " + date + " 8 38.51",
+        "daily PETR4:B " + date + " 38.4 38.6 38.3 38.5 10000 38.45 0 0 6 7 500 3 4 60 70 6 7",
+        "state PETR4:B " + date + " 4", std::string("theoretical PETR4:B 38.55 900")})
     EXPECT_TRUE(THost::Heard(line));
 
   std::string closes;  // of the day, week, month, year and 12 months before, plain and adjusted
@@ -197,8 +239,31 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   m_Market.Send(MarketDataFrame(
       54, WireText("PETR4") + "B\x01" + StopBit(1) + "\x03" + WireText("note") + WireText("0.5") +
               std::string(reinterpret_cast<const char*>(&value), 8) + StopBit(DateNumber(yesterday)) +
-              StopBit(DateNumber(yesterday)) + StopBit(DateNumber(yesterday)) + std::string("\x01\x00", 2)));
-  EXPECT_TRUE(THost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " 1"));
+              StopBit(DateNumber(yesterday - 1)) + StopBit(DateNumber(now)) + std::string("\x01\x00", 2)));
+  EXPECT_TRUE(THost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " " +
+                           DateText(yesterday - 1) + " " + date + " 1 -9999"));
+
+  const auto text = [](std::string_view bytes) { return std::string(bytes); };
+  m_Market.Answer({.name = "WINZ26",
+                   .exchange = 'F',
+                   .information = {{1, std::string(1, '\0')},
+                                   {9, StopBit(5)},
+                                   {11, "\x02"},
+                                   {12, StopBit(50'000)},
+                                   {13, StopBit(1)},
+                                   {14, StopBit(900)},
+                                   {17, std::string(1, '\0')},
+                                   {18, text("Mini")},
+                                   {19, text("Índice")},
+                                   {20, StopBit(2'000)},
+                                   {27, "\x0D"},
+                                   {29, StopBit(DateNumber(now))},
+                                   {34, text("a")},
+                                   {35, text("b")},
+                                   {36, text("c")},
+                                   {53, text("BR")}}});
+  EXPECT_EQ(RequestTickerInfo(u"WINZ26", u"F"), BX_OK);
+  EXPECT_TRUE(THost::Heard("info WINZ26:F Índice Mini 1 900 5 0 13 5 0.2 " + date + " BR a b c"));
 
   EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
   const size_t heard = THost::Lines("trade").size();
@@ -244,8 +309,9 @@ TEST_F(MarketSession, ATickerThatIsHeldTellsWhatIsKnownOfIt) {
   const standin::Moment now = standin::Now();
   m_Market.Answer({.buyLevels = {{3'849, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
   const std::string date = DateText(now),
-                    lines[] = {"daily PETR4:B " + date + " 0 0 0 38.5 0 0 0", "state PETR4:B " + date + " 4",
-                               "best PETR4:B 38.49 100 0", "best PETR4:B 38.51 300 1"};
+                    lines[] = {"daily PETR4:B " + date + " 0 0 0 38.5 0 0 0 0 0 0 0 0 0 0 0 0 0",
+                               "state PETR4:B " + date + " 4", "best PETR4:B 38.49 100 0",
+                               "best PETR4:B 38.51 300 1"};
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'850}); }));
   m_Market.Push("PETR4:B", 21, "\x04" + standin::StopBit(standin::DateNumber(now)));
@@ -327,7 +393,8 @@ TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {
   std::vector<std::string> expected;
   for (uint32_t number = 1; number <= 2'500; ++number) {
     petr.history.push_back({.time = yesterday + number, .number = number, .price = 3'840 + number % 7});
-    expected.push_back(fmt::format("history PETR4:B {} {}", number, (3'840 + number % 7) / 100.0));
+    expected.push_back(fmt::format("history PETR4:B {} {} {} 0 100 8 3 1", DateText(yesterday + number),
+                                   number, (3'840 + number % 7) / 100.0));
   }
   m_Market.Answer(petr);
   m_Market.LimitHistory(1'000, 100);
@@ -341,6 +408,37 @@ TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {
   EXPECT_EQ(THost::Lines().back(), "progress PETR4:B 100");
   EXPECT_EQ(ask(u"VALE3"), BX_OK);  // has none
   EXPECT_TRUE(THost::Heard("progress VALE3:B 100"));
+
+  // Of the trades of one moment only those between two numbers.
+  const std::string moment = DateText(yesterday / 1'000 * 1'000);
+  Ticker busy{.name = "BUSY3"};
+  for (uint32_t number = 1; number <= 9; ++number)
+    busy.history.push_back({.time = yesterday / 1'000 * 1'000, .number = number, .price = 100});
+  m_Market.Answer(busy);
+  const std::u16string when = Utf16FromText(moment.substr(0, 19));
+  EXPECT_EQ(GetSerieHistory(u"BUSY3", u"B", when.c_str(), when.c_str(), 3, 5), BX_OK);
+  EXPECT_TRUE(THost::Heard("progress BUSY3:B 100"));
+  for (int number = 1; number <= 9; ++number) {
+    EXPECT_EQ(
+        THost::Lines(fmt::format("old BUSY3:B {} {} 1 100 0 8 3 1 {}", moment, number, number == 5 ? 2 : 0))
+            .size(),
+        number >= 3 && number <= 5 ? 1u : 0u)
+        << number;
+  }
+}
+
+// The rest of its frame can't be trusted either. What comes after the next login can.
+TEST_F(MarketSession, GoesOnAfterADamagedTrade) {
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  ASSERT_TRUE(WaitFor([&] {
+    return m_Market.PushTrades("PETR4:B", {{.number = 1}, {.time = 0, .number = 2}});
+  }));
+  ASSERT_TRUE(
+      WaitFor([&] { return m_Market.Logins() == 2 && m_Market.PushTrades("PETR4:B", {{.number = 3}}); }));
+  EXPECT_TRUE(WaitFor([] { return THost::Lines("trade").size() == 2; }));
+  const std::vector<std::string> trades = THost::Lines("trade");
+  EXPECT_NE(trades[0].find(" 1 0 0 100 8 3 1 0"), std::string::npos) << trades[0];
+  EXPECT_NE(trades[1].find(" 3 0 0 100 8 3 1 0"), std::string::npos) << trades[1];
 }
 
 // A book as a host keeps it by the rules of the public header, the best entry first.
@@ -531,23 +629,51 @@ TEST_F(MarketSession, EndsWhileItIsUsed) {
   EXPECT_EQ(THost::Lines().size(), heard);
 }
 
-// The files that come with a login are there at the next start, before a server has sent anything.
-TEST(ReferenceFiles, TellTheNamesOfAgentsAlsoAtTheNextStart) {
+// The files that come with a login are there at the next start, before a server has sent anything: the names
+// of agents, and the hours of the market, by which an evening belongs to the next day.
+TEST(ReferenceFiles, AreKnownToTheHostAlsoAtTheNextStart) {
   static std::atomic<bool> ready;
   standin::TrustTestAuthority();
-  const std::string packed = Deflate("//05/03/2024 14:07:09.250\r\n8:Corretora Oito:OITO::True\r\n", 6);
-  const std::string agents =
-      TFrameWriter(5).Byte(1).Word(static_cast<uint16_t>(packed.size())).Bytes(packed).Text8("").Finish();
-  for (const std::string& file : {agents, std::string()}) {
+  const auto part = [](const std::string& text) {
+    const std::string packed = Deflate(text, 6);
+    return std::pair(static_cast<uint16_t>(packed.size()), packed);
+  };
+  const auto [agentsSize, agents] = part("//05/03/2024 14:07:09.250\r\n8:Corretora Oito:OITO::True\r\n");
+  const auto [hoursSize, hours] =
+      part("//01/01/2024 00:00:00.000\r\n01/01/2020,127,18:00,06:00,1,06:00,0,1,B,*\r\n");
+  const std::string files = TFrameWriter(5).Byte(1).Word(agentsSize).Bytes(agents).Text8("").Finish() +
+                            TFrameWriter(20).Byte(1).Text8("B").Word(hoursSize).Bytes(hours).Finish();
+  for (const std::string& sent : {files, std::string()}) {
+    SCOPED_TRACE(sent.empty() ? "next start" : "first start");
     ready = false;
-    standin::Server login(standin::InfoServer(standin::LoginAccepted() + file));
-    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(login.Port())});
-    DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, nullptr, nullptr, nullptr, nullptr,
-                             nullptr, nullptr);
+    THost::Forget();
+    standin::Server login(standin::InfoServer(standin::LoginAccepted() + sent));
+    standin::MarketDataServer market;
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(login.Port()), "-m",
+                                                        "127.0.0.1", std::to_string(market.Port())});
+    SetInitializedCallback(THost::OnInitialized);
+    DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, THost::OnDaily, nullptr, nullptr,
+                             nullptr, nullptr, nullptr);
     SetInitializedAfterLoginCallback([]() KCALL { ready = true; });
     ASSERT_TRUE(WaitFor([] { return ready.load(); }));
     EXPECT_TRUE(WaitFor([] { return TextFromHost(GetAgentNameByID(8)) == "Corretora Oito"; }));
     EXPECT_EQ(TextFromHost(GetAgentShortNameByID(8)), "OITO");
+
+    constexpr standin::Moment kDay = 86'400'000;
+    const standin::Moment today = standin::Now() / kDay * kDay;
+    EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+    double close = 0;
+    const auto becomes = [&](int32_t result) {
+      return WaitFor([&] { return GetLastDailyClose(u"PETR4", u"B", &close, 0) == result; });
+    };
+    const auto trade = [&](int hour) {
+      return WaitFor([&] { return market.PushDaily("PETR4:B", {.time = today + kDay * hour / 24}); });
+    };
+    EXPECT_TRUE(trade(5));
+    market.Push("PETR4:B", 55, Closes(3'600, today));
+    EXPECT_TRUE(becomes(BX_OK));
+    EXPECT_TRUE(trade(20));
+    EXPECT_TRUE(becomes(BX_WAITING_SERVER)) << "the close before the next day is another";
     EXPECT_EQ(DLLFinalize(), BX_OK);
   }
 }

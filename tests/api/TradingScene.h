@@ -88,11 +88,20 @@ class TradingHost final {
     return s_Results;
   }
   // Until it was told that the order has this status.
-  static bool Heard(int64_t id, int32_t status) {
-    return WaitFor([&] {
+  static testing::AssertionResult Heard(int64_t id, int32_t status) {
+    const bool hasCome = WaitFor([&] {
       const std::vector<HostOrder> orders = Orders(id);
       return std::ranges::any_of(orders, [&](const HostOrder& order) { return order.status == status; });
     });
+    if (hasCome) return testing::AssertionSuccess();
+    testing::AssertionResult failure = testing::AssertionFailure();
+    failure << "order " << id << " did not come with status " << status << ", but";
+    for (const HostOrder& order : Orders(id)) {
+      failure << "\n  with " << order.status << ": " << order.traded << " of " << order.quantity << " at "
+              << order.price << ' ' << order.text;
+    }
+    for (const std::string& result : Results()) failure << "\n  the server said: " << result;
+    return failure;
   }
   static void Forget() {
     const std::lock_guard lock(Lock);

@@ -541,10 +541,10 @@ bool MarketDataServer::PushDaily(const std::string& ticker, const Daily& daily) 
   std::string payload = Raw<uint32_t>(0) + Byte(2) + StopBit(1) + StopBit(1) + Byte(1) + Byte(1);
   payload += StopBit(DateNumber(daily.time));
   for (const int64_t value : {daily.open, daily.high, daily.low, daily.close, daily.volume, daily.quantity,
-                              int64_t{daily.trades}, int64_t{0}, int64_t{0}}) {
+                              int64_t{daily.trades}, daily.openContracts, daily.adjustment}) {
     payload += StopBit(value);
   }
-  for (int aggressor = 0; aggressor < 6; ++aggressor) payload += StopBit(0);
+  for (const int64_t value : daily.aggressors) payload += StopBit(value);
   payload += Byte(1) + StopBit(0) + Byte(0) + StopBit(0);  // trade type, last quantity, update, mark price
   return Push(ticker, 82, payload);
 }

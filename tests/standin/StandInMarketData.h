@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -48,6 +49,9 @@ struct Daily {
   Moment time = Now();
   int64_t open = 0, high = 0, low = 0, close = 0, volume = 0, quantity = 0;
   uint32_t trades = 0;
+  int64_t openContracts = 0, adjustment = 0;
+  std::array<int64_t, 6> aggressors =
+      {};  // volumes, quantities and numbers of trades, each of buyers and sellers
 };
 
 // How a ticker is answered. One that the server was not told about gets these defaults.
