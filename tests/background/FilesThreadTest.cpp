@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "../community/ChatReceiver.h"
 #include "background/FilesThreadU.h"
 #include "core/BufferUtilsU.h"
 #include "core/MessageUtilsU.h"
@@ -51,7 +52,31 @@ TEST(FilesThread, KeepsServerListsForTheNextRun) {
     const auto list = TServerListManager::GetServerList(service, TConnectionMode::cmDefault);
     EXPECT_EQ(list->lstServers.size(), 2u);
     EXPECT_EQ(list->svVersion.strMultiRegionID, "br");
+    EXPECT_FALSE(platform::FileExists(TServerListManager::GetServerFilePath(service, {}) + "raw.txt"));
   }
+}
+
+TEST(FilesThread, FindsTheOrderInAChatsAttachment) {
+  test::RunOnThread([] {
+    std::vector<std::string> found;
+    platform::Window window([&](platform::Message& message) {
+      if (const auto result = message.Take<TReadFileResultRec>()) found.push_back(result->strOrder);
+    });
+    test::TChatReceiver receiver(window.Id(), 0);
+    TFilesThread files;
+    for (const std::string text : {"[1]", "no JSON", "", R"({"a":1})"}) {
+      const std::string path = test::HomeFolder() + "/" + std::to_string(text.size());
+      if (!text.empty()) platform::WriteWholeFile(path, text);  // else it is gone
+      SafePostThreadMessage(g_nFilesThreadID, WM_READ_CHAT_FILE,
+                            std::make_unique<TReadFileRec>(TReadFileRec{1, 2, path}));
+    }
+    files.Start();
+    files.Release();
+    files.WaitFor();
+    EXPECT_TRUE(WaitFor([&] { return !found.empty(); }));
+    EXPECT_THAT(found, ElementsAre(R"({"a":1})"));
+    receiver.Leave();
+  });
 }
 
 TEST(FilesThread, AKilledProcessLeavesTheOldServerListOrTheNewOne) {

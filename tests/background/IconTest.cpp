@@ -85,6 +85,18 @@ TEST(FileIconManager, FetchesAnIconUntilItIsWholeAndKnowsItAgain) {
   }
 }
 
+TEST(FileIconManager, AsksInTheNextRunForWhatTheServerDidNotHave) {
+  TFeed feed;
+  for (const size_t run : {1u, 2u}) {
+    TFileIconManager icons;
+    icons.HandleRequestIconToServer({kKey, ""});
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), run);
+    icons.HandleIconInfoData(Describe(feed, "picture"));
+    SendFile(icons, feed, "picture");
+    icons.HandleIconError(feed.Last());
+  }
+}
+
 TEST(FileIconManager, GivesUpAfterSixDamagedDownloads) {
   TFeed feed;
   TFileIconManager icons;

@@ -100,6 +100,27 @@ TEST(Alarms, AreListedOverSeveralFrames) {
   });
 }
 
+TEST(Alarms, SayWhenTheServiceStaysAway) {
+  g_nCommunitySecond = 1;
+  RunOnThread([] {
+    TScene scene;
+    scene.session.Answer(Frame(17, B(9) + B(3)));
+    EXPECT_EQ(scene.session.NextRecord<TAlarmOpResultRec>(WM_ALARM_OPERATION).crResult,
+              TAlarmResultCode::crErrorServiceUnavailable);
+  });
+}
+
+TEST(Alarms, StillComeWhenTheServerIsNotReadyAtFirst) {
+  RunOnThread([] {
+    TScene scene;
+    scene.Ask(TAlarmRequestType::GetUserAlarms, TAlarmGetUserAlarmsData{1, 0});
+    scene.Sent(0);
+    scene.session.Answer(Alarm(2, 1, L(0) + B(36) + I(0) + I(0) + T("")) +
+                         UserAlarms(1, {TimeAlarm(3, true)}));
+    EXPECT_EQ(scene.session.Next(WM_USER_ALARMS).lParam, 1) << "as the answer to the whole history";
+  });
+}
+
 // The time limit of the first request ends while there is no connection on which the second could go out.
 TEST(Alarms, GoOnAfterALostConnection) {
   g_nCommunitySecond = 50;

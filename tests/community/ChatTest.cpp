@@ -93,7 +93,11 @@ TEST(Chat, KeepsRequestsForTheNextLoginButNoMessages) {
     scene.session.Ask(WM_TRADINGROOM_USER_REQUEST, UserRequest{8, TUserRequestType::urtExtendedInfo});
     scene.session.Ask(WM_TRADINGROOM_CHANNEL_NEW_MESSAGE,
                       ChannelNewMessageToSendRec{.nChannelID = 1, .strText = "hi", .nRequestID = 77});
-    scene.Request(2);
+    // Nor what was meant for that moment.
+    scene.session.Ask(WM_TRADINGROOM_CHANNEL_REQUEST,
+                      ChannelRequestRec{1, TChannelRequestType::crtMessageTyping, -1, 1});
+    scene.session.Ask(WM_STREAMING_INFO_REMOTE, TStreamingInfoRec{8, 1, R"({"hangup":1})"});
+    scene.Request(4);
     scene.session->LoseConnection();
     ASSERT_TRUE(scene.session->LogsInAgain());
     scene.session.Answer(Frame(17, B(5) + B(5)) + OwnUser());
@@ -129,6 +133,58 @@ TEST(Chat, SendsSoManyRequestsForInformationAtOnceAndTheNextAfterAnyAnswer) {
     const std::string next = scene.Request(26);
     EXPECT_EQ(next, UserRequestFrame(TScene::IDOf(next), 25, 0));
   });
+}
+
+TEST(Chat, TellsARefusalToWhomeverItConcerns) {
+  using enum TChannelRequestType;
+  RunOnThread([] {
+    TScene scene;
+    size_t count = 0;
+    const auto refuse = [&](uint32_t message, auto record, int result, int reason) {
+      scene.session.Ask(message, std::move(record));
+      scene.session.Answer(ChatResult(TScene::IDOf(scene.Request(count++)), result, reason, "no"));
+    };
+    refuse(WM_TRADINGROOM_USER_REQUEST, UserRequest{-1, TUserRequestType::urtUserNameCheck, "me"}, 1, 14);
+    EXPECT_EQ(scene.session.Next(WM_USERMANAGER_USERNAME_CHECK).wParam, 0);
+    refuse(WM_TRADINGROOM_CHANNEL_REQUEST, ChannelRequestRec{1, crtChannelNameCheck}, 0, 255);
+    EXPECT_EQ(scene.session.Next(WM_CHANNELMANAGER_CHANNEL_NAME_CHECK_RESULT).wParam, 1);
+    refuse(WM_TRADINGROOM_CHANNEL_NEW_MESSAGE,
+           ChannelNewMessageToSendRec{.nChannelID = 3, .nPendingMsgID = 4}, 1, 93);
+    EXPECT_EQ(scene.receiver.Wait("LinkBlocked"), "LinkBlocked 3");
+    EXPECT_EQ(scene.receiver.Wait("RejectLinkMessage"), "RejectLinkMessage 4");
+    refuse(WM_TRADINGROOM_CHANNEL_MESSAGE_ACTION,
+           ChannelMessageActionToSendRec{3, 6, TChannelMessageAction::cmaChangeReaction}, 1, 111);
+    EXPECT_EQ(scene.receiver.Wait("ReactionBlocked"), "ReactionBlocked 6");
+    refuse(WM_STREAMING_INFO_REMOTE, TStreamingInfoRec{5, 3, "call"}, 1, 98);
+    EXPECT_EQ(scene.receiver.Wait("StreamingInfoFailed"), "StreamingInfoFailed call");
+    refuse(WM_TRADINGROOM_CHANNEL_REQUEST, ChannelRequestRec{3, crtEnterUser, 5, 2}, 2, 37);
+    EXPECT_EQ(scene.session.NextRecord<TMessageResult>(WM_CHANNELMANAGER_ENTERUSER_RESULT).strMessage, "no!");
+    EXPECT_EQ(scene.session.Next(WM_INVALID_CHANNEL).wParam, 3);
+  });
+}
+
+// One download is on its way, others wait: two of the channel, and one of another.
+TEST(Chat, AsksNothingMoreOfAChannelThatIsGone) {
+  for (const bool isBanned : {true, false}) {
+    RunOnThread([=] {
+      TScene scene;
+      scene.session.Answer(OwnUser(-1, 5));
+      scene.Request(0);
+      for (const int64_t channel : {9, 3, 3, 4}) {
+        scene.session.Ask(WM_TRADINGROOM_CHANNEL_REQUEST,
+                          ChannelRequestRec{channel, TChannelRequestType::crtPhotoDownload});
+      }
+      const int64_t running = TScene::IDOf(scene.Request(1));
+      if (!isBanned)
+        scene.session.Ask(WM_TRADINGROOM_CANCEL_FILE_DOWNLOAD, CancelRequestRec{3, 77, -1, true});
+      scene.session.Ask(WM_TRADINGROOM_USER_STATUS_REQUEST, TUserStatusRequest{4});  // behind it
+      scene.Request(2);
+      const std::string banned =
+          Chat(16, L(3) + L(5) + L(1) + L(2) + B(0) + B(4) + B(0) + L(-1) + B(2) + I(0) + B(0));
+      scene.session.Answer((isBanned ? banned : "") + ChatResult(running, 1, 95));
+      EXPECT_EQ(scene.Request(3).substr(14, 8), L(4));
+    });
+  }
 }
 
 std::string Noise(size_t size) {
@@ -215,6 +271,25 @@ TEST(Chat, SendsAMessageBehindItsFileAndThenTheNextOne) {
     EXPECT_TRUE(WaitFor([&] { return scene.receiver.Calls().size() >= 4; }));
     EXPECT_EQ(scene.receiver.Calls(), (std::vector<std::string>{"UploadProgress 99", "UploadProgress 100",
                                                                 "UploadProgress 99", "UploadProgress 100"}));
+  });
+}
+
+TEST(Chat, TellsTheServerThatAnUploadIsGivenUp) {
+  RunOnThread([] {
+    const std::string path = GetModuleFolder() + "large.bin";
+    platform::WriteWholeFile(path, Noise(20'000));
+    TScene scene;
+    scene.session.Ask(WM_TRADINGROOM_CHANNEL_NEW_MESSAGE,
+                      ChannelNewMessageToSendRec{
+                          .nChannelID = 1, .nPendingMsgID = 8, .strFilePath = path, .nRequestID = 77});
+    scene.Request(3);  // four parts, and it waits
+    scene.session.Ask(WM_TRADINGROOM_CANCEL_FILE_DOWNLOAD, CancelRequestRec{1, 8});
+    scene.session.Ask(WM_TRADINGROOM_USER_STATUS_REQUEST, TUserStatusRequest{4});  // behind it
+    scene.Request(4);
+    scene.session.Answer(Chat(14, L(77) + L(99) + B(0)));
+    EXPECT_EQ(scene.Request(5), Frame(kChat, B(13) + B(0) + L(77) + B(5) + L(-1) + B(0) + B(0) + B(1) +
+                                                 L(20'000) + W(0) + W(0)));
+    EXPECT_EQ(scene.receiver.Calls().back(), "UploadProgress 100x");
   });
 }
 

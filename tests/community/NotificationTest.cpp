@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "ChatAnswers.h"
 #include "CommunitySession.h"
 #include "NotificationAnswers.h"
 #include "community/INotificationCenterManager.h"
@@ -204,10 +205,72 @@ TEST(Notifications, AreLeftAloneWhenTheirDaysAreTheServers) {
       session.Answer(Notice(12, L(3) + B(1) + L(-1) + W(1) + D(day) + I(static_cast<int32_t>(sum)) + W(7)));
     };
     answer(checksum);
+    session.Answer(OwnUser());  // its request shows that the client has read the one before
+    session->Sent(22, 1);
     session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
     EXPECT_EQ(sent(2), Request(5, IDOf(sent(2)), D(date + 1 / 86'400'000.0) + D(0) + I(30)))
         << "what is newer, not everything";
   });
+}
+
+TEST(Notifications, RememberWhatWasRead) {
+  struct TManager final : INotificationCenterManager {
+    void ChannelInvalid(const NotificationChannelIdentifier& channel) override {
+      Note("invalid", channel.nChannelID);
+    }
+    void NewMessage(const NotificationChannelIdentifier&, const NotificationMessageRec& message) override {
+      Note("new", message.nMsgID);
+    }
+    void MessageChanged(const NotificationChannelIdentifier&,
+                        const NotificationMessageRec& message) override {
+      Note(message.bIsRead ? "changed, read" : "changed", message.nMsgID);
+    }
+    void ChannelList(uint16_t, int64_t, std::vector<int64_t>) override {}
+    void ChannelBasicInfo(const NotificationChannelBasicInfoRec&) override {}
+    void ChannelCreateResult(const ChannelCreateResultRec&) override {}
+    void ChannelHistory(TNotificationMessageHistory history) override {
+      std::lock_guard lock(mutex);
+      calls.push_back("all " + IDs(history));
+    }
+    void FileDownloadResult(NotificationFileDownloadResultRec) override {}
+    void Note(const std::string& what, int64_t id) {
+      std::lock_guard lock(mutex);
+      calls.push_back(what + " " + std::to_string(id));
+    }
+    std::mutex mutex;
+    std::vector<std::string> calls;
+  } manager;
+  g_NotificationCenterManager = &manager;
+  RunOnThread([&] {
+    TCommunitySession session;
+    const auto message = [](int64_t id) {
+      return Notice(11, L(3) + L(id) + L(1) + L(-1) + D(45'000) + B(1) + T("t") + T("new") + D(1) + D(0) +
+                            T("") + L(0) + T("") + T("") + W(7));
+    };
+    session.Answer(message(8) + message(9));
+    const auto heard = [&](size_t count) {
+      return WaitFor([&] {
+        std::lock_guard lock(manager.mutex);
+        return manager.calls.size() >= count;
+      });
+    };
+    ASSERT_TRUE(heard(3));
+    session.Ask(
+        WM_NOTIFICATIONCENTER_MESSAGE_ACTION,
+        NotificationMessageActionToSendRec{kChannel, 9, TNotificationMessageAction::nmaMsgRead, "", -1});
+    const std::string action = session->Sent(kCentre, 1).at(0);
+    session.Answer(message(9));
+    ASSERT_TRUE(heard(4));
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, false});
+    ASSERT_TRUE(heard(5));
+    EXPECT_EQ(manager.calls,
+              (std::vector<std::string>{"all ", "new 8", "new 9", "changed, read 9", "all 8 9r "}));
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
+    session.Answer(Notice(1, L(IDOf(session->Sent(kCentre, 2).at(1))) + B(2) + T("")));
+    ASSERT_TRUE(heard(6));
+    EXPECT_EQ(manager.calls.back(), "invalid 3");
+  });
+  g_NotificationCenterManager = nullptr;
 }
 
 TEST(Notifications, GoOnWhenNothingCanBeSaved) {

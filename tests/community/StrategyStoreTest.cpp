@@ -141,6 +141,34 @@ TEST(StrategyStore, SendsEverythingAgainWhenTheServerWantsIt) {
   });
 }
 
+TEST(StrategyStore, BeginsAContractAnewWhenItIsSentAgain) {
+  RunOnThread([] {
+    TScene scene;
+    scene.session.Ask(WM_SS_REQUEST_CONTRACT, int64_t{42});
+    scene.Sent(0);
+    const auto part = [](const std::string& text, bool last) {
+      return Store(7, B(0) + L(1) + L(42) + T(text) + B(last));
+    };
+    scene.session.Answer(part("con", false) + Store(5, B(0) + L(-1) + B(1) + B(1) + W(0)));
+    scene.Sent(1);
+    scene.session.Answer(part("con", false) + part("tract", true));
+    EXPECT_EQ(scene.session.NextRecord<TContractResultRec>(WM_STRATEGY_STORE_NOTIFY_CONTRACT).strContract,
+              "contract");
+  });
+}
+
+TEST(StrategyStore, ChangesEveryPlanThatItIsAskedTo) {
+  RunOnThread([] {
+    TScene scene;
+    for (const int64_t strategy : {42, 43}) {
+      TPlanDescription plan = Plan();
+      plan.siStrategy.nStrategyID = strategy;
+      scene.session.Ask(WM_SS_REQUEST_CREATE_PLAN, plan);
+    }
+    EXPECT_EQ(scene.Sent(1).substr(14, 8), L(43));
+  });
+}
+
 TEST(StrategyStore, KeepsAFileThatTheServerRefusesAndSendsTheNext) {
   RunOnThread([] {
     TScene scene;
