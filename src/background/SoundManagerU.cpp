@@ -57,6 +57,10 @@ void TSoundManager::ProcessQueue() {
     // The same sound twice is heard once, and a player that never gets ready holds up nobody.
     isDone = file == m_strPlaying || left <= -kPatienceMs;
     wait = isDone ? kUnknownMs : std::clamp(left, kShortestWaitMs, kLongestWaitMs);
+    if (file == m_strPlaying) {
+      LogKestro("TSoundManager.ProcessQueue: [SameFile] | File=" + Quoted(file) +
+                " Duration=" + std::to_string(m_nLastMsToPlay) + "ms");
+    }
   }
   if (isDone) m_lstWavQueue.pop_front();
   constexpr std::string_view kStatus[] = {"Ok", "FileNotExists", "Busy"};

@@ -114,7 +114,8 @@ std::string TAIActionParam::ToString() const {
 std::string TAIAction::ToString() const {
   return RecordText("|   ActionName=", CodeToName(ActionName), " | ActionType=", CodeToName(ActionType),
                     " | ActionValue=", ActionValue.ToString(), " | nValue=", nValue,
-                    Paragraph("Params", arParams), Paragraph("Confirm", arConfirm));
+                    Paragraph("Params", arParams), Paragraph("Confirm", arConfirm),
+                    arFormat.empty() ? "" : "\r\n|   Format=" + StringArrayToText(arFormat, true));
 }
 
 std::string TKestroAIProtocol::ToString(TKestroAIRequestType type) const {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -93,6 +94,12 @@ struct TAIActionParam {
   std::string ToString() const;
 };
 
+// A window of the program that carries actions out.
+class IKestroAIWindow {
+ public:
+  virtual ~IKestroAIWindow() = default;
+};
+
 struct TAIAction {
   TKestroAIActionName ActionName{};
   TKestroAIActionType ActionType{};
@@ -100,6 +107,9 @@ struct TAIAction {
   int32_t nValue = -1;  // of the value, when it is a number
   std::vector<TAIActionParam> arParams;
   std::vector<TAIActionParam> arConfirm;  // for the user to confirm
+  // What the program adds: texts for the log, and the window, which may close before.
+  std::vector<std::string> arFormat;
+  std::weak_ptr<IKestroAIWindow> Window;
 
   std::string ToString() const;
 };

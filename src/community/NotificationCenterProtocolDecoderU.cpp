@@ -384,12 +384,15 @@ void TNotificationCenterProtocolDecoder::ProcessChannelMessageHistory(TFields& f
                         message.strText, " ", request.ToString()));
   }
   std::erase_if(part, [](const NotificationMessageRec& message) { return message.nMsgID < 0; });
+  const std::string what =
+      RecordText(request.bChecksumRequest ? "Checksum" : "Normal", " History | ", request.ToString());
+  if (!m_Collected.HasBegun<NotificationMessageRec>({id}))
+    LogNotify("ProcessChannelMessageHistory: First Packet | " + what);
   auto messages = m_Collected.Add<NotificationMessageRec>({id}, last, std::move(part));
   if (!messages) return;
 
-  LogNotify(RecordText("ProcessChannelMessageHistory: Last Packet | ",
-                       request.bChecksumRequest ? "Checksum" : "Normal", " History | ", request.ToString(),
-                       " | Messages: ", messages->size()));
+  LogNotify(
+      RecordText("ProcessChannelMessageHistory: Last Packet | ", what, " | Messages: ", messages->size()));
   m_pCurrentHistoryRequest.reset();
   if (request.bChecksumRequest) {
     m_HistoryManager.ReplaceHistory(request, std::move(*messages));

@@ -39,6 +39,11 @@ class TPartialAnswers {
   }
 
   template <class T>
+  bool HasBegun(const TKey& key) {
+    return Of<T>().contains(key);
+  }
+
+  template <class T>
   std::vector<T> Take(const TKey& key) {
     const auto node = Of<T>().extract(key);
     return node ? std::move(node.mapped()) : std::vector<T>();

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "background/CustomBrevantiComponentU.h"
+#include "background/FormKindNamesU.h"
 #include "background/ImageAtlasU.h"
 #include "background/MouseManagerU.h"
 #include "support/Support.h"
@@ -92,6 +93,17 @@ TEST(MouseManager, TellsOfButtonsOnceAndOfHeldOnesAgainAndAgain) {
     Calls().resize(3);
     EXPECT_THAT(Calls(), ElementsAre("b releases 0", "b holds 1", "b holds 1"));
   });
+}
+
+TEST(FormKindNames, AreNumbersWithoutAProgramThatNamesThem) {
+  static constexpr TFormKindNames kNames = {"", "Book", "Chart"};
+  EXPECT_EQ(FormKindName(1), "1");
+  g_FormKindNames = &kNames;
+  for (const auto& [kind, name] : {std::pair(0, "None"), std::pair(2, "Chart"), std::pair(89, "89"),
+                                   std::pair(120, "Unused"), std::pair(172, "172"), std::pair(500, "500")}) {
+    EXPECT_EQ(FormKindName(static_cast<size_t>(kind)), name);
+  }
+  g_FormKindNames = nullptr;
 }
 
 TEST(ComponentManager, TellsOfAChangeOfContrastWhoeverFails) {

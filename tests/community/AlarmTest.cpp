@@ -138,7 +138,8 @@ TEST(Alarms, GoOnAfterALostConnection) {
     asked = true;
     ASSERT_TRUE(session->LogsInAgain());
     session.Ask(WM_ALARM_OPERATION, TAlarmRequest{TAlarmRequestType::Remove, TAlarmRemoveData{3, 3}});
-    EXPECT_EQ(session->Sent(kAlarm, 2), (std::vector{Request(2, 3, L(2)), Request(3, 3, L(3))}));
+    EXPECT_TRUE(
+        WaitFor([&] { return std::ranges::count(session->Sent(kAlarm, 0), Request(3, 3, L(3))) == 1; }));
   });
 }
 

@@ -45,6 +45,11 @@ TEST(Assistant, AnswersInParts) {
     ASSERT_EQ(answer.Actions.size(), 4u);
     EXPECT_EQ(answer.Actions[0].nValue, 7);
     EXPECT_EQ(answer.Actions[3].ActionValue.ToString(), "{string_list}=[\"a\", \"b\"]");
+    TAIAction shown = answer.Actions[1];
+    shown.arFormat = {"1", "2"};
+    EXPECT_EQ(shown.ToString(),
+              "|   ActionName=change_ticker | ActionType=trade | ActionValue={boolean}=True | nValue=-1\r\n"
+              "|   Format=[\"1\", \"2\"]");
     const std::vector<TAIActionParam>& params = answer.Actions[2].arParams;
     ASSERT_EQ(params.size(), 5u);
     EXPECT_EQ(params[0].ToString(), "Name=ticker Value={asset_id_list}=[P1_B_0, P2_B_0]");
