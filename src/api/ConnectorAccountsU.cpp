@@ -35,9 +35,9 @@ std::vector<const TRoteamentoAccount*> ListAccounts(const TRoutingModel& model) 
 template <class Account>
 int32_t FillIdentifiers(const std::vector<const Account*>& accounts, int32_t startSource, int32_t startDest,
                         int32_t count, TConnectorAccountIdentifierOut* array) {
+  RequireArgument(startDest >= 0 && (array || count <= 0));
   const auto available = static_cast<int32_t>(accounts.size());
   if (count <= 0 || startSource >= available) return 0;
-  RequireArgument(array && startDest >= 0);
   count = std::min(count, available - startSource);
   for (int32_t i = 0; i < count; ++i) {
     TConnectorAccountIdentifierOut& element = array[startDest + i];

@@ -1,0 +1,678 @@
+// What the functions for trading answer, and with which values they ask and tell.
+#include <fmt/format.h>
+
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <thread>
+
+#include "api/TradingScene.h"
+#include "core/KestroDateUtils.h"
+#include "core/MessageDigest5.h"
+#include "routing/accounts/RoteamentoAccountU.h"
+#include "support/WireBytes.h"
+
+namespace kestro {
+namespace {
+
+using standin::OrderPlan;
+using standin::OrderRequest;
+using test::TradingHost;
+using test::WaitFor;
+
+constexpr const char16_t *kBroker = u"1000", *kPassword = u"order password", *kTicker = u"PETR4", *kB = u"B";
+constexpr TConnectorAssetIdentifier kPetr4{0, kTicker, kB, 0};
+
+int32_t KCALL TakeNothing(PConnectorOrder, intptr_t) { return 0; }
+
+// A function in each kind of session: without one, in one without orders, and in one with orders, where it
+// names an account that there is not. The same failure has another code here and there.
+struct TExport {
+  const char* name;
+  std::function<int64_t(const char16_t* account)> call;
+  int32_t marketOnly, unknownAccount;
+};
+
+const std::vector<TExport>& AllExports() {
+  static SYSTEMTIME day{2026, 12, 3, 2};
+  static const auto id = [](const char16_t* account) {
+    return TConnectorAccountIdentifier{0, 1000, account, nullptr, 0};
+  };
+  static const std::vector<TExport> all = {
+      {"SendBuyOrder", [](auto a) { return SendBuyOrder(a, kBroker, kPassword, kTicker, kB, 20, 100); },
+       BX_MARKET_ONLY, BX_INVALID_ARGS},
+      {"SendSellOrder", [](auto a) { return SendSellOrder(a, kBroker, kPassword, kTicker, kB, 20, 100); },
+       BX_MARKET_ONLY, BX_INVALID_ARGS},
+      {"SendStopBuyOrder",
+       [](auto a) { return SendStopBuyOrder(a, kBroker, kPassword, kTicker, kB, 20, 19, 100); },
+       BX_MARKET_ONLY, BX_INVALID_ARGS},
+      {"SendStopSellOrder",
+       [](auto a) { return SendStopSellOrder(a, kBroker, kPassword, kTicker, kB, 20, 21, 100); },
+       BX_MARKET_ONLY, BX_INVALID_ARGS},
+      {"SendMarketBuyOrder",
+       [](auto a) { return SendMarketBuyOrder(a, kBroker, kPassword, kTicker, kB, 100); }, BX_MARKET_ONLY,
+       BX_INVALID_ARGS},
+      {"SendMarketSellOrder",
+       [](auto a) { return SendMarketSellOrder(a, kBroker, kPassword, kTicker, kB, 100); }, BX_MARKET_ONLY,
+       BX_INVALID_ARGS},
+      {"SendChangeOrder", [](auto a) { return SendChangeOrder(a, kBroker, kPassword, u"C1", 20, 100); },
+       BX_NOT_INITIALIZED, BX_NOT_INITIALIZED},
+      {"SendCancelOrder", [](auto a) { return SendCancelOrder(a, kBroker, u"C1", kPassword); },
+       BX_NOT_INITIALIZED, BX_NOT_INITIALIZED},
+      {"SendCancelAllOrders", [](auto a) { return SendCancelAllOrders(a, kBroker, kPassword); },
+       BX_NOT_INITIALIZED, BX_NOT_INITIALIZED},
+      {"SendCancelOrders", [](auto a) { return SendCancelOrders(a, kBroker, kPassword, kTicker, kB); },
+       BX_INVALID_ARGS, BX_INVALID_ARGS},
+      {"SendZeroPosition", [](auto a) { return SendZeroPosition(a, kBroker, kTicker, kB, kPassword, 20); },
+       BX_INVALID_ARGS, BX_INVALID_ARGS},
+      {"SendZeroPositionAtMarket",
+       [](auto a) { return SendZeroPositionAtMarket(a, kBroker, kTicker, kB, kPassword); }, BX_INVALID_ARGS,
+       BX_INVALID_ARGS},
+      {"SendOrder",
+       [](auto a) {
+         const TConnectorSendOrder order{1, id(a), kPetr4, kPassword, 2, 1, 20, 0, 100};
+         return SendOrder(a ? &order : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"SendChangeOrderV2",
+       [](auto a) {
+         const TConnectorChangeOrder change{0, id(a), {0, 1, nullptr}, kPassword, 20, 0, 100};
+         return SendChangeOrderV2(a ? &change : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"SendCancelOrderV2",
+       [](auto a) {
+         const TConnectorCancelOrder cancel{0, id(a), {0, 1, nullptr}, kPassword};
+         return SendCancelOrderV2(a ? &cancel : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"SendCancelOrdersV2",
+       [](auto a) {
+         const TConnectorCancelOrders cancel{0, id(a), kPetr4, kPassword};
+         return SendCancelOrdersV2(a ? &cancel : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"SendCancelAllOrdersV2",
+       [](auto a) {
+         const TConnectorCancelAllOrders cancel{0, id(a), kPassword};
+         return SendCancelAllOrdersV2(a ? &cancel : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"SendZeroPositionV2",
+       [](auto a) {
+         const TConnectorZeroPosition zero{0, id(a), kPetr4, kPassword, 20, 0};
+         return SendZeroPositionV2(a ? &zero : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"GetAccountDetails",
+       [](auto a) {
+         TConnectorAccountDetails details{};
+         details.AccountID = id(a);
+         return GetAccountDetails(a ? &details : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"GetSubAccountCount",
+       [](auto a) {
+         const TConnectorAccountIdentifier master = id(a);
+         return GetSubAccountCount(a ? &master : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"GetSubAccounts",
+       [](auto a) {
+         const TConnectorAccountIdentifier master = id(a);
+         TConnectorAccountIdentifierOut element{};
+         return GetSubAccounts(a ? &master : nullptr, 0, 0, 1, &element);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"GetPositionV2",
+       [](auto a) {
+         TConnectorTradingAccountPosition position{};
+         position.AccountID = id(a);
+         position.AssetID = kPetr4;
+         return GetPositionV2(a ? &position : nullptr);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"GetOrders", [](auto a) { return GetOrders(a, kBroker, u"01/12/2026", u"02/12/2026"); },
+       BX_NOT_INITIALIZED, BX_INVALID_ARGS},
+      {"HasOrdersInInterval",
+       [](auto a) {
+         const TConnectorAccountIdentifier account = id(a);
+         return HasOrdersInInterval(a ? &account : nullptr, &day, &day);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"EnumerateOrdersByInterval",
+       [](auto a) {
+         const TConnectorAccountIdentifier account = id(a);
+         return EnumerateOrdersByInterval(a ? &account : nullptr, 0, &day, &day, 0, TakeNothing);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+      {"EnumerateAllOrders",
+       [](auto a) {
+         const TConnectorAccountIdentifier account = id(a);
+         return EnumerateAllOrders(a ? &account : nullptr, 0, 0, TakeNothing);
+       },
+       BX_MARKET_ONLY, BX_NOT_FOUND},
+  };
+  return all;
+}
+
+class TradingExports : public test::TradingSession {
+ protected:
+  using TradingSession::TradingSession;
+};
+
+TEST_F(TradingExports, AnswerWhatIsWrongWithACall) {
+  const char16_t* const unknown = u"NONE";
+  for (const TExport& each : AllExports()) {
+    EXPECT_EQ(each.call(unknown), each.unknownAccount) << each.name;
+    EXPECT_EQ(each.call(nullptr), BX_INVALID_ARGS) << each.name;
+  }
+  // The texts that the older functions need, one after the other.
+  for (int missing = 0; missing < 5; ++missing) {
+    const auto text = [&](int place, const char16_t* value) { return place == missing ? u"" : value; };
+    const char16_t *account = text(0, u"ACC1"), *broker = text(1, kBroker), *password = text(2, kPassword),
+                   *third = text(3, u"C1"), *ticker = text(3, kTicker), *exchange = text(4, kB);
+    if (missing < 4) {
+      EXPECT_EQ(SendChangeOrder(account, broker, password, third, 20, 100), BX_INVALID_ARGS) << missing;
+      EXPECT_EQ(SendCancelOrder(account, broker, third, password), BX_INVALID_ARGS) << missing;
+      EXPECT_EQ(GetOrders(account, broker, text(2, u"01/12/2026"), text(3, u"02/12/2026")), BX_INVALID_ARGS)
+          << missing;
+    }
+    if (missing < 3) {
+      EXPECT_EQ(SendCancelAllOrders(account, broker, password), BX_INVALID_ARGS) << missing;
+    }
+    EXPECT_EQ(SendCancelOrders(account, broker, password, ticker, exchange), BX_INVALID_ARGS) << missing;
+    EXPECT_EQ(SendZeroPosition(account, broker, ticker, exchange, password, 20), BX_INVALID_ARGS) << missing;
+    EXPECT_EQ(GetPosition(account, broker, ticker, exchange) != nullptr, missing == 2) << missing;
+  }
+
+  const TConnectorAccountIdentifier none{0, 1000, unknown, nullptr, 0};
+  const TConnectorSendOrder newer{2, none, kPetr4, kPassword, 2, 1, 20, 0, 100};
+  EXPECT_EQ(SendOrder(&newer), BX_VERSION_NOT_SUPPORTED) << "before the account is looked up";
+  const TConnectorCancelAllOrders blank{1, none, u" \t "};
+  EXPECT_EQ(SendCancelAllOrdersV2(&blank), BX_NO_PASSWORD) << "before the version is looked at";
+  TConnectorZeroPosition zero{1, kAccount, kPetr4, kPassword, 20, 3};
+  EXPECT_EQ(SendZeroPositionV2(&zero), BX_OUT_OF_RANGE);
+  EXPECT_EQ(SendBuyOrder(u"ACC1", u"abc", kPassword, kTicker, kB, 20, 100), BX_INVALID_ARGS);
+  for (const double price : {0.0, -5.0, double{NAN}, double{INFINITY}}) {
+    EXPECT_EQ(SendBuyOrder(u"ACC1", kBroker, kPassword, kTicker, kB, price, 100), BX_INVALID_ARGS) << price;
+    EXPECT_EQ(SendStopBuyOrder(u"ACC1", kBroker, kPassword, kTicker, kB, 20, price, 100), BX_INVALID_ARGS)
+        << price;
+    EXPECT_EQ(SendStopSellOrder(u"ACC1", kBroker, kPassword, kTicker, kB, price, 20, 100), BX_INVALID_ARGS)
+        << price;
+  }
+  EXPECT_TRUE(Routing.Requests().empty());
+
+  const SYSTEMTIME zeros{}, past{2026, 12, 3, 2}, before{2026, 12, 2, 1}, future{2999, 1, 2, 1};
+  for (const auto& [start, end] : {std::pair(past, zeros), {past, future}, {future, future}, {past, before}})
+    EXPECT_EQ(HasOrdersInInterval(&kAccount, &start, &end), BX_OUT_OF_RANGE);
+  EXPECT_EQ(HasOrdersInInterval(&kAccount, nullptr, &past), BX_INVALID_ARGS);
+  EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, 0, nullptr), BX_INVALID_ARGS);
+  EXPECT_EQ(GetOrder(nullptr), BX_INVALID_ARGS);
+  EXPECT_EQ(GetOrderKestroID(12345), BX_INVALID_ARGS);
+  EXPECT_EQ(GetOrderDetails(nullptr), BX_INVALID_ARGS);
+}
+
+TEST(TradingExportsWithoutOrders, AnswerThatThereAreNone) {
+  for (const TExport& each : AllExports()) EXPECT_EQ(each.call(u"ACC1"), BX_NOT_INITIALIZED) << each.name;
+  EXPECT_EQ(GetPosition(u"ACC1", kBroker, kTicker, kB), nullptr);
+
+  static std::atomic<bool> ready;
+  standin::TrustTestAuthority();
+  standin::Server login(standin::InfoServer(standin::LoginAccepted()));
+  platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(login.Port())});
+  DLLInitializeMarketLogin(u"a@b.c", u"secret", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                           nullptr);
+  SetInitializedAfterLoginCallback([]() KCALL { ready = true; });
+  ASSERT_TRUE(WaitFor([] { return ready.load(); }));
+  for (const TExport& each : AllExports()) EXPECT_EQ(each.call(u"ACC1"), each.marketOnly) << each.name;
+  EXPECT_EQ(SetDayTrade(1), BX_OK);
+  EXPECT_EQ(GetAccount(), BX_MARKET_ONLY);
+  EXPECT_EQ(GetAccountCount(), BX_MARKET_ONLY);
+  EXPECT_EQ(GetAccounts(0, 0, 0, nullptr), BX_MARKET_ONLY);
+  EXPECT_EQ(GetOrder(u"C1"), BX_NOT_INITIALIZED);
+  EXPECT_EQ(GetOrderKestroID(1), BX_NOT_INITIALIZED);
+  EXPECT_EQ(GetPosition(u"ACC1", kBroker, kTicker, kB), nullptr);
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+}
+
+// Every field that decides what is traded, by whom and for whose money.
+TEST_F(TradingExports, AskForWhatTheHostSaid) {
+  constexpr uint8_t kEachGroup[] = {0, 1, 2};
+  for (const uint8_t group : kEachGroup) {  // this broker offers day trades
+    const std::string strategies = test::Bytes(uint8_t{2}, int32_t{0}, int32_t{1002});
+    Routing.Send(standin::BrokerMessage(1000, 46,
+                                        test::Bytes(group, uint8_t{1}) + strategies +
+                                            test::Short(std::string("\0\1", 2)) + test::Short("\1\2\4") +
+                                            std::string(6, '\0')));
+  }
+  Routing.Send(standin::BrokerMessage(1000, 10, test::Short("") + "\x0B"));  // that is all
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const std::string digest = MD5HexLower("order password");
+  const auto expectLast = [&](OrderRequest::Kind kind, double price, double stopPrice, int64_t quantity) {
+    const OrderRequest request = Routing.Requests().back();
+    EXPECT_EQ(request.kind, kind);
+    EXPECT_EQ(request.broker, 1000);
+    EXPECT_EQ(request.account, "ACC1");
+    EXPECT_EQ(request.subAccount, "");
+    EXPECT_EQ(request.operatorId, "");
+    EXPECT_EQ(request.password, digest);
+    if (kind == OrderRequest::Cancel) return request;
+    EXPECT_DOUBLE_EQ(request.price, price);
+    EXPECT_DOUBLE_EQ(request.stopPrice, stopPrice);
+    EXPECT_EQ(request.quantity, quantity);
+    EXPECT_EQ(request.maxFloor, 0);
+    EXPECT_EQ(request.validity, 0);
+    EXPECT_EQ(request.origin, 99);
+    return request;
+  };
+
+  const int64_t usual = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(usual, New));
+  EXPECT_EQ(expectLast(OrderRequest::New, 38.51, 0, 100).strategy, 0);
+  EXPECT_EQ(SetDayTrade(1), BX_OK);
+  int64_t stop = 0;  // the permission of the broker may still be on its way
+  ASSERT_TRUE(WaitFor([&] {
+    stop = SendStopSellOrder(u"ACC1", kBroker, kPassword, kTicker, kB, 38.4, 38.45, 300);
+    return TradingHost::Heard(stop, New) && Routing.Requests().back().strategy == 1002;
+  }));
+  expectLast(OrderRequest::New, 38.4, 38.45, 300);
+
+  // The stop price is the one that is given, and the limit keeps its distance.
+  const std::u16string id = Utf16FromText(Routing.Orders().back().clOrdId);
+  EXPECT_EQ(SendChangeOrder(u"ACC1", kBroker, kPassword, id.c_str(), 38.35, 200), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(stop).quantity == 200; }));
+  EXPECT_EQ(expectLast(OrderRequest::Change, 38.3, 38.35, 200).clOrdId, TextFromUtf16(id));
+  const TConnectorChangeOrder change{0, kAccount, {0, stop, nullptr}, kPassword, 38.2, 38.25, 100};
+  EXPECT_EQ(SendChangeOrderV2(&change), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(stop).quantity == 100; }));
+  expectLast(OrderRequest::Change, 38.2, 38.25, 100);
+  EXPECT_EQ(SendCancelOrder(u"ACC1", kBroker, id.c_str(), kPassword), BX_OK);
+  ASSERT_TRUE(TradingHost::Heard(stop, Cancelled));
+  EXPECT_EQ(expectLast(OrderRequest::Cancel, 0, 0, 0).clOrdId, TextFromUtf16(id));
+}
+
+// Each callback and each function that tells of an order, as one line.
+class TTold {
+ public:
+  static void KCALL OnChange(TAssetIDRec asset, int32_t broker, int32_t quantity, int32_t traded,
+                             int32_t leaves, int32_t side, double price, double stopPrice, double average,
+                             int64_t id, const char16_t* type, const char16_t* account,
+                             const char16_t* holder, const char16_t* clOrdId, const char16_t* status,
+                             const char16_t* date, const char16_t* text) {
+    Tell("change", asset, broker, quantity, traded, leaves, side, price, stopPrice, average, id, type,
+         account, holder, clOrdId, status, date, text);
+  }
+  static void KCALL OnChangeV2(TAssetIDRec asset, int32_t broker, int32_t quantity, int32_t traded,
+                               int32_t leaves, int32_t side, int32_t validity, double price, double stopPrice,
+                               double average, int64_t id, const char16_t* type, const char16_t* account,
+                               const char16_t* holder, const char16_t* clOrdId, const char16_t* status,
+                               const char16_t* date, const char16_t* updated, const char16_t* closed,
+                               const char16_t* valid, const char16_t* text) {
+    Tell("change V2", asset, broker, quantity, traded, leaves, side, validity, price, stopPrice, average, id,
+         type, account, holder, clOrdId, status, date, updated, closed, valid, text);
+  }
+  static void KCALL OnHistory(TAssetIDRec asset, int32_t broker, int32_t quantity, int32_t traded,
+                              int32_t leaves, int32_t side, double price, double stopPrice, double average,
+                              int64_t id, const char16_t* type, const char16_t* account,
+                              const char16_t* holder, const char16_t* clOrdId, const char16_t* status,
+                              const char16_t* date) {
+    Tell("history", asset, broker, quantity, traded, leaves, side, price, stopPrice, average, id, type,
+         account, holder, clOrdId, status, date);
+  }
+  static void KCALL OnAccount(int32_t broker, const char16_t* name, const char16_t* account,
+                              const char16_t* holder) {
+    Add(fmt::format("account {} {} {} {}", broker, TextFromHost(name), TextFromHost(account),
+                    TextFromHost(holder)));
+  }
+  static int32_t KCALL OnListed(PConnectorOrder order, intptr_t) {
+    Add(fmt::format("listed {}:{} {} {}:{} {} {} {} {} {} {} {} {} {} {} {} {} {}",
+                    TextFromHost(order->AssetID.Ticker), TextFromHost(order->AssetID.Exchange),
+                    order->AccountID.BrokerID, TextFromHost(order->AccountID.AccountID),
+                    TextFromHost(order->AccountID.SubAccountID), int64_t{order->OrderID.LocalOrderID},
+                    TextFromHost(order->OrderID.ClOrderID), int64_t{order->Quantity},
+                    int64_t{order->TradedQuantity}, int64_t{order->LeavesQuantity}, double{order->Price},
+                    double{order->StopPrice}, double{order->AveragePrice}, order->OrderSide, order->OrderType,
+                    order->OrderStatus, order->ValidityType, order->CloseDate.wYear));
+    return 1;
+  }
+  // Waits for a line, and says what came in its place.
+  static testing::AssertionResult Heard(const std::string& line) {
+    if (WaitFor([&] { return std::ranges::count(Lines(), line) > 0; })) return testing::AssertionSuccess();
+    testing::AssertionResult failure = testing::AssertionFailure();
+    failure << "not heard: " << line << ", but";
+    for (const std::string& other : Lines()) failure << "\n  " << other;
+    return failure;
+  }
+  static std::vector<std::string> Lines() {
+    std::lock_guard lock(s_Mutex);
+    return s_Lines;
+  }
+  static void Forget() {
+    std::lock_guard lock(s_Mutex);
+    s_Lines.clear();
+  }
+
+ private:
+  template <class... Values>
+  static void Tell(std::string line, const TAssetIDRec& asset, Values... values) {
+    line += " " + TextFromHost(asset.pchTicker) + ":" + TextFromHost(asset.pchBolsa);
+    const auto add = [&](auto value) {
+      if constexpr (std::is_same_v<decltype(value), const char16_t*>) {
+        line += " " + TextFromHost(value);
+      } else {
+        line += fmt::format(" {}", value);
+      }
+    };
+    (add(values), ...);
+    Add(std::move(line));
+  }
+  static void Add(std::string line) {
+    std::lock_guard lock(s_Mutex);
+    s_Lines.push_back(std::move(line));
+  }
+  static inline std::mutex s_Mutex;
+  static inline std::vector<std::string> s_Lines;
+};
+
+TEST_F(TradingExports, TellOfAnOrderWithAllItsValues) {
+  TTold::Forget();
+  SetOrderChangeCallback(TTold::OnChange);
+  SetOrderChangeCallbackV2(TTold::OnChangeV2);
+  SetAccountCallback(TTold::OnAccount);
+  const standin::Moment now = standin::Now() / 1'000 * 1'000;
+  Routing.Report({.ticker = "VALE3",
+                  .clOrdId = "C7",
+                  .price = 61.5,
+                  .stopPrice = 61.25,
+                  .quantity = 500,
+                  .filled = 200,
+                  .average = 61.75,
+                  .status = 1,
+                  .side = 2,
+                  .type = 4,
+                  .validity = 1,
+                  .created = now,
+                  .updated = now + 7,
+                  .localId = 77,
+                  .text = "note"});
+  const std::string date = FormatDateTime("dd/mm/yyyy hh:nn:ss.zzz", static_cast<double>(now) / 86'400'000),
+                    updated = date.substr(0, 20) + "007", none = "30/12/1899 00:00:00.000";
+  const std::string change =
+                        "change VALE3:B 1000 500 200 300 2 61.5 61.25 61.75 77 StopLimit ACC1 TESTER C7 "
+                        "PartiallyFilled " +
+                        date + " note",
+                    changeV2 =
+                        "change V2 VALE3:B 1000 500 200 300 2 1 61.5 61.25 61.75 77 StopLimit ACC1 "
+                        "TESTER C7 PartiallyFilled " +
+                        date + " " + updated + " " + none + " " + none + " note";
+  EXPECT_TRUE(TTold::Heard(change));
+  EXPECT_TRUE(TTold::Heard(changeV2));
+
+  // The functions tell the same, on this thread.
+  for (const auto& ask :
+       {std::function([] { return GetOrder(u"C7"); }), std::function([] { return GetOrderKestroID(77); })}) {
+    TTold::Forget();
+    EXPECT_EQ(ask(), BX_OK);
+    EXPECT_EQ(TTold::Lines(), (std::vector{change, changeV2}));
+  }
+  TTold::Forget();
+  EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, 0, TTold::OnListed), BX_OK);
+  EXPECT_EQ(EnumerateAllOrders(&kAccount, 1, 0, TTold::OnListed), BX_OK);
+  EXPECT_EQ(TTold::Lines(), (std::vector<std::string>{
+                                "listed VALE3:B 1000 ACC1: 77 C7 500 200 300 61.5 61.25 61.75 2 4 1 1 1899",
+                                "listed VALE3:B 1000 ACC1: 77 C7 0 0 0 0 0 0 0 0 0 0 0"}));
+  SetHistoryCallback(TTold::OnHistory);
+  const std::u16string today = Utf16FromText(date.substr(0, 10));
+  TTold::Forget();
+  EXPECT_TRUE(WaitFor([&] { return GetOrders(u"ACC1", kBroker, today.c_str(), today.c_str()) == BX_OK; }));
+  EXPECT_TRUE(TTold::Heard("history" + change.substr(6, change.size() - 11)));
+  TTold::Forget();
+  EXPECT_EQ(GetAccount(), BX_OK);
+  EXPECT_EQ(TTold::Lines(), std::vector<std::string>{"account 1000 Stand-in broker ACC1 TESTER"});
+}
+
+// The block of GetPosition, value by value. Nothing in it is aligned.
+class TBlock {
+ public:
+  explicit TBlock(void* block) {
+    int32_t header[2]{};
+    if (!block) return;
+    std::memcpy(header, block, sizeof header);
+    m_Bytes.assign(static_cast<const char*>(block), static_cast<size_t>(header[1]));
+    FreePointer(block, header[1]);
+  }
+  size_t Size() const { return m_Bytes.size(); }
+  template <class T>
+  std::string Take() {
+    T value{};
+    std::memcpy(&value, m_Bytes.data() + std::exchange(m_nAt, m_nAt + sizeof(T)), sizeof(T));
+    return fmt::format("{} ", value);
+  }
+  std::string TakeText() {
+    const size_t size = std::stoul(Take<uint16_t>());
+    return m_Bytes.substr(std::exchange(m_nAt, m_nAt + size), size) + " ";
+  }
+
+ private:
+  std::string m_Bytes;
+  size_t m_nAt = 0;
+};
+
+TEST_F(TradingExports, TellAPositionWithAllItsValues) {
+  EXPECT_EQ(TBlock(GetPosition(u"ACC1", kBroker, kTicker, kB)).Size(), 8u) << "there is none";
+  ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.5), Filled));
+  // What the server counts of the day, and of all days.
+  Routing.Send(standin::BrokerMessage(1000, 25,
+                                      test::Short("ACC1") + test::Short("") + test::Bytes(uint8_t{0}) +
+                                          test::Short("PETR4") + "B" +
+                                          test::Bytes(int64_t{310}, int64_t{100}, 38.25, 39.0, uint8_t{1},
+                                                      uint8_t{1}, int64_t{500}, int64_t{50}, 30.0, 31.0)));
+  TConnectorTradingAccountPosition position{};
+  position.AccountID = kAccount;
+  position.AssetID = kPetr4;
+  ASSERT_TRUE(WaitFor([&] {
+    return GetPositionV2(&position) == BX_OK && position.DailySellQuantity == 100 &&
+           position.OpenQuantity > 0;
+  }));
+  EXPECT_EQ(position.OpenQuantity, 300);
+  EXPECT_EQ(position.OpenAveragePrice, 38.5);
+  EXPECT_EQ(position.OpenSide, 1);
+  EXPECT_EQ(position.DailyAverageSellPrice, 39);
+  EXPECT_EQ(position.DailyAverageBuyPrice, 38.25);
+  EXPECT_EQ(position.DailyBuyQuantity, 310);
+
+  // What is in custody
+  Routing.Send(
+      standin::RoutingFrame(7, test::Bytes(uint16_t{1000}, uint8_t{100}) + test::Short("ACC1") +
+                                   test::Bytes(uint8_t{1}) + test::Text("PETR4") + "B" +
+                                   test::Bytes(int64_t{900}, int64_t{899}, int64_t{3}, int64_t{4}, int64_t{5},
+                                               int64_t{6}, int64_t{7}, int64_t{8}, int64_t{9}, int32_t{21}) +
+                                   test::Text("free") + test::Bytes(45'000.5, 45'001.5)));
+  ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.Quantity == 900; }));
+  EXPECT_EQ(position.QuantityD1, 3);
+  EXPECT_EQ(position.QuantityD2, 4);
+  EXPECT_EQ(position.QuantityD3, 5);
+  EXPECT_EQ(position.QuantityBlocked, 6);
+  EXPECT_EQ(position.QuantityPending, 7);
+  EXPECT_EQ(position.QuantityAlloc, 8);
+  EXPECT_EQ(position.QuantityProvision, 8 + 9) << "with what is allocated";
+  EXPECT_EQ(position.QuantityDisp, 899);
+
+  TBlock block(GetPosition(u"ACC1", kBroker, kTicker, kB));
+  ASSERT_EQ(block.Size(), 91u + 4 + 6 + 5);
+  std::string values;
+  for (int number = 0; number < 3; ++number) values += block.Take<int32_t>();
+  for (int text = 0; text < 3; ++text) values += block.TakeText();
+  values += block.Take<int32_t>();
+  values += block.Take<double>();
+  for (int side = 0; side < 2; ++side) {
+    values += block.Take<double>();
+    values += block.Take<int32_t>();
+  }
+  EXPECT_EQ(values, "1 106 1000 ACC1 TESTER PETR4 300 38.5 39 100 38.25 310 ");
+  values.clear();
+  for (int custody = 0; custody < 9; ++custody) values += block.Take<int32_t>();
+  EXPECT_EQ(values + block.Take<uint8_t>(), "3 4 5 6 7 8 17 900 899 1 ");
+
+  position.Version = 1;
+  EXPECT_EQ(GetPositionV2(&position), BX_OUT_OF_RANGE);
+  position.PositionType = 2;
+  EXPECT_EQ(GetPositionV2(&position), BX_OK);
+  EXPECT_EQ(position.DailySellQuantity, 50);
+  EXPECT_EQ(position.DailyAverageBuyPrice, 30);
+  position.Version = 2;
+  EXPECT_EQ(GetPositionV2(&position), BX_VERSION_NOT_SUPPORTED);
+}
+
+class ManyAccounts : public test::TradingSession {
+ protected:
+  ManyAccounts()
+      : TradingSession({{.accounts = {{.id = "A"}, {.id = "B"}, {.id = "C"}}},
+                        {.id = 2000,
+                         .name = "TWO",
+                         .agent = 998,
+                         .accounts = {{.id = "D"}, {.id = std::string(120, 'E')}}}}) {
+    EXPECT_TRUE(WaitFor([] { return GetAccountCount() == 5; }));
+  }
+};
+
+TEST_F(ManyAccounts, AreListedInPieces) {
+  std::vector<TConnectorAccountIdentifierOut> accounts(6);
+  const auto nameOf = [&](size_t i) {
+    return TextFromUtf16(std::u16string_view(accounts[i].AccountID, 1)) +
+           std::to_string(accounts[i].AccountIDLength) + " " + std::to_string(accounts[i].BrokerID);
+  };
+  EXPECT_EQ(GetAccounts(3, 1, 10, accounts.data()), 2);
+  EXPECT_EQ(nameOf(1), "D1 2000");
+  EXPECT_EQ(nameOf(2), "E120 2000");
+  EXPECT_EQ(accounts[2].AccountID[99], u'E');
+  EXPECT_EQ(accounts[0].BrokerID, 0);
+  EXPECT_EQ(GetAccounts(-1, 0, 1, accounts.data()), 1);
+  EXPECT_EQ(nameOf(0), "A1 1000");
+  accounts[4].Version = 1;
+  EXPECT_EQ(GetAccounts(0, 3, 3, accounts.data()), BX_VERSION_NOT_SUPPORTED);
+  EXPECT_EQ(nameOf(3), "A1 1000") << "what came before stays";
+  EXPECT_EQ(GetAccounts(5, 0, 1, accounts.data()), 0);
+  EXPECT_EQ(GetAccounts(0, 0, -1, accounts.data()), 0);
+  EXPECT_EQ(GetAccounts(0, -1, 1, accounts.data()), BX_INVALID_ARGS);
+  EXPECT_EQ(GetAccounts(9, -1, 1, accounts.data()), BX_INVALID_ARGS) << "also where nothing would be written";
+  EXPECT_EQ(GetAccounts(0, 0, 1, nullptr), BX_INVALID_ARGS);
+}
+
+TEST_F(TradingExports, KnowSubAccounts) {
+  for (const char* const id : {"S1", "S2"}) {
+    const bool isLast = id[1] == '2';
+    Routing.Send(standin::BrokerMessage(
+        1000, 11,
+        test::Short("ACC1") + test::Short(id) + std::string("\0\3", 2) + "SUB" +
+            test::Bytes(uint8_t{1}, uint8_t{isLast}, int32_t{1}, uint8_t{1}, uint8_t{isLast})));
+  }
+  ASSERT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 2; }));
+  std::vector<TConnectorAccountIdentifierOut> accounts(2);
+  EXPECT_EQ(GetSubAccounts(&kAccount, 1, 0, 5, accounts.data()), 1);
+  EXPECT_EQ(TextFromUtf16(std::u16string_view(accounts[0].SubAccountID, 2)), "S2");
+  EXPECT_EQ(TextFromUtf16(std::u16string_view(accounts[0].AccountID, 4)), "ACC1");
+  EXPECT_EQ(GetSubAccounts(&kAccount, 5, 0, 1, accounts.data()), 0);
+  EXPECT_EQ(GetSubAccounts(&kAccount, 0, 0, -1, accounts.data()), 0);
+  EXPECT_EQ(GetSubAccounts(&kAccount, -1, 0, 1, accounts.data()), BX_INTERNAL_ERROR);
+
+  TConnectorAccountIdentifier sub{0, 1000, u"ACC1", u"S1", 0};
+  EXPECT_EQ(GetSubAccountCount(&sub), BX_NOT_MASTER_ACCOUNT);
+  TConnectorAccountDetails details{};
+  char16_t names[3][20]{};
+  details.AccountID = sub;
+  details.BrokerName = names[0];
+  details.BrokerNameLength = 2;  // too little for "SIM"
+  details.OwnerName = names[1];
+  details.OwnerNameLength = 6;
+  details.SubOwnerNameLength = 20;  // of no buffer
+  EXPECT_EQ(GetAccountDetails(&details), BX_OK);
+  EXPECT_EQ(TextFromUtf16(names[0]) + TextFromUtf16(names[1]), "TESTER");
+  EXPECT_EQ(details.BrokerNameLength, 3);
+  EXPECT_EQ(details.SubOwnerNameLength, 3);
+  EXPECT_EQ(details.AccountFlags, 1u) << "it is not enabled";
+  details.AccountID.SubAccountID = u"S2";
+  EXPECT_EQ(GetAccountDetails(&details), BX_OK);
+  EXPECT_EQ(details.AccountFlags, 3u);
+
+  const TConnectorSendOrder order{1, details.AccountID, kPetr4, kPassword, 2, 1, 38.5, 0, 100};
+  const int64_t id = SendOrder(&order);
+  ASSERT_TRUE(TradingHost::Heard(id, Filled));
+  EXPECT_EQ(Routing.Requests().back().subAccount, "S2");
+  ASSERT_TRUE(TradingHost::Heard(Buy(200, 38.5), Filled));
+  const auto count = [](const char16_t* subAccount) {
+    const TConnectorAccountIdentifier account{0, 1000, u"ACC1", subAccount, 0};
+    TTold::Forget();
+    EXPECT_EQ(EnumerateAllOrders(&account, 0, 0, TTold::OnListed), BX_OK);
+    return TTold::Lines().size();
+  };
+  EXPECT_EQ(count(nullptr), 2u);
+  EXPECT_EQ(count(u"S2"), 1u);
+  EXPECT_EQ(count(u"S1"), 0u);
+}
+
+// Several threads trade while reports pour in and the line is cut. No order may vanish or come twice.
+TEST_F(TradingExports, HoldWhileTheLineIsCut) {
+  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(500);
+  constexpr int kOrders = 40;
+  std::mutex mutex;
+  std::vector<int64_t> sent;
+  std::atomic<int> busy{4};
+  const auto work = [&](int thread) {
+    for (int number = 0; number < kOrders; ++number) {
+      {
+        // One of them holds the lock that its callbacks need.
+        std::unique_lock lock(TradingHost::Lock, std::defer_lock);
+        if (thread == 0) lock.lock();
+        const int64_t id = Buy(100 * (1 + number), 38.5);
+        if (id < 0) {
+          EXPECT_EQ(id, BX_INVALID_ARGS);
+        } else {
+          const std::lock_guard add(mutex);
+          sent.push_back(id);
+          const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, kPassword, 38.4, 0, 100};
+          if (thread == 1) SendChangeOrderV2(&change);
+          const TConnectorCancelOrder cancel{0, kAccount, {0, id, nullptr}, kPassword};
+          if (thread == 2) SendCancelOrderV2(&cancel);
+        }
+      }
+      if (thread == 3) EnumerateAllOrders(&kAccount, 0, 0, TakeNothing);
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    --busy;
+  };
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 4; ++thread) threads.emplace_back(work, thread);
+  for (int cut = 0; busy > 0; ++cut) {
+    for (int report = 0; report < 20; ++report) {
+      Routing.Report(
+          {.clOrdId = "OTHER" + std::to_string(report), .price = 1.0 + cut, .localId = 1 + report});
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    const size_t logins = Routing.Logins();
+    Routing.DropLine();
+    EXPECT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+  }
+  for (std::thread& thread : threads) thread.join();
+
+  std::map<int64_t, int> arrived;
+  for (const OrderRequest& request : Routing.Requests()) {
+    if (request.kind == OrderRequest::New) ++arrived[request.localId];
+  }
+  EXPECT_FALSE(sent.empty());
+  for (const int64_t id : sent) {
+    EXPECT_LE(arrived[id], 1) << id;
+    const int32_t status = arrived[id] == 0 ? NotCreated : -1;
+    EXPECT_TRUE(WaitFor([&] {
+      const int32_t now = test::ReadOrder(id).status;
+      return status >= 0 ? now == status : now == Filled || now == Cancelled || now == New;
+    })) << id
+        << " came " << arrived[id] << " times and is " << test::ReadOrder(id).status;
+    arrived.erase(id);
+  }
+  EXPECT_TRUE(arrived.empty()) << "orders that no call has told of";
+}
+
+}  // namespace
+}  // namespace kestro
