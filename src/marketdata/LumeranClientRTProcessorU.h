@@ -188,6 +188,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
     TDateTime dtServer = 0;
   };
   TBatch m_Batch;
+  void ReadClocks();  // once for a batch
 
   bool m_bCorrupted = false;
   uint64_t m_nTradeDelayCount = 0;

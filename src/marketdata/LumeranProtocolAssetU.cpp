@@ -105,7 +105,8 @@ double TLumeranProtocolAsset::Price(int64_t mantissa, double scale) const {
 }
 
 double TLumeranProtocolAsset::AddToPrice(double price, double difference) const {
-  return RoundToDecimals(price + difference, m_nFloatDigits);
+  const double sum = price + difference, scaled = sum * m_dPriceScale;  // as RoundToDecimals
+  return std::isfinite(scaled) ? std::nearbyint(scaled) / m_dPriceScale : sum;
 }
 
 int64_t TLumeranProtocolAsset::ReadQuantity(TProtocolFieldDecoder& decoder) const {

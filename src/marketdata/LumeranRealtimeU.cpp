@@ -60,6 +60,12 @@ void TLumeranClientRTProcessor::ProcessDataSerieTrade(TProtocolFieldDecoder& dec
   m_ssrDataSerie->DoneByKey(serie);
 }
 
+void TLumeranClientRTProcessor::ReadClocks() {
+  if (m_Batch.nNow != 0) return;
+  m_Batch.nNow = HighResNowNs();
+  m_Batch.dtServer = GetServerDateTime();
+}
+
 void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset, const IntraSignal& trade,
                                                    bool bFirst) {
   Count(m_CountTrade, asset.m_Market);
@@ -68,10 +74,7 @@ void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset,
                      "TLumeranClientRTProcessor.ProcessTradeSignal : ERROR : CheckSignalValidity");
     return;
   }
-  if (m_Batch.nNow == 0) {
-    m_Batch.nNow = HighResNowNs();
-    m_Batch.dtServer = GetServerDateTime();
-  }
+  ReadClocks();
   asset.m_nLastTradeReceived = m_Batch.nNow;
   const TDateTime now = asset.m_Market.bReplay ? ReplayClock() : m_Batch.dtServer;
   const double delay = std::abs(now - trade.dtDate) * kDay;
@@ -144,11 +147,12 @@ void TLumeranClientRTProcessor::ProcessDataSerieQuote(TProtocolFieldDecoder& dec
     if (asset->m_Market.bReplay)
       m_dctCountQuote[value->DataSerieID] = asset->m_Market.bBMF ? m_CountQuote.nBMF : m_CountQuote.nBovespa;
     Count(m_CountQuote, asset->m_Market);
+    ReadClocks();
     if (value->DataType == TDataSerieDataType::dstDaily && value->DataSerieID.IsDailySerie())
       WatchDailyDelay(*asset, *value);
     const bool isKnown = !std::holds_alternative<IntraSignal>(value->Item);  // others travel as trades do
     if (asset->m_bSubscribed && dataManager && isKnown)
-      dataManager->AddQuoteSignalSafe(value->DataSerieID, std::move(value->Item), HighResNowNs());
+      dataManager->AddQuoteSignalSafe(value->DataSerieID, std::move(value->Item), m_Batch.nNow);
   }
   if (value->bFirst) m_ssrDataSerie->DoneByKey(value->DataSerieID);
 }
@@ -158,25 +162,25 @@ void TLumeranClientRTProcessor::WatchDailyDelay(TLumeranProtocolAsset& asset,
   constexpr int32_t kMostDailyLines = 6;
   constexpr int64_t kAllLogged = 800, kOneIn = 100;
   const auto& quote = std::get<QuoteUpdateRec>(value.Item);
-  const std::string text = "TLumeranClientRTProcessor.ProcessDataSerieQuote";
+  constexpr std::string_view kWhere = "TLumeranClientRTProcessor.ProcessDataSerieQuote";
   if (!value.bFirst && asset.m_AssetID.strTicker.starts_with("WIN")) {
-    const int64_t now = HighResNowNs(), gap = now - std::exchange(m_nLastWinReceived, now);
+    const int64_t now = m_Batch.nNow, gap = now - std::exchange(m_nLastWinReceived, now);
     if (gap != now && gap >= kSecond) {
-      Log(Format("%s : %s : Delay Last Received=%n segundos.", text, value.DataSerieID.ToString(),
+      Log(Format("%s : %s : Delay Last Received=%n segundos.", kWhere, value.DataSerieID.ToString(),
                  static_cast<double>(gap) / kSecond));
     }
   }
   if (asset.m_nDailyLog < kMostDailyLines && asset.m_bLogsDaily) {
-    Log(text + ": " + value.DataSerieID.ToString() + " | DailyCount=" + std::to_string(asset.m_nDailyLog) +
-        " | " + quote.ToStringShort());
+    Log(std::string(kWhere) + ": " + value.DataSerieID.ToString() +
+        " | DailyCount=" + std::to_string(asset.m_nDailyLog) + " | " + quote.ToStringShort());
     ++asset.m_nDailyLog;
   }
-  const TDateTime now = asset.m_Market.bReplay ? ReplayClock() : GetServerDateTime();
+  const TDateTime now = asset.m_Market.bReplay ? ReplayClock() : m_Batch.dtServer;
   const int64_t delay = AbsMillisecondsBetween(now, quote.dtDate);
   const bool isExchange = asset.m_Market.bBMF || asset.m_Market.bBovespa;
   if (delay <= (isExchange ? kSlowDaily : kDay) || value.bFirst || value.bIsUpdate) return;
   if (m_nDailyDelayCount < kAllLogged || m_nDailyDelayCount % kOneIn == 0) {
-    Log(Format("%s : %s : Delay=%n segundos.Total Quotes=%d Close: %f Date:%s", text,
+    Log(Format("%s : %s : Delay=%n segundos.Total Quotes=%d Close: %f Date:%s", kWhere,
                value.DataSerieID.ToString(), static_cast<double>(delay) / 1'000, m_nDailyDelayCount,
                quote.dClose, TQuoteIdentifier{quote.dtDate, quote.nQuoteNumber}.ToString()));
   }
@@ -265,7 +269,8 @@ void TLumeranClientRTProcessor::ProcessNewTinyBook(TProtocolFieldDecoder& decode
 }
 
 void TLumeranClientRTProcessor::WatchTinyBook(TLumeranProtocolAsset& asset) {
-  const int64_t now = HighResNowNs();
+  ReadClocks();
+  const int64_t now = m_Batch.nNow;
   const int64_t last = std::exchange(asset.m_nLastTinyReceived, now);
   const int64_t sinceTiny = now - last, sinceTrade = now - asset.m_nLastTradeReceived;
   if (last == 0 || sinceTrade + 2 * kSecond >= sinceTiny || sinceTiny <= 10 * kSecond) return;

@@ -176,6 +176,7 @@ class TServerRequestHandler final {
   }
 
   std::optional<Job> Done(const Key& key, std::string_view running, std::string_view late) {
+    if (m_dctRunningJobs.empty() && m_dctTimeouted.empty()) return std::nullopt;  // most of the day
     auto entry = m_dctRunningJobs.extract(key);
     const bool isRunning = !entry.empty();
     if (!isRunning) entry = m_dctTimeouted.extract(key);
