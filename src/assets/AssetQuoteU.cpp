@@ -179,8 +179,8 @@ void TAssetQuote::Add(const TIVRankSignal& Signal) {
   });
 }
 
-void TAssetQuote::Add(const TClosesKnown& Closes) {
-  m_bClosesKnown = Closes.bKnown;
+void TAssetQuote::Add(const TKnownClose& Close) {
+  m_KnownClose = Close.Close;
   PublishClose();
 }
 
@@ -193,8 +193,7 @@ void TAssetQuote::SetParked() {
 // Hosts read the close on threads of their own.
 void TAssetQuote::PublishClose() {
   std::optional<TDailyClose> close;
-  if (m_Day.dtDate > 0 && m_bClosesKnown && !m_bParked)
-    close = {m_Closes.dLastDayClose, m_Closes.dAdjustedLastDayClose};
+  if (m_Day.dtDate > 0 && !m_bParked) close = m_KnownClose;
   if (close == m_PublishedClose) return;
   m_PublishedClose = close;
   if (close) {

@@ -33,7 +33,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   void Add(const TheoreticalPrice& Theoretical);
   void Add(const TIVRankSignal& Signal);
   void Add(const FullLastCloseAssetSignal& AssetClose);
-  void Add(const TClosesKnown& Closes);
+  void Add(const TKnownClose& Close);
   void SetParked();  // the server sends no more: what is here is old until the next quote
 
   // ---- Subscribers
@@ -127,7 +127,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dIVRank = 0;
   std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
   bool m_bParked = false;
-  bool m_bClosesKnown = false;
+  std::optional<TDailyClose> m_KnownClose;
   std::optional<TDailyClose> m_PublishedClose;
   TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;

@@ -361,7 +361,7 @@ void TCalcAssetQuote::SendQuote(bool bStamped) {
     quote.TimeStamp.nTimeStampCalcSent = HighResNowNs();
   }
   loader->Add(std::move(quote));
-  SendWhetherClosesAreKnown(false);
+  SendKnownClose(false);
 }
 
 void TCalcAssetQuote::SendCloses() {
@@ -370,13 +370,15 @@ void TCalcAssetQuote::SendCloses() {
   m_Closes.AssetID = GetAssetID();
   m_Closes.dtToday = MarketDate(m_qidQuoteID.dtDate);
   loader->Add(m_Closes);
-  SendWhetherClosesAreKnown(true);
+  SendKnownClose(true);
 }
 
-void TCalcAssetQuote::SendWhetherClosesAreKnown(bool bAlways) {
-  const bool isKnown = m_dtClosesBefore != 0 && m_dtClosesBefore >= m_MarketSession.dtMarket;
-  if (std::exchange(m_bClosesKnown, isKnown) == isKnown && !bAlways) return;
-  if (IDataLoader* const loader = g_DataLoader) loader->Add(TClosesKnown{GetAssetID(), isKnown});
+void TCalcAssetQuote::SendKnownClose(bool bAlways) {
+  std::optional<TDailyClose> close;
+  if (m_dtClosesBefore != 0 && m_dtClosesBefore >= m_MarketSession.dtMarket && m_Closes.dLastDayClose != 0)
+    close = {m_Closes.dLastDayClose, m_Closes.dAdjustedLastDayClose};
+  if (std::exchange(m_KnownClose, close) == close && !bAlways) return;
+  if (IDataLoader* const loader = g_DataLoader) loader->Add(TKnownClose{GetAssetID(), close});
 }
 
 TDateTime TCalcAssetQuote::MarketDate(TDateTime time) const {

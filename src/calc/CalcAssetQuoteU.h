@@ -8,6 +8,7 @@
 
 #include "assets/AssetSubscribers.h"
 #include "assets/CustomAssetQuoteU.h"
+#include "assets/DailyCloseU.h"
 #include "calc/SerieSignals.h"
 
 namespace kestro {
@@ -72,7 +73,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   void SendQuote(bool bStamped = false);
   void SendCloses();
-  void SendWhetherClosesAreKnown(bool bAlways);
+  void SendKnownClose(bool bAlways);
   template <class Call>
   void NotifyCotation(std::string_view where, Call&& call);
 
@@ -82,8 +83,8 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   TQuoteIdentifier m_qidLastQuoteID;
   // The latest market date before which the closes are the last ones; 0 while the server has not told them.
   TDateTime m_dtClosesBefore = 0;
-  bool m_bClosesKnown = false;     // as the connector thread was told
-  TDateTime m_dtLastCloseRec = 0;  // the last trade of the close that the adjusted close came with
+  std::optional<TDailyClose> m_KnownClose;  // as the connector thread was told
+  TDateTime m_dtLastCloseRec = 0;           // the last trade of the close that the adjusted close came with
   std::optional<AssetCloseRec> m_acDelayedCloseSignal;  // came before the first daily quote
   std::unordered_map<TIVRankKey, double> m_dctIVRanks;
   QuoteTimeStampTrack m_qttTimeStamp;

@@ -189,7 +189,7 @@ TEST_F(AssetQuote, PublishesTheCloseWhileItIsCurrent) {
   closes.dAdjustedLastDayClose = 7;
   Live.Add(closes);
   EXPECT_FALSE(read()) << "these may be old";
-  Live.Add(TClosesKnown{id, true});
+  Live.Add(TKnownClose{id, TDailyClose{8, 7}});
   EXPECT_EQ(read(), (TDailyClose{8, 7}));
   Live.SetParked();
   EXPECT_FALSE(read());

@@ -118,7 +118,7 @@ class TKrellFrame final {
   void PutCounted(std::string_view bytes, int lengthSize);
   void Append(const void* data, size_t size) {
     if (size > m_Bytes.size() - 1 - m_nSize) return Refuse();  // the end mark follows
-    std::memcpy(m_Bytes.data() + m_nSize, data, size);
+    if (size != 0) std::memcpy(m_Bytes.data() + m_nSize, data, size);  // `data` may be null
     m_nSize += size;
   }
   void Finish();
