@@ -87,7 +87,6 @@ TTaskRec Pair(int64_t executed, double bought, double sold) {
 
 TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
   RunOnThread([] {
-    test::TTradedMarket market;
     test::TManagerWorld world;
     world.LogIn();
     TAlgoritmosManager manager;
@@ -141,7 +140,6 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
 // The form in which the decoder posts it.
 TEST(AlgoritmosManager, LetsTheHostHearOfTheStateOfTheService) {
   RunOnThread([] {
-    test::TTradedMarket market;
     test::TManagerWorld world;
     world.LogIn();
     world.Host.States.clear();
