@@ -21,7 +21,10 @@ constexpr char kChat = 22;
 struct TScene {
   explicit TScene(const TInfoSession::TAnswer& answer = nullptr)
       : session(answer), receiver(session.Window(), session.Thread()) {}
-  ~TScene() { receiver.Leave(); }
+  ~TScene() {
+    session.End();
+    receiver.Leave();
+  }
 
   // The request that is sent next, with its number.
   std::string Request(size_t index) {

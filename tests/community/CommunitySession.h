@@ -25,6 +25,8 @@ class TCommunitySession {
     m_Thread.Start();
     m_Session = std::make_unique<TInfoSession>(answer);
   }
+  // From then on its client calls nobody.
+  void End() { m_Session.reset(); }
   TInfoSession* operator->() { return m_Session.get(); }
   template <class T>
   void Ask(uint32_t message, T record) {

@@ -182,8 +182,8 @@ TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
   test::RunOnThread([&] {
     TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(50);
     const KrellNewOrderRec request = Request();
-    Send(request);
     m_Account->RequestOrderHistory();  // after a reconnection
+    Send(request);
     m_Feed.Take();
     m_Account->OrderHistory({});
     EXPECT_TRUE(m_Events.m_lstTold.empty()) << "too early to say";

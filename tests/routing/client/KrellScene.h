@@ -121,6 +121,8 @@ struct TKrellScene {
     client->Login(SomeRoutingLogin());
   }
   ~TKrellScene() {
+    client->Release();
+    client->WaitFor();
     client.reset();
     g_Roteamento = nullptr;
     g_LoginManagerHandle = 0;
