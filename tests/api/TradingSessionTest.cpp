@@ -125,8 +125,12 @@ TEST_F(Trading, SaysWhyAnOrderWasRefused) {
 }
 
 // Whatever happens to the line, an order is sent once, and the host learns what became of it.
-TEST_F(Trading, LearnsWhatBecameOfOrdersWhileTheLineWasDown) {
-  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(200);
+struct TNoPatience {
+  TNoPatience() { TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(200); }
+};
+class TradingWithoutPatience : TNoPatience, public Trading {};  // set before the session starts
+
+TEST_F(TradingWithoutPatience, LearnsWhatBecameOfOrdersWhileTheLineWasDown) {
   struct Case {
     const char* name;
     OrderPlan::Answer answer;
