@@ -718,6 +718,8 @@ KESTRO_API void *KCALL GetPosition(const char16_t *account, const char16_t *brok
 /* Calls the order-change callbacks for one order, on this thread, before it returns. */
 KESTRO_API int32_t KCALL GetOrder(const char16_t *clOrdID);
 KESTRO_API int32_t KCALL GetOrderKestroID(int64_t localOrderID);
+/* The order with the ids in OrderID. Brokers may give the same ClOrderID: its local id, as the order callback
+ * carries it, or broker and account in AccountID then tell which one you mean. */
 KESTRO_API int32_t KCALL GetOrderDetails(TConnectorOrderOut *details);
 
 /* Calls the history callbacks for each order of the days from startDate to endDate (dd/mm/yyyy), on this

@@ -133,6 +133,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
 
   // Orders and accounts (ConnectorRoutingDeliveryU.cpp)
   void OnOrderChange(const TOrderValues& Order) override;
+  void OnMissedChange(const TOrderValues& Order) override;
   void PositionChange(TBrokerID nBrokerID, const std::string& strCorretoraNomeCompleto,
                       const std::string& strAccountID, const std::string& strTitular) override;
   void DoOrderHistory(TBrokerID nBrokerID, const std::string& strAccountID,

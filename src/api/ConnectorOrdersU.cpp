@@ -149,7 +149,8 @@ int32_t KCALL GetOrderDetails(TConnectorOrderOut* details) {
         RequireArgument(details);
         RequireArgument(details->Version == 0, BX_VERSION_NOT_SUPPORTED);
         const TRoteamentoOrder* const found = model->GetOrder(TextFromHost(details->OrderID.ClOrderID),
-                                                              TLocalOrderID{details->OrderID.LocalOrderID});
+                                                              TLocalOrderID{details->OrderID.LocalOrderID},
+                                                              model.FindAccount(details->AccountID));
         RequireArgument(found, BX_NOT_FOUND);
         const TOrderValues order = found->Values();
         CopyStringOverBuffer(order.strClOrdID, details->OrderID.ClOrderID);

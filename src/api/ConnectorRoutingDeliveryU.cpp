@@ -14,6 +14,10 @@ void TConnectorCallbackManager::OnOrderChange(const TOrderValues& Order) {
   CallHost("TConnectorCallbackManager.InvokeOrderCallback", m_OrderCallback.load(), THostOrderID(Order));
 }
 
+void TConnectorCallbackManager::OnMissedChange(const TOrderValues& Order) {
+  THostOrderCallbacks(*this).TellOrderChange(Order);
+}
+
 void TConnectorCallbackManager::PositionChange(TBrokerID nBrokerID,
                                                const std::string& strCorretoraNomeCompleto,
                                                const std::string& strAccountID,

@@ -16,6 +16,8 @@ struct KrellTextMessageRec;
 class IHostRouting {
  public:
   virtual void OnOrderChange(const TOrderValues& Order) = 0;
+  // The same of a change that only the history tells of which DoOrderHistory hears next.
+  virtual void OnMissedChange(const TOrderValues& Order) = 0;
   virtual void PositionChange(TBrokerID nBrokerID, const std::string& strCorretoraNomeCompleto,
                               const std::string& strAccountID, const std::string& strTitular) = 0;
   // The orders of a history that has arrived: of today, of the days before, of replays.

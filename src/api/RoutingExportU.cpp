@@ -16,9 +16,9 @@ TRoteamentoManager& RequireManager(int32_t nMissing) {
   return *manager;
 }
 
-TRoteamentoAccount* FindAccount(TRoteamentoManager& manager, TBrokerID broker, const char16_t* account) {
+TRoteamentoAccount* FindAccount(TRoteamentoManager& manager, TBrokerID broker, const std::string& account) {
   TCorretora* const corretora = manager.GetCorretoraByID(broker);
-  return corretora ? corretora->GetAccountByID(TextFromHost(account)) : nullptr;
+  return corretora ? corretora->GetAccountByID(account) : nullptr;
 }
 
 template <class Account>
@@ -33,7 +33,7 @@ TRoutingModel::TRoutingModel(int32_t nMissing) : m_Manager(RequireManager(nMissi
 
 TRoteamentoAccount* TRoutingModel::FindAccount(const char16_t* broker, const char16_t* account) const {
   const TBrokerID id{TextToInt32(TextFromHost(broker)).value_or(IdValue(TBrokerID::None))};
-  return kestro::FindAccount(m_Manager, id, account);
+  return kestro::FindAccount(m_Manager, id, TextFromHost(account));
 }
 
 TRoteamentoAccount& TRoutingModel::Account(const char16_t* broker, const char16_t* account,
@@ -42,7 +42,15 @@ TRoteamentoAccount& TRoutingModel::Account(const char16_t* broker, const char16_
 }
 
 TRoteamentoAccount& TRoutingModel::MasterAccount(const TConnectorAccountIdentifier& id) const {
-  return Require(kestro::FindAccount(m_Manager, TBrokerID{id.BrokerID}, id.AccountID), BX_NOT_FOUND);
+  return Require(kestro::FindAccount(m_Manager, TBrokerID{id.BrokerID}, TextFromHost(id.AccountID)),
+                 BX_NOT_FOUND);
+}
+
+TRoteamentoAccount* TRoutingModel::FindAccount(const TConnectorAccountIdentifierOut& id) const {
+  constexpr auto kMostLength = static_cast<int32_t>(std::size(TConnectorAccountIdentifierOut{}.AccountID));
+  if (id.AccountIDLength <= 0 || id.AccountIDLength > kMostLength) return nullptr;
+  const std::u16string_view account(id.AccountID, static_cast<size_t>(id.AccountIDLength));
+  return kestro::FindAccount(m_Manager, TBrokerID{id.BrokerID}, TextFromUtf16(account));
 }
 
 TRoteamentoBasicAccount& TRoutingModel::Account(const TConnectorAccountIdentifier& id) const {

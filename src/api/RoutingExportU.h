@@ -34,6 +34,7 @@ class TRoutingModel final {
   // The sub-account when one is named, else the account.
   TRoteamentoBasicAccount& Account(const TConnectorAccountIdentifier& id) const;
   TRoteamentoAccount& MasterAccount(const TConnectorAccountIdentifier& id) const;
+  TRoteamentoAccount* FindAccount(const TConnectorAccountIdentifierOut& id) const;  // null when unknown
 
  private:
   TRoteamentoManager& m_Manager;

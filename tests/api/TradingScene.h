@@ -67,6 +67,13 @@ class TradingHost final {
     const std::lock_guard lock(Lock);
     s_Orders.push_back(ReadOrder(id.LocalOrderID));
   }
+  static void KCALL OnChange(TAssetIDRec, int32_t, int32_t, int32_t, int32_t, int32_t, int32_t, double,
+                             double, double, int64_t id, const char16_t*, const char16_t*, const char16_t*,
+                             const char16_t*, const char16_t* status, const char16_t*, const char16_t*,
+                             const char16_t*, const char16_t*, const char16_t*) {
+    const std::lock_guard lock(Lock);
+    s_Changes.emplace_back(id, TextFromHost(status));
+  }
   static void KCALL OnResult(PKrellResult result) {
     const std::lock_guard lock(Lock);
     s_Results.push_back(TextFromHost(result->Message));
@@ -79,7 +86,14 @@ class TradingHost final {
                          [id](const HostOrder& order) { return order.id == id; });
     return orders;
   }
-  static size_t Count(int32_t type, int32_t value) {
+  static size_t Count(int64_t id, int32_t status) {
+    return static_cast<size_t>(std::ranges::count(Orders(id), status, &HostOrder::status));
+  }
+  static size_t CountChanges(int64_t id, const std::string& status) {
+    const std::lock_guard lock(Lock);
+    return static_cast<size_t>(std::ranges::count(s_Changes, std::pair{id, status}));
+  }
+  static size_t CountStates(int32_t type, int32_t value) {
     const std::lock_guard lock(Lock);
     return static_cast<size_t>(std::ranges::count(s_States, std::pair{type, value}));
   }
@@ -89,11 +103,7 @@ class TradingHost final {
   }
   // Until it was told that the order has this status.
   static testing::AssertionResult Heard(int64_t id, int32_t status) {
-    const bool hasCome = WaitFor([&] {
-      const std::vector<HostOrder> orders = Orders(id);
-      return std::ranges::any_of(orders, [&](const HostOrder& order) { return order.status == status; });
-    });
-    if (hasCome) return testing::AssertionSuccess();
+    if (WaitFor([&] { return Count(id, status) > 0; })) return testing::AssertionSuccess();
     testing::AssertionResult failure = testing::AssertionFailure();
     failure << "order " << id << " did not come with status " << status << ", but";
     for (const HostOrder& order : Orders(id)) {
@@ -107,12 +117,14 @@ class TradingHost final {
     const std::lock_guard lock(Lock);
     s_States.clear();
     s_Orders.clear();
+    s_Changes.clear();
     s_Results.clear();
   }
 
  private:
   static inline std::vector<std::pair<int32_t, int32_t>> s_States;
   static inline std::vector<HostOrder> s_Orders;
+  static inline std::vector<std::pair<int64_t, std::string>> s_Changes;  // id and status
   static inline std::vector<std::string> s_Results;
 };
 
@@ -134,7 +146,7 @@ class TradingSession : public testing::Test {
               BX_OK);
     EXPECT_TRUE(WaitFor([] { return SetOrderCallback(TradingHost::OnOrder) == BX_OK; }));
     EXPECT_EQ(SetKrellResultCallback(TradingHost::OnResult), BX_OK);
-    EXPECT_TRUE(WaitFor([] { return TradingHost::Count(1, 5) > 0 && GetAccountCount() > 0; }));
+    EXPECT_TRUE(WaitFor([] { return TradingHost::CountStates(1, 5) > 0 && GetAccountCount() > 0; }));
   }
   ~TradingSession() override { EXPECT_EQ(DLLFinalize(), BX_OK); }
 

@@ -16,7 +16,27 @@ using standin::OrderRequest;
 using test::TradingHost;
 using test::WaitFor;
 
-class Trading : public test::TradingSession {};
+class Trading : public test::TradingSession {
+ protected:
+  // All that was sent before has reached the host, too.
+  void HearAnother() {
+    const int64_t id = ++m_nOther;
+    Routing.Report({.localId = id});
+    ASSERT_TRUE(TradingHost::Heard(id, New));
+  }
+  // The line is lost, and the client finds that it doesn't know all orders.
+  void AskForAllOrders(const std::function<void()>& meanwhile) {
+    const size_t histories = Routing.ReceivedRequests(4).size();
+    Routing.Misbehave({.wrongSums = 1});
+    Routing.DropLine();
+    meanwhile();
+    // Those of today, of replays, and all of today
+    ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() >= histories + 3; }));
+    HearAnother();
+  }
+
+  int64_t m_nOther = 900'000;
+};
 
 TEST_F(Trading, SendsEachKindOfOrderAsItWasAsked) {
   const char16_t *account = u"ACC1", *broker = u"1000", *password = u"order password", *ticker = u"PETR4";
@@ -153,6 +173,48 @@ TEST_F(TradingWithoutPatience, LearnsWhatBecameOfOrdersWhileTheLineWasDown) {
   }
 }
 
+// Which the history brings, and then a second one, since the checksum says that something is missing.
+TEST_F(Trading, TellsOnceWhatWasMissedWhileTheLineWasDown) {
+  ASSERT_EQ(SetOrderChangeCallbackV2(TradingHost::OnChange), BX_OK);
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = Buy(100, 38.51), other = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New) && TradingHost::Heard(other, New));
+  AskForAllOrders([&] { Routing.FillOrder(Routing.Orders()[0].clOrdId, 100, 38.5); });
+  EXPECT_EQ(TradingHost::Count(id, Filled), 1u);
+  EXPECT_EQ(TradingHost::CountChanges(id, "Filled"), 1u);
+  EXPECT_EQ(TradingHost::CountChanges(other, "New"), 1u) << "nothing has changed";
+}
+
+TEST_F(Trading, KeepsWhatTheServerRefusedThoughItListsNoSuchOrder) {
+  Routing.PlanNext({.answer = OrderPlan::Refuse, .text = "no margin"});
+  const int64_t refused = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(refused, NotCreated));
+  constexpr int64_t kRejected = 4712;
+  const standin::Moment now = standin::Now();
+  Routing.Send(standin::OrderReport(
+      {.clOrdId = "REJECTED", .status = Rejected, .closed = now, .localId = kRejected, .text = "odd lot"}));
+  ASSERT_TRUE(TradingHost::Heard(kRejected, Rejected));
+  for (const char* const list : {"first", "second"}) {
+    SCOPED_TRACE(list);
+    AskForAllOrders([] {});
+    EXPECT_EQ(test::ReadOrder(refused).status, NotCreated);
+    EXPECT_EQ(test::ReadOrder(refused).text, "no margin");
+    EXPECT_EQ(test::ReadOrder(kRejected).status, Rejected);
+    EXPECT_EQ(test::ReadOrder(kRejected).text, "odd lot");
+  }
+}
+
+TEST_F(Trading, KeepsAnOrderOfWhichAnOlderChecksumKnowsNothing) {
+  ASSERT_TRUE(WaitFor([&] { return !Routing.ReceivedRequests(7).empty(); }));
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const std::string none = '\4' + std::string("ACC1") + std::string(9, '\0');  // sum 0 of 0 orders
+  Routing.Send(standin::BrokerMessage(1000, 6, none));
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(id).status, New);
+}
+
 TEST_F(Trading, CancelsAllOrClosesAPosition) {
   const int64_t bought = Buy(300, 38.51);
   ASSERT_TRUE(TradingHost::Heard(bought, Filled));
@@ -239,7 +301,7 @@ TEST_F(Trading, KeepsOrdersOfSeveralThreadsApart) {
 class TradingAtTwoBrokers : public test::TradingSession {
  protected:
   TradingAtTwoBrokers() : TradingSession({{}, {.id = 2000, .name = "TWO", .agent = 998}}) {
-    EXPECT_TRUE(WaitFor([] { return GetAccountCount() == 2 && TradingHost::Count(1, 5) == 2; }));
+    EXPECT_TRUE(WaitFor([] { return GetAccountCount() == 2 && TradingHost::CountStates(1, 5) == 2; }));
   }
 };
 
@@ -259,6 +321,25 @@ TEST_F(TradingAtTwoBrokers, AsksTheBrokerThatWasNamed) {
   EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"2000", u"order password"), BX_OK);
   ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 3; }));
   EXPECT_EQ(Routing.Requests()[2].broker, 2000);
+}
+
+TEST_F(TradingAtTwoBrokers, TellsTheirOrdersApart) {
+  for (const int32_t broker : {1000, 2000})
+    Routing.Report({.broker = broker, .clOrdId = "SAME", .price = broker / 100.0, .localId = broker});
+  const auto price = [](int32_t broker, int64_t localId) {
+    char16_t id[] = u"SAME";
+    TConnectorOrderOut order{};
+    order.OrderID = {0, localId, id};
+    order.AccountID.BrokerID = broker;
+    order.AccountID.AccountIDLength = 4;
+    std::ranges::copy(std::u16string_view(u"ACC1"), order.AccountID.AccountID);
+    return GetOrderDetails(&order) == BX_OK ? order.Price : 0;
+  };
+  for (const int32_t broker : {1000, 2000}) {
+    ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(broker).status == New; }));
+    EXPECT_EQ(price(broker, 0), broker / 100.0) << "by its account";
+    EXPECT_EQ(price(0, broker), broker / 100.0) << "by its local id";
+  }
 }
 
 struct Seen {

@@ -470,13 +470,16 @@ struct RoutingServer::Impl {
     }
   }
 
-  // The orders of the days between, or those of today.
   void AnswerHistory(int32_t broker, int64_t messageId, Reader& fields) {
     if (faults.silentHistories) return;
     const std::string account = fields.ShortText();
     const double start = std::floor(fields.Number<double>()), end = std::floor(fields.Number<double>()) + 1;
     const bool isReplay = fields.Number<uint8_t>() != 0;
-    const std::string subAccount = fields.ShortText();
+    SendHistory(broker, account, messageId, start, end, isReplay, fields.ShortText());
+  }
+  // The orders of the days between, or those of today.
+  void SendHistory(int32_t broker, const std::string& account, int64_t messageId, double start = 0,
+                   double end = 0, bool isReplay = false, const std::string& subAccount = {}) {
     for (const RoutingOrder& order : orders) {
       const double day = Days(order.updated);
       const bool isWanted = start > 0 ? day >= start && day < end : IsOfToday(order);
@@ -494,6 +497,10 @@ struct RoutingServer::Impl {
       if (order.broker != broker || order.account != account || !IsOfToday(order)) continue;
       sum += OrderSum(order, Version(broker));
       ++count;
+    }
+    if (faults.wrongSums > 0) {
+      --faults.wrongSums;
+      sum += 1;
     }
     Send(BrokerMessage(broker, 6, Text(account) + Raw(sum) + Text("") + Raw(count)));
   }
@@ -613,6 +620,11 @@ bool RoutingServer::CancelOrder(const std::string& clOrdId) {
 void RoutingServer::Send(std::string_view bytes) {
   std::lock_guard lock(m_Impl->mutex);
   m_Impl->Send(bytes);
+}
+void RoutingServer::SendHistory() {
+  std::lock_guard lock(m_Impl->mutex);
+  const RoutingBroker& broker = m_Impl->brokers.front();
+  m_Impl->SendHistory(broker.id, broker.accounts.front().id, -1);
 }
 void RoutingServer::SendClock() { Send(RoutingFrame(0, Date(Now()))); }
 void RoutingServer::SendHardLogout(uint8_t result) {

@@ -90,6 +90,7 @@ struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   bool silentHistories = false;
+  int wrongSums = 0;  // of the next answers to checksums: clients ask for all orders again
 };
 
 // A routing server with TLS. It keeps the orders over all connections. Everything may be called from any
@@ -120,6 +121,7 @@ class RoutingServer final {
   bool CancelOrder(const std::string& clOrdId);
 
   void Send(std::string_view bytes);  // as they stand
+  void SendHistory();                 // of today, for the first account, without being asked
   void SendClock();
   void SendHardLogout(uint8_t result);
   void DropLine();

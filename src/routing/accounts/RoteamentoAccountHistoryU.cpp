@@ -216,16 +216,25 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   return isNews;
 }
 
-void TRoteamentoAccount::ClearTodayOrders(const std::function<void(TRoteamentoAccountPosition&)>& clear) {
-  // The server cannot know yet what was sent a moment ago.
-  std::vector<std::unique_ptr<TRoteamentoOrder>> unreported;
-  for (TRoteamentoOrder* const order : UnansweredOrders()) {
-    if (!order->IsReported()) unreported.push_back(TOrderList::Remove(*order));
+void TRoteamentoAccount::ClearTodayOrders(bool bNewDay,
+                                          const std::function<void(TRoteamentoAccountPosition&)>& clear) {
+  // The server cannot know yet what was sent a moment ago, and its lists leave out what was refused.
+  std::vector<TRoteamentoOrder*> own = UnansweredOrders();
+  std::erase_if(own, [](const TRoteamentoOrder* order) { return order->IsReported(); });
+  if (!bNewDay) {
+    for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
+      if (order.IsRefused()) own.push_back(&order);
+    }
+  }
+  std::vector<std::unique_ptr<TRoteamentoOrder>> kept;
+  for (TRoteamentoOrder* const order : own) {
+    kept.push_back(TOrderList::Remove(*order));
+    kept.back()->SetUnlisted();
   }
   m_lstOrdersToday.Clear();
   if (m_Position) clear(*m_Position);
   for (const auto& subAccount : m_dctSubAccounts.Values()) clear(*subAccount->Position());
-  for (auto& order : unreported) UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
+  for (auto& order : kept) UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
 }
 
 bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday,
@@ -234,7 +243,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
     if (bRestore) {
       if (IWalletManager* const wallets = g_WalletManager)
         wallets->RestoreTradesByAccID(m_nCorretoraID, m_strAccountID);
-      ClearTodayOrders([](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
+      ClearTodayOrders(false, [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
     } else {
       ClearZeroOrders(false);
     }

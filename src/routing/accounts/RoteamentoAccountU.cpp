@@ -79,7 +79,7 @@ std::string TRoteamentoAccount::AllowedText() const {
 }
 
 void TRoteamentoAccount::DateChanged() {
-  ClearTodayOrders([](TRoteamentoAccountPosition& position) { position.DateChanged(); });
+  ClearTodayOrders(true, [](TRoteamentoAccountPosition& position) { position.DateChanged(); });
   m_lstPendingOrderFull.clear();
   m_bRestoreOrders = false;
   // The day that has ended is to be loaded as history.

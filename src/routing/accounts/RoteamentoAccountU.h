@@ -110,6 +110,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RequestTradeHistory();
   void RequestSubAccounts();
   void RequestActiveOCOStrategies();
+  bool HasHistory() const { return !m_bFirstNotify; }
+  bool IsRestoring() const;  // the next history replaces the orders of today
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
   bool TradeHistory(KrellTradeHistoryListRec History);
@@ -318,8 +320,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   KrellTradeHistoryRec TradeRequest();
   void AddWindow(const TOrderRequestRec& window);
   void RequestOrders();
-  bool IsRestoring() const;
-  void ClearTodayOrders(const std::function<void(TRoteamentoAccountPosition&)>& clear);
+  void ClearTodayOrders(bool bNewDay, const std::function<void(TRoteamentoAccountPosition&)>& clear);
   bool ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);

@@ -208,13 +208,6 @@ void TCorretora::CleanOrdersAccountByID(std::string_view strAccountID, std::stri
     account->ClearAccountReset(strSubAccountID);
 }
 
-TRoteamentoOrder* TCorretora::GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) {
-  for (const auto& account : m_dctAccounts.Values()) {
-    if (TRoteamentoOrder* const order = account->GetOrder(strClOrdID, nKestroID)) return order;
-  }
-  return nullptr;
-}
-
 void TCorretora::UpdateOperator(const OperatorRec& OperRec) {
   std::unique_ptr<TRoteamentoOperator>* known = m_dctOperatorGHP.Find(OperRec.strGHP);
   if (!known)

@@ -157,7 +157,6 @@ class TCorretora final : public IAccountBroker {
   void RemoveAccountByID(std::string_view strAccountID);
   // The server has reset an account, or its sub-account. Subscribers are not told.
   void CleanOrdersAccountByID(std::string_view strAccountID, std::string_view strSubAccountID);
-  TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID);
 
   const TOperators& GHPOperatorItems() const { return m_dctOperatorGHP; }
   void UpdateOperator(const OperatorRec& OperRec);

@@ -5,6 +5,7 @@
 
 #include "core/ComponentStatisticWriterU.h"
 #include "core/KestroDateUtils.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "records/RecordText.h"
@@ -16,6 +17,17 @@ namespace {
 
 constexpr int64_t kMillisecond = 1'000'000;
 constexpr uint32_t kMostTries = 3;
+
+// For the logs.
+std::string DescribeSent(const KrellTradeHistoryRec& request, bool isAllSent) {
+  return RecordText("Broker=", request.nBrokerID, " Conta=", request.strAccountID, " AllSent=", isAllSent,
+                    " Date=", DateTimeToStr(request.dtDate), " WalletID=", request.nWalletID);
+}
+std::string DescribeSent(const TTaskHistoryRequest& request, bool isAllSent) {
+  return RecordText("BrokerID=", request.nBrokerID, " Conta=", request.strAccountID, " AllSent=", isAllSent,
+                    " MsgID=", request.nMessageID,
+                    " Message=", TTranslator::Translate("KrellClientProcessorU", "OrderSentToKrellProxy"));
+}
 
 }  // namespace
 
@@ -219,8 +231,7 @@ void TKrellDownloads<Request>::RequestNext() {
     Request request = std::move(m_lstPending.front());
     m_lstPending.pop_front();
     const bool sent = m_Send && m_Send(request);
-    m_Kind.Log(where + RecordText("Broker=", request.nBrokerID, " Conta=", request.strAccountID,
-                                  " AllSent=", m_Session.HasSentAll(), " MsgID=", request.nMessageID));
+    m_Kind.Log(where + DescribeSent(request, m_Session.HasSentAll()));
     if (!sent) continue;  // there is no way to send it
     m_Session.RegisterPendingMessage(
         request.nMessageID, request.nBrokerID,

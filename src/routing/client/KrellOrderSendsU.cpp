@@ -66,7 +66,8 @@ TKrellClientProcessor::TOutcome TKrellClientProcessor::SendOrderFrame(TMessageID
   // A frame has 16 bits for the broker: an order for another one must not reach this.
   const bool hasBroker = IdValue(nBrokerID) >= 0 && IdValue(nBrokerID) <= 0xFFFF;
   const TKrellFrame frame = build(version);
-  if (!hasBroker || frame.Bytes().empty()) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotValid};
+  if (!hasBroker || frame.Bytes().empty())
+    return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotValid};
   // The socket takes all or, when it is about to close, nothing.
   if (!Send(frame)) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotConnected};
   m_Pending.Register(nMessageID, nBrokerID, {}, TMessageType::mtOrder);
@@ -147,7 +148,10 @@ void TKrellClientProcessor::KrellOrderStrategy(KrellOrderStrategyRec Request) {
                      [&](uint8_t) { return BuildOrderStrategyPacket(order, &Request.OCODefinition); });
   if (outcome.HasLeft()) {
     const std::string kestroID = IdToStr(order.nKestroID), &name = Request.OCODefinition.strName;
-    LogBuilt("BuildOrderStrategyPacket", order, kestroID);
+    LogRoteamento(RecordText("TKrellProtocolDecoder.BuildOrderStrategyPacket : BrokerID=", order.nBrokerID,
+                             " Conta=", order.strAccountID, " ClOrdID=", order.strClOrdID,
+                             " OCODefinition=", name, " MessageID=", order.nMessageID, " KestroID=", kestroID,
+                             " TimeStamp=", HighResNowNs()));
     LogRoteamento(
         DescribeOrder("KrellOrderStrategy", order, kestroID) +
         RecordText(" OCODefinition=", name, " Ticker=", order.AssetID.ToString(), " AllSent=", HasSentAll()));
@@ -161,6 +165,11 @@ void TKrellClientProcessor::KrellPositionStrategy(StrategyPositionRec Request, b
       SendOrderFrame(Request.nMessageID, Request.nBrokerID, m_Texts.strOrderSent, false,
                      [&](uint8_t) { return BuildPositionStrategyPacket(Request, bGoodTillCancel); });
   if (!outcome.HasLeft()) return;
+  LogRoteamento(RecordText("TKrellProtocolDecoder.BuildPositionStrategyPacket : BrokerID=", Request.nBrokerID,
+                           " Conta=", Request.strAccountID, " ClOrdID= MessageID=", Request.nMessageID,
+                           " TimeStamp=", HighResNowNs(), " nWalletID=", Request.nWalletID,
+                           " strSubAccID=", Request.strSubAccountID, " bAdjustAlowed=", Request.bAdjustAlowed,
+                           " HedgeID=", Request.nHedgeID));
   LogRoteamento(RecordText("TKrellClientProcessor.KrellPosition : BrokerID=", Request.nBrokerID,
                            " Conta=", Request.strAccountID, " MessageID=", Request.nMessageID,
                            " Ticker=", Request.AssetID.ToString(), " Hedge=", Request.nHedgeID,
@@ -171,6 +180,8 @@ void TKrellClientProcessor::KrellOCOStrategyChange(StrategyModifyRec Request) {
   const TOutcome outcome = SendOrderFrame(Request.nMessageID, Request.nBrokerID, m_Texts.strOrderSent, false,
                                           [&](uint8_t) { return BuildOCOStrategyChange(Request); });
   if (!outcome.HasLeft()) return;
+  LogRoteamento(
+      RecordText("TKrellProtocolDecoder.BuildOCOPreviewChange : StrategyID=", Request.Strategy->nStrategyID));
   LogRoteamento(RecordText("TKrellClientProcessor.KrellOCOStrategyChange : StrategyID=", Request.nStrategyID,
                            " bIntraday=", Request.Strategy->bIntraday));
 }

@@ -86,13 +86,12 @@ void AddPositions(TKrellClientProcessor& to) {
   to.OnPlainRequest<KrellOrderEventHistoryRec>(WM_KRELL_EVENT_HISTORY, [](const auto& r) {
     return BrokerRequest(r, 5, r.strAccountID, r.strClOrdID);
   });
-  to.OnPlainRequest<KrellReplayRequest>(
-      WM_REPLAY_REQUEST,
-      [](const auto& r) { return BrokerRequest(r, 45, r.AssetID.nBolsa, LowBytesText{r.AssetID.strTicker}); },
-      [](const auto& r) {
-        LogKrell(RecordText("TKrellClientProcessor.ReplayRequest: ", r.AssetID.ToString(), " | ", r.nBrokerID,
-                            " ", r.nMessageID));
-      });
+  to.OnRequest<KrellReplayRequest>(WM_REPLAY_REQUEST, [&to](const KrellReplayRequest& r) {
+    if (!to.CanSend() || !to.Send(BrokerRequest(r, 45, r.AssetID.nBolsa, LowBytesText{r.AssetID.strTicker})))
+      return;
+    LogKrell(RecordText("TKrellClientProcessor.ReplayRequest: ", r.AssetID.ToString(), " | ", r.nBrokerID,
+                        " ", r.nMessageID, " AllSent: ", to.HasSentAll()));
+  });
 }
 
 void AddAccounts(TKrellClientProcessor& to) {
@@ -149,19 +148,17 @@ void AddAccounts(TKrellClientProcessor& to) {
                             " | Tipo = ", r.bvOpType));
       });
   to.OnPlainRequest<TSimResetAccount>(
-      WM_SIMRESETACCOUNT, [](const auto& r) { return BrokerRequest(r, 51, r.strAccount, r.strSubAccount); });
-}
-
-void AddOperations(TKrellClientProcessor& to) {
-  to.OnPlainRequest<RequestPerformance>(
-      WM_PERFORMANCE_SUBSCRIBE_REQUEST,
-      [](const auto& r) {
-        return BrokerRequest(r, 32, r.strAccount, r.strSubAccount, r.bSubscribe, r.nIDLast, kAll, kAll, kAll);
-      },
+      WM_SIMRESETACCOUNT, [](const auto& r) { return BrokerRequest(r, 51, r.strAccount, r.strSubAccount); },
       [](const auto& r) {
         LogKrell(RecordText("TKrellClientProcessor.BuildSimResetAccount: ", r.strAccount, " | ", r.nBrokerID,
                             " subAccount = ", r.strSubAccount));
       });
+}
+
+void AddOperations(TKrellClientProcessor& to) {
+  to.OnPlainRequest<RequestPerformance>(WM_PERFORMANCE_SUBSCRIBE_REQUEST, [](const auto& r) {
+    return BrokerRequest(r, 32, r.strAccount, r.strSubAccount, r.bSubscribe, r.nIDLast, kAll, kAll, kAll);
+  });
   to.OnPlainRequest<RequestPerformance>(WM_PERFORMANCE_REQUEST, [](const auto& r) {
     return BrokerRequest(r, 33, r.strAccount, r.strSubAccount, r.dtStart, r.dtEnd, kAll);
   });

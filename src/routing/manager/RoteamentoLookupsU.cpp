@@ -137,12 +137,25 @@ void TRoteamentoManager::ForgetAccount(TRoteamentoBasicAccount& Account) {
 
 // ---- Orders
 
-TRoteamentoOrder* TRoteamentoManager::GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const {
+// Ids of the server repeat from broker to broker. The local id, where there is one, tells which is meant.
+TRoteamentoOrder* TRoteamentoManager::GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID,
+                                               const TRoteamentoAccount* First) const {
   if (strClOrdID.empty() && nKestroID == TLocalOrderID::None) return nullptr;
+  TRoteamentoOrder* found = nullptr;
+  const auto isIn = [&](const TRoteamentoAccount& account) {
+    TRoteamentoOrder* const order = account.GetOrder(strClOrdID, nKestroID);
+    if (!order) return false;
+    const bool isSure = IdValue(nKestroID) <= 0 || order->KestroID() == nKestroID;
+    if (isSure || !found) found = order;
+    return isSure;
+  };
+  if (First && isIn(*First)) return found;
   for (const auto& broker : m_dctCorretora.Values()) {
-    if (TRoteamentoOrder* const order = broker->GetOrder(strClOrdID, nKestroID)) return order;
+    for (const auto& account : broker->AccountItems().Values()) {
+      if (isIn(*account)) return found;
+    }
   }
-  return nullptr;
+  return found;
 }
 
 bool TRoteamentoManager::HasOpenOrders(bool bReplay) const {

@@ -89,7 +89,9 @@ class TRoteamentoManager final : public IRoteamentoManager,
   const TBrokers& Brokers() const { return m_dctCorretora; }
   TCorretora* GetCorretoraByID(TBrokerID nCorretoraID, bool bCreate = false);
   bool TryGetBrokerByID(TBrokerID a_BrokerID, TCorretora*& a_Result);
-  TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
+  // Of several accounts that have such an order, `First` comes first.
+  TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID,
+                             const TRoteamentoAccount* First = nullptr) const;
   TAccountDescription TryGetAccDescByAccountID(std::string_view a_AccountID) const;
   TAccountDescription TryGetAccDescBySubAccountID(std::string_view a_AccountID,
                                                   std::string_view a_SubAccountID) const;

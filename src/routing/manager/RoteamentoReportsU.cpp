@@ -135,7 +135,8 @@ void TRoteamentoManager::ProcessSignal(const KrellNewOrderRec& order) {
 
 void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) {
   TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
-  TRoteamentoAccount* account = broker.GetAccountByID(history.strAccountID);
+  TRoteamentoAccount* const account = broker.GetAccountByID(history.strAccountID);
+  TellHostHistory(history, account);  // before what the account finds out by it, which is newer
   if (!account && history.ResultType == TReportEndType::OrderHistoryEndAll) {
     broker.OrderHistoryReceived();
     for (const auto& each : broker.AccountItems().Values()) each->OrderHistory(history);
@@ -149,19 +150,33 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) 
                               " lstOrderReplay=", history.lstOrderReplay.size()));
     if (account->OrderHistory(history)) m_Subscribers.NotifyOrderListChange(broker, account);
   }
-  TellHostHistory(history, account);
 }
 
+// What was missed while the line was down is told as any change of an order, once: a history that replaces
+// the orders of the one before says of most of them nothing new.
 void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history,
                                          const TRoteamentoAccount* account) {
   const IHostRouting* const host = g_HostRouting;
   if (!host) return;
+  const bool wantsOrders = host->WantsHistoryOrders();
+  const std::string holder = account ? account->NomeTitular() : "";
   std::vector<TOrderValues> orders;
-  if (host->WantsHistoryOrders()) {
-    for (const auto* const list :
-         {&history.lstOrderToday, &history.lstOrderHistory, &history.lstOrderReplay}) {
-      for (const KrellOrderRec& order : *list)
-        orders.push_back(ValuesOf(order, account ? account->NomeTitular() : ""));
+  for (const KrellOrderRec& report : history.lstOrderToday) {
+    const TRoteamentoOrder* const known =
+        account ? account->OrdersToday().Find(report.strClOrdID, report.nMessageID, report.nKestroID,
+                                              report.dtCreationDate)
+                : nullptr;
+    const bool isNews = !known || known->IsNews(report);
+    if (!isNews && (!wantsOrders || account->IsRestoring())) continue;
+    TOrderValues values = ValuesOf(report, holder);
+    if (known && IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
+    if (isNews && account && account->HasHistory())
+      m_Notices.TellHost([values](IHostRouting& told) { told.OnMissedChange(values); });
+    if (wantsOrders) orders.push_back(std::move(values));
+  }
+  if (wantsOrders) {
+    for (const auto* const list : {&history.lstOrderHistory, &history.lstOrderReplay}) {
+      for (const KrellOrderRec& report : *list) orders.push_back(ValuesOf(report, holder));
     }
   }
   m_Notices.TellHost([nBrokerID = history.nBrokerID, strAccountID = history.strAccountID,

@@ -190,11 +190,20 @@ TRoteamentoOrder::~TRoteamentoOrder() = default;
 
 // ---- Reports
 
+bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
+  return KrellOrder.nEventID < LastEventID() && CompareDateTimeMs(LastUpdate(), KrellOrder.dtLastUpdate) > 0;
+}
+
+bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {
+  if (!m_bReported || m_bRequestPending) return true;
+  return !IsOutdated(KrellOrder) && OrderChecksum(KrellOrder, m_bRoundedPrices) != m_nChecksum;
+}
+
 void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   // Positions count what has come since: nothing, when the report is an old one.
   m_nPrevTradedQtd = TradedQtd();
   m_bNewTrade = false;
-  if (KrellOrder.nEventID < LastEventID() && CompareDateTimeMs(LastUpdate(), KrellOrder.dtLastUpdate) > 0) {
+  if (IsOutdated(KrellOrder)) {
     const bool isLogged = m_nLogCount++ < 3;
     if (!isLogged && !g_bLogRotOptional) return;
     const std::string text = RecordText(
@@ -362,6 +371,15 @@ void TRoteamentoOrder::ForgetRequest() {
   m_nMessageID = m_Rec.nMessageID;
   m_MessageResult = TOrderEventStatus::Unknown;
   SetStatus(m_Rec.Status);
+}
+
+bool TRoteamentoOrder::IsRefused() const {
+  return (m_Status == OrderNotCreated || m_Status == Rejected) && IsClosed() && TradedQtd() == 0;
+}
+
+void TRoteamentoOrder::SetUnlisted() {
+  m_bReported = false;
+  RefreshChecksum();
 }
 
 void TRoteamentoOrder::SetNotCreated() {

@@ -61,6 +61,7 @@ class TRoteamentoOrder final {
   bool AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, double dNewPrice, double dNewStopPrice);
   void SetNotCreated();  // the server does not know it
   void ForgetRequest();  // its answer will not come: the order is as it was reported
+  void SetUnlisted();    // the server keeps it in no list: it counts in no checksum
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
   // ---- What it is
@@ -109,6 +110,9 @@ class TRoteamentoOrder final {
   bool IsOrderActive() const { return IsActiveStatus(m_Status); }
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
   bool IsReported() const { return m_bReported; }  // the server has told of it
+  bool IsRefused() const;                          // and nothing of it was ever traded
+  // Whether a report says what hosts cannot know yet.
+  bool IsNews(const KrellOrderRec& KrellOrder) const;
   bool IsRequestPending() const { return m_bRequestPending; }
   // Whether the server takes such a request now; else the next report has to be awaited.
   bool CanBeChanged() const;
@@ -217,6 +221,7 @@ class TRoteamentoOrder final {
 
   explicit TRoteamentoOrder(const IOrderAccount& Account);
   void SetStatus(TKrellOrderStatus NewStatus);
+  bool IsOutdated(const KrellOrderRec& KrellOrder) const;
   void RefreshChecksum();
   bool BeginRequest(TMessageID nMessageID, std::string strMessage);
   uint8_t ReadFields(TBinaryReader& reader);

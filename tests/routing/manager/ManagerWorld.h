@@ -34,6 +34,7 @@ constexpr TBrokerID kBroker{1000};
 class TToldHost final : public IHostRouting {
  public:
   void OnOrderChange(const TOrderValues& Order) override { Hear(Order.strClOrdID, Orders, Order); }
+  void OnMissedChange(const TOrderValues& Order) override { Hear(Order.strClOrdID, Missed, Order); }
   void PositionChange(TBrokerID, const std::string&, const std::string& strAccountID,
                       const std::string&) override {
     Hear("position " + strAccountID, Positions, strAccountID);
@@ -48,7 +49,7 @@ class TToldHost final : public IHostRouting {
   }
   void RoutingStateChange(int32_t nState) override { Hear("state", States, nState); }
 
-  std::vector<TOrderValues> Orders;
+  std::vector<TOrderValues> Orders, Missed;
   std::vector<std::string> Positions, Texts;
   std::vector<std::vector<TOrderValues>> Histories;
   std::vector<int32_t> States;
