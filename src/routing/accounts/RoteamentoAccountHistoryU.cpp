@@ -205,11 +205,11 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
     for (const KrellOrderRec& report : std::exchange(m_lstPendingOrderFull, {})) {
       LogRotOptional("TRoteamentoAccount.OrderHistory : RestoreOrders - Ordem atualizada : ClOrdID=" +
                      report.strClOrdID);
-      NewOrderFull(report);
+      TellOrder(NewOrderFull(report).Order);
       isNews = true;
     }
     isNews |= TellLostOrders();
-    ForgetLostZeroOrders();
+    ForgetLostOrders();
     if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
   }
   RequestOrders();
@@ -247,16 +247,16 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
     } else {
       ClearZeroOrders(false);
     }
-    ClearCancelThenZero();
   }
   bool isNews = bRestore;
   for (const KrellOrderRec& report : lstOrders) {
     const auto [order, type, oldBrokerage, isChanged] = MergeReport(m_lstOrdersToday, report);
-    if (type == TOrderUpdateType::outUpdate) VerifyWaitingToCancel(report);
-    if (!isChanged) continue;
-    isNews = true;
-    if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*order);
-    UpdatePositions(*order, oldBrokerage, true);
+    if (isChanged) {
+      isNews = true;
+      if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*order);
+      UpdatePositions(*order, oldBrokerage, true);
+    }
+    VerifyWaitingToCancel(*order);
   }
   if (bRestore && m_Position && !lstOrders.empty()) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");
@@ -270,7 +270,8 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
 bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders) {
   for (const KrellOrderRec& report : lstOrders) {
     const bool isToday = m_lstOrdersToday.Find(report.strClOrdID, TMessageID::None, TLocalOrderID::None);
-    MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report);
+    const TMerged merged = MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report);
+    if (isToday && merged.bChanged) UpdatePositions(*merged.Order, merged.curOldBrokerage, true);
   }
   return !lstOrders.empty();
 }
@@ -308,7 +309,7 @@ bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Check
     RequestOrderHistory();
   } else {
     ProcessTodayOrders({}, true, true);
-    ForgetLostZeroOrders();
+    ForgetLostOrders();
     m_bWaitingHistory = false;
   }
   LogRoteamento(RecordText("TRoteamentoAccount.OrderChecksum : Checksum error - ",
@@ -328,6 +329,14 @@ std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnansweredOrders() const {
   return orders;
 }
 
+// Of a change that no report brings to the routing manager just now.
+void TRoteamentoAccount::TellOrder(TRoteamentoOrder* Order) {
+  IRoutingEvents* const events = g_RoutingEvents;
+  if (!Order || !events) return;
+  events->AddPendingStrategies(*Order);
+  events->RefreshOrderStatus(&m_Corretora, this, Order);
+}
+
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
 // to change or cancel it. It is never sent again: whether to do so is up to the user.
 bool TRoteamentoAccount::TellLostOrders() {
@@ -340,15 +349,13 @@ bool TRoteamentoAccount::TellLostOrders() {
     TOrderList::Update(*order,
                        [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
     UpdatePositions(*order, {}, true);
-    RemovePendingCancelOrder(*order);
-    UpdateAssetCancelOrders(*order);
+    VerifyWaitingToCancel(*order);
     LogRoteamento(RecordText("TRoteamentoAccount.TellLostOrders : BrokerID=", m_nCorretoraID,
                              " Conta=", m_strAccountID, " ClOrdID=", order->ClOrdID(),
                              " MessageID=", order->MessageID(), " KestroID=", order->KestroID(),
                              " Status=", KrellOrderStatusToString(order->Status())));
-    if (IRoutingEvents* const events = g_RoutingEvents) events->RefreshOrderStatus(&m_Corretora, this, order);
+    TellOrder(order);
   }
-  if (m_lstWaitingToCancelOrders.empty()) ClearCancelThenZero();
   if (young > 0 && !m_tmrConfirmation) {
     m_tmrConfirmation = std::make_unique<TKestroTimer>(
         "TRoteamentoAccount.m_tmrConfirmation", static_cast<uint32_t>(ConfirmationTime.count()) + 1, [this] {

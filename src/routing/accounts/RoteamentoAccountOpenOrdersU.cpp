@@ -67,13 +67,15 @@ void TRoteamentoAccount::ClearCancelThenZero() {
   m_ostOrderSourceToCancel = {};
 }
 
+// One of the orders stays: so does the position. What else waits to be cancelled is all the same.
 void TRoteamentoAccount::AbortCancelThenZero(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) return;
-  TRoteamentoAccountAsset* const asset = AssetToCancel(Order.AssetID());
-  std::string reason;
-  if (m_lstWaitingToCancelOrders.empty() && !(asset && asset->HasPendingCancel(reason))) return;
-  ClearCancelThenZero();
-  if (asset) asset->ClearCancelThenZero();
+  bool isAborted = false;
+  for (TRoteamentoAccountAsset* const asset :
+       {GetPositionAsset(Order.AssetID(), 0), GetSubPositionAsset(Order.SubConta(), Order.AssetID(), 0)}) {
+    if (asset && asset->ClearCancelThenZero()) isAborted = true;
+  }
+  if (!isAborted) return;
   LogRoteamento("TRoteamentoAccount.AbortCancelThenZero : AbortingCancelThenZero : ClOrdId=" +
                 Order.ClOrdID());
 }
@@ -84,9 +86,13 @@ void TRoteamentoAccount::ClearZeroOrders(bool bPasswordError) {
     subAccount->Position()->ClearZeroOrders(bPasswordError);
 }
 
-void TRoteamentoAccount::ForgetLostZeroOrders() {
+void TRoteamentoAccount::ForgetLostOrders() {
   if (m_Position) m_Position->ForgetLostZeroOrders();
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ForgetLostZeroOrders();
+  std::erase_if(m_lstWaitingToCancelOrders, [this](const TOrderIDs& waiting) {
+    return !GetOrder(waiting.strClOrdID, waiting.nKestroID);
+  });
+  if (m_lstWaitingToCancelOrders.empty()) ClearCancelThenZero();
 }
 
 // ---- Special-order strategies

@@ -117,7 +117,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     SendStatistic(TStatisticType::stStatusOrders, "Success", CorretoraName(), OriginAndType(*order));
     order->SetHasSendStatistic(true);
   }
-  VerifyWaitingToCancel(KrellOrder);
+  VerifyWaitingToCancel(*order);
   return {order, type};
 }
 
@@ -155,10 +155,8 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
     SendStatistic(TStatisticType::stStatusOrders, MessageResult.strMessage, CorretoraName(),
                   OriginAndType(*order));
     UpdatePositions(*order, brokerage, false);
-    RemovePendingCancelOrder(*order);
-    UpdateAssetCancelOrders(*order);
     AbortCancelThenZero(*order);
-    if (m_lstWaitingToCancelOrders.empty()) ClearCancelThenZero();
+    VerifyWaitingToCancel(*order);  // it may have waited for just this answer
     LogRoteamento(RecordText("TRoteamentoAccount.NewMessageResult Rejected : Message=",
                              MessageResult.strMessage, " KestroID=", order->KestroID()));
   } else if (MessageResult.ResultCode == TOrderEventStatus::SentToKrellProxy) {
@@ -179,43 +177,37 @@ TRoteamentoAccountAsset* TRoteamentoAccount::AssetToCancel(const TAssetIdentifie
                                       : GetSubPositionAsset(m_strSubAccoToCancel, AssetID, 0);
 }
 
-void TRoteamentoAccount::VerifyWaitingToCancel(const KrellOrderRec& KrellOrder) {
+void TRoteamentoAccount::VerifyWaitingToCancel(const TRoteamentoOrder& Order) {
   if (m_lstWaitingToCancelOrders.empty()) return;
-  const bool isOpen = KrellOrder.dtCloseDate == 0;
-  const bool canBeCancelled =
-      KrellOrder.Status == New || KrellOrder.Status == PartiallyFilled || KrellOrder.Status == PendingNew;
-  const auto waiting = std::ranges::find_if(m_lstWaitingToCancelOrders, [&](const TOrderIDs& ids) {
-    return IsSameOrder(ids.strClOrdID, KrellOrder.strClOrdID, ids.nKestroID, KrellOrder.nKestroID);
-  });
-  TRoteamentoOrder* const order = GetOrder(KrellOrder.strClOrdID, KrellOrder.nKestroID);
-  if (waiting != m_lstWaitingToCancelOrders.end() && (canBeCancelled || !isOpen)) {
+  const auto waiting = std::ranges::find_if(m_lstWaitingToCancelOrders,
+                                            [&](const TOrderIDs& ids) { return IsOrder(ids, Order); });
+  if (waiting != m_lstWaitingToCancelOrders.end() && (Order.IsClosed() || Order.CanBeCancelled())) {
     m_lstWaitingToCancelOrders.erase(waiting);
-    if (isOpen && order && !m_strPasswordToCancel.empty()) SendPendingCancel(KrellOrder, *order);
+    if (!Order.IsClosed() && !m_strPasswordToCancel.empty()) SendPendingCancel(Order);
   }
-  if (order) UpdateAssetCancelOrders(*order);
+  UpdateAssetCancelOrders(Order);
   if (!m_lstWaitingToCancelOrders.empty()) return;
   ClearCancelThenZero();
   LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel ClearCancelThenZero : CorretoraID=",
                            m_nCorretoraID, " AccountID=", m_strAccountID));
 }
 
-void TRoteamentoAccount::SendPendingCancel(const KrellOrderRec& KrellOrder, const TRoteamentoOrder& Order) {
+void TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
   const TOrderSourceType origin = m_ostOrderSourceToCancel == TOrderSourceType::Unknown
                                       ? TOrderSourceType::Unknown
                                       : TOrderSourceType::RoteamentoManager;
   std::string error;
-  const bool isSent = m_Corretora.SendCancel(m_strAccountID, KrellOrder.strClOrdID, m_strPasswordToCancel,
-                                             origin, KrellOrder.strOperatorID, KrellOrder.nWalletID, error);
-  if (!isSent) {
+  const std::string status = KrellOrderStatusToString(Order.Status());
+  if (!m_Corretora.SendCancel(m_strAccountID, Order.ClOrdID(), m_strPasswordToCancel, origin,
+                              Order.OperatorID(), Order.WalletID(), error)) {
     AbortCancelThenZero(Order);
     return;
   }
-  LogRoteamento(RecordText(
-      "TRoteamentoAccount.VerifyWaitingToCancel SendCancel : CorretoraID=", m_nCorretoraID,
-      " AccountID=", m_strAccountID, " ClOrdID=", KrellOrder.strClOrdID, " KestroID=", KrellOrder.nKestroID,
-      " Status=", KrellOrderStatusToString(KrellOrder.Status)));
-  if (TRoteamentoAccountAsset* const asset = AssetToCancel(KrellOrder.AssetID))
-    asset->AddToPendingCancelResponse(KrellOrder.strClOrdID);
+  LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel SendCancel : CorretoraID=",
+                           m_nCorretoraID, " AccountID=", m_strAccountID, " ClOrdID=", Order.ClOrdID(),
+                           " KestroID=", Order.KestroID(), " Status=", status));
+  if (TRoteamentoAccountAsset* const asset = AssetToCancel(Order.AssetID()))
+    asset->AddToPendingCancelResponse(Order.ClOrdID());
 }
 
 void TRoteamentoAccount::RemovePendingCancelOrder(const TRoteamentoOrder& Order) {

@@ -105,6 +105,10 @@ void TRoteamentoAccount::ClearRequests() {
 
 void TRoteamentoAccount::ClearAccountReset(std::string_view strSubAccountID) {
   const bool isWhole = !GetSubAccountByID(strSubAccountID);
+  if (isWhole) m_lstTrades.clear();
+  // First: the trades that are left are counted anew after each order.
+  if (TRoteamentoAccountPosition* const reset = isWhole ? m_Position.get() : SubPosition(strSubAccountID))
+    reset->ClearOrders(true);
   for (TOrderList* const list : {&m_lstOrdersHistory, &m_lstOrdersReplay, &m_lstOrdersToday}) {
     std::vector<TRoteamentoOrder*> orders;
     for (TRoteamentoOrder& order : list->Orders()) {
@@ -112,11 +116,7 @@ void TRoteamentoAccount::ClearAccountReset(std::string_view strSubAccountID) {
     }
     for (TRoteamentoOrder* const order : orders) DeleteOrder(*order);
   }
-  if (isWhole) {
-    m_lstTrades.clear();
-    if (m_Position) m_Position->ClearOrders(true);
-    ClearCancelThenZero();
-  }
+  if (!isWhole && m_Position) m_Position->RecountOrders();
   LogRoteamento(RecordText("TRoteamentoBasicAccount.ClearAllOrders: BrokerID=", m_nCorretoraID,
                            " AccountID=", m_strAccountID));
 }

@@ -142,7 +142,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void ClearCancelThenZero();
   void AbortCancelThenZero(const TRoteamentoOrder& Order);
   void ClearZeroOrders(bool bPasswordError);
-  void ForgetLostZeroOrders();
+  void ForgetLostOrders();  // that were to be cancelled or to close a position, and are not there any more
   std::vector<OrderStrategyRecord>& OCOStrategies() { return m_lstOCOStrategies; }
   OrderStrategyRecord* GetStrategy(std::string_view strSubAccountID, std::string_view strClOrdID,
                                    int64_t nStrategyID, TMessageID nMessageID);  // null for none
@@ -325,14 +325,15 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
   std::vector<TRoteamentoOrder*> UnansweredOrders() const;
+  void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
   bool TellLostOrders();
   void RequestOrderChecksum(IDataFeedManager& feed);
 
   // ---- Cancelling before closing
   static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
   TRoteamentoAccountAsset* AssetToCancel(const TAssetIdentifier& AssetID) const;
-  void VerifyWaitingToCancel(const KrellOrderRec& KrellOrder);
-  void SendPendingCancel(const KrellOrderRec& KrellOrder, const TRoteamentoOrder& Order);
+  void VerifyWaitingToCancel(const TRoteamentoOrder& Order);  // after each change that the server has told
+  void SendPendingCancel(const TRoteamentoOrder& Order);
   void RemovePendingCancelOrder(const TRoteamentoOrder& Order);
   void UpdateAssetCancelOrders(const TRoteamentoOrder& Order);
 

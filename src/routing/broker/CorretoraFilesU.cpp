@@ -268,6 +268,7 @@ void TCorretora::LoadStoredOrders() {
   const std::string& path = m_strAccountsFile;
   if (!platform::FileExists(path)) {
     LogKestro("TCorretora.LoadAccountsFromFile: File " + path + " does not exist");
+    m_bReadsOldFiles = true;
     return;
   }
   LogKestro("TCorretora.LoadAccountsFromFile: Loading accounts from file " + path);
@@ -275,13 +276,15 @@ void TCorretora::LoadStoredOrders() {
       this, "TCorretora.LoadAccountsFromFile: Broker=" + IdToStr(m_nCorretoraID) + " ERROR=", [&] {
         ReadSections(platform::ReadWholeFile(path), m_nCorretoraID, m_dctStoredOrders);
       });
-  if (!isSound) KeepBrokenFile(path);
+  if (isSound) return;
+  m_bReadsOldFiles = true;
+  KeepBrokenFile(path);
 }
 
 bool TCorretora::LoadAccount(TRoteamentoAccount& Account) {
   LoadStoredOrders();
   const auto stored = m_dctStoredOrders.extract(Account.AccountID());
-  Account.LoadFromFile(!stored);
+  Account.LoadFromFile(m_bReadsOldFiles && !stored);
   if (stored) Account.LoadOrdersFromStreamV2(stored.mapped());
   return !stored.empty();
 }
@@ -323,7 +326,9 @@ void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
   TSectionedBinaryWriter sections(TTextEncoding::Utf16);
   std::vector<TRoteamentoAccount::TFileCopy> others;
   for (const auto& account : m_dctAccounts.Values()) {
-    if (account->CanSave()) account->SaveAccount(sections, others);
+    if (!account->CanSave()) continue;
+    account->SaveAccount(sections, others);
+    account->SaveToReg();
   }
   lstFiles.push_back({m_strAccountsFile, sections.TakeBytes()});
   for (auto& file : others) lstFiles.push_back({std::move(file.strPath), std::move(file.strContent)});

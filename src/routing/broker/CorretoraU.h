@@ -365,6 +365,7 @@ class TCorretora final : public IAccountBroker {
   // The stored orders of accounts that are not there yet
   std::unordered_map<std::string, std::string> m_dctStoredOrders;
   bool m_bHasStoredOrders = false;  // they were read
+  bool m_bReadsOldFiles = false;    // there is no file of them: accounts had files of their own once
   TOperators m_dctOperatorGHP;
   bool m_bCanEraseAcc = false;  // the list that comes was begun since the last login
   bool m_bCanEraseRisk = true;

@@ -347,7 +347,9 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
     std::string refusal = m_strMessage;
     ForgetRequest();
     m_strRefusal = std::move(refusal);
-  } else if (!m_bReported && m_nMessageID == m_nCreationID && !IsClosedStatus(m_Status)) {
+  } else if (m_nCreationID != TMessageID::None && m_nMessageID == m_nCreationID &&
+             !IsClosedStatus(m_Status) && !IsActiveStatus(m_Status)) {
+    // Some reports may have come of its way, but it has not arrived.
     const TKrellOrderStatus last = m_Status;
     SetStatus(m_Rec.Status = OrderNotCreated);
     m_Rec.strMessage = m_strMessage;

@@ -234,7 +234,7 @@ class TRoteamentoOrder final {
   TKrellOrderStatus m_Status = TKrellOrderStatus::ClientCreated;
   std::string m_strMessage;
   TMessageID m_nMessageID = TMessageID::None;
-  TMessageID m_nCreationID = TMessageID::None;  // the request that created it, while no report came
+  TMessageID m_nCreationID = TMessageID::None;  // the request that created it, when that was sent from here
   TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
   bool m_bReported = false, m_bRequestPending = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers

@@ -111,8 +111,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void SetPendingOrder(TPendingPositionOrder Order) { m_PendingOrder = std::move(Order); }
   void UpdateCancelOrders(const TRoteamentoOrder& Order);
   // What waits for cancellations. An order that closes the position is at the server all the same: it goes on
-  // to stand for the position.
-  void ClearCancelThenZero();
+  // to stand for the position. False when nothing did.
+  bool ClearCancelThenZero();
   // Unless the account, whose orders have come anew, does not have that order any more.
   void KeepZeroOrder(const TOrderList& Orders);
 

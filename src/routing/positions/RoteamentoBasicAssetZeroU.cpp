@@ -121,9 +121,12 @@ void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
     m_ZeroOrder.reset();
 }
 
-void TRoteamentoBasicAsset::ClearCancelThenZero() {
+bool TRoteamentoBasicAsset::ClearCancelThenZero() {
+  const bool isIdle =
+      m_lstPendingCancelResponse.empty() && std::holds_alternative<std::monostate>(m_PendingOrder);
   m_lstPendingCancelResponse.clear();
   m_PendingOrder = {};
+  return !isIdle;
 }
 
 }  // namespace kestro

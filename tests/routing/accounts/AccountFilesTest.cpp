@@ -128,6 +128,44 @@ TEST_F(AccountFiles, GiveWhatIsWholeOfDamagedOnes) {
   EXPECT_EQ(m_Account->SubAccountItems().Count(), 2U);
 }
 
+// Field by field, as it lies in files that are there already.
+TEST_F(AccountFiles, HaveTheirFixedForm) {
+  TBinaryWriter trades;
+  const auto text = [](TBinaryWriter& writer, std::string_view value) {
+    writer.Write(static_cast<uint16_t>(value.size()));
+    writer.WriteBytes(value);
+  };
+  trades.Write(int32_t{3});
+  trades.Write(int32_t{1});
+  for (const char* const value : {"4711", "T0", "PETR4_B_0"}) text(trades, value);
+  trades.Write(test::kToday - 1);
+  trades.Write(int64_t{100});
+  trades.Write(30.0);
+  trades.Write(uint8_t{1});
+  trades.Write(int64_t{0});
+  trades.Write(uint8_t{0});
+  TBinaryWriter subs;
+  subs.Write(uint8_t{2});
+  subs.Write(int32_t{1});
+  text(subs, "A");
+  text(subs, "Jo\xE3o");
+  subs.Write(uint8_t{1});
+  subs.Write(int32_t{4});
+  subs.Write(uint8_t{0});
+
+  NewAccount(TUserType::utPropOffice);
+  m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A",
+                                          .strNomeTitular = "João",
+                                          .bValid = true,
+                                          .bHabilitado = true,
+                                          .nSubAccountPlanoID = 4}});
+  AddTrades(1);
+  Save();
+  const std::string folder = GetModuleFolder() + "roteamento/7_4711";
+  EXPECT_EQ(platform::ReadWholeFile(folder + "v2.tr"), trades.Bytes());
+  EXPECT_EQ(platform::ReadWholeFile(folder + ".sac"), subs.Bytes());
+}
+
 TEST_F(AccountFiles, ReadTheOrdersOfOldBlocks) {
   TBinaryWriter record;
   TRoteamentoOrder(*m_Account, Report(Request(), New)).ToStream(record);

@@ -2,6 +2,7 @@
 
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 
 namespace kestro {
 namespace {
@@ -106,6 +107,30 @@ TEST_F(AccountOrders, CancelsLaterWhatCannotBeCancelledYet) {
   EXPECT_FALSE(m_Account->HasPendingCancelOrders());
 }
 
+// What happens to one of them keeps no other one in the market.
+TEST_F(AccountOrders, CancelsAllThatWasToBeCancelled) {
+  const KrellNewOrderRec known = Request(), refused = Request(), first = Request(), second = Request();
+  for (const KrellNewOrderRec& request : {known, refused, first, second}) Send(request);
+  m_Account->NewOrderFull(Report(known, New));
+  const auto order = [&](const KrellNewOrderRec& request) {
+    return m_Account->GetOrder("", request.nKestroID);
+  };
+  // One of them is being changed.
+  ASSERT_TRUE(m_Account->AddOrderChange("S1001", TMessageID{50}, 31, -1, -1, m_strError, {}));
+  m_Account->AddPendingCancelOrders({order(known), order(refused), order(first), order(second)}, {}, "digest",
+                                    "");
+  m_Account->NewMessageResult(Refusal(refused.nMessageID));
+  m_Account->NewMessageResult(Refusal(TMessageID{50}, "S1001"));
+  EXPECT_EQ(m_Broker.m_lstCancelled, (std::vector<std::string>{"S1001"}));
+  m_Account->NewMessageResult(Refusal(order(known)->MessageID(), "S1001"));  // it stays; the others do not
+  m_Account->NewOrderFull(Report(first, New));
+  EXPECT_EQ(m_Broker.m_lstCancelled, (std::vector<std::string>{"S1001", "S1003"}));
+  m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 3});  // all orders come anew
+  m_Account->OrderHistory(History({Report(second, New)}));
+  EXPECT_EQ(m_Broker.m_lstCancelled, (std::vector<std::string>{"S1001", "S1003", "S1004"}));
+  EXPECT_FALSE(m_Account->HasPendingCancelOrders());
+}
+
 // ---- What the server knows and the account does not, and the other way round
 
 TEST_F(AccountOrders, LeavesAnOrderInFlightAlone) {
@@ -138,6 +163,8 @@ TEST_F(AccountOrders, AppliesWhatComesWhileItsOrdersAreFetched) {
   EXPECT_TRUE(m_Account->OrderHistory(History({accepted})));
   ASSERT_TRUE(m_Account->GetOrder("S1001", TLocalOrderID::None));
   EXPECT_EQ(m_Account->GetOrder("S1001", TLocalOrderID::None)->Status(), Filled);
+  ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
+  EXPECT_EQ(m_Events.m_lstTold[0].Status, Filled);
 }
 
 TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
@@ -298,6 +325,34 @@ TEST_F(AccountOrders, HasAnOrderOnceThatGoesOnToday) {
   EXPECT_EQ(orders->front()->Status(), Canceled);
 }
 
+// The cancellation of an order of a sub-account was held back, sent and refused: its position can be closed.
+TEST_F(AccountOrders, ClosesThePositionOfASubAccountAfterARefusedCancellation) {
+  NewAccount(TUserType::utPropOffice);
+  m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A", .bValid = true}});
+  AccountOpenPositionRec open;
+  open.strSubAccountID = "A";
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  KrellNewOrderRec request = Request();
+  request.strSubAccountID = "A";
+  TRoteamentoOrder* const order = Send(request);
+  ASSERT_TRUE(order) << m_strError;
+  m_Account->AddPendingCancelOrders({order}, TOrderSourceType::OrderListRotForm, "digest", "A");
+  m_Account->NewOrderFull(Report(request, New));
+  ASSERT_EQ(m_Broker.m_lstCancelled.size(), 1U);
+  const auto close = [&] {
+    const KrellNewOrderRec zero = Request();
+    return m_Account->AddZeroPositionMessage(
+        zero.nMessageID, zero.nKestroID, m_Account->GetSubAccountByID("A")->GetAccountDescription(),
+        zero.AssetID, 0, m_strError, {}, {}, -1, {}, 0, TPositionType::ptConsolidated, 31);
+  };
+  EXPECT_FALSE(close());
+  EXPECT_EQ(m_strError, "Waiting confirmation of cancel");
+  m_Account->NewMessageResult(Refusal(order->MessageID(), order->ClOrdID()));
+  EXPECT_TRUE(close()) << m_strError;
+}
+
 TEST_F(AccountOrders, ResetsOneSubAccount) {
   NewAccount(TUserType::utPropOffice);
   m_Account->UpdateSubAccountDefinition(
@@ -308,9 +363,18 @@ TEST_F(AccountOrders, ResetsOneSubAccount) {
   TRoteamentoOrder* const order = Send(a);
   ASSERT_TRUE(order);
   Send(b);
+  for (const KrellNewOrderRec& request : {a, b}) {
+    KrellOrderRec report = Report(request, PartiallyFilled, 40);
+    report.lstTrade = {{report.dtLastUpdate, 30, 40, TExecutionType::extTrade, "1"}};
+    m_Account->NewOrderFull(report);
+  }
+  const TRoteamentoAccountAsset& asset = *m_Account->GetPositionAsset(a.AssetID, 0);
+  EXPECT_EQ(asset.OpenOperations().Count(), 2U);
   m_Account->AddPendingCancelOrders({order}, {}, "digest", "A");
-  EXPECT_EQ(m_Account->GetSubAccountByID("A")->GetQtdOpensOrders(a.AssetID, TKrellOrderSide::Buy, 0), 100);
+  EXPECT_EQ(m_Account->GetSubAccountByID("A")->GetQtdOpensOrders(a.AssetID, TKrellOrderSide::Buy, 0), 60);
   m_Account->ClearAccountReset("A");
+  EXPECT_EQ(asset.TodayTrades().size(), 1U);
+  EXPECT_EQ(asset.OpenOperations().Count(), 1U);
   EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
   EXPECT_FALSE(m_Account->HasPendingCancelOrders());
   EXPECT_EQ(m_Account->GetSubAccountByID("A")->GetQtdOpensOrders(a.AssetID, TKrellOrderSide::Buy, 0), 0);

@@ -3,6 +3,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "BrokerWorld.h"
 #include "core/FileUtilsU.h"
 #include "core/Text.h"
@@ -159,6 +161,25 @@ TEST(BrokerFiles, BringBackAccountsWithTheirOrders) {
     EXPECT_EQ(world.Broker->AccountItems().Count(), 0U);
     world.LogIn({"4711"});
     EXPECT_EQ(world.Broker->GetAccountByID("4711")->GetOrderCount(false), 2U);
+
+    // An account that the file lacks has no orders, whatever an older program has left of it.
+    std::vector<TRoteamentoAccount::TFileCopy> others;
+    TSectionedBinaryWriter sections;
+    world.Broker->GetAccountByID("4711")->SaveAccount(sections, others);
+    TSectionedBinaryReader reader(sections.Bytes());
+    reader.BeginRead();
+    reader.ReadInteger();
+    reader.ReadBytes(reader.ReadWord());
+    platform::WriteWholeFile(GetModuleFolder() + "roteamento/12_4999V2.accd",
+                             sections.Bytes().substr(reader.Position()));
+    world.LogIn({"4711", "4999"});
+    EXPECT_EQ(world.Broker->GetAccountByID("4999")->GetOrderCount(false), 0U);
+    for (const auto& file : std::filesystem::directory_iterator(GetModuleFolder() + "roteamento")) {
+      if (file.path().extension() == ".accsd") std::filesystem::remove(file);
+    }
+    world.NewBroker();
+    world.LogIn({"4999"});
+    EXPECT_EQ(world.Broker->GetAccountByID("4999")->GetOrderCount(false), 2U) << "until it has such a file";
   });
 }
 

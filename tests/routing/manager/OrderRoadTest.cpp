@@ -121,6 +121,39 @@ TEST(RoutingManagerOrders, AreKnownFromHistories) {
   });
 }
 
+// While the orders of the day come anew, an order is filled: its host hears of it, behind the older history.
+TEST(RoutingManagerOrders, AreToldThoughTheirReportsWaitForAHistory) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const auto answer = [&](std::vector<KrellOrderRec> orders, TReportEndType type) {
+      KrellOrderHistoryListRec history;
+      history.nBrokerID = kBroker;
+      history.strAccountID = "ACC1";
+      history.lstOrderToday = std::move(orders);
+      history.ResultType = type;
+      world.Manager->SafeAddOrderHistory(std::move(history));
+      world.Settle();
+    };
+    answer({}, TReportEndType::Final);
+    answer({}, TReportEndType::ReplayFinal);
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    const KrellOrderRec accepted = TManagerWorld::ReportOf(sent.at(0), TKrellOrderStatus::New, 0, 1);
+    world.Manager->SafeAddFullOrder(accepted);
+    world.Manager->SafeAddOrderChecksum(
+        {.nBrokerID = kBroker, .strAccount = "ACC1", .nChecksum = 1, .nOrderCount = 1});
+    world.Settle();
+    world.Host.All.clear();
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(sent[0], TKrellOrderStatus::Filled, 100, 2));
+    world.Settle();
+    EXPECT_EQ(world.Host.All, std::vector<std::string>()) << "held back";
+    answer({accepted}, TReportEndType::Final);
+    EXPECT_EQ(world.Host.All, (std::vector<std::string>{"history ACC1", accepted.strClOrdID}));
+    EXPECT_EQ(world.Host.Orders.back().Status, TKrellOrderStatus::Filled);
+  });
+}
+
 // Closing a position that is not there, and cancelling: what leaves names the right order.
 TEST(RoutingManagerOrders, AreCancelledByTheirId) {
   test::RunOnThread([] {

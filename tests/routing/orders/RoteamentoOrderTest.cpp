@@ -129,6 +129,14 @@ TEST_F(RoteamentoOrder, IsNotCreatedWhenTheServerRefusesIt) {
   EXPECT_EQ(order.Status(), OrderNotCreated);
   EXPECT_TRUE(order.IsClosed());
   EXPECT_EQ(order.TextMessage(), "Limit");
+
+  // The broker may refuse what its server has already taken; what is at the exchange stays there.
+  for (const TKrellOrderStatus reported : {KrellCreated, BrokerSent, New}) {
+    TRoteamentoOrder taken(m_Account, Request(), false);
+    taken.UpdateOrder(Report(1, reported));
+    taken.NewMessageResult(Result(kCreation, TOrderEventStatus::RejectedBroker));
+    EXPECT_EQ(taken.IsClosed(), reported != New) << KrellOrderStatusToString(reported);
+  }
 }
 
 TEST_F(RoteamentoOrder, KeepsWhatAReportLeavesOut) {
@@ -217,6 +225,58 @@ TEST_F(RoteamentoOrder, ComesBackFromAFileAsItWas) {
     TBinaryReader cut(std::string_view(bytes).substr(0, length));
     EXPECT_THROW(TRoteamentoOrder(m_Account, cut), EStreamError) << length;
   }
+}
+
+// Field by field, as it lies in files that are there already.
+TEST_F(RoteamentoOrder, IsStoredInItsFixedForm) {
+  TBinaryWriter writer;
+  const auto texts = [&](auto... values) {
+    for (const std::string_view value : {std::string_view(values)...}) {
+      writer.Write(static_cast<uint16_t>(value.size()));
+      writer.WriteBytes(value);
+    }
+  };
+  const auto codes = [&](auto... values) { (writer.Write(static_cast<uint8_t>(values)), ...); };
+  const auto numbers = [&](auto... values) { (writer.Write(values), ...); };
+  codes(13);
+  texts("PETR4", "B");
+  codes(7);
+  texts("sub", "C1", "X1", "Y1");
+  numbers(30.5, int64_t{300});
+  codes(1);
+  numbers(kMorning + 9);
+  codes(4, 2, 3);  // type, side, stop
+  numbers(31.1, 31.2, 31.3, 31.4, 31.5);
+  codes(200);
+  numbers(uint32_t{1002}, int64_t{200}, int64_t{100}, 30.4);
+  codes(PartiallyFilled);
+  texts("a\xE7\xE3o");
+  numbers(kMorning, kMorning + 1, 0.0, int64_t{7}, int64_t{12'500}, int64_t{50}, kMorning + 2);
+  codes(1);
+  numbers(int64_t{8}, int64_t{9});  // task, wallet
+  codes(105, 1, 0);
+  numbers(int64_t{55}, int64_t{-1}, int64_t{77});  // strategy, hedge id, event
+  codes(2);
+  texts("cross", "sender");
+  codes(3);
+  numbers(int32_t{1}, kMorning + 0.1, int64_t{100}, 30.4);
+  codes(1);
+  texts("E1");
+
+  TBinaryReader reader(writer.Bytes());
+  const TRoteamentoOrder order(m_Account, reader);
+  EXPECT_EQ(Stored(order), writer.Bytes());
+  EXPECT_EQ(order.AssetID(), (TAssetIdentifier{"PETR4", 'B', 7}));
+  EXPECT_EQ(order.SubConta() + order.ClOrdID() + order.OrderID() + order.SecondaryOrderID(), "subC1X1Y1");
+  EXPECT_EQ(order.TextMessage(), "ação");
+  EXPECT_EQ(order.Side(), TKrellOrderSide::Sell);
+  EXPECT_EQ((std::vector{order.StopPrice(), order.StopLossPrice(), order.LossPrice(), order.StopGainPrice(),
+                         order.GainPrice()}),
+            (std::vector{31.1, 31.2, 31.3, 31.4, 31.5}));
+  EXPECT_EQ((std::vector{order.Qtd(), order.LeavesQtd(), order.TradedQtd(), order.MaxFloor(), order.TaskID(),
+                         order.WalletID(), order.StrategyID(), order.LastEventID()}),
+            (std::vector<int64_t>{300, 200, 100, 50, 8, 9, 55, 77}));
+  EXPECT_EQ(order.Brokerage(), Currency{12'500});
 }
 
 // The first 33 fields, which all versions have.
