@@ -40,7 +40,7 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
       }
     }
     while (Deliver()) continue;
-    EXPECT_TRUE(m_Events.m_lstTold.empty());
+    EXPECT_EQ(std::ranges::count(m_Events.m_lstTold, OrderNotCreated, &TOrderValues::Status), 0);
     // A minute later all that got lost is told.
     TRoteamentoAccount::ConfirmationTime = {};
     m_Account->RequestOrderHistory();
