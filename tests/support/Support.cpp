@@ -40,7 +40,20 @@ void RemoveAtEnd(const std::string& folder) {
   _exit(0);
 }
 
+// Several tests in one process don't find each other's files. Settings and logs stay open.
+class TFileCleaner final : public testing::EmptyTestEventListener {
+  void OnTestEnd(const testing::TestInfo&) override {
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(Home())) {
+      if (entry.is_directory() && entry.path().filename() != "Logs")
+        std::filesystem::remove_all(entry.path(), ignored);
+    }
+  }
+};
+
 }  // namespace
+
+static void CleanBetweenTests() { testing::UnitTest::GetInstance()->listeners().Append(new TFileCleaner); }
 
 const std::string& HomeFolder() { return Home(); }
 
@@ -85,6 +98,7 @@ int main(int argc, char** argv) {
   kestro::test::RemoveAtEnd(pattern);
 
   testing::InitGoogleTest(&argc, argv);
+  kestro::test::CleanBetweenTests();
   kestro::StartModules();
   const int result = RUN_ALL_TESTS();
   kestro::StopModules();

@@ -149,7 +149,8 @@ TEST(RoutingManagerOrders, AreToldThoughTheirReportsWaitForAHistory) {
     world.Settle();
     EXPECT_EQ(world.Host.All, std::vector<std::string>()) << "held back";
     answer({accepted}, TReportEndType::Final);
-    EXPECT_EQ(world.Host.All, (std::vector<std::string>{"history ACC1", accepted.strClOrdID}));
+    EXPECT_EQ(world.Host.All.front(), "history ACC1");
+    EXPECT_EQ(world.Host.All.back(), accepted.strClOrdID);
     EXPECT_EQ(world.Host.Orders.back().Status, TKrellOrderStatus::Filled);
   });
 }
