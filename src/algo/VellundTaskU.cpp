@@ -87,8 +87,12 @@ void TVellundTask::UpdateTaskFull(const TTaskRec& Task) {
   m_Info.Status.reset();
   m_AccDesc = BuildAccountDescription(Task.nCorretoraID, Task.strAccountID, {}, Task.nWalletID);
   std::vector<TResponseAsset> assets = AssetsOf(Task);
-  for (size_t i = 0; i < std::min(assets.size(), m_lstAssetStatus.size()); ++i)
-    TakeProgress(assets[i], m_lstAssetStatus[i]);
+  for (size_t i = 0; i < std::min(assets.size(), m_lstAssetStatus.size()); ++i) {
+    TResponseAsset& progress = m_lstAssetStatus[i];
+    progress.nTotalQuantity = 0;  // who edits a task changes it
+    progress.bosSide = TKrellOrderSide::Unknown;
+    TakeProgress(assets[i], progress);
+  }
   if (!assets.empty()) m_lstAssetStatus = std::move(assets);
   if (!Task.Status) return;
   m_ctsStatus = Task.Status->ctsStatus;

@@ -56,7 +56,6 @@ class IWalletManager {
                                                   const TAssetIdentifier& AssetID) = 0;
   virtual void AfterZeroWalletPosition(const TAccountDescription& AccDesc,
                                        const TAssetIdentifier& AssetID) = 0;
-  virtual bool IsFollowerWallet(int64_t nWalletID) = 0;  // whose orders the user may not change
   virtual TWalletType GetWalletType(const TAccountDescription& AccDesc) = 0;  // Unknown: no such wallet
   // Whether it may trade the asset; else `strAllowed` names those that it may.
   virtual bool IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,

@@ -210,11 +210,6 @@ TRoteamentoBasicAsset* TWalletManager::GetPositionAsset(const TAccountDescriptio
   return wallet ? wallet->GetPositionAsset(AssetID) : nullptr;
 }
 
-bool TWalletManager::IsFollowerWallet(int64_t nWalletID) {
-  const TWalletPosition* const wallet = FindOwnWallet(nWalletID);
-  return wallet && IsFollowerWalletType(wallet->WalletType());
-}
-
 TWalletType TWalletManager::GetWalletType(const TAccountDescription& AccDesc) {
   const TWalletPosition* const wallet = FindOwnWallet(AccDesc.nWalletID);
   return wallet ? wallet->WalletType() : TWalletType::UnknownWallet;

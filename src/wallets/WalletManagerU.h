@@ -60,7 +60,6 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
                                                        std::string_view strSubAccountID) override;
   TRoteamentoBasicAsset* GetPositionAsset(const TAccountDescription& AccDesc,
                                           const TAssetIdentifier& AssetID) override;
-  bool IsFollowerWallet(int64_t nWalletID) override;
   TWalletType GetWalletType(const TAccountDescription& AccDesc) override;
   bool IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                       std::string& strAllowed) override;

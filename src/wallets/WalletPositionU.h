@@ -7,6 +7,7 @@
 
 #include "records/WalletRecords.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
+#include "routing/rules/OrderRules.h"
 #include "wallets/WalletReportU.h"
 
 namespace kestro {
@@ -17,10 +18,6 @@ class TWalletSubscribers;
 
 constexpr bool IsMAMWalletType(TWalletType type) {  // several accounts that trade as one
   return type == TWalletType::SignalMAM || type == TWalletType::FollowerMAM;
-}
-constexpr bool IsFollowerWalletType(TWalletType type) {
-  return type == TWalletType::SignalFollower || type == TWalletType::SubAccountFollower ||
-         type == TWalletType::FollowerMAM;
 }
 constexpr bool IsRunningCopy(TSignalStatus status) {  // or about to
   return status == TSignalStatus::wssRunning || status == TSignalStatus::wssPausing ||

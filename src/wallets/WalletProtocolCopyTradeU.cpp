@@ -7,6 +7,7 @@
 #include "records/DataSerieRecords.h"
 #include "records/RecordText.h"
 #include "routing/client/KrellFrameU.h"
+#include "routing/rules/OrderRules.h"
 #include "wallets/CopyPlanFields.h"
 #include "wallets/WalletProtocolDecoderU.h"
 
@@ -204,8 +205,7 @@ void TWalletProtocolDecoder::ProcessCopyTradeWalletList(TInstance& instance, TKr
   fields.Read(wallet.nWalletID, wallet.nBrokerID, wallet.nUserID, Ansi{wallet.strAccountID},
               Ansi{wallet.strSubAccountID}, LongAnsi{wallet.strWalletName}, wallet.wtWallet);
   const bool isSignal = wallet.wtWallet == SignalAdmin || wallet.wtWallet == SignalMAM;
-  const bool isFollower = wallet.wtWallet == SignalFollower || wallet.wtWallet == SubAccountFollower ||
-                          wallet.wtWallet == FollowerMAM;
+  const bool isFollower = IsFollowerWalletType(wallet.wtWallet);
   if (isSignal) ReadSignalWallet(fields, wallet, isInList);
   if (isFollower) ReadFollowerWallet(fields, wallet, isInList);
   if (isSignal || isFollower) {

@@ -229,8 +229,9 @@ void TWalletProtocolDecoder::ProcessWalletResult(TBroker& broker, TKrellFields& 
 
 void TWalletProtocolDecoder::EndReport(std::optional<KrellReportPerformance>& receiving,
                                        KrellReportPerformance report, bool isReplay) {
-  std::string other;
+  std::string other, count = "nil";
   if (receiving) {
+    count = std::to_string(receiving->lstOperation.size());
     if (receiving->nMessageID != report.nMessageID) {
       other = RecordText(isReplay ? " ReplayReportMessageID=" : " HistoryReportMessageID=",
                          receiving->nMessageID);
@@ -240,7 +241,7 @@ void TWalletProtocolDecoder::EndReport(std::optional<KrellReportPerformance>& re
   }
   LogRoteamento(RecordText("TWalletProtocolDecoder.ProcessWalletResult : ReportResult ResultReport=",
                            isReplay ? "ReplayReportResult" : "HistoryReportResult", " Replay=", isReplay,
-                           " lstOperation=", report.lstOperation.size(), " BrokerID=", report.nBrokerID,
+                           " lstOperation=", count, " BrokerID=", report.nBrokerID,
                            " AccountID=", report.strAccountID, " SubAccountID=", report.strSubAccountID,
                            " UserID=", report.nUserID, " WalletID=", report.nWalletID,
                            " MessageID=", report.nMessageID, other));

@@ -31,6 +31,11 @@ void Cover(TDateTime& dtStart, TDateTime& dtEnd, TDateTime dtFirst, TDateTime dt
 
 void TWalletReport::HistoryResultReportPerformance(KrellReportPerformance History) {
   SubscribeResultReportPerformance(History, false);
+  if (History.lstOperation.empty()) {
+    LogRoteamento(RecordText("TWalletPosition.HistoryReportPerformance : BrokerID=", History.nBrokerID,
+                             " AccountID=", History.strAccountID, " SubAccountID=", History.strSubAccountID,
+                             " MessageID=", History.nMessageID, " lstOperation=NIL"));
+  }
   for (OperationPerformance& operation : History.lstOperation)
     UpdateReportPerformance(std::move(operation), true);
 }
@@ -48,7 +53,9 @@ void TWalletReport::SubscribeResultReportPerformance(const KrellReportPerformanc
     LogError(RecordText("TWalletPosition.SubscribeResultReportPerformance : BrokerID=", History.nBrokerID,
                         " AccountID=", History.strAccountID, " SubAccountID=", History.strSubAccountID,
                         " MessageID=", History.nMessageID, " MessageIDWaiting=", m_nMsgWaitingResult,
-                        " lstOperation.Count=", History.lstOperation.size()));
+                        History.lstOperation.empty()
+                            ? " lstOperation=NIL"
+                            : " lstOperation.Count=" + std::to_string(History.lstOperation.size())));
   }
   if (m_ossSubscribeStatus != ossSubscribedFull || IdValue(m_nMsgWaitingResult) > 0) return;
   if (const auto request = std::exchange(m_PendingRequestReport, std::nullopt))

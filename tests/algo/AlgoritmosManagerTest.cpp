@@ -111,6 +111,11 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
     EXPECT_EQ(store.task.AssetStatus()[0].AssetID, kPetr) << "as the definition has it";
     EXPECT_EQ(store.task.AssetStatus()[0].nTotalQuantity, 500);
     EXPECT_EQ(store.task.GetTickersStr(false, "|", false), "PETR4|PETR3");
+    TTaskRec edited = Pair(0, 0, 0);
+    std::get<TSpreadRec>(edited.Definition).lstAssets[0].nTotalQuantity = 700;
+    store.task.UpdateTaskFull(edited);
+    EXPECT_EQ(store.task.AssetStatus()[0].nTotalQuantity, 700);
+    EXPECT_EQ(store.task.AssetStatus()[0].nExecutedQtd, 100);
     EXPECT_NE(store.task.AsFilterableStr().find("ACC1 Ana Broker"), std::string::npos);
 
     report(WM_VELLUND_TASK_EVENT, AlgoTaskEventListDesc{.nBrokerID = kBroker,

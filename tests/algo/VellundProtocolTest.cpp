@@ -356,6 +356,179 @@ TEST(Vellund, SendsItsRequests) {
   });
 }
 
+// Prices, quantities and accounts stand where the server looks for them.
+TEST(Vellund, TellsTheServerWhatATaskIsToDo) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    constexpr uint8_t kNo = 0, kYes = 1;
+    TTaskRec task{.nCorretoraID = TBrokerID{7}, .strAccountID = "ACC1", .strName = "name"};
+    task.strOperatorID = "op";
+    task.strDeskID = "desk";
+    task.strMemoID = "memo";
+    task.nWalletID = 3;
+    task.bUseTradingHour = task.bStartPaused = true;
+    task.strSenha = std::string("pw");
+    task.nMessageID = TMessageID{99};
+    task.nKestroID = 5;
+    task.nTaskID = 12;
+    task.lstCareID = {8};
+    task.dtStart = 1.5;
+    task.dtEnd = 2.5;
+    task.tsSource = TTaskSource::atsSpreadForm;
+    task.TradeStrategy = TKrellTradeStrategy::DayTrade;
+    task.nAutomaticCheckbox = acEndDate;
+    const auto head = [](uint8_t code, int64_t version) {
+      return Bytes(uint16_t{7}, int64_t{99}, code, int64_t{99}, version);
+    };
+    const std::string ids =
+        Bytes(kYes, uint8_t{2}, 1002, int64_t{12}, uint8_t{1}, int64_t{8}, int64_t{5}, 1.5, 2.5);
+    const std::string who = Short("op") + Short("desk") + Short("memo");
+    const std::string opening = Short("ACC1") + Bytes(3) + Short("pw") + Short("name") + ids;
+    const std::string closing = who + Bytes(kNo, kYes);
+
+    VWAPCrossParameters cross;
+    cross.nInterventions = 4;
+    cross.dAggressiveness = 0.5;
+    cross.bFollowTendency = true;
+    cross.nRandom = 300;
+    cross.nQtdMaxMarket = 9;
+    cross.nBuyBroker = 1;
+    cross.strBuyAccountID = "B";
+    cross.nBuyQtd = 2;
+    cross.dBuyFin = 3;
+    cross.dBuyLimitPrice = 4;
+    cross.dBuyMaxPart = 5;
+    cross.nSellBroker = 6;
+    cross.strSellAccountID = "S";
+    cross.nSellQtd = 7;
+    cross.dSellFin = 8;
+    cross.dSellLimitPrice = 9;
+    cross.dSellMaxPart = 10;
+    cross.nMinQtd = 11;
+    cross.mptPriceType = TMidPriceType::mptSplit;
+    cross.dtBeginReserves = 12;
+    cross.dtEndReserves = 13;
+    TParticipativaRec p{.AssetID = {"PETR4", 'B', 0},
+                        .dFinancial = 101,
+                        .nTotalQuantity = 102,
+                        .nOrderQuantity = 103,
+                        .bosSide = TKrellOrderSide::Sell,
+                        .dPrice = 104,
+                        .dWouldPrice = 105,
+                        .nWouldQuantity = 106,
+                        .nWouldQuantityAparente = 107,
+                        .dWouldFinancial = 108,
+                        .pcConfigs = 0x11,
+                        .dGapLimit = 109,
+                        .nForceSeconds = 110,
+                        .dMarketShare = 111,
+                        .nFilter = 0x81,
+                        .dFilterPrice = 112,
+                        .aesStyle = TAlgoExecutionStyle::aesFixedPrice,
+                        .btfValidity = TOrderValidity::GoodTillCancel,
+                        .dGhostPrice = 113,
+                        .RefAssetID = {"INDF", 'F', 0},
+                        .nMaxSpread = 114,
+                        .lprRules = TParticipativaRec::kReferenceAsset,
+                        .nClosingAditional = 115,
+                        .bClosingRest = true,
+                        .dPriceOffset1 = 116,
+                        .dPriceOffset2 = 117,
+                        .dStopPrice = 118,
+                        .psStrategy = TParticipativaStrategy::psVWAPCross,
+                        .Params = cross};
+    p.lstHedge = {{.nCorretoraID = 8,
+                   .strAccountID = "H",
+                   .HedgeID = {"DOLF", 'F', 0},
+                   .bosSide = TKrellOrderSide::Buy,
+                   .dRoundHedgePerc = 1,
+                   .htHedgeType = THedgeType::htFixedQtd,
+                   .dHedgeFactor = 2,
+                   .nQuantity = 3,
+                   .hrtRatioType = 4,
+                   .dABRatio = 5}};
+    task.Definition = p;
+    scene.Ask(WM_VELLUND_NEW_PARTICIPATIVA, task);
+    const std::string participation =
+        head(8, 36) + opening + "B" + Short("PETR4") +
+        Bytes(int64_t{102}, 101.0, int64_t{103}, uint8_t{2}, 104.0, 105.0, int64_t{106}, 108.0, int64_t{107},
+              1, 8) +
+        Short("H") + Short("") + Short("DOLF") + "F" +
+        Bytes(uint8_t{1}, uint8_t{2}, int64_t{3}, 2.0, 1.0, uint8_t{4}, 5.0) +
+        Bytes(uint8_t{0x11}, 109.0, 110, 111.0, uint8_t{0x81}, 112.0, uint8_t{9}, uint8_t{2}) +
+        Bytes(4, 0.5, kYes, kNo, uint8_t{44}, kNo, int64_t{9}, kNo, 1) + Short("B") + Short("") +
+        Bytes(int64_t{2}, 3.0, 4.0, 5.0, 6) + Short("S") + Short("") + Bytes(int64_t{7}, 8.0, 9.0, 10.0) +
+        Bytes(uint8_t{3}, int64_t{11}, kNo, 12.0, 13.0, uint8_t{1}, 113.0) + closing +
+        Bytes(int64_t{115}, kYes, uint8_t{4}, 116.0, 117.0) + Short("INDF") + "F" +
+        Bytes(114, 118.0, kNo, uint8_t{4});
+
+    TSpreadRec spread{.ssStrategy = TSpreadStrategy::ssFinancialCross,
+                      .sTarget = 201,
+                      .nConfig = 0x11,
+                      .nAttachedFishing = 202,
+                      .nAutomatic = 203,
+                      .crRoutine = TCorrectionRoutine::crSameSide,
+                      .nCorrectionMargin = 204,
+                      .bManualQty = true,
+                      .nBuyBroker = 205,
+                      .strBuyAccountID = "B",
+                      .nSellBroker = 206,
+                      .strSellAccountID = "S"};
+    spread.lstAssets = {{.AssetID = {"VALE3", 'B', 0},
+                         .nTotalQuantity = 1,
+                         .bosSide = TKrellOrderSide::Sell,
+                         .nMaxFishing = 2,
+                         .nMinFishing = 3,
+                         .nAssetConfig = 1,
+                         .frRule = TFishingRule::frThird}};
+    task.Definition = spread;
+    scene.Ask(WM_VELLUND_NEW_SPREAD, task);
+    const std::string crossSpread =
+        head(9, 36) + opening + Bytes(uint8_t{1}) + "B" + Short("VALE3") +
+        Bytes(int64_t{1}, uint8_t{2}, int64_t{2}, int64_t{3}, uint8_t{1}, uint8_t{3}) +
+        Bytes(uint8_t{28}, 201.0, uint8_t{0x11}, int64_t{202}, uint8_t{2}, int64_t{203}) + closing +
+        Bytes(205) + Short("B") + Short("") + Bytes(206) + Short("S") + Short("") +
+        Bytes(204, kYes, uint8_t{4});
+
+    TCustomCorvathRec corvath;
+    corvath.AssetID = {"PETR4", 'B', 0};
+    corvath.nQtd = 301;
+    corvath.dTargetMin = 302;
+    corvath.dTargetMax = 303;
+    corvath.nBookMinQtd = 304;
+    corvath.dMarketSharePerc = 305;
+    corvath.nBreakeven = 306;
+    corvath.nStopLoss = 307;
+    corvath.nSpreadLoss = 308;
+    corvath.bZeroPosition = true;
+    corvath.lstMarketMakers = {10, 20};
+    task.Definition = TCustomRec{.tptType = TCustomType::tptCorvath, .Corvath = corvath};
+    scene.Ask(WM_VELLUND_NEW_CUSTOM, task);
+    const std::string custom = head(10, 7) + Bytes(1) + Short("ACC1") + Bytes(3) + Short("pw") +
+                               Short("name") + who + ids + Bytes(kNo, kYes) + "B" + Short("PETR4") +
+                               Bytes(int64_t{301}, kNo, 302.0, 303.0, int64_t{304}, 305.0, int64_t{306},
+                                     int64_t{307}, int64_t{308}, uint8_t{2}, 10, 20, kYes);
+
+    scene.Ask(WM_VELLUND_NEW_CARE, TCareRec{.nBrokerID = TBrokerID{7},
+                                            .strSenderAccID = "ACC1",
+                                            .nMessageID = TMessageID{99},
+                                            .nCareID = 33,
+                                            .AssetID = {"PETR4", 'B', 0},
+                                            .nQtd = 400,
+                                            .dPrice = 38.5,
+                                            .bosSide = TKrellOrderSide::Buy,
+                                            .strInstruction = "slowly"});
+    const std::string care = head(13, 36) + Bytes(int64_t{33}) + Short("ACC1") + Short("PETR4") + "B" +
+                             Bytes(uint8_t{1}, int64_t{400}, 38.5) + Text("slowly") + Bytes(kNo);
+
+    const std::string expected[] = {participation, crossSpread, custom, care};
+    ASSERT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == std::size(expected); }));
+    const std::vector<std::string> frames = scene.server->Received(10);
+    for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i], RoutingFrame(10, expected[i])) << i;
+  });
+}
+
 TEST(Vellund, AsksForTheNextHistoryWhenOneIsRefused) {
   RunOnThread([] {
     TAlgoScene scene;

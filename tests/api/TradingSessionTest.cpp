@@ -6,7 +6,11 @@
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "records/ConnectorRecords.h"
+#include "records/WalletCodes.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/orders/RoutingLock.h"
+#include "support/WireBytes.h"
+#include "wallets/IWalletManager.h"
 
 namespace kestro {
 namespace {
@@ -270,6 +274,39 @@ TEST_F(Trading, ClosesAPositionOnceThoughTheLineIsLost) {
   ASSERT_TRUE(Routing.CancelOrder(Routing.Orders()[1].clOrdId));
   ASSERT_TRUE(TradingHost::Heard(closing, Cancelled));
   EXPECT_GT(close(), 0);
+}
+
+// A wallet that follows another one trades by itself: its orders are seen, and left alone.
+TEST_F(Trading, LeavesTheOrdersOfFollowerWalletsAlone) {
+  using test::Bytes;
+  constexpr int32_t kGeneral = 1, kFollower = 2;
+  const auto wallet = [](int64_t id, uint8_t type) {
+    return standin::RoutingFrame(16, Bytes(uint16_t{1000}, uint8_t{9}, int64_t{5}, 1000) +
+                                         test::Short("ACC1") + test::Text("") + Bytes(id, type) +
+                                         test::Short("Name") + Bytes(uint8_t{2}, false, true, 0));
+  };
+  const auto end =
+      standin::RoutingFrame(16, Bytes(uint16_t{1000}, uint8_t{1}) + test::Short("ACC1") + Bytes(uint8_t{12}));
+  Routing.Send(wallet(kGeneral, 4) + wallet(kFollower, 2) + end);
+  ASSERT_TRUE(WaitFor([] {
+    const TRoutingGuard guard(g_RoutingLock);
+    const auto follower = TAccountDescription::Create(TBrokerID{1000}, "ACC1", "", kFollower);
+    return g_WalletManager.load()->GetWalletType(follower) == TWalletType::SignalFollower;
+  }));
+  ASSERT_TRUE(TradingHost::Heard(Buy(100, 38.51), Filled));
+
+  for (const int32_t id : {kFollower, kGeneral, 0}) {
+    Routing.Report(
+        {.ticker = "PETR4", .clOrdId = "W" + std::to_string(id), .localId = 100 + id, .wallet = id});
+    ASSERT_TRUE(TradingHost::Heard(100 + id, New));
+  }
+  EXPECT_NE(SendCancelOrder(u"ACC1", u"1000", u"W2", u"order password"), BX_OK);
+  EXPECT_NE(SendChangeOrder(u"ACC1", u"1000", u"order password", u"W2", 21, 200), BX_OK);
+  EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(100 + kGeneral, Cancelled));
+  EXPECT_TRUE(TradingHost::Heard(100, Cancelled));
+  EXPECT_EQ(test::ReadOrder(100 + kFollower).status, New);
+  EXPECT_EQ(Routing.Requests().size(), 3u);
 }
 
 // The callbacks take the lock under which the host sends.

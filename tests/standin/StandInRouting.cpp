@@ -198,6 +198,7 @@ std::string OrderReport(const RoutingOrder& order, uint8_t version, bool isHisto
   if (version >= 2) payload += Raw(int64_t{-1});
   payload += Byte(order.execType) + Byte(!order.trades.empty()) + Byte(isHistory) + Raw(order.localId) +
              Raw(int64_t{-10'000}) + Raw(order.messageId);
+  if (order.wallet) payload += std::string(2 * 8, '\0') + Byte(order.origin) + Byte(0) + Raw(order.wallet);
   return BrokerMessage(order.broker, 3, payload);
 }
 

@@ -51,6 +51,7 @@ struct RoutingOrder {
   uint16_t strategy = 0;
   Moment created = Now(), updated = Now(), closed = 0;
   int64_t localId = -1, messageId = -1;
+  int32_t wallet = 0;  // 0: none
   std::string text = {};
   std::vector<RoutingTrade> trades = {};
 };

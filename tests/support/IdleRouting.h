@@ -166,7 +166,6 @@ class TIdleWalletManager : public IWalletManager {
     return {};
   }
   void AfterZeroWalletPosition(const TAccountDescription&, const TAssetIdentifier&) override {}
-  bool IsFollowerWallet(int64_t) override { return {}; }
   TWalletType GetWalletType(const TAccountDescription&) override { return TWalletType{255}; }
   bool IsAllowedAsset(const TAccountDescription&, const TAssetIdentifier&, std::string&) override {
     return true;

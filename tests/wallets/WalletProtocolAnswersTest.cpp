@@ -13,10 +13,10 @@ namespace {
 
 using test::Bytes;
 using test::CopyFrame;
-using test::Long;
 using test::RunOnThread;
 using test::Short;
 using test::TakeRecords;
+using test::Text;
 using test::TWalletScene;
 using test::WalletFrame;
 
@@ -32,9 +32,17 @@ std::string End(uint8_t type, const std::string& account, int32_t wallet, const 
       1, Short(account) + Bytes(type) + Short("") + Bytes(int64_t{55}) + Short(user) + Bytes(wallet));
 }
 
+std::string DailyPosition(const std::string& ticker, int32_t wallet) {
+  return WalletFrame(
+      8, Short("ACC1") + Short("") + Bytes(kYes) + Short(ticker) + "B" +
+             Bytes(int64_t{1}, int64_t{2}, 3.5, 4.5, kNo, kNo, int64_t{5}, int64_t{6}, 7.5, 8.5, wallet));
+}
+
 TEST(WalletProtocol, KeepsPositionsOfReplaysApart) {
   RunOnThread([] {
     TWalletScene scene;
+    scene.decoder.ProcessMessage(DailyPosition("PETR4", 4));
+    scene.decoder.ProcessMessage(DailyPosition("PETR4", 3));
     scene.decoder.ProcessMessage(OpenPosition(kYes, "PETR4", 'B', 3));
     scene.decoder.ProcessMessage(OpenPosition(kYes, "VALE3", 'R', 3));
     scene.decoder.ProcessMessage(OpenPosition(kNo, "ITUB4", 'B', 3));
@@ -53,13 +61,20 @@ TEST(WalletProtocol, KeepsPositionsOfReplaysApart) {
     EXPECT_EQ(position.nBuyOpenQtd, 2);
     EXPECT_EQ(position.nLastEventID, -1);
     EXPECT_EQ(lists[0].nWalletID, 3);
+    ASSERT_EQ(lists[0].lstDaily.size(), 1u) << "another wallet has its own";
+    const AccountTotalPositionRec& daily = lists[0].lstDaily[0];
+    EXPECT_EQ(daily.nWalletID, 3);
+    EXPECT_EQ(daily.nIntradaySellQtd, 2);
+    EXPECT_EQ(daily.dIntradayBuyAvgPrice, 3.5);
+    EXPECT_EQ(daily.nConsolBuyQtd, 5);
+    EXPECT_EQ(daily.dConsolSellAvgPrice, 8.5);
     ASSERT_EQ(lists[1].lstOpen.size(), 1u);
     EXPECT_EQ(lists[1].lstOpen[0].AssetID.strTicker, "VALE3");
   });
 }
 
 std::string Wallet(int64_t id, uint8_t type, const std::string& extension, uint8_t inList = kYes) {
-  return WalletFrame(9, Bytes(int64_t{5}, int32_t{7}) + Short("ACC1") + Long("") + Bytes(id, type) +
+  return WalletFrame(9, Bytes(int64_t{5}, int32_t{7}) + Short("ACC1") + Text("") + Bytes(id, type) +
                             Short("Name") + Bytes(uint8_t{2}, kNo, inList) +
                             Bytes(static_cast<int32_t>(extension.size())) + extension);
 }
@@ -68,7 +83,7 @@ std::string Wallet(int64_t id, uint8_t type, const std::string& extension, uint8
 TEST(WalletProtocol, NeverTakesADamagedListForAWholeOne) {
   RunOnThread([] {
     TWalletScene scene;
-    const std::string strategy = "F" + Short("WIN") + Bytes(uint8_t{3}, int32_t{9}) + Long("MACD");
+    const std::string strategy = "F" + Short("WIN") + Bytes(uint8_t{3}, int32_t{9}) + Text("MACD");
     const std::string good = Wallet(1, 1, strategy);
     scene.decoder.ProcessMessage(good);
     scene.decoder.ProcessMessage(Wallet(2, 2, strategy));
@@ -148,7 +163,7 @@ std::string Assets() {
 std::string Brokers() { return Bytes(int32_t{2}, int32_t{7}, int32_t{8}); }
 
 std::string CopyWallet(int64_t id, uint8_t type, const std::string& rest) {
-  return CopyFrame(5, Bytes(kNo, id, int32_t{7}, int64_t{5}) + Short("ACC1") + Short("") + Long("Name") +
+  return CopyFrame(5, Bytes(kNo, id, int32_t{7}, int64_t{5}) + Short("ACC1") + Short("") + Text("Name") +
                           Bytes(type) + rest);
 }
 
@@ -157,16 +172,16 @@ TEST(WalletProtocol, ReadsEveryKindOfCopyWallet) {
     TWalletScene scene;
     const std::string limits = Bytes(1.0, 2.0, 3.0, 4.0, 0.25, 0.75, kYes, kYes, kNo, kNo);
     const std::string signal = Bytes(kNo, kYes) + limits +
-                               Bytes(kYes, kYes, int64_t{1}, 9.5, int32_t{10}, 1.0, 2.0) + Long("about") +
-                               Assets() + Brokers() + Bytes(uint8_t{3}, kNo) + Long("Owner") + Bytes(kNo);
+                               Bytes(kYes, kYes, int64_t{1}, 9.5, int32_t{10}, 1.0, 2.0) + Text("about") +
+                               Assets() + Brokers() + Bytes(uint8_t{3}, kNo) + Text("Owner") + Bytes(kNo);
     const std::string head =
         Bytes(int64_t{1}, int64_t{5}, int32_t{7}) + Short("S") + Short("") + Bytes(kNo, kYes, kYes);
     const std::string follower =
         head + Bytes(2.0, uint8_t{2}, 0.5, int32_t{30}, uint8_t{1}, 0.0, int32_t{0}, kYes, kNo) + limits +
         Bytes(uint8_t{1}, 10.0, 20.0, 30.0, 40.0, 50.0, kYes);
     scene.decoder.ProcessMessage(CopyWallet(1, 1, signal));
-    scene.decoder.ProcessMessage(CopyWallet(2, 2, follower + Long("no margin") + Long("Me")));
-    scene.decoder.ProcessMessage(CopyWallet(10, 10, follower + Long("Me")));
+    scene.decoder.ProcessMessage(CopyWallet(2, 2, follower + Text("no margin") + Text("Me")));
+    scene.decoder.ProcessMessage(CopyWallet(10, 10, follower + Text("Me")));
     scene.decoder.ProcessMessage(CopyWallet(8, 8, head + Bytes(kYes, int64_t{77})));
     scene.decoder.Disconnect();  // the instance begins anew after it
     scene.decoder.ProcessMessage(CopyWallet(1, 1, signal));
@@ -182,6 +197,17 @@ TEST(WalletProtocol, ReadsEveryKindOfCopyWallet) {
     EXPECT_EQ(wallets[0].strTitular, "Owner");
     EXPECT_FALSE(wallets[0].bFromThisLicense);
     EXPECT_EQ(wallets[1].strRejectionHint, "no margin");
+    EXPECT_EQ(wallets[1].nSignalWalletID, 1);
+    EXPECT_EQ(wallets[1].nSignalUserID, 5);
+    EXPECT_EQ(wallets[1].dMultiplier, 2);
+    EXPECT_EQ(wallets[1].cosEntryStrategy, TCopyOrderStrategy::cosLimit);
+    EXPECT_EQ(wallets[1].nEntrySpreadTimer, 30);
+    EXPECT_TRUE(wallets[1].bCopyWhenFollow);
+    EXPECT_FALSE(wallets[1].bFollowInverted);
+    EXPECT_EQ(wallets[1].dOperationalLimit, 1);
+    EXPECT_EQ(wallets[1].dMarginFutures, 2);
+    EXPECT_EQ(wallets[1].dMarginOptions, 4);
+    EXPECT_EQ(wallets[1].dDailyLossLimit, 10);
     EXPECT_EQ(wallets[1].dMonthlyDrawdown, 50);
     EXPECT_EQ(wallets[2].nPlanID, 77);
     EXPECT_EQ(wallets[3].strTitular, "Me");
@@ -197,7 +223,7 @@ TEST(WalletProtocol, ReadsEveryKindOfCopyWallet) {
 std::string Strategy(uint8_t isLast, uint8_t version, int32_t request, const std::string& more) {
   return standin::RoutingFrame(
       20, Bytes(uint8_t{1}, isLast, version, request, kNo, int64_t{5}, int64_t{6}, uint8_t{1}) +
-              Long("Name") + Long("Trader") + Bytes(int64_t{90}, int32_t{7}) + Short("A") + Short("") +
+              Text("Name") + Text("Trader") + Bytes(int64_t{90}, int32_t{7}) + Short("A") + Short("") +
               Bytes(kYes, kYes, kNo, uint8_t{5}, kYes, kYes, kNo, int32_t{3}, 1.0, 2.0, 3.0, 4.0, 5.0, 6.0,
                     int64_t{8}, uint8_t{1}) +
               Assets() + Brokers() + more);
@@ -227,11 +253,55 @@ TEST(WalletProtocol, GathersTheAnswerToASearch) {
   });
 }
 
+TEST(WalletProtocol, TellsHowMuchIsCopiedAndHeld) {
+  RunOnThread([] {
+    TWalletScene scene;
+    g_CopySubAccountHandle = scene.manager.GetHandle();
+    scene.decoder.ProcessMessage(
+        CopyFrame(8, std::string(9, 'x') + Bytes(int64_t{77}) + Text("Plan") +
+                         Bytes(kYes, uint8_t{2}, 0.5, 30, uint8_t{1}, 0.25, 20, uint8_t{1}) +
+                         Bytes(11.0, 12.0, 13.0, 14.0, 15.0, 16.0, 17.0, 18.0, 19.0) +
+                         Bytes(0.375, 0.75, 2.5, kYes, kNo, kYes, kNo)));
+    const auto plans =
+        TakeRecords<TCopySubAccountPlanDescription>(scene.manager, WM_COPY_SUBACCOUNT_PLAN_INFO, 1);
+    g_CopySubAccountHandle = 0;
+    ASSERT_EQ(plans.size(), 1u);
+    EXPECT_EQ(plans[0].ID, 77);
+    EXPECT_TRUE(plans[0].Inverted);
+    EXPECT_EQ(plans[0].LossLimit, 11);
+    EXPECT_EQ(plans[0].GainLimit, 13);
+    EXPECT_EQ(plans[0].OptionsMargin, 19);
+    EXPECT_EQ(plans[0].Multiplier, 2.5);
+    EXPECT_FALSE(plans[0].OptionsShortselling);
+
+    for (const uint8_t version : {3, 4}) {  // of which nobody knows the last one
+      scene.decoder.ProcessMessage(standin::RoutingFrame(
+          20, Bytes(uint8_t{2}, version, 17, int64_t{5}, int64_t{6}, 7) + Short("A") + Short("") +
+                  Short("PETR4") + "B" +
+                  Bytes(uint8_t{2}, int64_t{100}, 1.5, int64_t{2}, int64_t{3}, 4.5, 5.5)));
+    }
+    ASSERT_EQ(scene.wallets.packets.size(), 1u);
+    const RealTimePacket& packet = scene.wallets.packets[0];
+    EXPECT_EQ(packet.nWalletID, 6);
+    EXPECT_EQ(packet.bosOpenSide, TKrellOrderSide::Sell);
+    EXPECT_EQ(packet.nOpenQtd, 100);
+    EXPECT_EQ(packet.nDailySellQtd, 3);
+    EXPECT_EQ(packet.dDailyBuyAvgPrice, 4.5);
+
+    scene.decoder.ProcessMessage(
+        WalletFrame(7, Bytes(int64_t{55}, uint8_t{1}, 3) + Short("Name") + Short("done")));
+    const auto results = TakeRecords<WalletResultRec>(scene.manager, WM_WALLET_MESSAGE_RETURN, 1);
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_EQ(results[0].nWalletID, 3);
+    EXPECT_EQ(results[0].strWalletName, "Name");
+  });
+}
+
 TEST(WalletProtocol, DescribesInstancesAndStrategies) {
   RunOnThread([] {
     TWalletScene scene;
-    const std::string broker = Long("Broker") + Bytes(int32_t{7}, kNo, int32_t{2}, int32_t{1}, int32_t{2});
-    scene.decoder.ProcessMessage(CopyFrame(3, Bytes(kNo, int64_t{90}) + Long("Inst") +
+    const std::string broker = Text("Broker") + Bytes(int32_t{7}, kNo, int32_t{2}, int32_t{1}, int32_t{2});
+    scene.decoder.ProcessMessage(CopyFrame(3, Bytes(kNo, int64_t{90}) + Text("Inst") +
                                                   Bytes(kNo, uint8_t{2}) + Bytes(int32_t{1}) + broker +
                                                   Bytes(int32_t{1}) + broker));
     const auto instances = TakeRecords<InstanceCopyRec>(scene.manager, WM_WALLET_INSTANCE_INFO, 1);
@@ -242,7 +312,7 @@ TEST(WalletProtocol, DescribesInstancesAndStrategies) {
     for (int i = 0; i < 16; ++i) numbers += Bytes(i + 0.5);
     scene.decoder.ProcessMessage(
         CopyFrame(4, Bytes(kYes, int64_t{17}, int64_t{5}, int64_t{6}, int32_t{7}) + Short("A") + Short("") +
-                         Long("Name") + Long("About") + Bytes(uint8_t{1}, int64_t{8}, uint8_t{0}) + numbers +
+                         Text("Name") + Text("About") + Bytes(uint8_t{1}, int64_t{8}, uint8_t{0}) + numbers +
                          Bytes(int32_t{1}) + Short("WIN") + "F" + Assets() + Brokers()));
     const auto details =
         TakeRecords<StrategyInfoResultRec>(scene.manager, WM_WALLET_STRATEGY_DETAILS_RESULT, 1);
@@ -276,7 +346,9 @@ TEST(WalletProtocol, BringsStatesToTheHostAndWalletsToTheirAccount) {
     EXPECT_EQ(world.Host.States, (std::vector<int32_t>{4, 5}));
     {
       const TRoutingGuard guard(g_RoutingLock);
-      EXPECT_TRUE(g_WalletManager.load()->IsFollowerWallet(3)) << "whose orders nobody may change";
+      EXPECT_EQ(
+          g_WalletManager.load()->GetWalletType(TAccountDescription::Create(kBrokerOfWallets, "ACC1", "", 3)),
+          TWalletType::SubAccountFollower);
     }
     DestroyWalletManager();
   });
@@ -288,18 +360,18 @@ TEST(WalletProtocol, SurvivesFramesCutOrChangedAnywhere) {
     TWalletScene scene;
     const std::string good[] = {
         OpenPosition(kYes, "PETR4", 'B', 3),
-        Wallet(1, 1, "F" + Short("WIN") + Bytes(uint8_t{3}, int32_t{9}) + Long("MACD")),
+        Wallet(1, 1, "F" + Short("WIN") + Bytes(uint8_t{3}, int32_t{9}) + Text("MACD")),
         End(4, "ACC1", 3),
         End(6, "", 3, "123"),
         End(12, "", 3),
         Page(2, Operation(kYes, 1, 3) + Operation(kNo, 2, 1)),
         CopyWallet(1, 1, std::string(130, '\1')),
         CopyWallet(2, 2, std::string(200, '\1')),
-        CopyFrame(3, Bytes(kNo, int64_t{90}) + Long("Inst") + Bytes(kNo, uint8_t{2}, int32_t{1}) + Long("B") +
+        CopyFrame(3, Bytes(kNo, int64_t{90}) + Text("Inst") + Bytes(kNo, uint8_t{2}, int32_t{1}) + Text("B") +
                          Bytes(7, kNo, 1, 1)),
         CopyFrame(4, std::string(320, '\0')),
         CopyFrame(8, std::string(200, '\0')),
-        CopyFrame(9, std::string(9, '\0') + Bytes(uint16_t{1}, uint16_t{0}, int64_t{4}) + Long("P") +
+        CopyFrame(9, std::string(9, '\0') + Bytes(uint16_t{1}, uint16_t{0}, int64_t{4}) + Text("P") +
                          Bytes(kNo, kNo, kYes, kYes)),
         Strategy(kYes, 2, 12, Bytes(9.5, uint8_t{1}, 3, 4, 50)),
         standin::RoutingFrame(21, Bytes(int64_t{90}, int64_t{4}, kNo) + Short("ok")),

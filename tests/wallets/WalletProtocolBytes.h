@@ -8,20 +8,11 @@
 
 #include "routing/client/KrellScene.h"
 #include "support/IdleRouting.h"
+#include "support/WireBytes.h"
 #include "wallets/WalletProtocolDecoderU.h"
 
 // The frames of wallets and copy trading, written without the library, and who takes what they say.
 namespace kestro::test {
-
-// Little-endian fields.
-template <class... T>
-std::string Bytes(T... values) {
-  std::string bytes;
-  (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...);
-  return bytes;
-}
-inline std::string Short(const std::string& text) { return Bytes(static_cast<uint8_t>(text.size())) + text; }
-inline std::string Long(const std::string& text) { return Bytes(static_cast<uint16_t>(text.size())) + text; }
 
 inline std::string WalletFrame(uint8_t subType, const std::string& payload, uint16_t broker = 7) {
   return standin::RoutingFrame(16, Bytes(broker, subType) + payload);

@@ -9,10 +9,10 @@ using namespace std::string_literals;
 using standin::RoutingFrame;
 using test::Bytes;
 using test::CopyFrame;
-using test::Long;
 using test::RunOnThread;
 using test::Short;
 using test::TakeRecords;
+using test::Text;
 using test::TKrellScene;
 using test::WaitFor;
 
@@ -62,9 +62,9 @@ TEST(WalletProtocol, AsksForWallets) {
     const auto head = [](uint8_t code) { return Bytes(uint16_t{4464}, int64_t{99}, code, int64_t{99}); };
     EXPECT_EQ(frames[0].size(), 55u);
     EXPECT_EQ(frames[1], RoutingFrame(18, head(2) + Short("") + Bytes(70'000, int64_t{-1}) + Short("") +
-                                              Long("") + Bytes(uint8_t{0}, uint8_t{0}, 9 + 5 + 11) + "B" +
+                                              Text("") + Bytes(uint8_t{0}, uint8_t{0}, 9 + 5 + 11) + "B" +
                                               Short("PETR4") + Bytes(uint8_t{2}, 1) +
-                                              Long("M\xE9"
+                                              Text("M\xE9"
                                                    "dia m\xF3vel")));
     EXPECT_EQ(frames[2].size(), 54u);
     EXPECT_EQ(frames[3], RoutingFrame(18, head(1) + Short("123") + Bytes(5, 0.0, 0.0)));
@@ -113,7 +113,7 @@ TEST(WalletProtocol, NumbersCopyTradingRequestsAndCompletesTheirAnswers) {
 
     // The first one is refused, the second one accepted. Then two charts, of which the first has two pages.
     const auto answer = [&](int64_t id, uint8_t code) {
-      scene.server->Send(CopyFrame(1, Bytes(uint8_t{0}, id, code) + Long("text")));
+      scene.server->Send(CopyFrame(1, Bytes(uint8_t{0}, id, code) + Text("text")));
     };
     const auto chart = [&](int32_t days, uint8_t isLast) {
       std::string page =
@@ -140,6 +140,133 @@ TEST(WalletProtocol, NumbersCopyTradingRequestsAndCompletesTheirAnswers) {
     EXPECT_EQ(charts[0].nDaysCount, 15);
     EXPECT_EQ(charts[0].lstDailyResults.at(14).dtDate, 45'004);
     EXPECT_TRUE(charts[1].lstDailyResults.empty());
+  });
+}
+
+// What decides how much is bought, and for whom, field by field.
+TEST(WalletProtocol, TellsTheServerWhoseMoneyIsMovedAndHow) {
+  RunOnThread([] {
+    TRequestScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    constexpr uint8_t kNo = 0, kYes = 1;
+    const auto copyHead = [](int64_t id, uint8_t code, uint8_t version) {
+      return Bytes(int64_t{90}, id, code, id, version);
+    };
+    const std::string limits = Bytes(11.0, 12.0, 13.0, 14.0, 15.0, 16.0, 17.0, 18.0, 19.0);
+
+    FollowStrategyRequestRec follow;
+    static_cast<TCopySettings&>(follow) = {.dDailyLossLimit = 11,
+                                           .dMonthlyLossLimit = 12,
+                                           .dDailyGainLimit = 13,
+                                           .dDailyDrawdown = 14,
+                                           .dMonthlyDrawdown = 15,
+                                           .dMultiplier = 2.5,
+                                           .cosEntryStrategy = TCopyOrderStrategy::cosLimit,
+                                           .dEntrySpread = 0.5,
+                                           .nEntrySpreadTimer = 30,
+                                           .cosOutStrategy = TCopyOrderStrategy::cosMarket,
+                                           .dOutSpread = 0.25,
+                                           .nOutSpreadTimer = 20,
+                                           .bFollowInverted = true};
+    follow.bCreate = true;
+    follow.nInstanceID = 90;
+    follow.nSignalBrokerID = TBrokerID{8};
+    follow.nSignalUserID = 5;
+    follow.nSignalWalletID = 6;
+    follow.nFollowBrokerID = TBrokerID{7};
+    follow.strFollowAccountID = "ACC1";
+    follow.strFollowSubAccountID = "S";
+    follow.nFollowWalletID = 3;
+    follow.dtStartOperation = 0.375;
+    follow.dtEndOperation = 0.75;
+    follow.pcCurrency = 1;
+    follow.dFinancialTotal = 16;
+    follow.dMarginFutures = 17;
+    follow.dMarginSpot = 18;
+    follow.dOptionsLimit = 19;
+    follow.bAllowSpot = follow.bAllowOptions = true;
+    scene.Ask(WM_WALLET_STRATEGY_FOLLOW, follow);
+    const std::string following = copyHead(1, 1, 1) + Bytes(kYes, 7) + Short("ACC1") + Short("S") +
+                                  Bytes(int64_t{3}, 8, int64_t{5}, int64_t{6}, kNo, kYes, uint8_t{2}, 0.5, 30,
+                                        uint8_t{1}, 0.25, 20, uint8_t{1}) +
+                                  limits + Bytes(0.375, 0.75, 2.5, kYes, kNo, kYes, kNo);
+
+    scene.Ask(WM_WALLET_STRATEGY_ACTION, CopyTradeActionRec{.nInstanceID = 90,
+                                                            .nWalletID = 3,
+                                                            .nBrokerID = TBrokerID{7},
+                                                            .strAccountID = "ACC1",
+                                                            .nUserID = 5,
+                                                            .caAction = TCopyAction::caPauseClose,
+                                                            .AssetId = {"PETR4", 'B', 0}});
+    const std::string action = copyHead(2, 2, 1) + Bytes(int64_t{3}, 7) + Short("ACC1") + Short("") +
+                               Bytes(int64_t{5}, uint8_t{2}) + Short("PETR4") + "B";
+
+    scene.Ask(WM_COPY_SUBACCOUNT_FOLLOW_REQUEST, TCopySubAccountRequest{.InstanceID = 90,
+                                                                        .MessageID = 55,
+                                                                        .Create = true,
+                                                                        .FollowerBrokerID = TBrokerID{7},
+                                                                        .FollowerAccountID = "F",
+                                                                        .FollowerSubAccountID = "F1",
+                                                                        .SignalBrokerID = TBrokerID{8},
+                                                                        .SignalAccountID = "S",
+                                                                        .SignalSubAccountID = "S1",
+                                                                        .CopyWhenFollow = true,
+                                                                        .PlanID = 77});
+    const std::string subAccount = copyHead(3, 7, 1) + Bytes(kYes, 7) + Short("F") + Short("F1") + Bytes(8) +
+                                   Short("S") + Short("S1") + Bytes(kYes, int64_t{77});
+
+    TCopySubAccountPlanDescription plan;
+    plan.InstanceID = 90;
+    plan.ID = 77;
+    plan.Name = "Plan";
+    plan.Inverted = true;
+    plan.OpenStrategy = TKrellOrderType::Limit;
+    plan.OpenSpread = 0.5;
+    plan.OpenSpreadTime = 30;
+    plan.CloseSpread = 0.25;
+    plan.CloseSpreadTime = 20;
+    plan.PriceCurrency = 1;
+    plan.LossLimit = 11;
+    plan.MonthlyLossLimit = 12;
+    plan.GainLimit = 13;
+    plan.DailyDrawdown = 14;
+    plan.MonthlyDrawdown = 15;
+    plan.OperationalLimit = 16;
+    plan.FuturesMargin = 17;
+    plan.SpotMargin = 18;
+    plan.OptionsMargin = 19;
+    plan.StartOperation = 0.375;
+    plan.EndOperation = 0.75;
+    plan.Multiplier = 2.5;
+    plan.Spot = plan.Options = true;
+    plan.Futures = plan.OptionsShortselling = false;
+    scene.Ask(WM_COPY_SUBACCOUNT_PLAN_CREATE_REQUEST, plan);
+    const std::string planned = copyHead(4, 8, 0) + Bytes(int64_t{77}) + Text("Plan") +
+                                Bytes(kYes, uint8_t{2}, 0.5, 30, uint8_t{1}, 0.25, 20, uint8_t{1}) + limits +
+                                Bytes(0.375, 0.75, 2.5, kYes, kNo, kYes, kNo);
+
+    scene.Ask(WM_WALLET_TRANSFER_ASSET, TransferWalletAssetRec{.nMessageID = TMessageID{99},
+                                                               .strAccountID = "ACC1",
+                                                               .strSenha = std::string("pw"),
+                                                               .AssetID = {"PETR4", 'B', 0},
+                                                               .dPrice = 38.5,
+                                                               .nQtd = 300,
+                                                               .Side = TKrellOrderSide::Sell,
+                                                               .strSubAccountID = "S",
+                                                               .nKestroID = TLocalOrderID{44},
+                                                               .nBrokerID = TBrokerID{7},
+                                                               .nWalletSenderID = 5,
+                                                               .nWalletReceiverID = 6});
+    const std::string transfer = Bytes(uint16_t{7}, int64_t{99}, uint8_t{51}, int64_t{99}) + Short("ACC1") +
+                                 Short("pw") + Short("PETR4") + "B" + Bytes(38.5, int64_t{300}, uint8_t{2}) +
+                                 Text("S") + Bytes(int64_t{44}, 5, 6);
+
+    const std::string expected[] = {following, action, subAccount, planned};
+    const auto frames = scene.Frames(19, std::size(expected));
+    ASSERT_EQ(frames.size(), std::size(expected));
+    for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i], RoutingFrame(19, expected[i])) << i;
+    ASSERT_TRUE(WaitFor([&] { return scene.server->ReceivedRequests(51).size() == 1; }));
+    EXPECT_EQ(scene.server->ReceivedRequests(51)[0], RoutingFrame(4, transfer));
   });
 }
 

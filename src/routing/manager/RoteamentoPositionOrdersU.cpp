@@ -5,7 +5,6 @@
 #include "core/KestroDateUtils.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
-#include "records/WalletCodes.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/ISpecialOrderManager.h"
@@ -96,8 +95,7 @@ bool TRoteamentoManager::TryZeroByWalletTransfer(const TAccountDescription& AccD
   std::string text;
   const TWalletType type = wallets->GetWalletType(AccDesc);
   if (type == TWalletType::SignalMAM) return false;  // others may follow it
-  if (type == TWalletType::SignalFollower || type == TWalletType::SubAccountFollower ||
-      type == TWalletType::FollowerMAM) {
+  if (IsFollowerWalletType(type)) {
     return broker->SendZeroTransferWallet(AccDesc, 0, AccDesc.nWalletID, AccDesc.nInstanceID, AssetID, text);
   }
   return broker->SendTransferWalletAsset(AccDesc, home->GetAccDesc(), AssetID, std::abs(quantity),

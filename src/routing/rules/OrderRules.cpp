@@ -13,7 +13,6 @@
 #include "records/AccountDescription.h"
 #include "records/RecordText.h"
 #include "records/TestTickersU.h"
-#include "records/WalletCodes.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/ExchangeNamesU.h"
 #include "routing/accounts/IAccountBroker.h"
@@ -343,8 +342,7 @@ bool IsRestrictedWalletAccount(const TAccountDescription& AccDesc, TWalletType& 
   IWalletManager* const wallets = g_WalletManager;
   wtWalletType =
       wallets && AccDesc.nWalletID != 0 ? wallets->GetWalletType(AccDesc) : TWalletType::UnknownWallet;
-  return wtWalletType == TWalletType::SignalFollower || wtWalletType == TWalletType::SubAccountFollower ||
-         wtWalletType == TWalletType::FollowerMAM;
+  return IsFollowerWalletType(wtWalletType);
 }
 
 bool ValidateWalletAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,

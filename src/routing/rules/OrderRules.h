@@ -7,6 +7,7 @@
 
 #include "records/AssetDataTypesU.h"
 #include "records/RoutingCodes.h"
+#include "records/WalletCodes.h"
 
 // What an order has to meet before it is sent. Each check leaves the user's text in `strMessage` and clears
 // it first. The tickers on which exchanges test themselves pass those of prices and quantities. Under the
@@ -14,7 +15,6 @@
 namespace kestro {
 
 class TTradedAsset;
-enum class TWalletType : uint8_t;
 struct TAccountDescription;
 
 // The price cut to a whole number of ticks, with so many decimals. Nothing when there is no such price.
@@ -52,8 +52,11 @@ constexpr bool IsStopOrder(TKrellOrderType type) {
 }
 constexpr TKrellOrderType GetStopOrderType() { return TKrellOrderType::StopLimit; }  // on all exchanges
 
-// Whether the account is a wallet that follows another one and sends no orders of its own. `wtWalletType`:
-// 255 when there is no wallet.
+constexpr bool IsFollowerWalletType(TWalletType type) {  // copies another one: its user sends it no orders
+  using enum TWalletType;
+  return type == SignalFollower || type == SubAccountFollower || type == FollowerMAM;
+}
+// Whether the account is such a wallet. `wtWalletType`: 255 when there is no wallet.
 bool IsRestrictedWalletAccount(const TAccountDescription& AccDesc, TWalletType& wtWalletType);
 bool ValidateWalletAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                          std::string& strMessage);
