@@ -6,8 +6,11 @@ namespace kestro {
 
 TRoteamentoGroupAccount::TRoteamentoGroupAccount(std::string strGroupName, const TAccounts& Accounts)
     : m_strGroupName(std::move(strGroupName)) {
-  for (const TAccountDescription& description : Accounts)
-    AddAccount(TRoteamentoAccount::GetAccountOfDescription(description));
+  for (const TAccountDescription& description : Accounts) {
+    const TRoteamentoAccount* const account = TRoteamentoAccount::GetAccountOfDescription(description);
+    AddAccount(account);
+    if (!account) m_lstAbsent.insert(description);
+  }
 }
 
 void TRoteamentoGroupAccount::AddAccount(const TRoteamentoAccount* Account) {

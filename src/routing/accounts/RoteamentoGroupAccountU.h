@@ -15,10 +15,10 @@ class TRoteamentoGroupAccount final {
  public:
   using TAccounts = std::unordered_set<TAccountDescription, TAccountDescComparer, TAccountDescComparer>;
 
-  // Of the accounts that are known.
   TRoteamentoGroupAccount(std::string strGroupName, const TAccounts& Accounts);
 
-  const TAccounts& Accounts() const { return m_lstAccounts; }  // as they describe themselves
+  const TAccounts& Accounts() const { return m_lstAccounts; }  // those that are known, as they say themselves
+  const TAccounts& Absent() const { return m_lstAbsent; }      // the others, which are only stored again
   void AddAccount(const TRoteamentoAccount* Account);          // null: nothing to do
   void RemoveAccount(const TRoteamentoAccount& Account);
   bool HasAccount(const TAccountDescription& AccDesc) const { return m_lstAccounts.contains(AccDesc); }
@@ -28,7 +28,7 @@ class TRoteamentoGroupAccount final {
   void SetHasAccWDayTrade(bool value) { m_bHasAccWDayTrade = value; }
 
  private:
-  TAccounts m_lstAccounts;
+  TAccounts m_lstAccounts, m_lstAbsent;
   std::string m_strGroupName;
   bool m_bHasAccWDayTrade = false;
 };

@@ -45,7 +45,9 @@ void TRoteamentoManager::SaveGroupAccounts() const {
   RegWriteIntegerPath(key, "GroupCount", static_cast<int32_t>(m_lstGroups.size()));
   for (size_t i = 0; i < m_lstGroups.size(); ++i) {
     std::string text = m_lstGroups[i]->GroupName();
-    for (const TAccountDescription& account : m_lstGroups[i]->Accounts()) text += ";" + account.ToKey();
+    for (const auto* const accounts : {&m_lstGroups[i]->Accounts(), &m_lstGroups[i]->Absent()}) {
+      for (const TAccountDescription& account : *accounts) text += ";" + account.ToKey();
+    }
     RegWriteStringPath(key, "Group_" + std::to_string(i), text);
     LogGroup("SaveGroupAccounts", m_lstGroups[i]->GroupName(), m_lstGroups[i]->Accounts().size());
   }

@@ -306,12 +306,15 @@ bool CheckAtivo(std::string& strMessage, const TAssetIdentifier& AssetID, TBroke
         RecordText("RoteamentoUtilsU.ValidateAtivo ", strMessage, " ", what, " = nil ", AssetID.ToString()));
     return false;
   };
-  const TTradedAsset* const asset = FindTradedAsset(AssetID);
+  TTradedAsset* const asset = FindTradedAsset(AssetID);
   if (!asset) return missing("Asset");
   IDataLoader* const loader = g_DataLoader;
   ITickerInfoManager* const infos = loader ? loader->GetTickerInfoManager() : nullptr;
   const TTickerInfoRef info = infos ? infos->GetTicker(AssetID) : nullptr;
-  if (!info) return missing("Info");
+  if (!info) {
+    asset->RequestInfoTicker();
+    return missing("Info");
+  }
 
   const std::string_view reason =
       WhyNotTradable(*asset, *info, exchanges->IsReplay(AssetID.nBolsa), nCorretoraID, nWalletID);

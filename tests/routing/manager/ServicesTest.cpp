@@ -92,14 +92,15 @@ TEST(RoutingServices, GroupsHoldTheAccountsThatAreKnown) {
     world.Manager->LoadGroupAccounts();
     ASSERT_TRUE(world.Manager->GetGroupAccountName("A"));
     EXPECT_TRUE(world.Manager->GetGroupAccountName("A")->Accounts().empty());
+    EXPECT_TRUE(world.Manager->RenameGroupAccount("B", "b"));  // stores them all
     world.LogIn();
     EXPECT_EQ(world.Manager->GetGroupAccountName("A")->Accounts().size(), 1u);
 
-    EXPECT_FALSE(world.Manager->RenameGroupAccount("A", "B"));  // which would lose one
+    EXPECT_FALSE(world.Manager->RenameGroupAccount("A", "b"));  // which would lose one
     EXPECT_TRUE(world.Manager->RenameGroupAccount("A", "C"));
     const auto stored = g_RotConfigManager.load()->LoadGroupList();
     ASSERT_EQ(stored.size(), 2u);
-    EXPECT_EQ(stored[0].strName, "B");
+    EXPECT_EQ(stored[0].strName, "b");
     EXPECT_EQ(stored[1].strName, "C");
     EXPECT_EQ(stored[1].lstAccounts.size(), 1u);
     world.Stop();
