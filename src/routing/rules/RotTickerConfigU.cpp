@@ -180,9 +180,9 @@ int64_t TRotConfigManager::GetRotConfigMaxQtd(const TAssetIdentifier& AssetID) c
   const bool hasOwnStep =
       exchanges && (exchanges->IsRerize(AssetID.nBolsa) || exchanges->IsTallowmere(AssetID.nBolsa));
   if (!hasOwnStep || !asset || !(asset->QtdRotIncrement() > 0)) return config->nMaxQtd;
-  const double ratio = asset->QtdIncrement() / asset->QtdRotIncrement();
-  const double scaled = static_cast<double>(config->nMaxQtd) * std::nearbyint(ratio);
-  return scaled < 0x1p63 ? Round(scaled) : config->nMaxQtd;
+  const double ratio = std::nearbyint(asset->QtdIncrement() / asset->QtdRotIncrement());
+  const double scaled = static_cast<double>(config->nMaxQtd) * ratio;
+  return ratio > 0 && scaled < 0x1p63 ? Round(scaled) : config->nMaxQtd;
 }
 
 }  // namespace kestro

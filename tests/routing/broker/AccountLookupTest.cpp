@@ -4,6 +4,7 @@
 #include "routing/broker/AccountLookup.h"
 #include "routing/broker/RoteamentoAlarmU.h"
 #include "routing/broker/SettingChanges.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/RoutingSettings.h"
 
 namespace kestro::test {
@@ -12,7 +13,7 @@ namespace {
 TEST(AccountLookup, CompletesWhatIsKnown) {
   RunOnThread([] {
     TBrokerWorld world;
-    world.LogIn();
+    world.LogIn({"4711", "4712"});
     const TAccountDescription account = BuildAccountDescription(kBroker, "4711");
     EXPECT_EQ(account.strTitular, "Ana");
     EXPECT_EQ(GetAccountDisplayName(account, true), "Ana");
@@ -25,6 +26,18 @@ TEST(AccountLookup, CompletesWhatIsKnown) {
     g_RoutingSettings.SimulationMode = true;
     EXPECT_TRUE(BuildAccountDescription(kBroker, "4711").IsEmpty()) << "of a real broker";
     g_RoutingSettings.SimulationMode = false;
+
+    // A wallet belongs to one account. Asked for with another one it is none, and no order may go to that.
+    struct TWallets final : TIdleWalletManager {
+      TRoteamentoBasicPosition* GetWalletByDescription(const TAccountDescription&) override { return Wallet; }
+      TRoteamentoBasicPosition* Wallet = nullptr;
+    } wallets;
+    wallets.Wallet = world.Broker->GetAccountByID("4711")->Position();
+    g_WalletManager = &wallets;
+    EXPECT_EQ(BuildAccountDescription(kBroker, "", {}, 5).strAccountID, "4711");
+    EXPECT_EQ(BuildAccountDescription(TBrokerID::None, "4711", {}, 5).strAccountID, "4711");
+    EXPECT_TRUE(BuildAccountDescription(kBroker, "4712", {}, 5).IsEmpty());
+    g_WalletManager = nullptr;
   });
 }
 

@@ -53,6 +53,10 @@ class TOrderWorld {
   }
   // The sum over the account's orders is that of the server, which has them asked for again otherwise.
   bool KnowsAllOrders() {
+    World.Settle([&] {  // what each login asks for
+      const size_t logins = Server.Logins();
+      return Server.ReceivedRequests(4).size() >= 2 * logins && Server.ReceivedRequests(7).size() >= logins;
+    });
     const size_t histories = Server.ReceivedRequests(4).size(), sums = Server.ReceivedRequests(7).size();
     RoteamentoRequestOrderChecksum(m_Feed, {.nBrokerID = test::kBroker, .strAccountID = "ACC1"});
     World.Settle([&] { return Server.ReceivedRequests(7).size() > sums; });

@@ -97,8 +97,11 @@ TEST(RoutingServices, GroupsHoldTheAccountsThatAreKnown) {
     EXPECT_EQ(world.Manager->GetGroupAccountName("A")->Accounts().size(), 1u);
 
     EXPECT_FALSE(world.Manager->RenameGroupAccount("A", "b"));  // which would lose one
+    TRotConfigManager& settings = *g_RotConfigManager.load();
+    settings.SetAccountDesc(TAccountDescription::Create(TBrokerID{-2}, "A"));  // where orders go by default
     EXPECT_TRUE(world.Manager->RenameGroupAccount("A", "C"));
-    const auto stored = g_RotConfigManager.load()->LoadGroupList();
+    EXPECT_EQ(settings.AccountDesc().strAccountID, "C");
+    const auto stored = settings.LoadGroupList();
     ASSERT_EQ(stored.size(), 2u);
     EXPECT_EQ(stored[0].strName, "b");
     EXPECT_EQ(stored[1].strName, "C");
@@ -143,6 +146,86 @@ TEST(RoutingServices, StrategiesFollowTheirOrders) {
         {.nBrokerID = kBroker, .strAccountID = "ACC1", .strClOrdID = "S1", .Strategy = definition});
     world.Settle();
     EXPECT_TRUE(world.Account()->OCOStrategies().empty());
+  });
+}
+
+// The position stands for the order that would have opened it: what its strategy sends has to close it.
+TEST(RoutingServices, StrategyOfAPositionBeginsWithWhatIsHeld) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    AccountOpenPositionRec position{.nBrokerID = kBroker, .strAccountID = "ACC1", .AssetID = kPetr};
+    position.apIntraday = position.apConsolidated = {TKrellOrderSide::Sell, 30, 12.5};
+    position.dtPositionDate = 45'000;
+    world.Manager->SafeAddOpenPosition(position);
+    world.Settle();
+    StrategyPositionRec strategy{.nBrokerID = kBroker, .strAccountID = "ACC1", .AssetID = kPetr};
+    strategy.Strategy.emplace().nStrategyID = 78;
+    strategy.Strategy->bEnabledLoss = true;
+    strategy.Strategy->lstLossRules.resize(2);
+    world.Report<WM_OCO_STRATEGY_POSITION_RETURN>(kBroker, strategy);
+    world.Settle();
+    ASSERT_EQ(world.Account()->OCOStrategies().size(), 1u);
+    const OrderStrategyRecord& known = world.Account()->OCOStrategies()[0];
+    EXPECT_EQ(known.nStrategyID, 78);
+    EXPECT_EQ(known.arLossOrders.size(), 2u);
+    EXPECT_EQ(known.StartOrder.Side, TKrellOrderSide::Sell);
+    EXPECT_EQ(known.StartOrder.nQtd, 30);
+    EXPECT_EQ(known.StartOrder.dPrice, 12.5);
+    EXPECT_EQ(known.StartOrder.Status, TKrellOrderStatus::Filled);
+  });
+}
+
+TEST(RoutingServices, StrategiesAreThoseThatTheServerRuns) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    KrellNewOrderRec order{.nKestroID = TLocalOrderID{1}, .nBrokerID = kBroker, .strAccountID = "ACC1"};
+    order.AssetID = kPetr;
+    order.nQtd = 100;
+    order.dPrice = 30;
+    world.Manager->SafeAddFullOrder(world.ReportOf(order, TKrellOrderStatus::New, 0, 1));
+    world.Settle([&] { return world.HasAppliedOrders(); });
+    const auto ids = [&] {
+      world.Settle();
+      std::vector<int64_t> found;
+      for (const OrderStrategyRecord& strategy : world.Account()->OCOStrategies())
+        found.push_back(strategy.nStrategyID);
+      return found;
+    };
+    const auto list = [&](std::vector<int64_t> strategies, uint8_t code) {
+      ActiveStrategiesRec active{kBroker, "ACC1", TMessageID{1}, {}};
+      for (const int64_t id : strategies) {
+        active.lstActiveStrategies.push_back({.strClOrdID = "S1", .nStrategyID = id});
+        active.lstActiveStrategies.back().StrategyRec.emplace();
+      }
+      world.Manager->SafeAddActiveStrategies(std::move(active), code);
+      return ids();
+    };
+    const auto answer = [&](StrategyRequestStatus status, int64_t id, const char* strClOrdID) {
+      StrategyResultRec result{.nBrokerID = kBroker, .strAccountID = "ACC1"};
+      result.strClOrdID = strClOrdID;
+      result.nStrategyID = id;
+      result.nMessageID = TMessageID::None;
+      result.srStatus = status;
+      world.Manager->SafeAddFullStrategy(std::move(result));
+      return ids();
+    };
+    using TIds = std::vector<int64_t>;
+    EXPECT_EQ(list({7}, 0), TIds{}) << "a list that failed";
+    EXPECT_EQ(list({7}, 1), TIds{7});
+    EXPECT_EQ(list({}, 0), TIds{7});
+    EXPECT_EQ(answer(StrategyRequestStatus::srExecuted, 7, "unknown"), TIds{7});
+    EXPECT_EQ(answer(StrategyRequestStatus::srRejected, 7, "unknown"), TIds{});
+    EXPECT_EQ(answer(StrategyRequestStatus::srExecuted, 7, "S1"), TIds{}) << "it has ended";
+    EXPECT_EQ(answer(StrategyRequestStatus::srExecuted, 8, "S1"), TIds{8});
+    EXPECT_EQ(list({}, 4), TIds{});
+
+    // An order that is gone has no strategy any more.
+    EXPECT_EQ(list({9}, 1), TIds{9});
+    world.Manager->SafeAddFullOrder(world.ReportOf(order, TKrellOrderStatus::Canceled, 0, 2));
+    world.Settle([&] { return world.HasAppliedOrders(); });
+    EXPECT_EQ(answer(StrategyRequestStatus::srExecuted, 9, "S1"), TIds{});
   });
 }
 

@@ -9,6 +9,7 @@
 #include "core/RuntimeInformationU.h"
 #include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingTexts.h"
+#include "support/IdleRouting.h"
 #include "support/Support.h"
 #include "support/TradedMarket.h"
 
@@ -131,6 +132,74 @@ TEST(ValidateOrderPrice, TellsWhatIsWrong) {
       << "exchanges test themselves";
 }
 
+TEST(ValidateBasketOrderPrice, WantsAStopBeyondTheMarket) {
+  using enum TKrellOrderSide;
+  const struct {
+    double dStopPrice, dLastPrice;
+    TKrellOrderSide Side;
+    const char* strKey;
+  } cases[] = {{11, 10, Buy, ""},
+               {10, 10, Buy, "StopMustBeGreaterThanLast"},
+               {9, 10, Sell, ""},
+               {10, 10, Sell, "StopMustBeLowerThanLast"},
+               {0, 10, Buy, "MustBeGreaterThanZero"},
+               {11, 0, Buy, "SymbolWithoutPrice"}};
+  for (const auto& row : cases) {
+    std::string message;
+    EXPECT_EQ(ValidateBasketOrderPrice(message, row.dStopPrice, row.dLastPrice, row.Side, 2, 0.01,
+                                       {"PETR4", 'B', 0}, false),
+              *row.strKey == '\0');
+    EXPECT_EQ(message, *row.strKey ? RoutingText(row.strKey) : "");
+  }
+}
+
+TEST(ValidateOrderQtd, WantsWholeLotsBetweenTheLeastAndTheMost) {
+  RunOnThread([] {
+    TTradedMarket market;
+    const TAssetIdentifier stock{"PETR4", 'B', 0};
+    market.Describe({.AssetID = stock, .nLote = 100, .dQtdIncrement = 1});
+    const struct {
+      int64_t nQtd, nMaxFloor, nLote, nMinQtd, nMaxQtd;
+      const char* strKey;
+    } cases[] = {{200, 0, 100, 100, 500, ""},
+                 {500, 0, 100, 500, 500, ""},
+                 {200, 0, 100, 100, 0, "SymbolBlocked"},
+                 {0, 0, 100, 100, 500, "QtyMustBeGreaterZero"},
+                 {-100, 0, 100, 100, 500, "QtyMustBeGreaterZero"},
+                 {200, 0, 0, 100, 500, "SymbolWithoutLotInfo"},
+                 {150, 0, 100, 100, 500, "QtyMustBeMultipleOfLot"},
+                 {200, 0, 100, 300, 500, "MinQtyMustBe"},
+                 {600, 0, 100, 100, 500, "QtyExceedsMaxQty"},
+                 {200, 100, 100, 100, 500, "MaxFloorMustBeAtLeast"}};
+    for (const auto& row : cases) {
+      std::string message;
+      EXPECT_EQ(
+          ValidateOrderQtd(message, row.nQtd, row.nMaxFloor, row.nLote, stock, row.nMinQtd, row.nMaxQtd),
+          *row.strKey == '\0');
+      const std::string text = *row.strKey ? RoutingText(row.strKey) : "";
+      EXPECT_EQ(message.substr(0, 20), text.substr(0, 20)) << row.nQtd << " " << row.strKey;
+    }
+  });
+}
+
+TEST(IsRestrictedWalletAccount, IsTrueOfThoseThatFollow) {
+  struct TWallets final : TIdleWalletManager {
+    TWalletType GetWalletType(const TAccountDescription&) override { return Type; }
+    TWalletType Type{};
+  } wallets;
+  g_WalletManager = &wallets;
+  const TAccountDescription account = TAccountDescription::Create(TBrokerID{3}, "1", {}, 5);
+  for (int type = 0; type <= 11; ++type) {
+    wallets.Type = TWalletType{static_cast<uint8_t>(type)};
+    TWalletType found{};
+    EXPECT_EQ(IsRestrictedWalletAccount(account, found), type == 2 || type == 8 || type == 10) << type;
+    EXPECT_EQ(found, wallets.Type);
+    EXPECT_FALSE(IsRestrictedWalletAccount(TAccountDescription::Create(TBrokerID{3}, "1"), found));
+    EXPECT_EQ(found, TWalletType{255});
+  }
+  g_WalletManager = nullptr;
+}
+
 TEST(ValidateMaxFloor, WantsTenLotsAndLessThanAll) {
   const struct {
     int64_t nQtd, nMaxFloor;
@@ -178,6 +247,11 @@ TEST(ValidateAtivo, TellsWhyAnAssetCannotBeTraded) {
                      .stSecurityType = TSecurityType::CommonStock,
                      .dtValidity = GetSynchronizedNow() + 10});
     market.Describe({.AssetID = index, .stSecurityType = TSecurityType::Index});
+    const TAssetIdentifier old{"PETRA1", 'B', 0}, coin{"BTC/USDT", 'Q', 0};
+    market.Describe({.AssetID = old,
+                     .stSecurityType = TSecurityType::CommonStock,
+                     .dtValidity = GetSynchronizedNow() - 1});
+    market.Describe({.AssetID = coin, .atAtivoType = TTipoAtivo::Ativo, .bIsInvalid = true});
     const auto check = [](const TAssetIdentifier& id, int64_t nWalletID = 0) {
       std::string message;
       const bool isValid = ValidateAtivo(message, id, false, TBrokerID::None, nWalletID, false);
@@ -187,6 +261,8 @@ TEST(ValidateAtivo, TellsWhyAnAssetCannotBeTraded) {
     EXPECT_EQ(check(stock), "");
     EXPECT_EQ(check({"PETR4", ' ', 0}), RoutingText("UnknownSymbol"));
     EXPECT_EQ(check({"XXXX4", 'B', 0}), RoutingText("SymbolNonTradable"));
+    EXPECT_TRUE(check(old).starts_with(RoutingText("SymbolExpiredIn")));
+    EXPECT_EQ(check(coin), RoutingText("SymbolExpired"));
     EXPECT_EQ(check(index), RoutingText("SymbolCannotBeIndex"));
     EXPECT_EQ(check({"DOLPRO", 'E', 0}), RoutingText("SymbolCannotBeHistoricalSeriesUseCross"));
     std::string message;

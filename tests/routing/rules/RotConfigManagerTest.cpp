@@ -169,6 +169,34 @@ TEST(RotConfigManager, PresetsOfATickerAreWholeLots) {
   });
 }
 
+// Older versions stored quantities in steps of the asset. Orders may count in others.
+TEST(RotConfigManager, PresetsOfACoinCountInTheStepsOfOrders) {
+  RunOnThread([] {
+    TTradedMarket market;
+    const struct {
+      const char* strTicker;
+      int32_t nQtdDigits;
+      double dOrderStep;
+      int64_t nQtd, nMaxQtd;  // of 500 and 1000 stored
+    } cases[] = {{"BTC/USDT", 2, 0.0001, 5, 100'000}, {"ETH/USDT", 4, 0.01, 50'000, 1'000}};
+    for (const auto& row : cases) {
+      const TAssetIdentifier coin{row.strTicker, 'Q', 0};
+      market.Describe({.AssetID = coin, .nQtdDigits = row.nQtdDigits, .dQtdIncrement = row.dOrderStep});
+      const std::string ticker = Key() + "TickerConfig\\" + coin.ToString();
+      RegWriteIntegerPath(ticker, "Version", 2);
+      RegWriteBytes(ticker, "QuantidadeV2", Bytes(500));
+      RegWriteBytes(ticker, "Max_Qtd2", Bytes(1'000));
+      TRotConfigManager config;
+      config.LoadTickerConfig();
+      ASSERT_TRUE(config.GetRotConfig(coin));
+      EXPECT_EQ(config.GetRotConfig(coin)->nQtd, row.nQtd) << row.strTicker;
+      RegWriteBoolPath(ticker, "UseMaxQtd", true);
+      config.LoadTickerConfig();
+      EXPECT_EQ(config.GetRotConfigMaxQtd(coin), row.nMaxQtd) << row.strTicker;
+    }
+  });
+}
+
 TEST(OperationSummary, KeepsTheLastOrderOfEachAsset) {
   RunOnThread([] {
     const std::string path = GetModuleFolder() + "roteamento/OpResume.dat";
