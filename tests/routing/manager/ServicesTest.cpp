@@ -171,6 +171,7 @@ TEST(RoutingServices, StrategyOfAPositionBeginsWithWhatIsHeld) {
     EXPECT_EQ(known.arLossOrders.size(), 2u);
     EXPECT_EQ(known.StartOrder.Side, TKrellOrderSide::Sell);
     EXPECT_EQ(known.StartOrder.nQtd, 30);
+    EXPECT_EQ(known.StartOrder.nQtdFilled, 30);
     EXPECT_EQ(known.StartOrder.dPrice, 12.5);
     EXPECT_EQ(known.StartOrder.Status, TKrellOrderStatus::Filled);
   });
@@ -197,7 +198,7 @@ TEST(RoutingServices, StrategiesAreThoseThatTheServerRuns) {
       ActiveStrategiesRec active{kBroker, "ACC1", TMessageID{1}, {}};
       for (const int64_t id : strategies) {
         active.lstActiveStrategies.push_back({.strClOrdID = "S1", .nStrategyID = id});
-        active.lstActiveStrategies.back().StrategyRec.emplace();
+        active.lstActiveStrategies.back().StrategyRec.emplace().bEnabledGain = true;
       }
       world.Manager->SafeAddActiveStrategies(std::move(active), code);
       return ids();

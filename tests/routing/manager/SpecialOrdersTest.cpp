@@ -173,21 +173,23 @@ TEST(SpecialOrders, OfAllVersionsAreRead) {
 // A gain that sold below the entry, or a loss that waited above it, would leave at once.
 TEST(SpecialOrders, RulesAreBroughtIntoOrder) {
   test::RunOnThread([] {
-    StrategyOrderRule gain = Rule(-2), loss = Rule(3);
+    StrategyOrderRule gain = Rule(-2), second = Rule(5), loss = Rule(3);
+    second.dStopOffset = -1;
     gain.OrderType = TKrellOrderType::Stop;
     loss.dStopDelta = 4;
     loss.dStopOffset = -1;
-    TFile(2, 1).Strategy(Strategy("Wrong", {gain}, {loss})).Save(kStrategies);
+    TFile(2, 1).Strategy(Strategy("Wrong", {gain, second}, {loss})).Save(kStrategies);
     for (int i = 0; i < 2; ++i) {  // the second time from the repaired file
       const TSpecialOrderManager manager;
       const StrategyDefinitionRec* const read = manager.GetStrategyDefinition("Wrong");
       ASSERT_TRUE(read);
-      EXPECT_EQ(read->lstProfitRules[0], Rule(2));
+      second.dStopOffset = 1;
+      EXPECT_EQ(read->lstProfitRules, (std::vector{Rule(2), second}));
       StrategyOrderRule expected = Rule(-4);
       expected.dStopOffset = 1;
       EXPECT_EQ(read->lstLossRules[0], expected);
       EXPECT_EQ(TUserFile(kStrategies).Read(),
-                TFile(2, 1).Strategy(Strategy("Wrong", {Rule(2)}, {expected})).Bytes());
+                TFile(2, 1).Strategy(Strategy("Wrong", {Rule(2), second}, {expected})).Bytes());
     }
   });
 }

@@ -225,12 +225,15 @@ TEST(OperationSummary, KeepsTheLastOrderOfEachAsset) {
     // Between records that are whole there may be anything.
     std::string damaged =
         std::string("\0\0", 2) + "\x02\xFF\xFF\xFF\xFF" + record.substr(0, 20) + "junk" + record;
+    damaged +=
+        std::string("\x02\x19\0\0\0\x07\0", 7) + "XYZ_B_0" + Bytes(9) + "\1\1\3";  // longer than it says
     damaged += std::string("\x02\x14\0\0\0\x03\0", 7) + "ABC" + Bytes(9) + '\0' + '\x03';  // no asset
     for (size_t size = 0; size <= damaged.size(); ++size) {
       platform::WriteWholeFile(path, damaged.substr(0, size));
       TOperationSummary next;
       const std::optional<bool> savePassword = next.LoadOperationSummary();
       EXPECT_EQ(savePassword.has_value(), size >= 2);
+      EXPECT_FALSE(next.Find({"XYZ", 'B', 0}));
       const AssetOperationSummaryRec* const entry = next.Find({"ABC", 'B', 0});
       if (size >= damaged.size() - 20) {
         ASSERT_NE(entry, nullptr) << size;

@@ -139,6 +139,8 @@ TEST(ContractResults, OfFuturesOfCryptoCurrencies) {
     EXPECT_EQ(CalcRerizeContractResult(inverse, 100, 0, 200, true, 1, false), 0);
     EXPECT_EQ(CalcRerizeContractResult(nullptr, 100, 100, 200, false, 1, false), 0);
     EXPECT_DOUBLE_EQ(CalcOrderFinancialValue(nullptr, 3, 10), 30);
+    EXPECT_DOUBLE_EQ(CalcOrderFinancialValue(linear13, 3, 10), 30);
+    EXPECT_DOUBLE_EQ(CalcOrderFinancialValue(inverse, 3, 10), 3) << "worth the same whatever the price";
   });
 }
 
