@@ -1,0 +1,172 @@
+#include "records/WalletCodes.h"
+#include "routing/manager/ManagerWorld.h"
+#include "support/IdleRouting.h"
+
+// Orders for whole positions, for amounts of money and for wallets, as the routing manager sends them.
+namespace kestro {
+namespace {
+
+using test::kBroker;
+using test::kPetr;
+using test::TManagerWorld;
+
+std::string LastError() { return TKestroAPIPersistent::LastRoutingError(); }
+
+ZeroOrderRec Zero(const TAssetIdentifier& asset = kPetr) {
+  ZeroOrderRec zero;
+  zero.AccDesc = TAccountDescription::Create(kBroker, "ACC1");
+  zero.AssetID = asset;
+  zero.strPassword = test::kPassword;
+  zero.nParcQtd = zero.dPrice = -1;
+  zero.bosSide = TKrellOrderSide::Unknown;
+  zero.ptPositionType = TPositionType::ptUndefined;
+  return zero;
+}
+
+void Hold(TManagerWorld& world, const TAssetIdentifier& asset, int64_t quantity) {
+  AccountOpenPositionRec position;
+  position.nBrokerID = kBroker;
+  position.strAccountID = "ACC1";
+  position.AssetID = asset;
+  position.apIntraday = position.apConsolidated = {TKrellOrderSide::Buy, quantity, 10};
+  position.bHasYeasterdayCons = true;
+  position.dtPositionDate = 45'000;
+  world.Manager->SafeAddOpenPosition(position);
+  world.Settle();
+}
+
+// What is closed must not be bought or sold by an order that still works.
+TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    Hold(world, kPetr, 300);
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+    KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1);
+    world.Manager->SafeAddFullOrder(report);
+    world.Settle();
+
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
+    EXPECT_FALSE(order);
+    EXPECT_FALSE(world.Manager->CancelThenZeroPosition(Zero(), order)) << "it is under way";
+    const auto cancels = world.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL);
+    ASSERT_EQ(cancels.size(), 1u);
+    EXPECT_EQ(cancels[0].strClOrdID, report.strClOrdID);
+
+    report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, 2);
+    report.dtCloseDate = report.dtLastUpdate;
+    world.Manager->SafeAddFullOrder(report);
+    world.Settle();
+    const auto closing = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(closing.size(), 1u) << LastError();
+    EXPECT_EQ(closing[0].Side, TKrellOrderSide::Sell);
+    EXPECT_EQ(closing[0].nQtd, 300);
+    EXPECT_EQ(closing[0].octZero, TKrellClosingType::FullClosing);
+  });
+}
+
+// ---- Crypto currencies, whose server tells the least amount and the lot
+
+const TAssetIdentifier kCoin{"BTC/USDT", 'Q', 0};
+
+void TradeCoins(TManagerWorld& world) {
+  world.LogIn();
+  world.Report<WM_KRELL_BROKER_DESC>(
+      kBroker, {.lstPermission = {{.arOrderType = {TKrellOrderType::Market, TKrellOrderType::Limit},
+                                   .PermissionGroup = TBrokerPermissionGroup::bpgOthers}},
+                .bOnlyPermiss = true});
+  world.Settle();
+  world.Market.Describe({.AssetID = kCoin,
+                         .nTickSizeDenominator = 2,
+                         .dMinOrderIncrement = 0.01,
+                         .nQtdDigits = 4,
+                         .dQtdIncrement = 0.0001,
+                         .dMinNotional = 10});
+  world.Market.SetPrice(kCoin, 50'000);
+}
+
+TEST(RoutingPositionOrders, MarketOrdersForCoinsAreWorthEnough) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TradeCoins(world);
+    const auto send = [&](int64_t quantity, bool isFinancial = false) {
+      SendOrderRec order = world.Order(quantity);
+      order.AssetID = kCoin;
+      order.TipoOrdem = TKrellOrderType::Market;
+      order.dPrice = isFinancial ? 50'000 : -1;
+      order.bIsFinancial = isFinancial;
+      world.Manager->SendOrder(std::move(order));
+      const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+      return sent.empty() ? 0 : sent[0].nQtd;
+    };
+    EXPECT_EQ(send(1), 0) << "5 USDT";
+    EXPECT_NE(LastError().find("10"), std::string::npos) << LastError();
+    EXPECT_EQ(send(2), 2);
+    EXPECT_EQ(send(20, true), 0) << "nobody sells";
+    EXPECT_EQ(LastError(), "Unable to complete trade");
+    // Twice as dear, half as many
+    world.Market.Asset(kCoin).GetQuote().Add(TinyBookAggregatedData{
+        .dBuyPrice = 25'000, .bHasBuy = true, .dSellPrice = 100'000, .bHasSell = true});
+    world.Settle();
+    EXPECT_EQ(send(20, true), 10);
+  });
+}
+
+// ---- Wallets. One that follows another sends nothing of its own.
+
+struct TFollowers final : test::TIdleWalletManager {
+  TWalletType GetWalletType(const TAccountDescription& AccDesc) override {
+    return AccDesc.nWalletID == 5 ? TWalletType::SignalFollower : TWalletType::UnknownWallet;
+  }
+};
+
+TEST(RoutingPositionOrders, WalletsThatFollowOthersSendNothing) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TFollowers wallets;
+    g_WalletManager = &wallets;
+    world.LogIn();
+    KrellNewOrderRec copied;
+    copied.nBrokerID = kBroker;
+    copied.strAccountID = "ACC1";
+    copied.AssetID = kPetr;
+    copied.nKestroID = TLocalOrderID{7};
+    copied.dPrice = 30;
+    copied.nQtd = 100;
+    KrellOrderRec report = TManagerWorld::ReportOf(copied, TKrellOrderStatus::New, 0, 1);
+    report.nWalletID = 5;
+    world.Manager->SafeAddFullOrder(report);
+    world.Settle();
+    world.Feed.Take();
+
+    const TAccountDescription follower = TAccountDescription::Create(kBroker, "ACC1", {}, 5);
+    SendOrderRec order = world.Order();
+    order.AccDesc = follower;
+    ZeroOrderRec zero = Zero();
+    zero.AccDesc = follower;
+    ChangeOrderRec change{.AccDesc = TAccountDescription::Create(kBroker, "ACC1"),
+                          .strPassword = test::kPassword,
+                          .strClOrdID = "S7",
+                          .dNewPrice = 31,
+                          .dNewStopPrice = -1,
+                          .nNewQtd = -1,
+                          .nNewMaxFloor = -1,
+                          .dtNewDate = -1};
+    const CancelOrderRec cancel{
+        .AccDesc = change.AccDesc, .strClOrdID = "S7", .strPassword = test::kPassword};
+    TRoteamentoOrder* closing = nullptr;
+    EXPECT_FALSE(world.Manager->SendOrder(order));
+    EXPECT_EQ(LastError().find("This wallet doesnt allow you to send orders."), 0u) << LastError();
+    EXPECT_FALSE(world.Manager->ZeroPosition(zero, closing));
+    EXPECT_FALSE(world.Manager->SendCancel(cancel, true));
+    EXPECT_FALSE(world.Manager->SendOrderChange(change, true));
+    EXPECT_FALSE(world.Manager->CancelAllOrders(follower, test::kPassword, {}, nullptr));
+    EXPECT_TRUE(world.Feed.Take().empty());
+    g_WalletManager = nullptr;
+  });
+}
+
+}  // namespace
+}  // namespace kestro
