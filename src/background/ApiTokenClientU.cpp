@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <utility>
 
-#include "core/ProxyUtilsU.h"
+#include "background/RestRequestU.h"
 #include "core/Text.h"
 #include "logging/LogU.h"
 
@@ -13,10 +13,6 @@ namespace {
 using nlohmann::ordered_json;
 
 bool IsSocial(TLoginType type) { return type >= TLoginType::Facebook && type <= TLoginType::GoogleToken; }
-
-std::string JsonText(const ordered_json& value) {
-  return value.dump(-1, ' ', false, ordered_json::error_handler_t::replace);
-}
 
 }  // namespace
 
@@ -30,46 +26,43 @@ void TApiTokenClient::GetNewToken(const TApiTokenRequest& request, const LoginRe
   std::string method = "kestro";
   if (login.strLogin.find('@') != std::string::npos) method = social ? "kestro-social" : "kestro-email";
 
-  ordered_json items;
+  TRestItems items;
   if (social) {
     const bool isApple = login.bxtLoginType == TLoginType::Apple;
-    items["username"] = (isApple ? password : login.strIdToken).Reveal();
-    items["provider"] = LoginTypeToProviderCode(login.bxtLoginType);
+    items = {{"username", isApple ? password : login.strIdToken},
+             {"provider", LoginTypeToProviderCode(login.bxtLoginType)}};
   } else {
-    items["username"] = login.strLogin;
-    items["password"] = password.Reveal();
-    items["hashType"] = "1";
-    items["method"] = method;
+    items = {{"username", login.strLogin}, {"password", password}, {"hashType", "1"}, {"method", method}};
   }
   const std::string url = request.strUrl + (social ? "v2/login/" : "login/");
-  Post(social ? url + "social" : url, JsonText(items), {});
+  platform::HttpsRequest post = RestRequest(social ? url + "social" : url);
+  SetRestBody(post, items);
+  Post(std::move(post), request.nRequestID);
   LogApi("TApiAuthManager.GetNewToken URL=" + url + " Method=" + method + " " +
          std::to_string(TextLength(login.strLogin)) + " " + std::to_string(TextLength(password.Reveal())));
 }
 
 void TApiTokenClient::RefreshToken(const TApiTokenRequest& request) {
-  Post(request.strUrl + "refresh", "{}", {request.strPrevToken});
+  platform::HttpsRequest post = RestRequest(request.strUrl + "refresh");
+  SetRestBody(post, {});
+  post.headers = {request.strPrevToken};
+  Post(std::move(post), request.nRequestID);
   LogApi("TApiAuthManager.RefreshToken. TFilesThread.HandleAPIAuthTokenRefresh");
 }
 
-void TApiTokenClient::Post(const std::string& url, std::string body, std::vector<TSecretText> headers) {
-  const auto request = std::make_shared<platform::RequestId>();
-  *request = platform::StartHttps({.url = url,
-                                   .body = std::move(body),
-                                   .contentType = "application/json; charset=UTF-8",
-                                   .headers = std::move(headers),
-                                   .userAgent = "Brevanti/2024 (kestro/5)",
-                                   .proxy = ReadHttpProxySettings(HostOfUrl(url))},
-                                  [this, request](const platform::HttpsAnswer& answer) {
-                                    m_Requests.erase(*request);
-                                    OnTokenAuthRestRequestDone(answer);
-                                  });
-  m_Requests.insert(*request);
+void TApiTokenClient::Post(platform::HttpsRequest request, int64_t nRequestID) {
+  const auto id = std::make_shared<platform::RequestId>();
+  *id = platform::StartHttps(std::move(request), [this, id, nRequestID](const platform::HttpsAnswer& answer) {
+    m_Requests.erase(*id);
+    OnTokenAuthRestRequestDone(answer, nRequestID);
+  });
+  m_Requests.insert(*id);
 }
 
-void TApiTokenClient::OnTokenAuthRestRequestDone(const platform::HttpsAnswer& answer) {
+void TApiTokenClient::OnTokenAuthRestRequestDone(const platform::HttpsAnswer& answer, int64_t nRequestID) {
   constexpr int kGranted = 200;
   auto response = std::make_unique<TApiTokenResponse>();
+  response->nRequestID = nRequestID;
   response->nHttpStatusCode = answer.status;
   if (answer.status == kGranted) {
     const auto json = ordered_json::parse(answer.body, nullptr, false);

@@ -25,8 +25,8 @@ class TApiTokenClient final {
   void RefreshToken(const TApiTokenRequest& request);
 
  private:
-  void Post(const std::string& url, std::string body, std::vector<TSecretText> headers);
-  void OnTokenAuthRestRequestDone(const platform::HttpsAnswer& answer);
+  void Post(platform::HttpsRequest request, int64_t nRequestID);
+  void OnTokenAuthRestRequestDone(const platform::HttpsAnswer& answer, int64_t nRequestID);
 
   const TAnswer m_Answer;
   std::set<platform::RequestId> m_Requests;

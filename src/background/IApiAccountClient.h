@@ -31,10 +31,12 @@ struct TApiAccountClients {
 struct TApiTokenRequest {
   std::string strUrl;        // of the service, with "/" at its end
   TSecretText strPrevToken;  // for a refresh: the header line with the current token
+  int64_t nRequestID = 0;    // comes back with the answer
 };
 
 // The answer, for the client on the web (WM_REQUEST_API_AUTH_TOKEN_RESPONSE).
 struct TApiTokenResponse {
+  int64_t nRequestID = 0;
   int32_t nHttpStatusCode = 0;  // 0: there was no answer
   TSecretText strAccessToken;
   std::string strTokenType;

@@ -1,7 +1,6 @@
 #include "logging/ExceptionReportU.h"
 
 #include <algorithm>
-#include <cctype>
 #include <iterator>
 #include <tuple>
 #include <utility>
@@ -60,17 +59,6 @@ std::string JoinLines(const std::vector<std::string>& lines) {
   std::string text;
   for (const std::string& line : lines) text += line + "\r\n";
   return text;
-}
-
-std::string PercentEncode(std::string_view text) {
-  std::string encoded;
-  for (const char character : text) {
-    const auto byte = static_cast<unsigned char>(character);
-    const bool isPlain =
-        byte < 0x80 && (std::isalnum(byte) || std::string_view("-._~").find(character) != text.npos);
-    isPlain ? encoded += character : encoded += Format("%%%.2x", byte);
-  }
-  return encoded;
 }
 
 }  // namespace
@@ -243,8 +231,8 @@ void TExceptionObjectInternal::SendError() const {
   LogError("Exception:  Version=" + GetProgramVersion() + " SilentMode=" + silent + "\r\n" + text + "\r\n");
   const std::string host = RegReadStringPath(RegistryPaths().strPreferencesKey, "ErrorReportHost", "");
   if (host.empty()) return;
-  const std::string body = "strVersion=" + PercentEncode(GetProgramVersion()) +
-                           "&str_error=" + PercentEncode(text) + "&bSilentMode=" + silent +
+  const std::string body = "strVersion=" + platform::PercentEncode(GetProgramVersion()) +
+                           "&str_error=" + platform::PercentEncode(text) + "&bSilentMode=" + silent +
                            "&nErrorType=" + std::to_string(static_cast<int>(m_Params.etType));
   platform::StartHttps({.url = "https://" + host + "/software/error/",
                         .body = body,

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/Answers.h"
+#include "platform/Case.h"
 #include "platform/Files.h"
 #include "platform/Thread.h"
 #include "platform/Tls.h"
@@ -45,6 +46,9 @@ size_t OnHeader(char* text, size_t, size_t size, void* its) {
     const size_t status = line.find(' ');
     const size_t reason = status == line.npos ? line.npos : line.find(' ', status + 1);
     transfer.answer.reason = reason == line.npos ? "" : line.substr(reason + 1, line.find('\r') - reason - 1);
+    transfer.answer.headers.clear();
+  } else if (const size_t end = line.find_last_not_of("\r\n"); end != line.npos) {
+    transfer.answer.headers.emplace_back(line.substr(0, end + 1));
   }
   return size;
 }
@@ -103,9 +107,11 @@ void Transfer::Prepare() {
   if (request.body) {
     addHeader("Content-Type: " + request.contentType);
     addHeader("Expect:");
-    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body->size()));
-    set(CURLOPT_POSTFIELDS, request.body->data());
+    const std::string_view body = request.body->Reveal();
+    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+    set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
   }
+  if (!request.method.empty()) set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
   set(CURLOPT_HTTPHEADER, headers.get());
 }
 
@@ -264,6 +270,38 @@ Https& All() {
 }
 
 }  // namespace
+
+std::optional<std::string_view> HttpsAnswer::Header(std::string_view name) const {
+  for (const std::string_view line : headers) {
+    const size_t colon = line.find(':');
+    if (colon == line.npos || FoldCase(line.substr(0, colon)) != FoldCase(name)) continue;
+    const size_t start = line.find_first_not_of(" \t", colon + 1);
+    return start == line.npos ? std::string_view()
+                              : line.substr(start, line.find_last_not_of(" \t") + 1 - start);
+  }
+  return std::nullopt;
+}
+
+std::string PercentEncode(std::string_view text) {
+  constexpr std::string_view kPlain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~";
+  constexpr std::string_view kDigits = "0123456789ABCDEF";
+  std::string encoded;
+  for (const char character : text) {
+    if (kPlain.find(character) != kPlain.npos) {
+      encoded += character;
+    } else {
+      const auto byte = static_cast<uint8_t>(character);
+      encoded.append({'%', kDigits[byte >> 4], kDigits[byte & 0xF]});
+    }
+  }
+  return encoded;
+}
+
+std::optional<int64_t> SecondsOfHttpDate(const std::string& date) {
+  const time_t seconds = curl_getdate(date.c_str(), nullptr);
+  if (seconds == -1) return std::nullopt;
+  return seconds;
+}
 
 RequestId StartHttps(HttpsRequest request, std::function<void(const HttpsAnswer&)> done) {
   const RequestId id = All().answers.Expect(LoopThread(), std::move(done));

@@ -31,6 +31,8 @@
 #include "routing/manager/TesouroManagerU.h"
 #include "routing/rules/RotConfigManagerU.h"
 #include "routing/rules/TradedAssets.h"
+#include "routing/services/AccountManagerU.h"
+#include "routing/services/ApiRoutingClientU.h"
 #include "startup/InstallationU.h"
 #include "startup/RoteamentoStartU.h"
 #include "wallets/WalletManagerU.h"
@@ -96,7 +98,9 @@ constinit TManager g_Managers[] = {
     {BeforeLogin, 1, "LoginManager", CreateLoginManager, 170, nullptr, DestroyLoginManager},
     {BeforeLogin, 1, "FilesManager", CreateFilesManager, 180, nullptr, DestroyFilesManager},
     {BeforeLogin, 1, "ClockManager", CreateClockManager, 160, nullptr, DestroyClockManager},
-    {BeforeLogin, 2, "FilesThread", [] { CreateFilesThread(); }, 80, StopFilesThread, DestroyFilesThread},
+    {BeforeLogin, 2, "AccountManager", CreateAccountManager, 85, nullptr, DestroyAccountManager},
+    {BeforeLogin, 2, "ApiAuthManager", CreateApiAuthManager, 86, nullptr, DestroyApiAuthManager},
+    {BeforeLogin, 2, "FilesThread", [] { CreateFilesThread(kApiAccountClients); }, 80, StopFilesThread, DestroyFilesThread},
     {BeforeLogin, 3, "ExchangeManager", CreateExchangeManager, 190, nullptr, DestroyExchangeManager},
     {BeforeLogin, 6, "LumeranManager", CreateLumeranManager, 100, nullptr, DestroyLumeranManager},
     {BeforeLogin, 7, "ZerediDataManager", CreateZerediDataManager, 210, nullptr, DestroyZerediDataManager},

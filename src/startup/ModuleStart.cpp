@@ -14,6 +14,7 @@
 #include "logging/StatisticWriterU.h"
 #include "platform/Network.h"
 #include "reference/ExchangeManagerU.h"
+#include "routing/services/ApiKeyProtocolDecoderU.h"
 #include "routing/services/BackOfficeProtocolDecoderU.h"
 #include "routing/services/TesouroProtocolDecoderU.h"
 #include "wallets/WalletProtocolDecoderU.h"
@@ -26,6 +27,7 @@ void StartRoutingServices() {
   g_AddKrellDecoders = [](TKrellClientProcessor& processor) {
     TBackOfficeProtocolDecoder::AddTo(processor);
     TTesouroProtocolDecoder::AddTo(processor);
+    TApiKeyProtocolDecoder::AddTo(processor);
     TWalletProtocolDecoder::AddTo(processor);
     TVellundProtocolDecoder::AddTo(processor);
   };

@@ -8,6 +8,7 @@
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/RotConfigManagerU.h"
+#include "routing/services/AccountManagerU.h"
 #include "wallets/WalletManagerU.h"
 
 namespace kestro {
@@ -27,6 +28,7 @@ void CreateRoteamento() {
   }
   g_Roteamento = manager.get();
   g_RoteamentoManager = manager.release();
+  if (TAccountManager* const accounts = g_AccountManager) accounts->RefreshAccountList();
 }
 
 }  // namespace

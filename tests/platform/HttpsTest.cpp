@@ -49,6 +49,20 @@ class HttpsTest : public testing::Test {
   }
 };
 
+TEST_F(HttpsTest, TakesAnyMethodAndShowsHeaders) {
+  Server server(Answering(
+      "HTTP/1.1 204 None\r\nX-RateLimit-Reset:  7 \r\ndate: Mon, 12 Jan 1970 13:46:40 GMT\r\n\r\n"));
+  HttpsAnswer answer = Ask({.url = Url(server), .method = "DELETE"});
+  EXPECT_THAT(server.At(0).Frames().at(0), StartsWith("DELETE / HTTP/1.1\r\n"));
+  EXPECT_EQ(answer.Header("x-ratelimit-reset"), "7");
+  EXPECT_EQ(answer.Header("X-RateLimit"), std::nullopt);
+  EXPECT_EQ(SecondsOfHttpDate(std::string(answer.Header("Date").value())), 1'000'000);
+  EXPECT_EQ(SecondsOfHttpDate("soon"), std::nullopt);
+  Ask({.url = Url(server), .method = "PATCH", .body = ""});
+  EXPECT_THAT(server.At(1).Frames().at(0),
+              AllOf(StartsWith("PATCH /"), HasSubstr("\r\nContent-Length: 0\r\n")));
+}
+
 TEST_F(HttpsTest, PostsAndReadsTheAnswer) {
   Server server(Answering("HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\nnone"));
   const std::string body = "a=1&b=\xC3\xA9" + std::string(2'000'000, 'x');

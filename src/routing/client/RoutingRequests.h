@@ -145,6 +145,12 @@ KESTRO_TO_KRELL(SendCopySubAccountPlanInfoRequest, TCopySubAccountPlanActionRequ
                 WM_COPY_SUBACCOUNT_PLAN_INFO_REQUEST)
 
 // ---- Accounts at exchanges that are reached by API keys
+KESTRO_TO_KRELL(ApiKeyAddAccount, TApiAddAcount, WM_API_ROUTING_ADD_ACCOUNT)
+KESTRO_TO_KRELL(ApiKeyUpdateAccountName, TApiAddAcount, WM_API_ROUTING_UPDATE_ACCOUNT_NAME)
+KESTRO_TO_KRELL(ApiKeyCancelRequest, TApiCancelAccount, WM_API_ROUTING_CANCEL_REQUEST)
+KESTRO_TO_KRELL(ApiKeyDeleteRequest, TApiCancelAccount, WM_API_ROUTING_DELETE_REQUEST)
+KESTRO_TO_KRELL(ApiKeyCancelActiveAccount, TApiCancelAccount, WM_API_ROUTING_CANCEL_ACTIVE_ACCOUNT)
+KESTRO_TO_KRELL(ApiKeyGenerateRSAKey, TApiKeyRSARequest, WM_API_ROUTING_RSA_REQUEST)
 inline void ApiKeyGetBrokerList(IDataFeedRequests& feed) { feed.TellKrell(WM_API_ROUTING_GET_BROKER_LIST); }
 inline void ApiKeyGetAccountList(IDataFeedRequests& feed) { feed.TellKrell(WM_API_ROUTING_GET_ACCOUNT_LIST); }
 inline void ApiKeyGetAccountStatus(IDataFeedRequests& feed, int32_t nAccount) {
