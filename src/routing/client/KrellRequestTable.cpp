@@ -21,7 +21,6 @@ using krell::LowBytesText;
 using krell::NameText;
 
 constexpr uint8_t kReserved = 0, kAll = 1;
-constexpr int32_t kReservedNumber = 0;
 
 void LogKrell(std::string_view text) { LogConnection(text, BrevantiServiceType::Krell, -1); }
 
@@ -127,14 +126,6 @@ void AddAccounts(TKrellClientProcessor& to) {
   });
   to.OnPlainRequest<TAccountListRequest>(WM_KRELL_REQUEST_ACCOUNT_LIST, [](const auto& r) {
     return BrokerRequest(r.nBrokerID, TMessageID{r.nRequestID}, 14, kReserved, r.dtLastUpdate);
-  });
-  // The back office replaces these two when it is there: it has its own frames for accounts without a
-  // simulator.
-  to.OnRequest<TPositionModeRequest>(WM_BACKOFFICE_POSITION_MODE, [&to](const TPositionModeRequest& r) {
-    if (r.bSimulator && to.CanSend()) to.Send(BuildPositionModeChange(r));
-  });
-  to.OnRequest<TPositionModeRequest>(WM_BACKOFFICE_ACCOUNT_CONFIG, [&to](const TPositionModeRequest& r) {
-    if (r.bSimulator && to.CanSend()) to.Send(BuildAccountConfigRequest(r));
   });
   to.OnPlainRequest<TSimBalanceVariation>(
       WM_SIMBALANCEVARIATION,
@@ -359,15 +350,6 @@ void AddRisk(TKrellClientProcessor& to) {
 }
 
 }  // namespace
-
-TKrellFrame BuildPositionModeChange(const TPositionModeRequest& Request) {
-  return BrokerRequest(Request, 59, kReservedNumber, Request.strAccountID, Request.strTicker, Request.nBolsa,
-                       Request.pmPositionMode);
-}
-
-TKrellFrame BuildAccountConfigRequest(const TPositionModeRequest& Request) {
-  return BrokerRequest(Request, 60, kReservedNumber, Request.strAccountID, Request.strTicker, Request.nBolsa);
-}
 
 void AddKrellRequests(TKrellClientProcessor& processor) {
   AddPositions(processor);

@@ -16,7 +16,6 @@ struct KrellTradeHistoryRec;
 struct StrategyDefinitionRec;
 struct StrategyModifyRec;
 struct StrategyPositionRec;
-struct TPositionModeRequest;
 struct TSendBoletaDireta;
 
 // The server reads prices in the form that its service state has announced: below version 3 as whole
@@ -38,10 +37,6 @@ void CheckDateTimeStrategyError(StrategyDefinitionRec& Definition);
 
 TKrellFrame BuildOrderHistoryPacket(const KrellOrderHistoryRec& History);
 TKrellFrame BuildTradeHistoryPacket(const KrellTradeHistoryRec& History);
-
-// How an account of the simulator keeps its positions. The back office has its own requests for all others.
-TKrellFrame BuildPositionModeChange(const TPositionModeRequest& Request);
-TKrellFrame BuildAccountConfigRequest(const TPositionModeRequest& Request);
 
 // Lets the session take all requests that need no more than their frame.
 void AddKrellRequests(TKrellClientProcessor& processor);

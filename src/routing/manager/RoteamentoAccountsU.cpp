@@ -61,6 +61,11 @@ void TRoteamentoManager::UpdateBrokersList(TBrokerID, const std::vector<TBrokerI
   for (const TBrokerID id : gone) RemoveBroker(id);
   std::string text = "TRoteamentoManager.UpdateBrokersList : ";
   for (const TBrokerID id : lstBrokers) text += " BrokerID=" + IdToStr(id);
+  text += " , ";
+  for (const TBrokerID id : lstBrokers) {
+    if (const TCorretora* const broker = GetCorretoraByID(id))
+      text += " IsTest=" + BoolToText(broker->IsTest());
+  }
   LogRotOptional(text);
   RefreshSimulationMode();
 }
@@ -235,7 +240,7 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
     TCorretora* const broker = GetCorretoraByID(id);
     if (!broker) continue;
     std::erase_if(m_dctPendingPositionHistory, [&](auto& pending) {
-      const auto& [pendingBroker, account, subAccount] = pending.first;
+      const auto& [pendingBroker, account, subAccount] = pending.first.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
       if (known)
         AddToUpdateAccountPositionFull(*known, pending.second.first, std::move(pending.second.second));

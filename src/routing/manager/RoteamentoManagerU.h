@@ -445,7 +445,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   // What came before its account
   std::vector<KrellAccountPositionReturnRec> m_lstPendingPositionList;
-  std::map<TAccountIds, std::pair<uint64_t, KrellOrderHistoryListRec>> m_dctPendingPositionHistory;
+  using TPositionListKey = std::pair<TAccountIds, bool>;  // true: of replays
+  std::map<TPositionListKey, std::pair<uint64_t, KrellOrderHistoryListRec>> m_dctPendingPositionHistory;
   std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
   std::map<std::pair<TBrokerID, std::string>, KrellBalanceReturnMsgRec> m_dctPendingFinancialBalance;
   std::map<std::pair<TBrokerID, std::string>, TesouroAccountListRec> m_dctPendingTesouro;
@@ -454,8 +455,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   std::set<int64_t> m_RemovedOCOs;  // strategies that have ended
 
   // Lists of all positions
-  std::map<std::pair<TAccountIds, bool>, uint64_t> m_dctLastPositionFull;  // when they came; true: of replays
-  std::set<std::pair<TBrokerID, std::string>> m_dctToRecalcAndNotify;      // accounts that are being updated
+  std::map<TPositionListKey, uint64_t> m_dctLastPositionFull;          // when they came
+  std::set<std::pair<TBrokerID, std::string>> m_dctToRecalcAndNotify;  // accounts that are being updated
 
   TSecretText m_strSenha;
   bool m_bSavePassword = true, m_bPendingValidPass = false;

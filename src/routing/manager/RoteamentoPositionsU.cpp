@@ -26,6 +26,11 @@ bool IsReplay(uint8_t exchange) {
   return exchanges && exchanges->IsReplay(exchange);
 }
 
+auto KeyOf(const KrellOrderHistoryListRec& list) {
+  return std::pair(std::tuple(list.nBrokerID, list.strAccountID, list.strSubAccountID),
+                   list.ResultType == TReportEndType::PositionReplayEnd);
+}
+
 }  // namespace
 
 // ---- One by one: after the reports of the orders that caused them, and never in the middle of a whole list
@@ -97,8 +102,8 @@ void TRoteamentoManager::ProcessAccountPositionFull() {
           return AddToUpdateAccountPositionFull(*account, arrived.nArrival, std::move(list));
         }
         LogError("TRoteamentoManager.ProcessAccountPositionFull: AccountNotFound AddingToPending | " + text);
-        TAccountIds ids{list.nBrokerID, list.strAccountID, list.strSubAccountID};
-        m_dctPendingPositionHistory.insert_or_assign(std::move(ids),
+        auto key = KeyOf(list);
+        m_dctPendingPositionHistory.insert_or_assign(std::move(key),
                                                      std::pair(arrived.nArrival, std::move(list)));
       });
 }
@@ -106,9 +111,7 @@ void TRoteamentoManager::ProcessAccountPositionFull() {
 void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, uint64_t nArrival,
                                                         KrellOrderHistoryListRec History) {
   Account.SetFullUpdatedPosition(false);
-  const bool isReplay = History.ResultType == TReportEndType::PositionReplayEnd;
-  m_dctLastPositionFull[{{History.nBrokerID, History.strAccountID, History.strSubAccountID}, isReplay}] =
-      nArrival;
+  m_dctLastPositionFull[KeyOf(History)] = nArrival;
   LogRotOptional(
       RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", History.nBrokerID,
                  " Conta=", History.strAccountID, " SubConta=", History.strSubAccountID,

@@ -207,6 +207,19 @@ void TBackOfficeProtocolDecoder::ProcessRLPConfirmation(TBroker& broker, TKrellF
 
 // Lists that come in several frames
 
+namespace {
+
+void LogPosition(const KrellAccountPositionReturnRec& list, const KrellAccountPositionRec& p) {
+  LogRotOptional(RecordText("TBackOfficeProtocolDecoder.ProcessPositionList : BrokerID=", list.nBrokerID,
+                            " Conta=", list.strAccountID, " Ticker=", p.AssetID.ToString(), " Qtd=", p.nQtd,
+                            " QtdDisp=", p.nQtdDisp, " QtdD1=", p.nQtdD1, " QtdD2=", p.nQtdD2,
+                            " QtdD3=", p.nQtdD3, " QtdBlocked=", p.nQtdBlocked, " QtdPending=", p.nQtdPending,
+                            " QtdAlloc=", p.nQtdAlloc, " QtdProvision=", p.nQtdProvision,
+                            " Carteira=", p.nCodCarteira, " DescCarteira=", p.strDescCarteira));
+}
+
+}  // namespace
+
 void TBackOfficeProtocolDecoder::ProcessPositionList(TBroker& broker, TKrellFields& fields) {
   constexpr int32_t kDates = 18;  // what follows the positions, and a little
   std::string account;
@@ -226,6 +239,7 @@ void TBackOfficeProtocolDecoder::ProcessPositionList(TBroker& broker, TKrellFiel
     }
     position.AssetID = FromServerAsset(asset);
     LogStructured(TFmtBlock("TBackOfficeProtocolDecoder.ProcessPositionList: ") + position.ToFmtBlock());
+    if (g_bLogRotOptional) LogPosition(list, position);
     list.lstPosition.push_back(std::move(position));
   }
   if (!fields.Read(list.dtLastCheck, list.dtLastChange)) return receiving.reset();

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "records/RoutingRequestRecords.h"
@@ -28,14 +29,33 @@ TKrellFrame BuildNewTesouroOrderPacket(const TransactionTitleRec& Order) {
 void TTesouroProtocolDecoder::AddTo(TKrellClientProcessor& processor) {
   constexpr uint8_t kFrame = 11, kService = 4;
   processor.AddDecoder(std::make_unique<TTesouroProtocolDecoder>(processor), {kFrame}, {kService});
-  processor.OnRequest<TransactionTitleRec>(WM_KRELL_NEW_TESOURO_ORDER, [&](const TransactionTitleRec& order) {
-    if (!processor.CanSend()) return;
-    processor.Send(BuildNewTesouroOrderPacket(order));
+  processor.OnRequest<TransactionTitleRec>(
+      WM_KRELL_NEW_TESOURO_ORDER, [&](const TransactionTitleRec& order) { SendOrder(processor, order); });
+}
+
+// Whether it has left is the first answer to the order.
+void TTesouroProtocolDecoder::SendOrder(IKrellSession& session, const TransactionTitleRec& order) {
+  const bool isSent = session.CanSend() && session.Send(BuildNewTesouroOrderPacket(order));
+  if (isSent) {
     LogRoteamento(
         RecordText("TTesouroProtocolDecoder.BuildNewTesouroOrderPacket : BrokerID=", order.nBrokerID,
                    " Conta=", order.strAccountID, " ClOrdID= MessageID=", order.nMessageID,
                    " KestroID=", order.nKestroID, " TimeStamp=", HighResNowNs()));
-  });
+  }
+  const auto code = isSent ? TOrderEventStatus::SentToKrellProxy : TOrderEventStatus::NotConnectedServer;
+  Report<WM_TESOURO_USERORDER>(
+      order.nBrokerID,
+      {.nBrokerID = order.nBrokerID,
+       .strAccountID = order.strAccountID,
+       .nTituloCode = order.nTituloCode,
+       .sQtdOrdem = order.sTituloQnt,
+       .nResultCode = static_cast<uint8_t>(code),
+       .strResult = isSent ? TTranslator::Translate("KrellClientProcessorU", "OrderSentToKrellProxy")
+                           : session.WhyNotReady(),
+       .ttsSide = order.ttsSide,
+       .nMsgID = order.nMessageID,
+       .nKestroID = order.nKestroID,
+       .dtCreation = Now()});
 }
 
 void TTesouroProtocolDecoder::ServiceStateChange(uint8_t, const KrellServiceStateRec& State) {

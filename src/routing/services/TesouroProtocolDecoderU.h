@@ -12,6 +12,7 @@
 namespace kestro {
 
 class TKrellClientProcessor;
+struct TransactionTitleRec;
 
 // Government bonds, on the connection to the routing server.
 class TTesouroProtocolDecoder final : public TKrellServiceDecoder {
@@ -32,6 +33,7 @@ class TTesouroProtocolDecoder final : public TKrellServiceDecoder {
     std::unordered_map<std::string, std::vector<TesouroUserOrderRec>> dctOrders;  // by account
   };
 
+  static void SendOrder(IKrellSession& session, const TransactionTitleRec& order);
   void ServiceStateChange(uint8_t nService, const KrellServiceStateRec& State) override;
   void ProcessMarket(TBrokerID nBrokerID, TKrellFields& fields);
   void ProcessTitle(TBrokerID nBrokerID, TKrellFields& fields);

@@ -76,14 +76,6 @@ const TRequestCase kRequests[] = {
     {55, 90, Ask<WM_KRELL_SUBACCOUNT_PNLBLOCK, SubAccountPlanEditRequest>},
     {56, 35, Ask<WM_KRELL_SUBACCOUNT_ASSETRISK, SubAssetRisk>},
     {57, 59, Ask<WM_KRELL_SUBACCOUNT_RERIZE_BROKERAGE, KrellSubAccountRerizeBrokerageRec>},
-    {59, 32,
-     [](TKrellScene& scene) {
-       scene.Ask(WM_BACKOFFICE_POSITION_MODE, TPositionModeRequest{.bSimulator = true});
-     }},
-    {60, 31,
-     [](TKrellScene& scene) {
-       scene.Ask(WM_BACKOFFICE_ACCOUNT_CONFIG, TPositionModeRequest{.bSimulator = true});
-     }},
     {61, 29, Ask<WM_KRELL_SUBSCRIBE_ACCOUNT_REQUEST, TSubscribeAccountRequest>},
     {62, 61, Ask<WM_KRELL_BOLETA_DIRETA, TSendBoletaDireta>},
     {63, 116, Ask<WM_KRELL_RISK_CREATE, TKestroRiskInner>},
