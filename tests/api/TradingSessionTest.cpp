@@ -219,6 +219,25 @@ TEST_F(Trading, KeepsAnOrderOfWhichAnOlderChecksumKnowsNothing) {
   EXPECT_EQ(test::ReadOrder(id).status, New);
 }
 
+// What the back office holds for the account comes with what the broker says of it, not with its trades.
+TEST_F(Trading, ShowsWhatIsInCustody) {
+  using test::Bytes;
+  const std::string position = test::Text("PETR4") + "B" +
+                               Bytes(int64_t{100}, int64_t{90}, int64_t{1}, int64_t{2}, int64_t{3},
+                                     int64_t{4}, int64_t{5}, int64_t{6}, int64_t{7}, int32_t{21}) +
+                               test::Text("free");
+  Routing.Send(standin::RoutingFrame(7, Bytes(uint16_t{1000}, uint8_t{100}) + test::Short("ACC1") +
+                                            Bytes(true) + position + Bytes(45'000.0, 45'000.0)));
+  TConnectorTradingAccountPosition held{};
+  held.AccountID = kAccount;
+  held.AssetID = kPetr;
+  ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&held) == BX_OK && held.Quantity != 0; }));
+  EXPECT_EQ((std::vector<int64_t>{held.Quantity, held.QuantityDisp, held.QuantityD1, held.QuantityD2,
+                                  held.QuantityD3, held.QuantityBlocked, held.QuantityPending,
+                                  held.QuantityAlloc, held.QuantityProvision, held.OpenQuantity}),
+            (std::vector<int64_t>{100, 90, 1, 2, 3, 4, 5, 6, 6 + 7, 0}));
+}
+
 TEST_F(Trading, CancelsAllOrClosesAPosition) {
   const int64_t bought = Buy(300, 38.51);
   ASSERT_TRUE(TradingHost::Heard(bought, Filled));

@@ -95,8 +95,7 @@ void TApiAuthManager::Request(uint32_t nMessage, TSecretText strPrevToken) {
     m_LastAuthResult = aarAuthFailed;
     return LogApi("TApiAuthManager.Request Failed: No host");
   }
-  static constinit std::atomic<int64_t> lastID{0};
-  m_nRequestID = ++lastID;
+  m_nRequestID = NextSequenceNumber();
   m_nRequestEnd = HighResNowNs() + kLongestRequest;
   m_LastAuthResult = aarNeedToken;
   SafePostThreadMessage(g_nFilesThreadID, nMessage,
@@ -107,7 +106,7 @@ void TApiAuthManager::Request(uint32_t nMessage, TSecretText strPrevToken) {
 void TApiAuthManager::OnRestRequestDone(const TApiTokenResponse& Answer) {
   constexpr int32_t kGranted = 200, kRefused = 401;
   constexpr size_t kMostLogged = 500;
-  if (Answer.nRequestID != m_nRequestID) return;
+  if (m_nRequestID == 0 || Answer.nRequestID != m_nRequestID) return;
   m_nRequestID = 0;
   if (Answer.nHttpStatusCode == kGranted && !Answer.strAccessToken.empty() && Answer.nExpiresIn > 0) {
     KeepToken(Answer);

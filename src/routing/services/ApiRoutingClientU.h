@@ -109,7 +109,6 @@ class TApiRoutingRestClient final : public TApiRoutingClient {
   const TOperation* m_Processing = nullptr;  // what is being asked
   platform::RequestId m_Request = 0;
   TApiAccountRequest m_ReqAccount;  // the request that is being made or asked for
-  bool m_bAwaitsToken = false;
 };
 
 // Asks the routing server.

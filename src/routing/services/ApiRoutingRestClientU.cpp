@@ -233,7 +233,6 @@ void TApiRoutingRestClient::ProcessMessage(platform::Message& message) {
 void TApiRoutingRestClient::Dispatch(platform::Message& message) {
   switch (message.id) {
     case WM_API_SET_LOGIN_INFO:
-      m_bAwaitsToken = false;  // it may have been asked for with the old login
       AskForTokenAgain();
       return ProcessNextRequest();
     case WM_API_VALIDATE_AUTH:
@@ -257,15 +256,13 @@ void TApiRoutingRestClient::Dispatch(platform::Message& message) {
 // Requests wait for the one before, and for a token.
 
 void TApiRoutingRestClient::EnqueueRequest(const TOperation& operation, platform::Message message) {
-  const bool isBusy = m_Processing || m_bAwaitsToken;
   // One that waits already will bring the same answer.
   const bool isKnown =
       !message.payload && std::ranges::any_of(m_lstRequests, [&](const platform::Message& other) {
         return other.id == message.id && other.wParam == message.wParam;
       });
-  if (isBusy) {
-    LogApi("TApiRoutingClient.CanProcess: ProcessingMessage=" +
-           MessageName(m_Processing ? m_Processing->nMessage : WM_API_VALIDATE_AUTH));
+  if (m_Processing) {
+    LogApi("TApiRoutingClient.CanProcess: ProcessingMessage=" + MessageName(m_Processing->nMessage));
     LogApi("TApiRoutingClient.EnqueueRequest: Message=" + MessageName(message.id));
     LogApi(operation.Name() + ": CanProcess=False");
   }
@@ -274,15 +271,12 @@ void TApiRoutingRestClient::EnqueueRequest(const TOperation& operation, platform
 }
 
 void TApiRoutingRestClient::ProcessNextRequest() {
-  while (!m_Processing && !m_bAwaitsToken && !m_lstRequests.empty()) {
+  while (!m_Processing && !m_lstRequests.empty()) {
     TApiAuthManager* const manager = g_ApiAuthManager;
     TSecretText token;
     const TApiAuthResult result = manager ? manager->GetToken(token) : aarAuthError;
     const TOperation& operation = *FindOperation(m_lstRequests.front().id);
-    if (result == aarNeedToken) {
-      m_bAwaitsToken = true;
-      return LogApi(operation.Name() + ": NeedToken");
-    }
+    if (result == aarNeedToken) return LogApi(operation.Name() + ": NeedToken");
     if (result != aarAuthOK) return RefuseRequests(result);
 
     platform::Message message = std::move(m_lstRequests.front());
@@ -321,13 +315,12 @@ void TApiRoutingRestClient::RefuseRequests(TApiAuthResult result) {
 
 void TApiRoutingRestClient::AuthTokenReady(TApiAuthResult aarAuthResult, const std::string& strMessage) {
   TApiRoutingClient::AuthTokenReady(aarAuthResult, strMessage);
-  const bool awaited = std::exchange(m_bAwaitsToken, false);
-  if (aarAuthResult != aarAuthOK) {
-    if (awaited) RefuseRequests(aarAuthResult);
-    return;
+  if (aarAuthResult == aarAuthOK) {
+    LoadFromReg();
+    ProcessNextRequest();
+  } else if (!m_Processing) {
+    RefuseRequests(aarAuthResult);
   }
-  LoadFromReg();
-  ProcessNextRequest();
 }
 
 void TApiRoutingRestClient::AskStatus(int32_t nRequestID) {

@@ -77,6 +77,9 @@ TEST(RoutingPositions, WaitForTheirAccount) {
   test::RunOnThread([] {
     TManagerWorld world;
     world.Manager->SafeAddPositionFull(AllPositions(3, 1, 1));
+    KrellOrderHistoryListRec replay = AllPositions(0, 1, 1);  // which says nothing of the others
+    replay.ResultType = TReportEndType::PositionReplayEnd;
+    world.Manager->SafeAddPositionFull(replay);
     world.Settle();
     EXPECT_FALSE(world.Account());
     world.LogIn();

@@ -26,12 +26,9 @@ using test::Bytes;
 using test::RunOnThread;
 using test::Text;
 using test::WaitFor;
-using testing::Contains;
 using testing::ElementsAre;
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
-using testing::Not;
 
 // The service that links accounts, with the one that gives tokens.
 class TAccountService {
@@ -160,8 +157,8 @@ TEST(ApiAccounts, AreLinkedByTheServiceAndFollowedUntilItHasDecided) {
     const RegistryKey stored = RegistryKey(RegistryPaths().strRoutingKey).Subkey("PendingAccounts");
     {
       TAccountScene scene;
-      scene.Manager().AddAccount(kAccount, false);
       scene.LogIn();
+      scene.Manager().AddAccount(kAccount, false);
       ASSERT_TRUE(WaitFor([&] { return scene.lists == 1; }));
       EXPECT_THAT(scene.results, ElementsAre("0Sua solicitação foi cadastrada com sucesso."));
       EXPECT_THAT(scene.accounts, ElementsAre("A77", "A78"));
@@ -197,11 +194,11 @@ TEST(ApiAccounts, AreLinkedByTheServiceAndFollowedUntilItHasDecided) {
   std::string files = platform::ReadWholeFile(GetModuleFolder() + "Registry.json");
   for (const std::string& name : platform::FindFiles(GetModuleFolder() + "Logs", "*"))
     files += platform::ReadWholeFile(GetModuleFolder() + "Logs/" + name);
-  EXPECT_THAT(files, HasSubstr("WMApiAddAccount RERIZE broker=7"));
+  EXPECT_NE(files.find("WMApiAddAccount RERIZE broker=7"), files.npos);
   const std::string digest(test::SomeRoutingLogin().GetPassword().Reveal());
   for (const std::string& secret :
        {std::string("K3Y"), std::string("S3CRET"), std::string("P4SS"), std::string("T0K3N"), digest}) {
-    EXPECT_THAT(files, Not(HasSubstr(secret)));
+    EXPECT_EQ(files.find(secret), files.npos) << secret;
   }
 }
 
@@ -217,6 +214,7 @@ TEST(ApiAccounts, AreManagedInTheOrderOfTheRequests) {
     service.Answer("DELETE /api/accounts/a%40b.c/", "403", R"({"code":102})");
     TAccountScene scene;
     TAccountManager& manager = scene.Manager();
+    scene.LogIn();
     manager.RefreshBrokerList();
     manager.AddAccount(
         {.nBroker = 7, .strAccount = "1", .strName = "é", .strDocument = "123", .strEmail = "m"}, false);
@@ -228,7 +226,6 @@ TEST(ApiAccounts, AreManagedInTheOrderOfTheRequests) {
                           std::make_unique<TTriggerLearningRequest>(TTriggerLearningRequest{
                               TTriggerLearningType::JumpedOrder, {5, 6}, TKestroLanguage::EN_US}));
     manager.RefreshAccountList();
-    scene.LogIn();
     ASSERT_TRUE(WaitFor([&] { return scene.lists == 1; }));
     EXPECT_THAT(
         service.Requests("/api"),
@@ -358,7 +355,7 @@ TEST(ApiKeys, LinkAccountsThroughTheRoutingServer) {
     scene.Answer(4, state(false, 1, 0));
     scene.Answer(4, state(true, 5, 0));
     scene.Answer(4, state(true, 1, 0));
-    scene.Answer(1, Bytes(false) + Text("não") + Bytes(int32_t{-1}, uint8_t{4}));
+    scene.Answer(1, Bytes(false) + Text("n\xE3o") + Bytes(int32_t{-1}, uint8_t{4}));
     ASSERT_TRUE(WaitFor([&] { return scene.accounts.results.size() == 2; }));
     EXPECT_EQ(scene.accounts.results[1], "2não");
   });

@@ -7,6 +7,7 @@
 #include "records/BackOfficeRecords.h"
 #include "records/RoutingRequestRecords.h"
 #include "routing/client/KrellScene.h"
+#include "routing/manager/ManagerWorld.h"
 #include "routing/services/BackOfficeProtocolDecoderU.h"
 #include "routing/services/TesouroProtocolDecoderU.h"
 #include "support/WireBytes.h"
@@ -17,9 +18,9 @@ namespace {
 using namespace std::string_literals;
 using standin::RoutingFrame;
 using test::Bytes;
+using test::RunOnThread;
 using test::Short;
 using test::Text;
-using test::RunOnThread;
 using test::TKrellScene;
 using test::WaitFor;
 
@@ -133,6 +134,45 @@ TEST(BackOffice, ReadsWhatOlderServersLeaveOut) {
     ASSERT_EQ(scene.manager.balances.size(), 1u);
     EXPECT_EQ(scene.manager.balances[0].Balance.curAvailable, 90);
     EXPECT_EQ(scene.manager.balances[0].Balance.nMessageID, TMessageID{7});
+  });
+}
+
+// From the frames to what an account may do.
+TEST(BackOffice, SetsLeveragesModesAndCredit) {
+  RunOnThread([] {
+    test::TManagerWorld world;
+    world.LogIn();
+    TIdleSession session;
+    TBackOfficeProtocolDecoder decoder(session);
+    const auto bring = [&](uint8_t subType, const std::string& payload) {
+      decoder.ProcessMessage(BackOffice(subType, Bytes(int32_t{2}) + payload));
+      world.Settle();
+    };
+    const TAssetIdentifier asset{"PETR4", 'B', 0}, other{"VALE3", 'B', 0};
+    bring(122,
+          Short("ACC1") + Bytes(uint8_t{1}) + Text("VALE3") + Bytes(uint8_t{'B'}, int32_t{7}, uint8_t{0}));
+    EXPECT_EQ(world.Account()->GetLeverage(other, 0).dLeverage, 7);
+
+    const auto config = [](uint8_t result) {
+      return Short("ACC1") + Bytes(int64_t{9}, result) + Short("no") + Bytes(uint8_t{'B'}) + Short("PETR4") +
+             Bytes(uint8_t{2}, uint8_t{2}, uint8_t{1}, uint8_t{0}, result + 0.0, result + 1.0);
+    };
+    bring(127, config(10));
+    bring(127, config(7));  // refused
+    EXPECT_EQ(world.Account()->GetLeverage(asset, 1).dLeverage, 10);
+    EXPECT_EQ(world.Account()->GetLeverage(asset, 2).dLeverage, 11);
+    const TTModeConfigInfo mode = world.Account()->GetModeTickerConfig(asset, 0);
+    EXPECT_EQ(mode.mtMargin, TMarginType{0});
+    EXPECT_EQ(mode.pmPositionMode, TPositionMode{1});
+
+    const auto exposure = [](int64_t limit, uint8_t kind) {
+      return Short("ACC1") + Bytes(limit, int64_t{20}, 0.5, uint8_t{3}) + Short("USD") + "B" +
+             Bytes(45'000.0, kind, int64_t{99});
+    };
+    bring(124, exposure(10, 0));
+    bring(124, exposure(11, 1));
+    EXPECT_EQ(world.Account()->AccountCredit().nLimit, 10);
+    EXPECT_EQ(world.Account()->AccountMargin().nLimit, 11);
   });
 }
 
@@ -281,9 +321,14 @@ TEST(BackOffice, SendsItsRequests) {
     scene.Ask(WM_BACKOFFICE_RLP_CONFIRMATION_RESP,
               ConfirmationRec{.nBrokerID = broker, .strAccount = "A", .strResultID = "RR", .nMessageID = id});
     scene.Ask(WM_BACKOFFICE_SUB_NEW_POSITION, KrellBackOfficeNewPositionRec{broker, id, true});
-    scene.Ask(WM_BACKOFFICE_CHANGE_LEVERAGE,
-              TLeverageChangeRequest{
-                  .AssetID = {"TT", 0, 0}, .nBrokerID = broker, .strAccountID = "A", .nRequestID = 99});
+    scene.Ask(WM_BACKOFFICE_CHANGE_LEVERAGE, TLeverageChangeRequest{.AssetID = {"TT", 0, 0},
+                                                                    .nBrokerID = broker,
+                                                                    .strAccountID = "A",
+                                                                    .nRequestID = 99,
+                                                                    .mtMargin = TMarginType{1},
+                                                                    .pmPosition = TPositionMode{2},
+                                                                    .dLeverBuy = 5.9,
+                                                                    .dLeverSell = 3});
     scene.Ask(
         WM_BACKOFFICE_ACCOUNT_TRANSFER,
         TAccountTransfer{.nBrokerID = broker, .strAccountID = "A", .strTicker = "TT", .nMessageID = id});
@@ -298,7 +343,13 @@ TEST(BackOffice, SendsItsRequests) {
       scene.Ask(WM_BACKOFFICE_POSITION_MODE, mode);
       scene.Ask(WM_BACKOFFICE_ACCOUNT_CONFIG, mode);
     }
-    TransactionTitleRec treasury{.nMessageID = TMessageID{-1}, .nBrokerID = broker, .strAccountID = "ACC123"};
+    TransactionTitleRec treasury{.nMessageID = TMessageID{-1},
+                                 .nBrokerID = broker,
+                                 .strAccountID = "ACC123",
+                                 .nMercadoCode = 11,
+                                 .nTituloCode = 12,
+                                 .sTituloQnt = 0.5,
+                                 .ttsSide = 1};
     treasury.strSenha = TSecretText("password");
     scene.Ask(WM_KRELL_NEW_TESOURO_ORDER, std::move(treasury));
 
@@ -316,13 +367,18 @@ TEST(BackOffice, SendsItsRequests) {
     }
     EXPECT_EQ(frames[0],
               RoutingFrame(5, Bytes(uint16_t{7}, int64_t{99}, uint8_t{0}, int64_t{99}) + Short("ACC12")));
+    EXPECT_EQ(frames[9].substr(23), Bytes(int32_t{2}) + Short("A") + Short("TT") + " " +
+                                        Bytes(int32_t{5}, uint8_t{1}, uint8_t{2}, 5.9, 3.0) + "\x03");
     EXPECT_EQ(frames[11].substr(6, 8), std::string("\xFE") + std::string(7, '\xFF'));
     EXPECT_EQ(scene.server->ReceivedRequests(59).size(), 1u);
     EXPECT_EQ(scene.server->ReceivedRequests(60).at(0).size(), 34u);
     const std::string order = scene.server->Received(9)[0];
     EXPECT_EQ(order.size(), 66u);
     EXPECT_EQ(order.substr(6, 8), std::string(8, '\xFF'));
-    EXPECT_EQ(order.substr(23, 10), "\x08\0password"s);
+    EXPECT_EQ(order[14], 1);
+    EXPECT_EQ(order.substr(23, 26), "\x08\0password"s + Bytes(int32_t{11}, int32_t{12}, 0.5));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_TESOURO_USERORDER) == 1; }));
+    EXPECT_EQ(scene.manager.Reports<WM_TESOURO_USERORDER>()[0].nResultCode, 2) << "it has left";
   });
 }
 
