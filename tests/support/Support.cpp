@@ -44,7 +44,7 @@ void RemoveAtEnd(const std::string& folder) {
 class TFileCleaner final : public testing::EmptyTestEventListener {
   void OnTestEnd(const testing::TestInfo&) override {
     std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(Home())) {
+    for (const auto& entry : std::filesystem::directory_iterator(Home(), ignored)) {
       if (entry.is_directory() && entry.path().filename() != "Logs")
         std::filesystem::remove_all(entry.path(), ignored);
     }
