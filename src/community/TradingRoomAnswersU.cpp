@@ -19,6 +19,7 @@ using enum TUserRequestType;
 namespace {
 
 constexpr size_t kMaxCollectedText = 1 << 20;  // of one call, or of the server list
+constexpr size_t kMaxCalls = 20;               // of which parts are here
 
 // The end of a channel's description. Each group may be missing, with all that follow.
 void ReadChannelDetails(TProtocolFieldDecoder& fields, TChannelInfo& channel, ChannelBasicInfoRec* basic) {
@@ -605,6 +606,7 @@ void TTradingRoomProtocolDecoder::ProcessStreamingInfo(TFields& fields) {
   const bool last = ReadFlag(fields);
   if (fields.Failed()) return;
   const std::pair key(info.nUserID, info.nChannelID);
+  if (m_dctStreamingInfo.size() >= kMaxCalls && !m_dctStreamingInfo.contains(key)) m_dctStreamingInfo.clear();
   std::string& bytes = m_dctStreamingInfo[key];
   bytes += part;  // a part may end inside a character
   if (!last && bytes.size() <= kMaxCollectedText) return;

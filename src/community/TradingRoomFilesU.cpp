@@ -51,6 +51,7 @@ void TTradingRoomProtocolDecoder::UploadFile(int64_t nRequestID) {
 void TTradingRoomProtocolDecoder::SendFile(PendingSendMsg& request) {
   constexpr int32_t kMaxNameLength = 100;
   constexpr size_t kRoom = 3'020;
+  constexpr uint32_t kPause = 1;  // second
   const platform::File file(request.UploadPath(), platform::File::Access::Read);
   if (request.nFileSize == 0) {
     request.nFileSize = file.Size();
@@ -84,14 +85,11 @@ void TTradingRoomProtocolDecoder::SendFile(PendingSendMsg& request) {
   if (burst == TFileBurst::Finished) LogChat("UploadFile: Last Message | " + PendingSendMsgToStr(request));
   if (burst != TFileBurst::Failed) return;
   request.bSent = false;
-  // Without a connection the file waits for the next login.
-  if (CanSend()) {
-    SafePostThreadMessage(platform::CurrentThreadId(), WM_TRADINGROOM_UPLOAD_FILE,
-                          std::make_unique<int64_t>(request.nRequestID));
-  }
+  StartCountdown(m_tmrUpload, kPause);  // without a connection the file waits for the next login
 }
 
 void TTradingRoomProtocolDecoder::StartNextUpload() {
+  m_tmrUpload.SetEnabled(false);
   PendingSendMsg* const next = m_lstPendingMessages.FindIf([](const PendingSendMsg& request) {
     return !request.bSent && !request.bUploaded && !request.bUnreadable && !request.UploadPath().empty();
   });

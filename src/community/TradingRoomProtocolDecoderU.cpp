@@ -39,7 +39,9 @@ TTradingRoomProtocolDecoder::TTradingRoomProtocolDecoder(TInfoClientProcessor& p
           "TTradingRoomProtocolDecoder.m_tmrChecksum", 90'000, [this] { TimerChecksumProc(); }, false),
       m_tmrCreateChannel(
           "TTradingRoomProtocolDecoder.m_tmrCreateChannel", 10'000, [this] { TimerChannelCreateProc(); },
-          false) {
+          false),
+      m_tmrUpload(
+          "TTradingRoomProtocolDecoder.m_tmrUpload", 1'000, [this] { StartNextUpload(); }, false) {
   Accept<SearchRequestRec>(WM_TRADINGROOM_SEARCH_USER);
   Accept<UserRequest>(WM_TRADINGROOM_USER_REQUEST);
   Accept<UserExtendedInfoRec>(WM_TRADINGROOM_USER_CHANGE_INFO);
@@ -78,7 +80,8 @@ TTradingRoomProtocolDecoder::TTradingRoomProtocolDecoder(TInfoClientProcessor& p
 TTradingRoomProtocolDecoder::~TTradingRoomProtocolDecoder() { LogChat("Reset: ClearPending True"); }
 
 void TTradingRoomProtocolDecoder::ExecuteDestroy() {
-  for (TKestroTimer* timer : {&m_tmrHistory, &m_tmrChecksum, &m_tmrCreateChannel}) timer->SetEnabled(false);
+  for (TKestroTimer* timer : {&m_tmrHistory, &m_tmrChecksum, &m_tmrCreateChannel, &m_tmrUpload})
+    timer->SetEnabled(false);
 }
 
 // In some companies the chat is blocked.
@@ -259,6 +262,7 @@ void TTradingRoomProtocolDecoder::SendNextDownload() {
 }
 
 void TTradingRoomProtocolDecoder::ReplayPendingMessages() {
+  m_Stream.Clear();  // of the numbers that the requests had
   for (PendingSendMsg& request : m_lstPendingMessages.TakeAll()) {
     Request(std::move(request.Data), request.bRemove);
   }

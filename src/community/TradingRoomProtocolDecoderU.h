@@ -138,7 +138,7 @@ class TTradingRoomProtocolDecoder final : public TCommunityDecoder {
   std::deque<ChannelMessageChecksumRequest> m_lstMsgChecksumRequests;
   bool m_bChecksumSent = false;  // the first of them
 
-  TKestroTimer m_tmrHistory, m_tmrChecksum, m_tmrCreateChannel;
+  TKestroTimer m_tmrHistory, m_tmrChecksum, m_tmrCreateChannel, m_tmrUpload;
 };
 
 }  // namespace kestro

@@ -411,6 +411,21 @@ TEST(Chat, SplitsWhatIsTooLongForAFrameAndJoinsWhatCameInParts) {
   });
 }
 
+// Whoever begins calls and never ends them fills no memory.
+TEST(Chat, ForgetsCallsThatNeverEnd) {
+  RunOnThread([] {
+    TScene scene;
+    const auto part = [](int64_t channel, const char* text, bool last) {
+      return Chat(20, L(5) + L(channel) + T(text) + B(last));
+    };
+    for (int64_t channel = 1; channel <= 21; ++channel) scene.session.Answer(part(channel, "begun ", false));
+    scene.session.Answer(part(1, "old", true));
+    EXPECT_EQ(scene.receiver.Wait("RemoteStreamingInfo"), "RemoteStreamingInfo old");
+    scene.session.Answer(part(21, "new", true));
+    EXPECT_EQ(scene.receiver.Wait("RemoteStreamingInfo begun"), "RemoteStreamingInfo begun new");
+  });
+}
+
 // Any member of a channel can send such a thing.
 TEST(Chat, SurvivesCallDataOfAnyDepth) {
   RunOnThread([] {
