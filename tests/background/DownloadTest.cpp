@@ -51,6 +51,7 @@ class TWebServer {
     std::lock_guard lock(m_Mutex);
     m_Pages[path] = "HTTP/1.1 " + answer;
   }
+  size_t CountRequests() const { return m_Server.LineCount(); }
   std::string Host() const { return "localhost:" + std::to_string(m_Server.Port()); }
 
  private:
@@ -216,6 +217,41 @@ TEST_F(UpdateTest, TakesNoFileThatIsNotTheOneNamed) {
     EXPECT_THAT(errors.at(1), HasSubstr("file.txt"));
     EXPECT_TRUE(platform::FindFiles(m_strStaging, "*").empty());
   }
+}
+
+TEST_F(UpdateTest, AsksForTheWantedChannelAndTakesHaste) {
+  using enum TKestroVersionType;
+  const TKestroVersionQuery query{.strEdition = RegistryPaths().strProductName,
+                                  .strRunningVersion = GetProgramVersion(),
+                                  .Running = putBeta,
+                                  .Wanted = putStable};
+  const std::string path = KestroVersionPath(query);
+  EXPECT_THAT(path, testing::MatchesRegex("/version/[^/]+/beta/to/stable/en-US.*|.*/stable/pt-BR.*"));
+  RunOnThread([&] {
+    TMainWindow window;
+    TNewUpdateManager manager(m_Server.Host());
+    const auto check = [&](bool bAutoUpdate) {
+      m_Server.Add(path, m_Version.dump());
+      manager.ProcessMessage({.id = WM_REFRESH_UPDATE_TYPE, .wParam = 0, .lParam = bAutoUpdate});
+      return *window.Next(WM_VERIFY_UPDATE_RETURN).Take<UpdateInfoRec>();
+    };
+    EXPECT_EQ(check(true).UpdateResult, TUpdateQueryResult::uqNecessary);
+    EXPECT_EQ(check(false).UpdateStatus, TUpdateStatus::usAvailable);
+    manager.ProcessMessage({.id = WM_REQUEST_UPDATE_NEWS});
+    EXPECT_THAT(*window.Next(WM_REQUEST_UPDATE_NEWS_RETURN).Take<std::vector<std::string>>(),
+                ElementsAre("better"));
+    m_Version["is_latest"] = true;
+    const UpdateInfoRec latest = check(true);
+    EXPECT_EQ(latest.UpdateResult, TUpdateQueryResult::uqNotAvailable);
+    EXPECT_EQ(latest.strNewVersion, GetProgramVersion());
+  });
+}
+
+TEST_F(UpdateTest, TriesAFileThreeTimes) {
+  Offer("file.txt", "text", "file.txt", "abc");
+  m_Server.AddAnswer("/files/abc", "500 Busy\r\nContent-Length: 0\r\n\r\n");
+  EXPECT_THAT(Update().at(0), HasSubstr("500 Busy"));
+  EXPECT_EQ(m_Server.CountRequests(), 1u + 3u);
 }
 
 TEST_F(UpdateTest, SaysWhenItMayNotWrite) {

@@ -97,6 +97,31 @@ TEST(FileIconManager, AsksInTheNextRunForWhatTheServerDidNotHave) {
   }
 }
 
+// A program can bring pictures along; the server says whether one of them is still the icon.
+TEST(FileIconManager, FetchesNothingThatTheProgramHas) {
+  g_PictureSource = [](std::string_view name) {
+    return name == "own" ? std::make_shared<const std::string>("own picture") : nullptr;
+  };
+  for (const char* const server : {"own picture", "newer picture"}) {
+    platform::DeleteFile(GetModuleFolder() + "database/asseticon/AssetIconV2.dat");
+    TFeed feed;
+    TFileIconManager icons;
+    icons.HandleRequestIconToServer({kKey, "own"});
+    ASSERT_EQ(feed.Count(WM_SERVER_ICON_INFO), 1u);
+    icons.HandleIconInfoData(Describe(feed, server));
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), server == std::string("own picture") ? 0u : 1u);
+  }
+  RunOnThread([] {
+    CreateFilesThread();
+    TIconManager icons;
+    EXPECT_EQ(icons.GetLogo(kKey, "own", false, true), nullptr);
+    EXPECT_EQ(*icons.GetLogo(kKey, "other", true, true), "own picture") << "as it was asked for first";
+    StopFilesThread();
+    DestroyFilesThread();
+  });
+  g_PictureSource = nullptr;
+}
+
 TEST(FileIconManager, GivesUpAfterSixDamagedDownloads) {
   TFeed feed;
   TFileIconManager icons;
