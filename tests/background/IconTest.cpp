@@ -115,7 +115,8 @@ TEST(FileIconManager, FetchesNothingThatTheProgramHas) {
     CreateFilesThread();
     TIconManager icons;
     EXPECT_EQ(icons.GetLogo(kKey, "own", false, true), nullptr);
-    EXPECT_EQ(*icons.GetLogo(kKey, "other", true, true), "own picture") << "as it was asked for first";
+    const TPicture picture = icons.GetLogo(kKey, "other", true, true);
+    EXPECT_TRUE(picture && *picture == "own picture") << "as it was asked for first";
     StopFilesThread();
     DestroyFilesThread();
   });

@@ -46,9 +46,10 @@ TChannelMessageHistory Load(const std::string& bytes) {
 
 TEST(ChatHistoryFile, IsReadInAllItsVersions) {
   for (const int version : {0, 1, 2, 3, 5}) {
-    const TChannelMessageHistory history = Load(Write(version, {{1, "é"}}) + "newer");
-    ASSERT_EQ(history.lstMessages.size(), 1u) << version;
-    const TChannelMessage& message = history.lstMessages[0];
+    const TChannelMessageHistory history = Load(Write(version, {{2, "a"}, {1, "é"}}) + "newer");
+    ASSERT_EQ(history.lstMessages.size(), 2u) << version;
+    const TChannelMessage& message = history.lstMessages[1];
+    EXPECT_EQ(message.nMsgID, 1);
     EXPECT_EQ(message.Text(), "é");
     EXPECT_TRUE(message.bConfirmed);
     EXPECT_EQ(message.arReactionCounts[8], 9);
