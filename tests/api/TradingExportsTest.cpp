@@ -352,6 +352,10 @@ class TTold {
     std::lock_guard lock(s_Mutex);
     s_Lines.clear();
   }
+  static void Add(std::string line) {
+    std::lock_guard lock(s_Mutex);
+    s_Lines.push_back(std::move(line));
+  }
 
  private:
   template <class... Values>
@@ -366,10 +370,6 @@ class TTold {
     };
     (add(values), ...);
     Add(std::move(line));
-  }
-  static void Add(std::string line) {
-    std::lock_guard lock(s_Mutex);
-    s_Lines.push_back(std::move(line));
   }
   static inline std::mutex s_Mutex;
   static inline std::vector<std::string> s_Lines;
@@ -523,6 +523,115 @@ TEST_F(TradingExports, TellAPositionWithAllItsValues) {
   EXPECT_EQ(position.DailyAverageBuyPrice, 30);
   position.Version = 2;
   EXPECT_EQ(GetPositionV2(&position), BX_VERSION_NOT_SUPPORTED);
+}
+
+// An open position of the day and one of all days, as the server tells them.
+std::string OpenPosition(int64_t intraday, int64_t consolidated) {
+  const auto side = [](int64_t quantity) { return test::Bytes(uint8_t{1}, quantity, 38.5); };
+  static int64_t event = 1'000;
+  return standin::BrokerMessage(
+      1000, 24,
+      test::Short("ACC1") + test::Short("") + test::Bytes(uint8_t{0}) + test::Short("PETR4") + "B" +
+          std::string("\1\1\0\1\1", 5) + side(intraday) + side(consolidated) +
+          test::Bytes(static_cast<double>(standin::Now()) / 86'400'000, int64_t{0}, int64_t{0}, uint8_t{0}) +
+          std::string(4, '\0') + test::Bytes(++event));
+}
+
+TEST_F(TradingExports, CloseThePositionThatIsMeant) {
+  ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.5), Filled));
+  TConnectorTradingAccountPosition position{};
+  position.Version = 1;
+  position.PositionType = 2;
+  position.AccountID = kAccount;
+  position.AssetID = kPetr4;
+  ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 300; }));
+  Routing.Send(OpenPosition(300, 500));
+  ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 500; }));
+
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const auto zero = [](uint8_t type) {
+    const TConnectorZeroPosition request{1, kAccount, kPetr4, kPassword, 38.4, type};
+    return SendZeroPositionV2(&request);
+  };
+  struct TCase {
+    const char* name;
+    std::function<int64_t()> close;
+    int type;
+    double price;
+    int64_t quantity;
+  };
+  const TCase cases[] = {
+      {"of the day", [&] { return zero(1); }, 2, 38.4, 300},
+      {"consolidated", [&] { return zero(2); }, 2, 38.4, 500},
+      // All that is held, as the settings count it; the price is the lowest at which it would sell.
+      {"at market", [] { return SendZeroPositionAtMarket(u"ACC1", kBroker, kTicker, kB, kPassword); }, 1,
+       0.01, 500},
+  };
+  for (const TCase& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    const int64_t id = expected.close();
+    ASSERT_GT(id, 0);
+    ASSERT_TRUE(TradingHost::Heard(id, New));
+    const OrderRequest request = Routing.Requests().back();
+    EXPECT_EQ(request.side, 2);
+    EXPECT_EQ(request.type, expected.type);
+    EXPECT_EQ(request.quantity, expected.quantity);
+    EXPECT_DOUBLE_EQ(request.price, expected.price);
+    EXPECT_EQ(request.validity, 1) << "until it is cancelled";
+    ASSERT_TRUE(Routing.CancelOrder(Routing.Orders().back().clOrdId));
+    ASSERT_TRUE(TradingHost::Heard(id, Cancelled));
+  }
+  for (const double price : {double{NAN}, 0.0, -3.0})
+    EXPECT_LT(SendZeroPosition(u"ACC1", kBroker, kTicker, kB, kPassword, price), 0) << price;
+  EXPECT_EQ(Routing.Requests().size(), 4u);
+}
+
+TEST_F(TradingExports, CancelWhatIsMeant) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  std::vector<int64_t> open;
+  open.push_back(SendBuyOrder(u"ACC1", kBroker, kPassword, kTicker, kB, 20, 100));
+  open.push_back(SendBuyOrder(u"ACC1", kBroker, kPassword, u"VALE3", kB, 20, 100));
+  open.push_back(SendSellOrder(u"ACC1", kBroker, kPassword, u"VALE3", kB, 90, 100));
+  for (const int64_t id : open) ASSERT_TRUE(TradingHost::Heard(id, New));
+  const TConnectorCancelOrders orders{0, kAccount, {0, u" vale3 ", kB, 0}, kPassword};
+  EXPECT_EQ(SendCancelOrdersV2(&orders), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(open[1], Cancelled));
+  EXPECT_TRUE(TradingHost::Heard(open[2], Cancelled));
+  EXPECT_EQ(test::ReadOrder(open[0]).status, New);
+  const TConnectorCancelAllOrders all{0, kAccount, kPassword};
+  EXPECT_EQ(SendCancelAllOrdersV2(&all), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(open[0], Cancelled));
+  EXPECT_EQ(SendCancelAllOrdersV2(&all), BX_INVALID_ARGS) << "there is nothing left";
+}
+
+TEST_F(TradingExports, TellOfHistoriesPositionsAndTexts) {
+  TTold::Forget();
+  SetAccountCallback(TTold::OnAccount);
+  SetHistoryCallback(TTold::OnHistory);
+  Routing.Add({.ticker = "VALE3", .clOrdId = "C9", .price = 20, .localId = 9});
+  Routing.DropLine();
+  EXPECT_TRUE(WaitFor([] {
+    return std::ranges::any_of(TTold::Lines(), [](const std::string& line) {
+      return line.starts_with("history VALE3:B 1000 100 0 100 1 20 ");
+    });
+  }));
+  // Whoever asks for histories as a whole is not told of each order.
+  SetOrderHistoryCallback([](TConnectorAccountIdentifier account) KCALL {
+    TTold::Add(fmt::format("orders of {} {}", account.BrokerID, TextFromHost(account.AccountID)));
+  });
+  SetKrellResultCallback([](PKrellResult result) KCALL {
+    TTold::Add(fmt::format("text {} {} {} {}", result->BrokerID, result->MessageType, result->Severity,
+                           TextFromHost(result->Message)));
+  });
+  ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.5), Filled));
+  EXPECT_TRUE(TTold::Heard("account 1000 Stand-in broker ACC1 TESTER"));  // its position has changed
+  TTold::Forget();
+  Routing.DropLine();
+  EXPECT_TRUE(TTold::Heard("orders of 1000 ACC1"));
+  for (const std::string& line : TTold::Lines()) EXPECT_FALSE(line.starts_with("history")) << line;
+  Routing.Send(
+      standin::RoutingFrame(8, test::Bytes(uint16_t{1000}, uint8_t{3}, uint8_t{2}) + test::Text("hello")));
+  EXPECT_TRUE(TTold::Heard("text 1000 3 2 hello"));
 }
 
 class ManyAccounts : public test::TradingSession {
