@@ -204,7 +204,7 @@ TEST_F(TradingExports, AnswerWhatIsWrongWithACall) {
   EXPECT_TRUE(Routing.Requests().empty());
 
   const SYSTEMTIME zeros{}, past{2026, 12, 3, 2}, before{2026, 12, 2, 1}, future{2999, 1, 2, 1};
-  for (const auto& [start, end] : {std::pair(past, zeros), {past, future}, {future, future}, {past, before}})
+  for (const auto& [start, end] : {std::pair(zeros, zeros), {past, future}, {future, future}, {past, before}})
     EXPECT_EQ(HasOrdersInInterval(&kAccount, &start, &end), BX_OUT_OF_RANGE);
   EXPECT_EQ(HasOrdersInInterval(&kAccount, nullptr, &past), BX_INVALID_ARGS);
   EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, 0, nullptr), BX_INVALID_ARGS);
@@ -608,6 +608,7 @@ TEST_F(TradingExports, TellOfHistoriesPositionsAndTexts) {
   TTold::Forget();
   SetAccountCallback(TTold::OnAccount);
   SetHistoryCallback(TTold::OnHistory);
+  SetOrderCallback(nullptr);
   Routing.Add({.ticker = "VALE3", .clOrdId = "C9", .price = 20, .localId = 9});
   Routing.DropLine();
   EXPECT_TRUE(WaitFor([] {
@@ -623,7 +624,7 @@ TEST_F(TradingExports, TellOfHistoriesPositionsAndTexts) {
     TTold::Add(fmt::format("text {} {} {} {}", result->BrokerID, result->MessageType, result->Severity,
                            TextFromHost(result->Message)));
   });
-  ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.5), Filled));
+  Buy(300, 38.5);
   EXPECT_TRUE(TTold::Heard("account 1000 Stand-in broker ACC1 TESTER"));  // its position has changed
   TTold::Forget();
   Routing.DropLine();

@@ -433,6 +433,9 @@ TEST_F(Trading, ListsTheOrdersOfOtherDaysOnceTheyHaveCome) {
   ASSERT_TRUE(WaitFor([&] { return HasOrdersInInterval(&kAccount, &start, &end) == BX_OK; }));
   EXPECT_EQ(ask(), BX_OK);
   EXPECT_THAT(seen.ids, testing::ElementsAre("D3"));
+  seen.ids.clear();
+  EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, reinterpret_cast<intptr_t>(&seen), Seen::Take), BX_OK);
+  EXPECT_THAT(seen.ids, testing::ElementsAre("D0", "D3")) << "today's first";
 }
 
 TEST_F(Trading, SaysWhatIsWrongWithACall) {
