@@ -41,6 +41,39 @@ TEST(BrokerOrders, LeaveAndTheirResultsComeBack) {
   });
 }
 
+TEST(BrokerOrders, CarryAllThatWasAskedFor) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    world.Broker->ChangeServiceState(TBrokerConnectionService::csWallet,
+                                     TBrokerConnectionState::hcsBrokerConnected);
+    SendOrderRec request = world.Order(30, 5'000);
+    request.AccDesc.strSubAccountID = "SUB";
+    request.AccDesc.nWalletID = 5;
+    request.nHedgeID = 3;
+    request.nMaxFloor = 1'000;
+    request.bifValidade = TOrderValidity::GoodTillDate;
+    request.dtValidityDate = 45'100;
+    request.Strategy = TKrellTradeStrategy::DayTrade;
+    request.Side = TKrellOrderSide::Sell;
+    const TRoteamentoOrder* const order = world.Send(request);
+    ASSERT_NE(order, nullptr) << world.strMessage;
+    const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(sent[0].strSubAccountID, "SUB");
+    EXPECT_EQ(sent[0].nWalletID, 5);
+    EXPECT_EQ(sent[0].nHedgeID, 3);
+    EXPECT_EQ(sent[0].nQtd, 5'000);
+    EXPECT_EQ(sent[0].nMaxFloor, 1'000);
+    EXPECT_EQ(sent[0].Validade, TOrderValidity::GoodTillDate);
+    EXPECT_EQ(sent[0].dtValidityDate, 45'100);
+    EXPECT_EQ(sent[0].TradeStrategy, TKrellTradeStrategy::DayTrade);
+    EXPECT_EQ(sent[0].Side, TKrellOrderSide::Sell);
+    EXPECT_EQ(order->SubConta(), "SUB");
+    EXPECT_EQ(order->WalletID(), 5);
+  });
+}
+
 TEST(BrokerOrders, StopOrdersCarryTheirPriceAsLoss) {
   RunOnThread([] {
     TBrokerWorld world;
@@ -210,6 +243,58 @@ TEST(BrokerOrders, ManyAreCancelledAtOnce) {
 
     EXPECT_TRUE(world.Broker->CancelAllOrders(account, "digest", {}, world.strMessage));
     EXPECT_EQ(world.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL).size(), 2U) << "S3 and S4";
+  });
+}
+
+TEST(BrokerOrders, OnlyThoseThatAreMeantAreCancelled) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    world.Broker->ChangeServiceState(TBrokerConnectionService::csWallet,
+                                     TBrokerConnectionState::hcsBrokerConnected);
+    const struct {
+      const char *strClOrdID, *strSubAccountID;
+      int64_t nWalletID;
+      int32_t nHedgeID;
+    } orders[] = {{"SUB", "A", 0, 0}, {"WALLET", "", 5, 0}, {"HEDGE", "", 0, 1}, {"PLAIN", "", 0, 0}};
+    for (const auto& row : orders) {
+      SendOrderRec order = world.Order();
+      order.AccDesc.strSubAccountID = row.strSubAccountID;
+      order.AccDesc.nWalletID = row.nWalletID;
+      order.nHedgeID = row.nHedgeID;
+      world.OpenOrder(row.strClOrdID, order);
+    }
+    for (const auto& row : orders) {  // the last one means all that are left
+      EXPECT_TRUE(world.Broker->CancelOrders(
+          {.AccDesc = TAccountDescription::Create(kBroker, "4711", row.strSubAccountID, row.nWalletID),
+           .nHedgeID = row.nHedgeID,
+           .AssetID = kStock,
+           .strPassword = "digest",
+           .bosSide = TKrellOrderSide::Unknown},
+          world.strMessage));
+      const auto sent = world.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL);
+      ASSERT_EQ(sent.size(), 1U) << row.strClOrdID;
+      EXPECT_EQ(sent[0].strClOrdID, row.strClOrdID);
+    }
+  });
+}
+
+// The server has not given it an id yet.
+TEST(BrokerOrders, ANewOrderIsCancelledOnceItIsKnown) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    TRoteamentoOrder* const order = world.Send(world.Order());
+    ASSERT_NE(order, nullptr) << world.strMessage;
+    world.Feed.Take();
+    EXPECT_TRUE(world.Broker->CancelAllOrders(TAccountDescription::Create(kBroker, "4711"), "digest", {},
+                                              world.strMessage));
+    EXPECT_TRUE(world.Feed.Take().empty());
+    world.Broker->GetAccountByID("4711")->NewOrderFull(world.Report(*order, "S1"));
+    const auto sent = world.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL);
+    ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(sent[0].strClOrdID, "S1");
+    EXPECT_EQ(sent[0].strSenha.Reveal(), "digest");
   });
 }
 

@@ -100,6 +100,48 @@ TEST(Corretora, AccountsAskForTheirDataAtEachLogin) {
   });
 }
 
+// What is asked for after a lost line begins where the orders were last known to be complete.
+TEST(Corretora, KnowsSinceWhenItsOrdersMayLack) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    const auto lastAfter = [&](double hours) {
+      world.Events.m_dtNow = 45'000 + hours / 24;
+      world.Broker->UpdateLastConsistent();
+      return world.Broker->LastConsistent();
+    };
+    EXPECT_EQ(lastAfter(10), 0) << "no history has come";
+    world.Broker->OrderHistoryReceived();
+    const TDateTime last = lastAfter(11);
+    EXPECT_EQ(last, 45'000 + 11. / 24);
+    world.Broker->ChangeConnectionState(hcsDisconnected, 0);
+    EXPECT_EQ(lastAfter(12), last);
+    world.Broker->ChangeConnectionState(hcsBrokerConnected, 0);
+    EXPECT_EQ(lastAfter(13), last) << "the history of that time is on its way";
+  });
+}
+
+TEST(Corretora, BackOfficeIsFollowedOncePerLoginAndDay) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    const auto asked = [&] {
+      const auto letters = world.Feed.Take();
+      return std::ranges::count(letters, uint32_t{WM_BACKOFFICE_SUB_NEW_POSITION},
+                                [](const auto& letter) { return letter.Message.id; });
+    };
+    EXPECT_TRUE(world.Broker->UpdateBackOfficeDefinition({.bHasBackOffice = true}));
+    EXPECT_EQ(asked(), 1);
+    world.Broker->ChangeServiceState(csBackOffice, hcsBrokerConnected);
+    EXPECT_EQ(asked(), 0);
+    world.Broker->DateChanged();
+    EXPECT_EQ(asked(), 1);
+    world.Broker->ChangeConnectionState(hcsDisconnected, 0);
+    world.Broker->ChangeConnectionState(hcsBrokerConnected, 0);
+    EXPECT_EQ(asked(), 1);
+  });
+}
+
 TEST(Corretora, StatesOfItsServices) {
   RunOnThread([] {
     TBrokerWorld world;
@@ -227,6 +269,9 @@ TEST(CorretoraRules, OfSeveralPermissions) {
     };
     EXPECT_FALSE(broker().CanEditStop('B')) << "the first decides";
     EXPECT_FALSE(broker().HasMarketOrder('B')) << "the last decides";
+    EXPECT_TRUE(broker().HasValidity('B', TOrderValidity::GoodTillCancel));
+    EXPECT_FALSE(broker().HasValidity('B', TOrderValidity::FillOrKill));
+    EXPECT_FALSE(broker().BrokerUseUTC());
     EXPECT_TRUE(broker().CanSendOrder('B', TKrellOrderType::Market)) << "any decides";
     EXPECT_TRUE(broker().CanSendOrder('r', TKrellOrderType::Limit)) << "replays of it";
     EXPECT_TRUE(broker().HasDayTrade('B'));

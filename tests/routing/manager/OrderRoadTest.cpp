@@ -69,6 +69,8 @@ TEST(RoutingManagerOrders, SayWhyTheyDoNotLeave) {
     EXPECT_EQ(LastError(), "Changes in this order are not supported by the broker");
     EXPECT_FALSE(world.Manager->CancelAllOrders(change.AccDesc, {}, {}, nullptr));
     EXPECT_EQ(LastError(), "Password must not be empty");
+    EXPECT_FALSE(world.Manager->SendCancel({.AccDesc = change.AccDesc, .strClOrdID = "unknown"}, true));
+    EXPECT_EQ(LastError(), "Password must not be empty");
     EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
   });
 }
@@ -90,6 +92,17 @@ TEST(RoutingManagerOrders, AreConfirmedWithoutAsking) {
     ASSERT_EQ(answers.size(), 1u);
     EXPECT_EQ(answers[0].strResultID, "Q1");
     EXPECT_TRUE(answers[0].bConfirm);
+
+    // One of a connection that is gone needs no answer.
+    g_bLoginDone = false;
+    world.Report<WM_KRELL_ORDER_CONFIRMATION>(kBroker, question);
+    world.Settle();
+    world.Manager->Disconnect();
+    g_bLoginDone = true;
+    world.LogIn();
+    world.Report<WM_KRELL_ALIVE>(kBroker, {});
+    world.Settle();
+    EXPECT_TRUE(world.Feed.Sent<ConfirmationRec>(WM_KRELL_CONFIRMATION_RESPONSE).empty());
   });
 }
 
@@ -155,6 +168,58 @@ TEST(RoutingManagerOrders, AreToldThoughTheirReportsWaitForAHistory) {
   });
 }
 
+// Its end comes for all accounts of a broker at once. From then on the library knows until when it has heard
+// of all orders.
+TEST(RoutingManagerOrders, AreCompleteAtTheEndOfTheHistoryOfAll) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const auto lastConsistent = [&] {
+      const auto now = MakeServerTimeMarker(DateTimeToServerTime(world.Manager->GetLastServerClock() + 0.01),
+                                            CaptureTimeMarker());
+      world.Report<WM_KRELL_ALIVE>(kBroker, now);
+      world.Settle();
+      return world.Manager->GetCorretoraByID(kBroker)->LastConsistent();
+    };
+    EXPECT_EQ(lastConsistent(), 0);
+    world.Manager->SafeAddOrderHistory(
+        {.nBrokerID = kBroker, .ResultType = TReportEndType::OrderHistoryEndAll});
+    world.Settle();
+    EXPECT_GT(lastConsistent(), 0);
+  });
+}
+
+// Without them the host would not see what its orders have done to its positions.
+TEST(RoutingManagerOrders, BringPositionsAlongAfterARefusedLogin) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Feed.Take();
+    const auto asked = [&] {
+      const auto letters = world.Feed.Take();
+      return std::ranges::count(letters, uint32_t{WM_KRELL_POSITION_SUBSCRIBE},
+                                [](const auto& letter) { return letter.Message.id; });
+    };
+    KrellNewOrderRec order;
+    order.nBrokerID = kBroker;
+    order.strAccountID = "ACC1";
+    order.nKestroID = TLocalOrderID{7};
+    order.nQtd = 100;
+    const auto report = [&](int64_t event) {
+      world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(order, TKrellOrderStatus::New, 0, event));
+      world.Settle();
+    };
+    report(1);
+    EXPECT_EQ(asked(), 0);
+    world.Report<WM_KRELL_AUTH_RESULT>(kBroker,
+                                       {TRoutingLoginType::WalletLogin, TRoutingLoginResult::LoginInvalid});
+    report(2);
+    EXPECT_EQ(asked(), 1);
+    report(3);
+    EXPECT_EQ(asked(), 0);
+  });
+}
+
 // Closing a position that is not there, and cancelling: what leaves names the right order.
 TEST(RoutingManagerOrders, AreCancelledByTheirId) {
   test::RunOnThread([] {
@@ -212,17 +277,18 @@ TEST(RoutingManagerOrders, AreThoseOfTheAccountThatIsNamed) {
     world.Report<WM_KRELL_BROKER_DESC>(kBroker,
                                        {.lstPermission = {{.bEditStop = false}}, .bOnlyPermiss = true});
     world.Settle();
-    const auto change = [&](TBrokerID id) {
+    const auto change = [&](TBrokerID id, double price = 31) {
       const TRoutingGuard guard(g_RoutingLock);
       ChangeOrderRec request;
       request.AccDesc = TAccountDescription::Create(id, "ACC1");
       request.strClOrdID = "S7";
       request.strPassword = test::kPassword;
-      request.dNewPrice = 31;
+      request.dNewPrice = price;
       request.dNewStopPrice = request.dtNewDate = -1;
       request.nNewQtd = request.nNewMaxFloor = -1;
       return world.Manager->SendOrderChange(request, true);
     };
+    EXPECT_FALSE(change(kOther, 3e9)) << "for 100 of them";
     EXPECT_TRUE(change(kOther)) << LastError();
     EXPECT_FALSE(change(kBroker));
     EXPECT_EQ(LastError(), "Changes in this order are not supported by the broker");

@@ -67,6 +67,23 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
   });
 }
 
+// The server holds odd lots with the whole ones.
+TEST(RoutingPositionOrders, CloseOddLotsUnderTheNameOfTheWholeOnes) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const TAssetIdentifier odd{"PETR4F", 'B', 0};
+    world.Market.Describe({.AssetID = odd, .ssSecuritySubType = TSecuritySubType::Fractionary});
+    world.LogIn();
+    Hold(world, kPetr, 7);
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(world.Manager->ZeroPosition(Zero(odd), order)) << LastError();
+    const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].AssetID, kPetr);
+    EXPECT_EQ(sent[0].nQtd, 7);
+  });
+}
+
 // ---- Crypto currencies, whose server tells the least amount and the lot
 
 const TAssetIdentifier kCoin{"BTC/USDT", 'Q', 0};
@@ -79,6 +96,7 @@ void TradeCoins(TManagerWorld& world) {
                 .bOnlyPermiss = true});
   world.Settle();
   world.Market.Describe({.AssetID = kCoin,
+                         .nLote = 10,
                          .nTickSizeDenominator = 2,
                          .dMinOrderIncrement = 0.01,
                          .nQtdDigits = 4,
@@ -111,6 +129,20 @@ TEST(RoutingPositionOrders, MarketOrdersForCoinsAreWorthEnough) {
         .dBuyPrice = 25'000, .bHasBuy = true, .dSellPrice = 100'000, .bHasSell = true});
     world.Settle();
     EXPECT_EQ(send(20, true), 10);
+  });
+}
+
+TEST(RoutingPositionOrders, CoinsAreClosedInWholeLots) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TradeCoins(world);
+    Hold(world, kCoin, 27);
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(world.Manager->ZeroPosition(Zero(kCoin), order)) << LastError();
+    const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].nQtd, 20);
+    EXPECT_EQ(sent[0].octZero, TKrellClosingType::SwingPartialClosing);
   });
 }
 

@@ -171,15 +171,18 @@ TEST(RoutingAccounts, AreThereAtTheNextStart) {
     TManagerWorld world;
     world.LogIn();
     world.LogIn(TBrokerID{262});
+    world.Report<WM_KRELL_CONNECTION_STATE>({}, {TBrokerID{11}, TBrokerConnectionState::hcsConnected, 3});
+    world.Settle();  // nobody has said what 11 is
     world.Stop();
     const std::string folder = GetModuleFolder() + "roteamento/";
-    EXPECT_EQ(platform::ReadWholeFile(folder + "Brokers.dat"), std::string("\0\x03\xE8\x01\x06", 5));
+    EXPECT_EQ(platform::ReadWholeFile(folder + "Brokers.dat"), std::string("\0\x03\xE8\x01\x06\0\x0B", 7));
     platform::WriteWholeFile(folder + "Broker_9.brkd", "old");
     platform::WriteWholeFile(folder + "Broker_262.brkd", "old");
     platform::WriteWholeFile(folder + "x.accd", "old");
     world.Start();
     EXPECT_TRUE(world.Account());
     EXPECT_TRUE(world.Account("ACC1", TBrokerID{262}));
+    EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{11}));
     EXPECT_FALSE(platform::FileExists(folder + "Broker_9.brkd"));
     EXPECT_TRUE(platform::FileExists(folder + "Broker_262.brkd"));
     EXPECT_FALSE(platform::FileExists(folder + "x.accd"));
@@ -191,6 +194,35 @@ TEST(RoutingAccounts, AreThereAtTheNextStart) {
     EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{262}));
     EXPECT_TRUE(platform::FindFiles(folder, "Broker_262*").empty());
     EXPECT_EQ(platform::FindFiles(folder, "Broker_1000*").size(), 1u);
+  });
+}
+
+// Where the server is, not by universal time.
+TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const auto askedAt = [&](TDateTime time) {
+      world.Feed.Take();
+      SetServerTimeMarker(ClockAt(time));
+      world.Report<WM_KRELL_ALIVE>({}, ClockAt(time));
+      world.Settle();
+      const auto letters = world.Feed.Take();
+      return std::ranges::count(letters, uint32_t{WM_KRELL_POSITION_SUBSCRIBE},
+                                [](const auto& letter) { return letter.Message.id; });
+    };
+    EXPECT_EQ(askedAt(45'000.95), 0);
+    EXPECT_EQ(askedAt(45'001.01), 1);
+    EXPECT_EQ(askedAt(45'001.05), 0);
+  });
+}
+
+TEST(RoutingClock, ConvertsBetweenTheServersTimeAndThatOfTheMachine) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const TDateTime server = 45'000.25, local = server + (TTimeZone::GetUtcOffset() / 60. + 180) / 1'440;
+    EXPECT_NEAR(world.Manager->ConvertKrellToLocalTime(server), local, 1e-8);
+    EXPECT_NEAR(world.Manager->ConvertLocalToKrellTime(local), server, 1e-8);
   });
 }
 

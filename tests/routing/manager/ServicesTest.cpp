@@ -53,6 +53,48 @@ TEST(RoutingServices, LastBalanceWaitsForItsAccount) {
   });
 }
 
+TEST(RoutingServices, RefusalsReachTheHost) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Report<WM_TESOURO_RESULT_RETURN>(kBroker,
+                                           {.ResultCode = TOrderEventStatus::Accepted, .strMessage = "a"});
+    world.Report<WM_TESOURO_RESULT_RETURN>(
+        kBroker, {.ResultCode = TOrderEventStatus::RejectedKrell, .strMessage = "b"});
+    world.Settle();
+    EXPECT_EQ(world.Host.Texts, std::vector<std::string>{"b"});
+    world.Manager->GetCorretoraByID(kBroker)->SetLastSimResetAccount(TMessageID{9});
+    world.Manager->SafeAddOrderResult({.nBrokerID = kBroker,
+                                       .nMessageID = TMessageID{9},
+                                       .ResultCode = TOrderEventStatus::RejectedKrell,
+                                       .strMessage = "c"});
+    world.Settle();
+    EXPECT_EQ(world.Host.Texts.back(), "c");
+  });
+}
+
+// A reset of a simulated account takes its orders away.
+TEST(RoutingServices, SimulatedAccountsBeginAnew) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn(kBroker, {"ACC1", "ACC2"});
+    for (const char* const account : {"ACC1", "ACC2"}) {
+      KrellNewOrderRec order;
+      order.nBrokerID = kBroker;
+      order.strAccountID = account;
+      order.AssetID = kPetr;
+      order.nKestroID = TLocalOrderID{account[3]};
+      order.nQtd = 100;
+      world.Manager->SafeAddFullOrder(world.ReportOf(order, TKrellOrderStatus::New, 0, 1));
+    }
+    world.Settle();
+    world.Report<WM_SIMRESETACCOUNT_RESULT>(kBroker, {.strAccount = "ACC1"});
+    world.Settle();
+    EXPECT_TRUE(world.Account("ACC1")->OrdersToday().Empty());
+    EXPECT_EQ(world.Account("ACC2")->OrdersToday().Count(), 1u);
+  });
+}
+
 // A change of leverage takes effect when the back office has accepted it, and the host hears of a refusal.
 TEST(RoutingServices, LeverageChangesWhenItWasAccepted) {
   test::RunOnThread([] {
