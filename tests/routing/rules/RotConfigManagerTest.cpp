@@ -88,6 +88,74 @@ TEST(RotConfigManager, StoresAndTellsRealChangesOnly) {
   });
 }
 
+// Orders and positions go by a copy of these: each of them by its own.
+TEST(RotConfigManager, TellsTradingOfEachSetting) {
+  using T = TRoutingSettings;
+  constexpr struct {
+    TRotSetting Setting;
+    bool T::*Field;
+  } rows[] = {{"UseRiskLocalValidation", &T::UseRiskLocalValidation},
+              {"UseBrokerageValues", &T::UseBrokerageValues},
+              {"UseResultPtsAvg", &T::UseResultPtsAvg},
+              {"UseOppositeValues", &T::UseOppositeValues},
+              {"ShowOnlyPositonAsset", &T::ShowOnlyPositonAsset},
+              {"ShowOnlyPercResult", &T::ShowOnlyPercResult},
+              {"UpdateAvgPositionPrice", &T::UpdateAvgPositionPrice},
+              {"HideAccountNumber", &T::HideAccountNumber},
+              {"HideAccountTitular", &T::HideAccountTitular},
+              {"GraphicTrades", &T::GraphicTrades},
+              {"SavePassword", &T::SavePassword},
+              {"ConfirmCancel", &T::ConfirmCancel},
+              {"ConfirmChange", &T::ConfirmChange}};
+  RunOnThread([&] {
+    TRotConfigManager config;
+    EXPECT_FALSE(g_RoutingSettings.ConfirmCancel) << "nobody could be asked";
+    EXPECT_FALSE(g_RoutingSettings.ConfirmChange);
+    for (const auto& row : rows) {
+      const TRoutingSettings before = g_RoutingSettings;
+      config.Set(row.Setting, !config.GetBool(row.Setting));
+      for (const auto& other : rows) {
+        EXPECT_EQ(g_RoutingSettings.*other.Field, (before.*other.Field) != (&other == &row))
+            << row.Setting.Row().strName << " changes " << other.Setting.Row().strName;
+      }
+      config.Set(row.Setting, !config.GetBool(row.Setting));
+    }
+    config.Set("Currency", 2);
+    EXPECT_EQ(g_RoutingSettings.nCurrency, 2);
+    config.Set("Currency", 1);
+  });
+}
+
+TEST(RotConfigManager, KeepsListsWithinTheirBounds) {
+  RunOnThread([] {
+    const std::string accounts = Key() + "RecentAccounts";
+    RegWriteStringPath(accounts, "RecentAccount_0", "C|4711");
+    RegWriteStringPath(accounts, "RecentAccount_1", "C|unknown");
+    RegWriteIntegerPath(Key(), "Currency", 255);  // is none
+    {
+      TRotConfigManager config;
+      config.SetLastPeriods(std::vector<std::string>(12, "1m"));
+      EXPECT_EQ(config.LastPeriods().size(), 10U);
+      config.SetAccountDesc(TAccountDescription::Create(TBrokerID{3}, "4711", {}, 5));
+      EXPECT_EQ(config.AccountDesc(), TAccountDescription::Create(TBrokerID{3}, "4711")) << "no wallet";
+      config.Set("PreDefStrat1", "Scalp");
+    }
+    EXPECT_EQ(RegReadStringPath(Key() + "ChartTrading", "PreDefStrat1", ""), "Scalp");
+    TRotConfigManager config;
+    config.LoadAllConfigs();
+    EXPECT_EQ(config.LastPeriods().size(), 10U);
+    EXPECT_EQ(config.GetInteger("Currency"), 1);
+
+    const auto known = TAccountDescription::Create(TBrokerID{3}, "4711");
+    const auto found = config.LoadRecentAccounts([&](const TAccountDescription& asked) {
+      return asked.strAccountID == "4711" ? known : TAccountDescription::Empty();
+    });
+    EXPECT_EQ(found, std::vector{known});
+    EXPECT_FALSE(RegistryEntryExists(accounts, "RecentAccount_0")) << "taken over";
+    EXPECT_TRUE(RegistryEntryExists(accounts, "RecentAccount_1")) << "its broker may still name it";
+  });
+}
+
 TEST(RotConfigManager, TakesOverWhatOlderVersionsStored) {
   RunOnThread([] {
     RegWriteBoolPath(Key(), "Send_Qtd_Boleta", true);
