@@ -228,6 +228,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     std::vector<TRoteamentoOrder*> later;
     for (TRoteamentoOrder& order : account->PositionOrders(position->IsReplay()).OpenOrders()) {
       if (!isWanted(order)) continue;
+      order.SetCancelingAssetID(zoZero.AssetID);  // the position that waits for its end
       if (order.CanBeCancelled()) {
         now.push_back(order.ClOrdID());
       } else {

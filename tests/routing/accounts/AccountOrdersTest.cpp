@@ -2,6 +2,7 @@
 
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
+#include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
 namespace kestro {
@@ -66,6 +67,71 @@ TEST_F(AccountOrders, RefusesWhatCannotBeSent) {
   NewAccount(TUserType::utPropOffice);
   EXPECT_FALSE(Send(Request()));
   EXPECT_EQ(m_strError, "Action not allowed without a Subaccount selected");
+}
+
+// Elsewhere it may not trade at all; what is played back is for simulation accounts.
+TEST_F(AccountOrders, IsRefusedWhereTheAccountMayNotTrade) {
+  m_Account = std::make_unique<TRoteamentoAccount>(m_Broker, "4711", "Ana", TUserType::utOwner, uint8_t{1},
+                                                   std::vector<uint8_t>{'F'});
+  m_Account->Init();
+  EXPECT_FALSE(Send(Request()));
+  EXPECT_EQ(m_strError, "No permission to send orders for this asset");
+  KrellNewOrderRec future = Request();
+  future.AssetID = {"WINZ26", 'F', 0};
+  EXPECT_TRUE(Send(future)) << m_strError;
+
+  ExchangeInfoRec replay;
+  replay.nExchange = 'r';
+  replay.bReplay = true;
+  replay.nReplayOriginalExchange = 'F';
+  m_Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(replay));
+  future = Request();
+  future.AssetID = {"WINZ26", 'r', 0};
+  EXPECT_FALSE(Send(future));
+  EXPECT_EQ(m_strError.substr(0, 32), "Oops! In the Replay environment,");
+}
+
+// Limits look at the price from which on a stop order trades.
+TEST_F(AccountOrders, AreMeasuredAtTheirStopPrice) {
+  TControlRisk limits;
+  limits.bEnableBatchQty = true;
+  limits.dBatchQty = 1'000;
+  WriteControlRisk(RegistryPaths().strRoteamentoKey + "ControlRisk\\7\\Limited", limits);
+  m_Account = std::make_unique<TRoteamentoAccount>(m_Broker, "Limited", "Ana", TUserType::utOwner, uint8_t{1},
+                                                   std::vector<uint8_t>{});
+  m_Account->Init();
+  KrellNewOrderRec stop = Request(9, 100);
+  stop.TipoOrdem = TKrellOrderType::StopLimit;
+  stop.dStopPrice = 9.5;
+  EXPECT_TRUE(Send(stop)) << m_strError;
+  stop = Request(9, 100);
+  stop.TipoOrdem = TKrellOrderType::StopLimit;
+  stop.dStopPrice = 11;
+  EXPECT_FALSE(Send(stop));
+  stop.TipoOrdem = TKrellOrderType::Limit;  // it has no stop price
+  EXPECT_TRUE(Send(stop)) << m_strError;
+}
+
+TEST_F(AccountOrders, AreCountedBySideAndWallet) {
+  KrellNewOrderRec buy = Request(30, 100), sell = Request(31, 40), inWallet = Request(30, 7);
+  sell.Side = TKrellOrderSide::Sell;
+  inWallet.nWalletID = 5;
+  for (const KrellNewOrderRec& request : {buy, sell, inWallet}) ASSERT_TRUE(Send(request)) << m_strError;
+  const struct {
+    TKrellOrderSide Side;
+    int64_t nWalletID, nQtd, nCount;
+  } cases[] = {
+      {TKrellOrderSide::Buy, 0, 107, 2},     {TKrellOrderSide::Sell, 0, 40, 1},
+      {TKrellOrderSide::Unknown, 0, 147, 3}, {TKrellOrderSide::Buy, 5, 7, 1},
+      {TKrellOrderSide::Sell, 5, 0, 0},
+  };
+  for (const auto& [side, wallet, quantity, count] : cases) {
+    SCOPED_TRACE(testing::Message() << static_cast<int>(side) << " in " << wallet);
+    EXPECT_EQ(m_Account->GetQtdOpensOrders(buy.AssetID, side, wallet), quantity);
+    EXPECT_EQ(m_Account->GetTotalOpensOrders(buy.AssetID, side, wallet), count);
+    EXPECT_EQ(m_Account->HasOpensOrders(buy.AssetID, false, side, wallet), count > 0);
+  }
+  EXPECT_EQ(m_Account->GetQtdOpensOrders({"VALE3", 'B', 0}, TKrellOrderSide::Buy, 0), 0);
 }
 
 TEST_F(AccountOrders, ChangesAndCancelsWhatTheServerHasAccepted) {

@@ -147,6 +147,7 @@ TEST(RoutingAccounts, LastThroughADayALostLineAndMidnight) {
     EXPECT_EQ(world.Manager->GetCorretoraByID(kBroker)->Nome(), "Broker");
 
     // The server's day is over, this machine's is not yet; then it is.
+    SetServerTimeMarker(ClockAt(45'000.5));
     world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'000.5));
     world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001.01));
     world.Settle();

@@ -108,5 +108,20 @@ TEST_F(PositionZero, FollowsTheLastAwaitedCancel) {
   EXPECT_TRUE(CanZero());
 }
 
+TEST_F(PositionZero, FollowsTheCancelOfAnOrderInAnotherAsset) {
+  Account.Position->UpdateOpenPosition(Open(100, 10, 5));
+  KrellOrderRec report = Order("a", kSell, {}, 10);
+  report.AssetID.strTicker = "PETR4F";
+  Account.Report(report).SetCancelingAssetID(kStock);
+  Stock().AddToPendingCancelResponse("a");
+  Stock().SetPendingOrder(ZeroOrderRec{.AssetID = kStock});
+  report = Order("a", kSell, {}, 10);
+  report.AssetID.strTicker = "PETR4F";
+  report.Status = TKrellOrderStatus::Canceled;
+  report.dtCloseDate = Events.dtNow;
+  Account.Report(report);
+  EXPECT_EQ(Events.lstZeros.size(), 1);
+}
+
 }  // namespace
 }  // namespace kestro::test
