@@ -52,6 +52,9 @@ TEST(AlgoritmosConfig, KeepsWhatTheUserSets) {
       config.SetPopup(TInBrokerPopup::Modify, {.strSound = "a.wav"});
       config.SetLongAssetID({"ITUB4", 'B', 0});
     }
+    EXPECT_EQ(Stored("Corvath", "nBreakeven"), "100000");
+    EXPECT_EQ(Stored("Corvath", "nStopLoss"), "200000");
+    EXPECT_EQ(Stored("Corvath", "MarketMakers_1"), "20");
     EXPECT_EQ(first.calls, 2);
     EXPECT_EQ(broken.calls, 1);
     EXPECT_EQ(last.calls, 2);

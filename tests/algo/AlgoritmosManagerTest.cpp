@@ -39,7 +39,10 @@ struct TTestStore final : IAlgoritmosAccountManager {
     care.UpdateCareFull(record);
     return &care;
   }
-  TVellundCareOrder* ApplyCareStatus(const TCareRec&) override { return nullptr; }
+  TVellundCareOrder* ApplyCareStatus(const TCareRec& record) override {
+    care.UpdateCareResp(record);
+    return &care;
+  }
   bool ApplyCareHistory(const KrellTaskHistoryListRec&) override { return true; }
   TResultOwner NewMessageResult(const KrellVellundResultRec&) override { return {&task}; }
   void DateChanged() override { ++days; }
@@ -122,11 +125,23 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
                                                         .strAccountID = "ACC1",
                                                         .nTaskID = 12,
                                                         .lstEvents = std::vector<AlgoTaskEventDesc>(2)});
-    report(WM_VELLUND_CARE_FULL_RETURN, TCareRec{.nBrokerID = kBroker, .strSenderAccID = "ACC1"});
+    report(WM_VELLUND_CARE_FULL_RETURN,
+           TCareRec{.nBrokerID = kBroker, .strSenderAccID = "ACC1", .nCareID = 33, .nQtd = 400});
+    report(WM_VELLUND_CARE_RESULT_RETURN, TCareRec{.nBrokerID = kBroker,
+                                                   .strSenderAccID = "ACC1",
+                                                   .ccsStatus = TCareOrderStatus::ccsExecuting,
+                                                   .nQtdExec = 100,
+                                                   .dAvgPrice = 38.5});
+    const TCareRec care = store.care.AsRecord();
+    EXPECT_EQ(care.nCareID, 33);
+    EXPECT_EQ(care.nQtd, 400) << "a status does not tell it";
+    EXPECT_EQ(care.nQtdExec, 100);
+    EXPECT_EQ(care.dAvgPrice, 38.5);
+    EXPECT_EQ(care.ccsStatus, TCareOrderStatus::ccsExecuting);
     report(WM_VELLUND_TASK_HISTORY_RETURN,
            KrellTaskHistoryListRec{.nBrokerID = kBroker, .strAccountID = "ACC1", .lstTaskToday = {status}});
     EXPECT_EQ(subscriber.told,
-              (std::vector<std::string>{"task ACC1", "task ACC1", "events 2", "care", "tasks"}));
+              (std::vector<std::string>{"task ACC1", "task ACC1", "events 2", "care", "care", "tasks"}));
     EXPECT_TRUE(broken.told.empty());
 
     // What belongs to nobody here changes nothing.
@@ -134,7 +149,7 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
     report(WM_VELLUND_TASK_RESULT_RETURN, status);
     report(WM_VELLUND_CARE_HISTORY_RETURN,
            KrellTaskHistoryListRec{.nBrokerID = TBrokerID{5}, .strAccountID = "X"});
-    EXPECT_EQ(subscriber.told.size(), 5u);
+    EXPECT_EQ(subscriber.told.size(), 6u);
 
     manager.DateChanged(true);
     manager.DateChanged(false);

@@ -1,5 +1,7 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 
 #include "algo/AlgoritmosDataTypesU.h"
@@ -91,6 +93,11 @@ TEST(Vellund, ReadsATaskWithItsStrategy) {
     const TParticipativaRec* const p = task->Participativa();
     ASSERT_TRUE(p);
     EXPECT_EQ(p->AssetID, (TAssetIdentifier{"PETR4", 'B', 0}));
+    EXPECT_EQ(p->nTotalQuantity, 1000);
+    EXPECT_EQ(p->nOrderQuantity, 100);
+    EXPECT_THAT((std::array{p->dPrice, p->dWouldPrice, p->dMarketShare, p->dFilterPrice, p->dPriceOffset1,
+                            p->dPriceOffset2, p->dStopPrice}),
+                testing::ElementsAre(30.5, -1, 20, 31, 1.5, 2.5, 3.5));
     EXPECT_EQ(p->pcConfigs, 0x1F);
     ASSERT_TRUE(std::holds_alternative<TWAPParameters>(p->Params));
     EXPECT_EQ(std::get<TWAPParameters>(p->Params).nRandom, 44);
@@ -103,7 +110,11 @@ TEST(Vellund, ReadsATaskWithItsStrategy) {
     ASSERT_TRUE(task->Status);
     EXPECT_EQ(task->Status->ctsStatus, TVellundTaskStatus::ctsWorking);
     EXPECT_EQ(task->Status->nQtdLate, 7);
-    EXPECT_EQ(task->Status->lstAssets.at(0).dCrossFinancial, 7.0);
+    const TResponseAsset& progress = task->Status->lstAssets.at(0);
+    EXPECT_THAT((std::array{progress.nExecutedQtd, progress.nRemainingQtd, progress.nOpenQtd}),
+                testing::ElementsAre(1, 2, 3));
+    EXPECT_EQ(progress.dAveragePrice, 5.0);
+    EXPECT_EQ(progress.dCrossFinancial, 7.0);
     EXPECT_EQ(task->TickersText(), "PETR4");
   });
 }
@@ -140,11 +151,18 @@ TEST(Vellund, ReadsSpreadsAndBrokersOwnStrategies) {
     const auto custom = scene.Next<TTaskRec>(WM_VELLUND_TASK_FULL_RETURN);
     ASSERT_TRUE(cross && carry && custom && cross->Spread() && carry->Spread() && custom->Custom());
     EXPECT_EQ(cross->Spread()->strSellAccountID, "b");
+    const TSpreadAsset& first = cross->Spread()->lstAssets.at(0);
+    EXPECT_THAT((std::array{first.nTotalQuantity, first.nMaxFishing, first.nMinFishing}),
+                testing::ElementsAre(1, 3, 4));
+    EXPECT_EQ(first.bosSide, TKrellOrderSide::Sell);
     EXPECT_TRUE(cross->Spread()->bManualQty);
     EXPECT_EQ(carry->Spread()->lstDistribution.at(0).strTicker, "PETR4");
     EXPECT_EQ(carry->Spread()->dMaxFinAtContras, 9.5);
     EXPECT_EQ(carry->Status->dSpreadMarket, 2.0);
-    EXPECT_EQ(custom->Custom()->Corvath->lstMarketMakers, (std::vector<int32_t>{10, 20}));
+    const TCustomCorvathRec& own = *custom->Custom()->Corvath;
+    EXPECT_THAT((std::array{own.nQtd, own.nBookMinQtd, own.nBreakeven, own.nStopLoss, own.nSpreadLoss}),
+                testing::ElementsAre(5, 3, 5, 6, 7));
+    EXPECT_EQ(own.lstMarketMakers, (std::vector<int32_t>{10, 20}));
     EXPECT_EQ(custom->Custom()->StrategyText(), "MSO");
   });
 }
@@ -522,7 +540,36 @@ TEST(Vellund, TellsTheServerWhatATaskIsToDo) {
     const std::string care = head(13, 36) + Bytes(int64_t{33}) + Short("ACC1") + Short("PETR4") + "B" +
                              Bytes(uint8_t{1}, int64_t{400}, 38.5) + Text("slowly") + Bytes(kNo);
 
-    const std::string expected[] = {participation, crossSpread, custom, care};
+    const TBrokerID broker{7};
+    const TMessageID message{99};
+    scene.Ask(WM_VELLUND_PAUSE_TASK, TaskChangeState{.nBrokerID = broker,
+                                                     .strAccount = "ACC1",
+                                                     .strSenha = std::string("pw"),
+                                                     .nMessageID = message,
+                                                     .nTaskID = 12,
+                                                     .tsStatus = 9});
+    scene.Ask(WM_VELLUND_CORRECTION_ROUTINE,
+              TFixAttachmentParams{.nBrokerID = broker,
+                                   .strAccount = "ACC1",
+                                   .strSenha = std::string("pw"),
+                                   .nMessageID = message,
+                                   .nTaskID = 12,
+                                   .nBolsa = 'B',
+                                   .strTicker = "PETR4",
+                                   .crRoutine = TCorrectionRoutine::crSameSide});
+    scene.Ask(WM_VELLUND_CARE_MANUALFILL, TCareManualFillRec{.nBrokerID = broker,
+                                                             .strOperatorID = "op",
+                                                             .nMessageID = message,
+                                                             .nCareID = 33,
+                                                             .nQtd = 400,
+                                                             .dPrice = 38.5});
+    const auto plainHead = [](uint8_t code) { return Bytes(uint16_t{7}, int64_t{99}, code, int64_t{99}); };
+    const std::string access = Short("ACC1") + Short("pw") + Bytes(int64_t{12});
+    const std::string pause = plainHead(4) + access + Bytes(uint8_t{9});
+    const std::string correction = plainHead(6) + access + "B" + Short("PETR4") + Bytes(uint8_t{2});
+    const std::string fill = head(14, 36) + Short("op") + Bytes(int64_t{33}, int64_t{400}, 38.5);
+
+    const std::string expected[] = {participation, crossSpread, custom, care, pause, correction, fill};
     ASSERT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == std::size(expected); }));
     const std::vector<std::string> frames = scene.server->Received(10);
     for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i], RoutingFrame(10, expected[i])) << i;

@@ -1,4 +1,7 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <array>
 
 #include "core/RegistryUtilsU.h"
 #include "platform/Files.h"
@@ -40,6 +43,17 @@ TEST(WalletFiles, KeepTheLayoutOfOtherPrograms) {
   EXPECT_EQ(wallet.wssStatus, TSignalStatus::wssPausing);
   EXPECT_EQ(wallet.nEntrySpreadTimer, 15);
   EXPECT_EQ(wallet.strTitular, "Ana");
+  const TNewWallet& w = wallet;  // as the file has them, one behind the other
+  EXPECT_THAT((std::array{w.dOperationalLimit, w.dMarginFutures, w.dMarginSpot, w.dMarginOptions,
+                          w.dtStartOperation, w.dtEndOperation, w.dCostToFollow, w.dRecommendedFinancial,
+                          w.dMinimumFinancial, w.dDailyLossLimit, w.dMonthlyLossLimit, w.dDailyGainLimit,
+                          w.dDailyDrawdown, w.dMonthlyDrawdown, w.dMultiplier, w.dEntrySpread}),
+              testing::ElementsAre(1000.5, 1, 2, 3, 0.25, 0.75, 9.5, 20, 30, -1, -2, 3, 4, 5, 1.5, 0.5));
+  EXPECT_THAT((std::array{w.bAllowSpot, w.bAllowFuture, w.bAllowOptions, w.bAllowOptionSell,
+                          w.bCopyWhenFollow, w.bFollowInverted}),
+              testing::ElementsAre(true, false, true, false, true, false));
+  EXPECT_EQ(w.nSignalUserID, 11);
+  EXPECT_EQ(w.nSignalWalletID, 12);
   const std::array own = {&wallet};
   EXPECT_EQ(PackWallets(own), kPosition);
   EXPECT_EQ(UnpackWallets(kPosition + "more").size(), 1u);

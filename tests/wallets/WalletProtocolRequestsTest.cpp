@@ -245,6 +245,38 @@ TEST(WalletProtocol, TellsTheServerWhoseMoneyIsMovedAndHow) {
                                 Bytes(kYes, uint8_t{2}, 0.5, 30, uint8_t{1}, 0.25, 20, uint8_t{1}) + limits +
                                 Bytes(0.375, 0.75, 2.5, kYes, kNo, kYes, kNo);
 
+    TStrategyAdminConfig signal;
+    signal.bCreate = true;
+    signal.nInstanceID = 90;
+    signal.nChatID = 4;
+    signal.nWalletID = 3;
+    signal.nBrokerID = TBrokerID{7};
+    signal.strAccountID = "ACC1";
+    signal.strStrategyName = "Name";
+    signal.strStrategyDescription = "about";
+    signal.wtWallet = TWalletType::SignalAdmin;
+    signal.dFollowCost = 9.5;
+    signal.nMaxFollowers = 10;
+    signal.dtStartOperation = 0.375;
+    signal.dtEndOperation = 0.75;
+    signal.dRecommendedFinancial = 11;
+    signal.dRecommendedMin = 12;
+    signal.dMarginTotal = 13;
+    signal.dMarginFutures = 14;
+    signal.dMarginSpot = 15;
+    signal.dMarginOptions = 16;
+    signal.bAllowFuture = signal.bEnabled = signal.bDayTradeStrat = true;
+    signal.dctAssets[TAssetClassType::actSpot] = {{'B', "PETR4", {}}, {'B', "VALE3", {}}};
+    signal.dctAssets[TAssetClassType::actFutures] = {{'F', "WIN", {}}};
+    signal.lstAllowedBrokers = {TBrokerID{7}, TBrokerID{8}};
+    scene.Ask(WM_WALLET_NEW_CONFIG_SIGNAL, signal);
+    const std::string published =
+        copyHead(5, 3, 1) + Bytes(kYes, 7) + Short("ACC1") + Short("") + Bytes(int64_t{3}) + Text("Name") +
+        Bytes(uint8_t{1}) + Text("about") +
+        Bytes(kNo, kYes, int64_t{4}, 9.5, 10, 0.375, 0.75, 11.0, 12.0, kNo, kYes, kNo, kNo) +
+        Bytes(13.0, 14.0, 15.0, 16.0, 3) + Short("PETR4") + "B" + Bytes(kNo) + Short("VALE3") + "B" +
+        Bytes(kNo) + Short("WIN") + "F" + Bytes(kYes) + Bytes(2, 7, 8, kYes);
+
     scene.Ask(WM_WALLET_TRANSFER_ASSET, TransferWalletAssetRec{.nMessageID = TMessageID{99},
                                                                .strAccountID = "ACC1",
                                                                .strSenha = std::string("pw"),
@@ -261,7 +293,7 @@ TEST(WalletProtocol, TellsTheServerWhoseMoneyIsMovedAndHow) {
                                  Short("pw") + Short("PETR4") + "B" + Bytes(38.5, int64_t{300}, uint8_t{2}) +
                                  Text("S") + Bytes(int64_t{44}, 5, 6);
 
-    const std::string expected[] = {following, action, subAccount, planned};
+    const std::string expected[] = {following, action, subAccount, planned, published};
     const auto frames = scene.Frames(19, std::size(expected));
     ASSERT_EQ(frames.size(), std::size(expected));
     for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i], RoutingFrame(19, expected[i])) << i;
