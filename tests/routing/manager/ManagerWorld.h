@@ -18,6 +18,7 @@
 #include "routing/broker/CorretoraU.h"
 #include "routing/client/KrellReports.h"
 #include "routing/client/RoutingRequests.h"
+#include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 #include "support/RecordingFeed.h"
@@ -91,6 +92,7 @@ class TManagerWorld {
  public:
   TManagerWorld() {
     SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(45'000.5), CaptureTimeMarker()));
+    SetDeltaTimeWithServer(0);  // of a test before in this process
     g_DataFeeder = &Feed;
     g_HostRouting = &Host;
     g_bLoginDone = true;
