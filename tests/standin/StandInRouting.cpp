@@ -368,14 +368,14 @@ struct RoutingServer::Impl {
   }
 
   void AnswerLogin() {
+    std::vector<int32_t> ids;
+    for (const RoutingBroker& broker : brokers) ids.push_back(broker.id);
     if (!faults.loginResults.empty()) {
       const uint8_t result = faults.loginResults.front();
       faults.loginResults.erase(faults.loginResults.begin());
-      return Send(RoutingLogin(result, {}, "no"));
+      return Send(RoutingLogin(result, ids, "no"));
     }
     ++logins;
-    std::vector<int32_t> ids;
-    for (const RoutingBroker& broker : brokers) ids.push_back(broker.id);
     std::string all = RoutingFrame(0, Date(Now())) + RoutingLogin(0, ids);
     for (const RoutingBroker& broker : brokers) {
       for (const std::string& frame : BrokerFrames(broker)) all += frame;

@@ -118,6 +118,21 @@ TEST(KrellDecoder, GathersTheOrdersOfAHistory) {
     EXPECT_EQ(list.lstOrderToday[0].strClOrdID, "early");
     EXPECT_EQ(list.lstOrderToday[2].strClOrdID, "open") << "closed orders come first";
     EXPECT_EQ(list.lstOrderHistory.size(), 1u);
+    scene.Say(10, "ACC1"s, kYes);
+    EXPECT_TRUE(scene.manager.Histories().at(1).lstOrderToday.empty()) << "it is told once";
+  });
+}
+
+TEST(KrellDecoder, GathersTheTradesOfAnOrder) {
+  RunOnThread([] {
+    TDecoderScene scene;
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 3));
+    scene.Say(3, TRaw{OrderBody("C1", kNoon, 0, kYes, kNo)});
+    scene.Say(5, "ACC1"s, "C1"s, kNo, kNoon, int64_t{40}, 12.5, kNo, "E1"s);
+    EXPECT_TRUE(scene.manager.Orders().empty());
+    scene.Say(5, "ACC1"s, "C1"s, kYes, kNoon, int64_t{60}, 12.5, kNo, "E2"s);
+    ASSERT_EQ(scene.manager.Orders().size(), 1u);
+    EXPECT_EQ(scene.manager.Orders()[0].lstTrade.size(), 2u);
   });
 }
 
@@ -202,13 +217,17 @@ TEST(KrellDecoder, JoinsListsThatComeInPieces) {
     // Account A1 with plan 23 is not account A12 with plan 3.
     scene.Say(63, int32_t{1}, "A1"s, int32_t{23}, int32_t{1}, "X"s, 'B', kNo);
     scene.Say(63, int32_t{1}, "A12"s, int32_t{3}, int32_t{1}, "Y"s, 'B', kYes);
-    EXPECT_EQ(scene.Reports<WM_KRELL_SUBACCOUNT_ASSETLIST>()[0].lstAssetsAllowed.size(), 1u);
+    const auto assets = scene.Reports<WM_KRELL_SUBACCOUNT_ASSETLIST>()[0].lstAssetsAllowed;
+    ASSERT_EQ(assets.size(), 1u);
+    EXPECT_TRUE(assets[0].bEnabled);
 
     scene.Say(19, "M"s, int64_t{5}, 0.1, 0.2, kNoon);
     scene.Say(20, "M"s, kYes, 'B', "AB"s, kYes, kYes, int64_t{5}, 0.1, 0.2, kNoon);
     const auto brokerages = scene.Reports<WM_KRELL_SUBACCOUNT_BROKERAGE_RETURN>()[0];
     EXPECT_EQ(brokerages.lstBrokerages.size(), 1u);
     EXPECT_EQ(brokerages.lstBrokeragesPrefix.size(), 1u);
+    EXPECT_EQ(brokerages.lstBrokerages[0].sISSTax, 0.1);
+    EXPECT_EQ(brokerages.lstBrokerages[0].sEmoluments, 0.2);
   });
 }
 
@@ -230,8 +249,64 @@ TEST(KrellDecoder, HoldsRiskSettingsUntilAllAreThere) {
     scene.Say(18, kNone, int32_t{0}, int32_t{2}, kYes);
     const auto all = scene.Reports<WM_KRELL_RISK_ACCOUNT_RETURN>()[0];
     EXPECT_EQ(all.size(), 2u);
-    EXPECT_EQ(all.at("C").lstPrefixRisk.size(), 1u);
+    ASSERT_EQ(all.at("C").lstPrefixRisk.size(), 1u);
+    EXPECT_EQ(all.at("C").lstPrefixRisk[0].nQtdLongLimit, 2);
+    EXPECT_EQ(all.at("C").lstPrefixRisk[0].nQtdShortLimit, 3);
     scene.Reports<WM_KRELL_RISK_GROUP_RETURN>();
+  });
+}
+
+TEST(KrellDecoder, TakesEachValueFromItsPlace) {
+  RunOnThread([] {
+    TDecoderScene scene;
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 3, 7));
+    EXPECT_EQ(scene.Reports<WM_OCO_STRATEGY_CONNECTION_STATE>()[0].nProtocolVersion, 3);
+    EXPECT_EQ(scene.decoder.ProtocolVersion(TBrokerID{1000}), 0) << "that of another service";
+
+    // Servers that do not say whether orders need a password want one.
+    scene.Say(7, NameText{"SIM"}, NameText{"Simulator"}, int32_t{999}, uint8_t{2}, kNo, kNo, kNo);
+    scene.Say(46, kNo, kYes, kNo, kNo, kNo, kYes, kNo, kNo);
+    scene.Say(10, kEmpty, uint8_t{11});
+    const BrokerDesc broker = scene.Reports<WM_KRELL_BROKER_DESC>()[0];
+    EXPECT_TRUE(broker.bAuthenticatePasswd);
+    ASSERT_EQ(broker.lstPermission.size(), 1u);
+    EXPECT_TRUE(broker.lstPermission[0].bHasIceberg);
+    EXPECT_FALSE(broker.lstPermission[0].bHasFinancial);
+
+    scene.Say(57, int32_t{0}, "ACC1"s, int64_t{5}, kNo, kEmpty, 'B', "ABCD3"s, kNo, kNo, kNo, kNo, 1.5, 2.5);
+    ASSERT_EQ(scene.manager.Configs().size(), 1u);
+    EXPECT_EQ(scene.manager.Configs()[0].dLeverBuy, 1.5);
+    EXPECT_EQ(scene.manager.Configs()[0].dLeverSell, 2.5);
+
+    scene.Say(12, "ACC1"s, NameText{"plan"}, int32_t{1}, int32_t{2}, int64_t{3}, int64_t{4}, kNo, kNo, kNo,
+              kNo, kNo, kNo, int32_t{5}, int32_t{6}, int32_t{7}, int32_t{8}, int64_t{9}, int64_t{10}, kYes,
+              kNo, kNo, int32_t{11});
+    const SubAccountPlanDesc plan =
+        scene.Reports<WM_KRELL_SUBACCOUNT_PLAN_LIST_RETURN>()[0].lstSubAccountPlans.at(0);
+    EXPECT_EQ(plan.curLimitePerdaDiaria.raw, 3);
+    EXPECT_EQ(plan.curLimitePerdaMes.raw, 4);
+    EXPECT_EQ(plan.nPosicaoMaximaDIBMF, 11);
+
+    scene.Say(14, "ACC1"s, int32_t{0}, int32_t{5}, int32_t{6});
+    const KrellTradeHistoryChecksumRec sum = scene.Reports<WM_KRELL_TRADE_CHECKSUM_RETURN>()[0];
+    EXPECT_EQ(sum.nCount, 5u);
+    EXPECT_EQ(sum.nChecksum, 6u);
+
+    scene.Say(24, "ACC1"s, kEmpty, kYes, "ABCD3"s, 'B', kYes, kNo, kNo, kNo, kNo, 'B', int64_t{1}, 2.5, kNoon,
+              int64_t{3}, int64_t{4}, kNo, int32_t{0}, int64_t{5});
+    scene.Say(25, "ACC1"s, kEmpty, kYes, "ABCD3"s, 'B', int64_t{1}, int64_t{2}, 3.5, 4.5, kNo, kNo,
+              int64_t{5}, int64_t{6}, 7.5, 8.5);
+    scene.Say(10, "ACC1"s, uint8_t{4});
+    ASSERT_EQ(scene.manager.Positions().size(), 1u);
+    const KrellOrderHistoryListRec positions = scene.manager.Positions()[0];
+    ASSERT_EQ(positions.lstOpen.size(), 1u);
+    EXPECT_EQ(positions.lstOpen[0].apIntraday.dAvgPrice, 2.5);
+    EXPECT_EQ(positions.lstOpen[0].nSellOpenQtd, 3);
+    EXPECT_EQ(positions.lstOpen[0].nBuyOpenQtd, 4);
+    EXPECT_EQ(positions.lstOpen[0].nLastEventID, 5);
+    ASSERT_EQ(positions.lstDaily.size(), 1u);
+    EXPECT_EQ(positions.lstDaily[0].nIntradaySellQtd, 2);
+    EXPECT_EQ(positions.lstDaily[0].dConsolBuyAvgPrice, 7.5);
   });
 }
 
@@ -258,6 +333,8 @@ TEST(KrellDecoder, ContinuesAnOperationInTheNextMessage) {
     const auto report = scene.Reports<WM_PERFORMANCE_HISTORY_RESULT>()[0];
     ASSERT_EQ(report.lstOperation.size(), 2u);
     EXPECT_EQ(report.lstOperation[1].lstTrades.size(), 2u);
+    EXPECT_EQ(report.lstOperation[1].nBuyQtd, 1);
+    EXPECT_EQ(report.lstOperation[1].nSellQtd, 0);
 
     // More than a block may hold, fewer than it says, or no block at all.
     say(std::string(5000, '\0'), 1);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/WindowMessages.h"
+#include "routing/client/KrellFrameU.h"
 #include "routing/client/KrellScene.h"
 
 namespace kestro {
@@ -62,6 +63,25 @@ TEST(KrellHistories, AskAgainForWhatStalls) {
     ASSERT_TRUE(WaitFor([&] { return Asked(scene) >= 12; }));
     scene.server->Misbehave({});
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Histories().size() >= 11; }));
+  });
+}
+
+// It ends after those of its accounts.
+TEST(KrellHistories, OfAWholeBrokerGoOnUntilTheirOwnEnd) {
+  RunOnThread([] {
+    TKrellScene scene({{}}, [](TKrellScene& its) { its.server->Misbehave({.silentHistories = true}); });
+    ASSERT_TRUE(scene.IsReady());
+    scene.Ask(WM_KRELL_ORDER_HISTORY,
+              KrellOrderHistoryRec{.nBrokerID = TBrokerID{1000}, .nMessageID = TMessageID{7}});
+    ASSERT_TRUE(WaitFor([&] { return Asked(scene) == 1; }));
+    const auto end = [&](const std::string& account, TReportEndType kind) {
+      scene.server->Send(
+          TKrellFrame(5, uint16_t{1000}, uint8_t{10}, account, kind, std::string(), int64_t{7}).Bytes());
+    };
+    end("A1", TReportEndType::Final);
+    end("", TReportEndType::OrderHistoryEndAll);
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Histories().size() == 2; }));
+    EXPECT_EQ(scene.manager.Histories()[1].ResultType, TReportEndType::OrderHistoryEndAll);
   });
 }
 

@@ -149,17 +149,18 @@ TEST(KrellOrders, CarryPricesAsTheServerReadsThem) {
     TKrellScene scene(std::vector<standin::RoutingBroker>{{.version = 2}});
     ASSERT_TRUE(scene.IsReady());
     scene.server->Plan({.answer = OrderPlan::Accept});
-    for (const double price : {12.5, 0.00005, 0.00025}) {
+    for (const double price : {12.5, 0.00005, 0.00025, 0.57}) {
       KrellNewOrderRec order = SomeOrder();
       order.dPrice = price;
       scene.Ask(WM_KRELL_NEW_ORDER, order);
     }
-    ASSERT_TRUE(WaitFor([&] { return scene.server->Requests().size() == 3; }));
+    ASSERT_TRUE(WaitFor([&] { return scene.server->Requests().size() == 4; }));
     const auto requests = scene.server->Requests();
     EXPECT_EQ(requests[0].price, 12.5);
     EXPECT_EQ(requests[1].price, 0) << "halves to even";
     EXPECT_EQ(requests[2].price, 0.0002);
-    ASSERT_TRUE(WaitFor([&] { return scene.manager.Orders().size() == 3; }));
+    EXPECT_EQ(requests[3].price, 0.57) << "5699.999... units";
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Orders().size() == 4; }));
     EXPECT_EQ(scene.manager.Orders()[0].dPrice, 12.5);
   });
 }
@@ -173,10 +174,18 @@ TEST(KrellOrders, StayHereWhileTheBrokerHasNotSaidHowItReadsPrices) {
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Results().size() == 2; }));
     EXPECT_EQ(Codes(scene), (std::vector{NotConnectedServer, NotConnectedServer}));
     EXPECT_EQ(scene.manager.Results()[0].nKestroID, TLocalOrderID{5'000'000'001});
+    // What it said on another line does not count.
+    scene.server->Send(standin::ServiceState(1000, 5, 3));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_KRELL_CONNECTION_STATE) == 1; }));
+    scene.server->DropLine();
+    ASSERT_TRUE(WaitFor([&] { return scene.server->Logins() == 2 && scene.client->GetLogged(); }));
+    scene.Ask(WM_KRELL_NEW_ORDER, SomeOrder());
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Results().size() == 3; }));
+    EXPECT_EQ(Codes(scene).back(), NotConnectedServer);
     // A service that says it has version 0 is no better: the client tries another connection.
     scene.server->Send(standin::ServiceState(1000, 5, 0));
     scene.Ask(WM_KRELL_NEW_ORDER, SomeOrder());
-    ASSERT_TRUE(WaitFor([&] { return scene.server->LineCount() == 2; }));
+    ASSERT_TRUE(WaitFor([&] { return scene.server->LineCount() == 3; }));
     EXPECT_EQ(Codes(scene).back(), NotConnectedServer);
     EXPECT_TRUE(scene.server->Requests().empty());
   });
@@ -217,6 +226,7 @@ TEST(KrellOrders, AreSentOnceWhateverTheLineDoes) {
     scene.Ask(WM_KRELL_NEW_ORDER, SomeOrder());
     ASSERT_TRUE(WaitFor([&] { return scene.server->Logins() == 2 && scene.client->GetLogged(); }));
     EXPECT_EQ(Codes(scene), std::vector{SentToKrellProxy});
+    EXPECT_EQ(scene.client->Processor().m_Pending.Count(), 0u) << "no answer will come to it";
 
     // What became of it is known afterwards.
     scene.Ask(WM_KRELL_ORDER_HISTORY,

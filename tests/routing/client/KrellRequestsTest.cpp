@@ -102,6 +102,79 @@ TEST(KrellRequests, HaveTheirCodeAndLength) {
   });
 }
 
+// No two fields have the same value.
+TEST(KrellRequests, HaveEachValueInItsPlace) {
+  const auto request = [](uint8_t code, const auto&... fields) {
+    return std::string(TKrellFrame(4, uint16_t{1000}, int64_t{90}, code, int64_t{90}, fields...).Bytes());
+  };
+  const KrellNewOrderRec order{.nMessageID = TMessageID{90},
+                               .nKestroID = TLocalOrderID{91},
+                               .nBrokerID = TBrokerID{1000},
+                               .strAccountID = "account",
+                               .strSubAccountID = "sub",
+                               .strOperatorID = "operator",
+                               .AssetID = {"ABCD3", 'B', 0},
+                               .dPrice = 1.5,
+                               .nQtd = 92,
+                               .nMaxFloor = 93,
+                               .Validade = TOrderValidity{11},
+                               .dtValidityDate = 2.5,
+                               .TipoOrdem = TKrellOrderType{12},
+                               .Side = TKrellOrderSide{13},
+                               .strSenha = "password"s,
+                               .strClOrdID = "C1",
+                               .TipoStop = TKrellStopType{14},
+                               .dStopPrice = 3.5,
+                               .dStopLossPrice = 4.5,
+                               .dLossPrice = 5.5,
+                               .dStopGainPrice = 6.5,
+                               .dGainPrice = 7.5,
+                               .TradeStrategy = TKrellTradeStrategy::DayTrade,
+                               .ostOrigin = TOrderSourceType{15},
+                               .octZero = TKrellClosingType{16},
+                               .bIsFinancial = true,
+                               .nWalletID = 94,
+                               .dtSchedule = 8.5,
+                               .nHedgeID = 95,
+                               .strDeskID = "desk",
+                               .strMEMO = "memo",
+                               .nCallID = 96};
+  const auto code = [](int value) { return static_cast<uint8_t>(value); };
+  EXPECT_EQ(
+      BuildNewOrderPacket(order, 3).Bytes(),
+      request(1, "account"s, "password"s, "ABCD3"s, 'B', 1.5, int64_t{92}, code(11), 2.5, code(12), code(13),
+              code(14), 3.5, 4.5, 5.5, 6.5, 7.5, 1002, krell::LongText{"sub"}, int64_t{91}, int64_t{93},
+              code(15), code(16), -1.0, true, 94, 8.5, 95, "operator"s, "desk"s, "memo"s, int64_t{96}));
+  EXPECT_EQ(
+      BuildOrderChangePacket(order, 3).Bytes(),
+      request(3, "account"s, "password"s, "ABCD3"s, 'B', "C1"s, 1.5, int64_t{92}, code(11), 2.5, code(12),
+              code(13), code(14), 3.5, 4.5, 5.5, 6.5, 7.5, int64_t{93}, code(15), "operator"s));
+  EXPECT_EQ(BuildOrderStrategyPacket(order, nullptr).Bytes(),
+            request(36, "account"s, "sub"s, "password"s, int64_t{91}, "ABCD3"s, 'B', 1.5, 3.5, int64_t{92},
+                    int64_t{93}, code(11), 2.5, code(12), code(13), code(15), 1002, false, 94, 95,
+                    "operator"s, "desk"s, "memo"s, int64_t{96}));
+  const KrellOrderHistoryRec history{.nBrokerID = TBrokerID{1000},
+                                     .strAccountID = "account",
+                                     .strSubAccountID = "sub",
+                                     .nMessageID = TMessageID{90},
+                                     .dtStart = 1.5,
+                                     .dtEnd = 2.5,
+                                     .bHistory = true};
+  EXPECT_EQ(BuildOrderHistoryPacket(history).Bytes(), request(4, "account"s, 1.5, 2.5, false, "sub"s, true));
+
+  RunOnThread([&] {
+    TKrellScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    scene.Ask(WM_KRELL_CONFIRMATION_RESPONSE, ConfirmationRec{.nBrokerID = TBrokerID{1000},
+                                                              .strAccount = "account",
+                                                              .strResultID = "result",
+                                                              .bConfirm = true,
+                                                              .nMessageID = TMessageID{90}});
+    ASSERT_TRUE(WaitFor([&] { return !scene.server->ReceivedRequests(28).empty(); }));
+    EXPECT_EQ(scene.server->ReceivedRequests(28)[0], request(28, "account"s, "result"s, true));
+  });
+}
+
 TEST(KrellRequests, WriteTextsAsTheServerReadsThem) {
   const auto frame = [](const TKrellFrame& built) { return std::string(built.Bytes()); };
   EXPECT_EQ(frame(TKrellFrame(9, "João"s)), "\x02\x09\x0A\0\x04Jo\xE3o\x03"s);

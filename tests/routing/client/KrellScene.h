@@ -38,11 +38,17 @@ class TRecordingRoteamento : public TIdleRoteamento {
   void SafeAddOrderResult(KrellMessageResultRec result) override { Keep(m_Results, std::move(result)); }
   void SafeAddOrderHistory(KrellOrderHistoryListRec list) override { Keep(m_Histories, std::move(list)); }
   void SafeAddOrderChecksum(KrellOrderHistoryChecksumRec sum) override { Keep(m_Checksums, std::move(sum)); }
+  void SafeAddPositionFull(KrellOrderHistoryListRec list) override { Keep(m_Positions, std::move(list)); }
+  void SafeAddAccountConfig(TBrokerID, TPositionAccoutConfig config) override {
+    Keep(m_Configs, std::move(config));
+  }
 
   std::vector<KrellOrderRec> Orders() const { return Copy(m_Orders); }
   std::vector<KrellMessageResultRec> Results() const { return Copy(m_Results); }
   std::vector<KrellOrderHistoryListRec> Histories() const { return Copy(m_Histories); }
   std::vector<KrellOrderHistoryChecksumRec> Checksums() const { return Copy(m_Checksums); }
+  std::vector<KrellOrderHistoryListRec> Positions() const { return Copy(m_Positions); }
+  std::vector<TPositionAccoutConfig> Configs() const { return Copy(m_Configs); }
 
   // The records that came under this message.
   template <uint32_t nMessage>
@@ -84,8 +90,9 @@ class TRecordingRoteamento : public TIdleRoteamento {
   mutable std::mutex m_Mutex;
   std::vector<KrellOrderRec> m_Orders;
   std::vector<KrellMessageResultRec> m_Results;
-  std::vector<KrellOrderHistoryListRec> m_Histories;
+  std::vector<KrellOrderHistoryListRec> m_Histories, m_Positions;
   std::vector<KrellOrderHistoryChecksumRec> m_Checksums;
+  std::vector<TPositionAccoutConfig> m_Configs;
   platform::Window m_Window{[this](platform::Message& message) { m_Messages.push_back(std::move(message)); }};
 };
 

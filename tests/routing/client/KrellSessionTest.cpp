@@ -55,6 +55,9 @@ TEST(KrellSession, TellsWhyALoginWasRefused) {
       ASSERT_TRUE(WaitFor([&] { return scene.states.back() == TConnectionState::csConnectedNotLogged; }));
       EXPECT_EQ(scene.client->GetHardLogout(), code == 14 || code == 20 || code == 28);
       EXPECT_EQ(scene.manager.Count(WM_LOGIN_BROKER_LIST), 0u);
+      scene.Ask(WM_KRELL_ORDER_CANCEL, KrellOrderCancelRec{.nBrokerID = TBrokerID{1000}});
+      ASSERT_TRUE(WaitFor([&] { return !scene.manager.Results().empty(); }));
+      EXPECT_EQ(scene.manager.Results()[0].ResultCode, TOrderEventStatus::NotConnectedServer);
     });
   }
 }
