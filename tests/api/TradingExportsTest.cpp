@@ -722,6 +722,62 @@ TEST_F(TradingExports, KnowSubAccounts) {
   EXPECT_EQ(count(u"S1"), 0u);
 }
 
+// A change or a cancellation that the line swallows, or that is asked for while there is none.
+TEST_F(TradingExports, NoRequestVanishesWithTheLine) {
+  const auto change = [](int64_t id, double price) {
+    const TConnectorChangeOrder request{0, kAccount, {0, id, nullptr}, kPassword, price, 0, 100};
+    return SendChangeOrderV2(&request);
+  };
+  const auto cancel = [](int64_t id) {
+    const TConnectorCancelOrder request{0, kAccount, {0, id, nullptr}, kPassword};
+    return SendCancelOrderV2(&request);
+  };
+  // By the order-change callback alone
+  const auto told = [](int64_t id) {
+    const std::string number = " " + std::to_string(id) + " ";
+    return std::ranges::count_if(TTold::Lines(),
+                                 [&](const std::string& line) { return line.find(number) != line.npos; });
+  };
+  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(200);
+  TTold::Forget();
+  SetOrderChangeCallback(TTold::OnChange);
+  Routing.Plan({.answer = OrderPlan::Accept});
+  std::vector<int64_t> orders;
+  for (int i = 0; i < 4; ++i) orders.push_back(Buy(100, 20));
+  for (const int64_t id : orders) ASSERT_TRUE(TradingHost::Heard(id, New));
+
+  // Two that the server has taken, and two that it has never seen.
+  for (const auto& [answer, first] : {std::pair(OrderPlan::DropLine, 0), {OrderPlan::Ignore, 2}}) {
+    for (int i = first; i < first + 2; ++i) {
+      SCOPED_TRACE(i);
+      const size_t lost = TradingHost::CountStates(1, 0), ready = TradingHost::CountStates(1, 5),
+                   requests = Routing.Requests().size();
+      Routing.PlanNext({.answer = answer});
+      EXPECT_EQ(i % 2 == 0 ? change(orders[i], 21) : cancel(orders[i]), BX_OK);
+      ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
+      if (answer == OrderPlan::Ignore) Routing.DropLine();
+      ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 0) > lost; }));
+      const auto before = told(orders[i]);
+      ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready; }));
+      EXPECT_TRUE(WaitFor([&] { return told(orders[i]) > before; })) << "nothing is told of it";
+      EXPECT_EQ(Routing.Requests().size(), requests + 1);
+    }
+  }
+  EXPECT_EQ(test::ReadOrder(orders[0]).price, 21);
+  EXPECT_EQ(test::ReadOrder(orders[1]).status, Cancelled);
+  EXPECT_EQ(test::ReadOrder(orders[2]).price, 20);
+  EXPECT_EQ(test::ReadOrder(orders[3]).status, New);
+
+  Routing.Misbehave({.loginResults = std::vector<uint8_t>(1'000, 1)});  // no way back
+  const size_t lost = TradingHost::CountStates(1, 0), requests = Routing.Requests().size();
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 0) > lost; }));
+  EXPECT_EQ(Buy(100, 20), BX_INVALID_ARGS);
+  EXPECT_NE(change(orders[0], 22), BX_OK);
+  EXPECT_NE(cancel(orders[0]), BX_OK);
+  EXPECT_EQ(Routing.Requests().size(), requests);
+}
+
 // Several threads trade while reports pour in and the line is cut. No order may vanish or come twice.
 TEST_F(TradingExports, HoldWhileTheLineIsCut) {
   TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(500);
