@@ -54,6 +54,7 @@ void TWalletProtocolDecoder::ProcessServiceState(std::string_view frame) {
 }
 
 void TWalletProtocolDecoder::ServiceStateChange(uint8_t, const KrellServiceStateRec& State) {
+  GetBrokerDecodingRec(State.nBrokerID);
   LogRoteamento(RecordText("TWalletProtocolDecoder.ProcessProtocolMessage : BrokerState=", State.State,
                            " nBrokerID=", State.nBrokerID, " nProtocolVersion=", State.nProtocolVersion));
   ReportVersionedState(WM_WALLET_CONNECTION_STATE, State);
@@ -91,6 +92,26 @@ bool TWalletProtocolDecoder::Dispatch(const TAnswerKind<Owner> (&kinds)[N], uint
   return false;
 }
 
+TWalletProtocolDecoder::TBroker& TWalletProtocolDecoder::GetBrokerDecodingRec(TBrokerID nBrokerID) {
+  const auto [broker, isNew] = m_dctBrokers.try_emplace(nBrokerID);
+  broker->second.nBrokerID = nBrokerID;
+  if (isNew) {
+    LogRoteamento(RecordText("TWalletProtocolDecoder.GetBrokerDecodingRec : BrokerID=", nBrokerID,
+                             " nProtocolVersion=0"));
+  }
+  return broker->second;
+}
+
+TWalletProtocolDecoder::TInstance& TWalletProtocolDecoder::GetnInstanceDecodingRec(int64_t nInstanceID) {
+  const auto [instance, isNew] = m_dctInstances.try_emplace(nInstanceID);
+  instance->second.nInstanceID = nInstanceID;
+  if (isNew) {
+    LogRoteamento(RecordText("TWalletProtocolDecoder.GetnInstanceDecodingRec : nInstanceID=", nInstanceID,
+                             " nProtocolVersion=0"));
+  }
+  return instance->second;
+}
+
 void TWalletProtocolDecoder::ProcessWalletMessage(TKrellFields& fields) {
   using Self = TWalletProtocolDecoder;
   static constexpr TAnswerKind<TBroker> kKinds[] = {
@@ -102,9 +123,7 @@ void TWalletProtocolDecoder::ProcessWalletMessage(TKrellFields& fields) {
   const TBrokerID id{fields.Take<uint16_t>()};
   const auto subType = fields.Take<uint8_t>();
   if (fields.Failed()) return;
-  TBroker& broker = m_dctBrokers[id];
-  broker.nBrokerID = id;
-  if (Dispatch(kKinds, subType, broker, fields)) return;
+  if (Dispatch(kKinds, subType, GetBrokerDecodingRec(id), fields)) return;
   LogRoteamento(
       RecordText("TWalletProtocolDecoder.ProcessWalletMessage : nBrokerID=", id, " nMsgID=", subType));
 }
@@ -120,9 +139,7 @@ void TWalletProtocolDecoder::ProcessCopyTradeMessage(TKrellFields& fields) {
   const auto id = fields.Take<int64_t>();
   const auto subType = fields.Take<uint8_t>();
   if (fields.Failed()) return;
-  TInstance& instance = m_dctInstances[id];
-  instance.nInstanceID = id;
-  if (Dispatch(kKinds, subType, instance, fields)) return;
+  if (Dispatch(kKinds, subType, GetnInstanceDecodingRec(id), fields)) return;
   LogRoteamento(
       RecordText("TWalletProtocolDecoder.ProcessCopyTradeMessage : nInstanceID=", id, " nMsgID=", subType));
 }

@@ -86,6 +86,8 @@ class TWalletProtocolDecoder final : public TKrellServiceDecoder {
   void ProcessCopyInstanceMessageResult(TKrellFields& fields);
   template <class Owner, size_t N>
   bool Dispatch(const TAnswerKind<Owner> (&kinds)[N], uint8_t nSubType, Owner& owner, TKrellFields& fields);
+  TBroker& GetBrokerDecodingRec(TBrokerID nBrokerID);
+  TInstance& GetnInstanceDecodingRec(int64_t nInstanceID);
   static AccountDecodingRec& GetAccountDecodingRec(TBroker& broker, const std::string& strAccountID,
                                                    int64_t nWalletID);
 
