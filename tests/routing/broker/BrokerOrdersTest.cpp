@@ -333,6 +333,28 @@ TEST(BrokerOrders, ClosingAPositionNeedsAPriceOrNone) {
   });
 }
 
+TEST(BrokerOrders, APositionIsTurnedRoundByTwiceItsQuantity) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    AccountOpenPositionRec sold;
+    sold.nBrokerID = kBroker;
+    sold.strAccountID = "4711";
+    sold.AssetID = kStock;
+    sold.apConsolidated = {.Side = TKrellOrderSide::Sell, .nQtd = 100};
+    world.Broker->GetAccountByID("4711")->UpdateOpenPosition(sold);
+    ASSERT_NE(world.Broker->ReversePosition(TAccountDescription::Create(kBroker, "4711"), "digest", kStock,
+                                            {}, world.strMessage, {}, "", {}, -1, TPositionType::ptUndefined),
+              nullptr)
+        << world.strMessage;
+    const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(sent[0].Side, TKrellOrderSide::Buy);
+    EXPECT_EQ(sent[0].nQtd, 200);
+    EXPECT_EQ(sent[0].octZero, TKrellClosingType::SwingInverting);
+  });
+}
+
 TEST(BrokerOrders, IdsAreNeverGivenTwice) {
   RunOnThread([] {
     TBrokerWorld world;

@@ -100,6 +100,21 @@ TEST(Corretora, AccountsAskForTheirDataAtEachLogin) {
   });
 }
 
+// By it the server compares what both know.
+TEST(Corretora, SumsUpItsOrdersAsItsServerDoes) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    world.OpenOrder("S1", world.Order(30.00001));
+    const TOrderList& orders = world.Broker->GetAccountByID("4711")->OrdersToday();
+    const uint32_t sum = orders.Checksum();
+    EXPECT_TRUE(world.Broker->ChangeConnectionState(hcsBrokerConnected, 2)) << "knows four decimals";
+    EXPECT_NE(orders.Checksum(), sum);
+    world.Broker->ChangeConnectionState(hcsBrokerConnected, 3);
+    EXPECT_EQ(orders.Checksum(), sum);
+  });
+}
+
 // What is asked for after a lost line begins where the orders were last known to be complete.
 TEST(Corretora, KnowsSinceWhenItsOrdersMayLack) {
   RunOnThread([] {
@@ -294,6 +309,16 @@ TEST(CorretoraSends, AskOnlyWhatCanBeAsked) {
     const auto checks = world.Sent<KrellPasswordValidateRec>(WM_KRELL_PASSWORD_VALIDATE);
     ASSERT_EQ(checks.size(), 1U);
     EXPECT_EQ(checks[0].nMessageID, id);
+    BrokerDesc trusting = world.Definition();
+    trusting.bAuthenticatePasswd = false;
+    broker.UpdateBrokerDefinition(trusting);
+    EXPECT_FALSE(broker.SendPasswordValidate("digest", id, world.strMessage));
+    EXPECT_EQ(world.strMessage, "") << "nothing is wrong";
+    broker.SendKestroRiskInnerAction(account, TKestroRiskActionType::praDelete);
+    broker.SendKestroRiskInnerAction(account, TKestroRiskActionType::praInfo);
+    const auto asked = world.Sent<TKestroRiskInnerAction>(WM_KRELL_RISK_ACTION);
+    ASSERT_EQ(asked.size(), 1U) << "users don't take their limits off the server";
+    EXPECT_EQ(asked[0].Action, TKestroRiskActionType::praInfo);
 
     EXPECT_FALSE(broker.SendStartTrading(account, 5, 6, world.strMessage)) << "no wallets";
     broker.ChangeServiceState(csWallet, hcsBrokerConnected);
@@ -302,6 +327,16 @@ TEST(CorretoraSends, AskOnlyWhatCanBeAsked) {
     ASSERT_EQ(actions.size(), 1U);
     EXPECT_EQ(actions[0].caAction, TCopyAction::caPlay);
     EXPECT_EQ(actions[0].nWalletID, 6);
+    const auto wallet = [](int64_t nWalletID) {
+      return TAccountDescription::Create(kBroker, "4711", {}, nWalletID);
+    };
+    EXPECT_TRUE(broker.SendTransferWalletAsset(wallet(6), wallet(7), kStock, 100, TKrellOrderSide::Buy, 30,
+                                               world.strMessage));
+    const auto transfers = world.Sent<TransferWalletAssetRec>(WM_WALLET_TRANSFER_ASSET);
+    ASSERT_EQ(transfers.size(), 1U);
+    EXPECT_EQ(transfers[0].nWalletSenderID, 6);
+    EXPECT_EQ(transfers[0].nWalletReceiverID, 7);
+    EXPECT_EQ(transfers[0].nQtd, 100);
 
     SubAccountAsset futures;
     futures.acAssetClass = TAssetClass::acFutures;

@@ -73,6 +73,27 @@ TEST(RoutingServices, RefusalsReachTheHost) {
   });
 }
 
+// Trades of a wallet are none of its account.
+TEST(RoutingServices, TradesGoToTheirAccount) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const auto trades = [&](int64_t nWalletID) {
+      PositionTradeRec trade;
+      trade.AssetID = kPetr;
+      trade.dtDate = 45'000.4;
+      trade.nQtd = 100;
+      world.Report<WM_KRELL_TRADE_HISTORY_RETURN>(
+          kBroker,
+          {.nBrokerID = kBroker, .strAccount = "ACC1", .nWalletID = nWalletID, .lstTrades = {trade}});
+      world.Settle();
+      return world.Account()->AccountTrades().size();
+    };
+    EXPECT_EQ(trades(5), 0u);
+    EXPECT_EQ(trades(0), 1u);
+  });
+}
+
 // A reset of a simulated account takes its orders away.
 TEST(RoutingServices, SimulatedAccountsBeginAnew) {
   test::RunOnThread([] {
