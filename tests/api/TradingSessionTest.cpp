@@ -321,11 +321,13 @@ TEST_F(Trading, LeavesTheOrdersOfFollowerWalletsAlone) {
   }
   EXPECT_NE(SendCancelOrder(u"ACC1", u"1000", u"W2", u"order password"), BX_OK);
   EXPECT_NE(SendChangeOrder(u"ACC1", u"1000", u"order password", u"W2", 21, 200), BX_OK);
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", u"W1", 21, 200), BX_OK);
+  EXPECT_TRUE(WaitFor([] { return test::ReadOrder(100 + kGeneral).quantity == 200; }));
   EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
   EXPECT_TRUE(TradingHost::Heard(100 + kGeneral, Cancelled));
   EXPECT_TRUE(TradingHost::Heard(100, Cancelled));
   EXPECT_EQ(test::ReadOrder(100 + kFollower).status, New);
-  EXPECT_EQ(Routing.Requests().size(), 3u);
+  EXPECT_EQ(Routing.Requests().size(), 4u);
 }
 
 // The callbacks take the lock under which the host sends.
