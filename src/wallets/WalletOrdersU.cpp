@@ -132,11 +132,12 @@ bool TWalletManager::SendTransferWalletAsset(const TAccountDescription& AccDescF
   const bool isSameAccount = AccDescFrom.nCorretoraID == AccDescTo.nCorretoraID &&
                              AccDescFrom.strAccountID == AccDescTo.strAccountID &&
                              AccDescFrom.strSubAccountID == AccDescTo.strSubAccountID;
+  const bool isThere = asset && nQtd > 0 && nQtd <= std::abs(available);
   const std::string_view refusal = !broker                                ? "ErrorCantComplete"
                                    : AccDescFrom == AccDescTo             ? "ErrorSameWallet"
                                    : !isSameAccount                       ? "ErrorDistinctAccounts"
                                    : AssetID == TAssetIdentifier::Empty() ? "ErrorInvalidTicker"
-                                   : !asset || nQtd > std::abs(available) ? "ErrorPositionAsset"
+                                   : !isThere                             ? "ErrorPositionAsset"
                                                                           : "";
   std::string text;
   bool isSent = false;
