@@ -8,6 +8,7 @@
 #include "records/RoteamentoConstantsU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/orders/RoutingLock.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -247,17 +248,22 @@ bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef
 }
 
 bool TCorretora::EndAccountList() {
-  std::vector<std::string> removed;
+  std::vector<std::string> removed, valid;
   for (const auto& account : m_dctAccounts.Values()) {
     if (account->IsPending()) continue;
     if (account->IsValid()) {
-      StartAccountData(*account);
+      valid.push_back(account->AccountID());
     } else if (m_bCanEraseAcc) {
       removed.push_back(account->AccountID());
     }
   }
   m_bCanEraseAcc = false;
   for (const std::string& id : removed) RemoveAccountByID(id);
+  for (const std::string& id : valid) {
+    if (TRoteamentoAccount* const account = GetAccountByID(id)) StartAccountData(*account);
+    // Hosts need not wait for thousands of accounts. They free no broker.
+    if (g_RoutingLock.IsHeldHere()) g_RoutingLock.LetOthersIn();
+  }
   return !removed.empty();
 }
 

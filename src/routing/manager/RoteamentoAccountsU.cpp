@@ -20,7 +20,8 @@ namespace kestro {
 namespace {
 
 constexpr size_t kAccountsPerMessage = 1'000;
-constexpr size_t kAccountsPerStep = 100;   // hosts may send between two steps
+constexpr size_t kAccountsPerStep =
+    2;  // hosts may send between two steps: each account takes half a millisecond
 constexpr size_t kAccountsWithDelay = 10;  // fewer are applied at once
 constexpr size_t kExposuresPerMessage = 50;
 
