@@ -415,12 +415,13 @@ TEST_F(Trading, ListsTheOrdersOfOtherDaysOnceTheyHaveCome) {
   const standin::Moment now = standin::Now();
   for (const int ago : {0, 3, 5}) {
     const standin::Moment time = now - ago * kDay;
-    Routing.Add({.clOrdId = "D" + std::to_string(ago),
-                 .filled = 100,
-                 .status = Filled,
-                 .created = time,
-                 .updated = time,
-                 .closed = time});
+    const standin::RoutingOrder order{.clOrdId = "D" + std::to_string(ago),
+                                      .filled = 100,
+                                      .status = Filled,
+                                      .created = time,
+                                      .updated = time,
+                                      .closed = time};
+    ago == 0 ? Routing.Report(order) : Routing.Add(order);  // today's may have been asked for already
   }
   const auto day = [&](int ago) {
     return DateTimeToSystemTime(std::floor(static_cast<double>(now - ago * kDay) / kDay));
@@ -435,8 +436,11 @@ TEST_F(Trading, ListsTheOrdersOfOtherDaysOnceTheyHaveCome) {
   ASSERT_TRUE(WaitFor([&] { return HasOrdersInInterval(&kAccount, &start, &end) == BX_OK; }));
   EXPECT_EQ(ask(), BX_OK);
   EXPECT_THAT(seen.ids, testing::ElementsAre("D3"));
-  seen.ids.clear();
-  EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, reinterpret_cast<intptr_t>(&seen), Seen::Take), BX_OK);
+  ASSERT_TRUE(WaitFor([&] {
+    seen.ids.clear();
+    EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, reinterpret_cast<intptr_t>(&seen), Seen::Take), BX_OK);
+    return seen.ids.size() > 1;
+  }));
   EXPECT_THAT(seen.ids, testing::ElementsAre("D0", "D3")) << "today's first";
 }
 
