@@ -44,6 +44,33 @@ TEST(RoutingManagerOrders, LeaveAndComeBackAsReports) {
   });
 }
 
+// Limits look at what is open in the account that is named, though another broker has one of the same name.
+TEST(RoutingManagerOrders, CountForTheirOwnBroker) {
+  test::RunOnThread([] {
+    constexpr TBrokerID kOther{1001};
+    TManagerWorld world;
+    for (const TBrokerID broker : {kOther, test::kBroker}) {
+      world.LogIn(broker);
+      KrellNewOrderRec order;
+      order.nBrokerID = broker;
+      order.strAccountID = "ACC1";
+      order.AssetID = test::kPetr;
+      order.nKestroID = TLocalOrderID{IdValue(broker)};
+      order.nQtd = IdValue(broker);
+      order.dPrice = 30;
+      order.Side = TKrellOrderSide::Buy;
+      order.TipoOrdem = TKrellOrderType::Limit;
+      world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(order, TKrellOrderStatus::New, 0, 1));
+    }
+    world.Settle([&] { return world.HasAppliedOrders(); });
+    for (const TBrokerID broker : {kOther, test::kBroker}) {
+      EXPECT_EQ(world.Manager->GetAssetOrderNumber(test::kPetr, TAccountDescription::Create(broker, "ACC1"),
+                                                   TKrellOrderSide::Buy),
+                IdValue(broker));
+    }
+  });
+}
+
 TEST(RoutingManagerOrders, SayWhyTheyDoNotLeave) {
   test::RunOnThread([] {
     TManagerWorld world;

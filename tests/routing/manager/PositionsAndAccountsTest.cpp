@@ -80,10 +80,15 @@ TEST(RoutingPositions, WaitForTheirAccount) {
     KrellOrderHistoryListRec replay = AllPositions(0, 1, 1);  // which says nothing of the others
     replay.ResultType = TReportEndType::PositionReplayEnd;
     world.Manager->SafeAddPositionFull(replay);
+    KrellAccountPositionReturnRec custody{.nBrokerID = kBroker, .strAccountID = "ACC1"};
+    custody.lstPosition = {{.AssetID = {"TICK9", 'B', 0}, .nQtd = 90}};
+    world.Manager->SafeAddAccountPositionList(custody);
     world.Settle();
     EXPECT_FALSE(world.Account());
     world.LogIn();
     world.Settle([&] { return Held(world, 2) == 1; });
+    ASSERT_TRUE(world.Account()->GetPositionAsset({"TICK9", 'B', 0}, 0));
+    EXPECT_EQ(world.Account()->GetPositionAsset({"TICK9", 'B', 0}, 0)->Custody().nQtd, 90);
   });
 }
 

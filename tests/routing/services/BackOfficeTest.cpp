@@ -36,6 +36,7 @@ struct TRecordingBackOffice : test::TRecordingRoteamento {
   void SafeAddBackOfficeCindralExtrato(TBrokerID, std::vector<KrellCindralExtrato> list) override {
     statements.push_back(list);
   }
+  void SafeAddTesouroUserTitles(TesouroAccountListRec list) override { titles.push_back(list); }
   void SafeAddBackofficeAccountDescription(TBrokerID, BackOfficeAccountDesc a) override {
     accounts.push_back(a);
   }
@@ -46,6 +47,7 @@ struct TRecordingBackOffice : test::TRecordingRoteamento {
   std::vector<TAccountBackOfficeTags> tags;
   std::vector<std::vector<KrellCindralExtrato>> statements;
   std::vector<BackOfficeAccountDesc> accounts;
+  std::vector<TesouroAccountListRec> titles;
 };
 
 struct TIdleSession final : IKrellSession {
@@ -192,6 +194,34 @@ TEST(BackOffice, AlwaysAnswersWhoAskedForAStatement) {
   });
 }
 
+TEST(BackOffice, ReadsQuestionsRatesAndBonds) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    scene.decoder.ProcessMessage(
+        BackOffice(114, Short("ACC1") + Short("R1") + Text("Sure?") + Text("yes") + Text("no")));
+    const auto tag = [](uint16_t id, const std::string& value) { return Bytes(id) + Short(value); };
+    scene.decoder.ProcessMessage(BackOffice(
+        128, Bytes(int32_t{0}) + Short("ACC1") + Bytes(uint8_t{1}, int32_t{5}) + tag(1, "BTCUSDT") +
+                 tag(2, "$") + tag(9, "new") + tag(5, Bytes(0.1)) + tag(6, Bytes(0.2))));
+    scene.decoder.ProcessMessage(
+        BackOffice(110, Short("ACC1") + Bytes(true, int32_t{7}) + Text(std::string(300, 'n')) +
+                            Bytes(int32_t{8}, 45'000.0, 46'000.0, 1.0, 2.0, 3.0, 4.5)));
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_BACKOFFICE_RLP_CONFIRMATION) == 1; }));
+    const auto question = scene.manager.Reports<WM_BACKOFFICE_RLP_CONFIRMATION>().at(0);
+    EXPECT_EQ(question.strAccount + question.strResultID + question.strReject, "ACC1R1no");
+    ASSERT_EQ(scene.manager.tags.size(), 1u);
+    const TAccountFundingRate& rate = scene.manager.tags[0].accFundingRate.value();
+    EXPECT_EQ(rate.AssetID, (TAssetIdentifier{"BTCUSDT", '$', 0}));
+    EXPECT_EQ(rate.dLongRate, 0.1);
+    EXPECT_EQ(rate.dShortRate, 0.2);
+    ASSERT_EQ(scene.manager.titles.size(), 1u);
+    const TesouroUserTitleRec& title = scene.manager.titles[0].lstData.at(0);
+    EXPECT_EQ(title.strName.size(), 300u);
+    EXPECT_EQ(std::tie(title.sQntCredit, title.sQntDebt, title.sQntBlocked), std::make_tuple(1.0, 2.0, 3.0));
+    EXPECT_EQ(title.curValue, Currency::FromDouble(4.5));
+  });
+}
+
 TEST(BackOffice, JoinsTheLinesOfANoteThatComesInPieces) {
   RunOnThread([] {
     TBackOfficeScene scene;
@@ -300,7 +330,7 @@ TEST(BackOffice, SurvivesAnyFrame) {
   });
 }
 
-// Each request by the length of its frame, which the fields add up to, and its code.
+// Byte by byte.
 TEST(BackOffice, SendsItsRequests) {
   RunOnThread([] {
     g_AddKrellDecoders = [](TKrellClientProcessor& processor) {
@@ -318,8 +348,10 @@ TEST(BackOffice, SendsItsRequests) {
     scene.Ask(WM_KRELL_BACKOFFICE_PROVENTOS, KrellProventosRequestRec{broker, id, "A"});
     scene.Ask(WM_KRELL_BACKOFFICE_CORRETAGEM, KrellCorretagemRequestRec{broker, id, 1, 2});
     scene.Ask(WM_KRELL_BACKOFFICE_ACCOUNT_REQUEST, KrellBackOfficeAccountRec{broker, "A", id});
-    scene.Ask(WM_BACKOFFICE_RLP_CONFIRMATION_RESP,
-              ConfirmationRec{.nBrokerID = broker, .strAccount = "A", .strResultID = "RR", .nMessageID = id});
+    scene.Ask(
+        WM_BACKOFFICE_RLP_CONFIRMATION_RESP,
+        ConfirmationRec{
+            .nBrokerID = broker, .strAccount = "A", .strResultID = "RR", .bConfirm = true, .nMessageID = id});
     scene.Ask(WM_BACKOFFICE_SUB_NEW_POSITION, KrellBackOfficeNewPositionRec{broker, id, true});
     scene.Ask(WM_BACKOFFICE_CHANGE_LEVERAGE, TLeverageChangeRequest{.AssetID = {"TT", 0, 0},
                                                                     .nBrokerID = broker,
@@ -329,16 +361,16 @@ TEST(BackOffice, SendsItsRequests) {
                                                                     .pmPosition = TPositionMode{2},
                                                                     .dLeverBuy = 5.9,
                                                                     .dLeverSell = 3});
-    scene.Ask(
-        WM_BACKOFFICE_ACCOUNT_TRANSFER,
-        TAccountTransfer{.nBrokerID = broker, .strAccountID = "A", .strTicker = "TT", .nMessageID = id});
-    scene.Ask(WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO,
-              KrellExtratoRequest{.nRequestID = -2, .nBrokerID = broker, .strAccount = "A"});
+    scene.Ask(WM_BACKOFFICE_ACCOUNT_TRANSFER,
+              TAccountTransfer{broker, "A", uint8_t{'B'}, uint8_t{'F'}, "TT", 500, id});
+    scene.Ask(WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO, KrellExtratoRequest{{}, -2, broker, "A", 1, 2});
     for (const bool simulator : {false, true}) {
       const TPositionModeRequest mode{.nBrokerID = broker,
                                       .strAccountID = "A",
                                       .nMessageID = id,
                                       .strTicker = "TT",
+                                      .nBolsa = 36,
+                                      .pmPositionMode = TPositionMode{1},
                                       .bSimulator = simulator};
       scene.Ask(WM_BACKOFFICE_POSITION_MODE, mode);
       scene.Ask(WM_BACKOFFICE_ACCOUNT_CONFIG, mode);
@@ -353,25 +385,38 @@ TEST(BackOffice, SendsItsRequests) {
     treasury.strSenha = TSecretText("password");
     scene.Ask(WM_KRELL_NEW_TESOURO_ORDER, std::move(treasury));
 
+    const std::string account = Short("A"), ticker = Short("TT"), none = Bytes(int32_t{0});
     const struct {
       uint8_t nCode;
-      size_t nLength;
-    } expected[] = {{0, 30},  {1, 35},  {2, 34},  {3, 26},  {4, 26},  {5, 40},  {8, 26},
-                    {11, 30}, {12, 25}, {14, 56}, {15, 43}, {17, 50}, {18, 35}, {19, 34}};
+      std::string strFields;
+      int64_t nMessageID = 99;
+    } expected[] = {
+        {0, Short("ACC12")},
+        {1, account + "B" + Bytes(45'000.0)},
+        {2, account + Bytes(45'000.0)},
+        {3, account},
+        {4, account},
+        {5, Bytes(1.0, 2.0)},
+        {8, account},
+        {11, account + Short("RR") + Bytes(true)},
+        {12, Bytes(true)},
+        {14,
+         Bytes(int32_t{2}) + account + ticker + " " + Bytes(int32_t{5}, uint8_t{1}, uint8_t{2}, 5.9, 3.0)},
+        {15, Bytes(int32_t{1}) + account + "BF" + ticker + Bytes(int64_t{500})},
+        {17, none + account + Bytes(1.0, 2.0, int32_t{-2}), -2},
+        {18, none + account + ticker + Bytes(uint8_t{36}, uint8_t{1})},
+        {19, none + account + ticker + Bytes(uint8_t{36})},
+    };
     ASSERT_TRUE(WaitFor([&] { return scene.server->Received(9).size() == 1; }));
     const std::vector<std::string> frames = scene.server->Received(5);
     ASSERT_EQ(frames.size(), std::size(expected));
     for (size_t i = 0; i < frames.size(); ++i) {
-      EXPECT_EQ(static_cast<uint8_t>(frames[i][14]), expected[i].nCode);
-      EXPECT_EQ(frames[i].size(), expected[i].nLength) << int{expected[i].nCode};
+      const auto& [code, fields, message] = expected[i];
+      EXPECT_EQ(frames[i], RoutingFrame(5, Bytes(uint16_t{7}, message, code, message) + fields)) << int{code};
     }
-    EXPECT_EQ(frames[0],
-              RoutingFrame(5, Bytes(uint16_t{7}, int64_t{99}, uint8_t{0}, int64_t{99}) + Short("ACC12")));
-    EXPECT_EQ(frames[9].substr(23), Bytes(int32_t{2}) + Short("A") + Short("TT") + " " +
-                                        Bytes(int32_t{5}, uint8_t{1}, uint8_t{2}, 5.9, 3.0) + "\x03");
-    EXPECT_EQ(frames[11].substr(6, 8), std::string("\xFE") + std::string(7, '\xFF'));
-    EXPECT_EQ(scene.server->ReceivedRequests(59).size(), 1u);
-    EXPECT_EQ(scene.server->ReceivedRequests(60).at(0).size(), 34u);
+    // The routing service itself keeps the accounts of a simulator.
+    EXPECT_EQ(scene.server->ReceivedRequests(59).at(0).substr(23), frames[12].substr(23));
+    EXPECT_EQ(scene.server->ReceivedRequests(60).at(0).substr(23), frames[13].substr(23));
     const std::string order = scene.server->Received(9)[0];
     EXPECT_EQ(order.size(), 66u);
     EXPECT_EQ(order.substr(6, 8), std::string(8, '\xFF'));
