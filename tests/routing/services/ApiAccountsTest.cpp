@@ -385,26 +385,28 @@ TEST(ApiKeys, BringListsAndKeys) {
     ASSERT_TRUE(WaitFor([&] { return scene.accounts.brokers.size() == 2; }));
     EXPECT_THAT(scene.accounts.brokers, ElementsAre("X:PK", "Y:"));
 
-    const auto account = [&](int64_t id, const std::string& name, bool last) {
+    const auto account = [&](int64_t id, const std::string& name, int32_t status, bool last) {
       scene.Answer(3, Bytes(id, int32_t{7}) + Text("B") + Text(name) + Text("N") +
-                          Bytes(int32_t{1}, 45'000.0, false) + Text("-") +
-                          Bytes(int32_t{1}, int32_t{2}, int32_t{3}, int32_t{-1}) + Text("") +
+                          Bytes(status, 45'000.0, false) + Text("-") +
+                          Bytes(int32_t{1}, int32_t{2}, int32_t{3}, 80 + status) + Text("") +
                           Bytes(int32_t{0}) + Text("") + Bytes(uint8_t{0}, last));
     };
     ask(WM_API_ROUTING_GET_ACCOUNT_LIST);
     EXPECT_EQ(scene.Received(3).at(2), Asked(3, 2, 1));
-    account(3, "lost", false);
+    account(3, "lost", 0, false);
     ask(WM_API_ROUTING_GET_ACCOUNT_LIST);
     scene.Received(4);
-    account(4, "A1", false);
-    account(4, "A2", true);
+    account(4, "A1", 1, false);
+    account(4, "A2", 5, true);
     ASSERT_TRUE(WaitFor([&] { return scene.accounts.lists == 1; }));
     EXPECT_THAT(scene.accounts.accounts, ElementsAre("A1", "A2"));
+    // What becomes of the second one is still open.
+    EXPECT_EQ(scene.Received(5).at(4), Asked(5, 4, 2, Bytes(int32_t{85}), 6));
 
     scene.krell.Ask(WM_API_ROUTING_RSA_REQUEST, TApiKeyRSARequest{7});
-    EXPECT_EQ(scene.Received(5).at(4), Asked(5, 9, 1, Bytes(int32_t{7})));
+    EXPECT_EQ(scene.Received(6).at(5), Asked(7, 9, 1, Bytes(int32_t{7})));
     scene.Answer(9, Bytes(int64_t{4}, true) + Text("false"));  // nobody asked for it
-    scene.Answer(9, Bytes(int64_t{5}, true) + Text("PUBLIC"));
+    scene.Answer(9, Bytes(int64_t{7}, true) + Text("PUBLIC"));
     ASSERT_TRUE(WaitFor([&] { return !scene.accounts.keys.empty(); }));
     EXPECT_THAT(scene.accounts.keys, ElementsAre("PUBLIC"));
 
@@ -415,11 +417,11 @@ TEST(ApiKeys, BringListsAndKeys) {
     scene.krell.Ask(WM_API_ROUTING_DELETE_REQUEST, cancel);
     scene.krell.Ask(WM_API_ROUTING_UPDATE_ACCOUNT_NAME,
                     TApiAddAcount{.strAccount = "A1", .strDocument = "D"});
-    const std::vector<std::string> frames = scene.Received(9);
-    EXPECT_EQ(frames[5], Asked(6, 1, 1, Text("A1") + Bytes(int32_t{2})));
-    EXPECT_EQ(frames[6], Asked(7, 5, 1, Bytes(int32_t{3}) + Text("A1") + Bytes(int32_t{4})));
-    EXPECT_EQ(frames[7], Asked(8, 6, 1, Bytes(int32_t{4})));
-    EXPECT_EQ(frames[8], Asked(9, 7, 3,
+    const std::vector<std::string> frames = scene.Received(10);
+    EXPECT_EQ(frames[6], Asked(8, 1, 1, Text("A1") + Bytes(int32_t{2})));
+    EXPECT_EQ(frames[7], Asked(9, 5, 1, Bytes(int32_t{3}) + Text("A1") + Bytes(int32_t{4})));
+    EXPECT_EQ(frames[8], Asked(10, 6, 1, Bytes(int32_t{4})));
+    EXPECT_EQ(frames[9], Asked(11, 7, 3,
                                Bytes(uint8_t{0}, int32_t{0}, int32_t{0}) + Text("A1") + Text("") + Text("D") +
                                    Text("")));
   });
