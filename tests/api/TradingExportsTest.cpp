@@ -9,7 +9,6 @@
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "core/MessageDigest5.h"
-#include "routing/accounts/RoteamentoAccountU.h"
 #include "support/WireBytes.h"
 
 namespace kestro {
@@ -160,6 +159,7 @@ class TradingExports : public test::TradingSession {
  protected:
   using TradingSession::TradingSession;
 };
+class TradingExportsWithoutPatience : test::TNoPatience, public TradingExports {};
 
 TEST_F(TradingExports, AnswerWhatIsWrongWithACall) {
   const char16_t* const unknown = u"NONE";
@@ -723,7 +723,7 @@ TEST_F(TradingExports, KnowSubAccounts) {
 }
 
 // A change or a cancellation that the line swallows, or that is asked for while there is none.
-TEST_F(TradingExports, NoRequestVanishesWithTheLine) {
+TEST_F(TradingExportsWithoutPatience, NoRequestVanishesWithTheLine) {
   const auto change = [](int64_t id, double price) {
     const TConnectorChangeOrder request{0, kAccount, {0, id, nullptr}, kPassword, price, 0, 100};
     return SendChangeOrderV2(&request);
@@ -738,7 +738,6 @@ TEST_F(TradingExports, NoRequestVanishesWithTheLine) {
     return std::ranges::count_if(TTold::Lines(),
                                  [&](const std::string& line) { return line.find(number) != line.npos; });
   };
-  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(200);
   TTold::Forget();
   SetOrderChangeCallback(TTold::OnChange);
   Routing.Plan({.answer = OrderPlan::Accept});
@@ -779,8 +778,7 @@ TEST_F(TradingExports, NoRequestVanishesWithTheLine) {
 }
 
 // Several threads trade while reports pour in and the line is cut. No order may vanish or come twice.
-TEST_F(TradingExports, HoldWhileTheLineIsCut) {
-  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(500);
+TEST_F(TradingExportsWithoutPatience, HoldWhileTheLineIsCut) {
   constexpr int kOrders = 40;
   std::mutex mutex;
   std::vector<int64_t> sent;

@@ -13,6 +13,7 @@
 #include "KestroDLL.h"
 #include "core/Text.h"
 #include "platform/HostArguments.h"
+#include "routing/accounts/RoteamentoAccountU.h"
 #include "standin/StandInInfo.h"
 #include "standin/StandInMarketData.h"
 #include "standin/StandInRouting.h"
@@ -126,6 +127,11 @@ class TradingHost final {
   static inline std::vector<HostOrder> s_Orders;
   static inline std::vector<std::pair<int64_t, std::string>> s_Changes;  // id and status
   static inline std::vector<std::string> s_Results;
+};
+
+// Has the loss of an order told soon. A base before the session, which must not run yet.
+struct TNoPatience {
+  TNoPatience() { TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(500); }
 };
 
 // A host that is logged in at stand-in servers and may trade.

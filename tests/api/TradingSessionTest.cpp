@@ -7,7 +7,6 @@
 #include "core/KestroDateUtils.h"
 #include "records/ConnectorRecords.h"
 #include "records/WalletCodes.h"
-#include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/orders/RoutingLock.h"
 #include "support/WireBytes.h"
 #include "wallets/IWalletManager.h"
@@ -30,6 +29,10 @@ class Trading : public test::TradingSession {
   }
   // The line is lost, and the client finds that it doesn't know all orders.
   void AskForAllOrders(const std::function<void()>& meanwhile) {
+    // Each login ends with a question for the sum of all orders.
+    ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(7).size() >= m_nLogins; }));
+    HearAnother();
+    ++m_nLogins;
     const size_t histories = Routing.ReceivedRequests(4).size();
     Routing.Misbehave({.wrongSums = 1});
     Routing.DropLine();
@@ -40,6 +43,7 @@ class Trading : public test::TradingSession {
   }
 
   int64_t m_nOther = 900'000;
+  size_t m_nLogins = 1;
 };
 
 TEST_F(Trading, SendsEachKindOfOrderAsItWasAsked) {
@@ -149,10 +153,7 @@ TEST_F(Trading, SaysWhyAnOrderWasRefused) {
 }
 
 // Whatever happens to the line, an order is sent once, and the host learns what became of it.
-struct TNoPatience {
-  TNoPatience() { TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(200); }
-};
-class TradingWithoutPatience : TNoPatience, public Trading {};  // set before the session starts
+class TradingWithoutPatience : test::TNoPatience, public Trading {};
 
 TEST_F(TradingWithoutPatience, LearnsWhatBecameOfOrdersWhileTheLineWasDown) {
   struct Case {
