@@ -239,6 +239,25 @@ TEST_F(Trading, ShowsWhatIsInCustody) {
             (std::vector<int64_t>{100, 90, 1, 2, 3, 4, 5, 6, 6 + 7, 0}));
 }
 
+// Once, and when the history says what became of the change that it had to wait for.
+TEST_F(Trading, CancelsWhatWaitedForAChangeWhenAHistoryComes) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const std::string clOrdId = Routing.Orders().back().clOrdId;
+  const size_t requests = Routing.Requests().size();
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  ASSERT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", Utf16FromText(clOrdId).c_str(), 38.55, 100),
+            BX_OK);
+  ASSERT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
+  Routing.SendHistory();
+  ASSERT_TRUE(TradingHost::Heard(id, Cancelled));
+  HearAnother();
+  ASSERT_EQ(Routing.Requests().size(), requests + 2);
+  EXPECT_EQ(Routing.Requests().back().kind, OrderRequest::Cancel);
+}
+
 TEST_F(Trading, CancelsAllOrClosesAPosition) {
   const int64_t bought = Buy(300, 38.51);
   ASSERT_TRUE(TradingHost::Heard(bought, Filled));
