@@ -27,7 +27,7 @@ void TKrellProtocolDecoder::ProcessAccountInfo(TBroker& broker, TKrellFields& fi
       TFmtBlock("TKrellProtocolDecoder.ProcessAccountInfo BrokerID=%d AccountID=%s Titular=%s bValid=%d "
                 "bList=%d bLast=%d",
                 broker.nBrokerID, account.strContaID, account.strTitular, account.bValid, isList, isLast));
-  if (!isList) return HandOver(broker, &IRoteamentoManager::SafeAddAccountDesc, std::move(account));
+  if (!isList) return HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountDesc, std::move(account));
   broker.lstAccounts.push_back(std::move(account));
   if (!isLast) return;
   LogRoteamento(RecordText("TKrellProtocolDecoder.ProcessAccountInfo: Corretora=", broker.nBrokerID,
@@ -163,36 +163,11 @@ void TKrellProtocolDecoder::ProcessKestroRiskInnerSummary(TBroker& broker, TKrel
 // Requests about the simulator's way of keeping positions
 
 void TKrellProtocolDecoder::ProcessPositionModeChange(TBroker& broker, TKrellFields& fields) {
-  TPositionModeRequest result{.nBrokerID = broker.nBrokerID};
-  if (!fields.Read(Unused{4}, Ansi{result.strAccountID}, result.nMessageID, result.ResultCode,
-                   Ansi{result.strMessage}, result.nBolsa, Ansi{result.strTicker}, result.pmPositionMode)) {
-    return;
-  }
-  LogRoteamento(RecordText("TKrellProtocolDecoder.ProcessPositionModeChange : BrokerID=", result.nBrokerID,
-                           " MessageID=", result.nMessageID, " Account=", result.strAccountID,
-                           " Ticker=", result.strTicker, "_", result.nBolsa,
-                           " Position=", PositionModeToString(result.pmPositionMode),
-                           " Result=", OrderEventStatusToString(result.ResultCode)));
-  HandOver(broker, &IRoteamentoManager::SafeAddPositionMode, std::move(result));
+  ReportPositionMode("TKrellProtocolDecoder", broker.nBrokerID, fields);
 }
 
 void TKrellProtocolDecoder::ProcessAccountConfig(TBroker& broker, TKrellFields& fields) {
-  TPositionAccoutConfig config{.nBrokerID = broker.nBrokerID};
-  if (!fields.Read(Unused{4}, Ansi{config.strAccountID}, config.nRequestID, config.ResultCode,
-                   Ansi{config.strMessage}, config.nBolsa, Ansi{config.strTicker}, config.mtMarginAllowed,
-                   config.pmPositionAllowed, config.pmPositionMode, config.mtMargin, config.dLeverBuy,
-                   config.dLeverSell)) {
-    return;
-  }
-  LogRoteamento(RecordText(
-      "TKrellProtocolDecoder.ProcessAccountConfig : BrokerID=", config.nBrokerID,
-      " Account=", config.strAccountID, " MessageID=", config.nRequestID, " Ticker=", config.strTicker, "_",
-      config.nBolsa, " Position=", PositionModeToString(config.pmPositionMode),
-      " Margem=", MarginTypeToString(config.mtMargin), " LeverBuy=", config.dLeverBuy,
-      " LeverSell=", config.dLeverSell, " MarginAllow=", MarginTypeToString(config.mtMarginAllowed),
-      " PosAllow=", PositionModeToString(config.pmPositionAllowed),
-      " Result=", OrderEventStatusToString(config.ResultCode)));
-  HandOver(broker, &IRoteamentoManager::SafeAddAccountConfig, std::move(config));
+  ReportAccountConfig("TKrellProtocolDecoder", broker.nBrokerID, fields);
 }
 
 void TKrellProtocolDecoder::ProcessSimAccountResetResult(TBroker& broker, TKrellFields& fields) {

@@ -20,8 +20,7 @@
 #include "routing/client/IKrellSession.h"
 #include "routing/client/KrellFrameU.h"
 #include "routing/client/KrellHistoriesU.h"
-#include "routing/client/KrellReports.h"
-#include "routing/manager/IRoteamentoManager.h"
+#include "routing/client/KrellReporter.h"
 
 namespace kestro {
 
@@ -32,7 +31,7 @@ struct TOperationPart;
 // connection left in pieces are forgotten.
 //
 // A frame that does not hold what it should is logged by its kind and length, and dropped.
-class TKrellProtocolDecoder final {
+class TKrellProtocolDecoder final : TKrellReporter {
  public:
   TKrellProtocolDecoder(IKrellSession& session, TKrellOrderHistories& histories,
                         TKrellDownloads<KrellTradeHistoryRec>& tradeHistories);
@@ -182,25 +181,6 @@ class TKrellProtocolDecoder final {
                  TMessageID nMessageID, bool isReplay);
   void ActiveStrategies(TBroker& broker, TKrellFields& fields, bool isCurrentForm);
   void LogOperationPart(const TOperationPart& part) const;
-
-  // To the manager, when there is one.
-  template <class Record>
-  static void HandOver(void (IRoteamentoManager::*take)(Record), std::type_identity_t<Record> record) {
-    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(std::move(record));
-  }
-  template <class Record>
-  static void HandOver(const TBroker& broker, void (IRoteamentoManager::*take)(TBrokerID, Record),
-                       std::type_identity_t<Record> record) {
-    if (IRoteamentoManager* const routing = g_Roteamento)
-      (routing->*take)(broker.nBrokerID, std::move(record));
-  }
-  template <uint32_t nMessage>
-  static void Report(TBrokerID nBrokerID, TKrellReport<nMessage> record) {
-    IRoteamentoManager* const routing = g_Roteamento;
-    if (!routing) return;
-    SafePostMessage(routing->GetHandle(), nMessage,
-                    std::make_unique<TKrellReport<nMessage>>(std::move(record)), IdValue(nBrokerID));
-  }
 
   IKrellSession& m_Session;
   TKrellOrderHistories& m_Histories;

@@ -11,8 +11,7 @@
 #include "core/MessageUtilsU.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/client/IKrellSubDecoder.h"
-#include "routing/client/KrellReports.h"
-#include "routing/manager/IRoteamentoManager.h"
+#include "routing/client/KrellReporter.h"
 
 namespace kestro {
 
@@ -20,7 +19,7 @@ class TKrellFields;
 
 // What the services on the routing connection have in common: how their state becomes known, how their
 // records reach the routing manager, and what becomes of a frame that does not hold what it should.
-class TKrellServiceDecoder : public IKrellSubDecoder {
+class TKrellServiceDecoder : public IKrellSubDecoder, protected TKrellReporter {
  public:
   void ProcessServiceState(std::string_view frame) override;
 
@@ -37,24 +36,6 @@ class TKrellServiceDecoder : public IKrellSubDecoder {
   // Writes the kind and length of the frame to the log when it did not hold all that was read. The byte that
   // tells messages of one frame type apart stands at `nSubTypeAt`.
   void ReportBadFrame(std::string_view frame, const TKrellFields& fields, size_t nSubTypeAt = 6) const;
-
-  // To the manager, when there is one.
-  template <class Record>
-  static void HandOver(void (IRoteamentoManager::*take)(Record), std::type_identity_t<Record> record) {
-    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(std::move(record));
-  }
-  template <class Record>
-  static void HandOver(TBrokerID nBrokerID, void (IRoteamentoManager::*take)(TBrokerID, Record),
-                       std::type_identity_t<Record> record) {
-    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(nBrokerID, std::move(record));
-  }
-  template <uint32_t nMessage>
-  static void Report(TBrokerID nBrokerID, TKrellReport<nMessage> record) {
-    IRoteamentoManager* const routing = g_Roteamento;
-    if (!routing) return;
-    SafePostMessage(routing->GetHandle(), nMessage,
-                    std::make_unique<TKrellReport<nMessage>>(std::move(record)), IdValue(nBrokerID));
-  }
 
   IKrellSession& m_Session;
 

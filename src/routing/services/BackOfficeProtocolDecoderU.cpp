@@ -130,36 +130,11 @@ void TBackOfficeProtocolDecoder::ProcessAccountExposure(TBroker& broker, TKrellF
 }
 
 void TBackOfficeProtocolDecoder::ProcessPositionModeChange(TBroker& broker, TKrellFields& fields) {
-  TPositionModeRequest mode{.nBrokerID = broker.nBrokerID};
-  if (!fields.Read(Unused{4}, Ansi{mode.strAccountID}, mode.nMessageID, mode.ResultCode,
-                   Ansi{mode.strMessage}, mode.nBolsa, Ansi{mode.strTicker}, mode.pmPositionMode)) {
-    return;
-  }
-  LogRoteamento(
-      RecordText("TBackOfficeProtocolDecoder.ProcessPositionModeChange : BrokerID=", broker.nBrokerID,
-                 " MessageID=", mode.nMessageID, " Account=", mode.strAccountID, " Ticker=", mode.strTicker,
-                 "_", mode.nBolsa, " Position=", PositionModeToString(mode.pmPositionMode),
-                 " Result=", OrderEventStatusToString(mode.ResultCode)));
-  HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddPositionMode, std::move(mode));
+  ReportPositionMode("TBackOfficeProtocolDecoder", broker.nBrokerID, fields);
 }
 
 void TBackOfficeProtocolDecoder::ProcessAccountConfig(TBroker& broker, TKrellFields& fields) {
-  TPositionAccoutConfig config{.nBrokerID = broker.nBrokerID};
-  if (!fields.Read(Unused{4}, Ansi{config.strAccountID}, config.nRequestID, config.ResultCode,
-                   Ansi{config.strMessage}, config.nBolsa, Ansi{config.strTicker}, config.mtMarginAllowed,
-                   config.pmPositionAllowed, config.pmPositionMode, config.mtMargin, config.dLeverBuy,
-                   config.dLeverSell)) {
-    return;
-  }
-  LogRoteamento(RecordText(
-      "TBackOfficeProtocolDecoder.ProcessAccountConfig : BrokerID=", broker.nBrokerID,
-      " Account=", config.strAccountID, " MessageID=", config.nRequestID, " Ticker=", config.strTicker, "_",
-      config.nBolsa, " Position=", PositionModeToString(config.pmPositionMode),
-      " Margem=", MarginTypeToString(config.mtMargin), " LeverBuy=", config.dLeverBuy,
-      " LeverSell=", config.dLeverSell, " MarginAllow=", MarginTypeToString(config.mtMarginAllowed),
-      " PosAllow=", PositionModeToString(config.pmPositionAllowed),
-      " Result=", OrderEventStatusToString(config.ResultCode)));
-  HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountConfig, std::move(config));
+  ReportAccountConfig("TBackOfficeProtocolDecoder", broker.nBrokerID, fields);
 }
 
 void TBackOfficeProtocolDecoder::ProcessGenericPacketResult(TBroker& broker, TKrellFields& fields) {

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "core/MessageUtilsU.h"
+#include "routing/client/KrellReports.h"
+#include "routing/manager/IRoteamentoManager.h"
+
+namespace kestro {
+
+class TKrellFields;
+
+// How the decoders of the routing connection tell the routing manager of something, when there is one.
+class TKrellReporter {
+ protected:
+  template <class Record>
+  static void HandOver(void (IRoteamentoManager::*take)(Record), std::type_identity_t<Record> record) {
+    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(std::move(record));
+  }
+  template <class Record>
+  static void HandOver(TBrokerID nBrokerID, void (IRoteamentoManager::*take)(TBrokerID, Record),
+                       std::type_identity_t<Record> record) {
+    if (IRoteamentoManager* const routing = g_Roteamento) (routing->*take)(nBrokerID, std::move(record));
+  }
+  template <uint32_t nMessage>
+  static void Report(TBrokerID nBrokerID, TKrellReport<nMessage> record) {
+    IRoteamentoManager* const routing = g_Roteamento;
+    if (!routing) return;
+    SafePostMessage(routing->GetHandle(), nMessage,
+                    std::make_unique<TKrellReport<nMessage>>(std::move(record)), IdValue(nBrokerID));
+  }
+
+  // Ways of keeping positions, which simulators and the back office answer about in the same form. The log
+  // names the decoder.
+  static void ReportPositionMode(std::string_view strDecoder, TBrokerID nBrokerID, TKrellFields& fields);
+  static void ReportAccountConfig(std::string_view strDecoder, TBrokerID nBrokerID, TKrellFields& fields);
+};
+
+}  // namespace kestro
