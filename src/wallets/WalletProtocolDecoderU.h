@@ -22,6 +22,7 @@ namespace kestro {
 
 class TKrellClientProcessor;
 struct TOperationPart;
+struct TSentRequest;
 
 // Who shows the plans of copy trading between sub-accounts, if anybody does.
 inline constinit std::atomic<platform::WindowId> g_CopySubAccountHandle{0};
@@ -130,7 +131,8 @@ class TWalletProtocolDecoder final : public TKrellServiceDecoder {
   template <class Record>
   void OnCopyRequest(TKrellClientProcessor& processor, uint32_t nMessage,
                      TKrellFrame (*build)(const Record& request),
-                     std::string (*describe)(const Record& request));
+                     std::string (*describe)(const Record& request),
+                     std::string (*line)(const Record& request, const TSentRequest& sent));
 
   // ---- To the wallet manager, when there is one
   template <class Record>

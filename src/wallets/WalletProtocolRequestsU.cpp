@@ -1,5 +1,6 @@
 // What wallet services and copy instances are asked for.
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "records/DataSerieRecords.h"
@@ -10,11 +11,41 @@
 #include "wallets/WalletProtocolDecoderU.h"
 
 namespace kestro {
+
+// What became of a request, for the log and for whoever made it.
+struct TSentRequest {
+  const IKrellSession& Session;
+  bool bSent;
+
+  std::string Flag() const { return RecordText(Session.HasSentAll()); }
+  std::string WhyNot() const { return bSent ? std::string() : Session.WhyNotReady(); }
+  std::string AllSent() const { return bSent ? Flag() : WhyNot(); }
+  std::string Text() const {
+    return bSent ? TTranslator::Translate("KrellClientProcessorU", "OrderSentToKrellProxy") : WhyNot();
+  }
+};
+
 namespace {
 
 using krell::ExchangeOrBlank;
 using krell::LongText;
 using krell::Low32;
+
+template <class Record>
+using TSentLine = std::string (*)(const Record& request, const TSentRequest& sent);
+
+void LogSent(const std::string& line) { LogRoteamento("TKrellClientProcessor." + line); }
+
+template <class Record>
+void OnWalletRequest(TKrellClientProcessor& to, uint32_t message, TKrellFrame (*build)(const Record& request),
+                     void (*log)(const Record& request), TSentLine<Record> line) {
+  to.OnRequest<Record>(message, [&to, build, log, line](const Record& request) {
+    const TSentRequest sent{to, to.CanSend()};
+    if (sent.bSent && !to.Send(build(request))) return;
+    if (sent.bSent) log(request);
+    LogSent(line(request, sent));
+  });
+}
 
 // ---- Wallets
 
@@ -47,22 +78,32 @@ std::string StrategyText(const Record& wallet) {
                     " Offset=", wallet.nOffset);
 }
 
+// Whoever makes a wallet hears at once whether the request has left.
+WalletResultRec SendNewWallet(TKrellClientProcessor& to, const TNewWallet& r) {
+  WalletResultRec result{
+      .nMessageID = r.nMessageID, .nWalletID = r.nWalletID, .ResultCode = TOrderEventStatus::Unknown};
+  const TKrellFrame frame =
+      WalletRequest(r, 2, r.strWalletName, r.nBrokerID, r.nWalletID, r.strAccountID,
+                    LongText{r.strSubAccountID}, r.wtWallet, r.bDelete, TStrategyBlock{r});
+  if (frame.Bytes().empty()) return result;
+  const TSentRequest sent{to, to.CanSend() && to.Send(frame)};
+  if (sent.bSent) {
+    LogRoteamento(RecordText("TWalletProtocolDecoder.BuildBrokerNewWalletPacket : nMessageID=", r.nMessageID,
+                             " strWalletName=", r.strWalletName, " nWalletID=", r.nWalletID,
+                             " WalletType=", WalletTypeToString(r.wtWallet), " strAccountID=", r.strAccountID,
+                             " nBrokerID=", r.nBrokerID, " strSubAccountID=", r.strSubAccountID,
+                             StrategyText(r), " StrategyName", r.strStrategyName));
+  }
+  LogSent(RecordText("SendNewWallet : strWalletName=", r.strWalletName, " nWalletID=", r.nWalletID,
+                     " AllSent=", sent.AllSent()));
+  result.ResultCode = sent.bSent ? TOrderEventStatus::SentToKrell : TOrderEventStatus::NotConnectedServer;
+  result.strMessage = sent.Text();
+  return result;
+}
+
 void AddWalletRequests(TKrellClientProcessor& to) {
-  to.OnPlainRequest<TNewWallet>(
-      WM_WALLET_NEW_WALLET,
-      [](const auto& r) {
-        return WalletRequest(r, 2, r.strWalletName, r.nBrokerID, r.nWalletID, r.strAccountID,
-                             LongText{r.strSubAccountID}, r.wtWallet, r.bDelete, TStrategyBlock{r});
-      },
-      [](const auto& r) {
-        LogRoteamento(RecordText(
-            "TWalletProtocolDecoder.BuildBrokerNewWalletPacket : nMessageID=", r.nMessageID,
-            " strWalletName=", r.strWalletName, " nWalletID=", r.nWalletID, " WalletType=",
-            WalletTypeToString(r.wtWallet), " strAccountID=", r.strAccountID, " nBrokerID=", r.nBrokerID,
-            " strSubAccountID=", r.strSubAccountID, StrategyText(r), " StrategyName", r.strStrategyName));
-      });
-  to.OnPlainRequest<TWalletStatusChange>(
-      WM_WALLET_CHANGE_STATUS,
+  OnWalletRequest<TWalletStatusChange>(
+      to, WM_WALLET_CHANGE_STATUS,
       [](const auto& r) {
         return WalletRequest(r, 3, r.nBrokerID, r.nWalletID, r.strAccountID, LongText{r.strSubAccountID},
                              r.wsStatus, r.wtWallet, TStrategyBlock{r});
@@ -73,9 +114,12 @@ void AddWalletRequests(TKrellClientProcessor& to) {
             " nWalletID=", r.nWalletID, " nBrokerID=", r.nBrokerID, " strAccountID=", r.strAccountID,
             " strSubAccountID=", r.strSubAccountID, " WalletStatus=", WalletStatusToString(r.wsStatus),
             StrategyText(r), " StrategyName=", r.strStrategyName));
+      },
+      [](const auto& r, const TSentRequest& sent) {
+        return RecordText("SendChangeWalletStatus : nWalletID=", r.nWalletID, " AllSent=", sent.AllSent());
       });
-  to.OnPlainRequest<TransferWalletAssetRec>(
-      WM_WALLET_TRANSFER_ASSET,
+  OnWalletRequest<TransferWalletAssetRec>(
+      to, WM_WALLET_TRANSFER_ASSET,
       [](const auto& r) {
         const TAssetIdentifier asset = ToServerAsset(r.AssetID);
         return BrokerRequest(r, 51, r.strAccountID, r.strSenha, asset.strTicker,
@@ -88,6 +132,10 @@ void AddWalletRequests(TKrellClientProcessor& to) {
             "TWalletProtocolDecoder.BuildWalletTransferPacket : nWalletSenderID=", r.nWalletSenderID,
             " nWalletReceiverID=", r.nWalletReceiverID, " Asset=", ToServerAsset(r.AssetID).ToString(),
             " nQtd=", r.nQtd, " dPrice=", r.dPrice, " MessageID=", r.nMessageID, " KestroId=", r.nKestroID));
+      },
+      [](const auto& r, const TSentRequest& sent) {
+        return RecordText("TransferWalletAsset : nWalletSenderID=", r.nWalletSenderID,
+                          " nWalletReceiverID=", r.nWalletReceiverID, " strText=", sent.Text());
       });
   to.OnPlainRequest<RequestPerformance>(
       WM_WALLET_PERFORMANCE_REQUEST,
@@ -183,6 +231,12 @@ TKrellFrame FollowPacket(const FollowStrategyRequestRec& r) {
                      r.dtStartOperation, r.dtEndOperation, r.dMultiplier, r.bAllowSpot, r.bAllowFuture,
                      r.bAllowOptions, r.bAllowOptionSell);
 }
+std::string FollowSentLine(const FollowStrategyRequestRec& r, const TSentRequest& sent) {
+  return RecordText("NewFollow : nSignalUserID=", r.nSignalUserID, " nSignalWalletID=", r.nSignalWalletID,
+                    " nSignalBrokerID=", r.nSignalBrokerID, " nFollowWalletID=", r.nFollowWalletID,
+                    " nFollowBrokerID=", r.nFollowBrokerID, " strText=", sent.Text(),
+                    " strFollowAccountID=", r.strFollowAccountID);
+}
 std::string FollowText(const FollowStrategyRequestRec& r) {
   return "BuildCopyTradeFollowPacket : " + r.ToString();
 }
@@ -218,6 +272,12 @@ std::string SignalWalletText(const TStrategyAdminConfig& r) {
   return text;
 }
 
+template <class Record>
+std::string SubAccountSentLine(std::string_view operation, const Record& r, const TSentRequest& sent) {
+  return RecordText(operation, "  CopySubAccount=", r.ToString(), " AllSent=", sent.Flag(),
+                    " Text=", sent.WhyNot());
+}
+
 // What the answer to a request is completed with; most need nothing.
 struct TNothing {};
 template <class Record>
@@ -244,23 +304,33 @@ TCopySubAccountResult CompletionOf(const TCopySubAccountRequest& r) {
 template <class Record>
 void TWalletProtocolDecoder::OnCopyRequest(TKrellClientProcessor& processor, uint32_t nMessage,
                                            TKrellFrame (*build)(const Record& request),
-                                           std::string (*describe)(const Record& request)) {
-  processor.OnRequest<Record>(nMessage, [this, build, describe](Record request) {
-    if (!m_Session.CanSend()) return;
+                                           std::string (*describe)(const Record& request),
+                                           std::string (*line)(const Record& request,
+                                                               const TSentRequest& sent)) {
+  processor.OnRequest<Record>(nMessage, [this, build, describe, line](Record request) {
+    if (!m_Session.CanSend()) return LogSent(line(request, {m_Session, false}));
     SetMessage(request, ++m_nLastCopyMessageID);
     if (!m_Session.Send(build(request))) return;
     auto completion = CompletionOf(request);
     if constexpr (!std::is_same_v<decltype(completion), TNothing>)
       m_dctPendingMessages.emplace(TMessageID{m_nLastCopyMessageID}, std::move(completion));
     LogRoteamento("TWalletProtocolDecoder." + describe(request));
+    LogSent(line(request, {m_Session, true}));
   });
 }
 
 void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
   AddWalletRequests(to);
-  OnCopyRequest(to, WM_WALLET_STRATEGY_FOLLOW, FollowPacket, FollowText);
-  OnCopyRequest(to, WM_WALLET_STRATEGY_FOLLOW_EDIT, FollowPacket, FollowText);
-  OnCopyRequest(to, WM_WALLET_NEW_CONFIG_SIGNAL, SignalWalletPacket, SignalWalletText);
+  to.OnRequest<TNewWallet>(WM_WALLET_NEW_WALLET, [&to](const TNewWallet& wallet) {
+    PostToWallets(WM_WALLET_MESSAGE_RETURN, SendNewWallet(to, wallet));
+  });
+  OnCopyRequest(to, WM_WALLET_STRATEGY_FOLLOW, FollowPacket, FollowText, FollowSentLine);
+  OnCopyRequest(to, WM_WALLET_STRATEGY_FOLLOW_EDIT, FollowPacket, FollowText, FollowSentLine);
+  OnCopyRequest<TStrategyAdminConfig>(to, WM_WALLET_NEW_CONFIG_SIGNAL, SignalWalletPacket, SignalWalletText,
+                                      [](const auto& r, const TSentRequest& sent) {
+                                        return RecordText("SendStrategyAdminConfig : nWalletID=", r.nWalletID,
+                                                          " AllSent=", sent.AllSent());
+                                      });
   OnCopyRequest<CopyTradeActionRec>(
       to, WM_WALLET_STRATEGY_ACTION,
       [](const auto& r) {
@@ -271,6 +341,11 @@ void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
         return RecordText("BuildCopyTradeActionPacket :  nMessageID=", r.nMessageID, " nUserID=", r.nUserID,
                           " nBrokerID=", r.nBrokerID, " nWalletID=", r.nWalletID,
                           " caAction=", CopyActionToString(r.caAction));
+      },
+      [](const auto& r, const TSentRequest& sent) {
+        return RecordText("SendCopyTradeAction : nWalletID=", r.nWalletID, " nUserID=", r.nUserID,
+                          " nBrokerID=", r.nBrokerID, " caAction=", CopyActionToString(r.caAction),
+                          sent.bSent ? " AllSent=" : " Message=", sent.AllSent());
       });
   OnCopyRequest<StrategyInfoRequestRec>(
       to, WM_WALLET_STRATEGY_DETAILS,
@@ -282,6 +357,9 @@ void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
                           " nWalletID=", r.nWalletID, " nBrokerID=", r.nBrokerID,
                           " strAccount=", r.strAccount, " strSubAccount=", r.strSubAccount,
                           " nUserID=", r.nUserID);
+      },
+      [](const auto& r, const TSentRequest& sent) {
+        return RecordText("RequestStrategyInfo : nWalletID=", r.nWalletID, " strText=", sent.Text());
       });
   OnCopyRequest<ChartInfoRequestRec>(
       to, WM_WALLET_STRATEGY_CHARTINFO,
@@ -294,6 +372,9 @@ void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
                           " nUserID=", r.nUserID, " nWalletID=", r.nWalletID, " nBrokerID=", r.nBrokerID,
                           " strAccount=", r.strAccount, " strSubAccount=", r.strSubAccount,
                           " dtStart=", DateToLogString(r.dtStart), " nDays=", r.nDays);
+      },
+      [](const auto& r, const TSentRequest& sent) {
+        return RecordText("RequestStrategyChartInfo : nWalletID=", r.nWalletID, " strText=", sent.Text());
       });
 
   // Between sub-accounts
@@ -304,17 +385,29 @@ void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
                            r.SignalBrokerID, r.SignalAccountID, r.SignalSubAccountID, r.CopyWhenFollow,
                            r.PlanID);
       },
-      [](const auto& r) { return "BuildCopySubAccountRequest :" + r.ToString(); });
+      [](const auto& r) { return "BuildCopySubAccountRequest :" + r.ToString(); },
+      [](const auto& r, const TSentRequest& sent) {
+        return SubAccountSentLine("SendCopySubAccountRequest", r, sent);
+      });
   OnCopyRequest<TCopySubAccountPlanDescription>(
       to, WM_COPY_SUBACCOUNT_PLAN_CREATE_REQUEST,
       [](const auto& r) { return CopyRequest(r, 8, r.ID, LongText{r.Name}, TPlanSettings{r}); },
-      [](const auto& r) { return "BuildCopySubAccountPlanCreateRequest :" + r.ToString(); });
+      [](const auto& r) { return "BuildCopySubAccountPlanCreateRequest :" + r.ToString(); },
+      [](const auto& r, const TSentRequest& sent) {
+        return SubAccountSentLine("SendCopySubAccountPlanCreateRequest", r, sent);
+      });
   OnCopyRequest<TCopySubAccountPlanActionRequest>(
       to, WM_COPY_SUBACCOUNT_PLAN_DELETE_REQUEST, [](const auto& r) { return CopyRequest(r, 9, r.PlanID); },
-      [](const auto& r) { return "BuildCopySubAccountPlanDeleteRequest :" + r.ToString(); });
+      [](const auto& r) { return "BuildCopySubAccountPlanDeleteRequest :" + r.ToString(); },
+      [](const auto& r, const TSentRequest& sent) {
+        return SubAccountSentLine("SendCopySubAccountPlanDeleteRequest", r, sent);
+      });
   OnCopyRequest<TCopySubAccountPlanActionRequest>(
       to, WM_COPY_SUBACCOUNT_PLAN_INFO_REQUEST, [](const auto& r) { return CopyRequest(r, 10, r.PlanID); },
-      [](const auto& r) { return "BuildCopySubAccountPlanInfoRequest :" + r.ToString(); });
+      [](const auto& r) { return "BuildCopySubAccountPlanInfoRequest :" + r.ToString(); },
+      [](const auto& r, const TSentRequest& sent) {
+        return SubAccountSentLine("SendCopySubAccountPlanInfoRequest", r, sent);
+      });
 }
 
 }  // namespace kestro

@@ -59,6 +59,9 @@ TEST(WalletProtocol, AsksForWallets) {
 
     const auto frames = scene.Frames(18, 5);
     ASSERT_EQ(frames.size(), 5u);
+    for (const WalletResultRec& sent :
+         TakeRecords<WalletResultRec>(scene.manager, WM_WALLET_MESSAGE_RETURN, 2))
+      EXPECT_EQ(sent.ResultCode, TOrderEventStatus::SentToKrell);
     const auto head = [](uint8_t code) { return Bytes(uint16_t{4464}, int64_t{99}, code, int64_t{99}); };
     EXPECT_EQ(frames[0].size(), 55u);
     EXPECT_EQ(frames[1], RoutingFrame(18, head(2) + Short("") + Bytes(70'000, int64_t{-1}) + Short("") +
@@ -74,6 +77,16 @@ TEST(WalletProtocol, AsksForWallets) {
     const std::string transfer = scene.server->ReceivedRequests(51)[0];
     EXPECT_EQ(transfer.size(), 63u);
     EXPECT_EQ(transfer[26], ' ');
+
+    // Whoever makes one also hears that it could not be sent.
+    scene.server->Misbehave({.loginResults = {9}});
+    scene.server->DropLine();
+    ASSERT_TRUE(WaitFor([&] { return !scene.client->GetLogged(); }));
+    scene.Ask(WM_WALLET_NEW_WALLET, wallet);
+    const auto refused = TakeRecords<WalletResultRec>(scene.manager, WM_WALLET_MESSAGE_RETURN, 1);
+    ASSERT_EQ(refused.size(), 1u);
+    EXPECT_EQ(refused[0].nMessageID, TMessageID{99});
+    EXPECT_EQ(refused[0].ResultCode, TOrderEventStatus::NotConnectedServer);
   });
 }
 

@@ -221,12 +221,12 @@ void TKrellClientProcessor::SendCloseReason(TCloseReasonType crCloseReason, std:
 
 bool TKrellClientProcessor::Send(const TKrellFrame& frame) {
   const std::string_view bytes = frame.Bytes();
+  if (bytes.empty()) LogError("TKrellClientProcessor.Send: Encode AnsiString Overflow");
   return !bytes.empty() && SendMessageToServer(bytes) == bytes.size();
 }
 
 std::string TKrellClientProcessor::WhyNotReady() const {
-  const bool connected = m_Socket && m_Socket->State() == platform::SocketState::Connected;
-  return connected ? m_Texts.strNotLogged : m_Texts.strNotConnected;
+  return IsConnected() ? m_Texts.strNotLogged : m_Texts.strNotConnected;
 }
 
 }  // namespace kestro

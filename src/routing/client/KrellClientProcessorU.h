@@ -46,6 +46,8 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
     });
   }
 
+  bool IsConnected() const { return m_Socket && m_Socket->State() == platform::SocketState::Connected; }
+
   // What parts of this connection and services on it ask for
   bool CanSend() const override { return CanSendMessage(); }
   std::string WhyNotReady() const override;

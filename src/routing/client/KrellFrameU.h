@@ -117,7 +117,7 @@ class TKrellFrame final {
   void PutText(std::string_view text, int lengthSize);
   void PutCounted(std::string_view bytes, int lengthSize);
   void Append(const void* data, size_t size) {
-    if (size > m_Bytes.size() - 1 - m_nSize) return Refuse();  // the end mark follows
+    if (size > m_Bytes.size() - 1 - m_nSize) return Refuse();          // the end mark follows
     if (size != 0) std::memcpy(m_Bytes.data() + m_nSize, data, size);  // `data` may be null
     m_nSize += size;
   }
@@ -159,11 +159,12 @@ class TKrellFields final : public TProtocolFieldDecoder {
     return value;
   }
 
-  // What older servers leave out at the end of a message. Each field is read when it lies wholly inside, and
-  // else keeps its value and takes no bytes.
+  // What older servers leave out at the end of a message. From the first field on that does not lie wholly
+  // inside, all keep their values and take no bytes.
   template <class... Fields>
   void ReadIfThere(Fields&&... fields) {
-    ((RemainingSize() >= kLeast<std::remove_cvref_t<Fields>> ? Get(fields) : void()), ...);
+    static_cast<void>(
+        ((RemainingSize() >= kLeast<std::remove_cvref_t<Fields>> && (Get(fields), true)) && ...));
   }
   // The same for fixed fields that come together or not at all.
   template <class... Fields>

@@ -57,8 +57,7 @@ TKrellClientProcessor::TOutcome TKrellClientProcessor::SendOrderFrame(TMessageID
                                                                       TBrokerID nBrokerID,
                                                                       const std::string& strSent,
                                                                       bool bNeedsVersion, Build&& build) {
-  const bool connected = m_Socket && m_Socket->State() == platform::SocketState::Connected;
-  if (!connected) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotConnected};
+  if (!IsConnected()) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotConnected};
   const uint8_t version = m_KrellDecoder.ProtocolVersion(nBrokerID);
   if (!m_bLogged || (bNeedsVersion && version == 0)) {
     return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotLogged};

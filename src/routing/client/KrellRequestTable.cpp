@@ -66,13 +66,16 @@ void AddPositions(TKrellClientProcessor& to) {
         LogRotOptional(RecordText("TKrellProtocolDecoder.BuildClientCurrencyPacket :  BrokerID=", r.nBrokerID,
                                   " MessageID=", r.nMessageID, " Currency=", r.strCurrency));
       });
-  to.OnPlainRequest<KrellPairPositionRequest>(
-      WM_KRELL_POSITION_PAIR_SUBSCRIBE,
-      [](const auto& r) {
-        return BrokerRequest(r, 53, r.bSubscribed, LongText{r.strTicker}, r.nBolsa, LongText{r.strAccountID},
-                             LongText{r.strSubAccountID});
-      },
-      [](const auto& r) {
+  to.OnRequest<KrellPairPositionRequest>(
+      WM_KRELL_POSITION_PAIR_SUBSCRIBE, [&to](const KrellPairPositionRequest& r) {
+        if (!to.CanSend()) {
+          return LogError(RecordText("TKrellClientProcessor.SubscribePairPosition: Error | Connected=",
+                                     to.IsConnected() ? -1 : 0, " | Logged=", to.Logged()));
+        }
+        if (!to.Send(BrokerRequest(r, 53, r.bSubscribed, LongText{r.strTicker}, r.nBolsa,
+                                   LongText{r.strAccountID}, LongText{r.strSubAccountID}))) {
+          return;
+        }
         LogRotOptional(RecordText("TKrellProtocolDecoder.BuildPairPositionPacket : BrokerID=", r.nBrokerID,
                                   " MessageID=", r.nMessageID, " AccountID=", r.strAccountID,
                                   " SubAccountID=", r.strSubAccountID, " Ticker=", r.strTicker,
@@ -146,6 +149,13 @@ void AddAccounts(TKrellClientProcessor& to) {
       });
 }
 
+TKrellFrame BuildCopyTradeSearchQuery(const SearchQueryRequestRec& r) {
+  constexpr uint8_t kCopyTrade = 20, kVersion = 1, kSearch = 3;
+  return TKrellFrame(kCopyTrade, kVersion, kSearch, Low32(IdValue(r.nMessageID)), r.nColumnSort, r.bAscending,
+                     r.nIndexStart, r.nCount, LongText{r.strSearchQuery}, r.nPaid, r.nBrokerID,
+                     r.AssetID.strTicker, r.AssetID.nBolsa, r.nCopyInstance, r.rtRequestType);
+}
+
 void AddOperations(TKrellClientProcessor& to) {
   to.OnPlainRequest<RequestPerformance>(WM_PERFORMANCE_SUBSCRIBE_REQUEST, [](const auto& r) {
     return BrokerRequest(r, 32, r.strAccount, r.strSubAccount, r.bSubscribe, r.nIDLast, kAll, kAll, kAll);
@@ -161,21 +171,16 @@ void AddOperations(TKrellClientProcessor& to) {
     return BrokerRequest(r, 37, r.strAccount, r.strSubAccount, TServerAsset{r.AssetID}, r.dPrice, r.nQtd,
                          r.nHedgeID);
   });
-  to.OnPlainRequest<SearchQueryRequestRec>(
-      WM_WALLET_SEARCH_QUERY,
-      [](const auto& r) {
-        constexpr uint8_t kCopyTrade = 20, kVersion = 1, kSearch = 3;
-        return TKrellFrame(kCopyTrade, kVersion, kSearch, Low32(IdValue(r.nMessageID)), r.nColumnSort,
-                           r.bAscending, r.nIndexStart, r.nCount, LongText{r.strSearchQuery}, r.nPaid,
-                           r.nBrokerID, r.AssetID.strTicker, r.AssetID.nBolsa, r.nCopyInstance,
-                           r.rtRequestType);
-      },
-      [](const auto& r) {
-        LogRoteamento(RecordText(
-            "TKrellProtocolDecoder.BuildCopyTradeSearchQuery : nRequestID=", r.nMessageID, " rtRequestType=",
-            CodeToName(r.rtRequestType), " AssetID=", r.AssetID.ToString(), " bAscen=", r.bAscending,
-            " strQuery=", r.strSearchQuery, " nIndexStart=", r.nIndexStart, " nCount=", r.nCount));
-      });
+  to.OnRequest<SearchQueryRequestRec>(WM_WALLET_SEARCH_QUERY, [&to](const SearchQueryRequestRec& r) {
+    if (to.CanSend() && to.Send(BuildCopyTradeSearchQuery(r))) {
+      LogRoteamento(RecordText("TKrellProtocolDecoder.BuildCopyTradeSearchQuery : nRequestID=", r.nMessageID,
+                               " rtRequestType=", CodeToName(r.rtRequestType), " AssetID=",
+                               r.AssetID.ToString(), " bAscen=", r.bAscending, " strQuery=", r.strSearchQuery,
+                               " nIndexStart=", r.nIndexStart, " nCount=", r.nCount));
+    }
+    LogRoteamento(RecordText("TKrellClientProcessor.WalletSearchQuery Logged=", to.Logged(),
+                             " Connected=", to.IsConnected()));
+  });
 }
 
 void AddSubAccounts(TKrellClientProcessor& to) {

@@ -101,7 +101,8 @@ void TKrellProtocolDecoder::ActiveStrategies(TBroker& broker, TKrellFields& fiel
   const auto strAccount = fields.Take<std::string>();
   const auto messageID = fields.Take<TMessageID>();
   AccountDecodingRec* const account = FindAccountDecoding(broker, strAccount);
-  if (!account) return;
+  if (fields.Failed() || !account) return;
+  m_Session.PendingMsgIDReceived(messageID, broker.nBrokerID);  // a damaged answer is one, too
   std::vector<ActiveStrategyRec> items;
   for (int32_t left = fields.ReadCount(kLeastItem); left > 0 && !fields.Failed(); --left) {
     const int32_t start = fields.Position();
@@ -125,7 +126,6 @@ void TKrellProtocolDecoder::ActiveStrategies(TBroker& broker, TKrellFields& fiel
   list->strAccountID = strAccount;
   list->nMessageID = messageID;
   std::ranges::move(items, std::back_inserter(list->lstActiveStrategies));
-  m_Session.PendingMsgIDReceived(messageID, broker.nBrokerID);
   if (result != kComplete && result != kCompleteAnswer) return;
   if (IRoteamentoManager* const routing = g_Roteamento)
     routing->SafeAddActiveStrategies(std::move(*list), result);

@@ -180,6 +180,10 @@ TEST(KrellDecoder, ReadsStrategiesAsTheyAreWritten) {
     timeless.dtHourClose = std::nan("");
     scene.Say(40, "ACC1"s, kEmpty, "ABCD3"s, 'B', int64_t{5}, int32_t{0}, TRaw{written(timeless)});
     EXPECT_FALSE(scene.Reports<WM_OCO_STRATEGY_POSITION_RETURN>()[0].Strategy->bEnableHour);
+
+    // A damaged list is an answer, too: without one the session would end, again and again.
+    scene.Say(64, "ACC1"s, int64_t{6}, int32_t{1'000});
+    EXPECT_EQ(scene.answered, std::vector{TMessageID{6}});
   });
 }
 
@@ -345,6 +349,41 @@ TEST(KrellDecoder, ContinuesAnOperationInTheNextMessage) {
   });
 }
 
+TEST(KrellDecoder, KeepsReplaysApart) {
+  RunOnThread([] {
+    TDecoderScene scene;
+    const auto position = [&](char exchange) {
+      scene.Say(24, "ACC1"s, kEmpty, kYes, "ABCD3"s, exchange, kNo, kNo, kNo, kNo, kNo, kNoon, kNone, kNone,
+                kNo, int32_t{0}, kNone);
+      scene.Say(25, "ACC1"s, kEmpty, kYes, "ABCD3"s, exchange, kNone, kNone, 0.0, 0.0, kNo, kNo, kNone, kNone,
+                0.0, 0.0);
+    };
+    position('R');
+    scene.Say(10, "ACC1"s, uint8_t{4});
+    position('B');
+    position('R');
+    scene.Say(10, "ACC1"s, uint8_t{5});
+    scene.Say(10, "ACC1"s, uint8_t{4});
+    const auto lists = scene.manager.Positions();
+    ASSERT_EQ(lists.size(), 3u);
+    for (size_t i = 0; i < lists.size(); ++i) {
+      EXPECT_EQ(lists[i].lstOpen.size(), i == 0 ? 0u : 3u - i) << i;
+      EXPECT_EQ(lists[i].lstDaily.size(), i == 0 ? 0u : 3u - i) << i;
+    }
+
+    std::string operation = Operation(1, kYes, kNoon);
+    operation[7] = 'R';
+    const std::string packed = Deflate(operation, 6);
+    scene.Say(27, int64_t{-1}, "ACC1"s, kEmpty, int32_t{1}, kNo, static_cast<int32_t>(packed.size()),
+              TRaw{packed});
+    scene.Say(10, "ACC1"s, uint8_t{6}, kEmpty, int64_t{8});
+    EXPECT_TRUE(scene.Reports<WM_PERFORMANCE_HISTORY_RESULT>()[0].lstOperation.empty());
+    scene.Say(10, "ACC1"s, uint8_t{9}, kEmpty, int64_t{8});
+    EXPECT_EQ(scene.Reports<WM_PERFORMANCE_HISTORY_RESULT>()[0].lstOperation.size(), 1u);
+    EXPECT_EQ(scene.manager.Count(WM_PERFORMANCE_HISTORY_PROGRESS), 0u) << "nobody asked";
+  });
+}
+
 TEST(KrellDecoder, JoinsTheTradesOfAnAccount) {
   RunOnThread([] {
     TDecoderScene scene;
@@ -367,6 +406,8 @@ TEST(KrellDecoder, JoinsTheTradesOfAnAccount) {
     ASSERT_EQ(list.lstTrades.size(), 3u);
     EXPECT_EQ(list.lstTrades[0].dPrice, 12.5);
     EXPECT_EQ(list.lstTrades[0].strAccID, "ACC1");
+    scene.Say(68, "ACC1"s, int32_t{0}, int32_t{0}, LongText{}, kYes);
+    EXPECT_TRUE(scene.Reports<WM_KRELL_TRADE_HISTORY_RETURN>()[0].lstTrades.empty());
   });
 }
 
