@@ -4,6 +4,7 @@
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
 #include "records/KestroAPIRoutingDataTypesU.h"
+#include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
 namespace kestro {
@@ -196,6 +197,27 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
   ASSERT_TRUE(reverse) << m_strError;
   EXPECT_EQ(reverse->Qtd(), 200);
   EXPECT_EQ(reverse->Side(), TKrellOrderSide::Buy);
+}
+
+// Turning a position ends one operation and begins another.
+TEST_F(AccountDefinition, TurnsNoPositionAtTheLimitOfOperations) {
+  for (const int limit : {1, 2}) {
+    TControlRisk limits;
+    limits.bBlockOperationLimit = true;
+    limits.nOperationLimit = limit;
+    WriteControlRisk(RegistryPaths().strRoteamentoKey + "ControlRisk\\7\\Limited", limits);
+    m_Account = std::make_unique<TRoteamentoAccount>(m_Broker, "Limited", "Ana", TUserType::utOwner,
+                                                     uint8_t{1}, std::vector<uint8_t>{});
+    m_Account->Init();
+    AccountOpenPositionRec open;
+    open.AssetID = kStock;
+    open.apConsolidated = {TKrellOrderSide::Sell, 100, 30};
+    m_Account->UpdateOpenPosition(open);
+    const bool isTurned = m_Account->AddReversePositionMessage(
+        m_Broker.GetNewMessageID({}, 0), TLocalOrderID{++m_nLastLocal}, m_Account->GetAccountDescription(),
+        kStock, m_strError, {}, {}, -1, TPositionType::ptConsolidated);
+    EXPECT_EQ(isTurned, limit > 1) << m_strError;
+  }
 }
 
 TEST_F(AccountDefinition, FillsRecordsOfEveryVersion) {

@@ -22,6 +22,7 @@ inline constexpr TDateTime kToday = 45'000;
 class TEvents final : public TIdleRoutingEvents {
  public:
   TDateTime ServerClock(bool) const override { return m_dtNow; }
+  bool ClockSynchronizedWithServer() const override { return true; }
   IAccountBroker* FindBroker(TBrokerID) override { return m_Broker; }
   void RefreshOrderStatus(IAccountBroker*, TRoteamentoBasicAccount*, TRoteamentoOrder* Order) override {
     m_lstTold.push_back(Order->Values());

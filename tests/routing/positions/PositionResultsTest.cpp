@@ -94,6 +94,52 @@ TEST_F(AccountResults, AreTakenFromTheServerForSubAccounts) {
   EXPECT_EQ(Stock(subAccount).TodayBrokerage(), (Currency{30'000}));
 }
 
+TEST_F(AccountResults, AreRenewedByWhateverTheServerChanges) {
+  using R = AccountOpenPositionRec;
+  AccountOpenPositionRec open = Open(100, 10, 1);
+  Account.Position->UpdateOpenPosition(open);
+  void (*const changes[])(R&) = {
+      [](R& r) { r.nBuyOpenQtd = 5; },
+      [](R& r) { r.nSellOpenQtd = 5; },
+      [](R& r) { r.nLastEventID = 2; },
+      [](R& r) { r.apIntraday.dAvgPrice = 11; },
+      [](R& r) { r.apIntraday.nQtd = 90; },
+      [](R& r) { r.apConsolidated.dAvgPrice = 11; },
+      [](R& r) { r.apConsolidated.Side = kSell; },
+      [](R& r) { r.dtPositionDate = 45'000; },
+  };
+  for (const auto& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    change(open);
+    EXPECT_EQ(Account.Position->UpdateOpenPosition(open), TRotResultType::rrSucess);
+    EXPECT_EQ(Account.Position->UpdateOpenPosition(open), TRotResultType::rrFail);
+  }
+}
+
+TEST_F(AccountResults, OfCoinsAreNetOfBrokerage) {
+  const TAssetIdentifier coin{"BTC/USDT", '4', 0};
+  ExchangeInfoRec exchange;
+  exchange.nExchange = '4';
+  exchange.bIsRerize = true;
+  Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(exchange));
+  TNewTickerInfo info;
+  info.AssetID = coin;
+  info.strCurrency = "USDT";
+  info.strBaseAsset = "BTC";
+  info.dQtdIncrement = 0.1;
+  info.sContractMultiplier = 1;
+  Assets.SetPrice(coin, 1'100, &info);
+  Assets.Rates["USDT/BRL"] = 5;
+  TTestAccount subAccount(Broker, "123", "sub");
+  AccountOpenPositionRec open = Open(10, 1'000);  // one coin
+  open.AssetID = coin;
+  open.dOpenServerBrokerage = 2;
+  subAccount.Position->UpdateOpenPosition(open);
+  const auto result = subAccount.Position->GetOpenResult(coin);
+  ASSERT_TRUE(result);
+  EXPECT_DOUBLE_EQ(result->dResultRS, 498);
+}
+
 TEST_F(AccountResults, FollowQuotesOnlyForThoseWhoWatch) {
   Account.Position->UpdateOpenPosition(Open(100, 10));
   Assets.SetPrice(kStock, 11);
@@ -123,6 +169,11 @@ TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {
   Account.Position->UpdateOpenPosition(isShort);
   EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptUndefined), -100);
   EXPECT_EQ(Stock().GetQtdAvailablePosition(TPositionType::ptUndefined), -130);
+  AccountOpenPositionRec isLong = Open(100, 10);
+  isLong.nBuyOpenQtd = 30;
+  isLong.nSellOpenQtd = 40;
+  Account.Position->UpdateOpenPosition(isLong);
+  EXPECT_EQ(Stock().GetQtdAvailablePosition(TPositionType::ptUndefined), 60);
   Account.Position->ClearAccountPositions(TReportEndType::PositionReplayEnd);
   EXPECT_TRUE(Stock().HasOpenPosition(TPositionType::ptUndefined));
   Account.Position->ClearAccountPositions(TReportEndType::PositionEnd);

@@ -282,6 +282,52 @@ TEST_F(PositionRisk, LeavesResultsToAServerThatHasLimits) {
   EXPECT_EQ(Refusal(account), "por hoje");
 }
 
+TEST_F(PositionRisk, MeansTheSameOnBothSides) {
+  using S = TKestroRiskInner;
+  using L = TControlRisk;
+  const auto told = [&](const TControlRisk& settings) {
+    Start(settings).Position->UpdateKestroRiskInnerSummary({.State = TKestroRiskState::Missing});
+    return Broker.lstRules.back();
+  };
+  constexpr std::pair<bool L::*, bool S::*> flags[] = {
+      {&L::bBlockMarketBelow, &S::bMarketPriceBaseline},
+      {&L::bBlockLossPosition, &S::bEnableMaxLoss},
+      {&L::bBlockGainPosition, &S::bEnableMaxGain},
+      {&L::bBlockDrawDown, &S::bEnableMaxDrawDown},
+      {&L::bBlockConsecutiveLosses, &S::bEnableMaxConsecutiveLosses},
+      {&L::bBlockOperationLimit, &S::bEnableMaxClosedOperations},
+      {&L::bBlockTimeLimit, &S::bEnableRejectOrders},
+      {&L::bNotifyProximity, &S::bNotifyNear},
+      {&L::bShowPositions, &S::bPlotRisk},
+      {&L::bEnableBatchQty, &S::bEnableBatchQty},
+      {&L::bEnableBatchPos, &S::bEnableBatchPos},
+  };
+  for (const auto& [set, unused] : flags) {
+    TControlRisk settings;
+    const auto isOn = [set = set](bool L::*own) { return own == set || own == &L::bNotifyProximity; };
+    for (const auto& [own, server] : flags) settings.*own = isOn(own);
+    const TKestroRiskInner rule = told(settings);
+    for (const auto& [own, server] : flags) EXPECT_EQ(rule.*server, isOn(own));
+  }
+  TControlRisk settings;
+  for (const auto& [own, server] : flags) settings.*own = true;
+  settings.TypeEdit = TTypeEditRisk::terTimeLock;
+  settings.dLossPosition = 101;
+  settings.dGainPosition = 102;
+  settings.dDrawDown = 103;
+  settings.dBatchQty = 104;
+  settings.dBatchPos = 105;
+  settings.nConsecutiveLosses = 6;
+  settings.nOperationLimit = 7;
+  settings.dtTimeLimit = 0.5;
+  settings.dtTimeDelayed = 0.25;
+  const TKestroRiskInner rule = told(settings);
+  EXPECT_EQ(std::tie(rule.dMaxLoss, rule.dMaxGain, rule.dMaxDrawDown, rule.dBatchQty, rule.dBatchPos),
+            std::make_tuple(101, 102, 103, 104, 105));
+  EXPECT_EQ(std::tie(rule.nMaxConsecutiveLosses, rule.nMaxClosedOperations), std::make_tuple(6, 7));
+  EXPECT_EQ(std::tie(rule.dtRejectOrders, rule.dtRejectChanges), std::make_tuple(0.5, 0.25));
+}
+
 TEST_F(PositionRisk, TakesLimitsOverOnceBothSidesWereAlike) {
   TTestAccount& account = Start({});
   TKestroRiskInner rule;  // the same as here
