@@ -49,13 +49,19 @@ class IWalletManager {
   // Wallets, as positions. Null or none when there is no such wallet.
   virtual TRoteamentoBasicPosition* GetWalletByDescription(const TAccountDescription& AccDesc) = 0;
   virtual TRoteamentoBasicPosition* GetWalletDefault(const TAccountDescription& AccDesc) = 0;
+  // Those of its sub-accounts, too
   virtual std::vector<TRoteamentoBasicPosition*> TryGetWallets(TBrokerID nBrokerID,
-                                                               std::string_view strAccountID,
-                                                               std::string_view strSubAccountID) = 0;
+                                                               std::string_view strAccountID) = 0;
   virtual TRoteamentoBasicAsset* GetPositionAsset(const TAccountDescription& AccDesc,
                                                   const TAssetIdentifier& AssetID) = 0;
   virtual void AfterZeroWalletPosition(const TAccountDescription& AccDesc,
                                        const TAssetIdentifier& AssetID) = 0;
+  // Moves a quantity from one wallet of an account to another; no order leaves for it. Whether the request
+  // did.
+  virtual bool RequestWalletAssetTransfer(const TAccountDescription& AccDescFrom,
+                                          const TAccountDescription& AccDescTo, int64_t nQtd,
+                                          const TAssetIdentifier& AssetID) = 0;
+  virtual bool HasWalletFollowerActive(int64_t nWalletID) const = 0;  // other accounts copy its orders
   virtual TWalletType GetWalletType(const TAccountDescription& AccDesc) = 0;  // Unknown: no such wallet
   // Whether it may trade the asset; else `strAllowed` names those that it may.
   virtual bool IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,

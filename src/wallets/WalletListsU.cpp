@@ -61,14 +61,15 @@ void TWalletManager::Unindex(const TWalletPosition& Wallet) {
 
 // What it is found by may be another thing afterwards, and so may its orders.
 void TWalletManager::ChangeWallet(TWalletPosition& Wallet, const std::function<void()>& change) {
-  const TWalletType type = Wallet.WalletType();
-  const TAccountKey account(Wallet.BrokerID(), Wallet.Account(), Wallet.SubAccount());
+  const auto whose = [&] {
+    return std::tuple(Wallet.FromThisUser(), Wallet.WalletType(), Wallet.BrokerID(), Wallet.Account(),
+                      Wallet.SubAccount());
+  };
+  const auto before = whose();
   Unindex(Wallet);
   change();
   Index(Wallet);
-  if (type == Wallet.WalletType() &&
-      account == TAccountKey(Wallet.BrokerID(), Wallet.Account(), Wallet.SubAccount()))
-    return;
+  if (whose() == before) return;
   Wallet.ForgetOrders();
   Wallet.ReapplyOrders();
 }

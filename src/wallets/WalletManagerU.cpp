@@ -197,11 +197,9 @@ TRoteamentoBasicPosition* TWalletManager::GetWalletDefault(const TAccountDescrip
 }
 
 std::vector<TRoteamentoBasicPosition*> TWalletManager::TryGetWallets(TBrokerID nBrokerID,
-                                                                     std::string_view strAccountID,
-                                                                     std::string_view strSubAccountID) {
-  const auto account = m_dctByAccount.find(std::tuple(nBrokerID, strAccountID, strSubAccountID));
-  if (account == m_dctByAccount.end()) return {};
-  return {account->second.begin(), account->second.end()};
+                                                                     std::string_view strAccountID) {
+  const std::vector<TWalletPosition*> wallets = WalletsOfAccount(nBrokerID, strAccountID);
+  return {wallets.begin(), wallets.end()};
 }
 
 TRoteamentoBasicAsset* TWalletManager::GetPositionAsset(const TAccountDescription& AccDesc,

@@ -56,11 +56,14 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
   TRoteamentoBasicPosition* GetWalletByDescription(const TAccountDescription& AccDesc) override;
   TRoteamentoBasicPosition* GetWalletDefault(const TAccountDescription& AccDesc) override;
-  std::vector<TRoteamentoBasicPosition*> TryGetWallets(TBrokerID nBrokerID, std::string_view strAccountID,
-                                                       std::string_view strSubAccountID) override;
+  std::vector<TRoteamentoBasicPosition*> TryGetWallets(TBrokerID nBrokerID,
+                                                       std::string_view strAccountID) override;
   TRoteamentoBasicAsset* GetPositionAsset(const TAccountDescription& AccDesc,
                                           const TAssetIdentifier& AssetID) override;
   TWalletType GetWalletType(const TAccountDescription& AccDesc) override;
+  bool HasWalletFollowerActive(int64_t nWalletID) const override {
+    return m_MultiAccounts.HasWalletFollowerActive(nWalletID);
+  }
   bool IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                       std::string& strAllowed) override;
   std::string GetDisplayName(const TAccountDescription& AccDesc) override;
@@ -91,13 +94,12 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   // Hints at other wallets that still hold the asset, where there is a user interface.
   void AfterZeroWalletPosition(const TAccountDescription&, const TAssetIdentifier&) override {}
 
-  // Moves a quantity to another wallet of the same account, or between it and what belongs to none. No order
-  // leaves for it. Whether the request did.
+  // To another wallet of the same account, or between a wallet and what belongs to none.
   bool SendTransferWalletAsset(const TAccountDescription& AccDescFrom, const TAccountDescription& AccDescTo,
                                const TAssetIdentifier& AssetID, int64_t nQtd, TKrellOrderSide Side);
   bool RequestWalletAssetTransfer(const TAccountDescription& AccDescFrom,
                                   const TAccountDescription& AccDescTo, int64_t nQtd,
-                                  const TAssetIdentifier& AssetID);  // between wallets
+                                  const TAssetIdentifier& AssetID) override;
 
   // ---- What happens around them
 

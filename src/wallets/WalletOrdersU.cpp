@@ -1,5 +1,6 @@
 // What the orders, trades and brokers of an account mean for its wallets.
-#include <cstdlib>
+#include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -25,9 +26,24 @@ TWalletPosition* TWalletManager::FindOrderWallet(const TRoteamentoOrder& Order) 
 }
 
 void TWalletManager::NewOrderFull(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull) {
+  const auto isOfOrder = [&](const PositionTradeRec& trade) { return trade.strClOrdID == Order.ClOrdID(); };
   CallReported(this, "TWalletManager.NewOrderFull : ", [&] {
-    if (TWalletPosition* const wallet = FindOrderWallet(Order))
-      wallet->UpdateOrder(Order, curOldBrokerage, bUpdateFull);
+    TWalletPosition* const wallet = FindOrderWallet(Order);
+    const bool hasTrades = !Order.ExecutionList().empty();
+    // The server may give an order to another wallet, with all that it has traded.
+    bool isTakenOver = false;
+    if (wallet && hasTrades && Order.PrevTradedQtd() != 0) {
+      const TRoteamentoWalletAsset* const asset = wallet->GetPositionAsset(Order.AssetID());
+      isTakenOver = !asset || std::ranges::none_of(std::views::reverse(asset->TodayTrades()), isOfOrder);
+    }
+    if (wallet) wallet->UpdateOrder(Order, curOldBrokerage, bUpdateFull);
+    if (isTakenOver) wallet->RecountOrders();
+    if (!hasTrades) return;
+    for (TWalletPosition* const other : WalletsOfAccount(Order.Corretora(), Order.Conta())) {
+      TRoteamentoWalletAsset* const asset =
+          other != wallet ? other->GetPositionAsset(Order.AssetID()) : nullptr;
+      if (asset && asset->DeleteOrder(Order, true)) other->RecountOrders();
+    }
   });
 }
 
@@ -121,18 +137,20 @@ bool TWalletManager::SendTransferWalletAsset(const TAccountDescription& AccDescF
     const TRoteamentoBasicAccount* const account =
         broker->GetBasicAccountByID(AccDescFrom.strAccountID, AccDescFrom.strSubAccountID);
     if (account && account->Position()) asset = account->Position()->GetBasicAsset(AssetID, 0);
-    for (const TRoteamentoBasicPosition* const wallet :
-         TryGetWallets(AccDescFrom.nCorretoraID, AccDescFrom.strAccountID, AccDescFrom.strSubAccountID)) {
-      const TRoteamentoBasicAsset* const part = wallet->GetBasicAsset(AssetID, 0);
+    for (const TWalletPosition* const wallet :
+         WalletsOfAccount(AccDescFrom.nCorretoraID, AccDescFrom.strAccountID)) {
+      if (wallet->SubAccount() != AccDescFrom.strSubAccountID) continue;
+      const TRoteamentoBasicAsset* const part = wallet->GetPositionAsset(AssetID);
       if (part && part->GetSideOpenPosition(kView) == Side) available -= part->GetQtdAvailablePosition(kView);
     }
   }
   if (asset) available += asset->GetQtdAvailablePosition(kView);
+  if (Side == TKrellOrderSide::Sell) available = -available;
 
   const bool isSameAccount = AccDescFrom.nCorretoraID == AccDescTo.nCorretoraID &&
                              AccDescFrom.strAccountID == AccDescTo.strAccountID &&
                              AccDescFrom.strSubAccountID == AccDescTo.strSubAccountID;
-  const bool isThere = asset && nQtd > 0 && nQtd <= std::abs(available);
+  const bool isThere = asset && nQtd > 0 && nQtd <= available;
   const std::string_view refusal = !broker                                ? "ErrorCantComplete"
                                    : AccDescFrom == AccDescTo             ? "ErrorSameWallet"
                                    : !isSameAccount                       ? "ErrorDistinctAccounts"

@@ -7,8 +7,8 @@
 #include "records/PositionRecords.h"
 #include "records/RiskRecords.h"
 #include "records/SpecialOrderDataTypesU.h"
-#include "records/WalletRecords.h"
 #include "records/SubAccountRecords.h"
+#include "records/WalletRecords.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "routing/manager/IRoutingEvents.h"
@@ -101,7 +101,9 @@ class TIdleAccountBroker : public IAccountBroker {
   uint8_t FeedID() const override { return {}; }
   int32_t AgentID() const override { return {}; }
   uint8_t ProtocolVersion() const override { return 3; }
-  TBrokerConnectionState ConnectionState() const override { return TBrokerConnectionState::hcsBrokerConnected; }
+  TBrokerConnectionState ConnectionState() const override {
+    return TBrokerConnectionState::hcsBrokerConnected;
+  }
   bool IsTest() const override { return {}; }
   bool IsSimulator() const override { return {}; }
   bool IsMocked() const override { return {}; }
@@ -158,14 +160,16 @@ class TIdleWalletManager : public IWalletManager {
   void AddTradesHistory(const TAccountDescription&, const std::vector<PositionTradeRec>&) override {}
   TRoteamentoBasicPosition* GetWalletByDescription(const TAccountDescription&) override { return {}; }
   TRoteamentoBasicPosition* GetWalletDefault(const TAccountDescription&) override { return {}; }
-  std::vector<TRoteamentoBasicPosition*> TryGetWallets(TBrokerID, std::string_view,
-                                                       std::string_view) override {
-    return {};
-  }
+  std::vector<TRoteamentoBasicPosition*> TryGetWallets(TBrokerID, std::string_view) override { return {}; }
   TRoteamentoBasicAsset* GetPositionAsset(const TAccountDescription&, const TAssetIdentifier&) override {
     return {};
   }
   void AfterZeroWalletPosition(const TAccountDescription&, const TAssetIdentifier&) override {}
+  bool RequestWalletAssetTransfer(const TAccountDescription&, const TAccountDescription&, int64_t,
+                                  const TAssetIdentifier&) override {
+    return false;
+  }
+  bool HasWalletFollowerActive(int64_t) const override { return false; }
   TWalletType GetWalletType(const TAccountDescription&) override { return TWalletType{255}; }
   bool IsAllowedAsset(const TAccountDescription&, const TAssetIdentifier&, std::string&) override {
     return true;

@@ -73,17 +73,29 @@ class Wallets : public test::AccountServer {
     return asset ? asset->GetQtdOpenPosition(TPositionType::ptConsolidated) : 0;
   }
 
-  // The general wallet has each trade of the account once, and what it cost.
-  void ExpectAllOrdersIn(int64_t id) {
+  // All wallets of a copy instance.
+  void Strategies(std::vector<TNewWallet> wallets) {
+    for (TNewWallet& wallet : wallets) wallet.nInstanceID = 5;
+    WalletHistoryListRec list = ListOf(std::move(wallets));
+    list.nInstanceID = 5;
+    m_Manager->SafeAddWalletStrategyHistoryFull(std::move(list));
+    Settle();
+  }
+
+  // The wallet has each trade of its orders once, and what it cost. Orders of no wallet are the general
+  // one's.
+  void ExpectItsOrdersIn(int64_t id) {
+    SCOPED_TRACE(id);
     const TWalletPosition* const wallet = m_Manager->FindOwnWallet(id);
     ASSERT_TRUE(wallet);
     int64_t traded = 0, brokerage = 0, held = 0;
     for (const KrellOrderRec& order : m_Orders) {
+      if (order.nWalletID != id && (order.nWalletID != 0 || wallet->WalletType() != GeneralWallet)) continue;
       traded += order.nCumQtd;
       brokerage += order.curBrokerage.raw;
     }
     const TRoteamentoWalletAsset* const asset = wallet->GetPositionAsset(kStock);
-    ASSERT_EQ(asset != nullptr, traded != 0);
+    ASSERT_TRUE(asset || traded == 0);
     if (!asset) return;
     for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
     EXPECT_EQ(held, traded);
@@ -100,7 +112,7 @@ class Wallets : public test::AccountServer {
   TWalletManager* m_Manager = nullptr;
 };
 
-// However often the line drops and the lists come again.
+// However often the line drops and the lists come again, and orders and wallets change hands.
 TEST_F(Wallets, CountEachOrderOnce) {
   Run([&] {
     for (unsigned seed = 0; seed < 60 && !HasFailure(); ++seed) {
@@ -124,8 +136,16 @@ TEST_F(Wallets, CountEachOrderOnce) {
           m_Manager->OnDisconnect();
           List({Wallet(1, GeneralWallet), Wallet(2)});
         } else if (action < 43) {
-          List({Wallet(2)});  // the server forgets it for a while
+          // For a while there is no such wallet, or it is another user's.
+          TNewWallet lent = Wallet(1, GeneralWallet);
+          lent.bFromThisLicense = false;
+          Pick(2) == 0 ? List({Wallet(2)}) : Strategies({lent});
+          Trade();
+          while (Deliver()) continue;
           List({Wallet(1, GeneralWallet), Wallet(2)});
+        } else if (action < 46 && !m_Orders.empty()) {
+          Change(m_Orders[static_cast<size_t>(Pick(static_cast<int>(m_Orders.size())))],
+                 [&](KrellOrderRec& order) { order.nWalletID = Pick(3); });
         } else {
           Deliver();
         }
@@ -134,8 +154,8 @@ TEST_F(Wallets, CountEachOrderOnce) {
       TRoteamentoAccount::ConfirmationTime = {};
       m_Account->RequestOrderHistory();
       while (Deliver()) continue;
-      ExpectAllOrdersIn(1);
-      EXPECT_EQ(m_Manager->FindOwnWallet(2)->AssetCount(), 0u);
+      ExpectItsOrdersIn(1);
+      ExpectItsOrdersIn(2);
     }
   });
 }
@@ -196,7 +216,7 @@ TEST_F(Wallets, ServeHostsMeanwhile) {
     host.join();
     while (Deliver()) continue;
     EXPECT_EQ(m_Account->GetOrderCount(false), static_cast<size_t>(kOrders));
-    ExpectAllOrdersIn(1);
+    ExpectItsOrdersIn(1);
   });
 }
 
@@ -302,18 +322,11 @@ TEST_F(Wallets, OutlastARun) {
 TEST_F(Wallets, TellWhoseTheyAre) {
   Run([&] {
     List({Wallet(1, SignalMAM)});
-    const auto strategies = [&](std::vector<TNewWallet> wallets) {
-      for (TNewWallet& wallet : wallets) wallet.nInstanceID = 5;
-      WalletHistoryListRec list = ListOf(std::move(wallets));
-      list.nInstanceID = 5;
-      m_Manager->SafeAddWalletStrategyHistoryFull(std::move(list));
-      Settle();
-    };
     TNewWallet follower = Wallet(2, FollowerMAM);
     follower.bFromThisLicense = false;
     follower.nSignalWalletID = 1;
     follower.wssStatus = TSignalStatus::wssRunning;
-    strategies({Wallet(1, SignalMAM), follower});
+    Strategies({Wallet(1, SignalMAM), follower});
     EXPECT_TRUE(m_Manager->FindWallet(2));
     EXPECT_FALSE(m_Manager->FindOwnWallet(2));
     EXPECT_TRUE(m_Manager->MultiAccounts().HasWalletFollowerActive(1));
@@ -321,7 +334,7 @@ TEST_F(Wallets, TellWhoseTheyAre) {
 
     TNewWallet sold = Wallet(1, SignalMAM);
     sold.bFromThisLicense = false;
-    strategies({sold});
+    Strategies({sold});
     EXPECT_FALSE(m_Manager->FindOwnWallet(1));
     EXPECT_FALSE(m_Manager->FindWallet(2));
     EXPECT_TRUE(m_Manager->MultiAccounts().BuildStructure().at(1).Followers.empty());

@@ -65,5 +65,137 @@ TEST(WalletTransfer, MovesOnlyWhatIsThere) {
   });
 }
 
+// ---- With a general wallet, one of the user, one that leads and one that follows it
+
+using enum TWalletType;
+constexpr int64_t kGeneral = 1, kOwn = 2, kSignal = 3, kFollower = 4;
+
+class WalletTransfers : public testing::Test {
+ protected:
+  void Run(const std::function<void()>& body) {
+    test::RunOnThread([&] {
+      test::TManagerWorld world;
+      World = &world;
+      world.LogIn();
+      CreateWalletManager();
+      Manager = static_cast<TWalletManager*>(g_WalletManager.load());
+      world.Manager->GetCorretoraByID(kBroker)->ChangeServiceState(
+          TBrokerConnectionService::csWallet, TBrokerConnectionState::hcsBrokerConnected);
+      WalletHistoryListRec list{.nBrokerID = kBroker};
+      const std::pair<int64_t, TWalletType> wallets[] = {
+          {kGeneral, GeneralWallet}, {kOwn, CreatedByUser}, {kSignal, SignalMAM}, {kFollower, FollowerMAM}};
+      for (const auto& [id, type] : wallets) {
+        TNewWallet& wallet = list.lstWallets.emplace_back();
+        wallet.nWalletID = id;
+        wallet.nBrokerID = kBroker;
+        wallet.strAccountID = "ACC1";
+        wallet.wtWallet = type;
+        wallet.nSignalWalletID = type == FollowerMAM ? kSignal : -1;
+      }
+      Manager->SafeAddWalletHistoryFull(std::move(list));
+      world.Settle();
+      body();
+      DestroyWalletManager();
+    });
+  }
+  static TAccountDescription Wallet(int64_t id) {
+    return TAccountDescription::Create(kBroker, "ACC1", {}, id);
+  }
+
+  // Wallet 0 is the account itself.
+  void Hold(int64_t wallet, int64_t quantity, double price = 10) {
+    AccountOpenPositionRec position;
+    position.nBrokerID = kBroker;
+    position.strAccountID = "ACC1";
+    position.AssetID = kPetr;
+    position.nWalletID = wallet;
+    position.apIntraday = position.apConsolidated = {
+        quantity < 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy, std::abs(quantity), price};
+    wallet == 0 ? World->Manager->SafeAddOpenPosition(position)
+                : Manager->SafeAddWalletOpenPosition(position);
+    World->Settle();
+  }
+
+  test::TManagerWorld* World = nullptr;
+  TWalletManager* Manager = nullptr;
+};
+
+TEST_F(WalletTransfers, TellLongFromShort) {
+  struct {
+    int64_t nAccount, nGeneral, nOwn;
+    TAccountDescription From, To;
+    int64_t nQtd;
+    bool bSent;
+  } const cases[] = {
+      {50, 0, 80, Wallet(0), Wallet(kGeneral), 30, false},  // the wallets have more than the account
+      {-150, 0, -80, Wallet(0), Wallet(kGeneral), 70, true},
+      {-150, 0, -80, Wallet(0), Wallet(kGeneral), 71, false},
+      {0, 0, -80, Wallet(kOwn), Wallet(kGeneral), 80, true},
+      {0, 0, -80, Wallet(kOwn), Wallet(kGeneral), 81, false},
+      {0, 0, -80, Wallet(kOwn), TAccountDescription::Create(kBroker, "ACC1", "S", kGeneral), 80, false},
+  };
+  Run([&] {
+    for (const auto& row : cases) {
+      SCOPED_TRACE(&row - cases);
+      Hold(0, row.nAccount);
+      Hold(kGeneral, row.nGeneral);
+      Hold(kOwn, row.nOwn, 12.5);
+      World->Feed.Take();
+      const bool isShort = row.nAccount < 0 || row.nOwn < 0;
+      const TKrellOrderSide side = isShort ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+      EXPECT_EQ(Manager->SendTransferWalletAsset(row.From, row.To, kPetr, row.nQtd, side), row.bSent);
+      const auto sent = World->Feed.Sent<TransferWalletAssetRec>(WM_WALLET_TRANSFER_ASSET);
+      ASSERT_EQ(sent.size(), row.bSent ? 1u : 0u);
+      if (!row.bSent) continue;
+      EXPECT_EQ(sent[0].nQtd, row.nQtd);
+      EXPECT_EQ(sent[0].Side, side);
+      EXPECT_EQ(sent[0].dPrice, row.From.nWalletID == 0 ? 10 : 12.5);
+      EXPECT_EQ(sent[0].nWalletSenderID, row.From.nWalletID);
+      EXPECT_EQ(sent[0].nWalletReceiverID, row.To.nWalletID);
+    }
+  });
+}
+
+// A wallet whose position is the opposite of the general one's is closed without a trade. Only accounts that
+// copy its orders need one.
+TEST_F(WalletTransfers, CloseAPositionWithoutAnOrder) {
+  Run([&] {
+    const auto close = [&](int64_t wallet) {
+      Hold(kGeneral, -100);
+      Hold(wallet, 100, 12.5);
+      World->Feed.Take();
+      ZeroOrderRec zero;
+      zero.AccDesc = Wallet(wallet);
+      zero.AssetID = kPetr;
+      zero.strPassword = test::kPassword;
+      zero.nParcQtd = zero.dPrice = -1;
+      zero.ptPositionType = TPositionType::ptUndefined;
+      TRoteamentoOrder* order = nullptr;
+      World->Manager->ZeroPosition(zero, order);
+      return order != nullptr;
+    };
+    EXPECT_FALSE(close(kOwn));
+    const auto moved = World->Feed.Sent<TransferWalletAssetRec>(WM_WALLET_TRANSFER_ASSET);
+    ASSERT_EQ(moved.size(), 1u);
+    EXPECT_EQ(moved[0].nWalletSenderID, kOwn);
+    EXPECT_EQ(moved[0].nWalletReceiverID, kGeneral);
+    EXPECT_EQ(moved[0].nQtd, 100);
+    EXPECT_EQ(moved[0].dPrice, 12.5);
+
+    EXPECT_FALSE(close(kSignal));
+    const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
+    ASSERT_EQ(actions.size(), 1u);
+    EXPECT_EQ(actions[0].nWalletID, kSignal);
+    EXPECT_EQ(actions[0].caAction, TCopyAction::caTransfer);
+
+    TNewWallet follower = Manager->FindWallet(kFollower)->Definition();
+    follower.wssStatus = TSignalStatus::wssRunning;
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_STRATEGY_HISTORY_UPDATE,
+                    std::make_unique<TNewWallet>(follower));
+    World->Settle();
+    EXPECT_TRUE(close(kSignal));
+  });
+}
+
 }  // namespace
 }  // namespace kestro

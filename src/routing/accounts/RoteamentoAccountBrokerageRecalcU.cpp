@@ -20,7 +20,7 @@ void ForEachWallet(const TRoteamentoAccount& account, Call&& call) {
   IWalletManager* const wallets = g_WalletManager;
   if (!wallets) return;
   for (TRoteamentoBasicPosition* const wallet :
-       wallets->TryGetWallets(account.CorretoraID(), account.AccountID(), account.GetSubAccountID())) {
+       wallets->TryGetWallets(account.CorretoraID(), account.AccountID())) {
     call(*wallet);
   }
 }

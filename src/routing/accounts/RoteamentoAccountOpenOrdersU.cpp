@@ -8,6 +8,7 @@
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/RoutingAssets.h"
+#include "wallets/IWalletManager.h"
 
 namespace kestro {
 namespace {
@@ -89,6 +90,11 @@ void TRoteamentoAccount::ClearZeroOrders(bool bPasswordError) {
 void TRoteamentoAccount::ForgetLostOrders() {
   if (m_Position) m_Position->ForgetLostZeroOrders();
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ForgetLostZeroOrders();
+  if (IWalletManager* const wallets = g_WalletManager) {
+    for (const TRoteamentoBasicPosition* const wallet :
+         wallets->TryGetWallets(m_nCorretoraID, m_strAccountID))
+      wallet->ForEachAsset([this](TRoteamentoBasicAsset& asset) { asset.KeepZeroOrder(m_lstOrdersToday); });
+  }
   std::erase_if(m_lstWaitingToCancelOrders, [this](const TOrderIDs& waiting) {
     return !GetOrder(waiting.strClOrdID, waiting.nKestroID);
   });

@@ -117,6 +117,10 @@ void TRoteamentoAccount::ClearAccountReset(std::string_view strSubAccountID) {
     for (TRoteamentoOrder* const order : orders) DeleteOrder(*order);
   }
   if (!isWhole && m_Position) m_Position->RecountOrders();
+  if (IWalletManager* const wallets = g_WalletManager) {
+    for (TRoteamentoBasicPosition* const wallet : wallets->TryGetWallets(m_nCorretoraID, m_strAccountID))
+      wallet->RecountOrders();
+  }
   LogRoteamento(RecordText("TRoteamentoBasicAccount.ClearAllOrders: BrokerID=", m_nCorretoraID,
                            " AccountID=", m_strAccountID));
 }

@@ -92,14 +92,14 @@ bool TRoteamentoManager::TryZeroByWalletTransfer(const TAccountDescription& AccD
   const int64_t quantity = here->GetQtdOpenPosition(kAll);
   if (there->GetQtdOpenPosition(kAll) != -quantity) return false;
 
-  std::string text;
   const TWalletType type = wallets->GetWalletType(AccDesc);
-  if (type == TWalletType::SignalMAM) return false;  // others may follow it
-  if (IsFollowerWalletType(type)) {
-    return broker->SendZeroTransferWallet(AccDesc, 0, AccDesc.nWalletID, AccDesc.nInstanceID, AssetID, text);
-  }
-  return broker->SendTransferWalletAsset(AccDesc, home->GetAccDesc(), AssetID, std::abs(quantity),
-                                         here->GetSideOpenPosition(kAll), 0, text);
+  const bool isSignal = type == TWalletType::SignalMAM;
+  if (isSignal && wallets->HasWalletFollowerActive(AccDesc.nWalletID))
+    return false;  // they copy an order only
+  if (!isSignal && !IsFollowerWalletType(type))
+    return wallets->RequestWalletAssetTransfer(AccDesc, home->GetAccDesc(), std::abs(quantity), AssetID);
+  std::string text;
+  return broker->SendZeroTransferWallet(AccDesc, 0, AccDesc.nWalletID, AccDesc.nInstanceID, AssetID, text);
 }
 
 bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*& Order) {
