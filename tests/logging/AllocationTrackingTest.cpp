@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
 #include <vector>
 
 #include "core/RuntimeInformationU.h"
@@ -72,13 +75,17 @@ TEST(AllocationTracking, ReportsASecondRelease) {
   EXPECT_EQ(violations[0].aiInfo.nFreeCount, 2);
 }
 
+constinit std::atomic<bool> g_Lingers = true;
+void Linger() {
+  while (g_Lingers) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 TEST(StackText, TellsWhatAnotherThreadIsDoing) {
-  platform::Thread thread("Waits", platform::RunMessageLoop);
+  platform::Thread thread("Waits", Linger);
   thread.Start();
-  EXPECT_TRUE(test::WaitFor([&] {
-    return LogStackFrame(thread.Id()).find("kestro::platform::RunMessageLoop") != std::string::npos;
-  }));
-  thread.Quit();
+  EXPECT_TRUE(
+      test::WaitFor([&] { return LogStackFrame(thread.Id()).find("kestro::Linger") != std::string::npos; }));
+  g_Lingers = false;
   thread.Join();
   EXPECT_EQ(LogStackFrame(thread.Id()), "LogStackFrame: Could not get full stack\r\n");
 }
