@@ -264,6 +264,21 @@ TEST_F(AccountDefinition, RepairsItsTradesOnce) {
   EXPECT_TRUE(m_Account->AccountTrades().empty());
 }
 
+TEST_F(AccountDefinition, DescribesItselfAsItIsNow) {
+  ASSERT_EQ(m_Account->GetAccountDescription().strTitular, "Ana");
+  m_Account->SetNomeTitular("Eva");
+  EXPECT_EQ(m_Account->GetAccountDescription().strTitular, "Eva");
+  m_Account->SetAccVisible(false);
+  EXPECT_FALSE(m_Account->GetAccountDescription().bVisible);
+}
+
+TEST_F(AccountDefinition, FindsOrdersOfTheMasterForItsSubAccounts) {
+  m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A", .bValid = true}});
+  const TRoteamentoOrder* const order = Send(Request());
+  ASSERT_TRUE(order);
+  EXPECT_EQ(m_Account->GetSubAccountByID("A")->TryQueryOrder("", order->KestroID()), order);
+}
+
 TEST_F(AccountDefinition, AsksForOneStatementAtATime) {
   m_Account->RequestCindralExtratoInfo(test::kToday, test::kToday, 1);
   m_Account->RequestCindralExtratoInfo(test::kToday, test::kToday, 2);

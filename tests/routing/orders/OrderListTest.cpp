@@ -61,6 +61,7 @@ TEST_F(OrderList, FindsTheOrderThatIsMeant) {
       {"", -1, 10, &old},       //
       {"", 2, -1, &foreign},    //
       {"A", 1, 20, &old},       // what the server calls A is A
+      {"Z", -1, 10, nullptr},   // and what it calls Z is not
       {"", -1, -1, nullptr},    //
       {"", 0, 0, nullptr},      // ids that nobody was given
       {"B", 1, 20, &foreign},
