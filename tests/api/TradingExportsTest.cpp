@@ -653,16 +653,22 @@ TEST_F(ManyAccounts, AreListedInPieces) {
     return TextFromUtf16(std::u16string_view(accounts[i].AccountID, 1)) +
            std::to_string(accounts[i].AccountIDLength) + " " + std::to_string(accounts[i].BrokerID);
   };
+  ASSERT_EQ(GetAccounts(0, 0, 6, accounts.data()), 5);
+  std::vector<std::string> all;  // in the order in which they became known
+  for (size_t i = 0; i < 5; ++i) all.push_back(nameOf(i));
+  EXPECT_THAT(all, testing::UnorderedElementsAre("A1 1000", "B1 1000", "C1 1000", "D1 2000", "E120 2000"));
+  EXPECT_EQ(accounts[std::ranges::find(all, "E120 2000") - all.begin()].AccountID[99], u'E');
+
+  accounts.assign(6, {});
   EXPECT_EQ(GetAccounts(3, 1, 10, accounts.data()), 2);
-  EXPECT_EQ(nameOf(1), "D1 2000");
-  EXPECT_EQ(nameOf(2), "E120 2000");
-  EXPECT_EQ(accounts[2].AccountID[99], u'E');
+  EXPECT_EQ(nameOf(1), all[3]);
+  EXPECT_EQ(nameOf(2), all[4]);
   EXPECT_EQ(accounts[0].BrokerID, 0);
   EXPECT_EQ(GetAccounts(-1, 0, 1, accounts.data()), 1);
-  EXPECT_EQ(nameOf(0), "A1 1000");
+  EXPECT_EQ(nameOf(0), all[0]);
   accounts[4].Version = 1;
   EXPECT_EQ(GetAccounts(0, 3, 3, accounts.data()), BX_VERSION_NOT_SUPPORTED);
-  EXPECT_EQ(nameOf(3), "A1 1000") << "what came before stays";
+  EXPECT_EQ(nameOf(3), all[0]) << "what came before stays";
   EXPECT_EQ(GetAccounts(5, 0, 1, accounts.data()), 0);
   EXPECT_EQ(GetAccounts(0, 0, -1, accounts.data()), 0);
   EXPECT_EQ(GetAccounts(0, -1, 1, accounts.data()), BX_INVALID_ARGS);
