@@ -249,7 +249,6 @@ TEST(KrellDecoder, HoldsRiskSettingsUntilAllAreThere) {
     account("B", kNo);
     account("C", kYes);
     scene.Say(16, "C"s, kYes, "WIN"s, 'F', kYes, int64_t{1}, int64_t{2}, int64_t{3}, kNone);
-    EXPECT_EQ(scene.manager.Count(WM_KRELL_RISK_ACCOUNT_RETURN), 0u);
     scene.Say(18, kNone, int32_t{0}, int32_t{2}, kYes);
     const auto all = scene.Reports<WM_KRELL_RISK_ACCOUNT_RETURN>()[0];
     EXPECT_EQ(all.size(), 2u);
@@ -257,6 +256,7 @@ TEST(KrellDecoder, HoldsRiskSettingsUntilAllAreThere) {
     EXPECT_EQ(all.at("C").lstPrefixRisk[0].nQtdLongLimit, 2);
     EXPECT_EQ(all.at("C").lstPrefixRisk[0].nQtdShortLimit, 3);
     scene.Reports<WM_KRELL_RISK_GROUP_RETURN>();
+    EXPECT_EQ(scene.manager.Count(WM_KRELL_RISK_ACCOUNT_RETURN), 0u) << "they were told once";
   });
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/WindowMessages.h"
+#include "routing/client/KrellRequestsU.h"
 #include "routing/client/KrellScene.h"
 #include "support/WireBytes.h"
 
@@ -57,6 +58,7 @@ struct TManager final : test::TRecordingRoteamento {
   void SafeAddStrategyOrder(StrategyOrderRec record) override { Post(std::move(record)); }
   void SafeAddActiveStrategies(ActiveStrategiesRec record, uint8_t) override { Post(std::move(record)); }
   void SafeAddPositionMode(TBrokerID, TPositionModeRequest record) override { Post(std::move(record)); }
+  void SafeAddAccountConfig(TBrokerID, TPositionAccoutConfig record) override { Post(std::move(record)); }
 
   static constexpr uint32_t kRecord = 1;
 };
@@ -183,6 +185,14 @@ TEST(KrellServiceFields, OfAccounts) {
     EXPECT_EQ(mode.strTicker, "BTC");
     EXPECT_EQ(mode.nBolsa, 'C');
     EXPECT_EQ(mode.pmPositionMode, TPositionMode{1});
+
+    scene.Say(57, Bytes(7) + Short("ACC1") + Longs({90}) + Byte(5) + Short("no") + "C" + Short("BTC") +
+                      Byte(2) + Byte(1) + Byte(0) + Byte(255) + Bytes(1.5, 2.5));
+    const auto config = scene.Taken<TPositionAccoutConfig>();
+    EXPECT_EQ(config.mtMarginAllowed, TMarginType{2});
+    EXPECT_EQ(config.pmPositionAllowed, TPositionMode{1});
+    EXPECT_EQ(config.pmPositionMode, TPositionMode{0});
+    EXPECT_EQ(config.mtMargin, TMarginType{255});
   });
 }
 
@@ -343,6 +353,17 @@ TEST(KrellServiceFields, OfRisk) {
                                         .Action = TKestroRiskActionType::praDelete},
                  Byte(0) + Text("ACC1") + Text("S") + Longs({3}) + Byte(1));
 
+    // The server knows this one by the low half of its number.
+    scene.Ask(WM_KRELL_RISK_LIMITS_SUBSCRIBE,
+              KrellRiskLimitsSubscribeRec{.nBrokerID = TBrokerID{1000},
+                                          .nMessageID = TMessageID{(1LL << 32) + 5},
+                                          .strAccount = "ACC1",
+                                          .bSubscribe = true});
+    ASSERT_TRUE(WaitFor([&] { return !scene.server->ReceivedRequests(53).empty(); }));
+    EXPECT_EQ(scene.server->ReceivedRequests(53)[0],
+              standin::RoutingFrame(
+                  4, Bytes(uint16_t{1000}, int64_t{5}, uint8_t{53}, int64_t{5}) + account + Byte(1)));
+
     scene.Say(32, account + Short("S") + Byte(3) + Bytes(1.5, 2.5));
     const auto notice = scene.Report<WM_KRELL_RISK_INFO_MARGEM>();
     EXPECT_EQ(notice.strSubAccountID, "S");
@@ -445,6 +466,38 @@ TEST(KrellServiceFields, OfStrategiesAndOperations) {
     EXPECT_EQ(order.nRuleIndex, 5);
     EXPECT_EQ(order.nRuleCompIndex, 6);
 
+    StrategyPositionRec position{.nBrokerID = TBrokerID{1000},
+                                 .strAccountID = "ACC1",
+                                 .strSubAccountID = "S",
+                                 .strOperatorID = "operator",
+                                 .AssetID = {"ABCD3", 'B', 0},
+                                 .nMessageID = TMessageID{90},
+                                 .strPassword = "secret"s,
+                                 .stStrategy = TKrellTradeStrategy::DayTrade,
+                                 .nWalletID = 3,
+                                 .nHedgeID = 4,
+                                 .ostOrigin = TOrderSourceType{5}};
+    EXPECT_TRUE(BuildPositionStrategyPacket(position, true).Bytes().empty()) << "nothing to attach";
+    position.Strategy = {.nStrategyID = 6, .strName = "out", .bEnabledLoss = true, .dtHourClose = 0.5};
+    const std::string definition =
+        Longs({6}) + Short("out") + Byte(0) + Byte(1) + Byte(0) + Bytes(0.5) + Byte(0) + Bytes(0, 0);
+    EXPECT_EQ(BuildPositionStrategyPacket(position, true).Bytes(),
+              standin::RoutingFrame(4, Bytes(uint16_t{1000}, int64_t{90}, uint8_t{35}, int64_t{90}) +
+                                           Short("ACC1") + Short("S") + Short("secret") + Short("ABCD3") +
+                                           "B" + Bytes(1002) + definition + Byte(1) + Bytes(3) + Byte(0) +
+                                           Bytes(4) + Short("operator") + Byte(5)));
+    EXPECT_EQ(BuildOCOStrategyChange({.nBrokerID = TBrokerID{1000},
+                                      .strAccountID = "ACC1",
+                                      .strSubAccountID = "S",
+                                      .nMessageID = TMessageID{90},
+                                      .strPassword = "secret"s,
+                                      .strClOrdID = "C1",
+                                      .Strategy = position.Strategy})
+                  .Bytes(),
+              standin::RoutingFrame(4, Bytes(uint16_t{1000}, int64_t{90}, uint8_t{39}, int64_t{90}) +
+                                           Short("ACC1") + Short("S") + Short("secret") + Short("C1") +
+                                           definition));
+
     // A list in two parts. Newer servers may add to an item.
     const auto item = [](int64_t strategy, const std::string& rest) {
       const std::string fields = Short("S") + Short("C1") + Longs({strategy}) + Short("out") + Byte(1) +
@@ -492,6 +545,21 @@ TEST(KrellServiceFields, OfStrategiesAndOperations) {
 
     scene.Say(48, Short("ACC1") + Short("S"));
     EXPECT_EQ(scene.Report<WM_PERFORMANCE_HISTORY_CLEAR>().strSubAccountID, "S");
+  });
+}
+
+// They are dropped: nobody asks for them again by himself, and the next login begins anew.
+TEST(KrellServiceFields, StayHereWhileNobodyIsLoggedIn) {
+  RunOnThread([] {
+    test::TKrellScene scene({{}},
+                            [](test::TKrellScene& its) { its.server->Misbehave({.loginResults = {9}}); });
+    ASSERT_TRUE(WaitFor([&] { return !scene.failures.empty(); }));
+    scene.Ask(WM_KRELL_PASSWORD_CHANGE, KrellPasswordChangeRequestRec{.nBrokerID = TBrokerID{1000}});
+    scene.Ask(WM_KRELL_ORDER_CANCEL, KrellOrderCancelRec{.nBrokerID = TBrokerID{1000}});
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Results().size() == 1; }));
+    scene.client->Login(test::SomeRoutingLogin());
+    ASSERT_TRUE(scene.IsReady());
+    EXPECT_TRUE(scene.server->ReceivedRequests(6).empty());
   });
 }
 
