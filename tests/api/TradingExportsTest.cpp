@@ -183,7 +183,9 @@ TEST_F(TradingExports, AnswerWhatIsWrongWithACall) {
     }
     EXPECT_EQ(SendCancelOrders(account, broker, password, ticker, exchange), BX_INVALID_ARGS) << missing;
     EXPECT_EQ(SendZeroPosition(account, broker, ticker, exchange, password, 20), BX_INVALID_ARGS) << missing;
-    EXPECT_EQ(GetPosition(account, broker, ticker, exchange) != nullptr, missing == 2) << missing;
+    void* const position = GetPosition(account, broker, ticker, exchange);
+    EXPECT_EQ(position != nullptr, missing == 2) << missing;
+    if (position) FreePointer(position, 8);
   }
 
   const TConnectorAccountIdentifier none{0, 1000, unknown, nullptr, 0};
