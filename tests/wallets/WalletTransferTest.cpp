@@ -116,6 +116,14 @@ class WalletTransfers : public testing::Test {
     World->Settle();
   }
 
+  // What copy trading says of the wallet that follows
+  void Follow(const std::function<void(TNewWallet&)>& change) {
+    auto follower = std::make_unique<TNewWallet>(Manager->FindWallet(kFollower)->Definition());
+    change(*follower);
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_STRATEGY_HISTORY_UPDATE, std::move(follower));
+    World->Settle();
+  }
+
   test::TManagerWorld* World = nullptr;
   TWalletManager* Manager = nullptr;
 };
@@ -188,12 +196,44 @@ TEST_F(WalletTransfers, CloseAPositionWithoutAnOrder) {
     EXPECT_EQ(actions[0].nWalletID, kSignal);
     EXPECT_EQ(actions[0].caAction, TCopyAction::caTransfer);
 
-    TNewWallet follower = Manager->FindWallet(kFollower)->Definition();
-    follower.wssStatus = TSignalStatus::wssRunning;
-    SafePostMessage(Manager->GetHandle(), WM_WALLET_STRATEGY_HISTORY_UPDATE,
-                    std::make_unique<TNewWallet>(follower));
-    World->Settle();
+    Follow([](TNewWallet& follower) { follower.wssStatus = TSignalStatus::wssRunning; });
     EXPECT_TRUE(close(kSignal));
+  });
+}
+
+// Copies go on buying and selling by themselves.
+TEST_F(WalletTransfers, StopTheCopiesThatHoldAnAsset) {
+  using enum TSignalStatus;
+  struct {
+    TSignalStatus Status;
+    int64_t nInstance, nHeld;
+    const char* Account;
+    bool bStopped;
+  } const cases[] = {
+      {wssRunning, 9, 100, "ACC1", true}, {wssStarting, 9, -100, "ACC1", true},
+      {wssPaused, 9, 100, "ACC1", false}, {wssRunning, 8, 100, "ACC1", false},  // whose service is unknown
+      {wssRunning, 9, 0, "ACC1", false},  {wssRunning, 9, 100, "ACC2", false},
+  };
+  Run([&] {
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_INSTANCE_INFO,
+                    std::make_unique<InstanceCopyRec>(InstanceCopyRec{.nInstanceID = 9}));
+    for (const auto& row : cases) {
+      SCOPED_TRACE(&row - cases);
+      Follow([&](TNewWallet& follower) {
+        follower.nInstanceID = row.nInstance;
+        follower.wssStatus = row.Status;
+      });
+      Hold(kFollower, row.nHeld);
+      World->Feed.Take();
+      Manager->CopyTradings().SendStopTradingWithParam(TAccountDescription::Create(kBroker, row.Account),
+                                                       kPetr);
+      const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
+      ASSERT_EQ(actions.size(), row.bStopped ? 1u : 0u);
+      if (!row.bStopped) continue;
+      EXPECT_EQ(actions[0].caAction, TCopyAction::caPause);
+      EXPECT_EQ(actions[0].nWalletID, kFollower);
+      EXPECT_EQ(actions[0].nInstanceID, 9);
+    }
   });
 }
 
