@@ -1,8 +1,13 @@
 // What the back office is asked for: the message by which each request is posted, its record, the code of the
 // request and its fields.
+#include <chrono>
+#include <utility>
+
 #include "core/MathUtilsU.h"
 #include "core/WindowMessages.h"
 #include "logging/LogU.h"
+#include "platform/Clock.h"
+#include "platform/Thread.h"
 #include "records/AccountRecords.h"
 #include "records/PositionRecords.h"
 #include "records/RecordText.h"
@@ -36,6 +41,26 @@ TKrellFrame LeverageChange(const TLeverageChangeRequest& r) {
                  r.pmPosition, r.dLeverBuy, r.dLeverSell);
 }
 
+// Some brokers have thousands of accounts, and after a login each is asked for: not all at once.
+class TPace {
+ public:
+  static constexpr std::chrono::milliseconds kPause{50};
+
+  bool MaySend() {
+    constexpr int kMost = 200;
+    const int64_t now = platform::MillisecondTicks();
+    if (now - m_nSince >= kPause.count()) {
+      m_nSince = now;
+      m_nSent = 0;
+    }
+    return ++m_nSent <= kMost;
+  }
+
+ private:
+  int64_t m_nSince = 0;
+  int m_nSent = 0;
+};
+
 }  // namespace
 
 void AddBackOfficeRequests(TKrellClientProcessor& to) {
@@ -53,8 +78,14 @@ void AddBackOfficeRequests(TKrellClientProcessor& to) {
   to.OnPlainRequest<KrellCorretagemRequestRec>(WM_KRELL_BACKOFFICE_CORRETAGEM, [](const auto& r) {
     return Request(r, 5, r.dtStartDate, r.dtEndDate);
   });
-  to.OnPlainRequest<KrellBackOfficeAccountRec>(WM_KRELL_BACKOFFICE_ACCOUNT_REQUEST,
-                                               [](const auto& r) { return Request(r, 8, r.strAccountID); });
+  to.OnMessage(WM_KRELL_BACKOFFICE_ACCOUNT_REQUEST, [&to, pace = TPace()](platform::Message& posted) mutable {
+    if (!pace.MaySend()) {
+      platform::PostToThreadDelayed(platform::CurrentThreadId(), std::move(posted), TPace::kPause);
+      return;
+    }
+    const auto r = posted.Take<KrellBackOfficeAccountRec>();
+    if (r && to.CanSend()) to.Send(Request(*r, 8, r->strAccountID));
+  });
   to.OnPlainRequest<ConfirmationRec>(WM_BACKOFFICE_RLP_CONFIRMATION_RESP, [](const auto& r) {
     return Request(r, 11, r.strAccount, r.strResultID, r.bConfirm);
   });

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <chrono>
 #include <random>
+#include <set>
 
 #include "core/WindowMessages.h"
 #include "records/BackOfficeRecords.h"
@@ -424,6 +426,26 @@ TEST(BackOffice, SendsItsRequests) {
     EXPECT_EQ(order.substr(23, 26), "\x08\0password"s + Bytes(int32_t{11}, int32_t{12}, 0.5));
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_TESOURO_USERORDER) == 1; }));
     EXPECT_EQ(scene.manager.Reports<WM_TESOURO_USERORDER>()[0].nResultCode, 2) << "it has left";
+  });
+}
+
+TEST(BackOffice, AsksForManyAccountsLittleByLittle) {
+  RunOnThread([] {
+    g_AddKrellDecoders = [](TKrellClientProcessor& processor) {
+      TBackOfficeProtocolDecoder::AddTo(processor);
+    };
+    TKrellScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    constexpr int kAccounts = 450;
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < kAccounts; ++i) {
+      scene.Ask(WM_KRELL_BACKOFFICE_ACCOUNT_REQUEST,
+                KrellBackOfficeAccountRec{TBrokerID{7}, std::to_string(i), TMessageID{i}});
+    }
+    EXPECT_TRUE(WaitFor([&] { return scene.server->Received(5).size() >= kAccounts; }));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(90)) << "two pauses";
+    const std::vector<std::string> frames = scene.server->Received(5);
+    EXPECT_EQ(std::set<std::string>(frames.begin(), frames.end()).size(), size_t{kAccounts});
   });
 }
 
