@@ -9,6 +9,8 @@
 #include <vector>
 
 #include "assets/AssetScene.h"
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "records/CurrencyTable.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/orders/IOrderAccount.h"
@@ -67,6 +69,14 @@ class TTestAssets final : public ITradedAssets {
  private:
   const TScene& m_Scene;
   std::map<std::string, std::unique_ptr<TTradedAsset>> m_Assets;
+};
+
+// It is 14:00, when the stock exchange trades, whenever the test runs.
+struct TTradingHours {
+  TTradingHours() {
+    const TDateTime afternoon = CurrentDate() + 14.0 / 24;
+    SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(afternoon), CaptureTimeMarker()));
+  }
 };
 
 class TTestEvents final : public TIdleRoutingEvents {
@@ -209,6 +219,7 @@ class TPositionTest : public testing::Test {
     return position;
   }
 
+  TTradingHours Hours;
   TScene Scene;
   TTestEvents Events;
   TTestAssets Assets{Scene};
