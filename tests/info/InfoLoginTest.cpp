@@ -73,6 +73,10 @@ class TSession {
     explicit TClient(uint32_t loginLimit) : TInfoClient(0, nullptr, TConnectionMode::cmDefault) {
       Processor().m_nLoginLimit = loginLimit;
     }
+    ~TClient() override {  // its thread ends before it is taken apart
+      Release();
+      WaitFor();
+    }
   };
   std::optional<TClient> m_Client;
 };
