@@ -66,17 +66,14 @@ void TApiTokenClient::OnTokenAuthRestRequestDone(const platform::HttpsAnswer& an
   response->nHttpStatusCode = answer.status;
   if (answer.status == kGranted) {
     const auto json = ordered_json::parse(answer.body, nullptr, false);
-    const auto member = [&](const char* name) {
-      return json.is_object() ? json.value(name, ordered_json()) : ordered_json();
-    };
     const auto text = [&](const char* name) {
-      const ordered_json value = member(name);
-      return value.is_string() ? value.get<std::string>() : std::string();
+      const auto found = json.find(name);  // the end when there is no object
+      return found != json.end() && found->is_string() ? found->get<std::string>() : std::string();
     };
     response->strAccessToken = text("access_token");
     response->strTokenType = text("token_type");
-    const ordered_json seconds = member("expires_in");
-    if (seconds.is_number_integer()) response->nExpiresIn = seconds.get<int32_t>();
+    const auto seconds = json.find("expires_in");
+    if (seconds != json.end() && seconds->is_number_integer()) response->nExpiresIn = seconds->get<int32_t>();
     response->nTimeout = static_cast<uint32_t>(platform::HttpsRequest().patience.count());
   } else {
     response->strResponseRaw = answer.body;

@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 #include <optional>
+#include <utility>
 
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
@@ -34,7 +35,8 @@ nlohmann::json DecodeJWTPart(std::string_view token, size_t index) {
   const auto text = index < parts.size() ? Base64UrlDecode(parts[index]) : std::nullopt;
   if (!text) return nullptr;
   nlohmann::json value = nlohmann::json::parse(*text, nullptr, false);
-  return value.is_object() ? value : nullptr;
+  // Not copied: a copy of what strangers nest without end would overflow the stack.
+  return value.is_object() ? std::move(value) : nullptr;
 }
 
 }  // namespace

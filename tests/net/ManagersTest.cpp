@@ -197,6 +197,11 @@ TEST(Token, IsValidByItsForm) {
   EXPECT_FALSE(valid(kHeader, "eyJleHAiOi0xfQ"));
   EXPECT_FALSE(valid("W10", kPayload));
   EXPECT_FALSE(valid("?", kPayload));
+  std::string nested = "eyJhIjog";  // {"a": [[[…]]]}
+  for (const char* brackets : {"W1tb", "XV1d"}) {
+    for (int i = 0; i < 100'000; ++i) nested += brackets;
+  }
+  EXPECT_FALSE(valid(nested + "fQ", kPayload));
   EXPECT_FALSE(IsValidJWT(kHeader));
   EXPECT_FALSE(IsValidJWT(""));
 

@@ -53,6 +53,23 @@ TApiRerizeAlgorithm ApiRerizeAlgorithmFromJSON(const ordered_json& value) {
   return {Integer(value, "id"), String(value, "publicKey"), String(value, "algo")};
 }
 
+std::map<TApiRuleField, TApiRequestRules> RequestRulesOf(const ordered_json& json) {
+  std::map<TApiRuleField, TApiRequestRules> rules;
+  if (!json.is_object()) return rules;
+  for (const auto& [name, words] : json.items()) {
+    const std::optional<TApiRuleField> field = NameToCode<TApiRuleField>(name);
+    if (!field) continue;
+    TApiRequestRules rule;
+    for (const auto& word : words.get_ref<const ordered_json::array_t&>()) {
+      if (word == "required") rule.bRequired = true;
+      if (word == "integer") rule.itIdentType = 0;
+      if (word == "string") rule.itIdentType = 1;
+    }
+    rules.insert_or_assign(*field, rule);
+  }
+  return rules;
+}
+
 TApiBrokerInfo ApiBrokerInfoFromJSON(const ordered_json& value) {
   TApiBrokerInfo broker{.strValue = String(value, "value"),
                         .strRegExp = String(value, "regexp"),
@@ -60,7 +77,7 @@ TApiBrokerInfo ApiBrokerInfoFromJSON(const ordered_json& value) {
                         .nKey = Integer(value, "key"),
                         .nRerizeAlgorithmID = Integer(value, "algorithmId", -1)};
   if (const ordered_json* const rules = Find(value, "request_rules"))
-    broker.dctRequestRules = ApiRequestRulesFromJSON(rules->dump());
+    broker.dctRequestRules = RequestRulesOf(*rules);
   return broker;
 }
 
@@ -110,21 +127,7 @@ std::vector<TApiBrokerInfo> ApiBrokerListFromJSON(std::string_view Text) {
 }
 
 std::map<TApiRuleField, TApiRequestRules> ApiRequestRulesFromJSON(std::string_view Text) {
-  std::map<TApiRuleField, TApiRequestRules> rules;
-  const auto json = ordered_json::parse(Text, nullptr, false);
-  if (!json.is_object()) return rules;
-  for (const auto& [name, words] : json.items()) {
-    const std::optional<TApiRuleField> field = NameToCode<TApiRuleField>(name);
-    if (!field) continue;
-    TApiRequestRules rule;
-    for (const auto& word : words.get_ref<const ordered_json::array_t&>()) {
-      if (word == "required") rule.bRequired = true;
-      if (word == "integer") rule.itIdentType = 0;
-      if (word == "string") rule.itIdentType = 1;
-    }
-    rules.insert_or_assign(*field, rule);
-  }
-  return rules;
+  return RequestRulesOf(ordered_json::parse(Text, nullptr, false));
 }
 
 std::vector<TApiAcountInfo> ApiAccountListFromJSON(std::string_view Text) {

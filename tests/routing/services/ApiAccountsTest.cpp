@@ -30,6 +30,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
+// Deep enough for a function that calls itself for each level to overflow the stack.
+std::string NestedJson() { return std::string(300'000, '[') + std::string(300'000, ']'); }
+
 // The service that links accounts, with the one that gives tokens.
 class TAccountService {
  public:
@@ -262,7 +265,8 @@ TEST(ApiAccounts, ARefusedLoginIsNotTriedAgain) {
     EXPECT_THAT(scene.results, ElementsAre("AuthFailed", "1", "1"));
     EXPECT_EQ(service.Requests().size(), 1u);
     // Another login may be good. The list that was wanted comes with it.
-    service.Answer("POST /auth/login/", "200", R"({"access_token":"T","token_type":"x","expires_in":5})");
+    service.Answer("POST /auth/login/", "200",
+                   R"({"access_token":"T","expires_in":5,"token_type":)" + NestedJson() + "}");
     scene.LogIn("other");
     ASSERT_TRUE(WaitFor([&] { return scene.lists == 1; }));
     EXPECT_EQ(service.Requests().size(), 3u) << "a token that lives shortly is used";
@@ -297,6 +301,11 @@ TEST(ApiAccounts, ReadsDatesAndRules) {
   EXPECT_TRUE(rules.at(TApiRuleField::apiSecret).bRequired);
   EXPECT_EQ(rules.at(TApiRuleField::apiSecret).itIdentType, 1);
   EXPECT_THAT(ApiRequestRulesFromJSON("{"), IsEmpty());
+  const std::vector<TApiBrokerInfo> brokers = ApiBrokerListFromJSON(
+      R"({"algorithms":[],"brokers":[{"value":"X","regexp":"","key":1,"instructionMsg":"","request_rules":)"
+      R"({"apiSecret":["required"],"foo":)" +
+      NestedJson() + "}}]}");
+  EXPECT_TRUE(brokers.at(0).dctRequestRules.at(TApiRuleField::apiSecret).bRequired);
   const std::string account = Account(1, 300);
   const TApiAcountInfo info = ApiAccountListFromJSON("[" + account + "]").at(0);
   EXPECT_EQ(info.strApiID, "-");
