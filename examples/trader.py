@@ -105,7 +105,7 @@ def main():
             number, status, server_id, message = reports.get()
             if number != order:
                 status = None
-            elif status in (wanted, "Rejected", "NotCreated"):
+            elif status in (wanted, "Rejected", "OrderNotCreated"):
                 print(f"Order {order}: {status} {message}".rstrip(), flush=True)
                 if status != wanted:
                     sys.exit(1)

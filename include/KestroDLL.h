@@ -25,7 +25,8 @@
  *   call only.
  *
  * Dates
- *   Texts read "18/12/2026 09:05:07.042", always 23 characters.
+ *   Texts read "18/12/2026 09:05:07.042", always 23 characters. Times are those of the servers, as
+ *   GetServerClock tells them, not those of this computer.
  *
  * Exchanges
  *   "B" stocks and options of B3, "F" its futures, "E" economic figures, "D" currencies, "M" CME, "N" Nasdaq,
@@ -129,8 +130,9 @@ typedef struct TConnectorAccountIdentifier {
   KestroInt64 Reserved;         /* 0 */
 } TConnectorAccountIdentifier;
 
-/* An order: by its local id, as the functions that send orders return it, or by the id of the routing server.
- */
+/* An order: by its local id, as the functions that send orders return it, or by the id of the routing server,
+ * which is empty until the server has taken the order. One that was not sent through this library may have no
+ * local id: 0 or less. */
 typedef struct TConnectorOrderIdentifier {
   uint8_t Version;
   KestroInt64 LocalOrderID;
@@ -162,10 +164,16 @@ typedef struct TConnectorTrade {
                         11 securities lending, 12 on behalf, 13 retail liquidity, 32 not known */
 } TConnectorTrade;
 
-/* An order. Sides: 1 buy, 2 sell. Types: 1 market, 2 limit, 3 stop, 4 stop limit. Status: 0 new, 1 partially
- * filled, 2 filled, 4 cancelled, 8 rejected, 12 expired, ...; 201 to 203 on its way to the exchange, 204
- * refused or lost before it came there. Validity: 0 the day, 1 until cancelled, 3 immediate or cancel, 4 fill
- * or kill, 6 until ValidityDate. */
+/* An order. Sides: 1 buy, 2 sell. Types: 1 market, 2 limit, 3 stop, 4 stop limit. Validity: 0 the day, 1
+ * until cancelled, 3 immediate or cancel, 4 fill or kill, 6 until ValidityDate.
+ *
+ * Status, mostly one of these; the names are what the older callbacks tell:
+ * - at the exchange: 0 New, 1 PartiallyFilled;
+ * - over: 2 Filled, 4 Canceled, 8 Rejected, 12 Expired, 15 PartiallyFilledCanceled, 17
+ *   bstPartiallyFilledExpired, 205 CanceledByAdmin; 204 OrderNotCreated, refused or lost before it came to
+ *   the exchange;
+ * - waiting for an answer, to a change or a cancellation too: 201 KrellCreated, 202 BrokerSent, 203
+ *   ClientCreated. */
 typedef struct TConnectorOrder {
   uint8_t Version;
   TConnectorOrderIdentifier OrderID;
@@ -203,7 +211,7 @@ typedef struct TConnectorSendOrder {
   KestroInt64 Quantity;
 } TConnectorSendOrder;
 
-/* New prices and quantity for an order. */
+/* New prices and quantity for an order. -1 leaves a value as it is. */
 typedef struct TConnectorChangeOrder {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
@@ -237,14 +245,14 @@ typedef struct TConnectorCancelAllOrders {
   const char16_t *Password;
 } TConnectorCancelAllOrders;
 
-/* Closes the position of an account in one asset. */
+/* Closes the position of an account in one asset: at Price, or at the market's with -1. */
 typedef struct TConnectorZeroPosition {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
   TConnectorAssetIdentifier AssetID;
   const char16_t *Password;
   KestroDouble Price;
-  uint8_t PositionType; /* from Version 1 on: 1 of the day, 2 consolidated */
+  uint8_t PositionType; /* from Version 1 on: 1 of the day, 2 consolidated. Version 0: consolidated */
 } TConnectorZeroPosition;
 
 /* An account, with room for its texts. These are not terminated by a zero: the lengths count, and are the
@@ -280,7 +288,7 @@ typedef struct TConnectorTradingAccountPosition {
   TConnectorAssetIdentifier AssetID;
   KestroInt64 OpenQuantity; /* negative when sold short */
   KestroDouble OpenAveragePrice;
-  uint8_t OpenSide; /* 1 bought, 2 sold, 200 nothing open */
+  uint8_t OpenSide; /* 1 bought, 2 sold; says nothing while OpenQuantity is 0 */
   KestroDouble DailyAverageSellPrice;
   KestroInt64 DailySellQuantity;
   KestroDouble DailyAverageBuyPrice;
@@ -294,11 +302,12 @@ typedef struct TConnectorTradingAccountPosition {
   KestroInt64 QuantityProvision;
   KestroInt64 Quantity;     /* in custody */
   KestroInt64 QuantityDisp; /* available */
-  uint8_t PositionType;     /* from Version 1 on: 1 of the day, 2 consolidated */
+  uint8_t PositionType;     /* from Version 1 on: 1 of the day, 2 consolidated. Version 0: of the day */
 } TConnectorTradingAccountPosition;
 
 /* An order, with buffers that you provide as in TConnectorAccountDetails. ClOrderID alone has no length: it
- * is written over the characters that are there, up to its terminating zero. */
+ * is written over the characters that are there, up to its terminating zero. Blanks make room for it; any
+ * other text is the id of the order that you ask for. */
 typedef struct TConnectorOrderOut {
   uint8_t Version;
   struct {
@@ -339,7 +348,8 @@ typedef struct TConnectorOrderOut {
  * - nStateType 0, login: 0 accepted, 1 wrong user or password, 2 invalid password, 3 password blocked, 4
  *   password expired, 5 password empty, 200 unknown.
  * - nStateType 1, order routing: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. Its
- *   brokers come as type 1 too, with 3 disconnected, 4 connecting and 5 ready for orders.
+ *   brokers come as type 1 too, with 3 disconnected, 4 connecting and 5 ready for orders. The broker is not
+ *   named.
  * - nStateType 2, market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in.
  * The answer to an order password comes as type 0 too: 0 right, 2 wrong. It says nothing about the login.
  * While no login server answers, or its certificate is refused, nothing is told here: the log has the reason.
@@ -350,8 +360,8 @@ typedef void(KCALL *TStateCallback)(int32_t nStateType, int32_t nActResult);
 typedef void(KCALL *TInitializedCallback)(uint32_t nThreadID);
 /* Everything that follows an accepted login is ready; subscriptions may start. Comes after every login. */
 typedef void(KCALL *TCallback)(void);
-/* Why a function has just failed with BX_INTERNAL_ERROR, on the thread that called it. None of the functions
- * below tells it yet: they write it to the log alone. */
+/* Why a function has just failed with BX_INTERNAL_ERROR, on the thread that called it. Those for new orders
+ * and most that take a record tell it; the others write it to the log alone. */
 typedef void(KCALL *TErrorCallback)(const char16_t *pwcError);
 
 /* ---- Callbacks: assets ---- */
@@ -524,7 +534,8 @@ DLLInitializeLogin(const char16_t *pwcUser, const char16_t *pwcPassword, TStateC
                    TDailyCallback DailyCallback, TPriceBookCallback PriceBookCallback,
                    TOfferBookCallback OfferBookCallback, THistoryTradeCallback HistoryTradeCallback,
                    TProgressCallback ProgressCallback, TTinyBookCallback TinyBookCallback);
-/* The same for market data alone. Functions that need order routing answer BX_MARKET_ONLY. */
+/* The same for market data alone. Functions that need order routing answer BX_MARKET_ONLY, some of the older
+ * ones BX_NOT_INITIALIZED or BX_INVALID_ARGS. */
 KESTRO_API int32_t KCALL DLLInitializeMarketLogin(
     const char16_t *pwcUser, const char16_t *pwcPassword, TStateCallback StateCallback,
     TTradeCallback TradeCallback, TDailyCallback DailyCallback, TPriceBookCallback PriceBookCallback,
@@ -609,11 +620,11 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * 0) or (0, 2).
  *
  * A function that sends an order returns its local id, which is positive. The order callbacks carry the same
- * id, and the first may come before the function has returned. A negative answer is one of the BX codes:
- * nothing was sent. BX_INVALID_ARGS also stands for a refusal by the library's own checks (an unknown
- * account, a broker that isn't ready, a price that is none, an order type that the broker doesn't offer, no
- * position to close); the log has the reason. What the server or the exchange refuses comes to the order
- * callbacks, as status 204 or 8 with the reason as TextMessage.
+ * id, and the first may come before the function has returned. The order keeps it in later sessions too. A
+ * negative answer is one of the BX codes: nothing was sent. BX_INVALID_ARGS also stands for a refusal by the
+ * library's own checks (an unknown account, a broker that isn't ready, a price that is none, an order type
+ * that the broker doesn't offer, no position to close); the log has the reason. What the server or the
+ * exchange refuses comes to the order callbacks, as status 204 or 8 with the reason as TextMessage.
  *
  * Prices are those of the exchange. One between two ticks is cut to the tick below. A market order takes the
  * price that it finds; a stop-limit order is sent to the book at price once a trade reaches stopPrice. Orders
@@ -654,7 +665,8 @@ KESTRO_API int32_t KCALL SetDayTrade(int32_t on);
 /* Asks for another price and quantity of an order; the rest stays as it is. BX_OK means that the request has
  * left: the order callbacks tell whether the exchange took it, and the reason if not. clOrdID is the id that
  * the routing server gave the order. For a stop order price is the new stop price, and the limit keeps its
- * distance to it. */
+ * distance to it. For an account that there is not this function, SendCancelOrder and SendCancelAllOrders
+ * answer BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL SendChangeOrder(const char16_t *account, const char16_t *broker,
                                          const char16_t *password, const char16_t *clOrdID, double price,
                                          int32_t quantity);
@@ -676,7 +688,10 @@ KESTRO_API int32_t KCALL SendCancelAllOrders(const char16_t *account, const char
 KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *cancel);
 
 /* Closes the position of an account in an asset with an order of the opposite side, and returns that order's
- * local id. While such an order works a second one is refused. */
+ * local id. While such an order works a second one is refused.
+ *
+ * At the market's price that is a market order. Where the broker has none, and in an auction, it is a limit
+ * order so far from the last price that it should be filled at once. */
 KESTRO_API int64_t KCALL SendZeroPosition(const char16_t *account, const char16_t *broker,
                                           const char16_t *ticker, const char16_t *exchange,
                                           const char16_t *password, double price);

@@ -6,8 +6,11 @@
 #include "core/MessageDigest5.h"
 #include "core/SecurityUtilsU.h"
 #include "core/Text.h"
+#include "logging/LogU.h"
 #include "records/ConnectorRecords.h"
 #include "records/OrderRequestRecords.h"
+#include "records/RecordText.h"
+#include "records/ResultCodesU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/RoteamentoManagerU.h"
@@ -28,6 +31,20 @@ TKrellTradeStrategy DayTradeMark(const TRoteamentoBasicAccount& account, const T
   const bool wanted = g_ConnectorThread.load()->m_bUseDayTrade;
   return wanted && account.Corretora().HasDayTrade(asset.nBolsa) ? TKrellTradeStrategy::DayTrade
                                                                  : TKrellTradeStrategy::Normal;
+}
+
+// The reasons of the routing manager are in the log already. Not all calls get that far.
+void LogRefusal(std::string_view context, int64_t result, std::string_view broker, const char16_t* account) {
+  LogDLL(RecordText(context, ": Result=", GetResultCodeName(static_cast<int32_t>(result)),
+                    " BrokerID=", broker, " Conta=", TextFromHost(account)));
+}
+
+template <class Result = int32_t, class Call>
+Result OrderExport(std::string_view context, const char16_t* account, const char16_t* broker, Call&& call,
+                   TFailureReport report = LogExportFailure) {
+  const Result result = Export<Result>(context, call, report);
+  if (result < 0) LogRefusal(context, result, TextFromHost(broker), account);
+  return result;
 }
 
 struct TNewOrder {
@@ -60,8 +77,8 @@ int64_t SendOrderForAccount(const TRoutingModel& model, const TRoteamentoBasicAc
 int64_t SendLegacyOrder(std::string_view context, const char16_t* account, const char16_t* broker,
                         const char16_t* password, const char16_t* ticker, const char16_t* exchange,
                         const TNewOrder& order) {
-  return Export<int64_t>(
-      context,
+  return OrderExport<int64_t>(
+      context, account, broker,
       [&] {
         const TSessionLease session;
         const TRoutingModel model;
@@ -138,7 +155,7 @@ int64_t ZeroPosition(const TRoutingModel& model, const TRoteamentoBasicAccount& 
 int64_t LegacyZeroPosition(std::string_view context, const char16_t* account, const char16_t* broker,
                            const char16_t* ticker, const char16_t* exchange, const char16_t* password,
                            double price, bool confirm) {
-  return Export<int64_t>(context, [&] {
+  return OrderExport<int64_t>(context, account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     const TAssetIdentifier asset = AssetArgument(ticker, exchange);
     RequireTexts(account, broker, ticker, exchange, password);
@@ -151,7 +168,8 @@ int64_t LegacyZeroPosition(std::string_view context, const char16_t* account, co
 // What the versioned exports check before anything of their own: `call` gets the model and the account.
 template <class Result, class Record, class Call>
 Result VersionedExport(std::string_view context, const Record* record, uint8_t lastVersion, Call&& call) {
-  return Export<Result>(
+  const TConnectorAccountIdentifier* asked = nullptr;
+  const Result result = Export<Result>(
       context,
       [&]() -> Result {
         const TSessionLease session;
@@ -159,9 +177,15 @@ Result VersionedExport(std::string_view context, const Record* record, uint8_t l
         RequireArgument(record);
         RequireArgument(!Trim(TextFromHost(record->Password)).empty(), BX_NO_PASSWORD);
         RequireArgument(record->Version <= lastVersion, BX_VERSION_NOT_SUPPORTED);
-        return call(model, model.Account(record->AccountID));
+        asked = &record->AccountID;
+        return call(model, model.Account(*asked));
       },
       HandleApiException);
+  if (result < 0) {
+    LogRefusal(context, result, asked ? std::to_string(asked->BrokerID) : "",
+               asked ? asked->AccountID : nullptr);
+  }
+  return result;
 }
 
 // The codes of each version of TConnectorSendOrder.
@@ -255,7 +279,7 @@ int64_t KCALL SendOrder(const TConnectorSendOrder* order) {
 // A stop order keeps the distance between its two prices: the price given is that of the stop.
 int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, const char16_t* password,
                               const char16_t* clOrdID, double price, int32_t quantity) {
-  return Export("ConnectorLibraryU.SendChangeOrder", [&] {
+  return OrderExport("ConnectorLibraryU.SendChangeOrder", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     RequireTexts(account, broker, clOrdID, password);
     const TRoutingModel model(BX_NOT_INITIALIZED);
@@ -287,7 +311,7 @@ int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder* change) {
 
 int32_t KCALL SendCancelOrder(const char16_t* account, const char16_t* broker, const char16_t* clOrdID,
                               const char16_t* password) {
-  return Export("ConnectorLibraryU.SendCancelOrder", [&] {
+  return OrderExport("ConnectorLibraryU.SendCancelOrder", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     RequireTexts(account, broker, clOrdID, password);
     const TRoutingModel model(BX_NOT_INITIALIZED);
@@ -308,7 +332,7 @@ int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder* cancel) {
 
 int32_t KCALL SendCancelOrders(const char16_t* account, const char16_t* broker, const char16_t* password,
                                const char16_t* ticker, const char16_t* exchange) {
-  return Export("ConnectorLibraryU.SendCancelOrders", [&] {
+  return OrderExport("ConnectorLibraryU.SendCancelOrders", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     const TAssetIdentifier asset = AssetArgument(ticker, exchange);
     RequireTexts(account, broker, password, ticker, exchange);
@@ -328,7 +352,7 @@ int32_t KCALL SendCancelOrdersV2(const TConnectorCancelOrders* cancel) {
 }
 
 int32_t KCALL SendCancelAllOrders(const char16_t* account, const char16_t* broker, const char16_t* password) {
-  return Export("ConnectorLibraryU.SendCancelAllOrders", [&] {
+  return OrderExport("ConnectorLibraryU.SendCancelAllOrders", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     RequireTexts(account, broker, password);
     const TRoutingModel model(BX_NOT_INITIALIZED);

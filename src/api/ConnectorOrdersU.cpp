@@ -148,9 +148,10 @@ int32_t KCALL GetOrderDetails(TConnectorOrderOut* details) {
         const TRoutingModel model;
         RequireArgument(details);
         RequireArgument(details->Version == 0, BX_VERSION_NOT_SUPPORTED);
-        const TRoteamentoOrder* const found = model->GetOrder(TextFromHost(details->OrderID.ClOrderID),
-                                                              TLocalOrderID{details->OrderID.LocalOrderID},
-                                                              model.FindAccount(details->AccountID));
+        std::string id = TextFromHost(details->OrderID.ClOrderID);
+        if (Trim(id).empty()) id.clear();  // room for the answer
+        const TRoteamentoOrder* const found = model->GetOrder(
+            id, TLocalOrderID{details->OrderID.LocalOrderID}, model.FindAccount(details->AccountID));
         RequireArgument(found, BX_NOT_FOUND);
         const TOrderValues order = found->Values();
         CopyStringOverBuffer(order.strClOrdID, details->OrderID.ClOrderID);

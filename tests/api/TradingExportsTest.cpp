@@ -9,6 +9,7 @@
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "core/MessageDigest5.h"
+#include "platform/Files.h"
 #include "support/WireBytes.h"
 
 namespace kestro {
@@ -238,6 +239,32 @@ TEST(TradingExportsWithoutOrders, AnswerThatThereAreNone) {
   EXPECT_EQ(DLLFinalize(), BX_OK);
 }
 
+TEST_F(TradingExports, SayInTheLogWhyAnOrderWasRefused) {
+  EXPECT_EQ(SendBuyOrder(u"NONE", kBroker, kPassword, kTicker, kB, 20, 100), BX_INVALID_ARGS);
+  const TConnectorCancelAllOrders cancel{0, {0, 77, u"ACC1", nullptr, 0}, kPassword};
+  EXPECT_EQ(SendCancelAllOrdersV2(&cancel), BX_NOT_FOUND);
+  Routing.PlanNext({.answer = OrderPlan::Refuse, .text = "no margin"});
+  const int64_t refused = Buy(100, 38.5);
+  ASSERT_TRUE(TradingHost::Heard(refused, NotCreated));
+  Routing.Report({.clOrdId = "C9", .status = 8, .localId = 78, .text = "no such price"});
+  ASSERT_TRUE(TradingHost::Heard(78, Rejected));
+
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  const std::string folder = test::HomeFolder() + "/Logs/";
+  std::string log;
+  for (const std::string& file : platform::FindFiles(folder, "*.log"))
+    log += platform::ReadWholeFile(folder + file);
+  for (const std::string& line :
+       {std::string("ConnectorLibraryU.SendBuyOrder: Result=BX_INVALID_ARGS BrokerID=1000 Conta=NONE"),
+        std::string("ConnectorLibraryU.SendCancelAllOrdersV2: Result=BX_NOT_FOUND BrokerID=77 Conta=ACC1"),
+        "Rejected : Message=no margin KestroID=" + std::to_string(refused),
+        std::string("Rejected : Message=no such price BrokerID=1000 Conta=ACC1 ClOrdID=C9 KestroID=78")}) {
+    EXPECT_THAT(log, testing::HasSubstr(line));
+  }
+  EXPECT_THAT(log, testing::Not(testing::HasSubstr("order password")));
+  EXPECT_THAT(log, testing::Not(testing::HasSubstr(MD5HexLower("order password")))) << "as good as that";
+}
+
 // Every field that decides what is traded, by whom and for whose money.
 TEST_F(TradingExports, AskForWhatTheHostSaid) {
   constexpr uint8_t kEachGroup[] = {0, 1, 2};
@@ -424,6 +451,14 @@ TEST_F(TradingExports, TellOfAnOrderWithAllItsValues) {
   EXPECT_EQ(TTold::Lines(), (std::vector<std::string>{
                                 "listed VALE3:B 1000 ACC1: 77 C7 500 200 300 61.5 61.25 61.75 2 4 1 1 1899",
                                 "listed VALE3:B 1000 ACC1: 77 C7 0 0 0 0 0 0 0 0 0 0 0"}));
+  char16_t room[] = u"    ", other[] = u"C8";  // blanks make room for the server's id, a text names an order
+  TConnectorOrderOut details{};
+  details.OrderID = {0, 77, room};
+  EXPECT_EQ(GetOrderDetails(&details), BX_OK);
+  EXPECT_EQ(std::u16string(room), u"C7  ");
+  details.OrderID.ClOrderID = other;
+  EXPECT_EQ(GetOrderDetails(&details), BX_NOT_FOUND);
+
   SetHistoryCallback(TTold::OnHistory);
   const std::u16string today = Utf16FromText(date.substr(0, 10));
   TTold::Forget();

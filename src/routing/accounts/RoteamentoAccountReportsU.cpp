@@ -107,6 +107,9 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     SendStatistic(TStatisticType::stStatusOrders, order->TextMessage(), CorretoraName(),
                   OriginAndType(*order));
     ExplainRejection(*order, KrellOrder.strMessage);
+    LogRoteamento(RecordText("TRoteamentoAccount.NewOrderFull Rejected : Message=", KrellOrder.strMessage,
+                             " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID,
+                             " ClOrdID=", order->ClOrdID(), " KestroID=", order->KestroID()));
     LogError(RecordText(
         "TRoteamentoAccount.NewOrderFull: AbortCancelThenZero with Message=", order->TextMessage(),
         " OriginalMessage=", order->Message(), " Origin=", OrderSourceTypeToString(order->LastUserOrigin()),
