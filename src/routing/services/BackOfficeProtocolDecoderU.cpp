@@ -209,18 +209,16 @@ void TBackOfficeProtocolDecoder::ProcessPositionList(TBroker& broker, TKrellFiel
                      position.nQtdD1, position.nQtdD2, position.nQtdD3, position.nQtdBlocked,
                      position.nQtdPending, position.nQtdAlloc, position.nQtdProvision, position.nCodCarteira,
                      LongBytes{position.strDescCarteira})) {
-      // Half a list would show less than the account holds.
-      return receiving.reset();
+      break;
     }
     position.AssetID = FromServerAsset(asset);
     LogStructured(TFmtBlock("TBackOfficeProtocolDecoder.ProcessPositionList: ") + position.ToFmtBlock());
     if (g_bLogRotOptional) LogPosition(list, position);
     list.lstPosition.push_back(std::move(position));
   }
-  if (!fields.Read(list.dtLastCheck, list.dtLastChange)) return receiving.reset();
-  if (!isLast) return;
-  HandOver(&IRoteamentoManager::SafeAddAccountPositionList, std::move(list));
-  receiving.reset();
+  fields.Read(list.dtLastCheck, list.dtLastChange);
+  if (auto whole = EndFrame(receiving, fields, isLast))
+    HandOver(&IRoteamentoManager::SafeAddAccountPositionList, *std::move(whole));
 }
 
 void TBackOfficeProtocolDecoder::ProcessAccountLeverages(TBroker& broker, TKrellFields& fields) {
@@ -235,14 +233,13 @@ void TBackOfficeProtocolDecoder::ProcessAccountLeverages(TBroker& broker, TKrell
     int32_t leverage = 0;
     if (!fields.Read(LongBytes{asset.AssetID.strTicker}, asset.AssetID.nBolsa, leverage,
                      asset.LeverageInfo.mtMargin)) {
-      return receiving.reset();
+      break;
     }
     asset.LeverageInfo.dLeverage = leverage;
     list.lstLeverage.push_back(std::move(asset));
   }
-  if (!isLast) return;
-  HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddBackOfficeAccountLeverages, std::move(list));
-  receiving.reset();
+  if (auto whole = EndFrame(receiving, fields, isLast))
+    HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddBackOfficeAccountLeverages, *std::move(whole));
 }
 
 // Whoever asked always gets an answer, if only that there is nothing.
@@ -258,24 +255,25 @@ void TBackOfficeProtocolDecoder::ProcessCindralExtrato(TBroker& broker, TKrellFi
         RecordText("TBackOfficeProtocolDecoder.ProcessCindralExtrato : ERROR : Broker=", broker.nBrokerID,
                    " Conta=", entry.strAccount, " strMessage=", message, " bResultCode=", resultCode));
   }
-  auto& list = broker.dctAccounts[entry.strAccount].lstCindralExtrato;
+  auto& receiving = broker.dctAccounts[entry.strAccount].ReceivingCindralExtrato;
   while (message.empty() && fields.RemainingSize() >= kEntry) {
     KrellCindralExtrato line = entry;
     const bool isDeposit = fields.Take<uint8_t>() == 0;
     line.TransferType =
         isDeposit ? KrellCindralTransferType::ttpDeposit : KrellCindralTransferType::ttpWithdraw;
-    if (!fields.Read(line.nQtd, line.strID, line.strTicker, line.dtDate, line.Bolsa)) return list.clear();
-    list.push_back(std::move(line));
+    if (!fields.Read(line.nQtd, line.strID, line.strTicker, line.dtDate, line.Bolsa)) break;
+    receiving.List.push_back(std::move(line));
   }
-  if (!isLast) return;
-  if (list.empty()) {
+  auto list = EndFrame(receiving, fields, isLast);
+  if (!list) return;
+  if (list->empty()) {
     entry.bIsEmpty = true;
-    list.push_back(entry);
+    list->push_back(entry);
   }
   LogRoteamento(RecordText("TBackOfficeProtocolDecoder.ProcessCindralExtrato : BrokerID=", broker.nBrokerID,
                            " MessageID=", entry.nRequestID, " Account=", entry.strAccount,
                            " Roteamento=", g_Roteamento.load() != nullptr));
-  HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddBackOfficeCindralExtrato, std::exchange(list, {}));
+  HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddBackOfficeCindralExtrato, *std::move(list));
 }
 
 }  // namespace kestro

@@ -4,11 +4,13 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "records/AccountRecords.h"
 #include "records/BackOfficeRecords.h"
 #include "records/BrokerRecords.h"
+#include "routing/client/KrellFrameU.h"
 #include "routing/client/KrellServiceDecoderU.h"
 
 namespace kestro {
@@ -28,16 +30,21 @@ class TBackOfficeProtocolDecoder final : public TKrellServiceDecoder {
   void Disconnect() override { m_dctBrokers.clear(); }
 
  private:
-  // Lists that come in several frames, until the last one.
+  // A list that comes in several frames, until the last one.
+  template <class T>
+  struct TReceiving {
+    T List{};
+    bool bDamaged = false;
+  };
   struct AccountDecodingRec {
-    std::optional<KrellAccountPositionReturnRec> ReceivingPosition;
-    std::optional<KrellNotasListReturnRec> ReceivingNotasList;
-    std::optional<KrellNotasReturnRec> ReceivingNotas;
-    std::optional<KrellExtratoCCReturnRec> ReceivingExtratoCC;
-    std::optional<KrellProventosReturnRec> ReceivingProventos;
-    std::optional<BackOfficeAccountLeverage> ReceivingLeverage;
-    std::vector<TesouroUserTitleRec> lstTitles;
-    std::vector<KrellCindralExtrato> lstCindralExtrato;
+    TReceiving<KrellAccountPositionReturnRec> ReceivingPosition;
+    TReceiving<KrellNotasListReturnRec> ReceivingNotasList;
+    TReceiving<KrellNotasReturnRec> ReceivingNotas;
+    TReceiving<KrellExtratoCCReturnRec> ReceivingExtratoCC;
+    TReceiving<KrellProventosReturnRec> ReceivingProventos;
+    TReceiving<BackOfficeAccountLeverage> ReceivingLeverage;
+    TReceiving<std::vector<TesouroUserTitleRec>> ReceivingTitles;
+    TReceiving<std::vector<KrellCindralExtrato>> ReceivingCindralExtrato;
   };
   struct BrokerDecodingRec {
     TBrokerID nBrokerID{};
@@ -49,7 +56,9 @@ class TBackOfficeProtocolDecoder final : public TKrellServiceDecoder {
 
   void ServiceStateChange(uint8_t nService, const KrellServiceStateRec& State) override;
   template <class T>
-  static T& Collect(const TBroker& broker, const std::string& account, std::optional<T>& receiving);
+  static T& Collect(const TBroker& broker, const std::string& account, TReceiving<T>& receiving);
+  template <class T>
+  static std::optional<T> EndFrame(TReceiving<T>& receiving, const TKrellFields& fields, bool isLast);
 
   // Results, accounts and positions
   void ProcessBackOfficeErrorMessageResult(TBroker& broker, TKrellFields& fields);
@@ -87,16 +96,23 @@ class TBackOfficeProtocolDecoder final : public TKrellServiceDecoder {
 // them.
 void AddBackOfficeRequests(TKrellClientProcessor& processor);
 
-// The list that is being collected for an account, begun when there was none.
+// The list that is being collected for an account.
 template <class T>
 T& TBackOfficeProtocolDecoder::Collect(const TBroker& broker, const std::string& account,
-                                       std::optional<T>& receiving) {
-  if (!receiving) {
-    receiving.emplace();
-    receiving->nBrokerID = broker.nBrokerID;
-    receiving->strAccountID = account;
-  }
-  return *receiving;
+                                       TReceiving<T>& receiving) {
+  receiving.List.nBrokerID = broker.nBrokerID;
+  receiving.List.strAccountID = account;
+  return receiving.List;
+}
+
+// The list, once it is complete. None if a frame was damaged: half a list would show less than there is.
+template <class T>
+std::optional<T> TBackOfficeProtocolDecoder::EndFrame(TReceiving<T>& receiving, const TKrellFields& fields,
+                                                      bool isLast) {
+  receiving.bDamaged |= fields.Failed();
+  if (!isLast) return std::nullopt;
+  TReceiving<T> received = std::exchange(receiving, {});
+  return received.bDamaged ? std::nullopt : std::optional(std::move(received.List));
 }
 
 }  // namespace kestro

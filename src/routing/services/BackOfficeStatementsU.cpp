@@ -92,10 +92,9 @@ void TBackOfficeProtocolDecoder::ProcessNotasList(TBroker& broker, TKrellFields&
   KrellNotasListReturnRec& list = Collect(broker, account, receiving);
   ReadDates(fields, list.arBMFDates);
   ReadDates(fields, list.arBovespaDates);
-  if (!fields.Read(list.nMessageID)) return receiving.reset();
-  if (!isLast) return;
-  Report<WM_KRELL_BACKOFFICE_NOTAS_LIST_RETURN>(broker.nBrokerID, std::move(list));
-  receiving.reset();
+  fields.Read(list.nMessageID);
+  if (auto whole = EndFrame(receiving, fields, isLast))
+    Report<WM_KRELL_BACKOFFICE_NOTAS_LIST_RETURN>(broker.nBrokerID, *std::move(whole));
 }
 
 // A note may come in pieces, each with some of its lines. The notes of both markets go out together.
@@ -112,7 +111,7 @@ void TBackOfficeProtocolDecoder::ProcessNotas(TBroker& broker, TKrellFields& fie
   while (fields.RemainingSize() > kMessageID + 1) {
     Nota nota;
     ReadNota(fields, nota);
-    if (fields.Failed()) return receiving.reset();
+    if (fields.Failed()) break;
     const auto same = std::ranges::find(all, nota.nNotaNumber, &Nota::nNotaNumber);
     if (same == all.end()) {
       all.push_back(std::move(nota));
@@ -120,10 +119,9 @@ void TBackOfficeProtocolDecoder::ProcessNotas(TBroker& broker, TKrellFields& fie
       std::ranges::move(nota.lstLines, std::back_inserter(same->lstLines));
     }
   }
-  if (!fields.Read(notas.nMessageID)) return receiving.reset();
-  if (!isLast) return;
-  Report<WM_KRELL_BACKOFFICE_NOTAS_RETURN>(broker.nBrokerID, std::move(notas));
-  receiving.reset();
+  fields.Read(notas.nMessageID);
+  if (auto whole = EndFrame(receiving, fields, isLast))
+    Report<WM_KRELL_BACKOFFICE_NOTAS_RETURN>(broker.nBrokerID, *std::move(whole));
 }
 
 void TBackOfficeProtocolDecoder::ProcessBMFNotas(TBroker& broker, TKrellFields& fields) {
@@ -152,13 +150,13 @@ void TBackOfficeProtocolDecoder::ProcessBackOfficeExtratoCCResult(TBroker& broke
     if (fields.Failed()) break;
     extrato.lstItems.push_back(std::move(line));
   }
-  if (!fields.Read(extrato.nMessageID)) return receiving.reset();
-  if (!isLast) return;
+  fields.Read(extrato.nMessageID);
+  auto whole = EndFrame(receiving, fields, isLast);
+  if (!whole) return;
   LogRoteamento(RecordText(
       "TBackOfficeProtocolDecoder.ProcessBackOfficeExtratoCCResult :  BrokerID=", broker.nBrokerID,
-      " Conta=", account, " Data=", DateTimeToStr(extrato.dtDateStart), " MessageID=", extrato.nMessageID));
-  Report<WM_KRELL_BACKOFFICE_EXTRATO_CC_RETURN>(broker.nBrokerID, std::move(extrato));
-  receiving.reset();
+      " Conta=", account, " Data=", DateTimeToStr(whole->dtDateStart), " MessageID=", whole->nMessageID));
+  Report<WM_KRELL_BACKOFFICE_EXTRATO_CC_RETURN>(broker.nBrokerID, *std::move(whole));
 }
 
 void TBackOfficeProtocolDecoder::ProcessFinancialBalance(TBroker& broker, TKrellFields& fields) {
@@ -208,10 +206,9 @@ void TBackOfficeProtocolDecoder::ProcessProventos(TBroker& broker, TKrellFields&
     fields.Read(line.dtDataLiq, line.strDescription);
     proventos.lstProventos.push_back(std::move(line));
   }
-  if (!fields.Read(proventos.nMessageID)) return receiving.reset();
-  if (!isLast) return;
-  Report<WM_KRELL_BACKOFFICE_PROVENTOS_RETURN>(broker.nBrokerID, std::move(proventos));
-  receiving.reset();
+  fields.Read(proventos.nMessageID);
+  if (auto whole = EndFrame(receiving, fields, isLast))
+    Report<WM_KRELL_BACKOFFICE_PROVENTOS_RETURN>(broker.nBrokerID, *std::move(whole));
 }
 
 // Of a broker, not of an account.
@@ -241,19 +238,17 @@ void TBackOfficeProtocolDecoder::ProcessUserTitles(TBroker& broker, TKrellFields
   std::string account;
   bool isLast = false;
   if (!fields.Read(account, isLast)) return;
-  auto& titles = broker.dctAccounts[account].lstTitles;
+  auto& receiving = broker.dctAccounts[account].ReceivingTitles;
   while (fields.RemainingSize() >= kTitle) {
     TesouroUserTitleRec title;
     fields.Read(title.nCode, LongBytes{title.strName}, title.nSELIC, title.dtEmission, title.dtExpiration,
                 title.sQntCredit, title.sQntDebt, title.sQntBlocked);
     ReadMoney(fields, title.curValue);
-    if (fields.Failed()) return titles.clear();
-    titles.push_back(std::move(title));
+    if (fields.Failed()) break;
+    receiving.List.push_back(std::move(title));
   }
-  if (isLast) {
-    HandOver(&IRoteamentoManager::SafeAddTesouroUserTitles,
-             {broker.nBrokerID, account, std::exchange(titles, {})});
-  }
+  if (auto whole = EndFrame(receiving, fields, isLast))
+    HandOver(&IRoteamentoManager::SafeAddTesouroUserTitles, {broker.nBrokerID, account, *std::move(whole)});
 }
 
 }  // namespace kestro

@@ -110,6 +110,16 @@ TEST(BackOffice, HandsOverCustodyOnceItIsWhole) {
     scene.decoder.Disconnect();
     scene.decoder.ProcessMessage(BackOffice(100, Short("ACC1") + Bytes(uint8_t{1}) + dates));
     EXPECT_TRUE(scene.manager.positions.at(2).lstPosition.empty());
+
+    // What is left of a damaged list is not taken for all that the account holds.
+    const std::string half = Position("PETR4", 1).substr(0, 30);
+    for (const auto& [isLast, positions] : {std::pair{uint8_t{0}, half}, {uint8_t{1}, Position("VALE3", 5)}})
+      scene.decoder.ProcessMessage(BackOffice(100, Short("ACC1") + Bytes(isLast) + positions + dates));
+    EXPECT_EQ(scene.manager.positions.size(), 3u);
+    scene.decoder.ProcessMessage(
+        BackOffice(100, Short("ACC1") + Bytes(uint8_t{1}) + Position("ITUB4", 6) + dates));
+    ASSERT_EQ(scene.manager.positions.size(), 4u);
+    EXPECT_EQ(scene.manager.positions[3].lstPosition.size(), 1u);
   });
 }
 
