@@ -477,7 +477,8 @@ typedef void(KCALL *TPriceBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction,
 
 /* ---- Callbacks: accounts and orders ---- */
 
-/* An account: broker, the broker's full name, account id, holder. */
+/* An account: broker, the broker's full name, account id, holder. Comes from GetAccount, and whenever a
+ * position of the account has changed. */
 typedef void(KCALL *TAccountCallback)(int32_t nCorretora, const char16_t *CorretoraNomeCompleto,
                                       const char16_t *AccountID, const char16_t *NomeTitular);
 /* An order of an order history: broker (nCorretora), local id (nKestroID), type (u"Limit"), account (Conta),
@@ -513,9 +514,10 @@ typedef void(KCALL *TOrderChangeCallbackV2)(
     const char16_t *Status, const char16_t *Date, const char16_t *LastUpdate, const char16_t *CloseDate,
     const char16_t *ValidityDate, const char16_t *TextMessage);
 /* An order changed; ask for its details by its id. Unless the order-history callback is set, it comes for
- * each order of a history too. */
+ * each order of a history too, as the history callbacks do. */
 typedef void(KCALL *TConnectorOrderCallback)(TConnectorOrderIdentifier a_OrderID);
-/* The order history of an account has arrived. */
+/* An order history of an account has arrived, after each login and when you have asked for older days:
+ * EnumerateAllOrders has its orders. */
 typedef void(KCALL *TConnectorAccountCallback)(TConnectorAccountIdentifier a_AccountID);
 /* A text of the routing server or an error of order routing. */
 typedef void(KCALL *TKrellResultCallback)(PKrellResult Result);

@@ -14,7 +14,9 @@ void TConnectorCallbackManager::OnOrderChange(const TOrderValues& Order) {
   CallHost("TConnectorCallbackManager.InvokeOrderCallback", m_OrderCallback.load(), THostOrderID(Order));
 }
 
+// The order callback hears of each order of a history, unless the host takes histories as a whole.
 void TConnectorCallbackManager::OnMissedChange(const TOrderValues& Order) {
+  if (m_OrderHistoryCallback.load()) return OnOrderChange(Order);
   THostOrderCallbacks(*this).TellOrderChange(Order);
 }
 

@@ -188,6 +188,12 @@ TEST_F(Trading, TellsOnceWhatWasMissedWhileTheLineWasDown) {
   EXPECT_EQ(TradingHost::Count(id, Filled), 1u);
   EXPECT_EQ(TradingHost::CountChanges(id, "Filled"), 1u);
   EXPECT_EQ(TradingHost::CountChanges(other, "New"), 1u) << "nothing has changed";
+
+  // A host that is told of whole histories hears of that change all the same.
+  SetOrderHistoryCallback([](TConnectorAccountIdentifier) KCALL {});
+  AskForAllOrders([&] { Routing.FillOrder(Routing.Orders()[1].clOrdId, 200, 38.5); });
+  EXPECT_EQ(TradingHost::Count(other, Filled), 1u);
+  EXPECT_EQ(TradingHost::CountChanges(other, "Filled"), 1u);
 }
 
 TEST_F(Trading, KeepsWhatTheServerRefusedThoughItListsNoSuchOrder) {
