@@ -61,6 +61,7 @@ def main():
     library.SetTradeCallbackV2(on_trade)
 
     signal.sigwait({signal.SIGINT, signal.SIGTERM})
+    library.SetStateCallback(None)  # the last states only say that the session ends
     library.DLLFinalize()
 
 

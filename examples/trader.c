@@ -29,6 +29,10 @@ static void KCALL OnState(int32_t type, int32_t value) {
   }
 }
 
+static void Print(const char16_t* text) {
+  while (*text) printf("%lc", (wint_t)*text++);
+}
+
 /* The order that the trader works on. Its first report may come before SendOrder has returned the id, so
  * sending and reports take turns. */
 static pthread_mutex_t turn = PTHREAD_MUTEX_INITIALIZER;
@@ -57,13 +61,13 @@ static const char* StatusText(int value) {
 static void KCALL OnOrder(TConnectorOrderIdentifier id) {
   char16_t why[200] = {0};
   TConnectorOrderOut order = {
-      .OrderID = {.LocalOrderID = id.LocalOrderID}, .TextMessage = why, .TextMessageLength = 200};
+      .OrderID = {.LocalOrderID = id.LocalOrderID}, .TextMessage = why, .TextMessageLength = 199};
   pthread_mutex_lock(&turn);
   if (id.LocalOrderID == current && GetOrderDetails(&order) == BX_OK && order.OrderStatus != status) {
     status = order.OrderStatus;
     if (StatusText(status)) printf("Order of %lld: %s\n", (long long)order.Quantity, StatusText(status));
     if (status == 8 || status == 204) {
-      for (int i = 0; i < 200 && why[i]; ++i) printf("%lc", (wint_t)why[i]);
+      Print(why);
       printf("\n");
       failed = 1;
     }
@@ -140,6 +144,9 @@ int main(void) {
   static TConnectorAccountIdentifierOut first; /* all zeros, which end its texts */
   while (!ready || GetAccounts(0, 0, 1, &first) != 1) Rest();
   account = (TConnectorAccountIdentifier){.BrokerID = first.BrokerID, .AccountID = first.AccountID};
+  printf("Account ");
+  Print(first.AccountID);
+  printf(" at broker %d\n", first.BrokerID);
 
   Buy(100, 38.51);
   WaitForStatus(2);

@@ -98,17 +98,18 @@ def main():
             sys.exit(f"Not sent ({order}).")
         return order
 
+    told = {}  # the last status of each order
+
     def wait_for(order, wanted):
         """Until the order has this status. Answers its id at the server."""
-        status = None
-        while status != wanted:
+        while told.get(order) != wanted:
             number, status, server_id, message = reports.get()
-            if number != order:
-                status = None
-            elif status in (wanted, "Rejected", "OrderNotCreated"):
-                print(f"Order {order}: {status} {message}".rstrip(), flush=True)
-                if status != wanted:
-                    sys.exit(1)
+            if status == told.get(number) or status == "ClientCreated":  # nothing new, or still on its way
+                continue
+            told[number] = status
+            print(f"Order {number}: {status} {message}".rstrip(), flush=True)
+            if status in ("Rejected", "OrderNotCreated"):
+                sys.exit(1)
         return server_id
 
     def position():
