@@ -665,10 +665,10 @@ KESTRO_API int64_t KCALL SendOrder(const TConnectorSendOrder *order);
 KESTRO_API int32_t KCALL SetDayTrade(int32_t on);
 
 /* Asks for another price and quantity of an order; the rest stays as it is. BX_OK means that the request has
- * left: the order callbacks tell whether the exchange took it, and the reason if not. clOrdID is the id that
- * the routing server gave the order. For a stop order price is the new stop price, and the limit keeps its
- * distance to it. For an account that there is not this function, SendCancelOrder and SendCancelAllOrders
- * answer BX_NOT_INITIALIZED. */
+ * left: the order callbacks tell whether the exchange took it. If not, the order is as it was before, with
+ * the reason as TextMessage. clOrdID is the id that the routing server gave the order. For a stop order price
+ * is the new stop price, and the limit keeps its distance to it. For an account that there is not this
+ * function, SendCancelOrder and SendCancelAllOrders answer BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL SendChangeOrder(const char16_t *account, const char16_t *broker,
                                          const char16_t *password, const char16_t *clOrdID, double price,
                                          int32_t quantity);
