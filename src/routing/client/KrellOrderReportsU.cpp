@@ -322,6 +322,8 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
             std::exchange(isReplay ? account->lstOpenPositionReplay : account->lstOpenPosition, {});
         positions.lstDaily =
             std::exchange(isReplay ? account->lstDailyPositionReplay : account->lstDailyPosition, {});
+        // What a damaged list lacks may still be held.
+        if (!isReplay && std::exchange(account->bPositionsDamaged, false)) positions.ResultType = Partial;
         HandOver(&IRoteamentoManager::SafeAddPositionFull, std::move(positions));
       }
       break;

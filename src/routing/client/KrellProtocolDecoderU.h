@@ -61,6 +61,7 @@ class TKrellProtocolDecoder final : TKrellReporter {
     std::vector<PositionTradeRec> lstTrades;
     std::vector<AccountTotalPositionRec> lstDailyPosition, lstDailyPositionReplay;
     std::vector<AccountOpenPositionRec> lstOpenPosition, lstOpenPositionReplay;
+    bool bPositionsDamaged = false;                       // one of a list could not be read
     std::map<std::string, TOperationReports> dctReports;  // by sub-account
     std::optional<ActiveStrategiesRec> ActiveStrategies;
 
@@ -138,6 +139,7 @@ class TKrellProtocolDecoder final : TKrellReporter {
 
   void ProcessOpenPosition(TBroker& broker, TKrellFields& fields);
   void ProcessDailyPosition(TBroker& broker, TKrellFields& fields);
+  static void DropPosition(TBroker& broker, const std::string& strAccountID, bool bFull);
   void ProcessHistoryOperation(TBroker& broker, TKrellFields& fields);
   void ProcessRealtimeOperation(TBroker& broker, TKrellFields& fields);
   void ProcessInvalidateOperation(TBroker& broker, TKrellFields& fields);

@@ -311,6 +311,12 @@ TEST(KrellDecoder, TakesEachValueFromItsPlace) {
     ASSERT_EQ(positions.lstDaily.size(), 1u);
     EXPECT_EQ(positions.lstDaily[0].nIntradaySellQtd, 2);
     EXPECT_EQ(positions.lstDaily[0].dConsolBuyAvgPrice, 7.5);
+    EXPECT_EQ(positions.ResultType, TReportEndType::PositionEnd);
+
+    // A list of which one could not be read is not all that the account holds.
+    scene.Say(25, "ACC1"s, kEmpty, kYes, "ABCD3"s);
+    scene.Say(10, "ACC1"s, uint8_t{4});
+    EXPECT_EQ(scene.manager.Positions().at(1).ResultType, TReportEndType::Partial);
   });
 }
 

@@ -70,6 +70,13 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
     world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
     EXPECT_EQ(Held(world, 0), 4);
     EXPECT_EQ(Held(world, 2), 0);
+
+    // A list that lacks some removes nothing.
+    KrellOrderHistoryListRec partial = AllPositions(1, 5, 7);
+    partial.ResultType = TReportEndType::Partial;
+    world.Manager->SafeAddPositionFull(partial);
+    world.Settle([&] { return Held(world, 0) == 5; });
+    EXPECT_EQ(Held(world, 1), 4);
   });
 }
 
