@@ -719,8 +719,8 @@ KESTRO_API int32_t KCALL GetSubAccounts(const TConnectorAccountIdentifier *maste
                                         int32_t startDest, int32_t count,
                                         TConnectorAccountIdentifierOut *array);
 
-/* The position of an account in an asset; BX_NOT_FOUND without one. The account callback tells of each
- * change. */
+/* The position of an account in an asset; BX_NOT_FOUND without one, and until the server has told of it after
+ * the login. The account callback tells of each change. */
 KESTRO_API int32_t KCALL GetPositionV2(TConnectorTradingAccountPosition *position);
 /* The same, of the day, as a packed block that you give back with FreePointer: int32 number of positions (0
  * or 1), int32 size in bytes, int32 broker; account, holder and ticker, each as uint16 length and bytes
@@ -731,6 +731,10 @@ KESTRO_API void *KCALL GetPosition(const char16_t *account, const char16_t *brok
                                    const char16_t *exchange);
 
 /* ---- Orders that there are ---- */
+
+/* What earlier sessions and other programs have sent is known once the history of the account has come, a
+ * moment after state (1, 5). Don't conclude from a list without an order that there is none before
+ * HasOrdersInInterval has answered BX_OK for today. */
 
 /* Calls the order-change callbacks for one order, on this thread, before it returns. */
 KESTRO_API int32_t KCALL GetOrder(const char16_t *clOrdID);
