@@ -348,8 +348,8 @@ typedef struct TConnectorOrderOut {
  * - nStateType 0, login: 0 accepted, 1 wrong user or password, 2 invalid password, 3 password blocked, 4
  *   password expired, 5 password empty, 200 unknown.
  * - nStateType 1, order routing: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in. Its
- *   brokers come as type 1 too, with 3 disconnected, 4 connecting and 5 ready for orders. The broker is not
- *   named.
+ *   brokers and their services come as type 1 too, with 3 disconnected, 4 connecting and 5 ready. None is
+ *   named: an order for a broker that is not ready is refused.
  * - nStateType 2, market data: 0 disconnected, 1 connecting, 2 connected, 3 not logged in, 4 logged in.
  * The answer to an order password comes as type 0 too: 0 right, 2 wrong. It says nothing about the login.
  * While no login server answers, or its certificate is refused, nothing is told here: the log has the reason.
