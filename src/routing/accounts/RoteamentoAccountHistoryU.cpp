@@ -326,6 +326,11 @@ std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnansweredOrders() const {
       if (!order.IsReported() || order.IsRequestPending()) orders.push_back(&order);
     }
   }
+  for (const auto& [id, asked] : m_dctRequestedOrders) {
+    TRoteamentoOrder* const order = GetOrder(asked.strClOrdID, TLocalOrderID::None);
+    const bool isOpen = order && !order->IsClosed() && &ListOf(order->AssetID()) != &m_lstOrdersReplay;
+    if (isOpen && std::ranges::count(orders, order) == 0) orders.push_back(order);
+  }
   return orders;
 }
 
@@ -340,12 +345,21 @@ void TRoteamentoAccount::TellOrder(TRoteamentoOrder* Order) {
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
 // to change or cancel it. It is never sent again: whether to do so is up to the user.
 bool TRoteamentoAccount::TellLostOrders() {
+  std::erase_if(m_dctRequestedOrders, [this](const auto& asked) {
+    const TRoteamentoOrder* const order = GetOrder(asked.second.strClOrdID, TLocalOrderID::None);
+    return !order || order->IsClosed();
+  });
   std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count();
   const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
-    return m_nClockHistoryAsked - order->ClockLastStatus() < limit;
+    const auto asked = std::ranges::find_if(
+        m_dctRequestedOrders, [&](const auto& each) { return each.second.strClOrdID == order->ClOrdID(); });
+    const bool isAsked = asked != m_dctRequestedOrders.end();
+    return m_nClockHistoryAsked - (isAsked ? asked->second.nClock : order->ClockLastStatus()) < limit;
   });
   for (TRoteamentoOrder* const order : orders) {
+    std::erase_if(m_dctRequestedOrders,
+                  [&](const auto& asked) { return asked.second.strClOrdID == order->ClOrdID(); });
     TOrderList::Update(*order,
                        [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
     UpdatePositions(*order, {}, true);

@@ -60,6 +60,7 @@ bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
                                                             const KrellOrderRec& KrellOrder) {
+  m_dctRequestedOrders.erase(KrellOrder.nMessageID);
   TRoteamentoOrder* order = list.Find(KrellOrder.strClOrdID, KrellOrder.nMessageID, KrellOrder.nKestroID,
                                       KrellOrder.dtCreationDate);
   if (!order && &list == &m_lstOrdersToday && !KrellOrder.strClOrdID.empty()) {
@@ -139,8 +140,13 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
       events->CallKrellResultCallback(MessageResult.strMessage);
     return nullptr;
   }
+  const bool isRefused = IsRefusal(MessageResult.ResultCode);
+  const auto asked = m_dctRequestedOrders.find(MessageResult.nMessageID);
+  const bool isAsked = asked != m_dctRequestedOrders.end();
+  const std::string strClOrdID = isAsked ? asked->second.strClOrdID : MessageResult.strClOrdID;
+  if (isAsked && isRefused) m_dctRequestedOrders.erase(asked);
   const auto find = [&](const TOrderList& list) {
-    return list.Find(MessageResult.strClOrdID, MessageResult.nMessageID, MessageResult.nKestroID);
+    return list.Find(strClOrdID, MessageResult.nMessageID, MessageResult.nKestroID);
   };
   TRoteamentoOrder* order = find(m_lstOrdersToday);
   if (!order) order = find(m_lstOrdersReplay);
@@ -152,9 +158,12 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   if (!order) return nullptr;
 
   const Currency brokerage = order->Brokerage();
+  // A fill may have come before the refusal: the order waits no more, but its user does.
+  const bool isLate = isAsked && isRefused && order->MessageID() != MessageResult.nMessageID;
   TOrderList::Update(*order, [&] { order->NewMessageResult(MessageResult); });
+  if (isLate) order->SetRefusal(MessageResult.strMessage);
   ExplainRejection(*order, MessageResult.strMessage);
-  if (IsRefusal(MessageResult.ResultCode)) {
+  if (isRefused) {
     SendStatistic(TStatisticType::stStatusOrders, MessageResult.strMessage, CorretoraName(),
                   OriginAndType(*order));
     UpdatePositions(*order, brokerage, false);

@@ -71,6 +71,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddOrderChange(std::string_view strClOrdID
     order->SetLastUserOrigin(Origin);
     order->AddOrderChange(nMessageID, nNewQtd, dNewPrice, dNewStopPrice);
   });
+  m_dctRequestedOrders[nMessageID] = {order->ClOrdID()};
   UpdatePositions(*order, {}, false);
   return order;
 }
@@ -88,6 +89,7 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
       order->SetLastUserOrigin(Origin);
       order->AddCancel(nMessageID);
     });
+    m_dctRequestedOrders[nMessageID] = {order->ClOrdID()};
     UpdatePositions(*order, {}, false);
     return true;
   } else {

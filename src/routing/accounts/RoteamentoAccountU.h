@@ -294,6 +294,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     TAssetIdentifier AssetID;
     int64_t nWalletID = 0;
   };
+  struct TRequestedOrder {
+    std::string strClOrdID;
+    int64_t nClock = HighResNowNs();
+  };
 
   std::string IdentityText(bool bFeed) const;
   std::string AllowedText() const;
@@ -367,6 +371,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   int64_t m_nClockHistoryAsked = 0;                  // HighResNowNs() of the last request for today
   int64_t m_nClockChecksumAsked = 0;
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
+
+  // By the id of the request, the orders whose change or cancellation was not answered yet. Fills may come in
+  // between, and a history may replace the order.
+  std::unordered_map<TMessageID, TRequestedOrder> m_dctRequestedOrders;
 
   std::vector<TOrderIDs> m_lstWaitingToCancelOrders;  // to be cancelled at their next report
   TOrderSourceType m_ostOrderSourceToCancel{};

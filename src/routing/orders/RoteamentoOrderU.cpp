@@ -191,7 +191,12 @@ TRoteamentoOrder::~TRoteamentoOrder() = default;
 // ---- Reports
 
 bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
-  return KrellOrder.nEventID < LastEventID() && CompareDateTimeMs(LastUpdate(), KrellOrder.dtLastUpdate) > 0;
+  const int age = CompareDateTimeMs(LastUpdate(), KrellOrder.dtLastUpdate);
+  if (KrellOrder.nEventID > LastEventID() || age < 0) return false;
+  if (KrellOrder.nEventID < LastEventID() && age > 0) return true;
+  // Not all servers number events. What was over stays so, and trades don't vanish by an older report.
+  const bool isReopened = IsClosed() && m_Status != OrderNotCreated && KrellOrder.dtCloseDate == 0;
+  return m_bReported && (isReopened || (age > 0 && KrellOrder.nCumQtd < TradedQtd()));
 }
 
 bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {

@@ -61,7 +61,8 @@ class TRoteamentoOrder final {
   bool AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, double dNewPrice, double dNewStopPrice);
   void SetNotCreated();  // the server does not know it
   void ForgetRequest();  // its answer will not come: the order is as it was reported
-  void SetUnlisted();    // the server keeps it in no list: it counts in no checksum
+  void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
+  void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
   // ---- What it is

@@ -1,0 +1,93 @@
+// What hosts ask for, and reports that cross it on their way or come late.
+#include <string>
+
+#include "api/TradingScene.h"
+
+namespace kestro {
+namespace {
+
+using standin::OrderPlan;
+using test::TradingHost;
+using test::WaitFor;
+
+class Crossings : public test::TradingSession {
+ protected:
+  Crossings() { Routing.Plan({.answer = OrderPlan::Accept}); }
+
+  static int32_t Change(int64_t id, double price) {
+    const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, u"order password", price, 0, 300};
+    return SendChangeOrderV2(&change);
+  }
+  static int32_t Cancel(int64_t id) {
+    const TConnectorCancelOrder cancel{0, kAccount, {0, id, nullptr}, u"order password"};
+    return SendCancelOrderV2(&cancel);
+  }
+  // All that was sent before has reached the host, too.
+  void HearAnother() {
+    Routing.Report({.localId = ++m_nOther});
+    ASSERT_TRUE(TradingHost::Heard(m_nOther, New));
+  }
+  // A request that the server has taken note of, without an answer.
+  void AskInVain(int64_t id, bool isCancel) {
+    const size_t requests = Routing.Requests().size();
+    Routing.PlanNext({.answer = OrderPlan::Ignore});
+    ASSERT_EQ(isCancel ? Cancel(id) : Change(id, 38.6), BX_OK);
+    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
+  }
+
+  int64_t m_nOther = 900'000;
+};
+class CrossingsWithoutPatience : test::TNoPatience, public Crossings {};
+
+TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
+  constexpr uint8_t kRejectedMarket = 9;
+  for (const bool isCancel : {false, true}) {
+    for (const int64_t filled : {100, 300}) {
+      const std::string text = "too late " + std::to_string(filled + isCancel);
+      SCOPED_TRACE(text);
+      const int64_t id = Buy(300, 38.51);
+      ASSERT_TRUE(TradingHost::Heard(id, New));
+      AskInVain(id, isCancel);
+      const int64_t request = Routing.Requests().back().messageId;
+      ASSERT_TRUE(Routing.FillOrder(Routing.Orders().back().clOrdId, filled, 38.5));
+      ASSERT_TRUE(TradingHost::Heard(id, filled == 300 ? Filled : PartlyFilled));
+      Routing.Send(standin::RequestResult(1000, request, kRejectedMarket, text));
+      EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).back().text == text; }));
+      EXPECT_EQ(test::ReadOrder(id).traded, filled);
+    }
+  }
+}
+
+// The host waits for a word, and nothing has changed that a history could tell.
+TEST_F(CrossingsWithoutPatience, TellThatARequestIsLostThoughAFillCameFirst) {
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  AskInVain(id, false);
+  ASSERT_TRUE(Routing.FillOrder(Routing.Orders().back().clOrdId, 100, 38.5));
+  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  ASSERT_EQ(SetOrderHistoryCallback([](TConnectorAccountIdentifier) KCALL {}), BX_OK);
+  const size_t told = TradingHost::Orders(id).size();
+  Routing.DropLine();
+  EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).size() > told; }));
+  EXPECT_EQ(test::ReadOrder(id).status, PartlyFilled);
+  EXPECT_EQ(Routing.Requests().size(), 2u);
+}
+
+// Not all servers number what happens to an order.
+TEST_F(Crossings, LeaveAnOrderAsItIsWhenAnOldReportFollows) {
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  standin::RoutingOrder old = Routing.Orders().back();
+  old.updated -= 10;
+  for (const auto& [quantity, status] : {std::pair(100, PartlyFilled), {200, Filled}}) {
+    ASSERT_TRUE(Routing.FillOrder(old.clOrdId, quantity, 38.5));
+    ASSERT_TRUE(TradingHost::Heard(id, status));
+    Routing.Send(standin::OrderReport(old));
+    HearAnother();
+    EXPECT_EQ(test::ReadOrder(id).status, status);
+  }
+  EXPECT_NE(Cancel(id), BX_OK) << "it is over";
+}
+
+}  // namespace
+}  // namespace kestro
