@@ -89,7 +89,7 @@ void TFilesThread::TWork::Run() {
   if (clients.CreateWeb) make("ApiRoutingRestClient", m_ApiRoutingWeb, clients.CreateWeb);
   make("MemoryLogTimer", m_Health, [] { return std::make_unique<THealthMonitor>(); });
   CallReported(&m_Owner,
-               "TFilesThread.Execute : Could not get loaded modules information Error=", LogLoadedModules);
+               "TFilesThread.Execute: Could not get loaded modules information Error=", LogLoadedModules);
   make("ApiAuthRestClient", m_ApiAuthRestClient, [this] {
     return std::make_unique<TApiTokenClient>([this](std::unique_ptr<TApiTokenResponse> response) {
       if (!m_ApiRoutingWeb) return;
@@ -252,12 +252,14 @@ TFilesThread::TFilesThread(TApiAccountClients clients)
   WriteMessagesLog(Format("TFilesThread           Thread:%d (#%.8x)", m_Thread.Id(), m_Thread.Id()));
   SafeSetCriticalErrorHandle(g_MainWindowHandle, WM_CRITICAL_ERROR);
   g_nFilesThreadID = m_Thread.Id();
+  WriteMessagesLog("TFilesThread           Creation Completed");
 }
 
 TFilesThread::~TFilesThread() {
   g_nFilesThreadID = 0;
   Release();
   WaitFor();
+  LogKestro("TFilesThread.Destroy ThreadID=" + std::to_string(m_Thread.Id()));
 }
 
 void TFilesThread::SafeRotateLogs() { SafePostThreadMessage(m_Thread.Id(), WM_ROTATE_LOGS); }

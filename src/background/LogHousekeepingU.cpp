@@ -223,6 +223,7 @@ void TLogRotation::CompressDumps(TDateTime date) {
   std::vector<std::string> paths;
   for (const std::string& name : platform::FindFiles(m_strFolder, base + "*.dmp"))
     paths.push_back(m_strFolder + name);
+  if (paths.empty()) return;  // the day was that of a file without one in its name
   const std::string archive = FreeArchiveName(m_strFolder + base);
   CallGathered("FilesThreadU.CompressDumps : ZipFilename=" + archive, [&] { Pack(archive, paths); });
 }
