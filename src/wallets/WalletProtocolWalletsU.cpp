@@ -93,7 +93,7 @@ void TWalletProtocolDecoder::ProcessWalletOpenPosition(TBroker& broker, TKrellFi
     return;
   }
   if (fields.ReadAllIfThere(position.dtPositionDate) && position.dtPositionDate == 0)
-    position.dtPositionDate = DateOfOldPosition();
+    position.dtPositionDate = DateOfOldPosition(m_Session.ServerNow());
   fields.ReadIfThere(position.nSellOpenQtd, position.nBuyOpenQtd, position.bIsCollateral,
                      Widened{position.nWalletID}, position.nLastEventID);
   if (g_bLogRotOptional) {

@@ -22,12 +22,7 @@ using namespace std::chrono_literals;
 constexpr int64_t kDay = 86'400'000;
 constexpr auto kFirstDay = std::chrono::sys_days(std::chrono::year(1899) / 12 / 30);
 
-// In minutes. The servers stand west of a machine with UTC, but their day is the same, which tests rely on.
-int32_t TimeZone() {
-  static const bool isNight =
-      std::chrono::system_clock::now().time_since_epoch() % std::chrono::hours(24) < std::chrono::hours(4);
-  return isNight ? 0 : -180;
-}
+constexpr int32_t kTimeZone = -180;  // in minutes: the servers' day may be another than the machine's
 
 template <class T>
 std::string Raw(T value) {
@@ -139,7 +134,7 @@ struct Asset {
 }  // namespace
 
 Moment Now() {
-  const auto time = std::chrono::system_clock::now() + std::chrono::minutes(TimeZone()) - kFirstDay;
+  const auto time = std::chrono::system_clock::now() + std::chrono::minutes(kTimeZone) - kFirstDay;
   return std::chrono::duration_cast<std::chrono::milliseconds>(time).count();
 }
 
@@ -288,7 +283,7 @@ struct MarketDataServer::Impl {
     if (result != 0) return;
     loggedIn = true;
     ++logins;
-    Send(MarketDataFrame(91, Raw(TimeZone())));
+    Send(MarketDataFrame(91, Raw(kTimeZone)));
     SendClock();
   }
 

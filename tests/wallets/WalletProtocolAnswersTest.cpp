@@ -57,7 +57,7 @@ TEST(WalletProtocol, KeepsPositionsOfReplaysApart) {
     EXPECT_EQ(position.AssetID, (TAssetIdentifier{"PETR4", 'B', 0}));
     EXPECT_EQ(position.apConsolidated.dAvgPrice, 12.5);
     EXPECT_EQ(position.apIntraday.Side, TKrellOrderSide::Unknown);
-    EXPECT_EQ(position.dtPositionDate, DatePartOf(Now()) - 1);
+    EXPECT_EQ(position.dtPositionDate, 44'999) << "yesterday";
     EXPECT_EQ(position.nBuyOpenQtd, 2);
     EXPECT_EQ(position.nLastEventID, -1);
     EXPECT_EQ(lists[0].nWalletID, 3);

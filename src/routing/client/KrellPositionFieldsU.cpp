@@ -46,7 +46,7 @@ bool ReadDailyPosition(TKrellFields& fields, AccountTotalPositionRec& Position, 
   return !fields.Failed();
 }
 
-TDateTime DateOfOldPosition() { return AddHoursTo(DatePartOf(Now()), -24); }
+TDateTime DateOfOldPosition(TDateTime dtServerNow) { return DatePartOf(dtServerNow) - 1; }
 
 std::optional<TOperationPart> ReadOperation(TKrellFields& fields, std::optional<OperationPerformance>& begun,
                                             TOperationForm form) {

@@ -17,7 +17,7 @@ namespace kestro {
 // `bInList`: part of a list, whose end is still to come.
 bool ReadOpenPosition(TKrellFields& fields, AccountOpenPositionRec& Position, bool& bInList);
 bool ReadDailyPosition(TKrellFields& fields, AccountTotalPositionRec& Position, bool& bInList);
-TDateTime DateOfOldPosition();  // stands for a date of 0
+TDateTime DateOfOldPosition(TDateTime dtServerNow);  // stands for a date of 0
 
 struct TOperationForm {
   bool bSubAccount = false;

@@ -27,7 +27,7 @@ void TKrellProtocolDecoder::ProcessOpenPosition(TBroker& broker, TKrellFields& f
   }
   fields.ReadIfThere(position.nHedgeID, position.dtLastEventDate, position.dAvgPrice,
                      position.dOpenServerBrokerage);
-  if (position.dtPositionDate == 0) position.dtPositionDate = DateOfOldPosition();
+  if (position.dtPositionDate == 0) position.dtPositionDate = DateOfOldPosition(m_Session.ServerNow());
   LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessOpenPosition: Full=%d ", isFull) +
                 position.ToFmtBlock());
   if (!isFull) return HandOver(&IRoteamentoManager::SafeAddOpenPosition, std::move(position));

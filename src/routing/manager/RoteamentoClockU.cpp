@@ -69,10 +69,20 @@ TDateTime TRoteamentoManager::ConvertLocalToKrellTime(TDateTime dtTime) const {
 
 // ---- Following it
 
+// The day of orders is the server's, not this machine's. The market-data server's clock is the program's from
+// its first word on, also while its connection is lost; until then this one's is.
+void TRoteamentoManager::AssumeClock(TServerTimeMarker marker) {
+  if (GetServerTimeMarker().m_bIsSynchronized) return;
+  marker.m_bIsSynchronized = false;
+  SetServerTimeMarker(marker);
+}
+
 void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker) {
   ReplayPendingConfirmation();
   const TDateTime last = GetLastServerClock(), now = ServerTimeToDateTime(marker.m_stReportedServerTime);
-  if (now == 0 || WholeSecondsBetween(last, now) <= kClockInterval) return;
+  if (now == 0) return;
+  AssumeClock(marker);
+  if (WholeSecondsBetween(last, now) <= kClockInterval) return;
   const double ahead =
       static_cast<double>(DateTimeToUnixMs(now) - DateTimeToUnixMs(GetSynchronizedNow())) / 60'000;
   const int32_t old =

@@ -77,6 +77,7 @@ TRoteamentoManager::TRoteamentoManager()
           [this] { m_tmrTimeoutValidatePassword.SetEnabled(false); }, false),
       m_stmLastServerTime(ExpectedServerTime()) {
   WriteMessagesLog("TRoteamentoManager     Handle:" + std::to_string(m_Window.Id()));
+  AssumeClock(m_stmLastServerTime);  // for the orders in the files
   LogRoteamento("TRoteamentoManager.Create: SimulationMode=" + BoolToText(m_bSimulationMode));
   g_SpecialOrderManager = &m_OrderStrategyManager;
   WriteMessagesLog("TRoteamentoManager     Creation Completed");

@@ -385,6 +385,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   // ---- Clock, day change and settings (RoteamentoClockU.cpp)
   void ProcessAlive(TBrokerID nBrokerID, const TServerTimeMarker& marker);
+  static void AssumeClock(TServerTimeMarker marker);
   void ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock, int32_t nTimeZoneDiff);
   void DateChanged(bool bUTC);
   void LoadFromReg();

@@ -230,6 +230,27 @@ TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {
   });
 }
 
+// Whose day may be another.
+TEST(RoutingClock, IsThatOfTheRoutingServerUntilTheMarketDataServerTellsItsOwn) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const auto tell = [&](TDateTime time) {
+      world.Report<WM_KRELL_ALIVE>({}, ClockAt(time));
+      world.Settle();
+      return world.Manager->ServerClock(false);
+    };
+    SetServerTimeMarker(UnsyncServerTimeMarker());
+    EXPECT_NEAR(tell(45'000.9), 45'000.9, 1e-3);
+    EXPECT_NEAR(tell(45'000.8), 45'000.8, 1e-3);
+    world.Stop();
+    SetServerTimeMarker(UnsyncServerTimeMarker());
+    world.Start();
+    EXPECT_NEAR(world.Manager->ServerClock(false), 45'000.8, 1e-3) << "as the last run has found out";
+    SetServerTimeMarker(ClockAt(45'000.5));
+    EXPECT_NEAR(tell(45'000.9), 45'000.5, 1e-3);
+  });
+}
+
 TEST(RoutingClock, ConvertsBetweenTheServersTimeAndThatOfTheMachine) {
   test::RunOnThread([] {
     TManagerWorld world;
