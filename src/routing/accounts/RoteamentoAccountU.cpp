@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
@@ -32,12 +33,12 @@ TRoteamentoAccount::TRoteamentoAccount(IAccountBroker& Corretora, std::string st
                                           .utUserType = utUserType,
                                           .pcCurrency = pcCurrency,
                                           .lstAllowExchanges = std::move(lstAllowExchanges)}) {
-  g_bLogRotOptional = ++g_nRoteamentoAccountCount <= kMostLoggedAccounts;
+  g_bLogRotOptional = ++RotAccCount <= kMostLoggedAccounts;
 }
 
 TRoteamentoAccount::~TRoteamentoAccount() {
   Close();
-  --g_nRoteamentoAccountCount;
+  --RotAccCount;
 }
 
 void TRoteamentoAccount::Init() {

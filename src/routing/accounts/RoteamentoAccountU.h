@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -33,9 +32,6 @@ class TRoteamentoBasicPosition;
 class TSectionedBinaryWriter;
 struct TDailyPositionRec;
 struct TOpenPositionRec;
-
-// How many there are.
-inline constinit std::atomic<int64_t> g_nRoteamentoAccountCount{0};
 
 // Is offered an order. `bAccepted` is true and becomes false when it was not wanted; `bContinue` false ends
 // it.

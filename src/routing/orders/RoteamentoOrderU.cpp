@@ -8,6 +8,7 @@
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
@@ -143,6 +144,7 @@ TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account)
   m_Rec.Status = ClientCreated;
   m_Rec.ExecType = TKrellExecType{kNoReason};
   m_Rec.brrRejectReason = kNoReason;
+  ++RotOrderCount;
 }
 
 TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account, const KrellOrderRec& KrellOrder)
@@ -186,7 +188,7 @@ TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account, const KrellNewO
   }
 }
 
-TRoteamentoOrder::~TRoteamentoOrder() = default;
+TRoteamentoOrder::~TRoteamentoOrder() { --RotOrderCount; }
 
 // ---- Reports
 

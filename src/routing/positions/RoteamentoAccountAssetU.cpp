@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "records/RecordText.h"
@@ -21,7 +22,11 @@ TRoteamentoAccountAsset::TRoteamentoAccountAsset(TRoteamentoAccountPosition& Pos
                                                  TAssetIdentifier AssetID)
     : TRoteamentoBasicAsset(Position, std::move(AssetID), 0),
       m_Account(Position.BasicAccount()),
-      m_bComputeBrokerage(Position.GetAccDesc().strSubAccountID.empty()) {}
+      m_bComputeBrokerage(Position.GetAccDesc().strSubAccountID.empty()) {
+  ++RotAccAssetCount;
+}
+
+TRoteamentoAccountAsset::~TRoteamentoAccountAsset() { --RotAccAssetCount; }
 
 // What the server says
 

@@ -14,6 +14,7 @@ class TRoteamentoAccountPosition;
 class TRoteamentoAccountAsset final : public TRoteamentoBasicAsset {
  public:
   TRoteamentoAccountAsset(TRoteamentoAccountPosition& Position, TAssetIdentifier AssetID);
+  ~TRoteamentoAccountAsset() override;
 
   bool UpdateOpenPosition(const AccountOpenPositionRec& Position) override;
   bool UpdateDailyPosition(const AccountTotalPositionRec& Position) override;

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "AccountWorld.h"
+#include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "records/KestroAPIRoutingDataTypesU.h"
 #include "routing/positions/ControlRiskStoreU.h"
@@ -25,7 +26,7 @@ class AccountDefinition : public test::AccountWorld {
 
 // Brokers make them on several threads, then complete them on one.
 TEST_F(AccountDefinition, MakesAccountsSideBySide) {
-  const int64_t before = g_nRoteamentoAccountCount;
+  const int64_t before = RotAccCount;
   std::array<std::vector<std::unique_ptr<TRoteamentoAccount>>, 4> parts;
   std::vector<std::thread> threads;
   for (auto& part : parts) {
@@ -37,13 +38,13 @@ TEST_F(AccountDefinition, MakesAccountsSideBySide) {
     });
   }
   for (std::thread& thread : threads) thread.join();
-  EXPECT_EQ(g_nRoteamentoAccountCount, before + 200);
+  EXPECT_EQ(RotAccCount, before + 200);
   EXPECT_FALSE(g_bLogRotOptional);
   for (auto& part : parts) {
     for (const auto& account : part) account->Init();
     part.clear();
   }
-  EXPECT_EQ(g_nRoteamentoAccountCount, before);
+  EXPECT_EQ(RotAccCount, before);
 }
 
 TEST_F(AccountDefinition, TellsWhetherAnythingHasChanged) {
