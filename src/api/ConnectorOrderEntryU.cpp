@@ -287,7 +287,7 @@ int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, c
     std::string id = TextFromHost(clOrdID);
     double newPrice = price, newStopPrice = kNoPrice;
     const TRoteamentoOrder* const order = found.GetOrder(id, TLocalOrderID::None);
-    if (order && order->StopPrice() > 0) {
+    if (order && order->StopPrice() > 0 && price >= 0) {  // a negative one changes neither
       newStopPrice = price;
       newPrice = price + (order->Price() - order->StopPrice());
     }

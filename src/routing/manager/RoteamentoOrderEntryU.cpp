@@ -198,8 +198,8 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
   } else {
     const bool isConfirmed = bIgnoreConfirmation || !g_RoutingSettings.ConfirmChange;
     LogConfirmed("SendOrderChange", coOrderRec.ostOrderSource, isConfirmed);
-    const double price = coOrderRec.dNewPrice == -1 ? order->Price() : coOrderRec.dNewPrice;
-    const int64_t quantity = coOrderRec.nNewQtd == -1 ? order->Qtd() : coOrderRec.nNewQtd;
+    const double price = coOrderRec.dNewPrice < 0 ? order->Price() : coOrderRec.dNewPrice;
+    const int64_t quantity = coOrderRec.nNewQtd < 0 ? order->Qtd() : coOrderRec.nNewQtd;
     if (!ValidateTotalValueOrder(text, price, quantity, order->AssetID(), coOrderRec.AccDesc.nCorretoraID)) {
       // its own text
     } else if (!isConfirmed) {
