@@ -247,15 +247,14 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
         AddToUpdateAccountPositionFull(*known, pending.second.first, std::move(pending.second.second));
       return known != nullptr;
     });
-    std::erase_if(m_lstPendingPositionList, [&](const KrellAccountPositionReturnRec& pending) {
-      TRoteamentoAccount* const known =
-          pending.nBrokerID == id ? broker->GetAccountByID(pending.strAccountID) : nullptr;
+    std::erase_if(m_lstPendingPositionList, [&](const auto& pending) {
+      const auto& [pendingBroker, account] = pending.first;
+      TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
       if (!known) return false;
-      CallReported(
-          this, "TRoteamentoManager.ProcessPendingList : Account=" + pending.strAccountID + " Error=", [&] {
-            known->PositionList(pending);
-            m_Subscribers.NotifyPositionChange(*broker, *known);
-          });
+      CallReported(this, "TRoteamentoManager.ProcessPendingList : Account=" + account + " Error=", [&] {
+        known->PositionList(pending.second);
+        m_Subscribers.NotifyPositionChange(*broker, *known);
+      });
       return true;
     });
     std::erase_if(m_dctPendingFinancialBalance, [&](const auto& pending) {

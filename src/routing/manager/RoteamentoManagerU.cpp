@@ -111,9 +111,9 @@ TRoteamentoManager::~TRoteamentoManager() {
   {
     const TRoutingGuard guard(g_RoutingLock);
     if (TRotConfigManager* const settings = g_RotConfigManager) settings->RemoveSubscriber(this);
-    CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] {
-      for (const auto& broker : m_dctCorretora.Values()) broker->SaveBroker(files);
-    });
+    for (const auto& broker : m_dctCorretora.Values()) {
+      CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] { broker->SaveBroker(files); });
+    }
     SaveCorretorasToFile();
     m_dctCorretora.Clear();
     g_SpecialOrderManager = nullptr;

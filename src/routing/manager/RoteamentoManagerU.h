@@ -445,9 +445,9 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool m_bShowAccountsProgress = false, m_bHeavyLoading = false;
 
   // What came before its account
-  std::vector<KrellAccountPositionReturnRec> m_lstPendingPositionList;
   using TPositionListKey = std::pair<TAccountIds, bool>;  // true: of replays
   std::map<TPositionListKey, std::pair<uint64_t, KrellOrderHistoryListRec>> m_dctPendingPositionHistory;
+  std::map<std::pair<TBrokerID, std::string>, KrellAccountPositionReturnRec> m_lstPendingPositionList;
   std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
   std::map<std::pair<TBrokerID, std::string>, KrellBalanceReturnMsgRec> m_dctPendingFinancialBalance;
   std::map<std::pair<TBrokerID, std::string>, TesouroAccountListRec> m_dctPendingTesouro;

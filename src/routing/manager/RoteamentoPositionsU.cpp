@@ -181,7 +181,8 @@ void TRoteamentoManager::ProcessAccountPositionList() {
         LogError(RecordText(
             "TRoteamentoManager.ProcessAccountPositionList : AccountNotFound AddingToPending : BrokerID=",
             list.nBrokerID, " Conta=", list.strAccountID));
-        m_lstPendingPositionList.push_back(std::move(list));
+        auto key = std::pair(list.nBrokerID, list.strAccountID);
+        m_lstPendingPositionList.insert_or_assign(std::move(key), std::move(list));
       });
 }
 
