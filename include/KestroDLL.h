@@ -13,8 +13,10 @@
  *      the next try after a refused login, too.
  *
  * Threads
- *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out. Only
- *   the error callback, and the last states of DLLFinalize, arrive on the thread that called the library.
+ *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out.
+ *   On the thread that called the library arrive the error callback, the last states of DLLFinalize, and what
+ *   GetAccount, GetOrder, GetOrderKestroID, GetOrders and the enumerations tell: perhaps while the library's
+ *   thread is in another callback.
  *   The library's threads block signals, and so do programs that a callback starts, unless it unblocks them.
  *   Fork before you start the library: in a process that was forked from a running session, its functions
  * fail.
@@ -543,7 +545,7 @@ KESTRO_API int32_t KCALL DLLInitializeMarketLogin(
     TTradeCallback TradeCallback, TDailyCallback DailyCallback, TPriceBookCallback PriceBookCallback,
     TOfferBookCallback OfferBookCallback, THistoryTradeCallback HistoryTradeCallback,
     TProgressCallback ProgressCallback, TTinyBookCallback TinyBookCallback);
-/* Starts the library without logging in. */
+/* Starts the library without a login, and none can follow: to see whether it runs on a machine. */
 KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
 /* Ends the session: reports the states (0, 1), (1, 0) and (2, 0) on the calling thread, then waits for every
  * thread of the library. Hold no lock that your callbacks need. Called from a callback it changes nothing and
@@ -628,10 +630,10 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * that the broker doesn't offer, no position to close); the log has the reason. What the server or the
  * exchange refuses comes to the order callbacks, as status 204 or 8 with the reason as TextMessage.
  *
- * Prices are those of the exchange. One between two ticks is cut to the tick below. A market order takes the
- * price that it finds; a stop-limit order is sent to the book at price once a trade reaches stopPrice. Orders
- * are valid for the day; one that closes a position stays until it is cancelled, where the broker offers
- * that.
+ * Prices are those of the exchange. One between two ticks is cut to the tick below, but for the first order
+ * in an asset that you have not subscribed, whose ticks are not known yet. A market order takes the price
+ * that it finds; a stop-limit order is sent to the book at price once a trade reaches stopPrice. Orders are
+ * valid for the day; one that closes a position stays until it is cancelled, where the broker offers that.
  *
  * An order that has left stays at the exchange when the connection or the program ends. It is never sent a
  * second time. After a reconnection the order callbacks tell what became of it meanwhile. One that the server
