@@ -32,6 +32,10 @@ Ticker Petr4() {
     ticker.buyLevels.push_back({3'849 - level, 100 * (level + 1), 1});
     ticker.sellLevels.push_back({3'851 + level, 100 * (level + 1), 1});
   }
+  // The library reports tickers of which it is told less than thirty fields. These have no meaning yet.
+  for (uint16_t field = 37; field <= 110; ++field) {
+    if (field <= 43 || field > 90) ticker.information[field];
+  }
   for (uint32_t i = 1; i <= 40; ++i)
     ticker.history.push_back({.time = Now() - 86'400'000 + i * 1'000, .number = i, .price = 3'840 + i % 5});
   return ticker;

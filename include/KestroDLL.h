@@ -621,7 +621,7 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * They need an account of a broker that is ready for orders: the state callback says (1, 5), and GetAccount
  * lists the accounts. broker is the broker's id as text, account the id of the account. The order password
  * goes to the broker as a digest; the broker decides whether it is right, and the answer comes as state (0,
- * 0) or (0, 2).
+ * 0) or (0, 2). Mind that it is the third argument of some functions and the fourth or fifth of others.
  *
  * A function that sends an order returns its local id, which is positive. The order callbacks carry the same
  * id, and the first may come before the function has returned. The order keeps it in later sessions too. A
