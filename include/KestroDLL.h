@@ -751,11 +751,13 @@ KESTRO_API int32_t KCALL GetOrders(const char16_t *account, const char16_t *brok
                                    const char16_t *endDate);
 
 /* Whether all orders of these days are there: BX_OK, or BX_WAITING_SERVER while they are being fetched. A
- * start of all zeros means twelve months ago; the end may not lie in the future. */
+ * start of all zeros means twelve months ago; the end may not lie in the future: GetServerClock tells the
+ * latest. */
 KESTRO_API int32_t KCALL HasOrdersInInterval(const TConnectorAccountIdentifier *account,
                                              const SYSTEMTIME *start, const SYSTEMTIME *end);
-/* Calls the procedure for each order, on this thread, until it returns 0. With another recordVersion than 0
- * only the ids are filled. Name a sub-account to see its orders alone. */
+/* Calls the procedure for each order that was sent or ended between these moments, or is open at the end, on
+ * this thread, until it returns 0. An end without a time is the midnight before its day. With another
+ * recordVersion than 0 only the ids are filled. Name a sub-account to see its orders alone. */
 KESTRO_API int32_t KCALL EnumerateOrdersByInterval(const TConnectorAccountIdentifier *account,
                                                    uint8_t recordVersion, const SYSTEMTIME *start,
                                                    const SYSTEMTIME *end, intptr_t param,
