@@ -66,7 +66,7 @@ class TSession final : public test::TIdleDataFeed {
     FinalizeLogs();
   }
 
-  void TellKrell(platform::Message request) override { m_Client->Request(std::move(request)); }
+  bool TellKrell(platform::Message request) override { return m_Client->Request(std::move(request)); }
   bool HasKrellClient() const override { return true; }
 
   void SendOrder(int64_t number) {

@@ -137,6 +137,7 @@ void TConnectorThread::ShutDown() {
   RunStep([] {
     if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SendLogout(false);
   });
+  RunStep(DisconnectRoteamento);
   RunStep([this] {
     if (TLoginManager* const loginManager = g_LoginManager) loginManager->RemoveLoginSubscriber(this);
   });

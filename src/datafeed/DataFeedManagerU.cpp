@@ -89,12 +89,11 @@ void TDataFeedManager::SetHasRoteamento(bool a_bValue) {
     TClientPtr client;
     {
       std::lock_guard lock(m_KrellMutex);
-      client.swap(m_KrellClient);  // no request finds it any more; those under way keep it alive
-      std::erase_if(m_lstEndingClients, [](const TClientPtr& ending) { return ending->HasEnded(); });
-      m_lstEndingClients.push_back(client);
+      client.swap(m_KrellClient);  // no request finds it any more
     }
     m_Ping->RemoveClient(client.get());
     client->Release();
+    client->WaitFor();                                // then all that it was given is answered
     m_KrellState = TConnectionState::csDisconnected;  // it tells nobody of its own end
   }
   ForEachLumeranClient([](TCustomLumeranClient& marketData) { marketData.UpdateHandles(); });
@@ -104,8 +103,10 @@ void TDataFeedManager::ConfigureProxy() {
   for (const TClientPtr& client : Clients()) client->ConfigureProxy();
 }
 
-void TDataFeedManager::TellKrell(platform::Message request) {
-  if (const TClientPtr client = KrellClient()) client->Request(std::move(request));
+// Under the lock, so that a client that is about to be removed still reads it.
+bool TDataFeedManager::TellKrell(platform::Message request) {
+  std::lock_guard lock(m_KrellMutex);
+  return m_KrellClient && m_KrellClient->Request(std::move(request));
 }
 
 void TDataFeedManager::LogSocketsRcvBytes() const {
@@ -176,10 +177,6 @@ void TDataFeedManager::Release() {
 
 void TDataFeedManager::WaitFor() {
   ForEachThread("WaitFor", [](auto& thread) { thread.WaitFor(); });
-  std::unique_lock lock(m_KrellMutex);
-  const std::vector<TClientPtr> ending = std::exchange(m_lstEndingClients, {});
-  lock.unlock();
-  for (const TClientPtr& client : ending) client->WaitFor();
 }
 
 // What clients and the login manager tell

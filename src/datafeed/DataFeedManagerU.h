@@ -85,7 +85,7 @@ class TDataFeedManager final : public IDataFeedManager {
   bool CancelPendingRequest(const TServerRequest& request) override;
   void TellAllLumerans(const TLumeranCall& call) override { ForEachLumeranClient(call); }
   void TellInfo(platform::Message request) override { m_InfoClient->Request(std::move(request)); }
-  void TellKrell(platform::Message request) override;
+  bool TellKrell(platform::Message request) override;
 
   // Servers (ServerAddressesU.cpp)
   std::string GetInfoAddress() const override;
@@ -182,7 +182,6 @@ class TDataFeedManager final : public IDataFeedManager {
 
   mutable std::mutex m_KrellMutex;  // for orders, which are not to wait for a market-data client being made
   TClientPtr m_KrellClient;
-  std::vector<TClientPtr> m_lstEndingClients;  // former ones: nobody waits for their ends before the last
 
   // Guards what follows. Recursive, since a market-data client asks for the servers of the others while it is
   // being made.

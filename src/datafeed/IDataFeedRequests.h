@@ -47,7 +47,8 @@ class IDataFeedRequests {
   virtual void TellInfo(platform::Message request) = 0;
   virtual TConnectionState GetInfoState() const = 0;
 
-  virtual void TellKrell(platform::Message request) = 0;  // frees it when there is no routing client
+  // False when no routing client will read it, which frees it.
+  virtual bool TellKrell(platform::Message request) = 0;
   virtual bool HasKrellClient() const = 0;
 
   template <class T>
@@ -56,10 +57,10 @@ class IDataFeedRequests {
   }
   void TellInfo(uint32_t message) { TellInfo(platform::Message{.id = message}); }
   template <class T>
-  void TellKrell(uint32_t message, T record) {
-    TellKrell(MessageWith(message, std::make_unique<T>(std::move(record))));
+  bool TellKrell(uint32_t message, T record) {
+    return TellKrell(MessageWith(message, std::make_unique<T>(std::move(record))));
   }
-  void TellKrell(uint32_t message) { TellKrell(platform::Message{.id = message}); }
+  bool TellKrell(uint32_t message) { return TellKrell(platform::Message{.id = message}); }
 
  protected:
   ~IDataFeedRequests() = default;

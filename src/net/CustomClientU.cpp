@@ -50,6 +50,8 @@ TCustomClient::TCustomClient(platform::WindowId parentHandle, IPingManager* ping
       m_Thread("Kestro." + BrevantiServiceTypeToString(service), [this] { Execute(); }) {
   m_AliveTimer.SetEnabled(false);
   m_ReceiveTimer.SetEnabled(false);
+  // Orders never wait for room in the queue, outside of it: there they would be lost with the client.
+  if (service == BrevantiServiceType::Krell) m_Thread.SetQueueLimit(0);
   Log("TCustomClient.Create: ConnectionMode=" + ConnectionModeToStr(m_ConnectionMode) + GetSocketStateText());
 }
 

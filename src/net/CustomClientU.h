@@ -39,7 +39,6 @@ class TCustomClient : public ICustomClient, public IPingClient {
 
   void Start() { m_Thread.Start(); }
   void Release();
-  bool HasEnded() const { return !m_Thread.IsRunning(); }
   void WaitFor() { m_Thread.Join(); }
   platform::ThreadId ThreadID() const { return m_Thread.Id(); }
   bool IsRunning() const { return m_Thread.IsRunning(); }
@@ -55,8 +54,10 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void AckRequest();
   void PingDisconnect() override;
 
-  // Hands a request of the service to the client thread.
-  void Request(platform::Message message) { SafePostThreadMessage(ThreadID(), std::move(message)); }
+  // Hands a request of the service to the client thread. False when that has ended.
+  bool Request(platform::Message message) {
+    return SafePostThreadMessage(ThreadID(), std::move(message)) != platform::PostResult::Gone;
+  }
   template <class T>
   void Request(uint32_t message, T record) {
     Request(MessageWith(message, std::make_unique<T>(std::move(record))));

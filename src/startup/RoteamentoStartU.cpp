@@ -48,6 +48,11 @@ void CheckRoteamentoStatus() {
   LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
 }
 
+void DisconnectRoteamento() {
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SetHasRoteamento(false);
+  if (TRoteamentoManager* const manager = g_RoteamentoManager) manager->ApplyLastReports();
+}
+
 void DestroyRoteamento() {
   std::unique_ptr<TRoteamentoManager> manager;
   {

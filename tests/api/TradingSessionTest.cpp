@@ -1,4 +1,5 @@
 // A host that trades through the exports alone, against stand-in servers.
+#include <atomic>
 #include <cmath>
 #include <map>
 #include <thread>
@@ -150,6 +151,19 @@ TEST_F(Trading, SaysWhyAnOrderWasRefused) {
   ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
   EXPECT_EQ(test::ReadOrder(id).text, "no margin");
   EXPECT_EQ(Routing.Requests().size(), 1u);
+}
+
+// It goes on sending until that is refused.
+TEST_F(Trading, HearsOfAllItsOrdersBeforeTheSessionEnds) {
+  std::vector<int64_t> sent;
+  std::atomic<size_t> count{0};
+  std::thread trader([&] {
+    for (int64_t id = Buy(100, 38.51); id > 0; id = Buy(100, 38.51), ++count) sent.push_back(id);
+  });
+  EXPECT_TRUE(WaitFor([&] { return count > 50; }));
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  trader.join();
+  for (const int64_t id : sent) EXPECT_FALSE(TradingHost::Orders(id).empty()) << id;
 }
 
 // Whatever happens to the line, an order is sent once, and the host learns what became of it.

@@ -56,7 +56,7 @@ class TIdleDataFeed : public IDataFeedManager {
   bool CancelPendingRequest(const TServerRequest&) override { return {}; }
   void TellAllLumerans(const TLumeranCall&) override {}
   void TellInfo(platform::Message) override {}
-  void TellKrell(platform::Message) override {}
+  bool TellKrell(platform::Message) override { return {}; }
   void InitializeServices() override {}
   void Start() override {}
   void Release() override {}

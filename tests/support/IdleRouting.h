@@ -87,6 +87,7 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void ReverseAfterCancels(ReverseOrderRec) override {}
   void CheckPendingExposure(TRoteamentoBasicAccount&) override {}
   void ForgetAccount(TRoteamentoBasicAccount&) override {}
+  void UpdateAccountCountByBrokerID(TBrokerID, int32_t) override {}
   void CallKrellResultCallback(std::string_view) override {}
 };
 

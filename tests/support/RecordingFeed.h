@@ -25,7 +25,10 @@ class TRecordingFeed : public TIdleDataFeed {
   TConnectionState m_InfoState = TConnectionState::csConnectedLogged;
 
   void TellInfo(platform::Message request) override { m_Letters.push_back({"Info", std::move(request)}); }
-  void TellKrell(platform::Message request) override { m_Letters.push_back({"Krell", std::move(request)}); }
+  bool TellKrell(platform::Message request) override {
+    m_Letters.push_back({"Krell", std::move(request)});
+    return true;
+  }
   bool HasKrellClient() const override { return true; }
   TConnectionState GetInfoState() const override { return m_InfoState; }
 

@@ -76,11 +76,15 @@ void TRoteamentoBasicAccount::Init() {
   m_Position = std::make_unique<TRoteamentoAccountPosition>(*this);
   m_Position->Init();
   LoadPreferencesFromReg();
+  if (IRoutingEvents* const events = g_RoutingEvents) events->UpdateAccountCountByBrokerID(m_nCorretoraID, 1);
 }
 
 void TRoteamentoBasicAccount::Close() {
-  if (m_Position && m_bIsRerize) SaveLeveragesToFile();
+  if (!m_Position) return;
+  if (m_bIsRerize) SaveLeveragesToFile();
   m_Position.reset();
+  if (IRoutingEvents* const events = g_RoutingEvents)
+    events->UpdateAccountCountByBrokerID(m_nCorretoraID, -1);
 }
 
 void TRoteamentoBasicAccount::ClearRequests() {

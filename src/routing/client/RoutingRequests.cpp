@@ -48,53 +48,52 @@ void LogAndTellKrell(IDataFeedRequests& feed, std::string_view text, uint32_t me
 
 namespace {
 
-// Whether there is a routing client. Without one nobody else would answer the order.
-bool HasRouting(const IDataFeedRequests& feed, TBrokerID nBrokerID, TMessageID nMessageID,
-                TLocalOrderID nKestroID = {}) {
-  if (feed.HasKrellClient()) return true;
+const KrellNewOrderRec& OrderOf(const KrellOrderStrategyRec& request) { return request.Order; }
+template <class Request>
+const Request& OrderOf(const Request& request) {
+  return request;
+}
+
+// Hands over an order, a change or a cancellation. The routing client answers each; where there is none, or
+// it has just ended, nobody else would.
+template <class Request>
+void TellOrder(IDataFeedRequests& feed, uint32_t message, Request request) {
+  KrellMessageResultRec refusal{.nBrokerID = OrderOf(request).nBrokerID,
+                                .nMessageID = OrderOf(request).nMessageID,
+                                .ResultCode = TOrderEventStatus::NotConnectedServer};
+  if constexpr (requires { OrderOf(request).nKestroID; }) refusal.nKestroID = OrderOf(request).nKestroID;
+  if (feed.TellKrell(message, std::move(request))) return;
   IRoteamentoManager* const routing = g_Roteamento;
-  if (!routing) return false;
-  routing->SafeAddOrderResult(
-      {.nBrokerID = nBrokerID,
-       .nMessageID = nMessageID,
-       .ResultCode = TOrderEventStatus::NotConnectedServer,
-       .strMessage = TTranslator::Translate("KrellClientProcessorU", "NotConnectedToServer"),
-       .nKestroID = nKestroID});
-  return false;
+  if (!routing) return;
+  refusal.strMessage = TTranslator::Translate("KrellClientProcessorU", "NotConnectedToServer");
+  routing->SafeAddOrderResult(std::move(refusal));
 }
 
 }  // namespace
 
 void RoteamentoSendOrder(IDataFeedRequests& feed, KrellNewOrderRec Order) {
   const auto sendStatistic = OrderStatistic(Order);
-  if (HasRouting(feed, Order.nBrokerID, Order.nMessageID, Order.nKestroID)) {
-    feed.TellKrell(WM_KRELL_NEW_ORDER, std::move(Order));
-  }
+  TellOrder(feed, WM_KRELL_NEW_ORDER, std::move(Order));
   sendStatistic();
 }
 
 void RoteamentoSendOrderStrategy(IDataFeedRequests& feed, KrellNewOrderRec Order,
                                  StrategyDefinitionRec OCODefinition) {
   const auto sendStatistic = OrderStatistic(Order);
-  if (HasRouting(feed, Order.nBrokerID, Order.nMessageID, Order.nKestroID)) {
-    feed.TellKrell(WM_OCO_STRATEGY_ORDER, KrellOrderStrategyRec{std::move(Order), std::move(OCODefinition)});
-  }
+  TellOrder(feed, WM_OCO_STRATEGY_ORDER, KrellOrderStrategyRec{std::move(Order), std::move(OCODefinition)});
   sendStatistic();
 }
 
 void RoteamentoSendOrderChange(IDataFeedRequests& feed, KrellNewOrderRec Order) {
-  if (!HasRouting(feed, Order.nBrokerID, Order.nMessageID, Order.nKestroID)) return;
-  feed.TellKrell(WM_KRELL_ORDER_CHANGE, std::move(Order));
+  TellOrder(feed, WM_KRELL_ORDER_CHANGE, std::move(Order));
 }
 
 void RoteamentoSendOrderCancel(IDataFeedRequests& feed, KrellOrderCancelRec Cancel) {
-  if (!HasRouting(feed, Cancel.nBrokerID, Cancel.nMessageID)) return;
-  feed.TellKrell(WM_KRELL_ORDER_CANCEL, std::move(Cancel));
+  TellOrder(feed, WM_KRELL_ORDER_CANCEL, std::move(Cancel));
 }
 
 void RoteamentoBoletaDireta(IDataFeedRequests& feed, TSendBoletaDireta sbdOrder) {
-  if (!HasRouting(feed, sbdOrder.nBrokerID, sbdOrder.nMessageID, sbdOrder.nKestroID)) return;
-  feed.TellKrell(WM_KRELL_BOLETA_DIRETA, std::move(sbdOrder));
+  TellOrder(feed, WM_KRELL_BOLETA_DIRETA, std::move(sbdOrder));
 }
 
 void RoteamentoSendPositionStrategy(IDataFeedRequests& feed, StrategyPositionRec position, bool bAction) {

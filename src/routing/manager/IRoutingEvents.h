@@ -56,6 +56,8 @@ class IRoutingEvents {
   virtual void CheckPendingExposure(TRoteamentoBasicAccount& Account) = 0;
   // Everything that the manager holds of the account forgets it, since it is about to be freed.
   virtual void ForgetAccount(TRoteamentoBasicAccount& Account) = 0;
+  // An account or sub-account has come (1) or goes (-1).
+  virtual void UpdateAccountCountByBrokerID(TBrokerID nBrokerID, int32_t nAddOrRemove) = 0;
   // The open orders of an asset have been cancelled: now its position is closed or turned around.
   virtual void ZeroAfterCancels(ZeroOrderRec Zero) = 0;
   virtual void ReverseAfterCancels(ReverseOrderRec Reverse) = 0;

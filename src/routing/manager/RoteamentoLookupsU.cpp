@@ -45,19 +45,15 @@ void TRoteamentoManager::UpdateShowBackoffice() {
 }
 
 // Brokers behind one agent share their accounts.
-void TRoteamentoManager::UpdateAccountCountByBrokerID(const TCorretora& Corretora,
-                                                      int32_t nAddOrRemoveBroker) {
-  int64_t count = 0;
-  for (const auto& account : Corretora.AccountItems().Values())
-    count += 1 + static_cast<int64_t>(account->SubAccountItems().Count());
-  const std::optional<int32_t> agent = GetBrokerAgent(Corretora.CorretoraID());
-  if (count == 0 || !agent) return;
+void TRoteamentoManager::UpdateAccountCountByBrokerID(TBrokerID nBrokerID, int32_t nAddOrRemove) {
+  const std::optional<int32_t> agent = GetBrokerAgent(nBrokerID);
+  if (!agent) return;
   for (const TBrokerID id : GetAgentBrokers(*agent)) {
     const auto known = m_dctAccountCountByBrokerID.find(id);
     if (known != m_dctAccountCountByBrokerID.end()) {
-      known->second += nAddOrRemoveBroker * count;
-    } else if (nAddOrRemoveBroker > 0) {
-      m_dctAccountCountByBrokerID[id] = count;
+      known->second += nAddOrRemove;
+    } else if (nAddOrRemove > 0) {
+      m_dctAccountCountByBrokerID[id] = nAddOrRemove;
     }
   }
 }

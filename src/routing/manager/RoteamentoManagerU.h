@@ -108,8 +108,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TCoinOrders HasOrdersRerizeSpot(const TAssetIdentifier& AssetID, const TRoteamentoAccount& Account,
                                   std::string_view strSubAccountID, TKrellOrderSide Side, bool bOnlyOCO,
                                   bool bAnySideOnSameAsset) const;
-  void UpdateAccountCountByBrokerID(const TCorretora& Corretora, int32_t nAddOrRemoveBroker);
-  int64_t GetAccountCountByBrokerID(TBrokerID nBrokerID) const;
+  int64_t GetAccountCountByBrokerID(TBrokerID nBrokerID) const;  // with sub-accounts
   void UpdateShowBackoffice();
   bool ShowBackoffice() const { return m_bShowBackoffice; }
   bool GetHasFutures() const;  // some account may trade them
@@ -122,6 +121,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessPendingList(std::span<const TBrokerID> lstBrokers);
   // True when no order report waits. Otherwise some are applied now.
   bool HasProcessAllPendingOrders();
+  // All of them, once the connection has ended: hosts hear of them, too.
+  void ApplyLastReports();
 
   // ---- Groups of accounts, which the user has put together
 
@@ -190,6 +191,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void AddPendingStrategies(TRoteamentoOrder& Order) override;
   void CheckPendingExposure(TRoteamentoBasicAccount& Account) override;
   void ForgetAccount(TRoteamentoBasicAccount& Account) override;
+  void UpdateAccountCountByBrokerID(TBrokerID nBrokerID, int32_t nAddOrRemove) override;
   void ZeroAfterCancels(ZeroOrderRec Zero) override;
   void ReverseAfterCancels(ReverseOrderRec Reverse) override;
   void CallKrellResultCallback(std::string_view strText) override;

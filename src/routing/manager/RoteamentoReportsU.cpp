@@ -89,6 +89,10 @@ bool TRoteamentoManager::HasProcessAllPendingOrders() {
   return false;
 }
 
+void TRoteamentoManager::ApplyLastReports() {
+  while (m_Queues->OrderSignals.GetCount() > 0) InModel([this] { ProcessOrderFull(); });
+}
+
 void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {
   TCorretora& broker = *GetCorretoraByID(result.nBrokerID, true);
   if (g_bLogRotOptional)

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <thread>
 
 #include "core/ComponentStatisticWriterU.h"
 #include "records/AccountRecords.h"
@@ -15,6 +16,7 @@
 #include "records/WalletRecords.h"
 #include "routing/client/RoutingRequests.h"
 #include "startup/Scene.h"
+#include "support/IdleRouting.h"
 #include "support/RecordingFeed.h"
 
 namespace kestro {
@@ -151,6 +153,48 @@ TEST(RoutingRequests, ReachTheRoutingClientWhileThereIsOne) {
     for (const TOperation& operation : kRequests) operation.Call(scene.Feed());  // frees the records
   });
   EXPECT_EQ(received, std::size(kRequests));
+  test::g_OnClientMessage = nullptr;
+}
+
+// The last client still reads what it was given; what comes later is refused.
+TEST(RoutingRequests, AreAnsweredThoughTheRoutingClientIsRemoved) {
+  struct TRefusals final : test::TIdleRoteamento {
+    TRefusals() { g_Roteamento = this; }
+    ~TRefusals() override { g_Roteamento = nullptr; }
+    void SafeAddOrderResult(KrellMessageResultRec result) override {
+      EXPECT_EQ(result.ResultCode, TOrderEventStatus::NotConnectedServer);
+      ++nCount;
+    }
+    std::atomic<int64_t> nCount{0};
+  } refused;
+  std::atomic<int64_t> received{0}, sent{0};
+  test::g_OnClientMessage = [&](const std::string&, platform::Message& message) {
+    if (message.id != WM_KRELL_NEW_ORDER && message.id != WM_KRELL_ORDER_CANCEL) return false;
+    ++received;
+    return true;
+  };
+  RunOnThread([&] {
+    TScene scene;
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    std::atomic<bool> done{false};
+    std::thread trader([&] {
+      while (!done) {
+        RoteamentoSendOrder(scene.Feed(), {});
+        RoteamentoSendOrderCancel(scene.Feed(), {});
+        sent += 2;
+      }
+    });
+    for (int round = 0; round < 40; ++round) {
+      const int64_t before = sent;
+      EXPECT_TRUE(WaitFor([&] { return sent > before + 10; }));
+      scene.Feed().SetHasRoteamento(round % 2 != 0);
+    }
+    done = true;
+    trader.join();
+  });
+  EXPECT_EQ(received + refused.nCount, sent);
+  EXPECT_GT(received, 0);
+  EXPECT_GT(refused.nCount, 0);
   test::g_OnClientMessage = nullptr;
 }
 

@@ -68,9 +68,9 @@ class TToldHost final : public IHostRouting {
 // Requests may come from several threads.
 class TLockedFeed final : public TRecordingFeed {
  public:
-  void TellKrell(platform::Message request) override {
+  bool TellKrell(platform::Message request) override {
     const std::lock_guard lock(m_Mutex);
-    TRecordingFeed::TellKrell(std::move(request));
+    return TRecordingFeed::TellKrell(std::move(request));
   }
   template <class Record>
   std::vector<Record> Sent(uint32_t message) {

@@ -70,7 +70,7 @@ class TOrderWorld {
 
  private:
   struct TFeed final : test::TIdleDataFeed {
-    void TellKrell(platform::Message request) override { Client->Request(std::move(request)); }
+    bool TellKrell(platform::Message request) override { return Client->Request(std::move(request)); }
     bool HasKrellClient() const override { return Client != nullptr; }
     TConnectionState ConnectionStateChanged(const ConnectionStateRec& rec) override {
       return std::exchange(m_State, rec.csState);

@@ -297,6 +297,31 @@ TEST(RoutingAccounts, GetTheLastBalanceThatCameBeforeThem) {
   });
 }
 
+// Brokers behind one agent share their accounts.
+TEST(RoutingAccounts, AreCountedForAllBrokersOfTheirAgent) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    constexpr TBrokerID kFirst{32001}, kSecond{32002};
+    world.LogIn(kFirst, {"A1", "A2"});
+    world.LogIn(kSecond, {"B1"});
+    world.Account("B1", kSecond)->UpdateSubAccountDefinition({{.strSubAccountID = "S", .bValid = true}});
+    EXPECT_EQ(world.Manager->GetAccountCountByBrokerID(kFirst), 4);
+    EXPECT_EQ(world.Manager->GetAccountCountByBrokerID(kSecond), 4);
+    EXPECT_EQ(world.Manager->GetAccountCountByBrokerID(kBroker), 0);
+    EXPECT_FALSE(world.Manager->ShowBackoffice());
+    BackOfficeDesc offer;
+    offer.bHasNotas = true;
+    world.Report<WM_KRELL_BACKOFFICE_DESC>(kSecond, offer);
+    world.Settle();
+    EXPECT_TRUE(world.Manager->ShowBackoffice());
+
+    world.Report<WM_LOGIN_BROKER_LIST>({}, {kFirst});
+    world.Settle();
+    EXPECT_FALSE(world.Manager->GetCorretoraByID(kSecond));
+    EXPECT_EQ(world.Manager->GetAccountCountByBrokerID(kFirst), 2);
+  });
+}
+
 // ---- The trading password
 
 struct TListener final : IRotAuthNotifiable {

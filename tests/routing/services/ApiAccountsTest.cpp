@@ -319,7 +319,7 @@ class TForwardingFeed final : public test::TIdleDataFeed {
  public:
   explicit TForwardingFeed(TKrellClient& client) : m_Client(client) { g_DataFeeder = this; }
   virtual ~TForwardingFeed() { g_DataFeeder = nullptr; }
-  void TellKrell(platform::Message request) override { m_Client.Request(std::move(request)); }
+  bool TellKrell(platform::Message request) override { return m_Client.Request(std::move(request)); }
 
  private:
   TKrellClient& m_Client;
