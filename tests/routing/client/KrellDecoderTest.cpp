@@ -257,6 +257,22 @@ TEST(KrellDecoder, HoldsRiskSettingsUntilAllAreThere) {
     EXPECT_EQ(all.at("C").lstPrefixRisk[0].nQtdShortLimit, 3);
     scene.Reports<WM_KRELL_RISK_GROUP_RETURN>();
     EXPECT_EQ(scene.manager.Count(WM_KRELL_RISK_ACCOUNT_RETURN), 0u) << "they were told once";
+
+    // One that changes later, with two messages of prefixes
+    const auto prefix = [&](const char* name, const char* text, uint8_t isLast) {
+      scene.Say(16, std::string(name), isLast, std::string(text), 'F', kYes, int64_t{1}, int64_t{2},
+                int64_t{3}, kNone);
+    };
+    account("C", kYes);
+    prefix("C", "WIN", kNo);
+    prefix("nobody", "WDO", kYes);
+    EXPECT_EQ(scene.manager.Count(WM_KRELL_RISK_ACCOUNT_RETURN), 0u) << "more will come";
+    prefix("C", "DOL", kYes);
+    const auto changed = scene.Reports<WM_KRELL_RISK_ACCOUNT_RETURN>()[0];
+    EXPECT_EQ(changed.size(), 1u);
+    ASSERT_EQ(changed.at("C").lstPrefixRisk.size(), 2u);
+    EXPECT_EQ(changed.at("C").lstPrefixRisk[0].strPrefix, "WIN");
+    EXPECT_EQ(changed.at("C").lstPrefixRisk[1].strPrefix, "DOL");
   });
 }
 

@@ -117,18 +117,7 @@ TEST_F(AccountResults, AreRenewedByWhateverTheServerChanges) {
 }
 
 TEST_F(AccountResults, OfCoinsAreNetOfBrokerage) {
-  const TAssetIdentifier coin{"BTC/USDT", '4', 0};
-  ExchangeInfoRec exchange;
-  exchange.nExchange = '4';
-  exchange.bIsRerize = true;
-  Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(exchange));
-  TNewTickerInfo info;
-  info.AssetID = coin;
-  info.strCurrency = "USDT";
-  info.strBaseAsset = "BTC";
-  info.dQtdIncrement = 0.1;
-  info.sContractMultiplier = 1;
-  Assets.SetPrice(coin, 1'100, &info);
+  const TAssetIdentifier coin = AddCoin(1'100);
   Assets.Rates["USDT/BRL"] = 5;
   TTestAccount subAccount(Broker, "123", "sub");
   AccountOpenPositionRec open = Open(10, 1'000);  // one coin

@@ -172,6 +172,22 @@ class TPositionTest : public testing::Test {
   }
   TRoteamentoAccountAsset& Stock() { return Stock(Account); }
 
+  // A pair of coins, traded by tenths.
+  TAssetIdentifier AddCoin(double price) {
+    ExchangeInfoRec exchange;
+    exchange.nExchange = '4';
+    exchange.bIsRerize = true;
+    Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(exchange));
+    TNewTickerInfo info;
+    info.AssetID = {"BTC/USDT", '4', 0};
+    info.strCurrency = "USDT";
+    info.strBaseAsset = "BTC";
+    info.dQtdIncrement = 0.1;
+    info.sContractMultiplier = 1;
+    Assets.SetPrice(info.AssetID, price, &info);
+    return info.AssetID;
+  }
+
   // An order that has traded this so far.
   KrellOrderRec Order(const std::string& id, TKrellOrderSide side, std::vector<KrellTradeRec> trades,
                       int64_t quantity = 0) const {

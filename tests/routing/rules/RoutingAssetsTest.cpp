@@ -57,6 +57,35 @@ TEST(RoutingAssets, CoinsAreHeldAsPairsAndValuedByOneThatHasAPrice) {
   });
 }
 
+// The nearer a pair is to the wanted currency and to the exchange of the coin, the better.
+TEST(RoutingAssets, ACoinIsValuedByTheBestPairThatThereIs) {
+  RunOnThread([] {
+    TTradedMarket market;
+    constexpr uint8_t kReal = 1, kDollar = 2;
+    const auto reference = [](const char* coin, uint8_t currency) {
+      const TTradedAsset* const found = GetAssetReference({coin, '4', 0}, currency);
+      return found && found->HasValidDataFromServer() ? found->GetAssetID().ToString() : "none";
+    };
+    EXPECT_EQ(reference("BTC", kReal), "none");
+    const struct {
+      const char* strTicker;
+      uint8_t nExchange;
+      const char *strInReal, *strInDollar;
+    } arrivals[] = {{"BTC/BRL", 'Q', "BTC/BRL_Q_0", "BTC/BRL_Q_0"},
+                    {"BTC/USDT", 'Q', "BTC/BRL_Q_0", "BTC/USDT_Q_0"},
+                    {"BTC/USDT", '4', "BTC/USDT_4_0", "BTC/USDT_4_0"},
+                    {"BTC/BRL", '4', "BTC/BRL_4_0", "BTC/USDT_4_0"},
+                    {"BTC/USD", '4', "BTC/BRL_4_0", "BTC/USD_4_0"}};
+    for (const auto& pair : arrivals) {
+      market.Describe(Coin(pair.strTicker, pair.nExchange));
+      EXPECT_EQ(reference("BTC", kReal), pair.strInReal);
+      EXPECT_EQ(reference("BTC", kDollar), pair.strInDollar);
+    }
+    market.Describe(Coin("USDT/BRL", 'Q'));
+    EXPECT_EQ(reference("BRL", kDollar), "USDT/BRL_Q_0") << "money is what others are traded in";
+  });
+}
+
 TEST(RoutingAssets, KindsOfExchangesAndBrokers) {
   RunOnThread([] {
     TTradedMarket market;
