@@ -69,13 +69,6 @@ void TRoteamentoAccount::RecalcOpenBrokerage() {
         [&] { ForEachWallet(*this, [](TRoteamentoBasicPosition& wallet) { wallet.RecountOrders(); }); });
 }
 
-void TRoteamentoAccount::ZeroDailyBrokerage(int64_t nWalletID) {
-  ForEachWallet(*this, [&](TRoteamentoBasicPosition& wallet) {
-    if (nWalletID != -1 && wallet.GetAccDesc().nWalletID != nWalletID) return;
-    wallet.ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ZeroDailyBrokerage(); });
-  });
-}
-
 // Moves on to the last trade of an asset that has turned against an earlier one of this month.
 void TRoteamentoAccount::RefreshLastClosing() {
   if (!m_Position) return;

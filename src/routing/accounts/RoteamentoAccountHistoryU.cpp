@@ -250,13 +250,13 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
   }
   bool isNews = bRestore;
   for (const KrellOrderRec& report : lstOrders) {
-    const auto [order, type, oldBrokerage, isChanged] = MergeReport(m_lstOrdersToday, report);
-    if (isChanged) {
+    const TMerged merged = MergeReport(m_lstOrdersToday, report);
+    if (merged.bChanged) {
       isNews = true;
-      if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*order);
-      UpdatePositions(*order, oldBrokerage, true);
+      if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*merged.Order);
+      UpdatePositions(merged);
     }
-    VerifyWaitingToCancel(*order);
+    VerifyWaitingToCancel(*merged.Order);
   }
   if (bRestore && m_Position && !lstOrders.empty()) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");
@@ -271,7 +271,7 @@ bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& 
   for (const KrellOrderRec& report : lstOrders) {
     const bool isToday = m_lstOrdersToday.Find(report.strClOrdID, TMessageID::None, TLocalOrderID::None);
     const TMerged merged = MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report);
-    if (isToday && merged.bChanged) UpdatePositions(*merged.Order, merged.curOldBrokerage, true);
+    if (isToday && merged.bChanged) UpdatePositions(merged);
   }
   return !lstOrders.empty();
 }
@@ -283,8 +283,7 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearReplay();
   for (const KrellOrderRec& report : lstOrders) {
     if (!IsWanted(report.AssetID)) continue;
-    const TMerged merged = MergeReport(m_lstOrdersReplay, report);
-    UpdatePositions(*merged.Order, merged.curOldBrokerage, true);
+    UpdatePositions(MergeReport(m_lstOrdersReplay, report));
   }
   return isNews;
 }

@@ -69,32 +69,38 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
     if (order && order->IsClosed()) order = nullptr;
     if (order) list.Add(TOrderList::Remove(*order));
   }
-  if (!order)
-    return {
-        &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder)), TOrderUpdateType::outNew, {}, true};
-  const Currency brokerage = order->Brokerage();
+  if (!order) {
+    order = &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder));
+    return {order, TOrderUpdateType::outNew, {}, order->SubConta(), true};
+  }
+  TMerged merged{order, TOrderUpdateType::outUpdate, order->Brokerage(), order->SubConta(), false};
   const uint32_t checksum = order->Checksum();
+  const int64_t wallet = order->WalletID();
   TOrderList::Update(*order, [&] { order->UpdateOrder(KrellOrder); });
-  return {order, TOrderUpdateType::outUpdate, brokerage, order->Checksum() != checksum};
+  // Checksums don't tell whose it is.
+  merged.bChanged = order->Checksum() != checksum || order->WalletID() != wallet ||
+                    order->SubConta() != merged.strOldSubAccountID;
+  return merged;
 }
 
 TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrderRec& KrellOrder) {
-  const auto [order, type, oldBrokerage, isChanged] = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder);
+  const TMerged merged = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder);
+  TRoteamentoOrder* const order = merged.Order;
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(
-        "TRoteamentoAccount.NewOrderFull : ", type == TOrderUpdateType::outNew ? "New" : "Update",
+        "TRoteamentoAccount.NewOrderFull : ", merged.Type == TOrderUpdateType::outNew ? "New" : "Update",
         " : BrokerID=", KrellOrder.nBrokerID, " Conta=", KrellOrder.strAccountID,
         " Wallet=", KrellOrder.nWalletID, " Subconta=", KrellOrder.strSubAccountID,
         " ClOrdID=", KrellOrder.strClOrdID, " MessageID=", KrellOrder.nMessageID,
         " KestroID=", KrellOrder.nKestroID, " Validade=", GetValidityText(KrellOrder.Validade),
         " DataValidade=", DateToLogString(KrellOrder.dtValidityDate), " ExecType=",
         GetOrderStatusText(KrellOrder.ExecType), " Status=", KrellOrderStatusToString(KrellOrder.Status),
-        " curOldBrokerage=", oldBrokerage, " dtSchedule=", DateToLogString(KrellOrder.dtSchedule),
+        " curOldBrokerage=", merged.curOldBrokerage, " dtSchedule=", DateToLogString(KrellOrder.dtSchedule),
         " dtLastQueue=", DateTimeToStr(order->LastQueueEvent()), " LeavesQtd=", KrellOrder.nLeavesQtd,
         " Origin=", OrderSourceTypeToString(KrellOrder.ostOrigin), " HedgeID=", KrellOrder.nHedgeID,
         " cstVellundSource=", VellundSourceTypeToString(KrellOrder.cstVellundSource)));
   }
-  UpdatePositions(*order, oldBrokerage, true);
+  UpdatePositions(merged);
   if (KrellOrder.brrRejectReason == kNoPositionMode) AccountPositionConfig(KrellOrder.AssetID, true);
 
   const bool hasTask = KrellOrder.nTaskID != -1;
@@ -122,7 +128,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     order->SetHasSendStatistic(true);
   }
   VerifyWaitingToCancel(*order);
-  return {order, type};
+  return {order, merged.Type};
 }
 
 // Some texts of crypto exchanges tell a user little.

@@ -124,6 +124,7 @@ bool TRoteamentoAccount::UpdateSubAccountDefinition(const std::vector<SubAccount
     if (TRoteamentoAccountPosition* const position = SubPosition(order.SubConta()))
       position->UpdateOrder(order, {});
   }
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->RecountOrders();
   RefreshAccountBrokerage();
   ProcessPendingList();
   return isChanged;

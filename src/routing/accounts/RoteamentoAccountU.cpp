@@ -4,6 +4,7 @@
 
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
@@ -80,12 +81,12 @@ std::string TRoteamentoAccount::AllowedText() const {
 }
 
 void TRoteamentoAccount::DateChanged() {
+  ClearRequests();
   ClearTodayOrders(true, [](TRoteamentoAccountPosition& position) { position.DateChanged(); });
   m_lstPendingOrderFull.clear();
   m_bRestoreOrders = false;
   // The day that has ended is to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t day) { return day >= m_nLiveDay; });
-  ClearRequests();
   if (m_Position) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.DateChanged");
@@ -99,6 +100,13 @@ void TRoteamentoAccount::DateChanged() {
 void TRoteamentoAccount::ClearRequests() {
   TRoteamentoBasicAccount::ClearRequests();
   m_lstDatesPending.clear();
+  // What was to be cancelled stays as it is, and whoever wanted that hears of it.
+  for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
+    TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);
+    if (!order || order->IsClosed()) continue;
+    order->SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
+    TellOrder(order);
+  }
   ClearCancelThenZero();
   m_lstWaitingModeConfig.clear();
   m_bWaitingExtrato = false;
@@ -149,6 +157,19 @@ void TRoteamentoAccount::UpdatePositions(TRoteamentoOrder& Order, Currency curOl
   if (!bWalletFirst && wallets) wallets->NewOrderFull(Order, curOldBrokerage, false);
   if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
     position->UpdateOrder(Order, curOldBrokerage);
+}
+
+void TRoteamentoAccount::UpdatePositions(const TMerged& Merged) {
+  const TRoteamentoOrder& order = *Merged.Order;
+  UpdatePositions(*Merged.Order, Merged.curOldBrokerage, true);
+  if (Merged.strOldSubAccountID == order.SubConta()) return;
+  // The server has given it to another sub-account, with all that it has traded.
+  TRoteamentoAccountPosition* const old = SubPosition(Merged.strOldSubAccountID);
+  if (old) old->DeleteOrder(order, true);
+  if (order.TradedQtd() == 0) return;
+  for (TRoteamentoAccountPosition* const position : {old, SubPosition(order.SubConta())}) {
+    if (position) position->RecountOrders();
+  }
 }
 
 void TRoteamentoAccount::DeleteOrder(TRoteamentoOrder& Order) {

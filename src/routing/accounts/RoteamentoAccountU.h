@@ -235,7 +235,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RefreshLastClosing();
   void RefreshAccountBrokerage();
   void RecalcOpenBrokerage();
-  void ZeroDailyBrokerage(int64_t nWalletID);  // -1: of all wallets
 
   // Gives the wallet of the description the trades of the account.
   void RefreshWallet(const TAccountDescription& AccDesc) const;
@@ -274,10 +273,12 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     std::optional<AccountTotalPositionRec> Daily;
   };
   using TPendingPositions = std::map<std::string, TPedingPosition>;
+  // What a report has done to an order.
   struct TMerged {
     TRoteamentoOrder* Order;
     TOrderUpdateType Type;
     Currency curOldBrokerage;
+    std::string strOldSubAccountID;
     bool bChanged;
   };
   struct TOpenPosition {
@@ -303,6 +304,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TOrderList& ListOf(const TAssetIdentifier& AssetID);  // of today or of a replay
   const TOrderList& ListOf(const TAssetIdentifier& AssetID) const;
   void UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bWalletFirst);
+  void UpdatePositions(const TMerged& Merged);
   void DeleteOrder(TRoteamentoOrder& Order);  // with all that is known of it
   TRoteamentoOrder& AddLocalOrder(const KrellNewOrderRec& Order, bool bOCOExit);
   TOpenPosition FindOpenPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,

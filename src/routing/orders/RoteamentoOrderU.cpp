@@ -203,7 +203,8 @@ bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
 
 bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {
   if (!m_bReported || m_bRequestPending) return true;
-  return !IsOutdated(KrellOrder) && OrderChecksum(KrellOrder, m_bRoundedPrices) != m_nChecksum;
+  return !IsOutdated(KrellOrder) && (OrderChecksum(KrellOrder, m_bRoundedPrices) != m_nChecksum ||
+                                     KrellOrder.strSubAccountID != SubConta());
 }
 
 void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "core/MathUtilsU.h"
+
 namespace kestro {
 
 void TOpenOperations::Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld) {
-  int64_t traded = nQtd - nQtdOld;
+  int64_t traded = SubtractWrapping(nQtd, nQtdOld);
   if (traded > 0 && !m_lstOperations.empty() && m_lstOperations.front().Side != Order.Side()) Close(traded);
   if (traded > 0) Open(Order, traded);
   if (traded < 0) Undo(Order, -traded);
@@ -57,7 +59,7 @@ void TOpenOperations::Open(const TRoteamentoOrder& Order, int64_t nQtd) {
   OperationOrderRec& operation = m_lstOperations[index->second - m_nRemoved];
   operation.dtDate = Order.Date();
   operation.Side = Order.Side();
-  operation.nQtd += nQtd;
+  operation.nQtd = AddSaturating(operation.nQtd, nQtd);
   operation.dPrice = Order.AvgPrice();
   SetBrokerage(operation, Order);
 }

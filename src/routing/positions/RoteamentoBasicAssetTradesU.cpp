@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/KestroDateUtils.h"
+#include "core/MathUtilsU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
@@ -74,8 +75,14 @@ size_t TRoteamentoBasicAsset::FirstTradeOf(const TRoteamentoOrder& Order) const 
 void TRoteamentoBasicAsset::UpdateTradesToday(const TRoteamentoOrder& Order) {
   const auto& executions = Order.ExecutionList();
   if (executions.front().TradeType == TExecutionType::extCancel) return;
+  // Some orders go on for days. What they have traded before is no trade of today.
+  const bool isOlder = CompareTruncatedDays(Order.Date(), m_dtRefToday) < 0;
+  const auto isMeant = [&](const BrokerOrderTradeRec& execution) {
+    return execution.TradeType == TExecutionType::extTrade &&
+           !(isOlder && CompareTruncatedDays(execution.dtDate, m_dtRefToday) < 0);
+  };
   const auto skipOthers = [&](size_t index) {
-    while (index < executions.size() && executions[index].TradeType != TExecutionType::extTrade) ++index;
+    while (index < executions.size() && !isMeant(executions[index])) ++index;
     return index;
   };
 
@@ -110,7 +117,11 @@ bool TRoteamentoBasicAsset::InsertTrade(PositionTradeRec Trade) {
 }
 
 bool TRoteamentoBasicAsset::DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder) {
-  if (bRemoveZeroOrder && m_ZeroOrder && m_ZeroOrder->Is(Order)) m_ZeroOrder.reset();
+  if (bRemoveZeroOrder) {
+    if (m_ZeroOrder && m_ZeroOrder->Is(Order)) m_ZeroOrder.reset();
+    std::erase(m_lstPendingCancelResponse, Order.ClOrdID());  // nobody will tell of it here
+    UpdateCancelOrders(Order);
+  }
   if (Order.ExecutionList().empty()) return false;
   const auto from = m_lstTradesToday.begin() + static_cast<ptrdiff_t>(FirstTradeOf(Order));
   const auto end = std::remove_if(from, m_lstTradesToday.end(), [&](const PositionTradeRec& trade) {
@@ -145,7 +156,7 @@ void TRoteamentoBasicAsset::RecalcStatistics() {
   if (g_RoutingSettings.PositionType == TPositionType::ptConsolidated && !IsReplay()) {
     const auto carry = [&](TKrellOrderSide side, int64_t total, double totalPrice, int64_t today,
                            double todayPrice) {
-      const int64_t carried = total - today;
+      const int64_t carried = SubtractWrapping(total, today);
       if (carried <= 0) return false;
       const double value = totalPrice * static_cast<double>(total) - todayPrice * static_cast<double>(today);
       m_Statistics.Add(side, carried, value / static_cast<double>(carried));

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/KestroDateUtils.h"
+#include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
@@ -107,7 +108,7 @@ const TAccPosRec* TRoteamentoBasicAsset::OpenSide(TPositionType ptPositionType) 
 int64_t TRoteamentoBasicAsset::GetQtdOpenPosition(TPositionType ptPositionType) const {
   if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return m_Custody.nQtd;
   const TAccPosRec* const open = OpenSide(ptPositionType);
-  if (!open) return 0;
+  if (!open || !IsSide(open->Side)) return 0;
   const int64_t quantity = std::abs(open->nQtd);
   return open->Side == TKrellOrderSide::Sell ? -quantity : quantity;
 }
@@ -130,7 +131,7 @@ int64_t TRoteamentoBasicAsset::GetQtdOpenOrders(TKrellOrderSide Side) const {
   if (!m_OpenPosition) return 0;
   const int64_t buying = m_OpenPosition->nBuyOpenQtd, selling = m_OpenPosition->nSellOpenQtd;
   if (Side == TKrellOrderSide::Buy) return buying;
-  if (Side != TKrellOrderSide::Sell) return buying + selling;
+  if (Side != TKrellOrderSide::Sell) return AddWrapping(buying, selling);
   // What a guarantee buys is paid with it.
   const bool isPaying = selling == 0 && buying != 0 && IsCollateral() && !IsFutureCollateral();
   return isPaying ? buying : selling;
@@ -142,9 +143,9 @@ int64_t TRoteamentoBasicAsset::GetQtdAvailablePosition(TPositionType ptPositionT
   if (asset && (asset->IsRerizeFuture() || asset->IsRerizeOption())) return open;
   switch (GetSideOpenPosition(ptPositionType)) {
     case TKrellOrderSide::Buy:
-      return open - GetQtdOpenOrders(TKrellOrderSide::Sell);
+      return SubtractWrapping(open, GetQtdOpenOrders(TKrellOrderSide::Sell));
     case TKrellOrderSide::Sell:
-      return open - GetQtdOpenOrders(TKrellOrderSide::Buy);
+      return SubtractWrapping(open, GetQtdOpenOrders(TKrellOrderSide::Buy));
     default:
       return 0;
   }
@@ -294,11 +295,14 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
   const bool isSame = intraday == m_Intraday && total == m_Total &&
                       m_psPriceStatus == Position.tpPriceStatus && m_sqsQtdStatus == Position.sqsQtdStatus &&
                       m_dtLastTrade == Position.dtLastTrade;
-  const bool isCarriedSame = total.nBuyQtd - intraday.nBuyQtd == m_Total.nBuyQtd - m_Intraday.nBuyQtd &&
-                             total.nSellQtd - intraday.nSellQtd == m_Total.nSellQtd - m_Intraday.nSellQtd;
+  const auto carried = [this] {
+    return std::pair(SubtractWrapping(m_Total.nBuyQtd, m_Intraday.nBuyQtd),
+                     SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd));
+  };
+  const auto before = carried();
   m_Intraday = intraday;
   m_Total = total;
-  if (!isCarriedSame) RecalcStatistics();  // they begin with what was carried over
+  if (carried() != before) RecalcStatistics();  // they begin with what was carried over
   m_psPriceStatus = Position.tpPriceStatus;
   m_sqsQtdStatus = Position.sqsQtdStatus;
   m_dtLastTrade = Position.dtLastTrade;
@@ -314,15 +318,11 @@ void TRoteamentoBasicAsset::ClearAccountPosition() {
 }
 
 void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
-  m_Custody.nQtd += Line.nQtd;
-  m_Custody.nQtdDisp += Line.nQtdDisp;
-  m_Custody.nQtdD1 += Line.nQtdD1;
-  m_Custody.nQtdD2 += Line.nQtdD2;
-  m_Custody.nQtdD3 += Line.nQtdD3;
-  m_Custody.nQtdBlocked += Line.nQtdBlocked;
-  m_Custody.nQtdPending += Line.nQtdPending;
-  m_Custody.nQtdAlloc += Line.nQtdAlloc;
-  m_Custody.nQtdProvision = m_Custody.nQtdAlloc + Line.nQtdProvision;  // is no sum of its own
+  using L = KrellAccountPositionRec;
+  for (int64_t L::*const quantity : {&L::nQtd, &L::nQtdDisp, &L::nQtdD1, &L::nQtdD2, &L::nQtdD3,
+                                     &L::nQtdBlocked, &L::nQtdPending, &L::nQtdAlloc})
+    m_Custody.*quantity = AddWrapping(m_Custody.*quantity, Line.*quantity);
+  m_Custody.nQtdProvision = AddWrapping(m_Custody.nQtdAlloc, Line.nQtdProvision);  // is no sum of its own
 }
 
 void TRoteamentoBasicAsset::DateChanged() {
@@ -385,7 +385,8 @@ void TRoteamentoBasicAsset::BeginRecount(bool bOperations) {
 
 void TRoteamentoBasicAsset::AddCustodyOperation() {
   if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated) return;
-  const int64_t bought = m_Total.nBuyQtd - m_Intraday.nBuyQtd, sold = m_Total.nSellQtd - m_Intraday.nSellQtd;
+  const int64_t bought = SubtractWrapping(m_Total.nBuyQtd, m_Intraday.nBuyQtd),
+                sold = SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd);
   const TTradedAsset* const asset =
       bought > 0 || sold > 0 ? GetAssetRef(TPositionType::ptUndefined) : nullptr;
   const double price = asset ? GetLastClose(*asset) : 0;

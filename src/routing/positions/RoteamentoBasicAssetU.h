@@ -143,7 +143,6 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   Currency TodayBrokerage() const { return m_curTodayBrokerage; }
   Currency OpenBrokerage() const { return m_curOpenBrokerage; }
   const TOpenOperations& OpenOperations() const { return m_OpenOperations; }
-  void ZeroDailyBrokerage() { m_curTodayBrokerage = {}; }
   // The position counts the orders of all its assets anew: first this, then each order, then the end.
   // `bOperations`: also which of them opened the position.
   void BeginRecount(bool bOperations);

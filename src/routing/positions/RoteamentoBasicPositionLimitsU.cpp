@@ -134,11 +134,12 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckOrderLimits(
   IRoutingEvents* const events = g_RoutingEvents;
   // Open orders of this side count as if they were executed.
   const int64_t ordered = events ? events->GetAssetOrderNumber(AssetID, GetAccDesc(), Side) : 0;
+  const int64_t all = AddSaturating(nQtd, ordered);
   const auto onlyReduces = [&](int64_t quantity) {
     return (IsBuying(Side) ? open < 0 : open > 0) && quantity <= std::abs(open);
   };
   const bool isOrderMeant = Settings.bEnableBatchQty && !onlyReduces(nQtd);
-  const bool isPositionMeant = Settings.bEnableBatchPos && !onlyReduces(ordered + nQtd);
+  const bool isPositionMeant = Settings.bEnableBatchPos && !onlyReduces(all);
   if (!isOrderMeant && !isPositionMeant) return std::nullopt;
 
   const TOrderMeasure order(AssetID, asset, dPrice, Settings.strRiskCurrency);
@@ -156,7 +157,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckOrderLimits(
     return refuse(kBlockedByQty, "ErrorBlockedByQty", value, Settings.dBatchQty);
   if (isPositionMeant) {
     const double market = asset ? KnownPrice(asset->Quote()) : 0;
-    const double value = valueOf(std::abs(open) + ordered + nQtd, market > 0 ? market : order.dPrice);
+    const double value = valueOf(AddSaturating(all, std::abs(open)), market > 0 ? market : order.dPrice);
     if (value >= Settings.dBatchPos)
       return refuse(kBlockedByPos, "ErrorBlockedByPos", value, Settings.dBatchPos);
   }

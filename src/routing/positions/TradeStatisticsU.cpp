@@ -1,5 +1,7 @@
 #include "routing/positions/TradeStatisticsU.h"
 
+#include "core/MathUtilsU.h"
+
 namespace kestro {
 
 void TTradeStatistics::Add(TKrellOrderSide Side, int64_t nQtd, double dPrice) {
@@ -13,7 +15,7 @@ void TTradeStatistics::Add(TKrellOrderSide Side, int64_t nQtd, double dPrice) {
   }
   if (Side == LotSide) {
     dLotPrice = (dLotPrice * lot + dPrice * traded) / (lot + traded);
-    nLotQtd += nQtd;
+    nLotQtd = AddSaturating(nLotQtd, nQtd);
     return;
   }
   if (nQtd < nLotQtd) {

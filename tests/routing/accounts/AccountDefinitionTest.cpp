@@ -265,6 +265,41 @@ TEST_F(AccountDefinition, RepairsItsTradesOnce) {
   EXPECT_TRUE(m_Account->AccountTrades().empty());
 }
 
+// All that tells one trade from another counts, and whose it is.
+TEST_F(AccountDefinition, FindsThatATradeHasChanged) {
+  PositionTradeRec trade{.strClOrdID = "S1",
+                         .AssetID = kStock,
+                         .dtDate = test::kToday,
+                         .Side = TKrellOrderSide::Buy,
+                         .nQtd = 100,
+                         .dPrice = 30.5};
+  const auto sum = [&] {
+    NewAccount();
+    KrellTradeHistoryListRec history;
+    history.lstTrades = {trade};
+    m_Account->TradeHistory(history);
+    return m_Account->TradesChecksum(1);
+  };
+  uint32_t before = sum();
+  EXPECT_NE(before, 0U);
+  void (*const changes[])(PositionTradeRec&) = {
+      [](PositionTradeRec& t) { t.strClOrdID = "S2"; },
+      [](PositionTradeRec& t) { t.AssetID.strTicker = "PETR3"; },
+      [](PositionTradeRec& t) { t.AssetID.nBolsa = 'F'; },
+      [](PositionTradeRec& t) { t.dtDate += 1; },
+      [](PositionTradeRec& t) { t.Side = TKrellOrderSide::Sell; },
+      [](PositionTradeRec& t) { t.nQtd = 200; },
+      [](PositionTradeRec& t) { t.dPrice = 31; },
+      [](PositionTradeRec& t) { t.nWalletID = 7; },
+  };
+  for (const auto& change : changes) {
+    change(trade);
+    const uint32_t after = sum();
+    EXPECT_NE(after, before) << &change - changes;
+    before = after;
+  }
+}
+
 TEST_F(AccountDefinition, DescribesItselfAsItIsNow) {
   ASSERT_EQ(m_Account->GetAccountDescription().strTitular, "Ana");
   m_Account->SetNomeTitular("Eva");

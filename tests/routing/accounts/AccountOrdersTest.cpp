@@ -173,6 +173,17 @@ TEST_F(AccountOrders, CancelsLaterWhatCannotBeCancelledYet) {
   EXPECT_FALSE(m_Account->HasPendingCancelOrders());
 }
 
+TEST_F(AccountOrders, TellsOfACancellationThatCannotBeSentAnyMore) {
+  const KrellNewOrderRec request = Request();
+  m_Account->AddPendingCancelOrders({Send(request)}, {}, "digest", "");
+  m_Account->ClearRequests();  // the line is lost
+  ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
+  EXPECT_EQ(m_Events.m_lstTold[0].nKestroID, request.nKestroID);
+  EXPECT_EQ(m_Events.m_lstTold[0].strTextMessage, "Unable to send order cancel");
+  m_Account->NewOrderFull(Report(request, New));
+  EXPECT_TRUE(m_Broker.m_lstCancelled.empty());
+}
+
 // What happens to one of them keeps no other one in the market.
 TEST_F(AccountOrders, CancelsAllThatWasToBeCancelled) {
   const KrellNewOrderRec known = Request(), refused = Request(), first = Request(), second = Request();
@@ -316,6 +327,30 @@ TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   EXPECT_FALSE(close()) << "at the exchange";
   restore({});
   EXPECT_TRUE(close()) << "the server has no such order";
+  m_Account->NewOrderFull(Report(request, New));
+  EXPECT_FALSE(close());
+  m_Account->OrderHistory({});  // asks for the checksum
+  m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0});
+  EXPECT_TRUE(close()) << "the server has no orders at all";
+}
+
+// From the last change on that it knows of, whether that order is still open or not.
+TEST_F(AccountOrders, AsksForWhatHasChangedSince) {
+  const KrellNewOrderRec first = Request(), second = Request();
+  const auto start = [&] {
+    m_Account->ClearRequests();
+    m_Feed.Take();
+    m_Account->RequestOrderHistory();
+    const auto sent = Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY);
+    return sent.size() == 1 ? sent[0].dtStart : 0;
+  };
+  EXPECT_EQ(start(), kToday);
+  m_Account->NewOrderFull(Report(first, New));
+  EXPECT_EQ(start(), m_Events.m_dtNow);
+  m_Account->NewOrderFull(Report(second, Filled, 100));
+  EXPECT_EQ(start(), m_Events.m_dtNow) << "closed after the open one has changed";
+  m_Account->NewOrderFull(Report(first, PartiallyFilled, 40));
+  EXPECT_EQ(start(), m_Events.m_dtNow);
 }
 
 TEST_F(AccountOrders, HearsThatAChangeOfAnOlderOrderWasRefused) {

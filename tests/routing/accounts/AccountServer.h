@@ -97,8 +97,12 @@ class AccountServer : public AccountWorld {
 
   // ---- The user
 
+  std::string PickSubAccount() {
+    return m_SubAccounts[static_cast<size_t>(Pick(static_cast<int>(m_SubAccounts.size())))];
+  }
   void SendOrder() {
-    const KrellNewOrderRec request = Request(30 + Pick(5), 100 + Pick(100));
+    KrellNewOrderRec request = Request(30 + Pick(5), 100 + Pick(100));
+    request.strSubAccountID = PickSubAccount();
     ASSERT_TRUE(Send(request)) << m_strError;
     m_Requests.push_back([this, request] { TakeNewOrder(request); });
   }
@@ -137,6 +141,31 @@ class AccountServer : public AccountWorld {
     return true;
   }
 
+  // A position knows each trade of its orders once, and what it cost. All of them buy: so all are still open.
+  void ExpectItsTrades(const std::string& subAccount) {
+    SCOPED_TRACE("sub-account " + subAccount);
+    int64_t traded = 0, brokerage = 0, leaves = 0, held = 0, open = 0;
+    for (const KrellOrderRec& order : m_Orders) {
+      if (!subAccount.empty() && order.strSubAccountID != subAccount) continue;
+      traded += order.nCumQtd;
+      brokerage += order.curBrokerage.raw;
+      leaves += order.nLeavesQtd;
+    }
+    const TAssetIdentifier stock{"PETR4", 'B', 0};
+    const TRoteamentoBasicAccount* const account =
+        subAccount.empty() ? m_Account.get()
+                           : static_cast<TRoteamentoBasicAccount*>(m_Account->GetSubAccountByID(subAccount));
+    EXPECT_EQ(account->GetQtdOpensOrders(stock, TKrellOrderSide::Buy, 0), leaves);
+    const TRoteamentoAccountAsset* const asset = account->Position()->GetPositionAsset(stock, 0);
+    ASSERT_TRUE(asset || traded == 0);
+    if (!asset) return;
+    for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
+    for (size_t i = 0; i < asset->OpenOperations().Count(); ++i) open += asset->OpenOperations()[i].nQtd;
+    EXPECT_EQ(held, traded);
+    EXPECT_EQ(open, traded);
+    EXPECT_EQ(asset->TodayBrokerage().raw, brokerage);
+  }
+
   void ExpectSameOrders() {
     size_t known = 0;
     for (const TRoteamentoOrder& order : m_Account->OrdersToday().Orders()) known += order.IsReported();
@@ -151,15 +180,7 @@ class AccountServer : public AccountWorld {
       EXPECT_EQ(order->Qtd(), expected.nQtd);
       EXPECT_FALSE(order->IsRequestPending());
     }
-    // The position knows each trade once. All of them buy: so all are still open.
-    int64_t traded = 0, held = 0, open = 0;
-    for (const KrellOrderRec& order : m_Orders) traded += order.nCumQtd;
-    if (const TRoteamentoAccountAsset* const asset = m_Account->GetPositionAsset({"PETR4", 'B', 0}, 0)) {
-      for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
-      for (size_t i = 0; i < asset->OpenOperations().Count(); ++i) open += asset->OpenOperations()[i].nQtd;
-    }
-    EXPECT_EQ(open, traded);
-    EXPECT_EQ(held, traded);
+    for (const std::string& subAccount : m_SubAccounts) ExpectItsTrades(subAccount);
     for (const TOrderValues& told : m_Events.m_lstTold) {
       const bool isKnown = std::ranges::any_of(
           m_Orders, [&](const KrellOrderRec& order) { return order.nKestroID == told.nKestroID; });
@@ -169,6 +190,7 @@ class AccountServer : public AccountWorld {
 
   std::mt19937 m_Random;
   std::vector<KrellOrderRec> m_Orders;
+  std::vector<std::string> m_SubAccounts{""};  // the empty one: the account itself
   std::deque<TDelivery> m_Requests, m_Reports, m_Results, m_Histories, m_Checksums;
 };
 

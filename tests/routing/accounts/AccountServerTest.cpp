@@ -23,6 +23,17 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
     m_Events.m_lstTold.clear();
     TRoteamentoAccount::ConfirmationTime = std::chrono::minutes(1);
     NewAccount();
+    m_SubAccounts = {"", "A", "B"};
+    const std::vector<SubAccountDesc> subAccounts{{.strSubAccountID = "A", .bValid = true},
+                                                  {.strSubAccountID = "B", .bValid = true}};
+    m_Account->UpdateSubAccountDefinition(subAccounts);
+    for (const SubAccountDesc& subAccount : subAccounts) {  // whose brokerage the server does not work out
+      AccountTotalPositionRec day;
+      day.strSubAccountID = subAccount.strSubAccountID;
+      day.AssetID = {"PETR4", 'B', 0};
+      day.curTodayServerBrokerage = -1;
+      m_Account->UpdateDailyPosition(day);
+    }
     for (int step = 0; step < 600; ++step) {
       const int action = Pick(100);
       if (action < 12) {
@@ -33,7 +44,12 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
         Trade();
       } else if (action < 43) {
         m_Account->RequestOrderHistory();
-      } else if (action < 44) {
+      } else if (action < 46 && !m_Orders.empty()) {
+        Change(m_Orders[static_cast<size_t>(Pick(static_cast<int>(m_Orders.size())))],
+               [&](KrellOrderRec& order) { order.strSubAccountID = PickSubAccount(); });
+      } else if (action < 47) {
+        m_Account->UpdateSubAccountDefinition(subAccounts);
+      } else if (action < 48) {
         Reconnect();
       } else {
         Deliver();

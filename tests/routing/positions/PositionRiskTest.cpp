@@ -136,21 +136,11 @@ TEST_F(PositionRisk, MeasuresOrdersAndPositionsInMoney) {
   EXPECT_NE(Refusal(byPosition, kBuy, 100, 20), "");
   EXPECT_EQ(Refusal(byPosition, kSell, 200, 20), "");
   EXPECT_NE(Refusal(byPosition, kSell, 10'000, 20), "");
+  EXPECT_NE(Refusal(byPosition, kSell, INT64_MAX, 20), "");
 }
 
 TEST_F(PositionRisk, NeverMeasuresWithoutARate) {
-  const TAssetIdentifier coin{"BTC/USDT", '4', 0};
-  ExchangeInfoRec exchange;
-  exchange.nExchange = '4';
-  exchange.bIsRerize = true;
-  Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(exchange));
-  TNewTickerInfo info;
-  info.AssetID = coin;
-  info.strCurrency = "USDT";
-  info.strBaseAsset = "BTC";
-  info.dQtdIncrement = 0.1;
-  info.sContractMultiplier = 1;
-  Assets.SetPrice(coin, 1'000, &info);
+  const TAssetIdentifier coin = AddCoin(1'000);
   TControlRisk settings;
   settings.bEnableBatchQty = true;
   settings.dBatchQty = 10'000;
@@ -165,6 +155,24 @@ TEST_F(PositionRisk, NeverMeasuresWithoutARate) {
   Assets.Rates["USDT/BRL"] = 5;
   EXPECT_EQ(refusal(19), "");  // 1.9 coins, 9,500 reals
   EXPECT_NE(refusal(20).find("10.000,00"), std::string::npos);
+}
+
+// The draw-down counts from the best result of the day, and of that day alone.
+TEST_F(PositionRisk, RemembersTheBestResultUntilTheDayEnds) {
+  TControlRisk settings;
+  settings.bBlockDrawDown = true;
+  TTestAccount& account = Start(settings);
+  Earn(account, 150);
+  Earn(account, 30);
+  Earn(account, 80);
+  EXPECT_EQ(Refusal(account), "");
+  Earn(account, 50);
+  EXPECT_NE(Refusal(account), "");
+  account.Position->DateChanged();
+  Earn(account, 50);
+  EXPECT_EQ(Refusal(account), "");
+  Earn(account, -50);
+  EXPECT_NE(Refusal(account), "");
 }
 
 TEST_F(PositionRisk, DoesNotLetALosingPositionGrow) {

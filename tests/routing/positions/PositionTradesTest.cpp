@@ -151,6 +151,25 @@ TEST_F(PositionTrades, MoveToHistoryOnANewDay) {
   EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
 }
 
+// An order that is good until it is cancelled has traded yesterday, and goes on today.
+TEST_F(PositionTrades, LeaveOutWhatAnOrderHasTradedBefore) {
+  const KrellTradeRec yesterday = Trade(5, 10);
+  KrellOrderRec order = Order("a", kBuy, {yesterday}, 20);
+  Account.Report(order);
+  Events.dtNow += 1;
+  Account.Position->DateChanged();
+  for (const std::vector<KrellTradeRec>& today : {std::vector<KrellTradeRec>{}, {Trade(3, 11)}}) {
+    KrellOrderRec next = Order("a", kBuy, {yesterday}, 20);
+    next.lstTrade.insert(next.lstTrade.end(), today.begin(), today.end());
+    next.dtCreationDate = order.dtCreationDate;
+    Account.Report(next);
+    ASSERT_EQ(Stock().TodayTrades().size(), today.size());
+  }
+  EXPECT_EQ(Stock().TodayTrades()[0].nQtd, 3);
+  EXPECT_EQ(Stock().Statistics().nLotQtd, 3);
+  EXPECT_EQ(Stock().TradesHistory().size(), 1);
+}
+
 TEST_F(PositionTrades, BeginWithWhatWasCarriedOver) {
   Account.Report(Order("a", kSell, {Trade(5, 11)}));
   EXPECT_EQ(Stock().Statistics().nNumberTrades, 0);

@@ -59,6 +59,15 @@ TEST_F(PositionZero, WaitsForTheOrderAndForThePositionThatFollows) {
   EXPECT_TRUE(CanZero());
 }
 
+// Nobody knows whether to buy or to sell.
+TEST_F(PositionZero, NeedsASide) {
+  AccountOpenPositionRec open = Open(100, 10);
+  open.apConsolidated.Side = TKrellOrderSide::Unknown;
+  Account.Position->UpdateOpenPosition(open);
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(m_strMessage, "Não há posição para este ativo");
+}
+
 TEST_F(PositionZero, IsFreeAgainOnceAnOrderEndedWithoutATrade) {
   Account.Position->UpdateOpenPosition(Open(100, 10, 5));
   TRoteamentoOrder& order = Zero();
