@@ -145,6 +145,18 @@ TEST_F(Trading, ChangesBothPricesOfAStopOrder) {
   EXPECT_EQ(Routing.Requests().size(), 3u);
 }
 
+// Whatever the distance of its prices is.
+TEST_F(Trading, LeavesThePricesOfAStopOrderAloneWhenNoneIsGiven) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = SendStopBuyOrder(u"ACC1", u"1000", u"order password", u"PETR4", u"B", 42, 39, 100);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const std::u16string clOrdId = Utf16FromText(Routing.Orders().back().clOrdId);
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", clOrdId.c_str(), -1, 200), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(id).quantity == 200; }));
+  EXPECT_EQ(Routing.Requests().back().price, 42);
+  EXPECT_EQ(Routing.Requests().back().stopPrice, 39);
+}
+
 TEST_F(Trading, SaysWhyAnOrderWasRefused) {
   Routing.Plan({.answer = OrderPlan::Refuse, .text = "no margin"});
   const int64_t id = Buy(100, 38.51);

@@ -333,6 +333,54 @@ TEST(BrokerOrders, ClosingAPositionNeedsAPriceOrNone) {
   });
 }
 
+// Traders who share an account close what is theirs, and no more of it than they mean and have.
+TEST(BrokerOrders, ClosingAPositionLeavesThoseOfOthersAlone) {
+  RunOnThread([] {
+    using enum TKrellClosingType;
+    TBrokerWorld world;
+    world.LogIn();
+    TRoteamentoAccount& account = *world.Broker->GetAccountByID("4711");
+    AccountDesc office = TBrokerWorld::Account("4711");
+    office.utUserType = TUserType::utPropOffice;
+    account.UpdateDefinition(office);
+    const auto hold = [&](const char* strSubAccountID, int64_t quantity) {
+      AccountOpenPositionRec open;
+      open.nBrokerID = kBroker;
+      open.strAccountID = "4711";
+      open.strSubAccountID = strSubAccountID;
+      open.AssetID = kStock;
+      open.apConsolidated = {TKrellOrderSide::Buy, quantity, 30};
+      account.UpdateOpenPosition(open);
+    };
+    const struct {
+      const char* strSubAccountID;
+      int64_t nHeld, nAsked, nSent;
+      TKrellClosingType octZero;
+    } rows[] = {{"A", 40, -1, 40, FullClosing},
+                {"B", 100, 30, 30, SwingPartialClosing},
+                {"C", 100, 500, 100, SwingPartialClosing}};
+    std::vector<SubAccountDesc> subAccounts;
+    for (const auto& row : rows)
+      subAccounts.push_back({.strSubAccountID = row.strSubAccountID, .bValid = true});
+    account.UpdateSubAccountDefinition(subAccounts);
+    hold("", 240);
+    for (const auto& row : rows) hold(row.strSubAccountID, row.nHeld);
+    world.Feed.Take();
+    for (const auto& row : rows) {
+      EXPECT_NE(world.Broker->ZeroPosition(TAccountDescription::Create(kBroker, "4711", row.strSubAccountID),
+                                           "digest", kStock, 0, {}, world.strMessage, {}, TOrderValidity::Day,
+                                           row.nAsked, -1, 0, TPositionType::ptUndefined),
+                nullptr)
+          << world.strMessage;
+      const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+      ASSERT_EQ(sent.size(), 1U);
+      EXPECT_EQ(sent[0].strSubAccountID, row.strSubAccountID);
+      EXPECT_EQ(sent[0].nQtd, row.nSent);
+      EXPECT_EQ(sent[0].octZero, row.octZero);
+    }
+  });
+}
+
 TEST(BrokerOrders, APositionIsTurnedRoundByTwiceItsQuantity) {
   RunOnThread([] {
     TBrokerWorld world;

@@ -1,3 +1,4 @@
+#include <array>
 #include <functional>
 #include <stdexcept>
 #include <thread>
@@ -41,6 +42,25 @@ TEST(RoutingManagerOrders, LeaveAndComeBackAsReports) {
     EXPECT_EQ(world.Host.Orders.back().strTitular, "Ana");
     EXPECT_EQ(world.Manager->GetOrder("S" + IdToStr(id), TLocalOrderID::None)->TradedQtd(), 100);
     EXPECT_EQ(world.Account()->OrdersToday().Count(), 1u);
+  });
+}
+
+// What the health log prints, and what slows down the news of quotes when there are many.
+TEST(RoutingManagerOrders, AreCountedWithTheirAccountsAndPositionsWhileTheyLive) {
+  test::RunOnThread([] {
+    const std::array before{RotOrderCount.load(), RotAccCount.load(), RotAccAssetCount.load()};
+    {
+      TManagerWorld world;
+      world.LogIn();
+      ASSERT_TRUE(world.Manager->SendOrder(world.Order())) << LastError();
+      const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+      world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(sent.at(0), TKrellOrderStatus::Filled, 100, 1));
+      world.Settle([&] { return world.HasAppliedOrders(); });
+      EXPECT_EQ(RotOrderCount, before[0] + 1);
+      EXPECT_EQ(RotAccCount, before[1] + 1);
+      EXPECT_EQ(RotAccAssetCount, before[2] + 1);
+    }
+    EXPECT_EQ((std::array{RotOrderCount.load(), RotAccCount.load(), RotAccAssetCount.load()}), before);
   });
 }
 
@@ -99,6 +119,33 @@ TEST(RoutingManagerOrders, SayWhyTheyDoNotLeave) {
     EXPECT_FALSE(world.Manager->SendCancel({.AccDesc = change.AccDesc, .strClOrdID = "unknown"}, true));
     EXPECT_EQ(LastError(), "Password must not be empty");
     EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
+  });
+}
+
+// What a change leaves as it is counts for its worth too.
+TEST(RoutingManagerOrders, AreWorthAsMuchAfterAChangeAsTheyMayBe) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const TRoteamentoOrder* const order = world.Manager->SendOrder(world.Order());
+    ASSERT_TRUE(order) << LastError();
+    const auto sent = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(sent.at(0), TKrellOrderStatus::New, 0, 1));
+    world.Settle([&] { return world.HasAppliedOrders(); });
+
+    ChangeOrderRec change{.AccDesc = TAccountDescription::Create(kBroker, "ACC1"),
+                          .strPassword = test::kPassword,
+                          .strClOrdID = order->ClOrdID(),
+                          .dNewPrice = -2,
+                          .dNewStopPrice = -1,
+                          .nNewQtd = 100'000'000};
+    EXPECT_FALSE(world.Manager->SendOrderChange(change, true)) << "three billion";
+    change.nNewQtd = 200;
+    EXPECT_TRUE(world.Manager->SendOrderChange(change, true)) << LastError();
+    const auto changes = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_ORDER_CHANGE);
+    ASSERT_EQ(changes.size(), 1u);
+    EXPECT_EQ(changes[0].dPrice, 30);
+    EXPECT_EQ(changes[0].nQtd, 200);
   });
 }
 
