@@ -116,7 +116,9 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
     EXPECT_EQ(store.task.GetTickersStr(false, "|", false), "PETR4|PETR3");
     TTaskRec edited = Pair(0, 0, 0);
     std::get<TSpreadRec>(edited.Definition).lstAssets[0].nTotalQuantity = 700;
+    edited.strSenha = std::string("pw");
     store.task.UpdateTaskFull(edited);
+    EXPECT_TRUE(store.task.AsRecord().strSenha.empty());
     EXPECT_EQ(store.task.AssetStatus()[0].nTotalQuantity, 700);
     EXPECT_EQ(store.task.AssetStatus()[0].nExecutedQtd, 100);
     EXPECT_NE(store.task.AsFilterableStr().find("ACC1 Ana Broker"), std::string::npos);

@@ -190,6 +190,9 @@ TEST_F(Wallets, KeepTheirBrokerageOverReconnects) {
       m_Account->OrderHistory(history);
       List({wallet, Wallet(2, GeneralWallet)});
     }
+    List({wallet});
+    List({wallet, Wallet(2, GeneralWallet)});
+    EXPECT_EQ(m_Manager->FindOwnWallet(2)->AssetCount(), 0u);
   });
 }
 
@@ -302,10 +305,20 @@ TEST_F(Wallets, WaitForTheirAccount) {
     Post(WM_WALLET_HISTORY_UPDATE, gone);
     Settle();
     EXPECT_FALSE(m_Manager->FindOwnWallet(1));
+    Post(WM_WALLET_HISTORY_UPDATE, Wallet(3));
+    Settle();
+    List({Wallet(1)});  // which has all that there are
+    KrellTradeHistoryListRec trades;
+    trades.lstTrades = {{.AssetID = kStock, .nQtd = 100, .nWalletID = 1}};
+    m_Account->TradeHistory(trades);
     m_Broker.m_Account = m_Account.get();
     m_Manager->ProcessPendingFullHistory();
-    EXPECT_TRUE(m_Manager->FindOwnWallet(1));
+    ASSERT_TRUE(m_Manager->FindOwnWallet(1));
     EXPECT_FALSE(m_Manager->FindOwnWallet(2));
+    EXPECT_FALSE(m_Manager->FindOwnWallet(3));
+    const TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(1)->GetPositionAsset(kStock);
+    ASSERT_TRUE(asset);
+    EXPECT_EQ(asset->TradesHistory().size(), 1u);
   });
 }
 

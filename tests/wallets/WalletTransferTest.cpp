@@ -1,7 +1,10 @@
+#include <thread>
+
 #include "core/WindowMessages.h"
 #include "records/WalletRecords.h"
 #include "routing/manager/ManagerWorld.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "wallets/RoteamentoWalletAssetU.h"
 #include "wallets/WalletManagerU.h"
 #include "wallets/WalletPositionU.h"
 
@@ -20,12 +23,15 @@ TEST(WalletTransfer, MovesOnlyWhatIsThere) {
     world.LogIn();
     SafePostMessage(world.Manager->GetHandle(), WM_WALLET_CONNECTION_STATE, IdValue(kBroker),
                     static_cast<int64_t>(TBrokerConnectionState::hcsBrokerConnected));
+    const SubAccountDesc sub{.strAccountID = "ACC1", .strSubAccountID = "S", .bValid = true};
+    world.Report<WM_KRELL_SUBACCOUNT_LIST_RETURN>(kBroker, {kBroker, "ACC1", {sub}});
     WalletHistoryListRec list{.nBrokerID = kBroker, .strAccountID = "ACC1"};
-    for (const int64_t id : {1, 2}) {
+    for (const int64_t id : {1, 2, 3}) {
       TNewWallet& wallet = list.lstWallets.emplace_back();
       wallet.nWalletID = id;
       wallet.nBrokerID = kBroker;
       wallet.strAccountID = "ACC1";
+      if (id == 3) wallet.strSubAccountID = "S";
     }
     manager.SafeAddWalletHistoryFull(std::move(list));
     world.Settle();
@@ -39,6 +45,7 @@ TEST(WalletTransfer, MovesOnlyWhatIsThere) {
       hold(*world.Account()->Position(), 150);
       hold(*manager.FindOwnWallet(1), 50);
       hold(*manager.FindOwnWallet(2), 30);
+      hold(*manager.FindOwnWallet(3), 40);  // of what the sub-account has
 
       const auto part = [](int64_t id) { return TAccountDescription::Create(kBroker, "ACC1", "", id); };
       const auto move = [&](const TAccountDescription& from, const TAccountDescription& to,
@@ -114,6 +121,15 @@ class WalletTransfers : public testing::Test {
     wallet == 0 ? World->Manager->SafeAddOpenPosition(position)
                 : Manager->SafeAddWalletOpenPosition(position);
     World->Settle();
+  }
+
+  static AccountTotalPositionRec Day(int64_t wallet, double bought, double sold) {
+    AccountTotalPositionRec day{.nBrokerID = kBroker, .strAccountID = "ACC1", .AssetID = kPetr};
+    day.nWalletID = wallet;
+    day.nConsolBuyQtd = day.nConsolSellQtd = day.nIntradayBuyQtd = day.nIntradaySellQtd = 100;
+    day.dConsolBuyAvgPrice = day.dIntradayBuyAvgPrice = bought;
+    day.dConsolSellAvgPrice = day.dIntradaySellAvgPrice = sold;
+    return day;
   }
 
   // What copy trading says of the wallet that follows
@@ -234,6 +250,82 @@ TEST_F(WalletTransfers, StopTheCopiesThatHoldAnAsset) {
       EXPECT_EQ(actions[0].nWalletID, kFollower);
       EXPECT_EQ(actions[0].nInstanceID, 9);
     }
+  });
+}
+
+// One that losses have stopped stays so for the day.
+TEST_F(WalletTransfers, StartOnlyCopiesThatMayTrade) {
+  using enum TSignalStatus;
+  struct {
+    TSignalStatus Status;
+    bool bSignalEnabled;
+    double dLossLimit;
+    bool bStarted;
+  } const cases[] = {{wssPaused, true, 50, true},
+                     {wssPaused, false, 50, false},
+                     {wssPausedByRisk, true, 50, false},
+                     {wssPausedByRisk, true, 150, true}};
+  Run([&] {
+    World->Market.SetPrice(kPetr, 10);
+    Manager->SafeAddWalletDailyPosition(Day(kFollower, 10, 9));  // 100 lost
+    World->Settle();
+    const auto start = [&] { return Manager->CopyTradings().SendStartTrading(Wallet(kFollower), 9); };
+    constexpr std::chrono::milliseconds kBetweenStarts(201);
+    for (const auto& row : cases) {
+      SCOPED_TRACE(&row - cases);
+      Follow([&](TNewWallet& follower) {
+        follower.wssStatus = row.Status;
+        follower.bSignalEnabled = row.bSignalEnabled;
+        follower.dDailyLossLimit = row.dLossLimit;
+      });
+      World->Feed.Take();
+      std::this_thread::sleep_for(kBetweenStarts);
+      EXPECT_EQ(start(), row.bStarted);
+      const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
+      ASSERT_EQ(actions.size(), row.bStarted ? 1u : 0u);
+      EXPECT_TRUE(!row.bStarted || actions[0].caAction == TCopyAction::caPlay);
+    }
+    int started = 0;
+    for (int i = 0; i < 20; ++i) started += start();
+    EXPECT_LT(started, 20) << "one after the other";
+  });
+}
+
+TEST_F(WalletTransfers, BeginADayWithTheirBroker) {
+  Run([&] {
+    Manager->SafeAddWalletDailyPosition(Day(kOwn, 10, 9));
+    World->Settle();
+    const auto bought = [&] {
+      return Manager->FindOwnWallet(kOwn)->GetPositionAsset(kPetr)->GetBuyQtdDaily(
+          TPositionType::ptConsolidated);
+    };
+    Manager->DateChanged(true, -100);  // of brokers elsewhere
+    EXPECT_EQ(bought(), 100);
+    Manager->DateChanged(false, -100);
+    EXPECT_EQ(bought(), 0);
+  });
+}
+
+// They say what the orders before them have led to.
+TEST_F(WalletTransfers, TakePositionsAfterTheOrdersBeforeThem) {
+  Run([&] {
+    KrellNewOrderRec request;
+    request.nBrokerID = kBroker;
+    request.strAccountID = "ACC1";
+    request.AssetID = kPetr;
+    request.nQtd = 100;
+    for (int64_t i = 1; i <= 3'000; ++i) {
+      request.nKestroID = TLocalOrderID{i};
+      World->Manager->SafeAddFullOrder(test::TManagerWorld::ReportOf(request, TKrellOrderStatus::New, 0, i));
+    }
+    AccountOpenPositionRec position{.AssetID = kPetr, .nWalletID = kOwn};
+    position.apConsolidated = {TKrellOrderSide::Buy, 100, 10};
+    Manager->SafeAddWalletOpenPosition(position);
+    World->Settle([&] {
+      const auto* const asset = Manager->FindOwnWallet(kOwn)->GetPositionAsset(kPetr);
+      return asset && asset->GetQtdOpenPosition(TPositionType::ptConsolidated) == 100;
+    });
+    EXPECT_TRUE(World->HasAppliedOrders());
   });
 }
 
