@@ -22,18 +22,30 @@
 namespace kestro {
 namespace {
 
+// What names an account to hosts.
+struct TAccountName {
+  TBrokerID nBrokerID{};
+  std::string strAccountID, strSubAccountID;
+};
+
 // All master accounts, as hosts count them: broker by broker.
-std::vector<const TRoteamentoAccount*> ListAccounts(const TRoutingModel& model) {
-  std::vector<const TRoteamentoAccount*> accounts;
+size_t CountAccounts(const TRoutingModel& model) {
+  size_t count = 0;
+  for (const auto& broker : model->Brokers().Values()) count += broker->AccountItems().Count();
+  return count;
+}
+std::vector<TAccountName> ListAccounts(const TRoutingModel& model) {
+  std::vector<TAccountName> accounts;
+  accounts.reserve(CountAccounts(model));
   for (const auto& broker : model->Brokers().Values()) {
-    for (const auto& account : broker->AccountItems().Values()) accounts.push_back(account.get());
+    for (const std::string& id : broker->AccountItems().Keys())
+      accounts.push_back({broker->CorretoraID(), id, {}});
   }
   return accounts;
 }
 
 // Fills the host's array from `startDest` on. Answers how many.
-template <class Account>
-int32_t FillIdentifiers(const std::vector<const Account*>& accounts, int32_t startSource, int32_t startDest,
+int32_t FillIdentifiers(const std::vector<TAccountName>& accounts, int32_t startSource, int32_t startDest,
                         int32_t count, TConnectorAccountIdentifierOut* array) {
   RequireArgument(startDest >= 0 && (array || count <= 0));
   const auto available = static_cast<int32_t>(accounts.size());
@@ -42,8 +54,8 @@ int32_t FillIdentifiers(const std::vector<const Account*>& accounts, int32_t sta
   for (int32_t i = 0; i < count; ++i) {
     TConnectorAccountIdentifierOut& element = array[startDest + i];
     RequireArgument(element.Version == 0, BX_VERSION_NOT_SUPPORTED);
-    const Account& account = *accounts[static_cast<size_t>(startSource + i)];
-    FillAccountIdentifier(element, account.CorretoraID(), account.AccountID(), account.GetSubAccountID());
+    const TAccountName& name = accounts[static_cast<size_t>(startSource + i)];
+    FillAccountIdentifier(element, name.nBrokerID, name.strAccountID, name.strSubAccountID);
   }
   return count;
 }
@@ -59,16 +71,31 @@ int32_t AccountExport(std::string_view context, Call&& call) {
       },
       HandleApiException);
 }
+// For long answers: only `read` holds up others, `use` gets what it has copied.
+template <class Read, class Use>
+int32_t AccountExport(std::string_view context, Read&& read, Use&& use) {
+  return Export(
+      context,
+      [&] {
+        const auto copy = [&] {
+          const TSessionLease session;
+          const TRoutingModel model;
+          return read(model);
+        };
+        return use(copy());
+      },
+      HandleApiException);
+}
 
 // Of a master account only.
-std::vector<const TRoteamentoSubAccount*> ListSubAccounts(const TRoutingModel& model,
-                                                          const TConnectorAccountIdentifier* master) {
+std::vector<TAccountName> ListSubAccounts(const TRoutingModel& model,
+                                          const TConnectorAccountIdentifier* master) {
   RequireArgument(master);
   const TRoteamentoBasicAccount& account = model.Account(*master);
   RequireArgument(!account.IsSubAccount(), BX_NOT_MASTER_ACCOUNT);
-  std::vector<const TRoteamentoSubAccount*> subAccounts;
-  for (const auto& subAccount : static_cast<const TRoteamentoAccount&>(account).SubAccountItems().Values())
-    subAccounts.push_back(subAccount.get());
+  std::vector<TAccountName> subAccounts;
+  for (const std::string& id : static_cast<const TRoteamentoAccount&>(account).SubAccountItems().Keys())
+    subAccounts.push_back({account.CorretoraID(), account.AccountID(), id});
   return subAccounts;
 }
 
@@ -112,41 +139,48 @@ using namespace kestro;
 // Accounts
 
 int32_t KCALL GetAccount(void) {
-  struct TListed {
+  struct TOfBroker {
     int32_t nCorretora;
-    std::u16string strCorretora, strAccount, strTitular;
+    std::string strCorretora;
+    std::vector<std::pair<std::string, std::string>> lstAccounts;  // with their holders
   };
   return Export("ConnectorLibraryU.GetAccount", [&] {
-    std::vector<TListed> accounts;
+    std::vector<TOfBroker> brokers;
     TAccountCallback callback = nullptr;
     {
       const TSessionLease session(TSessionState::Started);
       const TRoutingModel model;
       callback = g_ConnectorCallback.load()->m_AccountCallback;
-      for (const TRoteamentoAccount* account : ListAccounts(model)) {
-        accounts.push_back({IdValue(account->CorretoraID()),
-                            Utf16FromText(account->Corretora().NomeCompleto()),
-                            Utf16FromText(account->AccountID()), Utf16FromText(account->NomeTitular())});
+      for (const auto& broker : model->Brokers().Values()) {
+        const TCorretora::TAccounts& accounts = broker->AccountItems();
+        if (accounts.Count() == 0) continue;
+        auto& listed =
+            brokers.emplace_back(IdValue(broker->CorretoraID()), broker->NomeCompleto()).lstAccounts;
+        listed.reserve(accounts.Count());
+        for (const auto& account : accounts.Values())
+          listed.emplace_back(account->AccountID(), account->NomeTitular());
       }
     }
-    for (const TListed& account : accounts) {
-      CallHost("TConnectorCallbackManager.InvokeAccountCallback", callback, account.nCorretora,
-               account.strCorretora.c_str(), account.strAccount.c_str(), account.strTitular.c_str());
+    for (const TOfBroker& broker : brokers) {
+      const std::u16string name = Utf16FromText(broker.strCorretora);
+      for (const auto& [account, holder] : broker.lstAccounts) {
+        CallHost("TConnectorCallbackManager.InvokeAccountCallback", callback, broker.nCorretora, name.c_str(),
+                 Utf16FromText(account).c_str(), Utf16FromText(holder).c_str());
+      }
     }
-    return accounts.empty() ? BX_NOT_FOUND : BX_OK;
+    return brokers.empty() ? BX_NOT_FOUND : BX_OK;
   });
 }
 
 int32_t KCALL GetAccountCount(void) {
-  return AccountExport("ConnectorLibraryU.GetAccountCount", [](const TRoutingModel& model) {
-    return static_cast<int32_t>(ListAccounts(model).size());
-  });
+  return AccountExport("ConnectorLibraryU.GetAccountCount",
+                       [](const TRoutingModel& model) { return static_cast<int32_t>(CountAccounts(model)); });
 }
 
 int32_t KCALL GetAccounts(int32_t startSource, int32_t startDest, int32_t count,
                           TConnectorAccountIdentifierOut* array) {
-  return AccountExport("ConnectorLibraryU.GetAccounts", [&](const TRoutingModel& model) {
-    return FillIdentifiers(ListAccounts(model), std::max(startSource, 0), startDest, count, array);
+  return AccountExport("ConnectorLibraryU.GetAccounts", ListAccounts, [&](const auto& accounts) {
+    return FillIdentifiers(accounts, std::max(startSource, 0), startDest, count, array);
   });
 }
 
@@ -179,8 +213,8 @@ int32_t KCALL GetSubAccountCount(const TConnectorAccountIdentifier* master) {
 
 int32_t KCALL GetSubAccounts(const TConnectorAccountIdentifier* master, int32_t startSource,
                              int32_t startDest, int32_t count, TConnectorAccountIdentifierOut* array) {
-  return AccountExport("ConnectorLibraryU.GetSubAccounts", [&](const TRoutingModel& model) {
-    const auto subAccounts = ListSubAccounts(model, master);
+  const auto read = [&](const TRoutingModel& model) { return ListSubAccounts(model, master); };
+  return AccountExport("ConnectorLibraryU.GetSubAccounts", read, [&](const auto& subAccounts) {
     if (count > 0 && startSource < 0 && !subAccounts.empty())
       throw std::out_of_range("There is no sub-account " + std::to_string(startSource));
     return FillIdentifiers(subAccounts, startSource, startDest, count, array);

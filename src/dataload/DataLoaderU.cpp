@@ -71,6 +71,7 @@ TBaseDataLoader::TBaseDataLoader()
       m_Window([this](platform::Message& message) { ProcessMessage(message); }),
       m_Queues(m_Window.Id()),
       m_SerieResults(m_Window.Id(), [this](const TAssetIdentifier& asset) { return FindAsset(asset); }) {
+  m_dctAssets.reserve(10'000);  // trading makes assets while hosts wait: the table must not grow then
   SetDataLoaderHandle(m_Window.Id());
   WriteMessagesLog("TBaseDataLoader            Handle:" + std::to_string(m_Window.Id()));
   m_TickerInfoManager = std::make_unique<TTickerInfoManager>(*g_ExchangeManager.load());

@@ -13,6 +13,7 @@
 #include "platform/Case.h"
 #include "platform/Files.h"
 #include "platform/Guard.h"
+#include "platform/SteadySettings.h"
 #include "platform/Thread.h"
 
 namespace kestro::platform {
@@ -114,6 +115,16 @@ namespace {
 
 constinit thread_local GatheredChanges::State* t_Gathering = nullptr;
 
+// What SteadySettings hold for their thread; a store that is missing counts, too.
+struct SteadyKeys {
+  bool isHeld = false;
+  KeysPointer keys;
+};
+SteadyKeys& Steady() {
+  static thread_local SteadyKeys steady;
+  return steady;
+}
+
 // Nothing only when there is no store: one that cannot be opened must not be taken for a missing one, which
 // the next change would replace.
 std::optional<File> OpenStore() {
@@ -126,8 +137,7 @@ std::optional<File> OpenStore() {
 }
 
 // Null while there is no store.
-KeysPointer Load() {
-  if (t_Gathering && t_Gathering->now) return t_Gathering->now;
+KeysPointer LoadLatest() {
   {
     std::lock_guard lock(g_Mutex);
     if (Latest() && Latest()->file.IsAt(StorePath())) return KeysOf(Latest());
@@ -139,10 +149,15 @@ KeysPointer Load() {
   return KeysOf(Publish({std::move(*keys), std::move(*file)}));
 }
 
+KeysPointer Load() {
+  if (t_Gathering && t_Gathering->now) return t_Gathering->now;
+  return Steady().isHeld ? Steady().keys : LoadLatest();
+}
+
 // A store that no longer reads is kept beside the new one that takes its place.
 Keys LoadForChange() {
   try {
-    const KeysPointer latest = Load();
+    const KeysPointer latest = LoadLatest();
     return latest ? *latest : Keys{};
   } catch (const DamagedStore&) {
     std::filesystem::rename(StorePath(), StorePath() + ".damaged");
@@ -174,7 +189,8 @@ void ChangeStore(const std::function<bool(Keys&)>& change) {
   Keys keys = LoadForChange();
   if (!change(keys)) return;
   WriteWholeFile(StorePath(), Serialize(keys), StorePath() + ".tmp");
-  Publish({std::move(keys), File(StorePath(), File::Access::Read)});
+  const GenerationPointer latest = Publish({std::move(keys), File(StorePath(), File::Access::Read)});
+  if (Steady().isHeld) Steady().keys = KeysOf(latest);
 }
 
 // The values of a key; null when it does not exist.
@@ -251,6 +267,20 @@ GatheredChanges::~GatheredChanges() {
     });
   };
   Guard(write, [] { ReportUncaught("settings"); });
+}
+
+// Without a store that can be read, each read tells so.
+SteadySettings::SteadySettings() : m_IsOutermost(!Steady().isHeld) {
+  if (!m_IsOutermost) return;
+  try {
+    Steady() = {true, LoadLatest()};
+  } catch (const std::exception&) {
+    m_IsOutermost = false;
+  }
+}
+
+SteadySettings::~SteadySettings() {
+  if (m_IsOutermost) Steady() = {};
 }
 
 RegistryKey::RegistryKey(std::string_view path) {

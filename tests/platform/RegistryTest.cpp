@@ -8,6 +8,7 @@
 
 #include "platform/Files.h"
 #include "platform/Registry.h"
+#include "platform/SteadySettings.h"
 #include "support/Support.h"
 
 namespace kestro::platform {
@@ -103,6 +104,19 @@ TEST(RegistryTest, GathersChangesAndLeavesThoseOfOthersAlone) {
   EXPECT_EQ(TextOf("Gathered", "theirs"), "newer");
   EXPECT_FALSE(key.Read("deleted"));
   EXPECT_TRUE(key.Subkey("Below").Exists());
+}
+
+TEST(RegistryTest, StaysAsItIsWhileItIsHeldSteady) {
+  const RegistryKey key("Steady");
+  key.Write("theirs", Text("old"));
+  {
+    const SteadySettings steady;
+    std::thread([&] { key.Write("theirs", Text("new")); }).join();
+    EXPECT_EQ(TextOf("Steady", "theirs"), "old");
+    key.Write("ours", Text("new"));
+    EXPECT_EQ(TextOf("Steady", "ours"), "new");
+  }
+  EXPECT_EQ(TextOf("Steady", "theirs"), "new");
 }
 
 int CountOf(const RegistryKey& key, std::string_view name) {

@@ -279,6 +279,10 @@ struct RoutingServer::Impl {
 
   // With the lock held.
   void Send(std::string_view bytes) {
+    if (gathered) {
+      *gathered += bytes;
+      return;
+    }
     if (!newest) return;
     faults.pieceSize > 0 ? newest->SendInPieces(bytes, faults.pieceSize) : newest->Send(bytes);
   }
@@ -400,6 +404,8 @@ struct RoutingServer::Impl {
         return Send(BrokerMessage(broker, 8, Raw(messageId) + Byte(0) + NameText("")));
       case 7:
         return AnswerChecksum(broker, fields.ShortText());
+      case 27:
+        return SendPositions(broker);
       case 29:  // the password is right
         return Send(BrokerMessage(broker, 0, Byte(0) + Byte(1)));
       case 67:
@@ -506,6 +512,30 @@ struct RoutingServer::Impl {
     Send(BrokerMessage(broker, 6, Text(account) + Raw(sum) + Text("") + Raw(count)));
   }
 
+  // For each account that holds something: what is open, what was traded today, and the end of both lists.
+  void SendPositions(int32_t broker) {
+    constexpr uint8_t kOpen = 24, kDaily = 25, kEnd = 10, kPositions = 4;
+    const auto its = std::ranges::find(brokers, broker, &RoutingBroker::id);
+    if (its == brokers.end()) return;
+    for (const RoutingAccount& account : its->accounts) {
+      if (account.positions == 0) continue;
+      std::string list;
+      for (int number = 0; number < account.positions; ++number) {
+        const std::string head =
+            Text(account.id) + Text("") + Byte(1) + Text("TICK" + std::to_string(number)) + "B";
+        const std::string side = Byte(1) + Raw(int64_t{100}) + Raw(38.5);
+        list += BrokerMessage(broker, kOpen,
+                              head + std::string("\1\1\0\1\1", 5) + side + side + Date(Now()) +
+                                  std::string(2 * 8 + 1 + 4, '\0') + Raw(++events));
+        list += BrokerMessage(broker, kDaily,
+                              head + Raw(int64_t{100}) + Raw(int64_t{0}) + Raw(38.5) + Raw(0.0) + "\1\1" +
+                                  Raw(int64_t{100}) + Raw(int64_t{0}) + Raw(38.5) + Raw(0.0));
+      }
+      Send(list +
+           BrokerMessage(broker, kEnd, Text(account.id) + Byte(kPositions) + Text("") + Raw(int64_t{0})));
+    }
+  }
+
   void AnswerTrades(int32_t broker, int64_t messageId, const std::string& account) {
     std::string block;
     int32_t count = 0;
@@ -537,7 +567,9 @@ struct RoutingServer::Impl {
   OrderPlan plan;
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;
-  std::optional<Line> newest;  // the newest that has logged in
+  std::optional<Line> newest;           // the newest that has logged in
+  std::optional<std::string> gathered;  // what leaves in one write
+  size_t nextToFill = 0;
   size_t lineNumber = 0, logins = 0, trades = 0;
   std::vector<std::string> frames;
   std::vector<OrderRequest> requests;
@@ -616,6 +648,20 @@ bool RoutingServer::CancelOrder(const std::string& clOrdId) {
   m_Impl->Close(*order, kCanceled);
   m_Impl->Report(*order);
   return true;
+}
+
+size_t RoutingServer::FillOpenOrders(size_t count, int64_t quantity) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->gathered.emplace();
+  size_t filled = 0;
+  for (size_t left = m_Impl->orders.size(); left > 0 && filled < count; --left) {
+    RoutingOrder& order = m_Impl->orders[m_Impl->nextToFill++ % m_Impl->orders.size()];
+    if (order.closed) continue;
+    m_Impl->Fill(order, std::min(quantity, order.quantity - order.filled), order.price);
+    ++filled;
+  }
+  m_Impl->Send(*std::exchange(m_Impl->gathered, std::nullopt));
+  return filled;
 }
 
 void RoutingServer::Send(std::string_view bytes) {

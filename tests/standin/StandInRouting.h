@@ -14,6 +14,7 @@ namespace kestro::standin {
 
 struct RoutingAccount {
   std::string id = "ACC1", holder = "TESTER";
+  int positions = 0;  // 100 each of TICK0, TICK1, ..., listed when a client subscribes to them
 };
 
 // A broker that the user has, with all that a client is told of it after the login.
@@ -120,6 +121,9 @@ class RoutingServer final {
   std::string Report(RoutingOrder order);
   bool FillOrder(const std::string& clOrdId, int64_t quantity, double price);
   bool CancelOrder(const std::string& clOrdId);
+  // Fills so much of each of so many open orders, all in one write; another call goes on with the next ones.
+  // Answers of how many.
+  size_t FillOpenOrders(size_t count, int64_t quantity);
 
   void Send(std::string_view bytes);  // as they stand
   void SendHistory();                 // of today, for the first account, without being asked

@@ -177,6 +177,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   }
 
   const std::vector<KrellOrderRec> none;
+  const int64_t asked = m_nClockHistoryAsked;  // hosts may ask for other days meanwhile
   if (isReplay) {
     isNews |= ProcessReplayOrders(History.lstOrderReplay);
   } else {
@@ -208,7 +209,9 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       TellOrder(NewOrderFull(report).Order);
       isNews = true;
     }
+    const int64_t askedAgain = std::exchange(m_nClockHistoryAsked, asked);
     isNews |= TellLostOrders();
+    m_nClockHistoryAsked = askedAgain;
     ForgetLostOrders();
     if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
   }
@@ -237,6 +240,7 @@ void TRoteamentoAccount::ClearTodayOrders(bool bNewDay,
   for (auto& order : kept) UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
 }
 
+// Between two orders hosts are let in, but not while the orders of today are replaced: some would be missing.
 bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday,
                                             bool bRestore) {
   if (bReplaceToday) {
@@ -250,6 +254,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
   }
   bool isNews = bRestore;
   for (const KrellOrderRec& report : lstOrders) {
+    if (!bRestore) g_RoutingLock.LetOthersIn();
     const TMerged merged = MergeReport(m_lstOrdersToday, report);
     if (merged.bChanged) {
       isNews = true;
@@ -269,6 +274,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
 
 bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders) {
   for (const KrellOrderRec& report : lstOrders) {
+    g_RoutingLock.LetOthersIn();
     const bool isToday = m_lstOrdersToday.Find(report.strClOrdID, TMessageID::None, TLocalOrderID::None);
     const TMerged merged = MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report);
     if (isToday && merged.bChanged) UpdatePositions(merged);

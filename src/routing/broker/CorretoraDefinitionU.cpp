@@ -8,7 +8,7 @@
 #include "records/RoteamentoConstantsU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
-#include "routing/orders/RoutingLock.h"
+#include "routing/broker/EachAccount.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -154,28 +154,33 @@ bool TCorretora::UpdateRiskGroupsList(const std::vector<KrellRiskGroupRec>& lstG
 // ---- States
 
 bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t nProtocolVersion) {
-  bool isChanged = false;
-  TServiceState& link = m_arServices[0];
-  if (NewState != link.State) {
-    link = {NewState, link.State};
-    isChanged = true;
-    m_bCanEraseRisk = true;
-    m_bHasTesouro = false;
-    for (const auto& account : m_dctAccounts.Values()) account->ExpectNewLists();
-    if (IsDown(NewState)) {
-      m_bCanEraseAcc = false;
-      m_bCanUpdateLastConsistent = false;
-      ClearAccountRequests();
-    } else if (IsDown(link.LastState)) {
-      RequestBrokerData();
-    }
-  }
-  if (nProtocolVersion != 0 && nProtocolVersion != m_nProtocolVersion) {
+  const bool isNewVersion = nProtocolVersion != 0 && nProtocolVersion != m_nProtocolVersion;
+  if (isNewVersion) {
     m_nProtocolVersion = nProtocolVersion;
-    for (const auto& account : m_dctAccounts.Values()) account->UpdateProtocolVersion(nProtocolVersion);
-    isChanged = true;
+    ForEachAccount(*this,
+                   [&](TRoteamentoAccount& account) { account.UpdateProtocolVersion(nProtocolVersion); });
   }
-  return isChanged;
+  TServiceState& link = m_arServices[0];
+  if (NewState == link.State) return isNewVersion;
+
+  const bool isDown = IsDown(NewState), hasComeUp = !isDown && IsDown(link.State);
+  const auto forget = [](TRoteamentoAccount& account) { account.ClearRequests(); };
+  if (hasComeUp) ForEachAccount(*this, forget);  // before hosts can make new ones
+  link = {NewState, link.State};
+  m_bCanEraseRisk = true;
+  m_bHasTesouro = false;
+  if (isDown) {
+    m_bCanEraseAcc = m_bCanUpdateLastConsistent = m_bPositionRequested = m_bBackOfficeRequested = false;
+    ForEachAccount(*this, forget);
+  } else if (hasComeUp) {
+    SubscribePositions();
+    SubscribeBackOffice();
+  }
+  ForEachAccount(*this, [&](TRoteamentoAccount& account) {
+    account.ExpectNewLists();
+    if (hasComeUp) RequestAccountData(account);
+  });
+  return true;
 }
 
 bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerConnectionState NewState) {
@@ -248,22 +253,19 @@ bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef
 }
 
 bool TCorretora::EndAccountList() {
-  std::vector<std::string> removed, valid;
-  for (const auto& account : m_dctAccounts.Values()) {
-    if (account->IsPending()) continue;
-    if (account->IsValid()) {
-      valid.push_back(account->AccountID());
-    } else if (m_bCanEraseAcc) {
-      removed.push_back(account->AccountID());
+  std::vector<std::string> removed;
+  if (std::exchange(m_bCanEraseAcc, false)) {
+    for (const auto& account : m_dctAccounts.Values()) {
+      if (!account->IsPending() && !account->IsValid()) removed.push_back(account->AccountID());
     }
   }
-  m_bCanEraseAcc = false;
-  for (const std::string& id : removed) RemoveAccountByID(id);
-  for (const std::string& id : valid) {
-    if (TRoteamentoAccount* const account = GetAccountByID(id)) StartAccountData(*account);
-    // Hosts need not wait for thousands of accounts. They free no broker.
-    if (g_RoutingLock.IsHeldHere()) g_RoutingLock.LetOthersIn();
+  for (const std::string& id : removed) {
+    RemoveAccountByID(id);
+    g_RoutingLock.LetOthersIn();
   }
+  ForEachAccount(*this, [this](TRoteamentoAccount& account) {
+    if (!account.IsPending() && account.IsValid()) StartAccountData(account);
+  });
   return !removed.empty();
 }
 

@@ -5,6 +5,7 @@
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraParts.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/broker/EachAccount.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -14,22 +15,8 @@
 // What a broker asks the routing server for when its links come up and when the day changes.
 namespace kestro {
 
-void TCorretora::RequestBrokerData() {
-  SubscribePositions();
-  SubscribeBackOffice();
-  for (const auto& account : m_dctAccounts.Values()) {
-    account->ClearRequests();
-    RequestAccountData(*account);
-  }
-}
-
-void TCorretora::ClearAccountRequests() {
-  m_bPositionRequested = m_bBackOfficeRequested = false;
-  for (const auto& account : m_dctAccounts.Values()) account->ClearRequests();
-}
-
 void TCorretora::RequestOstrelData() {
-  for (const auto& account : m_dctAccounts.Values()) RequestAccountOstrelData(*account);
+  ForEachAccount(*this, [this](TRoteamentoAccount& account) { RequestAccountOstrelData(account); });
 }
 
 void TCorretora::RequestAccountOstrelData(TRoteamentoAccount& Account) {

@@ -235,7 +235,7 @@ TMessageID TCorretora::GetNewMessageID(std::string_view strAccountID, int64_t nW
   // remembers the orders of today by those that an earlier process gave them.
   static const int64_t start = 24 * MillisecondsOfDay(UTCTimeToDateTime(CaptureTimeMarker().m_utUTCTime));
   const TMessageID id{start + NextSequenceNumber()};
-  if (!strAccountID.empty()) m_dctMessageIDs[id] = strAccountID;
+  if (!strAccountID.empty()) m_dctMessageIDs.emplace_hint(m_dctMessageIDs.end(), id, strAccountID);
   if (nWalletID != 0) m_dctMessageIDsWallets[id] = nWalletID;
   return id;
 }

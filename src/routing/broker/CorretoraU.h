@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -248,11 +249,9 @@ class TCorretora final : public IAccountBroker {
 
   // ---- Requests for data (CorretoraRequestsU.cpp)
 
-  void RequestBrokerData();
   void RequestOstrelData();
   void RequestAccountData(TRoteamentoAccount& Account);
   void RequestAccountOstrelData(TRoteamentoAccount& Account);
-  void ClearAccountRequests();  // the routing link is lost
   void SubscribePositions();
   bool PositionRequested() const { return m_bPositionRequested; }
   void SetPositionRequested(bool value) { m_bPositionRequested = value; }
@@ -371,8 +370,9 @@ class TCorretora final : public IAccountBroker {
   bool m_bCanEraseRisk = true;
 
   TLocalOrderID m_nLastKestroID;
-  std::unordered_map<TMessageID, std::string> m_dctMessageIDs;  // accounts
-  std::unordered_map<TMessageID, int64_t> m_dctMessageIDsWallets;
+  // A login of many accounts brings thousands. No table that grows in one piece holds up hosts.
+  std::map<TMessageID, std::string> m_dctMessageIDs;  // accounts
+  std::map<TMessageID, int64_t> m_dctMessageIDsWallets;
   TMessageID m_nLastMessageIDOfDay = TMessageID::None;  // those before it are forgotten at the next change
   TMessageID m_nLastSimBalanceVariation = TMessageID::None, m_nLastSimResetAccount = TMessageID::None;
 

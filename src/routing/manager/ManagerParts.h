@@ -1,10 +1,13 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 #include "core/TranslatorU.h"
+#include "platform/SteadySettings.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 
@@ -16,10 +19,17 @@ enum class TWalletType : uint8_t;
 template <class Call>
 void TRoteamentoManager::InModel(Call&& call) {
   {
+    const platform::SteadySettings settings;
     const TRoutingGuard guard(g_RoutingLock);
     std::forward<Call>(call)();
   }
   m_Notices.Deliver();
+}
+
+// Empties the containers, which hold too much to be freed while hosts wait.
+template <class... Containers>
+void TRoteamentoManager::FreeLater(Containers&... containers) {
+  m_Notices.Tell([old = std::make_shared<std::tuple<Containers...>>(std::exchange(containers, {})...)] {});
 }
 
 // Applies what waits in a queue, and answers whether more does. Hosts may send between two records, so that

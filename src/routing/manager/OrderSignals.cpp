@@ -76,14 +76,14 @@ bool MergeAs(TOrderSignal* last, TOrderSignal& next) {
 }  // namespace
 
 void TOrderSignalJobs::Put(TOrderSignalJob job) {
-  TOrderSignal* const last = m_Jobs.empty() ? nullptr : &m_Jobs.back().Signal;
+  TOrderSignal* const last = m_Jobs.empty() ? nullptr : m_Jobs.back().Signal.get();
   const bool merged =
-      MergeAs<KrellOrderRec>(last, job.Signal) || MergeAs<KrellMessageResultRec>(last, job.Signal);
+      MergeAs<KrellOrderRec>(last, *job.Signal) || MergeAs<KrellMessageResultRec>(last, *job.Signal);
   auto* const leftOut = std::exchange(job.pLeftOut, nullptr);
   if (!merged) {
     m_Jobs.push_back(std::move(job));
   } else if (leftOut) {
-    *leftOut = std::move(job.Signal);  // freed outside the lock of the queue
+    *leftOut = std::move(*job.Signal);  // freed outside the lock of the queue
   }
 }
 
@@ -124,15 +124,29 @@ std::string Text(const KrellOrderHistoryChecksumRec& checksum) {
   return RecordText(" Conta=", checksum.strAccount, " Checksum=", checksum.nChecksum);
 }
 
+// The place of a record among those of a signal.
+template <class Record, class... Records>
+constexpr size_t KindOf(const std::variant<Records...>*) {
+  size_t kind = 0;
+  static_cast<void>(((std::is_same_v<Record, Records> || (++kind, false)) || ...));
+  return kind;
+}
+
 }  // namespace
 
+template <class Record>
+std::string PendingOrderSignalToString(const Record& record) {
+  constexpr size_t kKind = KindOf<Record>(static_cast<const TOrderSignal*>(nullptr));
+  return RecordText(PendingOrderSignalKindToString(kKind), " : BrokerID=", record.nBrokerID) + Text(record);
+}
+template std::string PendingOrderSignalToString(const KrellMessageResultRec&);
+template std::string PendingOrderSignalToString(const KrellOrderRec&);
+template std::string PendingOrderSignalToString(const KrellNewOrderRec&);
+template std::string PendingOrderSignalToString(const KrellOrderHistoryListRec&);
+template std::string PendingOrderSignalToString(const KrellOrderHistoryChecksumRec&);
+
 std::string PendingOrderSignalToString(const TOrderSignal& signal) {
-  return std::visit(
-      [&](const auto& record) {
-        return RecordText(PendingOrderSignalKindToString(signal.index()), " : BrokerID=", record.nBrokerID) +
-               Text(record);
-      },
-      signal);
+  return std::visit([](const auto& record) { return PendingOrderSignalToString(record); }, signal);
 }
 
 std::string_view PendingOrderSignalKindToString(size_t kind) {

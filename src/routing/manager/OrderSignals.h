@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,12 +21,17 @@ using TOrderSignal = std::variant<KrellMessageResultRec, KrellOrderRec, KrellNew
                                   KrellOrderHistoryListRec, KrellOrderHistoryChecksumRec>;
 
 std::string_view PendingOrderSignalKindToString(size_t kind);
-// For the log: which order or account it is about.
+// For the log: which order or account it is about. Also takes one of its records, and copies none.
 std::string PendingOrderSignalToString(const TOrderSignal& signal);
+template <class Record>
+std::string PendingOrderSignalToString(const Record& record);
 
 struct TOrderSignalJob {
-  TOrderSignal Signal;
-  std::optional<TOrderSignal>* pLeftOut = nullptr;  // where the sender gets the one that need not wait
+  TOrderSignalJob(TOrderSignal signal, std::optional<TOrderSignal>* leftOut = nullptr)  // NOLINT
+      : Signal(std::make_unique<TOrderSignal>(std::move(signal))), pLeftOut(leftOut) {}
+
+  std::unique_ptr<TOrderSignal> Signal;   // large: it stays where it is while the queues change
+  std::optional<TOrderSignal>* pLeftOut;  // where the sender gets the one that need not wait
 };
 
 // All of them wait in one queue and are applied in the order in which they came. Of several reports or

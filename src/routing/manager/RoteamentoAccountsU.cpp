@@ -20,8 +20,6 @@ namespace kestro {
 namespace {
 
 constexpr size_t kAccountsPerMessage = 1'000;
-constexpr size_t kAccountsPerStep =
-    2;  // hosts may send between two steps: each account takes half a millisecond
 constexpr size_t kAccountsWithDelay = 10;  // fewer are applied at once
 constexpr size_t kExposuresPerMessage = 50;
 
@@ -143,8 +141,11 @@ void TRoteamentoManager::ProcessAccountList(TBrokerID nBrokerID, std::vector<Acc
   m_bShowAccountsProgress = m_bShowAccountsProgress || count >= kAccountsPerMessage;
   m_bHeavyLoading = m_nAccountListTotal > 0 && m_bShowAccountsProgress;
   std::vector<AccountDesc>& waiting = m_dctAccountHistory[nBrokerID].lstAccounts;
-  waiting.insert(waiting.end(), std::make_move_iterator(lstAccounts.begin()),
-                 std::make_move_iterator(lstAccounts.end()));
+  if (waiting.empty()) {
+    waiting = std::move(lstAccounts);
+  } else {
+    std::ranges::move(lstAccounts, std::back_inserter(waiting));
+  }
   if (m_nAccountListTotal < static_cast<int64_t>(kAccountsWithDelay)) {
     ProcessAccounts();
   } else if (isFirst) {
@@ -159,29 +160,30 @@ void TRoteamentoManager::ProcessAccounts() {
   bool isChanged = first->second.bChanged;
   if (!std::exchange(first->second.bBegun, true)) GetCorretoraByID(id, true)->BeginAccountList();
 
-  for (size_t done = 0; done < kAccountsPerMessage; done += kAccountsPerStep) {
+  for (size_t done = 0; done < kAccountsPerMessage; ++done) {
     // The list and the broker may be gone when others were let in.
     const auto list = m_dctAccountHistory.find(id);
     if (list == m_dctAccountHistory.end()) break;
     std::vector<AccountDesc>& waiting = list->second.lstAccounts;
-    const auto begin =
-        waiting.end() - static_cast<std::ptrdiff_t>(std::min(waiting.size(), kAccountsPerStep));
-    const std::vector<AccountDesc> slice(std::make_move_iterator(begin),
-                                         std::make_move_iterator(waiting.end()));
-    waiting.erase(begin, waiting.end());
-    m_nAccountListProcessed += static_cast<int64_t>(slice.size());
+    std::vector<AccountDesc> next;
+    if (!waiting.empty()) {
+      next.push_back(std::move(waiting.back()));
+      waiting.pop_back();
+      ++m_nAccountListProcessed;
+    }
 
     TCorretora& broker = *GetCorretoraByID(id, true);
     CallReported(this, "TRoteamentoManager.ProcessAccounts : ", [&] {
-      isChanged = broker.UpdateAccountList(slice) || isChanged;
+      isChanged = broker.UpdateAccountList(next) || isChanged;
     });
-    for (const AccountDesc& account : slice) {
+    for (const AccountDesc& account : next) {
       if (broker.IsTest()) break;
       m_bHasFutures = m_bHasFutures || account.AllowsFutures();
       m_bHasOptions = m_bHasOptions || account.AllowsOptions();
     }
     list->second.bChanged = isChanged;
     if (waiting.empty()) {
+      FreeLater(waiting);
       m_dctAccountHistory.erase(list);
       EndAccountList(broker, isChanged);
       break;
@@ -236,18 +238,28 @@ void TRoteamentoManager::ProcessAccountDescription() {
   m_Subscribers.NotifyAccountChange(account ? broker : nullptr, account);
 }
 
+// Hosts are let in between: a login can have brought a list for each of thousands of accounts.
 void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBrokers) {
+  const auto settle = [](auto& lstPending, auto&& apply) {
+    for (auto at = lstPending.begin(); at != lstPending.end();) {
+      if (!apply(*at)) {
+        ++at;
+        continue;
+      }
+      at = lstPending.erase(at);
+      g_RoutingLock.LetOthersIn();
+    }
+  };
   for (const TBrokerID id : lstBrokers) {
     TCorretora* const broker = GetCorretoraByID(id);
     if (!broker) continue;
-    std::erase_if(m_dctPendingPositionHistory, [&](auto& pending) {
+    settle(m_dctPendingPositionHistory, [&](auto& pending) {
       const auto& [pendingBroker, account, subAccount] = pending.first.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
-      if (known)
-        AddToUpdateAccountPositionFull(*known, pending.second.first, std::move(pending.second.second));
+      if (known) AddToUpdateAccountPositionFull(*known, *pending.second);
       return known != nullptr;
     });
-    std::erase_if(m_lstPendingPositionList, [&](const auto& pending) {
+    settle(m_lstPendingPositionList, [&](const auto& pending) {
       const auto& [pendingBroker, account] = pending.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
       if (!known) return false;
@@ -257,12 +269,10 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
       });
       return true;
     });
-    std::erase_if(m_dctPendingFinancialBalance, [&](const auto& pending) {
-      return pending.first.first == id && ApplyBalance(pending.second);
-    });
-    std::erase_if(m_dctPendingTesouro, [&](auto& pending) {
-      return pending.first.first == id && ApplyTesouroTitles(pending.second);
-    });
+    settle(m_dctPendingFinancialBalance,
+           [&](const auto& pending) { return pending.first.first == id && ApplyBalance(pending.second); });
+    settle(m_dctPendingTesouro,
+           [&](auto& pending) { return pending.first.first == id && ApplyTesouroTitles(pending.second); });
   }
 }
 

@@ -11,6 +11,7 @@
 #include "reference/TimeZoneManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/broker/EachAccount.h"
 #include "routing/broker/SettingChanges.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
@@ -129,11 +130,11 @@ void TRoteamentoManager::DateChanged(bool bUTC) {
   for (const auto& broker : m_dctCorretora.Values()) {
     if (broker->BrokerUseUTC() != bUTC) continue;
     CallReported(this, "TRoteamentoManager.DateChanged : ", [&] {
-      for (const auto& account : broker->AccountItems().Values()) {
-        account->DateChanged();
-        m_Subscribers.NotifyPositionChange(*broker, *account);
-        m_Subscribers.NotifyOrderListChange(*broker, account.get());
-      }
+      ForEachAccount(*broker, [&](TRoteamentoAccount& account) {
+        account.DateChanged();
+        m_Subscribers.NotifyPositionChange(*broker, account);
+        m_Subscribers.NotifyOrderListChange(*broker, &account);
+      });
       broker->DateChanged();
     });
   }
@@ -154,22 +155,21 @@ void TRoteamentoManager::Disconnect() {
   InModel([this] {
     LogRoteamento("TRoteamentoManager.Disconnect : BEGIN");
     for (const auto& broker : m_dctCorretora.Values()) {
-      for (const auto& account : broker->AccountItems().Values()) account->SetFullUpdatedPosition(false);
       const TBrokerID id = broker->CorretoraID();
       if (broker->ChangeConnectionState(kDown, 0))
         m_Subscribers.NotifyBrokerConnectionStateChange(*broker, kDown, csKrell);
+      ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.SetFullUpdatedPosition(false); });
       for (const TBrokerConnectionService service : {csTesouro, csVellund, csWallet})
         ProcessServiceState(service, id, kDown);
       ProcessBrokerQuellarState(kDown);
       ProcessServiceState(csOstrel, id, kDown);
     }
     // The next login brings all of these anew.
-    m_lstPendingPositionList.clear();
-    m_dctPendingPositionHistory.clear();
-    m_dctPendingFinancialBalance.clear();
+    std::vector<TFullPositionJob> jobs;
+    m_Queues->AddFullPosition.TakeAll(jobs);
+    FreeLater(jobs, m_lstPendingPositionList, m_dctPendingPositionHistory, m_dctPendingFinancialBalance,
+              m_dctToRecalcAndNotify);
     m_lstMsgFromKrellPending.clear();
-    m_Queues->AddFullPosition.RemoveIf([](const TFullPositionJob&) { return true; });
-    m_dctToRecalcAndNotify.clear();
     if (IWalletManager* const wallets = g_WalletManager) wallets->OnDisconnect();
     LogRoteamento("TRoteamentoManager.Disconnect : END");
   });

@@ -114,7 +114,8 @@ void TRoteamentoManager::SafeAddDailyPosition(AccountTotalPositionRec Position) 
 void TRoteamentoManager::SafeAddPositionFull(KrellOrderHistoryListRec Positions) {
   LogIntake("SafeAddPositionFull", Positions.nBrokerID, " Conta=", Positions.strAccountID,
             " SubConta=", Positions.strSubAccountID);
-  m_Queues->PositionFull.Send(m_Queues->Arrived(std::move(Positions)));
+  m_Queues->PositionFull.Send(
+      std::make_unique<TFullPositionList>(++m_Queues->nArrivals, std::move(Positions)));
 }
 
 void TRoteamentoManager::SafeAddAccountPositionList(KrellAccountPositionReturnRec ReceivingPosition) {

@@ -39,6 +39,7 @@ class TRoteamentoAccount;
 class TRoteamentoBasicAsset;
 struct KrellDisableLanguageRobotsMessageRec;
 struct TFullPositionJob;
+struct TFullPositionList;
 struct TKestroRiskInner;
 struct TKestroRiskInnerSummary;
 struct TManagerMessage;
@@ -241,6 +242,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // The only way into the model on the connector thread: takes the lock, and afterwards tells the others.
   template <class Call>
   void InModel(Call&& call);
+  template <class... Containers>
+  void FreeLater(Containers&... containers);
   void ProcessMessage(platform::Message& message);
   static const TManagerMessage* FindMessage(uint32_t nMessage);
   template <auto Queue>
@@ -304,8 +307,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessAccountOpenPosition();
   void ProcessAccountDailyPosition();
   void ProcessAccountPositionFull();
-  void AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, uint64_t nArrival,
-                                      KrellOrderHistoryListRec History);
+  void AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, TFullPositionList& History);
   void HandleUpdateProcessFullPosition();
   void ApplyFullPosition(const TFullPositionJob& job);
   void RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account);
@@ -448,7 +450,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   // What came before its account
   using TPositionListKey = std::pair<TAccountIds, bool>;  // true: of replays
-  std::map<TPositionListKey, std::pair<uint64_t, KrellOrderHistoryListRec>> m_dctPendingPositionHistory;
+  std::map<TPositionListKey, std::unique_ptr<TFullPositionList>> m_dctPendingPositionHistory;
   std::map<std::pair<TBrokerID, std::string>, KrellAccountPositionReturnRec> m_lstPendingPositionList;
   std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
   std::map<std::pair<TBrokerID, std::string>, KrellBalanceReturnMsgRec> m_dctPendingFinancialBalance;

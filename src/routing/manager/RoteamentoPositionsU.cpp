@@ -69,6 +69,7 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
         *broker, *account,
         subAccountID.empty() ? account->GetPositionAsset(asset.AssetID, asset.nHedgeID)
                              : account->GetSubPositionAsset(subAccountID, asset.AssetID, asset.nHedgeID));
+    g_RoutingLock.LetOthersIn();
   }
 }
 
@@ -90,45 +91,32 @@ void TRoteamentoManager::ProcessAccountDailyPosition() {
 
 void TRoteamentoManager::ProcessAccountPositionFull() {
   ApplyWaiting(
-      m_Queues->PositionFull, kListsPerMessage, 0,
-      "TRoteamentoManager.ProcessAccountPositionFull : Error=", [this](auto arrived) {
-        KrellOrderHistoryListRec& list = arrived.Record;
+      m_Queues->PositionFull, kListsPerMessage, 0, "TRoteamentoManager.ProcessAccountPositionFull : Error=",
+      [this](std::unique_ptr<TFullPositionList> arrived) {
+        const KrellOrderHistoryListRec& list = *arrived->List;
         const std::string text = RecordText("BrokerID=", list.nBrokerID, " Conta=", list.strAccountID,
                                             " SubConta=", list.strSubAccountID);
         TRoteamentoAccount* const account =
             GetCorretoraByID(list.nBrokerID, true)->GetAccountByID(list.strAccountID);
         if (account) {
           LogRoteamento("TRoteamentoManager.ProcessAccountPositionFull: " + text);
-          return AddToUpdateAccountPositionFull(*account, arrived.nArrival, std::move(list));
+          return AddToUpdateAccountPositionFull(*account, *arrived);
         }
         LogError("TRoteamentoManager.ProcessAccountPositionFull: AccountNotFound AddingToPending | " + text);
-        auto key = KeyOf(list);
-        m_dctPendingPositionHistory.insert_or_assign(std::move(key),
-                                                     std::pair(arrived.nArrival, std::move(list)));
+        m_dctPendingPositionHistory[KeyOf(list)] = std::move(arrived);
       });
 }
 
-void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, uint64_t nArrival,
-                                                        KrellOrderHistoryListRec History) {
+void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Account,
+                                                        TFullPositionList& History) {
+  const KrellOrderHistoryListRec& list = *History.List;
   Account.SetFullUpdatedPosition(false);
-  m_dctLastPositionFull[KeyOf(History)] = nArrival;
-  LogRotOptional(
-      RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", History.nBrokerID,
-                 " Conta=", History.strAccountID, " SubConta=", History.strSubAccountID,
-                 " Open=", History.lstOpen.size(), " Daily=", History.lstDaily.size()));
+  m_dctLastPositionFull[KeyOf(list)] = History.nArrival;
+  LogRotOptional(RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", list.nBrokerID,
+                            " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID,
+                            " Open=", list.lstOpen.size(), " Daily=", list.lstDaily.size()));
   // The old positions go when their turn comes, behind what is left of an earlier list.
-  std::vector<TFullPositionJob> jobs(1 + std::max(History.lstOpen.size(), History.lstDaily.size()));
-  for (TFullPositionJob& job : jobs) {
-    job.nBrokerID = History.nBrokerID;
-    job.strAccountID = History.strAccountID;
-    job.strSubAccountID = History.strSubAccountID;
-  }
-  jobs[0].Clear = History.ResultType;
-  for (size_t i = 0; i < History.lstOpen.size(); ++i)
-    jobs[i + 1].OpenPosition = std::move(History.lstOpen[i]);
-  for (size_t i = 0; i < History.lstDaily.size(); ++i)
-    jobs[i + 1].DailyPosition = std::move(History.lstDaily[i]);
-  m_Queues->AddFullPosition.Send(std::move(jobs));
+  m_Queues->AddFullPosition.Send(std::move(History.lstSteps));
 }
 
 void TRoteamentoManager::HandleUpdateProcessFullPosition() {
@@ -147,17 +135,22 @@ void TRoteamentoManager::HandleUpdateProcessFullPosition() {
       RecalcOpenBrokerage(*broker, *account);
       account->SetFullUpdatedPosition(true);
     }
+    g_RoutingLock.LetOthersIn();
   }
 }
 
 void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
-  TCorretora* const broker = GetCorretoraByID(job.nBrokerID);
-  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(job.strAccountID) : nullptr;
+  const KrellOrderHistoryListRec& list = *job.List;
+  const bool isLast = job.nStep == std::max(list.lstOpen.size(), list.lstDaily.size());
+  if (isLast) m_Notices.Tell([kept = job.List] {});  // and freed when no host waits for it
+  TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
+  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(list.strAccountID) : nullptr;
   if (!account) return;
-  m_dctToRecalcAndNotify.emplace(job.nBrokerID, job.strAccountID);
-  if (job.Clear) account->ClearAccountPositions(job.strSubAccountID, *job.Clear);
-  if (job.OpenPosition) account->UpdateOpenPosition(*job.OpenPosition);
-  if (job.DailyPosition) account->UpdateDailyPosition(*job.DailyPosition);
+  m_dctToRecalcAndNotify.emplace(list.nBrokerID, list.strAccountID);
+  if (job.nStep == 0) return account->ClearAccountPositions(list.strSubAccountID, list.ResultType);
+  const size_t place = job.nStep - 1;
+  if (place < list.lstOpen.size()) account->UpdateOpenPosition(list.lstOpen[place]);
+  if (place < list.lstDaily.size()) account->UpdateDailyPosition(list.lstDaily[place]);
 }
 
 void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account) {

@@ -9,6 +9,7 @@
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/broker/EachAccount.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
 #include "wallets/IWalletManager.h"
@@ -64,7 +65,7 @@ void TRoteamentoManager::ProcessOrderFull() {
   ApplyWaiting(
       m_Queues->OrderSignals, kSignalsPerMessage, 0,
       "TRoteamentoManager.ProcessOrderFull: Exception=", [this](TOrderSignalJob job) {
-        const TOrderSignal& signal = job.Signal;
+        const TOrderSignal& signal = *job.Signal;
         const int64_t start = HighResNowNs();
         const bool done = CallReported(this, "TRoteamentoManager.ProcessOrderFull: Exception=", [&] {
           std::visit([this](const auto& record) { ProcessSignal(record); }, signal);
@@ -77,6 +78,9 @@ void TRoteamentoManager::ProcessOrderFull() {
                              std::string(PendingOrderSignalKindToString(signal.index())),
                          elapsed, PerformanceLogType::pltRoteamento);
         }
+        // A long one is freed when no host waits for it.
+        if (std::holds_alternative<KrellOrderHistoryListRec>(signal))
+          m_Notices.Tell([kept = std::shared_ptr(std::move(job.Signal))] {});
       });
   m_bInOrderSignals = false;
 }
@@ -143,7 +147,7 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) 
   TellHostHistory(history, account);  // before what the account finds out by it, which is newer
   if (!account && history.ResultType == TReportEndType::OrderHistoryEndAll) {
     broker.OrderHistoryReceived();
-    for (const auto& each : broker.AccountItems().Values()) each->OrderHistory(history);
+    ForEachAccount(broker, [&](TRoteamentoAccount& each) { each.OrderHistory(history); });
     m_Subscribers.NotifyOrderListChange(broker, nullptr);
     LogRoteamento("TRoteamentoManager.ProcessOrderFull: OrderHistoryEndAll | BrokerID=" +
                   IdToStr(history.nBrokerID));
@@ -166,6 +170,7 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
   const std::string holder = account ? account->NomeTitular() : "";
   std::vector<TOrderValues> orders;
   for (const KrellOrderRec& report : history.lstOrderToday) {
+    g_RoutingLock.LetOthersIn();  // the account stays
     const TRoteamentoOrder* const known =
         account ? account->OrdersToday().Find(report.strClOrdID, report.nMessageID, report.nKestroID,
                                               report.dtCreationDate)
@@ -180,7 +185,10 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
   }
   if (wantsOrders) {
     for (const auto* const list : {&history.lstOrderHistory, &history.lstOrderReplay}) {
-      for (const KrellOrderRec& report : *list) orders.push_back(ValuesOf(report, holder));
+      for (const KrellOrderRec& report : *list) {
+        g_RoutingLock.LetOthersIn();
+        orders.push_back(ValuesOf(report, holder));
+      }
     }
   }
   m_Notices.TellHost([nBrokerID = history.nBrokerID, strAccountID = history.strAccountID,

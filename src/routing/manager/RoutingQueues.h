@@ -1,10 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "core/MessageUtilsU.h"
 #include "core/WindowMessages.h"
@@ -23,9 +26,23 @@ struct TArrived {
   T Record;
 };
 
-// One step of a list of all positions of an account: first they are cleared, then they come one by one.
-struct TFullPositionJob : AccountFullPositionRec {
-  std::optional<TReportEndType> Clear;
+// One step of a list of all positions of an account: with step 0 they are cleared, then they come one by one.
+struct TFullPositionJob {
+  std::shared_ptr<KrellOrderHistoryListRec> List;
+  size_t nStep = 0;
+};
+// Such a list with its steps. They are made before it is queued: hosts would wait for long ones.
+struct TFullPositionList {
+  explicit TFullPositionList(uint64_t arrival, KrellOrderHistoryListRec positions)
+      : nArrival(arrival),
+        List(std::make_shared<KrellOrderHistoryListRec>(std::move(positions))),
+        lstSteps(1 + std::max(List->lstOpen.size(), List->lstDaily.size()), {List}) {
+    for (size_t step = 0; step < lstSteps.size(); ++step) lstSteps[step].nStep = step;
+  }
+
+  uint64_t nArrival;
+  std::shared_ptr<KrellOrderHistoryListRec> List;
+  std::vector<TFullPositionJob> lstSteps;
 };
 
 // What the routing connection has brought and the routing manager has not applied yet, by kind. Any thread
@@ -53,7 +70,7 @@ struct TRoutingQueues {
   TMessageQueueHandler<TArrived<AccountOpenPositionRec>> OpenPosition{nWindow, WM_KRELL_OPEN_POSITION_RETURN};
   TMessageQueueHandler<TArrived<AccountTotalPositionRec>> DailyPosition{nWindow,
                                                                         WM_KRELL_DAILY_POSITION_RETURN};
-  TMessageQueueHandler<TArrived<KrellOrderHistoryListRec>> PositionFull{nWindow, WM_KRELL_POSITION_FULL};
+  TMessageQueueHandler<std::unique_ptr<TFullPositionList>> PositionFull{nWindow, WM_KRELL_POSITION_FULL};
   TMessageQueueHandler<TFullPositionJob> AddFullPosition{nWindow, WM_ADD_FULL_POSITION};
   TMessageQueueHandler<KrellAccountPositionReturnRec> AccountPositionList{nWindow,
                                                                           WM_KRELL_ACCOUNT_POSITION_LIST};

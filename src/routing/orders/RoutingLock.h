@@ -40,11 +40,12 @@ class TRoutingLock final {
   }
 
   // Between two reports of a batch: lets in whoever waits. Nothing of the model may be held across it but
-  // ids, since all else can be freed meanwhile. Does nothing inside another call that holds the lock.
+  // ids, since all else can be freed meanwhile. Does nothing inside another call that holds the lock, or
+  // where this thread does not hold it.
   void LetOthersIn() {
     const bool isWanted =
         m_nNextTicket.load(std::memory_order_relaxed) != m_nServing.load(std::memory_order_relaxed) + 1;
-    if (!isWanted || m_nDepth > 1) return;
+    if (!isWanted || !IsHeldHere() || m_nDepth > 1) return;
     unlock();
     lock();
   }

@@ -12,6 +12,7 @@
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/OrderListU.h"
+#include "routing/orders/RoutingLock.h"
 #include "routing/positions/IPositionAccount.h"
 #include "routing/rules/RoutingSettings.h"
 
@@ -141,9 +142,16 @@ void TRoteamentoAccountPosition::RecalcOpenBrokerage(const TBrokerageTypesSet& b
 // Back office
 
 void TRoteamentoAccountPosition::UpdatePositionList(const KrellAccountPositionReturnRec& AccountPosition) {
-  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearPosition(); });
+  // To find or make thousands of assets takes long: hosts are let in. No asset is ever freed before the rest.
+  // Then all change at once.
+  std::vector<TRoteamentoBasicAsset*> assets;
   for (const KrellAccountPositionRec& line : AccountPosition.lstPosition) {
-    if (TRoteamentoBasicAsset* const asset = GetAsset(line.AssetID)) asset->AddPosition(line);
+    assets.push_back(GetAsset(line.AssetID));
+    g_RoutingLock.LetOthersIn();
+  }
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearPosition(); });
+  for (size_t i = 0; i < assets.size(); ++i) {
+    if (assets[i]) assets[i]->AddPosition(AccountPosition.lstPosition[i]);
   }
   m_dtLastCheck = AccountPosition.dtLastCheck;
   m_dtLastChange = AccountPosition.dtLastChange;

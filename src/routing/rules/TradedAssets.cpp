@@ -46,6 +46,8 @@ namespace {
 
 class TTradedAssets final : public ITradedAssets {
  public:
+  TTradedAssets() { m_dctAssets.reserve(10'000); }  // hosts would wait while the table grows
+
   TTradedAsset* Find(const TAssetIdentifier& AssetID) override {
     if (AssetID.strTicker.empty()) return nullptr;
     TEntry& entry = GetEntry(AssetID);

@@ -140,7 +140,7 @@ TEST(RoutingIntake, PostsOnceForABurstAndKeepsTheOrder) {
     while (platform::PeekMessage(message)) platform::DispatchMessage(message);
     EXPECT_EQ(posts, 1u);
     for (uint32_t i = 0; i < 1'200; ++i)
-      ASSERT_EQ(std::get<KrellOrderHistoryChecksumRec>(queues.OrderSignals.Get()->Signal).nChecksum, i);
+      ASSERT_EQ(std::get<KrellOrderHistoryChecksumRec>(*queues.OrderSignals.Get()->Signal).nChecksum, i);
     EXPECT_FALSE(queues.OrderSignals.Get());
   });
 }
