@@ -820,65 +820,122 @@ TEST_F(TradingExportsWithoutPatience, NoRequestVanishesWithTheLine) {
   EXPECT_EQ(Routing.Requests().size(), requests);
 }
 
-// Several threads trade while reports pour in and the line is cut. No order may vanish or come twice.
+// An order as a text that says where it stands.
+std::string Standing(int64_t id, int32_t status, int64_t traded, int64_t quantity) {
+  return fmt::format("order {} has status {} and {} of {}", id, status, traded, quantity);
+}
+
+// Several threads trade while 500 reports a second pour in, of their orders and of those of others, and the
+// line is cut now and then. No order may vanish, come twice or stand elsewhere than at the server.
 TEST_F(TradingExportsWithoutPatience, HoldWhileTheLineIsCut) {
-  constexpr int kOrders = 40;
+  using Clock = std::chrono::steady_clock;
+  constexpr size_t kReports = 1'000, kReportsPerLine = 200, kMostAtOnce = 50;
+  constexpr std::chrono::milliseconds kPerReport{2};
+  Routing.Plan({.answer = OrderPlan::Accept});
   std::mutex mutex;
-  std::vector<int64_t> sent;
-  std::atomic<int> busy{4};
+  std::map<int64_t, int64_t> sent;  // quantities
+  std::atomic<bool> isOver{false};
   const auto work = [&](int thread) {
-    for (int number = 0; number < kOrders; ++number) {
+    for (int number = 0; !isOver; ++number) {
       {
         // One of them holds the lock that its callbacks need.
         std::unique_lock lock(TradingHost::Lock, std::defer_lock);
         if (thread == 0) lock.lock();
-        const int64_t id = Buy(100 * (1 + number), 38.5);
+        const int64_t quantity = 100 * (1 + number % 3), id = Buy(quantity, 38.5);
         if (id < 0) {
           EXPECT_EQ(id, BX_INVALID_ARGS);
         } else {
           const std::lock_guard add(mutex);
-          sent.push_back(id);
-          const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, kPassword, 38.4, 0, 100};
+          sent[id] = quantity;
+          const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, kPassword, 38.4, 0, quantity};
           if (thread == 1) SendChangeOrderV2(&change);
           const TConnectorCancelOrder cancel{0, kAccount, {0, id, nullptr}, kPassword};
           if (thread == 2) SendCancelOrderV2(&cancel);
         }
       }
       if (thread == 3) EnumerateAllOrders(&kAccount, 0, 0, TakeNothing);
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    --busy;
   };
   std::vector<std::thread> threads;
   for (int thread = 0; thread < 4; ++thread) threads.emplace_back(work, thread);
-  for (int cut = 0; busy > 0; ++cut) {
-    for (int report = 0; report < 20; ++report) {
-      Routing.Report(
-          {.clOrdId = "OTHER" + std::to_string(report), .price = 1.0 + cut, .localId = 1 + report});
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
+  int64_t others = 0;
+  for (size_t reports = 0, onLine = 0; reports < kReports;) {
+    const Clock::time_point last = Clock::now();
+    std::this_thread::sleep_for(5 * kPerReport);
+    const size_t due = std::min<size_t>((Clock::now() - last) / kPerReport, kMostAtOnce);
+    Routing.Report({.price = 20, .quantity = 200, .localId = ++others});
+    Routing.FillOpenOrders(due - 1, 100);
+    reports += due;
+    onLine += due;
+    if (onLine < kReportsPerLine) continue;
+    onLine = 0;
     const size_t logins = Routing.Logins();
     Routing.DropLine();
     EXPECT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
   }
+  isOver = true;
   for (std::thread& thread : threads) thread.join();
 
   std::map<int64_t, int> arrived;
   for (const OrderRequest& request : Routing.Requests()) {
-    if (request.kind == OrderRequest::New) ++arrived[request.localId];
+    if (request.kind != OrderRequest::New) continue;
+    EXPECT_EQ(++arrived[request.localId], 1) << request.localId;
   }
-  EXPECT_FALSE(sent.empty());
-  for (const int64_t id : sent) {
-    EXPECT_LE(arrived[id], 1) << id;
-    const int32_t status = arrived[id] == 0 ? NotCreated : -1;
-    EXPECT_TRUE(WaitFor([&] {
-      const int32_t now = test::ReadOrder(id).status;
-      return status >= 0 ? now == status : now == Filled || now == Cancelled || now == New;
-    })) << id
-        << " came " << arrived[id] << " times and is " << test::ReadOrder(id).status;
-    arrived.erase(id);
+  // What the host can find out, and what it was told last
+  const auto listed = [] {
+    std::vector<std::string> orders;
+    EnumerateAllOrders(
+        &kAccount, 0, reinterpret_cast<intptr_t>(&orders),
+        [](PConnectorOrder order, intptr_t list) KCALL -> int32_t {
+          reinterpret_cast<std::vector<std::string>*>(list)->push_back(Standing(
+              order->OrderID.LocalOrderID, order->OrderStatus, order->TradedQuantity, order->Quantity));
+          return 1;
+        });
+    std::ranges::sort(orders);
+    return orders;
+  };
+  const auto told = [&] {
+    std::vector<std::string> orders;
+    for (const auto& [id, quantity] : sent) {
+      const std::vector<test::HostOrder> calls = TradingHost::Orders(id);
+      if (!calls.empty())
+        orders.push_back(Standing(id, calls.back().status, calls.back().traded, calls.back().quantity));
+    }
+    std::ranges::sort(orders);
+    return orders;
+  };
+  std::vector<std::string> own, all;
+  for (const auto& [id, quantity] : sent) {
+    if (!arrived.contains(id)) own.push_back(Standing(id, NotCreated, 0, quantity));
   }
-  EXPECT_TRUE(arrived.empty()) << "orders that no call has told of";
+  for (const standin::RoutingOrder& order : Routing.Orders()) {
+    const std::string standing = Standing(order.localId, order.status, order.filled, order.quantity);
+    (sent.contains(order.localId) ? own : all).push_back(standing);
+  }
+  EXPECT_EQ(all.size(), static_cast<size_t>(others)) << "orders that no call has told of";
+  all.insert(all.end(), own.begin(), own.end());
+  std::ranges::sort(own);
+  std::ranges::sort(all);
+  const auto difference = [](const std::vector<std::string>& a, const std::vector<std::string>& b) {
+    std::vector<std::string> missing;
+    std::ranges::set_difference(a, b, std::back_inserter(missing));
+    return missing;
+  };
+  const std::vector<std::string> none;
+  if (!WaitFor([&] { return listed() == all; })) {
+    EXPECT_EQ(difference(all, listed()), none) << "are not listed";
+    EXPECT_EQ(difference(listed(), all), none) << "are listed in their place";
+  }
+  if (!WaitFor([&] { return told() == own; })) {
+    EXPECT_EQ(difference(own, told()), none) << "were not told";
+    EXPECT_EQ(difference(told(), own), none) << "were told last";
+  }
+  // No order goes back.
+  for (const auto& [id, quantity] : sent) {
+    const std::vector<test::HostOrder> calls = TradingHost::Orders(id);
+    EXPECT_TRUE(std::ranges::is_sorted(calls, {}, &test::HostOrder::traded)) << id;
+  }
 }
 
 }  // namespace
