@@ -290,6 +290,7 @@ int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, c
     if (order && order->StopPrice() > 0 && price >= 0) {  // a negative one changes neither
       newStopPrice = price;
       newPrice = price + (order->Price() - order->StopPrice());
+      RequireArgument(newPrice > 0);  // else the limit would stay behind the new stop price
     }
     return Answer(model->SendOrderChange(
         ChangeRequest(found, std::move(id), password, newPrice, newStopPrice, quantity), true));

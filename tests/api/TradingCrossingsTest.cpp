@@ -89,5 +89,37 @@ TEST_F(Crossings, LeaveAnOrderAsItIsWhenAnOldReportFollows) {
   EXPECT_NE(Cancel(id), BX_OK) << "it is over";
 }
 
+// The order is over before the position has heard of its trades: what is left is not what it seems.
+TEST_F(Crossings, CloseAPositionOnceThoughItsNewsComeLate) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.51), Filled));
+  TConnectorTradingAccountPosition position{};
+  position.AccountID = kAccount;
+  position.AssetID = kPetr;
+  const auto holds = [&](int64_t quantity) {
+    return WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == quantity; });
+  };
+  ASSERT_TRUE(holds(300));
+  const auto close = [] { return SendZeroPosition(u"ACC1", u"1000", u"PETR4", u"B", u"order password", 40); };
+  const int64_t closing = close();
+  ASSERT_TRUE(TradingHost::Heard(closing, New));
+  standin::RoutingOrder order = Routing.Orders().back();
+  order.filled = 100;
+  order.average = 40;
+  order.status = Cancelled;
+  order.closed = order.updated = standin::Now();
+  Routing.Report(order);
+  ASSERT_TRUE(TradingHost::Heard(closing, Cancelled));
+  EXPECT_EQ(close(), BX_INVALID_ARGS);
+  EXPECT_EQ(Routing.Requests().size(), 2u);
+
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(200, 38.51), Filled));  // and tells of the position
+  ASSERT_TRUE(holds(400));
+  ASSERT_GT(close(), 0);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 4; }));
+  EXPECT_EQ(Routing.Requests().back().quantity, 400);
+}
+
 }  // namespace
 }  // namespace kestro

@@ -142,7 +142,26 @@ TEST_F(Trading, ChangesBothPricesOfAStopOrder) {
   EXPECT_TRUE(isChanged(36, 36.25));
   change.StopPrice = 0;
   EXPECT_EQ(SendChangeOrderV2(&change), BX_INVALID_ARGS) << "it would never start";
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", clOrdId.c_str(), 0.2, 100), BX_INVALID_ARGS)
+      << "the limit would be below 0";
   EXPECT_EQ(Routing.Requests().size(), 3u);
+  EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", clOrdId.c_str(), -1, 200), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return test::ReadOrder(id).quantity == 200; }));
+  EXPECT_TRUE(isChanged(36, 36.25)) << "-1 leaves both prices";
+}
+
+// Which reads prices as whole ten-thousandths.
+class TradingAtAnOldServer : public test::TradingSession {
+ protected:
+  TradingAtAnOldServer() : TradingSession({{.version = 2}}) {}
+};
+
+TEST_F(TradingAtAnOldServer, SellsNothingForNothing) {
+  const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 2, 0.00004, 0, 100};
+  EXPECT_TRUE(TradingHost::Heard(SendOrder(&order), NotCreated));
+  EXPECT_TRUE(TradingHost::Heard(Buy(100, 0.0001), Filled));
+  ASSERT_EQ(Routing.Requests().size(), 1u);
+  EXPECT_EQ(Routing.Requests()[0].price, 0.0001);
 }
 
 // Whatever the distance of its prices is.

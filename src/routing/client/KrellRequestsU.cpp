@@ -28,7 +28,9 @@ struct TOrderPrice {
     if (!std::isfinite(dPrice)) return frame.Refuse();
     if (nProtocolVersion >= kPricesAsDoubles) return frame.Add(dPrice);
     if (std::abs(units) > kMost) return frame.Refuse();
-    frame.Add(int64_t{std::llrint(units)});  // halves to even
+    const int64_t rounded = std::llrint(units);             // halves to even
+    if (rounded == 0 && dPrice > 0) return frame.Refuse();  // for nothing
+    frame.Add(rounded);
   }
 };
 

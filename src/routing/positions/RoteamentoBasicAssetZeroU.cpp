@@ -83,7 +83,12 @@ void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
   if (Order.TradedQtd() != std::exchange(m_ZeroOrder->nTradedQtd, Order.TradedQtd()))
     m_ZeroOrder->nTradeEventID = Order.LastEventID();
   m_ZeroOrder->bClosed = Order.IsClosed();
-  if (m_ZeroOrder->bClosed && m_ZeroOrder->nTradeEventID <= m_nLastPositionEventID) m_ZeroOrder.reset();
+  // Where the server doesn't number its events, the quantities tell whether the position knows of the trades.
+  const int64_t open = std::abs(GetQtdOpenPosition(TPositionType::ptUndefined));
+  const bool isReached = Order.LastEventID() < 0 && Order.TradedQtd() > 0
+                             ? open + Order.TradedQtd() <= Order.Qtd()
+                             : m_ZeroOrder->nTradeEventID <= m_nLastPositionEventID;
+  if (m_ZeroOrder->bClosed && isReached) m_ZeroOrder.reset();
 }
 
 void TRoteamentoBasicAsset::PositionReached(int64_t nEventID) {

@@ -149,7 +149,7 @@ TEST(KrellOrders, CarryPricesAsTheServerReadsThem) {
     TKrellScene scene(std::vector<standin::RoutingBroker>{{.version = 2}});
     ASSERT_TRUE(scene.IsReady());
     scene.server->Plan({.answer = OrderPlan::Accept});
-    for (const double price : {12.5, 0.00005, 0.00025, 0.57}) {
+    for (const double price : {12.5, 0.00035, 0.00025, 0.57}) {
       KrellNewOrderRec order = SomeOrder();
       order.dPrice = price;
       scene.Ask(WM_KRELL_NEW_ORDER, order);
@@ -157,8 +157,8 @@ TEST(KrellOrders, CarryPricesAsTheServerReadsThem) {
     ASSERT_TRUE(WaitFor([&] { return scene.server->Requests().size() == 4; }));
     const auto requests = scene.server->Requests();
     EXPECT_EQ(requests[0].price, 12.5);
-    EXPECT_EQ(requests[1].price, 0) << "halves to even";
-    EXPECT_EQ(requests[2].price, 0.0002);
+    EXPECT_EQ(requests[1].price, 0.0004);
+    EXPECT_EQ(requests[2].price, 0.0002) << "halves to even";
     EXPECT_EQ(requests[3].price, 0.57) << "5699.999... units";
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Orders().size() == 4; }));
     EXPECT_EQ(scene.manager.Orders()[0].dPrice, 12.5);
