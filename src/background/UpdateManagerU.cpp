@@ -291,7 +291,6 @@ void TNewUpdateManager::WMAbortUpdate() {
   LogUpdater("TNewUpdateManager.WMAbortUpdate : Update abortado pelo usuário");
   platform::CancelHttps(m_Download);
   m_tmrProgress.SetEnabled(false);
-  m_lstFiles.clear();
   m_nRetriesVerify = 0;
   m_UpdateStatus = TUpdateStatus::usAvailable;
   SendStatistic(TStatisticType::stUpdateAborted, GetProgramVersion());
@@ -300,7 +299,8 @@ void TNewUpdateManager::WMAbortUpdate() {
 // Installation
 
 void TNewUpdateManager::WMInstallUpdate() {
-  const std::string error = IsOffered() ? InstallUpdate() : UserText("UpdateUnavailable");
+  const bool isWhole = m_lstFiles.empty();  // else files are still to come, or never will
+  const std::string error = IsOffered() && isWhole ? InstallUpdate() : UserText("UpdateUnavailable");
   const bool success = error.empty();
   m_UpdateStatus = success ? TUpdateStatus::usInstalled : TUpdateStatus::usError;
   if (!success) ClearFolder(m_strPath);

@@ -247,6 +247,29 @@ TEST_F(UpdateTest, AsksForTheWantedChannelAndTakesHaste) {
   });
 }
 
+TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
+  Offer("later.txt", "text", "later.txt", "abc");
+  Offer("file.txt", "text", "file.txt");
+  m_Server.AddAnswer("/files/abc", "200 OK\r\nContent-Length: 9999\r\n\r\nte");
+  const std::string path = KestroVersionPath({.strEdition = RegistryPaths().strProductName,
+                                              .strRunningVersion = GetProgramVersion(),
+                                              .Running = TKestroVersionType::putBeta,
+                                              .Wanted = TKestroVersionType::putBeta});
+  m_Server.Add(path, m_Version.dump());
+  RunOnThread([&] {
+    TMainWindow window;
+    TNewUpdateManager manager(m_Server.Host());
+    manager.ProcessMessage({.id = WM_VERIFY_UPDATE});
+    window.Next(WM_VERIFY_UPDATE_RETURN);
+    manager.ProcessMessage({.id = WM_DOWNLOAD_UPDATE});
+    ASSERT_TRUE(WaitFor([&] { return m_Server.CountRequests() >= 3; }));  // for the second file
+    manager.ProcessMessage({.id = WM_ABORT_UPDATE});
+    ASSERT_TRUE(WaitFor([&] { return !platform::FileExists(m_strStaging + "later.txt.zip"); }));
+    manager.ProcessMessage({.id = WM_INSTALL_UPDATE});
+    EXPECT_EQ(window.Next(WM_INSTALL_UPDATE_RETURN).wParam, 0);
+  });
+}
+
 TEST_F(UpdateTest, TriesAFileThreeTimes) {
   Offer("file.txt", "text", "file.txt", "abc");
   m_Server.AddAnswer("/files/abc", "500 Busy\r\nContent-Length: 0\r\n\r\n");
