@@ -672,6 +672,57 @@ TEST_F(TradingExports, TellOfHistoriesPositionsAndTexts) {
   EXPECT_TRUE(TTold::Heard("text 1000 3 2 hello"));
 }
 
+// What could not be read is not gone.
+TEST_F(TradingExports, KeepWhatADamagedListMayHaveNamed) {
+  using standin::BrokerMessage, standin::Cut;
+  const auto account = [](const char* id, uint8_t isLast) {
+    return BrokerMessage(
+        1000, 1, test::Short(id) + test::Short("TESTER") + test::Bytes(uint8_t{1}, uint8_t{1}, isLast));
+  };
+  Routing.Send(account("ACC2", 0) + Cut(account("ACC1", 0)) + account("ACC3", 1));
+  EXPECT_TRUE(WaitFor([] { return GetAccountCount() == 3; }));
+  Routing.Send(account("ACC4", 0) + Cut(account("ACC1", 1)));
+  EXPECT_TRUE(WaitFor([] { return GetAccountCount() == 4; }));
+
+  const auto sold = [](const char16_t* ticker) {
+    TConnectorTradingAccountPosition position{};
+    position.AccountID = kAccount;
+    position.AssetID = {0, ticker, kB, 0};
+    return GetPositionV2(&position) == BX_OK ? position.DailySellQuantity : -1;
+  };
+  const auto position = [](const char* ticker, int64_t quantity) {
+    return BrokerMessage(1000, 25,
+                         test::Short("ACC1") + test::Short("") + test::Bytes(uint8_t{1}) +
+                             test::Short(ticker) + "B" +
+                             test::Bytes(int64_t{0}, quantity, 0., 39., uint8_t{1}, uint8_t{1}, int64_t{0},
+                                         quantity, 0., 39.));
+  };
+  const std::string end = BrokerMessage(1000, 10, test::Short("ACC1") + test::Bytes(uint8_t{4}));
+  Routing.Send(position("PETR4", 100) + position("VALE3", 100) + end);
+  ASSERT_TRUE(WaitFor([&] { return sold(u"PETR4") == 100 && sold(u"VALE3") == 100; }));
+  Routing.Send(Cut(position("PETR4", 200)) + position("VALE3", 200) + end);
+  ASSERT_TRUE(WaitFor([&] { return sold(u"VALE3") == 200; }));
+  EXPECT_EQ(sold(u"PETR4"), 100);
+
+  const auto subAccount = [](const char* id, uint8_t isLast) {
+    return BrokerMessage(1000, 11,
+                         test::Short("ACC1") + test::Short(id) + std::string("\0\3", 2) + "SUB" +
+                             test::Bytes(uint8_t{1}, uint8_t{1}, int32_t{1}, uint8_t{1}, isLast));
+  };
+  Routing.Send(subAccount("S1", 0) + subAccount("S2", 1));
+  ASSERT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 2; }));
+  const size_t connected = TradingHost::CountStates(1, 5);
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > connected; }));
+  // The first list after a login replaces all that came before, and so do permissions.
+  Routing.Send(Cut(subAccount("S1", 0)) + subAccount("S3", 1));
+  EXPECT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 3; }));
+  const std::vector<std::string> broker = standin::BrokerFrames({});
+  Routing.Send(Cut(broker[2]) + broker[3] + broker[4] + broker[5] + subAccount("S4", 1));
+  ASSERT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 4; }));
+  EXPECT_TRUE(TradingHost::Heard(Buy(100, 38.5), Filled));
+}
+
 class ManyAccounts : public test::TradingSession {
  protected:
   ManyAccounts()

@@ -29,13 +29,13 @@ class Trading : public test::TradingSession {
     ASSERT_TRUE(TradingHost::Heard(id, New));
   }
   // The line is lost, and the client finds that it doesn't know all orders.
-  void AskForAllOrders(const std::function<void()>& meanwhile) {
+  void AskForAllOrders(const std::function<void()>& meanwhile, bool cutHistories = false) {
     // Each login ends with a question for the sum of all orders.
     ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(7).size() >= m_nLogins; }));
     HearAnother();
     ++m_nLogins;
     const size_t histories = Routing.ReceivedRequests(4).size();
-    Routing.Misbehave({.wrongSums = 1});
+    Routing.Misbehave({.cutHistories = cutHistories, .wrongSums = 1});
     Routing.DropLine();
     meanwhile();
     // Those of today, of replays, and all of today
@@ -258,6 +258,16 @@ TEST_F(Trading, KeepsWhatTheServerRefusedThoughItListsNoSuchOrder) {
     EXPECT_EQ(test::ReadOrder(kRejected).status, Rejected);
     EXPECT_EQ(test::ReadOrder(kRejected).text, "odd lot");
   }
+}
+
+TEST_F(Trading, KeepsOrdersThatCannotBeReadInAHistory) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  AskForAllOrders([] {}, true);
+  EXPECT_EQ(test::ReadOrder(id).status, New);
+  ASSERT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(id, Cancelled));
 }
 
 TEST_F(Trading, KeepsAnOrderOfWhichAnOlderChecksumKnowsNothing) {

@@ -170,6 +170,8 @@ std::string BrokerMessage(int32_t broker, uint8_t subType, std::string_view payl
   return RoutingFrame(5, Raw(static_cast<uint16_t>(broker)) + Byte(subType) + std::string(payload));
 }
 
+std::string Cut(std::string_view brokerMessage) { return RoutingFrame(5, brokerMessage.substr(4, 11)); }
+
 std::string RoutingLogin(uint8_t result, const std::vector<int32_t>& brokers, std::string_view text) {
   std::string payload = Byte(result) + WordText(text) + Raw(static_cast<uint16_t>(brokers.size()));
   for (const int32_t broker : brokers) payload += Raw(broker);
@@ -303,7 +305,9 @@ struct RoutingServer::Impl {
     return found == orders.end() ? nullptr : &*found;
   }
   void Report(const RoutingOrder& order, bool isHistory = false) {
-    Send(OrderReport(order, Version(order.broker), isHistory));
+    const std::string report = OrderReport(order, Version(order.broker), isHistory);
+    if (isHistory && faults.cutHistories) return Send(Cut(report));
+    Send(report);
     if (!order.trades.empty()) Send(TradeList(order));
   }
   RoutingOrder& Add(RoutingOrder order) {

@@ -92,7 +92,8 @@ struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   bool silentHistories = false;
-  int wrongSums = 0;  // of the next answers to checksums: clients ask for all orders again
+  bool cutHistories = false;  // the orders in them end too early
+  int wrongSums = 0;          // of the next answers to checksums: clients ask for all orders again
 };
 
 // A routing server with TLS. It keeps the orders over all connections. Everything may be called from any
@@ -140,6 +141,7 @@ class RoutingServer final {
 // Frames of the routing link, for who wants to send them otherwise.
 std::string RoutingFrame(uint8_t type, std::string_view payload);
 std::string BrokerMessage(int32_t broker, uint8_t subType, std::string_view payload);
+std::string Cut(std::string_view brokerMessage);  // with its first fields only
 std::string RoutingLogin(uint8_t result, const std::vector<int32_t>& brokers, std::string_view text = {});
 std::string ServiceState(int32_t broker, uint8_t state, uint8_t version, uint8_t service = 0);
 std::string RequestResult(int32_t broker, int64_t messageId, uint8_t result, std::string_view text = {});

@@ -14,6 +14,7 @@
 #include "records/DataSerieRecords.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/client/DamagedLists.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/RoutingLock.h"
@@ -24,7 +25,8 @@ namespace kestro {
 namespace {
 
 constexpr int64_t kMostDaysPerRequest = 8;
-constexpr TDateTime kFirstDay = 34'335;  // 1994
+constexpr TDateTime kFirstDay = 34'335;     // 1994
+constexpr int64_t kSecond = 1'000'000'000;  // ns
 
 int64_t DayOf(TDateTime date) { return static_cast<int64_t>(DatePartOf(date)); }
 
@@ -64,10 +66,15 @@ void TRoteamentoAccount::RequestOrderHistory() {
   const TDateTime clock = ServerClock(), now = clock > 0 ? clock : GetSynchronizedNow();
   if (clock <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
   // What became of a request is known for sure only when the answer has the whole day: the order may have
-  // been changed before others whose reports have come.
-  const bool isWhole = m_bRestoreOrders || clock <= 0 || !UnansweredOrders().empty();
+  // been changed before others whose reports have come. It may also have been sent before midnight.
+  const std::vector<TRoteamentoOrder*> unanswered = UnansweredOrders();
+  const bool isWhole = m_bRestoreOrders || clock <= 0 || !unanswered.empty();
+  TDateTime first = now;
+  for (const TRoteamentoOrder* const order : unanswered)
+    first = std::min(first, AddSecondsTo(now, -(HighResNowNs() - order->ClockLastStatus()) / kSecond));
+  first = std::max(first, now - 1);
   m_bWaitingHistory = true;
-  AddWindow({.dtStart = isWhole ? DatePartOf(now) : GetLastOrderUpdate(),
+  AddWindow({.dtStart = isWhole ? DatePartOf(first) : GetLastOrderUpdate(),
              .dtEnd = DayEndOfDate(now),
              .bRestore = m_bRestoreOrders});
 }
@@ -152,6 +159,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   const int64_t today = Today();
   const bool isReplay = History.ResultType == TReportEndType::ReplayFinal;
   const bool isEndAll = History.ResultType == TReportEndType::OrderHistoryEndAll;
+  const bool isDamaged = History.ResultType == kDamagedList;
   const bool isFirst = std::exchange(m_bFirstNotify, false);
   bool isNews = isFirst;
 
@@ -185,8 +193,8 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
         m_lstDatesRequested.insert(day);
     }
-    isNews |= ProcessTodayOrders(isEndAll ? none : History.lstOrderToday, coversToday && !isEndAll,
-                                 window.bRestore);
+    isNews |= ProcessTodayOrders(isEndAll ? none : History.lstOrderToday,
+                                 coversToday && !isEndAll && !isDamaged, window.bRestore);
     isNews |= ProcessHistoryOrders(isEndAll ? none : History.lstOrderHistory);
   }
   if (coversToday) {
@@ -210,7 +218,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       isNews = true;
     }
     const int64_t askedAgain = std::exchange(m_nClockHistoryAsked, asked);
-    isNews |= TellLostOrders();
+    if (!isDamaged) isNews |= TellLostOrders();
     m_nClockHistoryAsked = askedAgain;
     ForgetLostOrders();
     if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();

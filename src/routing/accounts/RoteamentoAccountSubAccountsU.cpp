@@ -7,6 +7,7 @@
 #include "records/DataSerieRecords.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/client/DamagedLists.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/AccountTexts.h"
 
@@ -93,7 +94,7 @@ bool TRoteamentoAccount::UpdateSubAccountDefinition(const std::vector<SubAccount
     RemoveSubAccount(id);
     isChanged = true;
   };
-  if (isChanged) {
+  if (isChanged && !IsDamaged(lstSubAccounts)) {
     std::vector<std::string> ids;
     for (const auto& subAccount : m_dctSubAccounts.Values()) ids.push_back(subAccount->SubAccountID());
     for (const std::string& id : ids) {
@@ -177,6 +178,10 @@ void TRoteamentoAccount::SetPendingPlanAssetList(std::string a_PlanName,
 }
 
 bool TRoteamentoAccount::UpdateSubAccountPlanDefinition(std::vector<SubAccountPlanDesc> lstPlans) {
+  if (IsDamaged(lstPlans)) {
+    m_bCanErasePlan = false;
+    lstPlans.pop_back();
+  }
   bool isChanged = ErasePlansOnce();
   for (SubAccountPlanDesc& plan : lstPlans) {
     if (!plan.bValid) {
@@ -202,8 +207,10 @@ bool TRoteamentoAccount::UpdateSubAccountPlanDefinition(std::vector<SubAccountPl
 }
 
 bool TRoteamentoAccount::UpdateSubAccountPnlBlock(const std::vector<SubAccountPlanDesc>& lstPlans) {
+  if (IsDamaged(lstPlans)) m_bCanErasePlan = false;
   bool isChanged = ErasePlansOnce();
   for (const SubAccountPlanDesc& plan : lstPlans) {
+    if (plan.strAccountID.empty()) continue;  // it could not be read
     if (SubAccountPlanDesc* const known = FindPlan(plan.nProfileID)) {
       using P = TSubAccountPlanSettings;
       isChanged |=
@@ -303,6 +310,10 @@ bool TRoteamentoAccount::UpdateSubAccountPlanAssetList(int32_t nProfileID,
 // ---- Groups and brokerage
 
 bool TRoteamentoAccount::UpdateSubAccountGroupDefinition(std::vector<SubAccountGroupDesc> lstGroups) {
+  if (IsDamaged(lstGroups)) {
+    m_bCanEraseOffice = false;
+    lstGroups.pop_back();
+  }
   bool isChanged = std::exchange(m_bCanEraseOffice, false) && !m_lstSubAccountsGroups.empty();
   if (isChanged) m_lstSubAccountsGroups.clear();
   for (SubAccountGroupDesc& group : lstGroups) {

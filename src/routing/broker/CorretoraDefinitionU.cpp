@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/broker/EachAccount.h"
+#include "routing/client/DamagedLists.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -72,11 +74,18 @@ bool TCorretora::UpdateBrokerDefinition(const BrokerDesc& Broker) {
   if (Broker.mtMarginAllowed != TMarginType{255}) definition.mtMarginAllowed = Broker.mtMarginAllowed;
   if (Broker.pmPositionAllowed != TPositionMode{255}) definition.pmPositionAllowed = Broker.pmPositionAllowed;
 
+  std::vector<BrokerPermissionRec> permissions = Broker.lstPermission;
+  if (std::erase_if(permissions, [](const auto& rec) { return rec.PermissionGroup == kUnreadPermission; })) {
+    std::ranges::copy_if(m_lstPermission, std::back_inserter(permissions), [&](const auto& known) {
+      return std::ranges::count(Broker.lstPermission, known.PermissionGroup,
+                                &BrokerPermissionRec::PermissionGroup) == 0;
+    });
+  }
   const bool isDescribedAnew = !Broker.bOnlyPermiss && (definition != m_Definition || m_bHasRealTimeBalance);
-  if (isDescribedAnew || !std::ranges::equal(m_lstPermission, Broker.lstPermission, SamePermission)) {
+  if (isDescribedAnew || !std::ranges::equal(m_lstPermission, permissions, SamePermission)) {
     m_Definition = definition;
     if (!Broker.bOnlyPermiss) m_bHasRealTimeBalance = false;
-    m_lstPermission = Broker.lstPermission;
+    m_lstPermission = std::move(permissions);
     isChanged = true;
     LogRoteamento(RecordText(
         "TCorretora.UpdateBrokerDefinition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
@@ -270,6 +279,12 @@ bool TCorretora::EndAccountList() {
 }
 
 bool TCorretora::UpdateAccountDefinition(const AccountDesc& AccountDef) {
+  if (AccountDef.strContaID.empty()) {  // it could not be read, and may be any that is known
+    ForEachAccount(*this, [this](TRoteamentoAccount& account) {
+      if (!account.IsPending()) StartAccountData(account);
+    });
+    return false;
+  }
   const std::string text = RecordText(" Account=", AccountDef.strContaID, "CorretoraID=", m_nCorretoraID,
                                       "bValid=", AccountDef.bValid);
   TRoteamentoAccount* account = GetAccountByID(AccountDef.strContaID);

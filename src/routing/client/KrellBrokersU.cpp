@@ -15,19 +15,25 @@ using krell::Unused;
 void TKrellProtocolDecoder::ProcessAccountInfo(TBroker& broker, TKrellFields& fields) {
   AccountDesc account{.pcCurrency = 1};
   bool isList = false, isLast = false;
-  if (!fields.Read(account.strContaID, account.strTitular, account.bValid, isList, isLast)) return;
+  fields.Read(account.strContaID, account.strTitular, account.bValid, isList, isLast);
   if (fields.RemainingSize() > 0) {
     uint8_t count = 0;
     fields.Read(account.utUserType, account.pcCurrency, count);
     const std::string_view exchanges = fields.GetBytes(count);
-    if (fields.Failed()) return;
     account.lstAllowExchange.assign(exchanges.begin(), exchanges.end());
+  }
+  if (fields.Failed()) {
+    // It may have been the last of a list. Without it each of the others stands for itself.
+    for (AccountDesc& waiting : std::exchange(broker.lstAccounts, {}))
+      HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountDesc, std::move(waiting));
+    return HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountDesc, {});
   }
   LogStructured(
       TFmtBlock("TKrellProtocolDecoder.ProcessAccountInfo BrokerID=%d AccountID=%s Titular=%s bValid=%d "
                 "bList=%d bLast=%d",
                 broker.nBrokerID, account.strContaID, account.strTitular, account.bValid, isList, isLast));
-  if (!isList) return HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountDesc, std::move(account));
+  if (!isList || broker.Damaged[kAccountInfo])
+    return HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountDesc, std::move(account));
   broker.lstAccounts.push_back(std::move(account));
   if (!isLast) return;
   LogRoteamento(RecordText("TKrellProtocolDecoder.ProcessAccountInfo: Corretora=", broker.nBrokerID,
@@ -103,7 +109,11 @@ void TKrellProtocolDecoder::ProcessGHPInfo(TBroker& broker, TKrellFields& fields
     return;
   }
   broker.lstOperators.push_back(std::move(rec));
-  if (isLast) Report<WM_KRELL_GHP_LIST>(broker.nBrokerID, std::exchange(broker.lstOperators, {}));
+  if (!isLast) return;
+  std::vector<OperatorRec> operators = std::exchange(broker.lstOperators, {});
+  if (!broker.Damaged[kOperatorInfo])
+    return Report<WM_KRELL_GHP_LIST>(broker.nBrokerID, std::move(operators));
+  for (OperatorRec& each : operators) Report<WM_KRELL_GHP_UPDATE>(broker.nBrokerID, std::move(each));
 }
 
 void TKrellProtocolDecoder::ProcessRealTimeBalance(TBroker& broker, TKrellFields& fields) {

@@ -10,6 +10,7 @@
 #include "marketdata/LumeranManagerU.h"
 #include "records/AccountRecords.h"
 #include "records/RecordText.h"
+#include "routing/client/DamagedLists.h"
 #include "routing/client/KrellProtocolDecoderU.h"
 #include "routing/client/KrellRequestsU.h"
 
@@ -323,7 +324,8 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
         positions.lstDaily =
             std::exchange(isReplay ? account->lstDailyPositionReplay : account->lstDailyPosition, {});
         // What a damaged list lacks may still be held.
-        if (!isReplay && std::exchange(account->bPositionsDamaged, false)) positions.ResultType = Partial;
+        if (!isReplay && (broker.Damaged[kOpenPosition] || broker.Damaged[kDailyPosition]))
+          positions.ResultType = Partial;
         HandOver(&IRoteamentoManager::SafeAddPositionFull, std::move(positions));
       }
       break;
@@ -344,6 +346,8 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
       break;
     case BrokerPermissionEnd:
       if (broker.Desc) {
+        if (broker.Damaged[kBrokerPermission])
+          broker.Desc->lstPermission.push_back({.PermissionGroup = kUnreadPermission});
         Report<WM_KRELL_BROKER_DESC>(broker.nBrokerID, *std::exchange(broker.Desc, std::nullopt));
       } else {
         LogError("TKrellProtocolDecoder.ProcessKrellResult: No description | BrokerID=" +
@@ -396,6 +400,8 @@ void TKrellProtocolDecoder::EndOrderHistory(TBroker& broker, const std::string& 
                    broker.nBrokerID, " nMessageID=", nMessageID));
   }
   list.bHistory = ended.bHistory;
+  if (account && broker.Damaged[kOrder] && list.ResultType != TReportEndType::ReplayFinal)
+    list.ResultType = kDamagedList;
   HandOver(&IRoteamentoManager::SafeAddOrderHistory, std::move(list));
 }
 

@@ -10,11 +10,6 @@ namespace kestro {
 
 // Positions
 
-void TKrellProtocolDecoder::DropPosition(TBroker& broker, const std::string& strAccountID, bool bFull) {
-  AccountDecodingRec* const account = FindAccountDecoding(broker, strAccountID);
-  if (account && bFull) account->bPositionsDamaged = true;
-}
-
 void TKrellProtocolDecoder::ProcessOpenPosition(TBroker& broker, TKrellFields& fields) {
   AccountOpenPositionRec position;
   position.nBrokerID = broker.nBrokerID;
@@ -23,7 +18,7 @@ void TKrellProtocolDecoder::ProcessOpenPosition(TBroker& broker, TKrellFields& f
   if (!ReadOpenPosition(fields, position, isFull) ||
       !fields.Read(position.dtPositionDate, position.nSellOpenQtd, position.nBuyOpenQtd,
                    position.bIsCollateral, krell::Unused{4}, position.nLastEventID)) {
-    return DropPosition(broker, position.strAccountID, isFull);
+    return;
   }
   fields.ReadIfThere(position.nHedgeID, position.dtLastEventDate, position.dAvgPrice,
                      position.dOpenServerBrokerage);
@@ -42,8 +37,7 @@ void TKrellProtocolDecoder::ProcessDailyPosition(TBroker& broker, TKrellFields& 
   position.nBrokerID = broker.nBrokerID;
   position.curTodayServerBrokerage = -1;
   bool isFull = false;
-  if (!ReadDailyPosition(fields, position, isFull))
-    return DropPosition(broker, position.strAccountID, isFull);
+  if (!ReadDailyPosition(fields, position, isFull)) return;
   fields.ReadIfThere(position.dtLastTrade, position.nHedgeID, position.nBuyToday, position.nSellToday,
                      position.dAvgBuy, position.dAvgSell, position.curTodayServerBrokerage);
   LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessDailyPosition: Full=%d ", isFull) +

@@ -24,17 +24,17 @@ const TKrellProtocolDecoder::TMessageKind* TKrellProtocolDecoder::FindKind(uint8
   using T = TKrellProtocolDecoder;
   static constexpr TMessageKind kKinds[] = {
       {0, "MsgKrellLoginResultSignal", &T::ProcessBrokerLoginResult},
-      {1, "MsgKrellAccountInfoSignal", &T::ProcessAccountInfo},
+      {kAccountInfo, "MsgKrellAccountInfoSignal", &T::ProcessAccountInfo},
       {2, "MsgKrellMessageResultSignal", &T::ProcessMessageResult},
-      {3, "MsgKrellOrder", &T::ProcessOrder},
+      {kOrder, "MsgKrellOrder", &T::ProcessOrder},
       {4, "MsgKrellOrderEventList", &T::ProcessOrderEventList},
       {5, "MsgKrellOrderTradeList", &T::ProcessOrderTradeList},
       {6, "MsgKrellOrderChecksumResult", &T::ProcessOrderChecksum},
       {7, "MsgKrellBrokerInfo", &T::ProcessBrokerInfo},
       {8, "MsgKrellChangePasswordResult", &T::ProcessChangePasswordResult},
       {10, "MsgKrellResult", &T::ProcessKrellResult},
-      {11, "MsgKrellSubAccountInfoSignal", &T::ProcessSubAccountInfo},
-      {12, "MsgKrellSubAccountPlanSignal", &T::ProcessSubAccountPlan},
+      {kSubAccountInfo, "MsgKrellSubAccountInfoSignal", &T::ProcessSubAccountInfo},
+      {kSubAccountPlan, "MsgKrellSubAccountPlanSignal", &T::ProcessSubAccountPlan},
       {14, "MsgKrellTradeChecksumResult", &T::ProcessTradeChecksum},
       {15, "MsgKrellRiskAccount", &T::ProcessRiskAccount},
       {16, "MsgKrellRiskPrefix", &T::ProcessRiskPrefix},
@@ -42,10 +42,10 @@ const TKrellProtocolDecoder::TMessageKind* TKrellProtocolDecoder::FindKind(uint8
       {18, "MsgKrellRiskHistoryResult", &T::ProcessRiskHistoryResult},
       {19, "MsgKrellSubAccountBrokerageResult", &T::ProcessSubAccountBrokerage},
       {20, "MsgKrellSubAccountBrokeragePrefixResult", &T::ProcessSubAccountBrokeragePrefix},
-      {21, "MsgKrellSubAccountGroupSignal", &T::ProcessSubAccountGroup},
+      {kSubAccountGroup, "MsgKrellSubAccountGroupSignal", &T::ProcessSubAccountGroup},
       {22, "MsgKrellSubAccountPropSignal", &T::ProcessSubAccountPropInfo},
-      {24, "MsgKrellOpenPosition", &T::ProcessOpenPosition},
-      {25, "MsgKrellResultPosition", &T::ProcessDailyPosition},
+      {kOpenPosition, "MsgKrellOpenPosition", &T::ProcessOpenPosition},
+      {kDailyPosition, "MsgKrellResultPosition", &T::ProcessDailyPosition},
       {26, "MsgKrellConfirmationRequest", &T::ProcessOrderConfirmation},
       {27, "MsgKrellHistoryOperation", &T::ProcessHistoryOperation},
       {28, "MsgKrellUpdateOperation", &T::ProcessRealtimeOperation},
@@ -57,19 +57,19 @@ const TKrellProtocolDecoder::TMessageKind* TKrellProtocolDecoder::FindKind(uint8
       {39, "MsgKrellOCOStrategyReturn", &T::ProcessStrategyChange},
       {40, "MsgKrellOCOPositionReturn", &T::ProcessStrategyPosition},
       {45, "MsgKrellSubAccountLosses", &T::ProcessSubAccountLosses},
-      {46, "MsgKrellBrokerPermission", &T::ProcessBrokerPermissionPacket},
+      {kBrokerPermission, "MsgKrellBrokerPermission", &T::ProcessBrokerPermissionPacket},
       {47, "MsgKrellRealTimeBalance", &T::Ignore},
       {48, "RealTimeOperationHistoryChanged", &T::ProcessInvalidateOperation},
       {50, "MsgKrellUpdateRiskLimits", &T::ProcessUpdateRiskLimits},
       {51, "MsgKrellSubAccountAssetClass", &T::ProcessSubAccountAssetClass},
-      {52, "MsgKrellSubAccountPnlBlock", &T::ProcessSubAccountPnlBlock},
+      {kSubAccountPnlBlock, "MsgKrellSubAccountPnlBlock", &T::ProcessSubAccountPnlBlock},
       {53, "MsgKrellSubAccountAssetRisk", &T::ProcessSubAccountAssetRisk},
       {54, "CryptoSimAccountResetReturn", &T::ProcessSimAccountResetResult},
       {55, "MsgKrellSubAccountRerizeBrokerageResult", &T::ProcessSubAccountRerizeBrokerage},
       {56, "MsgCryptoSimPositionModeResult", &T::ProcessPositionModeChange},
       {57, "MsgCryptoSimConfigResult", &T::ProcessAccountConfig},
       {58, "MsgKrellTotalTraded", &T::Ignore},
-      {59, "MsgKrellOperadorInfo", &T::ProcessGHPInfo},
+      {kOperatorInfo, "MsgKrellOperadorInfo", &T::ProcessGHPInfo},
       {61, "MsgKrellKestroRiskInnerSummary", &T::ProcessKestroRiskInnerSummary},
       {62, "MsgKrellKestroRiskInnerInfo", &T::ProcessKestroRiskInnerInfo},
       {63, "MsgKrellSubAccountAssetList", &T::ProcessSubAccountPlanAssetList},
@@ -146,7 +146,11 @@ void TKrellProtocolDecoder::ProcessBrokerMessage(std::string_view frame) {
   const auto broker = fields.Take<uint16_t>();
   const auto subType = fields.Take<uint8_t>();
   const TMessageKind* const kind = fields.Failed() ? nullptr : FindKind(subType);
-  if (kind) (this->*kind->Handler)(FindBroker(TBrokerID{broker}), fields);
+  if (kind) {
+    TBroker& decoding = FindBroker(TBrokerID{broker});
+    (this->*kind->Handler)(decoding, fields);
+    if (fields.Failed()) decoding.Damaged.set(subType);
+  }
   if (fields.Failed()) ReportBadFrame(frame);
   TMessageTime& time = m_MsgTimeHistogram[subType];
   time.nTime += HighResNowNs() - start;

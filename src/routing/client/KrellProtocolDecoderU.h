@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -30,7 +31,8 @@ struct TOperationPart;
 // routing manager. Lists that come in several pieces wait here until they are whole; those that a lost
 // connection left in pieces are forgotten.
 //
-// A frame that does not hold what it should is logged by its kind and length, and dropped.
+// A frame that does not hold what it should is logged by its kind and length, and dropped. Until the next
+// login no list of its kind counts as whole: whoever took it for that would delete what the frame was about.
 class TKrellProtocolDecoder final : TKrellReporter {
  public:
   TKrellProtocolDecoder(IKrellSession& session, TKrellOrderHistories& histories,
@@ -61,7 +63,6 @@ class TKrellProtocolDecoder final : TKrellReporter {
     std::vector<PositionTradeRec> lstTrades;
     std::vector<AccountTotalPositionRec> lstDailyPosition, lstDailyPositionReplay;
     std::vector<AccountOpenPositionRec> lstOpenPosition, lstOpenPositionReplay;
-    bool bPositionsDamaged = false;                       // one of a list could not be read
     std::map<std::string, TOperationReports> dctReports;  // by sub-account
     std::optional<ActiveStrategiesRec> ActiveStrategies;
 
@@ -79,6 +80,7 @@ class TKrellProtocolDecoder final : TKrellReporter {
   struct BrokerDecodingRec {
     TBrokerID nBrokerID = TBrokerID::None;
     uint8_t nProtocolVersion = 0;
+    std::bitset<256> Damaged;  // by sub-type
     std::optional<BrokerDesc> Desc;
     std::vector<AccountDesc> lstAccounts;
     std::vector<OperatorRec> lstOperators;
@@ -89,6 +91,10 @@ class TKrellProtocolDecoder final : TKrellReporter {
     std::unordered_map<std::string, AccountDecodingRec> dctAccounts;
   };
 
+  // The sub-types of which lists are made that replace what was known before.
+  static constexpr uint8_t kAccountInfo = 1, kOrder = 3, kSubAccountInfo = 11, kSubAccountPlan = 12,
+                           kSubAccountGroup = 21, kOpenPosition = 24, kDailyPosition = 25,
+                           kBrokerPermission = 46, kSubAccountPnlBlock = 52, kOperatorInfo = 59;
   struct TMessageKind;
   static const TMessageKind* FindKind(uint8_t nSubType);
 
@@ -139,7 +145,6 @@ class TKrellProtocolDecoder final : TKrellReporter {
 
   void ProcessOpenPosition(TBroker& broker, TKrellFields& fields);
   void ProcessDailyPosition(TBroker& broker, TKrellFields& fields);
-  static void DropPosition(TBroker& broker, const std::string& strAccountID, bool bFull);
   void ProcessHistoryOperation(TBroker& broker, TKrellFields& fields);
   void ProcessRealtimeOperation(TBroker& broker, TKrellFields& fields);
   void ProcessInvalidateOperation(TBroker& broker, TKrellFields& fields);

@@ -4,6 +4,7 @@
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "records/RecordText.h"
+#include "routing/client/DamagedLists.h"
 #include "routing/client/KrellProtocolDecoderU.h"
 
 namespace kestro {
@@ -46,6 +47,7 @@ void TKrellProtocolDecoder::ProcessSubAccountInfo(TBroker& broker, TKrellFields&
   if (!account) return;
   account->lstSubAccounts.push_back(std::move(desc));
   if (!piece.Completes()) return;
+  if (broker.Damaged[kSubAccountInfo]) MarkDamaged(account->lstSubAccounts);
   Report<WM_KRELL_SUBACCOUNT_LIST_RETURN>(
       broker.nBrokerID, {broker.nBrokerID, strAccount, std::exchange(account->lstSubAccounts, {})});
 }
@@ -72,6 +74,7 @@ void TKrellProtocolDecoder::ProcessSubAccountGroup(TBroker& broker, TKrellFields
     *group = std::move(part);
   }
   if (!piece.Completes()) return;
+  if (broker.Damaged[kSubAccountGroup]) MarkDamaged(account->lstGroups);
   Report<WM_KRELL_SUBACCOUNT_GROUP_LIST_RETURN>(
       broker.nBrokerID, {broker.nBrokerID, strAccount, std::exchange(account->lstGroups, {})});
 }
@@ -130,6 +133,7 @@ void TKrellProtocolDecoder::ProcessSubAccountPlan(TBroker& broker, TKrellFields&
   if (!account) return;
   account->lstPlans.push_back(std::move(plan));
   if (!piece.Completes()) return;
+  if (broker.Damaged[kSubAccountPlan]) MarkDamaged(account->lstPlans);
   Report<WM_KRELL_SUBACCOUNT_PLAN_LIST_RETURN>(
       broker.nBrokerID, {broker.nBrokerID, strAccount, std::exchange(account->lstPlans, {}), {}});
 }
@@ -160,6 +164,7 @@ void TKrellProtocolDecoder::ProcessSubAccountPnlBlock(TBroker& broker, TKrellFie
   if (!account) return;
   account->lstSubAccountPnlBlock.push_back(std::move(plan));
   if (!piece.Completes()) return;
+  if (broker.Damaged[kSubAccountPnlBlock]) MarkDamaged(account->lstSubAccountPnlBlock);
   Report<WM_KRELL_SUBACCOUNT_PNLBLOCK>(
       broker.nBrokerID,
       {broker.nBrokerID, strAccount, std::exchange(account->lstSubAccountPnlBlock, {}), {}});

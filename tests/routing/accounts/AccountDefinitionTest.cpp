@@ -88,7 +88,8 @@ TEST_F(AccountDefinition, MergesListsOfSubAccounts) {
   EXPECT_TRUE(m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A"}}));
   EXPECT_FALSE(m_Account->GetSubAccountByID("A"));
   m_Account->ExpectNewLists();
-  EXPECT_TRUE(m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "C", .bValid = true}}));
+  EXPECT_TRUE(m_Account->UpdateSubAccountDefinition(
+      {{.strAccountID = "ACC1", .strSubAccountID = "C", .bValid = true}}));
   EXPECT_EQ(m_Account->SubAccountItems().Count(), 1U);
 }
 
@@ -97,6 +98,7 @@ TEST_F(AccountDefinition, KeepsWhatAPlanDoesNotSend) {
   waiting.lstAssetsAllowed = {{"PETR4", 'B', true}};
   m_Account->SetPendingPlanAssetList("Plan", waiting);
   SubAccountPlanDesc plan;
+  plan.strAccountID = "ACC1";
   plan.strNome = "Plan";
   plan.nProfileID = 3;
   plan.bValid = true;
@@ -139,6 +141,7 @@ TEST_F(AccountDefinition, KeepsWhatAPlanDoesNotSend) {
 
 TEST_F(AccountDefinition, SortsTheMembersOfGroups) {
   SubAccountGroupDesc group;
+  group.strAccountID = "ACC1";
   group.bValid = true;
   group.lstSubAccounts = {"B", "A"};
   EXPECT_TRUE(m_Account->UpdateSubAccountGroupDefinition({group}));

@@ -260,6 +260,24 @@ TEST(RoutingClock, ConvertsBetweenTheServersTimeAndThatOfTheMachine) {
   });
 }
 
+// One that is known from the last run may be the account that could not be read.
+TEST(RoutingAccounts, AskForTheirOrdersThoughWhatTheServerSaysOfThemIsDamaged) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Stop();
+    world.Start();
+    world.Report<WM_KRELL_CONNECTION_STATE>(kBroker,
+                                            {kBroker, TBrokerConnectionState::hcsBrokerConnected, 3});
+    world.Settle();
+    EXPECT_EQ(world.Feed.Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1u) << "of the first run";
+    world.Manager->SafeAddAccountDesc(kBroker, {});
+    world.Settle();
+    EXPECT_EQ(world.Feed.Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1u);
+    EXPECT_TRUE(world.Account());
+  });
+}
+
 // Each service's state counts as that of order routing for the host; the same state is told once.
 TEST(RoutingAccounts, TellTheStatesOfTheirBroker) {
   test::RunOnThread([] {
