@@ -16,13 +16,11 @@ using test::Text;
 using test::TKrellScene;
 using test::WaitFor;
 
-struct TRequestScene : TKrellScene {
-  static void AddServices() {
-    g_AddKrellDecoders = [](TKrellClientProcessor& processor) { TWalletProtocolDecoder::AddTo(processor); };
-  }
-  TRequestScene() : TKrellScene({{}}, [](TKrellScene&) { AddServices(); }) {}
-  ~TRequestScene() { g_AddKrellDecoders = nullptr; }
-
+struct TWithWallets {  // before there is a client
+  TWithWallets() { g_AddKrellDecoders = TWalletProtocolDecoder::AddTo; }
+  ~TWithWallets() { g_AddKrellDecoders = nullptr; }
+};
+struct TRequestScene : TWithWallets, TKrellScene {
   std::vector<std::string> Frames(uint8_t type, size_t count) {
     WaitFor([&] { return server->Received(type).size() >= count; });
     return server->Received(type);

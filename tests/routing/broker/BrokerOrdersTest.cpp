@@ -333,25 +333,31 @@ TEST(BrokerOrders, ClosingAPositionNeedsAPriceOrNone) {
   });
 }
 
-// Traders who share an account close what is theirs, and no more of it than they mean and have.
+// Traders share an account, which holds what all of them hold.
+void Share(TBrokerWorld& world, const std::vector<std::string>& traders) {
+  AccountDesc office = TBrokerWorld::Account("4711");
+  office.utUserType = TUserType::utPropOffice;
+  world.Broker->GetAccountByID("4711")->UpdateDefinition(office);
+  std::vector<SubAccountDesc> subAccounts;
+  for (const std::string& trader : traders)
+    subAccounts.push_back({.strSubAccountID = trader, .bValid = true});
+  world.Broker->GetAccountByID("4711")->UpdateSubAccountDefinition(subAccounts);
+  world.Feed.Take();
+}
+void Hold(TBrokerWorld& world, const std::string& trader, TKrellOrderSide side, int64_t quantity) {
+  AccountOpenPositionRec open;
+  open.nBrokerID = kBroker;
+  open.strAccountID = "4711";
+  open.strSubAccountID = trader;
+  open.AssetID = kStock;
+  open.apConsolidated = {side, quantity, 30};
+  world.Broker->GetAccountByID("4711")->UpdateOpenPosition(open);
+}
+
+// They close what is theirs, and no more of it than they mean and have.
 TEST(BrokerOrders, ClosingAPositionLeavesThoseOfOthersAlone) {
   RunOnThread([] {
     using enum TKrellClosingType;
-    TBrokerWorld world;
-    world.LogIn();
-    TRoteamentoAccount& account = *world.Broker->GetAccountByID("4711");
-    AccountDesc office = TBrokerWorld::Account("4711");
-    office.utUserType = TUserType::utPropOffice;
-    account.UpdateDefinition(office);
-    const auto hold = [&](const char* strSubAccountID, int64_t quantity) {
-      AccountOpenPositionRec open;
-      open.nBrokerID = kBroker;
-      open.strAccountID = "4711";
-      open.strSubAccountID = strSubAccountID;
-      open.AssetID = kStock;
-      open.apConsolidated = {TKrellOrderSide::Buy, quantity, 30};
-      account.UpdateOpenPosition(open);
-    };
     const struct {
       const char* strSubAccountID;
       int64_t nHeld, nAsked, nSent;
@@ -359,13 +365,11 @@ TEST(BrokerOrders, ClosingAPositionLeavesThoseOfOthersAlone) {
     } rows[] = {{"A", 40, -1, 40, FullClosing},
                 {"B", 100, 30, 30, SwingPartialClosing},
                 {"C", 100, 500, 100, SwingPartialClosing}};
-    std::vector<SubAccountDesc> subAccounts;
-    for (const auto& row : rows)
-      subAccounts.push_back({.strSubAccountID = row.strSubAccountID, .bValid = true});
-    account.UpdateSubAccountDefinition(subAccounts);
-    hold("", 240);
-    for (const auto& row : rows) hold(row.strSubAccountID, row.nHeld);
-    world.Feed.Take();
+    TBrokerWorld world;
+    world.LogIn();
+    Share(world, {"A", "B", "C"});
+    Hold(world, "", TKrellOrderSide::Buy, 240);
+    for (const auto& row : rows) Hold(world, row.strSubAccountID, TKrellOrderSide::Buy, row.nHeld);
     for (const auto& row : rows) {
       EXPECT_NE(world.Broker->ZeroPosition(TAccountDescription::Create(kBroker, "4711", row.strSubAccountID),
                                            "digest", kStock, 0, {}, world.strMessage, {}, TOrderValidity::Day,
@@ -385,18 +389,17 @@ TEST(BrokerOrders, APositionIsTurnedRoundByTwiceItsQuantity) {
   RunOnThread([] {
     TBrokerWorld world;
     world.LogIn();
-    AccountOpenPositionRec sold;
-    sold.nBrokerID = kBroker;
-    sold.strAccountID = "4711";
-    sold.AssetID = kStock;
-    sold.apConsolidated = {.Side = TKrellOrderSide::Sell, .nQtd = 100};
-    world.Broker->GetAccountByID("4711")->UpdateOpenPosition(sold);
-    ASSERT_NE(world.Broker->ReversePosition(TAccountDescription::Create(kBroker, "4711"), "digest", kStock,
-                                            {}, world.strMessage, {}, "", {}, -1, TPositionType::ptUndefined),
-              nullptr)
+    Share(world, {"A"});
+    Hold(world, "", TKrellOrderSide::Buy, 300);
+    Hold(world, "A", TKrellOrderSide::Sell, 100);
+    ASSERT_NE(
+        world.Broker->ReversePosition(TAccountDescription::Create(kBroker, "4711", "A"), "digest", kStock, {},
+                                      world.strMessage, {}, "", {}, -1, TPositionType::ptUndefined),
+        nullptr)
         << world.strMessage;
     const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
     ASSERT_EQ(sent.size(), 1U);
+    EXPECT_EQ(sent[0].strSubAccountID, "A");
     EXPECT_EQ(sent[0].Side, TKrellOrderSide::Buy);
     EXPECT_EQ(sent[0].nQtd, 200);
     EXPECT_EQ(sent[0].octZero, TKrellClosingType::SwingInverting);

@@ -45,6 +45,12 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
     const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
     KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1);
     world.Manager->SafeAddFullOrder(report);
+    KrellOrderRec ofAnotherHedge = report;
+    ofAnotherHedge.nHedgeID = 1;
+    ofAnotherHedge.strClOrdID = "HEDGE";
+    ofAnotherHedge.nKestroID = TLocalOrderID{5};
+    ofAnotherHedge.nMessageID = TMessageID::None;
+    world.Manager->SafeAddFullOrder(ofAnotherHedge);
     world.Settle();
 
     TRoteamentoOrder* order = nullptr;
@@ -68,7 +74,7 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
 }
 
 // The server holds odd lots with the whole ones.
-TEST(RoutingPositionOrders, CloseOddLotsUnderTheNameOfTheWholeOnes) {
+TEST(RoutingPositionOrders, CloseAndTurnOddLotsUnderTheNameOfTheWholeOnes) {
   test::RunOnThread([] {
     TManagerWorld world;
     const TAssetIdentifier odd{"PETR4F", 'B', 0};
@@ -81,6 +87,21 @@ TEST(RoutingPositionOrders, CloseOddLotsUnderTheNameOfTheWholeOnes) {
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0].AssetID, kPetr);
     EXPECT_EQ(sent[0].nQtd, 7);
+
+    const TAssetIdentifier whole{"VALE3", 'B', 0}, part{"VALE3F", 'B', 0};
+    world.Market.Describe({.AssetID = part, .ssSecuritySubType = TSecuritySubType::Fractionary});
+    Hold(world, whole, 7);
+    ReverseOrderRec reverse;
+    reverse.AccDesc = Zero().AccDesc;
+    reverse.AssetID = part;
+    reverse.strSenha = test::kPassword;
+    reverse.nParcQtd = -1;
+    reverse.ptPositionType = TPositionType::ptUndefined;
+    EXPECT_TRUE(world.Manager->ReversePosition(reverse)) << LastError();
+    const auto turned = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(turned.size(), 1u);
+    EXPECT_EQ(turned[0].AssetID, whole);
+    EXPECT_EQ(turned[0].nQtd, 14);
   });
 }
 
