@@ -5,9 +5,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "KestroDLL.h"
@@ -140,6 +142,7 @@ class TradingSession : public testing::Test {
   enum Status { New, PartlyFilled, Filled, Cancelled = 4, Rejected = 8, NotCreated = 204 };
 
   explicit TradingSession(std::vector<standin::RoutingBroker> brokers = {{}}) : Routing(std::move(brokers)) {
+    StayWithinOneDay();
     standin::TrustTestAuthority();
     TradingHost::Forget();
     Login.emplace(standin::InfoServer(standin::LoginAccepted()));
@@ -162,6 +165,12 @@ class TradingSession : public testing::Test {
   static int64_t Buy(int64_t quantity, double price) {
     const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 1, price, 0, quantity};
     return SendOrder(&order);
+  }
+
+  // At the servers' midnight orders that are done leave their accounts.
+  static void StayWithinOneDay() {
+    const std::chrono::milliseconds left(86'400'000 - standin::Now() % 86'400'000);
+    if (left < std::chrono::minutes(1)) std::this_thread::sleep_for(left);
   }
 
   std::optional<standin::Server> Login;
