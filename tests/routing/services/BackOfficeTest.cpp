@@ -264,6 +264,32 @@ TEST(BackOffice, JoinsTheLinesOfANoteThatComesInPieces) {
   });
 }
 
+TEST(BackOffice, GathersDividendsAndBrokerageUntilTheLastFrame) {
+  RunOnThread([] {
+    TBackOfficeScene scene;
+    for (const uint8_t last : {0, 1}) {
+      // Only the last frame tells where the broker shows more.
+      scene.decoder.ProcessMessage(BackOffice(
+          107, Short("ACC1") + Bytes(last) + (last ? Short("url") : "") + Short("PETR4") +
+                   Bytes(int32_t{100}, 12.5, 2.5, 10.0, 45'000.0) + Short("dividend") + Bytes(int64_t{9})));
+      scene.decoder.ProcessMessage(BackOffice(
+          108, Short("url") + Short("ACC1") + Short("Ana") + Bytes(1'000.0, 5.0, last, int64_t{8})));
+    }
+    ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_KRELL_BACKOFFICE_CORRETAGEM_RETURN) == 1; }));
+    const auto dividends = scene.manager.Reports<WM_KRELL_BACKOFFICE_PROVENTOS_RETURN>();
+    ASSERT_EQ(dividends.size(), 1u);
+    EXPECT_EQ(dividends[0].strBrokerURL, "url");
+    EXPECT_EQ(dividends[0].nMessageID, TMessageID{9});
+    ASSERT_EQ(dividends[0].lstProventos.size(), 2u);
+    EXPECT_EQ(dividends[0].lstProventos[0].strTicker, "PETR4");
+    EXPECT_EQ(dividends[0].lstProventos[1].curValueLiqPrev.raw, 100'000);
+    const auto brokerage = scene.manager.Reports<WM_KRELL_BACKOFFICE_CORRETAGEM_RETURN>();
+    EXPECT_EQ(brokerage[0].nMessageID, TMessageID{8});
+    ASSERT_EQ(brokerage[0].lstCorretagem.size(), 2u);
+    EXPECT_EQ(brokerage[0].lstCorretagem[1].curValueBrokerage.raw, 50'000);
+  });
+}
+
 TEST(BackOffice, UnpacksDescriptionsAndNothingBeyondThem) {
   RunOnThread([] {
     TBackOfficeScene scene;
@@ -314,15 +340,16 @@ TEST(Treasury, KeepsOrdersOfTheHistoryUntilItsEnd) {
     };
     scene.treasury.ProcessMessage(frame(8, order(1)));
     scene.treasury.ProcessMessage(frame(8, order(0)));
-    scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{3}) + Text("ACC1")));
+    for (int i = 0; i < 2; ++i) scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{3}) + Text("ACC1")));
     scene.treasury.ProcessMessage(frame(3, Bytes(int32_t{1}, 1.0, 2.0, 3.0, int32_t{0}, int32_t{0})));
     scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{0})));
     scene.treasury.ProcessMessage(frame(5, Bytes(uint8_t{0})));
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Count(WM_TESOURO_MARKET_RETURN) == 1; }));
     EXPECT_EQ(scene.manager.Reports<WM_TESOURO_USERORDER>().size(), 1u);
     const auto lists = scene.manager.Reports<WM_TESOURO_USERORDER_LIST>();
-    ASSERT_EQ(lists.size(), 1u);
+    ASSERT_EQ(lists.size(), 2u);
     EXPECT_EQ(lists[0].lstData.at(0).nKestroID, TLocalOrderID{4});
+    EXPECT_TRUE(lists[1].lstData.empty());
   });
 }
 
