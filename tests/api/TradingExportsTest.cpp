@@ -717,9 +717,11 @@ TEST_F(TradingExports, KeepWhatADamagedListMayHaveNamed) {
   // The first list after a login replaces all that came before, and so do permissions.
   Routing.Send(Cut(subAccount("S1", 0)) + subAccount("S3", 1));
   EXPECT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 3; }));
+  Routing.Send(subAccount("S5", 0) + Cut(subAccount("S6", 1)));
+  EXPECT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 4; }));
   const std::vector<std::string> broker = standin::BrokerFrames({});
   Routing.Send(Cut(broker[2]) + broker[3] + broker[4] + broker[5] + subAccount("S4", 1));
-  ASSERT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 4; }));
+  ASSERT_TRUE(WaitFor([&] { return GetSubAccountCount(&kAccount) == 5; }));
   EXPECT_TRUE(TradingHost::Heard(Buy(100, 38.5), Filled));
 }
 

@@ -33,8 +33,17 @@ bool ReadBrokerage(TKrellFields& fields, SubAccountBrokerageDesc& desc) {
 void TKrellProtocolDecoder::ProcessSubAccountInfo(TBroker& broker, TKrellFields& fields) {
   SubAccountDesc desc;
   TPiece piece;
+  const auto report = [&broker](const std::string& strAccount, AccountDecodingRec& account, bool isDamaged) {
+    if (isDamaged) MarkDamaged(account.lstSubAccounts);
+    Report<WM_KRELL_SUBACCOUNT_LIST_RETURN>(
+        broker.nBrokerID, {broker.nBrokerID, strAccount, std::exchange(account.lstSubAccounts, {})});
+  };
   if (!fields.Read(desc.strAccountID, desc.strSubAccountID, NameBytes{desc.strNomeTitular}, desc.bValid,
                    desc.bHabilitado, desc.nSubAccountPlanoID, piece.bList, piece.bLast)) {
+    // It may have been the last of a list.
+    for (auto& [strAccount, account] : broker.dctAccounts) {
+      if (!account.lstSubAccounts.empty()) report(strAccount, account, true);
+    }
     return;
   }
   LogStructured(
@@ -47,9 +56,7 @@ void TKrellProtocolDecoder::ProcessSubAccountInfo(TBroker& broker, TKrellFields&
   if (!account) return;
   account->lstSubAccounts.push_back(std::move(desc));
   if (!piece.Completes()) return;
-  if (broker.Damaged[kSubAccountInfo]) MarkDamaged(account->lstSubAccounts);
-  Report<WM_KRELL_SUBACCOUNT_LIST_RETURN>(
-      broker.nBrokerID, {broker.nBrokerID, strAccount, std::exchange(account->lstSubAccounts, {})});
+  report(strAccount, *account, broker.Damaged[kSubAccountInfo]);
 }
 
 void TKrellProtocolDecoder::ProcessSubAccountGroup(TBroker& broker, TKrellFields& fields) {
