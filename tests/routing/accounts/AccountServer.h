@@ -4,6 +4,7 @@
 #include <deque>
 #include <functional>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -41,13 +42,14 @@ class AccountServer : public AccountWorld {
   void TakeNewOrder(const KrellNewOrderRec& request) {
     if (Pick(10) == 0) return Refuse(request.nMessageID, "");
     KrellOrderRec& order = m_Orders.emplace_back(Report(request, New));
-    order.strClOrdID = "S" + std::to_string(m_Orders.size());
+    m_Created.insert(order.nKestroID);
+    order.strClOrdID = "S" + std::to_string(m_Created.size());
     Change(order, [](KrellOrderRec&) {});
   }
-  void TakeRequest(size_t index, TMessageID id, int64_t newQuantity) {
-    KrellOrderRec& order = m_Orders[index];
-    if (IsClosedStatus(order.Status) || Pick(4) == 0) return Refuse(id, order.strClOrdID);
-    Change(order, [&](KrellOrderRec& changed) {
+  void TakeRequest(const std::string& clOrdID, TMessageID id, int64_t newQuantity) {
+    const auto order = std::ranges::find(m_Orders, clOrdID, &KrellOrderRec::strClOrdID);
+    if (order == m_Orders.end() || IsClosedStatus(order->Status) || Pick(4) == 0) return Refuse(id, clOrdID);
+    Change(*order, [&](KrellOrderRec& changed) {
       changed.nMessageID = id;
       if (newQuantity > changed.nCumQtd) {
         changed.nQtd = newQuantity;
@@ -83,8 +85,9 @@ class AccountServer : public AccountWorld {
       const auto request = letter.Message.Take<KrellOrderHistoryRec>();
       if (letter.Message.id == WM_KRELL_ORDER_HISTORY) {
         KrellOrderHistoryListRec history;
+        const bool isWhole = request->dtStart == DatePartOf(m_Events.m_dtNow);
         for (const KrellOrderRec& order : m_Orders) {
-          if (order.dtLastUpdate >= request->dtStart) history.lstOrderToday.push_back(order);
+          if (isWhole || order.dtLastUpdate >= request->dtStart) history.lstOrderToday.push_back(order);
         }
         m_Histories.push_back([this, history] { m_Account->OrderHistory(history); });
       } else if (letter.Message.id == WM_KRELL_ORDER_CHECKSUM) {
@@ -116,7 +119,13 @@ class AccountServer : public AccountWorld {
         quantity == 0 ? m_Account->AddOrderCancel(id, message, m_strError, {})
                       : m_Account->AddOrderChange(id, message, -1, -1, quantity, m_strError, {}) != nullptr;
     if (isSent)
-      m_Requests.push_back([this, index, message, quantity] { TakeRequest(index, message, quantity); });
+      m_Requests.push_back([this, id, message, quantity] { TakeRequest(id, message, quantity); });
+  }
+  // Orders that are closed are none of the new day. The others go on.
+  void Midnight() {
+    std::erase_if(m_Orders, [](const KrellOrderRec& order) { return IsClosedStatus(order.Status); });
+    m_Events.m_dtNow = DatePartOf(m_Events.m_dtNow) + 1;
+    m_Account->DateChanged();
   }
   // What was on its way to the account is lost; what it had sent may still arrive.
   void Reconnect() {
@@ -144,9 +153,11 @@ class AccountServer : public AccountWorld {
   // A position knows each trade of its orders once, and what it cost. All of them buy: so all are still open.
   void ExpectItsTrades(const std::string& subAccount) {
     SCOPED_TRACE("sub-account " + subAccount);
-    int64_t traded = 0, brokerage = 0, leaves = 0, held = 0, open = 0;
+    int64_t traded = 0, tradedToday = 0, brokerage = 0, leaves = 0, held = 0, open = 0;
     for (const KrellOrderRec& order : m_Orders) {
       if (!subAccount.empty() && order.strSubAccountID != subAccount) continue;
+      for (const KrellTradeRec& trade : order.lstTrade)
+        tradedToday += SameWholeDay(trade.dtDate, m_Events.m_dtNow) ? trade.nQtd : 0;
       traded += order.nCumQtd;
       brokerage += order.curBrokerage.raw;
       leaves += order.nLeavesQtd;
@@ -161,7 +172,7 @@ class AccountServer : public AccountWorld {
     if (!asset) return;
     for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
     for (size_t i = 0; i < asset->OpenOperations().Count(); ++i) open += asset->OpenOperations()[i].nQtd;
-    EXPECT_EQ(held, traded);
+    EXPECT_EQ(held, tradedToday);
     EXPECT_EQ(open, traded);
     EXPECT_EQ(asset->TodayBrokerage().raw, brokerage);
   }
@@ -182,14 +193,14 @@ class AccountServer : public AccountWorld {
     }
     for (const std::string& subAccount : m_SubAccounts) ExpectItsTrades(subAccount);
     for (const TOrderValues& told : m_Events.m_lstTold) {
-      const bool isKnown = std::ranges::any_of(
-          m_Orders, [&](const KrellOrderRec& order) { return order.nKestroID == told.nKestroID; });
-      EXPECT_NE(told.Status == OrderNotCreated, isKnown) << "told of a living order that it does not exist";
+      EXPECT_NE(told.Status == OrderNotCreated, m_Created.contains(told.nKestroID))
+          << "told of a living order that it does not exist";
     }
   }
 
   std::mt19937 m_Random;
   std::vector<KrellOrderRec> m_Orders;
+  std::set<TLocalOrderID> m_Created;  // on all days
   std::vector<std::string> m_SubAccounts{""};  // the empty one: the account itself
   std::deque<TDelivery> m_Requests, m_Reports, m_Results, m_Histories, m_Checksums;
 };
