@@ -1,7 +1,5 @@
 #include "routing/positions/OpenOperationsU.h"
 
-#include <algorithm>
-
 #include "core/MathUtilsU.h"
 
 namespace kestro {
@@ -10,7 +8,6 @@ void TOpenOperations::Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_
   int64_t traded = SubtractWrapping(nQtd, nQtdOld);
   if (traded > 0 && !m_lstOperations.empty() && m_lstOperations.front().Side != Order.Side()) Close(traded);
   if (traded > 0) Open(Order, traded);
-  if (traded < 0) Undo(Order, -traded);
 }
 
 void TOpenOperations::AddCustody(TKrellOrderSide Side, int64_t nQtd, double dPrice, TDateTime dtDate) {
@@ -62,16 +59,6 @@ void TOpenOperations::Open(const TRoteamentoOrder& Order, int64_t nQtd) {
   operation.nQtd = AddSaturating(operation.nQtd, nQtd);
   operation.dPrice = Order.AvgPrice();
   SetBrokerage(operation, Order);
-}
-
-void TOpenOperations::Undo(const TRoteamentoOrder& Order, int64_t nQtd) {
-  const auto index = m_dctIndexes.find(Order.ClOrdID());
-  if (index != m_dctIndexes.end()) {
-    OperationOrderRec& opened = m_lstOperations[index->second - m_nRemoved];
-    opened.nQtd = std::max<int64_t>(opened.nQtd - nQtd, 0);
-  } else if (!m_lstOperations.empty() && m_lstOperations.front().Side != Order.Side()) {
-    m_lstOperations.front().nQtd += nQtd;
-  }
 }
 
 void TOpenOperations::RefreshBrokerage(const TRoteamentoOrder& Order) {

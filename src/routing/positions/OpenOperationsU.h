@@ -17,7 +17,8 @@ namespace kestro {
 // from them in that order; what is left then opens the position on that side.
 class TOpenOperations final {
  public:
-  // An order has traded `nQtd` in all, of which `nQtdOld` were counted before.
+  // An order has traded `nQtd` in all, of which `nQtdOld` were counted before. What the exchange takes back
+  // can't be taken from here: all has to be counted anew.
   void Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld);
   // What was carried over from earlier days. No order can add to it.
   void AddCustody(TKrellOrderSide Side, int64_t nQtd, double dPrice, TDateTime dtDate);
@@ -32,7 +33,6 @@ class TOpenOperations final {
  private:
   void Close(int64_t& nQtd);
   void Open(const TRoteamentoOrder& Order, int64_t nQtd);
-  void Undo(const TRoteamentoOrder& Order, int64_t nQtd);  // the exchange has taken back trades
   void SetBrokerage(OperationOrderRec& Operation, const TRoteamentoOrder& Order);
   void CountBrokerage(const OperationOrderRec& Operation, int64_t nTimes);
 

@@ -216,9 +216,9 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomDailyResult
   if (!result) return std::nullopt;
   // By what is still open, or by all that was traded when nothing is
   const TSideTotals day = DayTotals(ptPositionType);
-  const int64_t open = std::abs(day.nBuyQtd - std::abs(day.nSellQtd));
-  const double share =
-      static_cast<double>(std::abs(nCustomQtd)) / static_cast<double>(open != 0 ? open : day.nBuyQtd);
+  const int64_t open = std::abs(day.nBuyQtd - std::abs(day.nSellQtd)), all = open != 0 ? open : day.nBuyQtd;
+  if (all == 0) return std::nullopt;
+  const double share = static_cast<double>(std::abs(nCustomQtd)) / static_cast<double>(all);
   result->dResult *= share;
   result->dResultRS *= share;
   return result;

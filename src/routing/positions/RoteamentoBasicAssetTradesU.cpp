@@ -51,7 +51,9 @@ void TRoteamentoBasicAsset::UpdateOrder(const TRoteamentoOrder& Order, Currency 
     }
     UpdateTradesToday(Order);
   }
-  if (ComputesBrokerage() && (Order.TradedQtd() != Order.PrevTradedQtd() || bUpdateFull)) {
+  if (ComputesBrokerage() && Order.TradedQtd() < Order.PrevTradedQtd()) {
+    m_Position.RecountOrders([this](const TRoteamentoBasicAsset& asset) { return &asset == this; });
+  } else if (ComputesBrokerage() && (Order.TradedQtd() != Order.PrevTradedQtd() || bUpdateFull)) {
     m_OpenOperations.Update(Order, Order.TradedQtd(), Order.PrevTradedQtd());
     m_curOpenBrokerage = m_OpenOperations.Brokerage();
     m_curTodayBrokerage.raw += Order.Brokerage().raw - curOldBrokerage.raw;

@@ -69,6 +69,8 @@ TEST_F(AccountResults, OfAPartOfThePosition) {
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 50);
   Account.Position->UpdateDailyPosition(Daily(100, 10, 100, 10.5));  // nothing is open
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 25);
+  EXPECT_TRUE(Stock().GetDailyResult(TPositionType::ptCustody));
+  EXPECT_FALSE(Stock().CalculateCustomDailyResult(TPositionType::ptCustody, 50));  // a part of nothing
 }
 
 TEST_F(AccountResults, AreTakenFromTheServerForSubAccounts) {

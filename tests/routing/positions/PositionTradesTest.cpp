@@ -123,6 +123,25 @@ TEST_F(PositionTrades, FollowWhatTheServerCorrects) {
   EXPECT_EQ(Stock().OpenOperations()[0].nQtd, 1);  // the exchange took the other trades back
 }
 
+// What it closed is open again.
+TEST_F(PositionTrades, GiveBackWhatTheyHaveClosed) {
+  KrellOrderRec bought = Order("a", kBuy, {Trade(10, 10, 1)}), sold = Order("b", kSell, {Trade(15, 12, 2)});
+  bought.curBrokerage = {40'000};
+  sold.curBrokerage = {60'000};
+  Account.Report(bought);
+  Account.Report(sold);
+  ASSERT_EQ(Stock().OpenOperations().Count(), 1);
+  EXPECT_EQ(Stock().OpenOperations()[0].strClOrdID, "b");
+  sold = Order("b", kSell, {Trade(4, 12, 2)}, 15);
+  sold.curBrokerage = {16'000};
+  Account.Report(sold);
+  ASSERT_EQ(Stock().OpenOperations().Count(), 1);
+  EXPECT_EQ(Stock().OpenOperations()[0].strClOrdID, "a");
+  EXPECT_EQ(Stock().OpenOperations()[0].nQtd, 6);
+  EXPECT_EQ(Stock().TodayBrokerage(), (Currency{56'000}));
+  EXPECT_EQ(Stock().OpenBrokerage(), (Currency{40'000}));
+}
+
 TEST_F(PositionTrades, BookBrokerageOnceAlthoughACancelFollows) {
   KrellOrderRec report = Order("a", kBuy, {Trade(5, 10)}, 10);
   report.curBrokerage = {40'000};
