@@ -426,6 +426,23 @@ TEST_F(AccountOrders, HasAnOrderOnceThatGoesOnToday) {
   EXPECT_EQ(orders->front()->Status(), Canceled);
 }
 
+// The server gives an id again once its order is over.
+TEST_F(AccountOrders, LeavesAnOldOrderAloneWhenItsIdComesAgain) {
+  KrellOrderRec old = Report(Request(), Filled, 100);
+  old.dtCreationDate = old.dtCloseDate = kToday - 1.5;
+  KrellOrderHistoryListRec history;
+  history.lstOrderHistory = {old};
+  m_Account->HasOrdersInInterval(kToday - 2, kToday, "Test");
+  m_Account->OrderHistory(history);
+  KrellOrderRec report = Report(Request(), New);
+  report.strClOrdID = old.strClOrdID;
+  m_Account->NewOrderFull(report);
+  ASSERT_EQ(m_Account->OrdersHistory().Count(), 1U);
+  EXPECT_EQ(m_Account->OrdersHistory().NewestFirst().front().Status(), Filled);
+  ASSERT_EQ(m_Account->OrdersToday().Count(), 1U);
+  EXPECT_EQ(m_Account->OrdersToday().NewestFirst().front().Status(), New);
+}
+
 // The cancellation of an order of a sub-account was held back, sent and refused: its position can be closed.
 TEST_F(AccountOrders, ClosesThePositionOfASubAccountAfterARefusedCancellation) {
   NewAccount(TUserType::utPropOffice);
