@@ -2,6 +2,7 @@
 // something is missing.
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -339,10 +340,12 @@ std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnansweredOrders() const {
       if (!order.IsReported() || order.IsRequestPending()) orders.push_back(&order);
     }
   }
+  if (m_dctRequestedOrders.empty()) return orders;
+  std::unordered_set<const TRoteamentoOrder*> known(orders.begin(), orders.end());
   for (const auto& [id, asked] : m_dctRequestedOrders) {
     TRoteamentoOrder* const order = GetOrder(asked.strClOrdID, TLocalOrderID::None);
     const bool isOpen = order && !order->IsClosed() && &ListOf(order->AssetID()) != &m_lstOrdersReplay;
-    if (isOpen && std::ranges::count(orders, order) == 0) orders.push_back(order);
+    if (isOpen && known.insert(order).second) orders.push_back(order);
   }
   return orders;
 }
@@ -358,21 +361,25 @@ void TRoteamentoAccount::TellOrder(TRoteamentoOrder* Order) {
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
 // to change or cancel it. It is never sent again: whether to do so is up to the user.
 bool TRoteamentoAccount::TellLostOrders() {
-  std::erase_if(m_dctRequestedOrders, [this](const auto& asked) {
-    const TRoteamentoOrder* const order = GetOrder(asked.second.strClOrdID, TLocalOrderID::None);
-    return !order || order->IsClosed();
+  std::unordered_map<const TRoteamentoOrder*, int64_t> asked;  // when for the last time
+  std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
+    const TRoteamentoOrder* const order = GetOrder(request.second.strClOrdID, TLocalOrderID::None);
+    if (!order || order->IsClosed()) return true;
+    int64_t& clock = asked[order];
+    clock = std::max(clock, request.second.nClock);
+    return false;
   });
   std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count();
   const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
-    const auto asked = std::ranges::find_if(
-        m_dctRequestedOrders, [&](const auto& each) { return each.second.strClOrdID == order->ClOrdID(); });
-    const bool isAsked = asked != m_dctRequestedOrders.end();
-    return m_nClockHistoryAsked - (isAsked ? asked->second.nClock : order->ClockLastStatus()) < limit;
+    const auto found = asked.find(order);
+    return m_nClockHistoryAsked - (found != asked.end() ? found->second : order->ClockLastStatus()) < limit;
+  });
+  const std::unordered_set<const TRoteamentoOrder*> lost(orders.begin(), orders.end());
+  std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
+    return lost.contains(GetOrder(request.second.strClOrdID, TLocalOrderID::None));
   });
   for (TRoteamentoOrder* const order : orders) {
-    std::erase_if(m_dctRequestedOrders,
-                  [&](const auto& asked) { return asked.second.strClOrdID == order->ClOrdID(); });
     TOrderList::Update(*order,
                        [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
     UpdatePositions(*order, {}, true);
