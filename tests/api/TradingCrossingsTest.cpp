@@ -73,6 +73,19 @@ TEST_F(CrossingsWithoutPatience, TellThatARequestIsLostThoughAFillCameFirst) {
   EXPECT_EQ(Routing.Requests().size(), 2u);
 }
 
+// Message ids begin with the time of the day: an order of yesterday may have the same.
+TEST_F(Crossings, RefuseTheOrderThatWasAskedFor) {
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(300, 38.51), yesterdays = 4711;
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  const int64_t request = Routing.Requests()[0].messageId;
+  Routing.Report({.ticker = "PETR4", .clOrdId = "OLD", .localId = yesterdays, .messageId = request});
+  ASSERT_TRUE(TradingHost::Heard(yesterdays, New));
+  Routing.Send(standin::RequestResult(1000, request, 5, "no margin"));
+  EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
+  EXPECT_EQ(test::ReadOrder(yesterdays).text, "");
+}
+
 // Not all servers number what happens to an order.
 TEST_F(Crossings, LeaveAnOrderAsItIsWhenAnOldReportFollows) {
   const int64_t id = Buy(300, 38.51);

@@ -60,7 +60,10 @@ bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
                                                             const KrellOrderRec& KrellOrder) {
-  m_dctRequestedOrders.erase(KrellOrder.nMessageID);
+  const auto asked = m_dctRequestedOrders.find(KrellOrder.nMessageID);
+  const bool isAnswer =
+      asked != m_dctRequestedOrders.end() && asked->second.strClOrdID == KrellOrder.strClOrdID;
+  if (isAnswer) m_dctRequestedOrders.erase(asked);
   TRoteamentoOrder* order = list.Find(KrellOrder.strClOrdID, KrellOrder.nMessageID, KrellOrder.nKestroID,
                                       KrellOrder.dtCreationDate);
   if (!order && &list == &m_lstOrdersToday && !KrellOrder.strClOrdID.empty()) {

@@ -78,12 +78,18 @@ void TOrderList::UpdateProtocolVersion(uint8_t nProtocolVersion) {
 TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMessageID,
                                    TLocalOrderID nKestroID, TDateTime dtLimit) const {
   TRoteamentoOrder* found = nullptr;
+  // Ids of messages come again on the next day: one that waits for an answer is meant first.
+  const auto waits = [&](const TRoteamentoOrder& order) {
+    return IsGiven(nMessageID) && order.MessageID() == nMessageID && !order.IsClosed() &&
+           (!order.IsReported() || order.IsRequestPending());
+  };
   const auto consider = [&](const auto& index, const auto& id, TDateTime limit) {
     for (auto [entry, end] = index.equal_range(id); entry != end; ++entry) {
       TRoteamentoOrder& order = *entry->second;
       if (!IsSame(order, strClOrdID, nMessageID, nKestroID)) continue;
       if (order.IsClosed() && CompareDateTimeMs(order.LastUpdate(), limit) < 0) continue;
-      if (!found || found->m_Place < order.m_Place) found = &order;
+      if (!found || std::pair(waits(*found), found->m_Place) < std::pair(waits(order), order.m_Place))
+        found = &order;
     }
   };
   if (!strClOrdID.empty()) consider(m_ByClOrdID, strClOrdID, 0);
