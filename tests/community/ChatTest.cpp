@@ -355,6 +355,9 @@ TEST(Chat, StartsTheNextDownloadAfterARefusalAndACancellation) {
     scene.session.Answer(FileDownload(second, 0, 10, "a", false, "a", false));
     EXPECT_EQ(scene.Request(3)[23], 3) << "the third message";
     EXPECT_TRUE(scene.receiver.Files().at(0).bCanceled);
+    scene.session.Answer(FileDownload(TScene::IDOf(scene.Request(3)), 0, 10, "a", false, "half", true));
+    ASSERT_TRUE(WaitFor([&] { return scene.receiver.Files().size() == 2; }));
+    EXPECT_TRUE(scene.receiver.Files().at(1).bCanceled) << "it is not whole";
   });
 }
 

@@ -57,6 +57,17 @@ TEST(NotificationHistory, MergesAnswersAndKeepsWhatWasDoneHere) {
     history.Merge(Messages(one.answer));
     EXPECT_EQ(IDs(history), one.merged);
   }
+  // Its file stays here unless the server has another one.
+  TNotificationMessageHistory history(kChannel);
+  NotificationMessageRec message = Message(1, 45'000, false);
+  message.strFullFilePath = "here";
+  history.Put(message);
+  message.strFullFilePath.clear();
+  history.Merge({message});
+  EXPECT_EQ(history.Find(1)->strFullFilePath, "here");
+  message.nFileSize = 5;
+  history.Merge({message});
+  EXPECT_EQ(history.Find(1)->strFullFilePath, "");
 }
 
 TEST(NotificationHistory, IsStoredAndReadInAllVersions) {
