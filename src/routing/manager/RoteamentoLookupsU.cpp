@@ -12,6 +12,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/broker/EachAccount.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/RoutingAssets.h"
@@ -234,12 +235,18 @@ void TRoteamentoManager::UpdateFinancialResult(IAccountBroker* Corretora, TRotea
                                             Account, Asset, ChangeType, bBrokerage);
 }
 
+// Told once for all changes until then: after a night each of thousands of accounts can bring one.
 void TRoteamentoManager::PositionChange() {
-  for (const auto& broker : m_dctCorretora.Values()) {
-    for (const auto& account : broker->AccountItems().Values())
-      m_Subscribers.NotifyPositionChange(*broker, *account);
-  }
-  if (IWalletManager* const wallets = g_WalletManager) wallets->PositionChange();
+  if (std::exchange(m_bTellsPositions, true)) return;
+  m_Notices.Tell([this] {
+    const TRoutingGuard guard(g_RoutingLock);
+    m_bTellsPositions = false;
+    for (const auto& broker : m_dctCorretora.Values()) {
+      ForEachAccount(*broker,
+                     [&](TRoteamentoAccount& each) { m_Subscribers.NotifyPositionChange(*broker, each); });
+    }
+    if (IWalletManager* const wallets = g_WalletManager) wallets->PositionChange();
+  });
 }
 
 // Which assets value which positions: nobody in this library asks for that.

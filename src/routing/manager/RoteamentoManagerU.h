@@ -440,6 +440,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool m_bShowBackoffice = false;
   bool m_bHasFutures = false, m_bHasOptions = false;
   bool m_bInOrderSignals = false;  // reports of orders are being applied
+  bool m_bTellsPositions = false;  // all of them, soon
 
   std::vector<std::unique_ptr<TRoteamentoGroupAccount>> m_lstGroups;  // as the settings list them
 

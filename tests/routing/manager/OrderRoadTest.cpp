@@ -236,6 +236,7 @@ TEST(RoutingManagerOrders, AreToldThoughTheirReportsWaitForAHistory) {
     world.Settle();
     EXPECT_EQ(world.Host.All, std::vector<std::string>()) << "held back";
     answer({accepted}, TReportEndType::Final);
+    std::erase(world.Host.All, "position ACC1");
     EXPECT_EQ(world.Host.All.front(), "history ACC1");
     EXPECT_EQ(world.Host.All.back(), accepted.strClOrdID);
     EXPECT_EQ(world.Host.Orders.back().Status, TKrellOrderStatus::Filled);

@@ -80,6 +80,21 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
   });
 }
 
+TEST(RoutingPositions, AreToldOnceWhenAllMayHaveChangedManyTimes) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn(kBroker, {"ACC1", "ACC2"});
+    world.Host.Positions.clear();
+    {
+      const TRoutingGuard guard(g_RoutingLock);
+      for (int change = 0; change < 3; ++change) world.Manager->PositionChange();
+    }
+    world.Settle();
+    std::ranges::sort(world.Host.Positions);
+    EXPECT_EQ(world.Host.Positions, (std::vector<std::string>{"ACC1", "ACC2"}));
+  });
+}
+
 TEST(RoutingPositions, WaitForTheirAccount) {
   test::RunOnThread([] {
     TManagerWorld world;
