@@ -930,11 +930,20 @@ TEST_F(TradingExportsWithoutPatience, HoldWhileTheLineIsCut) {
   isOver = true;
   for (std::thread& thread : threads) thread.join();
 
-  std::map<int64_t, int> arrived;
-  for (const OrderRequest& request : Routing.Requests()) {
-    if (request.kind != OrderRequest::New) continue;
-    EXPECT_EQ(++arrived[request.localId], 1) << request.localId;
-  }
+  // Where orders stand at the server, which may still get the last requests. What it has never seen was not
+  // created.
+  const auto known = [&](bool bWithOthers) {
+    std::map<int64_t, int64_t> unseen = sent;
+    std::vector<std::string> orders;
+    for (const standin::RoutingOrder& order : Routing.Orders()) {
+      const bool isOwn = unseen.erase(order.localId) > 0;
+      if (isOwn || bWithOthers)
+        orders.push_back(Standing(order.localId, order.status, order.filled, order.quantity));
+    }
+    for (const auto& [id, quantity] : unseen) orders.push_back(Standing(id, NotCreated, 0, quantity));
+    std::ranges::sort(orders);
+    return orders;
+  };
   // What the host can find out, and what it was told last
   const auto listed = [] {
     std::vector<std::string> orders;
@@ -958,31 +967,28 @@ TEST_F(TradingExportsWithoutPatience, HoldWhileTheLineIsCut) {
     std::ranges::sort(orders);
     return orders;
   };
-  std::vector<std::string> own, all;
-  for (const auto& [id, quantity] : sent) {
-    if (!arrived.contains(id)) own.push_back(Standing(id, NotCreated, 0, quantity));
-  }
-  for (const standin::RoutingOrder& order : Routing.Orders()) {
-    const std::string standing = Standing(order.localId, order.status, order.filled, order.quantity);
-    (sent.contains(order.localId) ? own : all).push_back(standing);
-  }
-  EXPECT_EQ(all.size(), static_cast<size_t>(others)) << "orders that no call has told of";
-  all.insert(all.end(), own.begin(), own.end());
-  std::ranges::sort(own);
-  std::ranges::sort(all);
-  const auto difference = [](const std::vector<std::string>& a, const std::vector<std::string>& b) {
-    std::vector<std::string> missing;
-    std::ranges::set_difference(a, b, std::back_inserter(missing));
-    return missing;
+  const auto expectSame = [](auto&& heard, auto&& meant) {
+    if (WaitFor([&] { return heard() == meant(); })) return;
+    const std::vector<std::string> at = heard(), should = meant(), none;
+    std::vector<std::string> missing, wrong;
+    std::ranges::set_difference(should, at, std::back_inserter(missing));
+    std::ranges::set_difference(at, should, std::back_inserter(wrong));
+    EXPECT_EQ(missing, none);
+    EXPECT_EQ(wrong, none) << "in their place";
   };
-  const std::vector<std::string> none;
-  if (!WaitFor([&] { return listed() == all; })) {
-    EXPECT_EQ(difference(all, listed()), none) << "are not listed";
-    EXPECT_EQ(difference(listed(), all), none) << "are listed in their place";
+  {
+    SCOPED_TRACE("listed");
+    expectSame(listed, [&] { return known(true); });
   }
-  if (!WaitFor([&] { return told() == own; })) {
-    EXPECT_EQ(difference(own, told()), none) << "were not told";
-    EXPECT_EQ(difference(told(), own), none) << "were told last";
+  {
+    SCOPED_TRACE("told last");
+    expectSame(told, [&] { return known(false); });
+  }
+  EXPECT_EQ(known(true).size(), sent.size() + static_cast<size_t>(others)) << "orders that no call told of";
+  std::map<int64_t, int> arrived;
+  for (const OrderRequest& request : Routing.Requests()) {
+    if (request.kind != OrderRequest::New) continue;
+    EXPECT_EQ(++arrived[request.localId], 1) << request.localId;
   }
   // No order goes back.
   for (const auto& [id, quantity] : sent) {
