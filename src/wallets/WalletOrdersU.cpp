@@ -38,7 +38,6 @@ void TWalletManager::NewOrderFull(TRoteamentoOrder& Order, Currency curOldBroker
     }
     if (wallet) wallet->UpdateOrder(Order, curOldBrokerage, bUpdateFull);
     if (isTakenOver) wallet->RecountOrders();
-    if (!hasTrades) return;
     for (TWalletPosition* const other : WalletsOfAccount(Order.Corretora(), Order.Conta())) {
       TRoteamentoWalletAsset* const asset =
           other != wallet ? other->GetPositionAsset(Order.AssetID()) : nullptr;

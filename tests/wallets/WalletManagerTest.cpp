@@ -196,6 +196,25 @@ TEST_F(Wallets, KeepTheirBrokerageOverReconnects) {
   });
 }
 
+// Else the wallet could not be closed any more.
+TEST_F(Wallets, LoseTheOrderThatClosesThemWhenItMoves) {
+  Run([&] {
+    List({Wallet(1), Wallet(2)});
+    m_Manager->SafeAddWalletOpenPosition(Open(1, 100));
+    Settle();
+    KrellOrderRec report = Report(Request(), TKrellOrderStatus::New, 0);
+    report.nWalletID = 1;
+    TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(1)->GetPositionAsset(kStock);
+    ASSERT_TRUE(asset);
+    asset->AddZeroPositionOrder(*m_Account->NewOrderFull(report).Order);
+    std::string message;
+    ASSERT_TRUE(asset->HasZeroOrder(message));
+    report.nWalletID = 2;
+    m_Account->NewOrderFull(report);
+    EXPECT_FALSE(asset->HasZeroOrder(message));
+  });
+}
+
 // A host trades on its own thread while positions and lists of the wallets arrive.
 TEST_F(Wallets, ServeHostsMeanwhile) {
   Run([&] {
