@@ -376,5 +376,45 @@ TEST(SpecialOrders, GoWithTheirOrder) {
   });
 }
 
+// What guards a position is sent for one that is open, with its rules filled in.
+TEST(SpecialOrders, GuardAnOpenPosition) {
+  test::RunOnThread([] {
+    TFile(4, 1).Stop("Trail", 7).Save(kStops);
+    TManagerWorld world;
+    world.LogIn();
+    const auto guard = [&] {
+      OCOToPositionRec request;
+      request.AccDesc = TAccountDescription::Create(test::kBroker, "ACC1");
+      request.AssetID = kPetr;
+      request.strPassword = test::kPassword;
+      request.ClientDefinition = Strategy("", {Rule(10, paPercent)}, {Rule(-10, paPercent, "trail")});
+      const TRoutingGuard lock(g_RoutingLock);
+      return world.Manager->AddOCOToPosition(request);
+    };
+    const auto sent = [&] { return world.Feed.Sent<StrategyPositionRec>(WM_OCO_STRATEGY_POSITION); };
+    EXPECT_FALSE(guard()) << "there is no position";
+    AccountOpenPositionRec open;
+    open.nBrokerID = test::kBroker;
+    open.strAccountID = "ACC1";
+    open.AssetID = kPetr;
+    open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+    world.Manager->SafeAddOpenPosition(open);
+    world.Settle();
+    EXPECT_FALSE(guard()) << "the service is not there";
+    EXPECT_TRUE(sent().empty());
+
+    world.Report<WM_OCO_STRATEGY_CONNECTION_STATE>(
+        test::kBroker, {test::kBroker, TBrokerConnectionState::hcsBrokerConnected, 3});
+    world.Settle();
+    ASSERT_TRUE(guard()) << TKestroAPIPersistent::LastRoutingError();
+    const auto requests = sent();
+    ASSERT_EQ(requests.size(), 1U);
+    EXPECT_EQ(requests[0].strAccountID, "ACC1");
+    EXPECT_EQ(requests[0].AssetID, kPetr);
+    EXPECT_EQ(requests[0].strPassword, test::kPassword);
+    EXPECT_EQ(requests[0].Strategy->lstLossRules.at(0).StopRule.dTrailFreq, 11.5);
+  });
+}
+
 }  // namespace
 }  // namespace kestro
