@@ -221,5 +221,31 @@ TEST(RoutingPositionOrders, WalletsThatFollowOthersSendNothing) {
   });
 }
 
+// Others copy what these do: only what their strategy names.
+struct TLeaders final : test::TIdleWalletManager {
+  TWalletType GetWalletType(const TAccountDescription&) override { return TWalletType::SignalMAM; }
+  bool IsAllowedAsset(const TAccountDescription&, const TAssetIdentifier& AssetID, std::string&) override {
+    return AssetID == kPetr;
+  }
+};
+
+TEST(RoutingPositionOrders, WalletsThatLeadOthersTradeWhatTheyAreMeantFor) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TLeaders wallets;
+    g_WalletManager = &wallets;
+    world.LogIn();
+    world.Manager->GetCorretoraByID(kBroker)->ChangeServiceState(TBrokerConnectionService::csWallet,
+                                                                 TBrokerConnectionState::hcsBrokerConnected);
+    SendOrderRec order = world.Order();
+    order.AccDesc = TAccountDescription::Create(kBroker, "ACC1", {}, 5);
+    EXPECT_TRUE(world.Manager->SendOrder(order)) << LastError();
+    order.AssetID.strTicker = "VALE3";
+    EXPECT_FALSE(world.Manager->SendOrder(order));
+    EXPECT_EQ(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).size(), 1u);
+    g_WalletManager = nullptr;
+  });
+}
+
 }  // namespace
 }  // namespace kestro
