@@ -828,11 +828,12 @@ TEST_F(TradingExportsWithoutPatience, NoRequestVanishesWithTheLine) {
     const TConnectorCancelOrder request{0, kAccount, {0, id, nullptr}, kPassword};
     return SendCancelOrderV2(&request);
   };
-  // By the order-change callback alone
+  // By the order-change callback alone, apart from the request itself
   const auto told = [](int64_t id) {
     const std::string number = " " + std::to_string(id) + " ";
-    return std::ranges::count_if(TTold::Lines(),
-                                 [&](const std::string& line) { return line.find(number) != line.npos; });
+    return std::ranges::count_if(TTold::Lines(), [&](const std::string& line) {
+      return line.find(number) != line.npos && line.find("ClientCreated") == line.npos;
+    });
   };
   TTold::Forget();
   SetOrderChangeCallback(TTold::OnChange);
@@ -847,12 +848,12 @@ TEST_F(TradingExportsWithoutPatience, NoRequestVanishesWithTheLine) {
       SCOPED_TRACE(i);
       const size_t lost = TradingHost::CountStates(1, 0), ready = TradingHost::CountStates(1, 5),
                    requests = Routing.Requests().size();
+      const auto before = told(orders[i]);
       Routing.PlanNext({.answer = answer});
       EXPECT_EQ(i % 2 == 0 ? change(orders[i], 21) : cancel(orders[i]), BX_OK);
       ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
       if (answer == OrderPlan::Ignore) Routing.DropLine();
       ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 0) > lost; }));
-      const auto before = told(orders[i]);
       ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready; }));
       EXPECT_TRUE(WaitFor([&] { return told(orders[i]) > before; })) << "nothing is told of it";
       EXPECT_EQ(Routing.Requests().size(), requests + 1);
