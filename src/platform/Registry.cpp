@@ -154,6 +154,11 @@ KeysPointer Load() {
   return Steady().isHeld ? Steady().keys : LoadLatest();
 }
 
+// A thread that changes settings sees what others have changed meanwhile, too: its own change may be none.
+void Refresh() {
+  if (Steady().isHeld) Steady().keys = LoadLatest();
+}
+
 // A store that no longer reads is kept beside the new one that takes its place.
 Keys LoadForChange() {
   try {
@@ -171,7 +176,7 @@ bool Gather(const std::function<bool(Keys&)>& change) {
   if (!t_Gathering) return false;
   if (!t_Gathering->now) {
     try {
-      if (const KeysPointer latest = Load()) t_Gathering->before = *latest;
+      if (const KeysPointer latest = LoadLatest()) t_Gathering->before = *latest;
     } catch (const DamagedStore&) {
       return false;
     }
@@ -187,10 +192,11 @@ void ChangeStore(const std::function<bool(Keys&)>& change) {
   File lock(ModuleFolder() + "Registry.lock", File::Access::Append);
   lock.Lock(kLockLimit);
   Keys keys = LoadForChange();
-  if (!change(keys)) return;
-  WriteWholeFile(StorePath(), Serialize(keys), StorePath() + ".tmp");
-  const GenerationPointer latest = Publish({std::move(keys), File(StorePath(), File::Access::Read)});
-  if (Steady().isHeld) Steady().keys = KeysOf(latest);
+  if (change(keys)) {
+    WriteWholeFile(StorePath(), Serialize(keys), StorePath() + ".tmp");
+    Publish({std::move(keys), File(StorePath(), File::Access::Read)});
+  }
+  Refresh();
 }
 
 // The values of a key; null when it does not exist.
@@ -326,6 +332,7 @@ std::optional<RegistryValue> RegistryKey::Read(std::string_view name) const {
 }
 
 void RegistryKey::Create() const {
+  Refresh();
   if (Exists()) return;
   ChangeStore([&](Keys& keys) { return CreateKey(keys, m_Path); });
 }
@@ -348,6 +355,7 @@ void RegistryKey::Update(std::string_view name, const Change& change) const {
 }
 
 void RegistryKey::DeleteValue(std::string_view name) const {
+  Refresh();
   if (!Read(name)) return;
   ChangeStore([&](Keys& keys) {
     const auto key = keys.find(m_Path);

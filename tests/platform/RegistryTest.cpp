@@ -119,6 +119,28 @@ TEST(RegistryTest, StaysAsItIsWhileItIsHeldSteady) {
   EXPECT_EQ(TextOf("Steady", "theirs"), "new");
 }
 
+// What it writes or deletes counts, even where that would have been no change before.
+TEST(RegistryTest, LosesNoChangeWhileItIsHeldSteady) {
+  const RegistryKey key("SteadyChanges");
+  const auto byOthers = [&](const char* name) {
+    std::thread([&] { key.Write(name, Text("theirs")); }).join();
+  };
+  for (const char* name : {"gathered", "same"}) key.Write(name, Text("ours"));
+  const SteadySettings steady;
+  byOthers("deleted");
+  key.DeleteValue("deleted");
+  EXPECT_FALSE(key.Read("deleted"));
+  byOthers("gathered");
+  {
+    const GatheredChanges changes;
+    key.Write("gathered", Text("ours"));
+  }
+  EXPECT_EQ(TextOf("SteadyChanges", "gathered"), "ours");
+  byOthers("same");
+  key.Write("same", Text("theirs"));
+  EXPECT_EQ(TextOf("SteadyChanges", "same"), "theirs");
+}
+
 int CountOf(const RegistryKey& key, std::string_view name) {
   return std::stoi(key.Read(name).value_or(Text("0")).data);
 }
