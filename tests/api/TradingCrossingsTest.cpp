@@ -2,6 +2,7 @@
 #include <string>
 
 #include "api/TradingScene.h"
+#include "records/ConnectorRecords.h"
 
 namespace kestro {
 namespace {
@@ -26,6 +27,11 @@ class Crossings : public test::TradingSession {
   void HearAnother() {
     Routing.Report({.localId = ++m_nOther});
     ASSERT_TRUE(TradingHost::Heard(m_nOther, New));
+  }
+  // The sum of today's orders is asked for once they have come after the login.
+  void KnowToday() {
+    constexpr uint8_t kSum = 7;
+    ASSERT_TRUE(WaitFor([&] { return !Routing.ReceivedRequests(kSum).empty(); }));
   }
   // A request that the server has taken note of, without an answer.
   void AskInVain(int64_t id, bool isCancel) {
@@ -132,6 +138,54 @@ TEST_F(Crossings, CloseAPositionOnceThoughItsNewsComeLate) {
   ASSERT_GT(close(), 0);
   ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 4; }));
   EXPECT_EQ(Routing.Requests().back().quantity, 400);
+}
+
+// Hosts are let in while a long list of orders is applied. They never take a part of it for the whole.
+TEST_F(Crossings, WaitForAllOrdersOfADay) {
+  constexpr int kOrders = 1'000;
+  constexpr standin::Moment kDay = 86'400'000;
+  const standin::Moment day = standin::Now() / kDay * kDay - 3 * kDay, noon = day + kDay / 2;
+  for (int id = 1; id <= kOrders; ++id) {
+    Routing.Add({.price = 20,
+                 .filled = 100,
+                 .average = 20,
+                 .status = Filled,
+                 .created = noon,
+                 .updated = noon,
+                 .closed = noon,
+                 .localId = id});
+  }
+  KnowToday();
+  const SYSTEMTIME start = DateTimeToSystemTime(static_cast<double>(day / kDay));
+  SYSTEMTIME end = start;
+  end.wHour = 23;
+  int count = 0;
+  EXPECT_TRUE(WaitFor([&] {
+    return EnumerateOrdersByInterval(&kAccount, 0, &start, &end, reinterpret_cast<intptr_t>(&count),
+                                     [](PConnectorOrder, intptr_t listed) KCALL -> int32_t {
+                                       return ++*reinterpret_cast<int*>(listed);
+                                     }) == BX_OK;
+  }));
+  EXPECT_EQ(count, kOrders);
+}
+
+TEST_F(Crossings, CancelAllOrdersThatALoginBrings) {
+  constexpr int kOrders = 500;
+  KnowToday();
+  for (int id = 1; id <= kOrders; ++id) Routing.Add({.price = 20, .localId = id});
+  const size_t logins = Routing.Logins();
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+  const TConnectorCancelAllOrders all{0, kAccount, u"order password"};
+  ASSERT_TRUE(WaitFor([&] {
+    int tries = 100;  // the host has no patience
+    while (SendCancelAllOrdersV2(&all) != BX_OK && --tries > 0) continue;
+    return tries > 0;
+  }));
+  EXPECT_TRUE(WaitFor([&] {
+    return std::ranges::count(Routing.Orders(), uint8_t{Cancelled}, &standin::RoutingOrder::status) ==
+           kOrders;
+  }));
 }
 
 }  // namespace

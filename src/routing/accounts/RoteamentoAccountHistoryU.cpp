@@ -2,6 +2,7 @@
 // something is missing.
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -49,6 +50,14 @@ TDateTime YearBefore(TDateTime date) {
 bool IsWithin(TDateTime date, TDateTime start, TDateTime end) {
   return CompareDateTimeMs(date, start) >= 0 && CompareDateTimeMs(date, end) <= 0;
 }
+
+// Takes the first request off the list once its answer is applied, however that ends.
+struct TAnswered {
+  std::vector<TOrderRequestRec>* pRequests;  // null: nobody has asked
+  ~TAnswered() {
+    if (pRequests && !pRequests->empty()) pRequests->erase(pRequests->begin());
+  }
+};
 
 }  // namespace
 
@@ -166,15 +175,17 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
 
   // Without a window that is on its way the server speaks of today by itself.
   TOrderRequestRec window{.dtStart = static_cast<TDateTime>(today), .dtEnd = static_cast<TDateTime>(today)};
-  if (!m_lstDatesPending.empty() &&
-      m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested) {
+  const bool isAnswer =
+      !m_lstDatesPending.empty() && m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested;
+  if (isAnswer) {
     window = m_lstDatesPending.front();
-    m_lstDatesPending.erase(m_lstDatesPending.begin());
     isNews = true;
   } else if (isEndAll) {
     window.dtStart = m_Corretora.LastConsistent();
   }
-  const bool coversToday = !isReplay && !window.bReplay && (!window.bHistory || DayOf(window.dtEnd) >= today);
+  // An answer to what was asked before the line was lost shifts the others: a replay's may be that of today.
+  const bool coversToday =
+      !isReplay && (window.bReplay ? m_bWaitingHistory : !window.bHistory || DayOf(window.dtEnd) >= today);
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(
         "TRoteamentoAccount.OrderHistory: Corretora=\"", CorretoraName(), "\" BrokerID=", m_nCorretoraID,
@@ -187,16 +198,20 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
 
   const std::vector<KrellOrderRec> none;
   const int64_t asked = m_nClockHistoryAsked;  // hosts may ask for other days meanwhile
-  if (isReplay) {
-    isNews |= ProcessReplayOrders(History.lstOrderReplay);
-  } else {
-    if (window.bHistory && !window.bReplay) {
-      for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
-        m_lstDatesRequested.insert(day);
+  {
+    // Until all orders are here, hosts that are let in and ask for these days have to wait.
+    const TAnswered answered{isAnswer ? &m_lstDatesPending : nullptr};
+    if (isReplay) {
+      isNews |= ProcessReplayOrders(History.lstOrderReplay);
+    } else {
+      isNews |= ProcessTodayOrders(isEndAll ? none : History.lstOrderToday,
+                                   coversToday && !isEndAll && !isDamaged, window.bRestore);
+      isNews |= ProcessHistoryOrders(isEndAll ? none : History.lstOrderHistory);
     }
-    isNews |= ProcessTodayOrders(isEndAll ? none : History.lstOrderToday,
-                                 coversToday && !isEndAll && !isDamaged, window.bRestore);
-    isNews |= ProcessHistoryOrders(isEndAll ? none : History.lstOrderHistory);
+  }
+  if (!isReplay && window.bHistory && !window.bReplay) {
+    for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
+      m_lstDatesRequested.insert(day);
   }
   if (coversToday) {
     m_lstDatesRequested.insert(m_nLiveDay = today);
@@ -250,6 +265,7 @@ void TRoteamentoAccount::ClearTodayOrders(bool bNewDay,
 }
 
 // Between two orders hosts are let in, but not while the orders of today are replaced: some would be missing.
+// Those that are open come first and at once, since who cancels all orders means each of them.
 bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday,
                                             bool bRestore) {
   if (bReplaceToday) {
@@ -262,8 +278,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
     }
   }
   bool isNews = bRestore;
-  for (const KrellOrderRec& report : lstOrders) {
-    if (!bRestore) g_RoutingLock.LetOthersIn();
+  const auto apply = [&](const KrellOrderRec& report) {
     const TMerged merged = MergeReport(m_lstOrdersToday, report);
     if (merged.bChanged) {
       isNews = true;
@@ -271,6 +286,13 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
       UpdatePositions(merged);
     }
     VerifyWaitingToCancel(*merged.Order);
+  };
+  const auto isUrgent = [&](const KrellOrderRec& report) { return !bRestore && report.dtCloseDate == 0; };
+  std::ranges::for_each(lstOrders | std::views::filter(isUrgent), apply);
+  for (const KrellOrderRec& report : lstOrders) {
+    if (isUrgent(report)) continue;
+    if (!bRestore) g_RoutingLock.LetOthersIn();
+    apply(report);
   }
   if (bRestore && m_Position && !lstOrders.empty()) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");

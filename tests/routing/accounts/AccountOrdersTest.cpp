@@ -268,6 +268,16 @@ TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
   EXPECT_FALSE(m_Account->WaitingHistory());
 }
 
+// The end of a replay's history, asked for before the line was lost, comes before the orders of today.
+TEST_F(AccountOrders, KnowsTheOrdersOfTodayBehindALateAnswer) {
+  m_Account->RequestOrderHistory();
+  m_Account->RequestReplayHistory();
+  m_Account->OrderHistory({.ResultType = TReportEndType::ReplayFinal});
+  EXPECT_TRUE(m_Account->WaitingHistory());
+  m_Account->OrderHistory(History({Report(Request(), New)}));
+  EXPECT_FALSE(m_Account->WaitingHistory());
+}
+
 TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
   m_Account->NewOrderFull(Report(Request(), New));
   m_Account->OrderHistory({});  // asks for the checksum
