@@ -217,6 +217,29 @@ TEST_F(WalletTransfers, CloseAPositionWithoutAnOrder) {
   });
 }
 
+// As long as the order is under way, what the wallet held would be sold a second time.
+TEST_F(WalletTransfers, AreClosedByOneOrder) {
+  Run([&] {
+    Hold(0, 150);
+    Hold(kOwn, 100);
+    const TRoutingGuard guard(g_RoutingLock);
+    ZeroOrderRec zero;
+    zero.AccDesc = Wallet(kOwn);
+    zero.AssetID = kPetr;
+    zero.strPassword = test::kPassword;
+    zero.nParcQtd = zero.dPrice = -1;
+    zero.ptPositionType = TPositionType::ptUndefined;
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(World->Manager->ZeroPosition(zero, order)) << TKestroAPIPersistent::LastRoutingError();
+    EXPECT_FALSE(World->Manager->ZeroPosition(zero, order));
+    const auto sent = World->Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].nWalletID, kOwn);
+    EXPECT_EQ(sent[0].Side, TKrellOrderSide::Sell);
+    EXPECT_EQ(sent[0].nQtd, 100);
+  });
+}
+
 // Copies go on buying and selling by themselves.
 TEST_F(WalletTransfers, StopTheCopiesThatHoldAnAsset) {
   using enum TSignalStatus;
