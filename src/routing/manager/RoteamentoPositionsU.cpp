@@ -12,6 +12,7 @@
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 
 namespace kestro {
 namespace {
@@ -133,6 +134,10 @@ void TRoteamentoManager::HandleUpdateProcessFullPosition() {
     TCorretora* const broker = GetCorretoraByID(id);
     if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(accountID) : nullptr) {
       RecalcOpenBrokerage(*broker, *account);
+      if (TRoteamentoAccountPosition* const position = account->Position()) {
+        position->UpdateMaxPositionValue();
+        position->EvaluateControlRiskProximit();
+      }
       account->SetFullUpdatedPosition(true);
     }
     g_RoutingLock.LetOthersIn();
@@ -150,7 +155,17 @@ void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
   if (job.nStep == 0) return account->ClearAccountPositions(list.strSubAccountID, list.ResultType);
   const size_t place = job.nStep - 1;
   if (place < list.lstOpen.size()) account->UpdateOpenPosition(list.lstOpen[place]);
-  if (place < list.lstDaily.size()) account->UpdateDailyPosition(list.lstDaily[place]);
+  if (place >= list.lstDaily.size()) return;
+  // Limits go by the result of all positions, which a part of the list does not tell.
+  const AccountTotalPositionRec& day = list.lstDaily[place];
+  const TRoteamentoBasicAccount* const owner =
+      day.strSubAccountID.empty() ? account
+                                  : broker->GetBasicAccountByID(list.strAccountID, day.strSubAccountID);
+  if (owner && owner->Position()) {
+    owner->Position()->UpdateDailyPosition(day);
+  } else {
+    account->UpdateDailyPosition(day);  // which keeps it for later
+  }
 }
 
 void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account) {

@@ -3,6 +3,7 @@
 #include "net/NetInterfaces.h"
 #include "platform/Files.h"
 #include "routing/manager/ManagerWorld.h"
+#include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
@@ -77,6 +78,39 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
     world.Manager->SafeAddPositionFull(partial);
     world.Settle([&] { return Held(world, 0) == 5; });
     EXPECT_EQ(Held(world, 1), 4);
+  });
+}
+
+// One has earned 1,000 and the other has lost 900: there was never more than 100 to lose.
+TEST(RoutingPositions, AreMeasuredAgainstTheLimitsTogether) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
+    WriteControlRisk(limits, {.bBlockDrawDown = true, .dDrawDown = 200});
+    world.LogIn();
+    KrellOrderHistoryListRec list = AllPositions(0, 0, 1);
+    for (const double sold : {20, 1}) {
+      AccountTotalPositionRec& day = list.lstDaily.emplace_back();
+      day.nBrokerID = kBroker;
+      day.strAccountID = "ACC1";
+      day.AssetID = {"TICK" + std::to_string(list.lstDaily.size()), 'B', 0};
+      day.nIntradayBuyQtd = day.nIntradaySellQtd = day.nConsolBuyQtd = day.nConsolSellQtd = 100;
+      day.dIntradayBuyAvgPrice = day.dConsolBuyAvgPrice = 10;
+      day.dIntradaySellAvgPrice = day.dConsolSellAvgPrice = sold;
+      world.Market.SetPrice(day.AssetID, 10);
+    }
+    const auto refusal = [&] {
+      std::string message;
+      world.Account()->Position()->CanSendOrderControlRisk(test::kPetr, TKrellOrderSide::Buy, message,
+                                                           TPositionType::ptUndefined, 10, 100);
+      return message;
+    };
+    world.Manager->SafeAddPositionFull(list);
+    world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
+    EXPECT_EQ(refusal(), "");
+    list.lstDaily[0].dIntradaySellAvgPrice = list.lstDaily[0].dConsolSellAvgPrice = 18;
+    world.Manager->SafeAddDailyPosition(list.lstDaily[0]);
+    world.Settle([&] { return !refusal().empty(); });
   });
 }
 
