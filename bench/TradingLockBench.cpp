@@ -25,12 +25,12 @@ using Clock = std::chrono::steady_clock;
 constexpr int kAccounts = 2'500, kPositions = 3'000, kOrders = 3'000;
 
 std::atomic<clockid_t> g_Connector{CLOCK_MONOTONIC};  // the time that its thread has worked
-std::atomic<int> g_Ready{0};
+std::atomic<bool> g_bReady{false};                    // a broker takes orders
 
 void KCALL OnState(int32_t type, int32_t value) {
   clockid_t clock;
   if (pthread_getcpuclockid(pthread_self(), &clock) == 0) g_Connector = clock;
-  if (type == 1 && value == 5) ++g_Ready;
+  if (type == 1 && value == 5) g_bReady = true;
 }
 
 double ConnectorWork() {
@@ -60,7 +60,7 @@ struct TCalls {
 };
 
 // Until the library has applied all that it was sent, and has nothing to do any more.
-void WatchLogin(TCalls& calls, int ready) {
+void WatchLogin(TCalls& calls) {
   constexpr double kBusy = 500;  // us of work between two looks
   bool isBusy = true;
   while (isBusy) {
@@ -69,7 +69,7 @@ void WatchLogin(TCalls& calls, int ready) {
       calls.Make();
       std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
-    isBusy = g_Ready < ready || GetAccountCount() < kAccounts || ConnectorWork() - before > kBusy;
+    isBusy = !g_bReady || GetAccountCount() < kAccounts || ConnectorWork() - before > kBusy;
   }
 }
 
@@ -102,13 +102,14 @@ void WaitForTheModel(benchmark::State& state) {
   platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(login.Port()), "-m",
                                                       "127.0.0.1", port(market.Port()), "-h", "127.0.0.1",
                                                       port(routing.Port())});
-  g_Ready = 0;
+  g_bReady = false;
   DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                      nullptr, nullptr, nullptr, nullptr);
   while (GetAccountCount() < 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   TCalls calls;
   for (auto _ : state) {
-    WatchLogin(calls, g_Ready + 1);
+    WatchLogin(calls);
+    g_bReady = false;
     routing.DropLine();  // and the next login
   }
   DLLFinalize();
