@@ -1,5 +1,8 @@
 // What hosts ask for, and reports that cross it on their way or come late.
+#include <atomic>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "api/TradingScene.h"
 #include "records/ConnectorRecords.h"
@@ -13,7 +16,9 @@ using test::WaitFor;
 
 class Crossings : public test::TradingSession {
  protected:
-  Crossings() { Routing.Plan({.answer = OrderPlan::Accept}); }
+  explicit Crossings(const standin::RoutingBroker& broker = {}) : TradingSession({broker}) {
+    Routing.Plan({.answer = OrderPlan::Accept});
+  }
 
   static int32_t Change(int64_t id, double price) {
     const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, u"order password", price, 0, 300};
@@ -44,6 +49,10 @@ class Crossings : public test::TradingSession {
   int64_t m_nOther = 900'000;
 };
 class CrossingsWithoutPatience : test::TNoPatience, public Crossings {};
+class NumberedCrossings : public Crossings {
+ protected:
+  NumberedCrossings() : Crossings({.numbersEvents = true}) {}
+};
 
 TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
   constexpr uint8_t kRejectedMarket = 9;
@@ -186,6 +195,43 @@ TEST_F(Crossings, CancelAllOrdersThatALoginBrings) {
     return std::ranges::count(Routing.Orders(), uint8_t{Cancelled}, &standin::RoutingOrder::status) ==
            kOrders;
   }));
+}
+
+// Each order that closes it is filled in part and cancelled. Whoever sells once too often is short.
+TEST_F(NumberedCrossings, SellWhatIsLeftHoweverManyThreadsAskForIt) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(1000, 38.51), Filled));
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 3; ++thread) {
+    threads.emplace_back([&] {
+      while (!isOver) {
+        SendZeroPosition(u"ACC1", u"1000", u"PETR4", u"B", u"order password", 40);
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+      }
+    });
+  }
+  int64_t sold = 0;
+  const bool isSold = WaitFor([&] {
+    const standin::RoutingOrder order = Routing.Orders().back();
+    if (order.side != 2 || order.closed) return false;
+    for (int fill = 0; fill < 2 && sold < 1000; ++fill, sold += 100)
+      Routing.FillOrder(order.clOrdId, 100, 40);
+    Routing.CancelOrder(order.clOrdId);
+    return sold >= 1000;
+  });
+  HearAnother();
+  isOver = true;
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_TRUE(isSold) << sold;
+  ASSERT_TRUE(TradingHost::Heard(Buy(100, 20), New)) << "behind all that they have sent";
+  int64_t left = 1000;
+  for (const standin::OrderRequest& request : Routing.Requests()) {
+    if (request.side != 2) continue;
+    EXPECT_EQ(request.quantity, left);
+    left -= 200;
+  }
+  EXPECT_EQ(left, 0);
 }
 
 }  // namespace

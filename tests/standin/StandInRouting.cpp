@@ -200,7 +200,10 @@ std::string OrderReport(const RoutingOrder& order, uint8_t version, bool isHisto
   if (version >= 2) payload += Raw(int64_t{-1});
   payload += Byte(order.execType) + Byte(!order.trades.empty()) + Byte(isHistory) + Raw(order.localId) +
              Raw(int64_t{-10'000}) + Raw(order.messageId);
-  if (order.wallet) payload += std::string(2 * 8, '\0') + Byte(order.origin) + Byte(0) + Raw(order.wallet);
+  const bool hasEvent = order.event >= 0;
+  if (order.wallet || hasEvent)
+    payload += std::string(2 * 8, '\0') + Byte(order.origin) + Byte(0) + Raw(order.wallet);
+  if (hasEvent) payload += Date(0) + Byte(kUnknown) + Raw(order.event);
   return BrokerMessage(order.broker, 3, payload);
 }
 
@@ -318,6 +321,11 @@ struct RoutingServer::Impl {
     if (known) return *known = std::move(order);
     return orders.emplace_back(std::move(order));
   }
+  void Touch(RoutingOrder& order) {
+    order.updated = Now();
+    const auto broker = std::ranges::find(brokers, order.broker, &RoutingBroker::id);
+    if (broker != brokers.end() && broker->numbersEvents) order.event = ++events;
+  }
   void Close(RoutingOrder& order, uint8_t status) {
     order.status = status;
     order.closed = order.updated;
@@ -325,7 +333,7 @@ struct RoutingServer::Impl {
   void Fill(RoutingOrder& order, int64_t quantity, double price) {
     constexpr uint8_t kPartlyFilled = 1, kFilled = 2, kTrade = 15;
     if (order.closed) return;
-    order.updated = Now();
+    Touch(order);
     order.average =
         (order.average * static_cast<double>(order.filled) + price * static_cast<double>(quantity)) /
         static_cast<double>(order.filled + quantity);
@@ -458,7 +466,7 @@ struct RoutingServer::Impl {
                     .localId = request.localId});
     }
     order->messageId = request.messageId;
-    order->updated = Now();
+    Touch(*order);
     if (request.kind == OrderRequest::Cancel) {
       order->execType = kCanceled;
       Close(*order, kCanceled);
@@ -647,7 +655,7 @@ bool RoutingServer::CancelOrder(const std::string& clOrdId) {
   std::lock_guard lock(m_Impl->mutex);
   RoutingOrder* const order = m_Impl->Find(clOrdId);
   if (!order || order->closed) return false;
-  order->updated = Now();
+  m_Impl->Touch(*order);
   order->execType = kCanceled;
   m_Impl->Close(*order, kCanceled);
   m_Impl->Report(*order);

@@ -27,6 +27,7 @@ struct RoutingBroker {
   bool editsStops = true;
   uint8_t version = 3;  // of its service: below 3 prices travel as whole ten-thousandths
   bool tellsState = true;
+  bool numbersEvents = false;  // of orders; those of positions always have numbers
   std::vector<uint8_t> validities = {0, 1}, orderTypes = {1, 2, 4};  // of orders at exchanges of the group B
   std::vector<RoutingAccount> accounts = {{}};
 };
@@ -53,6 +54,7 @@ struct RoutingOrder {
   Moment created = Now(), updated = Now(), closed = 0;
   int64_t localId = -1, messageId = -1;
   int32_t wallet = 0;  // 0: none
+  int64_t event = -1;  // the last one; -1: not told
   std::string text = {};
   std::vector<RoutingTrade> trades = {};
 };
