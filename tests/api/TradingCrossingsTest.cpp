@@ -101,6 +101,24 @@ TEST_F(Crossings, RefuseTheOrderThatWasAskedFor) {
   EXPECT_EQ(test::ReadOrder(yesterdays).text, "");
 }
 
+// The server has heard of an order only after it was given up.
+TEST_F(CrossingsWithoutPatience, KnowAnOrderThatTurnsUpAfterAll) {
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  Routing.DropLine();
+  ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
+  Routing.Report({.ticker = "PETR4", .price = 38.51, .quantity = 300, .localId = id});
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  std::vector<int64_t> listed;
+  EnumerateAllOrders(&kAccount, 0, reinterpret_cast<intptr_t>(&listed),
+                     [](PConnectorOrder order, intptr_t list) KCALL {
+                       reinterpret_cast<std::vector<int64_t>*>(list)->push_back(order->OrderID.LocalOrderID);
+                       return 1;
+                     });
+  EXPECT_EQ(listed, std::vector{id});
+}
+
 // Not all servers number what happens to an order.
 TEST_F(Crossings, LeaveAnOrderAsItIsWhenAnOldReportFollows) {
   const int64_t id = Buy(300, 38.51);

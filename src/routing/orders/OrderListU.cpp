@@ -87,7 +87,9 @@ TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMess
     for (auto [entry, end] = index.equal_range(id); entry != end; ++entry) {
       TRoteamentoOrder& order = *entry->second;
       if (!IsSame(order, strClOrdID, nMessageID, nKestroID)) continue;
-      if (order.IsClosed() && CompareDateTimeMs(order.LastUpdate(), limit) < 0) continue;
+      // One that was given up, since the server knew nothing of it, may turn up all the same.
+      const bool isLate = !order.IsReported() && IsGiven(nKestroID) && order.KestroID() == nKestroID;
+      if (order.IsClosed() && !isLate && CompareDateTimeMs(order.LastUpdate(), limit) < 0) continue;
       if (!found || std::pair(waits(*found), found->m_Place) < std::pair(waits(order), order.m_Place))
         found = &order;
     }
