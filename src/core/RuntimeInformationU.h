@@ -14,7 +14,8 @@
 namespace kestro {
 
 // The clock. Server time is the market-data server's own wall time; between two reports of the server it
-// advances with the machine's ticks. Before the first report it is local time.
+// advances with the machine's ticks. Before the first report it is that of the routing server, if one is
+// known, else local time.
 TServerTimeMarker GetServerTimeMarker();
 void SetServerTimeMarker(const TServerTimeMarker& marker);
 

@@ -10,8 +10,8 @@ namespace kestro {
 // while the connector thread brings in what the server reports: exports take it around their call, the
 // connector thread around each message and timer of the managers that keep the model.
 //
-// Nothing slow happens under it: no host code, no file, no socket, no waiting for a thread. Locks of queues
-// may be taken inside it; only that of order entry is taken before it.
+// Nothing slow happens under it: no host code, no socket, no waiting for a thread, and no file but those of
+// an account that has just become known. Locks of queues may be taken inside it.
 //
 // Whoever comes first is served first, so that an order never waits for a whole batch of reports. It is
 // recursive, since a handler may run another one.
