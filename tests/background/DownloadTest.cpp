@@ -160,14 +160,18 @@ class UpdateTest : public testing::Test {
     m_Server.Add("/files/" + md5, bytes);
     m_Version["files"].push_back({{"file", file}, {"md5", md5}, {"size", bytes.size()}});
   }
-  // Has it checked for, downloaded and installed; what the last two said.
-  std::vector<std::string> Update() {
-    std::vector<std::string> errors;
+  // From now on the server knows of the version.
+  void Announce() {
     const std::string path = KestroVersionPath({.strEdition = RegistryPaths().strProductName,
                                                 .strRunningVersion = GetProgramVersion(),
                                                 .Running = TKestroVersionType::putBeta,
                                                 .Wanted = TKestroVersionType::putBeta});
     m_Server.Add(path, m_Version.dump());
+  }
+  // Has it checked for, downloaded and installed; what the last two said.
+  std::vector<std::string> Update() {
+    std::vector<std::string> errors;
+    Announce();
     RunOnThread([&] {
       TMainWindow window;
       TNewUpdateManager manager(m_Server.Host());
@@ -251,11 +255,7 @@ TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
   Offer("later.txt", "text", "later.txt", "abc");
   Offer("file.txt", "text", "file.txt");
   m_Server.AddAnswer("/files/abc", "200 OK\r\nContent-Length: 9999\r\n\r\nte");
-  const std::string path = KestroVersionPath({.strEdition = RegistryPaths().strProductName,
-                                              .strRunningVersion = GetProgramVersion(),
-                                              .Running = TKestroVersionType::putBeta,
-                                              .Wanted = TKestroVersionType::putBeta});
-  m_Server.Add(path, m_Version.dump());
+  Announce();
   RunOnThread([&] {
     TMainWindow window;
     TNewUpdateManager manager(m_Server.Host());

@@ -109,6 +109,17 @@ class WalletTransfers : public testing::Test {
     return TAccountDescription::Create(kBroker, "ACC1", {}, id);
   }
 
+  // Closes what the wallet holds at the market's price.
+  static ZeroOrderRec ToClose(int64_t wallet) {
+    ZeroOrderRec zero;
+    zero.AccDesc = Wallet(wallet);
+    zero.AssetID = kPetr;
+    zero.strPassword = test::kPassword;
+    zero.nParcQtd = zero.dPrice = -1;
+    zero.ptPositionType = TPositionType::ptUndefined;
+    return zero;
+  }
+
   // Wallet 0 is the account itself.
   void Hold(int64_t wallet, int64_t quantity, double price = 10) {
     AccountOpenPositionRec position;
@@ -188,14 +199,8 @@ TEST_F(WalletTransfers, CloseAPositionWithoutAnOrder) {
       Hold(kGeneral, -100);
       Hold(wallet, 100, 12.5);
       World->Feed.Take();
-      ZeroOrderRec zero;
-      zero.AccDesc = Wallet(wallet);
-      zero.AssetID = kPetr;
-      zero.strPassword = test::kPassword;
-      zero.nParcQtd = zero.dPrice = -1;
-      zero.ptPositionType = TPositionType::ptUndefined;
       TRoteamentoOrder* order = nullptr;
-      World->Manager->ZeroPosition(zero, order);
+      World->Manager->ZeroPosition(ToClose(wallet), order);
       return order != nullptr;
     };
     EXPECT_FALSE(close(kOwn));
@@ -223,15 +228,10 @@ TEST_F(WalletTransfers, AreClosedByOneOrder) {
     Hold(0, 150);
     Hold(kOwn, 100);
     const TRoutingGuard guard(g_RoutingLock);
-    ZeroOrderRec zero;
-    zero.AccDesc = Wallet(kOwn);
-    zero.AssetID = kPetr;
-    zero.strPassword = test::kPassword;
-    zero.nParcQtd = zero.dPrice = -1;
-    zero.ptPositionType = TPositionType::ptUndefined;
     TRoteamentoOrder* order = nullptr;
-    EXPECT_TRUE(World->Manager->ZeroPosition(zero, order)) << TKestroAPIPersistent::LastRoutingError();
-    EXPECT_FALSE(World->Manager->ZeroPosition(zero, order));
+    EXPECT_TRUE(World->Manager->ZeroPosition(ToClose(kOwn), order))
+        << TKestroAPIPersistent::LastRoutingError();
+    EXPECT_FALSE(World->Manager->ZeroPosition(ToClose(kOwn), order));
     const auto sent = World->Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0].nWalletID, kOwn);
