@@ -91,13 +91,6 @@ struct AccountTotalPositionRec {
   TFmtBlock ToFmtBlock() const;
 };
 
-struct AccountFullPositionRec {
-  TBrokerID nBrokerID{};
-  std::string strAccountID, strSubAccountID;
-  std::optional<AccountTotalPositionRec> DailyPosition;
-  std::optional<AccountOpenPositionRec> OpenPosition;
-};
-
 struct OperationOrderRec {
   std::string strClOrdID;
   TDateTime dtDate = 0;

@@ -39,9 +39,10 @@ class TRoutingLock final {
     m_nServing.notify_all();
   }
 
-  // Between two reports of a batch: lets in whoever waits. Nothing of the model may be held across it but
-  // ids, since all else can be freed meanwhile. Does nothing inside another call that holds the lock, or
-  // where this thread does not hold it.
+  // Between two reports of a batch: lets in whoever waits. Hosts make and change orders then, also in assets
+  // that are new to a position: hold no order across it and no iterator over assets. What there is of
+  // brokers, accounts and assets stays, since only the connector thread frees them. Does nothing inside
+  // another call that holds the lock, or where this thread does not hold it.
   void LetOthersIn() {
     const bool isWanted =
         m_nNextTicket.load(std::memory_order_relaxed) != m_nServing.load(std::memory_order_relaxed) + 1;
