@@ -11,34 +11,26 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <numeric>
 #include <optional>
 #include <thread>
 #include <utility>
 
+#include "standin/RoutingFields.h"
+
 namespace kestro::standin {
 namespace {
 
-constexpr double kDay = 86'400'000;
 constexpr uint8_t kUnknown = 200;
 
 // Writing
 
-template <class T>
-std::string Raw(T value) {
-  std::string bytes(sizeof value, '\0');
-  std::memcpy(bytes.data(), &value, sizeof value);
-  return bytes;
-}
-std::string Byte(int value) { return std::string(1, static_cast<char>(value)); }
-std::string Text(std::string_view text) { return Byte(static_cast<int>(text.size())) + std::string(text); }
 std::string WordText(std::string_view text) {
   return Raw(static_cast<uint16_t>(text.size())) + std::string(text);
 }
 std::string NameText(std::string_view text) {
   return Byte(static_cast<int>(text.size() >> 8)) + Byte(static_cast<int>(text.size())) + std::string(text);
 }
-double Days(Moment time) { return static_cast<double>(time) / kDay; }
-std::string Date(Moment time) { return Raw(Days(time)); }
 
 std::string Price(double price, uint8_t version) {
   return version >= 3 ? Raw(price) : Raw(int64_t{std::llrint(price * 10'000)});
@@ -238,6 +230,14 @@ std::vector<std::string> BrokerFrames(const RoutingBroker& broker) {
     frames.push_back(BrokerMessage(
         broker.id, 1, Text(account.id) + Text(account.holder) + Byte(1) + Byte(1) + Byte(isLast)));
   }
+  for (const RoutingAccount& account : broker.accounts) {
+    for (const std::string& id : account.subAccounts) {
+      frames.push_back(BrokerMessage(broker.id, 11,
+                                     Text(account.id) + Text(id) + NameText("SUB") + Byte(1) + Byte(1) +
+                                         Raw(int32_t{1}) + Byte(1) +
+                                         Byte(&id == &account.subAccounts.back())));
+    }
+  }
   return frames;
 }
 
@@ -249,7 +249,20 @@ struct RoutingServer::Impl {
         server({.certificate = certificate,
                 .answer = [this](Line& line, const std::string& frame) { Answer(line, frame); }},
                port),
-        worker([this] { Work(); }) {}
+        worker([this] { Work(); }) {
+    std::lock_guard lock(mutex);
+    for (const RoutingBroker& broker : brokers) {
+      for (const RoutingAccount& account : broker.accounts) {
+        for (int number = 0; number < account.positions; ++number) {
+          book.Hold({.broker = broker.id,
+                     .account = account.id,
+                     .ticker = "TICK" + std::to_string(number),
+                     .bought = 100,
+                     .boughtFor = 3850});
+        }
+      }
+    }
+  }
   ~Impl() {
     {
       std::lock_guard lock(mutex);
@@ -291,9 +304,13 @@ struct RoutingServer::Impl {
     if (!newest) return;
     faults.pieceSize > 0 ? newest->SendInPieces(bytes, faults.pieceSize) : newest->Send(bytes);
   }
+  const RoutingBroker* FindBroker(int32_t id) const {
+    const auto found = std::ranges::find(brokers, id, &RoutingBroker::id);
+    return found == brokers.end() ? nullptr : &*found;
+  }
   uint8_t Version(int32_t broker) const {
-    const auto found = std::ranges::find(brokers, broker, &RoutingBroker::id);
-    return found == brokers.end() ? uint8_t{3} : found->version;
+    const RoutingBroker* const its = FindBroker(broker);
+    return its ? its->version : uint8_t{3};
   }
   // Ids repeat from account to account and from broker to broker.
   RoutingOrder* Find(int32_t broker, const std::string& account, const std::string& clOrdId) {
@@ -318,13 +335,23 @@ struct RoutingServer::Impl {
     if (order.clOrdId.empty()) order.clOrdId = "C" + number;
     if (order.orderId.empty()) order.orderId = "X" + number;
     RoutingOrder* const known = Find(order.broker, order.account, order.clOrdId);
+    const auto money = [](const RoutingOrder& each) {
+      return each.average * static_cast<double>(each.filled);
+    };
+    book.Count(order, order.filled - (known ? known->filled : 0), money(order) - (known ? money(*known) : 0),
+               PositionEvent(order.broker));
     if (known) return *known = std::move(order);
     return orders.emplace_back(std::move(order));
   }
   void Touch(RoutingOrder& order) {
     order.updated = Now();
-    const auto broker = std::ranges::find(brokers, order.broker, &RoutingBroker::id);
-    if (broker != brokers.end() && broker->numbersEvents) order.event = ++events;
+    ++events;
+    const RoutingBroker* const broker = FindBroker(order.broker);
+    if (broker && broker->numbersEvents) order.event = events;
+  }
+  int64_t PositionEvent(int32_t id) const {
+    const RoutingBroker* const broker = FindBroker(id);
+    return broker && broker->numbersPositions ? events : -1;
   }
   void Close(RoutingOrder& order, uint8_t status) {
     order.status = status;
@@ -342,29 +369,16 @@ struct RoutingServer::Impl {
     order.execType = kTrade;
     order.status = kPartlyFilled;
     if (order.filled >= order.quantity) Close(order, kFilled);
+    book.Count(order, quantity, price * static_cast<double>(quantity), PositionEvent(order.broker));
+    if (told == PositionsTold::AheadOfFills) TellPositions();
     Report(order);
-    Send(OpenPosition(order));
+    if (told == PositionsTold::BehindFills) TellPositions();
   }
-
-  // What the fills leave of the account's position in the ticker of this order, as an update.
-  std::string OpenPosition(const RoutingOrder& last) const {
-    int64_t quantities[3] = {};  // by side
-    double volumes[3] = {};
-    for (const RoutingOrder& order : orders) {
-      if (order.broker != last.broker || order.account != last.account || order.ticker != last.ticker)
-        continue;
-      quantities[order.side] += order.filled;
-      volumes[order.side] += order.average * static_cast<double>(order.filled);
-    }
-    const int64_t net = quantities[1] - quantities[2];
-    const uint8_t side = net < 0 ? 2 : 1;
-    const double average = net == 0 ? 0 : volumes[side] / static_cast<double>(quantities[side]);
-    const std::string position = Byte(side) + Raw(std::abs(net)) + Raw(average);
-    return BrokerMessage(last.broker, 24,
-                         Text(last.account) + Text(last.subAccount) + Byte(0) + Text(last.ticker) +
-                             Byte(last.exchange) + Byte(1) + Byte(1) + Byte(0) + Byte(1) + Byte(1) +
-                             position + position + Date(last.updated) + Raw(int64_t{0}) + Raw(int64_t{0}) +
-                             Byte(0) + std::string(4, '\0') + Raw(++events));
+  size_t TellPositions(size_t count = -1) {
+    const size_t end = nextTold + std::min(count, book.Steps().size() - nextTold);
+    const size_t before = nextTold;
+    for (; nextTold < end; ++nextTold) Send(PositionReport(book.Steps()[nextTold].position));
+    return nextTold - before;
   }
 
   void Answer(Line& from, const std::string& frame) {
@@ -524,27 +538,25 @@ struct RoutingServer::Impl {
     Send(BrokerMessage(broker, 6, Text(account) + Raw(sum) + Text("") + Raw(count)));
   }
 
-  // For each account that holds something: what is open, what was traded today, and the end of both lists.
-  void SendPositions(int32_t broker) {
-    constexpr uint8_t kOpen = 24, kDaily = 25, kEnd = 10, kPositions = 4;
-    const auto its = std::ranges::find(brokers, broker, &RoutingBroker::id);
-    if (its == brokers.end()) return;
-    for (const RoutingAccount& account : its->accounts) {
-      if (account.positions == 0) continue;
-      std::string list;
-      for (int number = 0; number < account.positions; ++number) {
-        const std::string head =
-            Text(account.id) + Text("") + Byte(1) + Text("TICK" + std::to_string(number)) + "B";
-        const std::string side = Byte(1) + Raw(int64_t{100}) + Raw(38.5);
-        list += BrokerMessage(broker, kOpen,
-                              head + std::string("\1\1\0\1\1", 5) + side + side + Date(Now()) +
-                                  std::string(2 * 8 + 1 + 4, '\0') + Raw(++events));
-        list += BrokerMessage(broker, kDaily,
-                              head + Raw(int64_t{100}) + Raw(int64_t{0}) + Raw(38.5) + Raw(0.0) + "\1\1" +
-                                  Raw(int64_t{100}) + Raw(int64_t{0}) + Raw(38.5) + Raw(0.0));
+  // For each account: what is open, what was traded, and the end of both lists.
+  void SendPositions(int32_t id) {
+    const RoutingBroker* const broker = FindBroker(id);
+    if (!broker) return;
+    if (!broker->numbersPositions) TellPositions();  // nobody could tell that they are older
+    std::vector<std::string> list;
+    for (const RoutingAccount& account : broker->accounts) {
+      for (const RoutingPosition& position : book.Of(id, account.id)) {
+        if (position.Held() != 0) list.push_back(PositionReport(position, true));
+        list.push_back(DayReport(position, true));
       }
-      Send(list +
-           BrokerMessage(broker, kEnd, Text(account.id) + Byte(kPositions) + Text("") + Raw(int64_t{0})));
+      list.push_back(PositionsEnd(id, account.id));
+    }
+    std::chrono::milliseconds pause{0};
+    if (faults.listPause == pause) return Send(std::accumulate(list.begin(), list.end(), std::string()));
+    for (std::string& frame : list) {
+      Later(pause += faults.listPause, [this, line = lineNumber, frame = std::move(frame)] {
+        if (line == lineNumber) Send(frame);
+      });
     }
   }
 
@@ -575,7 +587,10 @@ struct RoutingServer::Impl {
   std::multimap<Clock::time_point, std::function<void()>> later;
 
   const std::vector<RoutingBroker> brokers;
-  mutable int64_t events = 0;  // of positions
+  int64_t events = 0;
+  PositionBook book;
+  PositionsTold told = PositionsTold::BehindFills;
+  size_t nextTold = 0;  // step of the book
   OrderPlan plan;
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;
@@ -674,6 +689,27 @@ size_t RoutingServer::FillOpenOrders(size_t count, int64_t quantity) {
   }
   m_Impl->Send(*std::exchange(m_Impl->gathered, std::nullopt));
   return filled;
+}
+
+std::vector<BookStep> RoutingServer::Book() const {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->book.Steps();
+}
+size_t RoutingServer::BookSize() const {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->book.Steps().size();
+}
+void RoutingServer::Tell(PositionsTold when) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->told = when;
+}
+size_t RoutingServer::TellPositions(size_t count) {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->TellPositions(count);
+}
+void RoutingServer::SendPositions(int32_t broker) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->SendPositions(broker);
 }
 
 void RoutingServer::Send(std::string_view bytes) {

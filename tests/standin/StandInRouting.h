@@ -8,13 +8,15 @@
 #include <string_view>
 #include <vector>
 
+#include "standin/PositionBook.h"
 #include "standin/StandInMarketData.h"
 
 namespace kestro::standin {
 
 struct RoutingAccount {
   std::string id = "ACC1", holder = "TESTER";
-  int positions = 0;  // 100 each of TICK0, TICK1, ..., listed when a client subscribes to them
+  int positions = 0;  // 100 each of TICK0, TICK1, ... from earlier days
+  std::vector<std::string> subAccounts = {};
 };
 
 // A broker that the user has, with all that a client is told of it after the login.
@@ -27,7 +29,8 @@ struct RoutingBroker {
   bool editsStops = true;
   uint8_t version = 3;  // of its service: below 3 prices travel as whole ten-thousandths
   bool tellsState = true;
-  bool numbersEvents = false;  // of orders; those of positions always have numbers
+  bool numbersEvents = false;    // of orders
+  bool numbersPositions = true;  // says which event is the last one that a position contains
   std::vector<uint8_t> validities = {0, 1}, orderTypes = {1, 2, 4};  // of orders at exchanges of the group B
   std::vector<RoutingAccount> accounts = {{}};
 };
@@ -90,12 +93,16 @@ struct OrderPlan {
   std::chrono::milliseconds pause = std::chrono::milliseconds(120);
 };
 
+// When a client is told of the position that a fill has changed.
+enum class PositionsTold { BehindFills, AheadOfFills, WhenAsked };
+
 struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   bool silentHistories = false;
   bool cutHistories = false;  // the orders in them end too early
   int wrongSums = 0;          // of the next answers to checksums: clients ask for all orders again
+  std::chrono::milliseconds listPause{0};  // between two positions of a list, for whatever happens meanwhile
 };
 
 // A routing server with TLS. It keeps the orders over all connections. Everything may be called from any
@@ -127,6 +134,14 @@ class RoutingServer final {
   // Fills so much of each of so many open orders, all in one write; another call goes on with the next ones.
   // Answers of how many.
   size_t FillOpenOrders(size_t count, int64_t quantity);
+
+  // What the accounts hold, with all steps since the start. A step has happened when the first word of it is
+  // sent.
+  std::vector<BookStep> Book() const;
+  size_t BookSize() const;
+  void Tell(PositionsTold when);            // from now on
+  size_t TellPositions(size_t count = -1);  // the oldest that wait for it. Answers how many there were
+  void SendPositions(int32_t broker);       // all of all accounts, without being asked
 
   void Send(std::string_view bytes);  // as they stand
   void SendHistory();                 // of today, for the first account, without being asked
