@@ -142,7 +142,7 @@ double TCustomAsset::GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, d
   if (side == TKrellOrderSide::Buy && dSellOffer > 0) return dSellOffer;
   if (lastClose > 0) return lastClose;
   LogRoteamento("TAsset.PriceForMarketOrder: Ativo sem trades anteriores");
-  return MinOrderIncrement();
+  return 0;
 }
 
 double TCustomAsset::GetLimitForMarketOrder(double dReference, TKrellOrderSide side) const {

@@ -600,9 +600,9 @@ TEST_F(TradingExports, CloseThePositionThatIsMeant) {
   const TCase cases[] = {
       {"of the day", [&] { return zero(1); }, 2, 38.4, 300},
       {"consolidated", [&] { return zero(2); }, 2, 38.4, 500},
-      // All that is held, as the settings count it; the price is the lowest at which it would sell.
-      {"at market", [] { return SendZeroPositionAtMarket(u"ACC1", kBroker, kTicker, kB, kPassword); }, 1,
-       0.01, 500},
+      // All that is held, as the settings count it; nobody knows a price.
+      {"at market", [] { return SendZeroPositionAtMarket(u"ACC1", kBroker, kTicker, kB, kPassword); }, 1, 0,
+       500},
   };
   for (const TCase& expected : cases) {
     SCOPED_TRACE(expected.name);

@@ -97,7 +97,7 @@ TEST(Asset, PricesMarketOrdersByTheBestThatIsKnown) {
     EXPECT_NEAR(asset->PriceForMarketOrder(TKrellOrderSide::Buy), buy, 1e-9);
     EXPECT_NEAR(asset->PriceForMarketOrder(TKrellOrderSide::Sell), sell, 1e-9);
   };
-  expect(0.01, 0.01);  // the step, and never nothing
+  expect(0, 0);  // nobody knows one
   quote.Add(FullLastCloseAssetSignal{{.dtToday = 45'000, .dAdjustedLastDayClose = 8}, 0, 0, 0, 0});
   expect(8.4, 7.6);
   quote.Add(TinyBookAggregatedData{.dSellPrice = 10, .nSellQtd = 1, .bHasSell = true});
@@ -123,7 +123,7 @@ TEST(Asset, TakesNoPriceFromBeyondTheReplayedDay) {
   quote.dtDate = 45'000.9;
   quote.curClose = 30;
   asset->GetQuote().Add(quote);
-  EXPECT_EQ(asset->GetRefPriceForMarketOrder(TKrellOrderSide::Buy), 0.01);
+  EXPECT_EQ(asset->GetRefPriceForMarketOrder(TKrellOrderSide::Buy), 0);
   quote.dtDate = 45'001.4;
   asset->GetQuote().Add(quote);
   EXPECT_EQ(asset->GetRefPriceForMarketOrder(TKrellOrderSide::Buy), 30);

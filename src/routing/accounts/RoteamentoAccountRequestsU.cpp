@@ -187,7 +187,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
     return nullptr;
   }
   if (!position.Position->CanZeroPosition(AssetID, AccDesc.nWalletID != 0 ? 0 : nHedgeID, strMessage,
-                                          PositionType))
+                                          PositionType, dPrice))
     return nullptr;
   if (AccDesc.nWalletID != 0 &&
       (position.Asset->HasZeroOrder(strMessage) || position.Asset->HasPendingCancel(strMessage))) {
@@ -226,7 +226,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
     return nullptr;
   }
   if (!CheckOfficeSubAccount(AccDesc.strSubAccountID, strMessage) ||
-      !position.Position->CanZeroPosition(AssetID, 0, strMessage, PositionType)) {
+      !position.Position->CanZeroPosition(AssetID, 0, strMessage, PositionType, -1)) {
     return nullptr;
   }
   // It closes one operation and opens another, which the limits have to allow.

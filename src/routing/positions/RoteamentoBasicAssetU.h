@@ -100,7 +100,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- Closing the position. One order at a time may do so, until it is closed and the position knows of
   // it.
 
-  bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType) const;
+  bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType, double dPrice) const;
   bool HasZeroOrder(std::string& strMessage) const;      // an order that closes it is on its way
   bool HasPendingCancel(std::string& strMessage) const;  // so are cancellations
   // The ClOrdID of that order while it can be cancelled.

@@ -9,7 +9,6 @@
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/OrderListU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
-#include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingTexts.h"
 
@@ -24,23 +23,27 @@ bool IsWorking(TKrellOrderStatus status) {
          status == TKrellOrderStatus::ScheduledOrder;
 }
 
+// The least that exchanges take. There is no most: whoever holds a position has to get out of it.
+bool IsEnoughToClose(const TTradedAsset& asset, int64_t quantity, double price) {
+  if (price <= 0) price = asset.Quote().GetClose();
+  const double value = price * static_cast<double>(quantity) * asset.QtdRotIncrement();
+  return quantity >= asset.MinRotOrderQtd() && (price <= 0 || value >= asset.Info().dMinNotional);
+}
+
 }  // namespace
 
-bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionType ptPositionType) const {
+bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionType ptPositionType,
+                                            double dPrice) const {
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (open == 0) {
     strMessage = IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
     return false;
   }
   const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
-  if (asset && (asset->IsRerizeSpot() || !asset->IsBinance())) {
-    const int64_t quantity = std::abs(open);
-    if (quantity < asset->MinRotOrderQtd() ||
-        !ValidateTotalValueOrder(strMessage, asset->Quote().GetClose(), quantity, m_AssetID,
-                                 TBrokerID::None)) {
-      strMessage = AssetText("ErrorEnoughPosition");
-      return false;
-    }
+  if (asset && (asset->IsRerizeSpot() || !asset->IsBinance()) &&
+      !IsEnoughToClose(*asset, std::abs(open), dPrice)) {
+    strMessage = AssetText("ErrorEnoughPosition");
+    return false;
   }
   return !HasZeroOrder(strMessage) && !HasPendingCancel(strMessage);
 }

@@ -91,9 +91,10 @@ TDateTime TRoteamentoBasicPosition::GetLastOrderTraded() const {
 }
 
 bool TRoteamentoBasicPosition::CanZeroPosition(const TAssetIdentifier& AssetID, int32_t nHedgeID,
-                                               std::string& strMessage, TPositionType ptPositionType) const {
+                                               std::string& strMessage, TPositionType ptPositionType,
+                                               double dPrice) const {
   if (const TRoteamentoBasicAsset* const asset = GetBasicAsset(AssetID, nHedgeID))
-    return asset->CanZeroPosition(strMessage, ptPositionType);
+    return asset->CanZeroPosition(strMessage, ptPositionType, dPrice);
   strMessage = TTranslator::Translate("RoteamentoAccountPositionU", "ErrorNoOperations");
   return false;
 }

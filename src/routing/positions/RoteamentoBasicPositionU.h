@@ -70,9 +70,10 @@ class TRoteamentoBasicPosition {
   void DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);
   TDateTime GetLastOrderTraded() const;  // 0 when nothing was traded today
 
-  // Whether a position can be closed now; else `strMessage` tells the user why not.
+  // Whether a position can be closed now, at this price or, with -1, at that of the market; else `strMessage`
+  // tells the user why not.
   bool CanZeroPosition(const TAssetIdentifier& AssetID, int32_t nHedgeID, std::string& strMessage,
-                       TPositionType ptPositionType) const;
+                       TPositionType ptPositionType, double dPrice) const;
   void AddZeroPositionOrder(const TRoteamentoOrder& Order);  // the order that closes it
   void ClearZeroOrders(bool bPasswordError);
 

@@ -173,7 +173,7 @@ class TPositionTest : public testing::Test {
   TRoteamentoAccountAsset& Stock() { return Stock(Account); }
 
   // A pair of coins, traded by tenths.
-  TAssetIdentifier AddCoin(double price) {
+  TAssetIdentifier AddCoin(double price, double minNotional = 0) {
     ExchangeInfoRec exchange;
     exchange.nExchange = '4';
     exchange.bIsRerize = true;
@@ -184,6 +184,7 @@ class TPositionTest : public testing::Test {
     info.strBaseAsset = "BTC";
     info.dQtdIncrement = 0.1;
     info.sContractMultiplier = 1;
+    info.dMinNotional = minNotional;
     Assets.SetPrice(info.AssetID, price, &info);
     return info.AssetID;
   }

@@ -8,7 +8,7 @@ class PositionZero : public TPositionTest {
  protected:
   bool CanZero() {
     m_strMessage.clear();
-    return Account.Position->CanZeroPosition(kStock, 0, m_strMessage, TPositionType::ptUndefined);
+    return Account.Position->CanZeroPosition(kStock, 0, m_strMessage, TPositionType::ptUndefined, -1);
   }
   // The order that closes the position, as it is sent.
   TRoteamentoOrder& Zero() {
@@ -66,6 +66,29 @@ TEST_F(PositionZero, NeedsASide) {
   Account.Position->UpdateOpenPosition(open);
   EXPECT_FALSE(CanZero());
   EXPECT_EQ(m_strMessage, "Não há posição para este ativo");
+}
+
+// Exchanges take no order that is worth less than so much. Where nobody knows a price, they decide.
+TEST_F(PositionZero, ClosesCoinsUnlessTheyAreWorthTooLittle) {
+  struct TCase {
+    double last, price;
+    int64_t quantity;  // in tenths
+    bool isEnough;
+  };
+  for (const TCase& expected : {TCase{1, -1, 50, false},
+                                {1, 3, 50, true},
+                                {3, 1, 50, false},
+                                {0, -1, 10, true},
+                                {0, 1, 50, false},
+                                {60'000, -1, 1'000'000, true}}) {
+    SCOPED_TRACE(testing::Message() << expected.last << ' ' << expected.price << ' ' << expected.quantity);
+    AccountOpenPositionRec open = Open(expected.quantity, 1);
+    open.AssetID = AddCoin(expected.last, 10);
+    Account.Position->UpdateOpenPosition(open);
+    EXPECT_EQ(Account.Position->CanZeroPosition(open.AssetID, 0, m_strMessage, TPositionType::ptUndefined,
+                                                expected.price),
+              expected.isEnough);
+  }
 }
 
 TEST_F(PositionZero, IsFreeAgainOnceAnOrderEndedWithoutATrade) {
