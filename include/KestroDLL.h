@@ -213,7 +213,7 @@ typedef struct TConnectorSendOrder {
   KestroInt64 Quantity;
 } TConnectorSendOrder;
 
-/* New prices and quantity for an order. -1 leaves a value as it is. */
+/* New prices and quantity for an order. -1 leaves a value as it is; a quantity of 0 is refused. */
 typedef struct TConnectorChangeOrder {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
@@ -624,11 +624,12 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * 0) or (0, 2). Mind that it is the third argument of some functions and the fourth or fifth of others.
  *
  * A function that sends an order returns its local id, which is positive. The order callbacks carry the same
- * id, and the first may come before the function has returned. The order keeps it in later sessions too. A
- * negative answer is one of the BX codes: nothing was sent. BX_INVALID_ARGS also stands for a refusal by the
- * library's own checks (an unknown account, a broker that isn't ready, a price that is none, an order type
- * that the broker doesn't offer, no position to close); the log has the reason. What the server or the
- * exchange refuses comes to the order callbacks, as status 204 or 8 with the reason as TextMessage.
+ * id, and the first may come before the function has returned. The order keeps it in later sessions too, and
+ * no other gets the same. A negative answer is one of the BX codes: nothing was sent. BX_INVALID_ARGS also
+ * stands for a refusal by the library's own checks (an unknown account, a broker that isn't ready, a price
+ * that is none, an order type that the broker doesn't offer, no position to close); the log has the reason.
+ * What the server or the exchange refuses comes to the order callbacks, as status 204 or 8 with the reason as
+ * TextMessage.
  *
  * Prices are those of the exchange. One between two ticks is cut to the tick below, but for the first order
  * in an asset that you have not subscribed, whose ticks are not known yet. A market order takes the price
@@ -695,7 +696,7 @@ KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *
  * local id. While such an order works a second one is refused.
  *
  * At the market's price that is a market order. Where the broker has none, and in an auction, it is a limit
- * order so far from the last price that it should be filled at once. */
+ * order so far from the last price that it should be filled at once, and refused while no price is known. */
 KESTRO_API int64_t KCALL SendZeroPosition(const char16_t *account, const char16_t *broker,
                                           const char16_t *ticker, const char16_t *exchange,
                                           const char16_t *password, double price);

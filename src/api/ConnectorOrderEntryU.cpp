@@ -47,6 +47,12 @@ Result OrderExport(std::string_view context, const char16_t* account, const char
   return result;
 }
 
+// Whether a host has said what to trade: an exchange that can't be read would become "0".
+bool IsAssetNamed(const char16_t* ticker, const char16_t* exchange) {
+  const std::string text = TextFromHost(exchange);
+  return !Trim(TextFromHost(ticker)).empty() && !Trim(text).empty() && StrToExchange(text) != '0';
+}
+
 struct TNewOrder {
   TKrellOrderSide Side;
   TKrellOrderType Type;
@@ -82,6 +88,7 @@ int64_t SendLegacyOrder(std::string_view context, const char16_t* account, const
       [&] {
         const TSessionLease session;
         const TRoutingModel model;
+        RequireArgument(IsAssetNamed(ticker, exchange));
         const TAssetIdentifier asset{UpperCase(TextFromHost(ticker)),
                                      StrToExchange(UpperCase(TextFromHost(exchange))), 0};
         return SendOrderForAccount(model, model.Account(broker, account, BX_INVALID_ARGS), password, asset,
@@ -263,15 +270,14 @@ int64_t KCALL SendMarketSellOrder(const char16_t* account, const char16_t* broke
 }
 
 int64_t KCALL SendOrder(const TConnectorSendOrder* order) {
-  return VersionedExport<int64_t>("ConnectorLibraryU.SendOrder", order, 1,
-                                  [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
-                                    const TNewOrder request = OrderOf(*order);
-                                    RequireArgument(!Trim(TextFromHost(order->AssetID.Ticker)).empty() &&
-                                                    !Trim(TextFromHost(order->AssetID.Exchange)).empty());
-                                    return SendOrderForAccount(
-                                        model, account, order->Password,
-                                        ConnectorAssetToAssetIdentifier(order->AssetID), request);
-                                  });
+  return VersionedExport<int64_t>(
+      "ConnectorLibraryU.SendOrder", order, 1,
+      [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
+        const TNewOrder request = OrderOf(*order);
+        RequireArgument(IsAssetNamed(order->AssetID.Ticker, order->AssetID.Exchange));
+        return SendOrderForAccount(model, account, order->Password,
+                                   ConnectorAssetToAssetIdentifier(order->AssetID), request);
+      });
 }
 
 // Changes

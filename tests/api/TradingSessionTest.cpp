@@ -156,12 +156,16 @@ class TradingAtAnOldServer : public test::TradingSession {
   TradingAtAnOldServer() : TradingSession({{.version = 2}}) {}
 };
 
-TEST_F(TradingAtAnOldServer, SellsNothingForNothing) {
-  const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 2, 0.00004, 0, 100};
-  EXPECT_TRUE(TradingHost::Heard(SendOrder(&order), NotCreated));
-  EXPECT_TRUE(TradingHost::Heard(Buy(100, 0.0001), Filled));
-  ASSERT_EQ(Routing.Requests().size(), 1u);
-  EXPECT_EQ(Routing.Requests()[0].price, 0.0001);
+TEST_F(TradingAtAnOldServer, SellsForThePriceThatWasMeantOrNotAtAll) {
+  for (const double price : {0.00004, 0.00014}) {
+    const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 2, price, 0, 100};
+    EXPECT_TRUE(TradingHost::Heard(SendOrder(&order), NotCreated)) << price;
+  }
+  for (const double price : {0.0001, 38.51, 123'456.7891}) {
+    EXPECT_TRUE(TradingHost::Heard(Buy(100, price), Filled));
+    EXPECT_EQ(Routing.Requests().back().price, price);
+  }
+  EXPECT_EQ(Routing.Requests().size(), 3u);
 }
 
 // Whatever the distance of its prices is.

@@ -17,22 +17,26 @@ using krell::ExchangeOrBlank;
 using krell::LongText;
 using krell::Low32;
 
-// The price of an order in the server's form.
+// The price of an order in the server's form. A limit leaves as it was meant or not at all.
 struct TOrderPrice {
   double dPrice;
   uint8_t nProtocolVersion;
+  bool bIsLimit = true;
 
   void AddTo(TKrellFrame& frame) const {
     constexpr double kMost = 9.2e18;  // of a 64-bit number
-    const double units = dPrice * 10'000;
+    constexpr double kNoise = 1e-9;   // of prices that were calculated, for each unit
+    const double units = dPrice * 10'000, rounded = std::nearbyint(units);  // halves to even
     if (!std::isfinite(dPrice)) return frame.Refuse();
     if (nProtocolVersion >= kPricesAsDoubles) return frame.Add(dPrice);
-    if (std::abs(units) > kMost) return frame.Refuse();
-    const int64_t rounded = std::llrint(units);             // halves to even
-    if (rounded == 0 && dPrice > 0) return frame.Refuse();  // for nothing
-    frame.Add(rounded);
+    const bool isMeant = !bIsLimit || std::abs(units - rounded) <= std::abs(units) * kNoise;
+    if (std::abs(units) > kMost || !isMeant) return frame.Refuse();
+    frame.Add(static_cast<int64_t>(rounded));
   }
 };
+TOrderPrice PriceOf(const KrellNewOrderRec& order, uint8_t nProtocolVersion) {
+  return {order.dPrice, nProtocolVersion, order.TipoOrdem != TKrellOrderType::Market};
+}
 
 struct TFinitePrices {
   const KrellNewOrderRec& Order;
@@ -94,20 +98,20 @@ const StrategyDefinitionRec* StrategyOf(const Record& request) {
 TKrellFrame BuildNewOrderPacket(const KrellNewOrderRec& Order, uint8_t nProtocolVersion) {
   const double noPrice = -1;
   return BrokerRequest(Order, 1, Order.strAccountID, Order.strSenha, Order.AssetID.strTicker,
-                       ExchangeOrBlank(Order.AssetID.nBolsa), TOrderPrice{Order.dPrice, nProtocolVersion},
-                       Order.nQtd, Order.Validade, Order.dtValidityDate, Order.TipoOrdem, Order.Side,
-                       Order.TipoStop, TFinitePrices{Order}, Order.TradeStrategy,
-                       LongText{Order.strSubAccountID}, Order.nKestroID, Order.nMaxFloor, Order.ostOrigin,
-                       Order.octZero, noPrice, Order.bIsFinancial, Low32(Order.nWalletID), Order.dtSchedule,
-                       Order.nHedgeID, Order.strOperatorID, Order.strDeskID, Order.strMEMO, Order.nCallID);
+                       ExchangeOrBlank(Order.AssetID.nBolsa), PriceOf(Order, nProtocolVersion), Order.nQtd,
+                       Order.Validade, Order.dtValidityDate, Order.TipoOrdem, Order.Side, Order.TipoStop,
+                       TFinitePrices{Order}, Order.TradeStrategy, LongText{Order.strSubAccountID},
+                       Order.nKestroID, Order.nMaxFloor, Order.ostOrigin, Order.octZero, noPrice,
+                       Order.bIsFinancial, Low32(Order.nWalletID), Order.dtSchedule, Order.nHedgeID,
+                       Order.strOperatorID, Order.strDeskID, Order.strMEMO, Order.nCallID);
 }
 
 TKrellFrame BuildOrderChangePacket(const KrellNewOrderRec& Order, uint8_t nProtocolVersion) {
   return BrokerRequest(Order, 3, Order.strAccountID, Order.strSenha, Order.AssetID.strTicker,
                        ExchangeOrBlank(Order.AssetID.nBolsa), Order.strClOrdID,
-                       TOrderPrice{Order.dPrice, nProtocolVersion}, Order.nQtd, Order.Validade,
-                       Order.dtValidityDate, Order.TipoOrdem, Order.Side, Order.TipoStop,
-                       TFinitePrices{Order}, Order.nMaxFloor, Order.ostOrigin, Order.strOperatorID);
+                       PriceOf(Order, nProtocolVersion), Order.nQtd, Order.Validade, Order.dtValidityDate,
+                       Order.TipoOrdem, Order.Side, Order.TipoStop, TFinitePrices{Order}, Order.nMaxFloor,
+                       Order.ostOrigin, Order.strOperatorID);
 }
 
 TKrellFrame BuildOrderCancelPacket(const KrellOrderCancelRec& Cancel) {

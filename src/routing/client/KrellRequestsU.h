@@ -19,7 +19,7 @@ struct StrategyPositionRec;
 struct TSendBoletaDireta;
 
 // The server reads prices in the form that its service state has announced: below version 3 as whole
-// ten-thousandths. One that has no such form makes no frame.
+// ten-thousandths. A limit that has no such form makes no frame.
 inline constexpr uint8_t kPricesAsDoubles = 3;
 
 TKrellFrame BuildNewOrderPacket(const KrellNewOrderRec& Order, uint8_t nProtocolVersion);

@@ -200,7 +200,10 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
     LogConfirmed("SendOrderChange", coOrderRec.ostOrderSource, isConfirmed);
     const double price = coOrderRec.dNewPrice < 0 ? order->Price() : coOrderRec.dNewPrice;
     const int64_t quantity = coOrderRec.nNewQtd < 0 ? order->Qtd() : coOrderRec.nNewQtd;
-    if (!ValidateTotalValueOrder(text, price, quantity, order->AssetID(), coOrderRec.AccDesc.nCorretoraID)) {
+    if (quantity == 0) {
+      text = ManagerText("QtdInvalid");
+    } else if (!ValidateTotalValueOrder(text, price, quantity, order->AssetID(),
+                                        coOrderRec.AccDesc.nCorretoraID)) {
       // its own text
     } else if (!isConfirmed) {
       text = ManagerText("ErrorUserAbort");
