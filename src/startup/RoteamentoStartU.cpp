@@ -5,6 +5,7 @@
 #include "algo/AlgoritmosManagerU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
+#include "routing/broker/LocalOrderIDs.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/RotConfigManagerU.h"
@@ -17,6 +18,7 @@ namespace {
 // While brokers and accounts are read from their files they use the manager, but hosts do not find it yet.
 void CreateRoteamento() {
   if (g_RoteamentoManager) return;
+  g_LocalOrderIDs.Start();
   auto manager = std::make_unique<TRoteamentoManager>();
   g_RoutingEvents = manager.get();
   const bool isReady =

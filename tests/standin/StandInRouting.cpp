@@ -287,7 +287,7 @@ struct RoutingServer::Impl {
       }
       if (Clock::now() < nextClock) continue;
       nextClock += std::chrono::seconds(5);
-      Send(RoutingFrame(0, Date(Now())));
+      SendToAll(RoutingFrame(0, Date(Now())));
     }
   }
   void Later(std::chrono::milliseconds pause, std::function<void()> action) {
@@ -295,14 +295,22 @@ struct RoutingServer::Impl {
     bell.notify_all();
   }
 
-  // With the lock held.
+  // With the lock held. To whoever has asked, else to the newest.
   void Send(std::string_view bytes) {
+    std::optional<Line>& to = asking ? asking : newest;
     if (gathered) {
       *gathered += bytes;
-      return;
+    } else if (to) {
+      SendTo(*to, bytes);
     }
-    if (!newest) return;
-    faults.pieceSize > 0 ? newest->SendInPieces(bytes, faults.pieceSize) : newest->Send(bytes);
+  }
+  void SendTo(Line& line, std::string_view bytes) const {
+    faults.pieceSize > 0 ? line.SendInPieces(bytes, faults.pieceSize) : line.Send(bytes);
+  }
+  void SendToAll(std::string_view bytes) {
+    if (gathered) return Send(bytes);
+    std::erase_if(clients, [](const Line& line) { return line.Ended(); });
+    for (Line& line : clients) SendTo(line, bytes);
   }
   const RoutingBroker* FindBroker(int32_t id) const {
     const auto found = std::ranges::find(brokers, id, &RoutingBroker::id);
@@ -325,10 +333,10 @@ struct RoutingServer::Impl {
     return found == orders.end() ? nullptr : &*found;
   }
   void Report(const RoutingOrder& order, bool isHistory = false) {
-    const std::string report = OrderReport(order, Version(order.broker), isHistory);
+    std::string report = OrderReport(order, Version(order.broker), isHistory);
     if (isHistory && faults.cutHistories) return Send(Cut(report));
-    Send(report);
-    if (!order.trades.empty()) Send(TradeList(order));
+    if (!order.trades.empty()) report += TradeList(order);
+    isHistory ? Send(report) : SendToAll(report);
   }
   RoutingOrder& Add(RoutingOrder order) {
     const std::string number = std::to_string(orders.size() + 1);
@@ -377,13 +385,18 @@ struct RoutingServer::Impl {
   size_t TellPositions(size_t count = -1) {
     const size_t end = nextTold + std::min(count, book.Steps().size() - nextTold);
     const size_t before = nextTold;
-    for (; nextTold < end; ++nextTold) Send(PositionReport(book.Steps()[nextTold].position));
+    for (; nextTold < end; ++nextTold) SendToAll(PositionReport(book.Steps()[nextTold].position));
     return nextTold - before;
   }
 
   void Answer(Line& from, const std::string& frame) {
-    constexpr uint8_t kAckRequest = 3, kRequest = 4, kLogin = 6;
     std::lock_guard lock(mutex);
+    asking = from;
+    AnswerFrame(from, frame);
+    asking.reset();
+  }
+  void AnswerFrame(Line& from, const std::string& frame) {
+    constexpr uint8_t kAckRequest = 3, kRequest = 4, kLogin = 6;
     frames.push_back(frame);
     const auto type = static_cast<uint8_t>(frame[1]);
     if (type == kLogin) {
@@ -406,6 +419,7 @@ struct RoutingServer::Impl {
       return Send(RoutingLogin(result, ids, "no"));
     }
     ++logins;
+    clients.push_back(*newest);
     std::string all = RoutingFrame(0, Date(Now())) + RoutingLogin(0, ids);
     for (const RoutingBroker& broker : brokers) {
       for (const std::string& frame : BrokerFrames(broker)) all += frame;
@@ -490,7 +504,7 @@ struct RoutingServer::Impl {
       order->stopPrice = request.stopPrice;
       order->quantity = request.quantity;
     }
-    if (its.answer == OrderPlan::DropLine) return newest->Reset();
+    if (its.answer == OrderPlan::DropLine) return asking->Reset();
     Send(RequestResult(request.broker, request.messageId, kTaken));
     Report(*order);
     if (request.kind != OrderRequest::New || its.answer != OrderPlan::Fill) return;
@@ -595,6 +609,8 @@ struct RoutingServer::Impl {
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;
   std::optional<Line> newest;           // the newest that has logged in
+  std::optional<Line> asking;           // while its request is answered
+  std::vector<Line> clients;            // all that are logged in
   std::optional<std::string> gathered;  // what leaves in one write
   size_t nextToFill = 0;
   size_t lineNumber = 0, logins = 0, trades = 0;

@@ -105,8 +105,8 @@ struct RoutingFaults {
   std::chrono::milliseconds listPause{0};  // between two positions of a list, for whatever happens meanwhile
 };
 
-// A routing server with TLS. It keeps the orders over all connections. Everything may be called from any
-// thread; what is sent goes to the newest connection.
+// A routing server with TLS. It keeps the orders over all connections, and tells every client of them.
+// Everything may be called from any thread; what is sent goes to the newest connection.
 class RoutingServer final {
  public:
   explicit RoutingServer(std::vector<RoutingBroker> brokers = {{}}, uint16_t port = 0,

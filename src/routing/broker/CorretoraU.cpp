@@ -13,25 +13,13 @@
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/accounts/RoteamentoOperatorU.h"
 #include "routing/broker/CorretoraParts.h"
+#include "routing/broker/LocalOrderIDs.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingTexts.h"
 
 namespace kestro {
 namespace {
-
-// The count of brokers, then the time as yymmddhhnnss and two more digits: every broker has a range of its
-// own, and every start of the library a later one.
-TLocalOrderID FirstKestroID() {
-  static constinit std::atomic<int64_t> brokers = 0;
-  const platform::CalendarTime now = SplitDateTime(GetSynchronizedNow());
-  int64_t id = brokers++ % 10'000;
-  for (const int part : {now.wYear % 100, int{now.wMonth}, int{now.wDay}, int{now.wHour}, int{now.wMinute},
-                         int{now.wSecond}, static_cast<int>(HighResNowNs() / 1'000 % 99)}) {
-    id = id * 100 + part;
-  }
-  return TLocalOrderID{id};
-}
 
 // After these results more may follow for the same request.
 bool IsFinal(TOrderEventStatus result) {
@@ -46,7 +34,7 @@ bool IsFinal(TOrderEventStatus result) {
 TCorretora::TCorretora(TBrokerID nCorretoraID)
     : m_nCorretoraID(nCorretoraID),
       m_strAccountsFile(AccountsFile(nCorretoraID)),
-      m_nLastKestroID(FirstKestroID()) {
+      m_nLastKestroID(g_LocalOrderIDs.NewBroker()) {
   LogRoteamento(RecordText(
       "TCorretora.Create : CorretoraID=", m_nCorretoraID, " Feed=", FeedID(), " HasOCOSupport",
       m_Definition.bHasOCOSupport, " HasBackOffice=", m_BackOffice.bHasBackOffice,
@@ -222,10 +210,10 @@ void TCorretora::UpdateOperatorFull(const std::vector<OperatorRec>& lstOpertors)
 
 // ---- Ids
 
-// Ids can run ahead of the clock, so that a later start meets some that are in use.
+// Where the data folder can't be written, a later start meets some that are in use.
 TLocalOrderID TCorretora::GetNewKestroID(const TRoteamentoAccount& Account) {
   do {
-    m_nLastKestroID = TLocalOrderID{IdValue(m_nLastKestroID) + 1};
+    m_nLastKestroID = g_LocalOrderIDs.Next(m_nLastKestroID);
   } while (Account.GetOrder({}, m_nLastKestroID));
   return m_nLastKestroID;
 }

@@ -1,0 +1,137 @@
+// Several programs that trade for the same user at once, and one that comes again: an order is known by an id
+// that no other has.
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <fstream>
+#include <set>
+
+#include "api/TradingScene.h"
+#include "platform/Files.h"
+
+namespace kestro {
+namespace {
+
+using test::WaitFor;
+
+class Programs : public testing::Test {
+ protected:
+  Programs() { standin::TrustTestAuthority(); }
+
+  // One that runs, with its data folder.
+  class Program {
+   public:
+    Program(const Programs& scene, const std::string& home)
+        : m_strOutput(fmt::format("{}/{}.txt", test::HomeFolder(), ++s_nCount)) {
+      platform::CreateFolders(home);
+      const std::string command =
+          fmt::format("KESTRO_HOME={} exec {} -i 127.0.0.1 {} -m 127.0.0.1 {} -h 127.0.0.1 {} > {}", home,
+                      KESTRO_ORDER_HOST, scene.m_Login.Port(), scene.m_Market.Port(), scene.m_Routing.Port(),
+                      m_strOutput);
+      m_Input = popen(command.c_str(), "w");
+    }
+    Program(Program&& other) noexcept
+        : m_strOutput(std::move(other.m_strOutput)), m_Input(std::exchange(other.m_Input, nullptr)) {}
+    ~Program() { End(); }
+
+    int End() { return m_Input ? pclose(std::exchange(m_Input, nullptr)) : 0; }
+    void Say(const std::string& command) const {
+      std::fputs((command + "\n").c_str(), m_Input);
+      std::fflush(m_Input);
+    }
+    // What it has written down, without the first word, which is this.
+    std::vector<std::string> Lines(const std::string& what) const {
+      std::vector<std::string> lines;
+      std::ifstream output(m_strOutput);
+      for (std::string line; std::getline(output, line);) {
+        if (line.starts_with(what) && !output.eof()) lines.push_back(line.substr(what.size()));
+      }
+      return lines;
+    }
+    bool Says(const std::string& what, size_t count = 1) const {
+      return WaitFor([&] { return Lines(what).size() >= count; });
+    }
+
+   private:
+    static inline int s_nCount = 0;
+    std::string m_strOutput;
+    FILE* m_Input;
+  };
+
+  static std::string Home(const std::string& name) { return test::HomeFolder() + "/" + name; }
+
+  std::vector<int64_t> ArrivedIds() const {
+    std::vector<int64_t> ids;
+    for (const standin::OrderRequest& request : m_Routing.Requests()) {
+      if (request.kind == standin::OrderRequest::New) ids.push_back(request.localId);
+    }
+    return ids;
+  }
+
+  standin::Server m_Login{standin::InfoServer(standin::LoginAccepted())};
+  standin::MarketDataServer m_Market;
+  standin::RoutingServer m_Routing{{{.accounts = {{.id = "ACC1"}, {.id = "ACC2"}}}}};
+};
+
+// It sends faster than a clock could count, ends or dies, and goes on at once, also for another account.
+TEST_F(Programs, GiveNoIdTwiceInAllTheirLives) {
+  constexpr size_t kOrders = 2'000;
+  m_Routing.Plan({.answer = standin::OrderPlan::Accept});
+  size_t sent = 0;
+  for (const char* const account : {"ACC1", "ACC1", "ACC2", "ACC1"}) {
+    Program program(*this, Home("one"));
+    ASSERT_TRUE(program.Says("ready"));
+    program.Say(fmt::format("buy {} {} 100", account, kOrders));
+    sent += kOrders;
+    ASSERT_TRUE(WaitFor([&] { return m_Routing.Requests().size() == sent; }));
+    if (sent == kOrders) program.Say("die");
+    EXPECT_EQ(program.End() == 0, sent != kOrders);
+  }
+  const std::vector<int64_t> ids = ArrivedIds();
+  EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), sent);
+  EXPECT_LT(std::ranges::max(ids), int64_t{1} << 53) << "hosts keep them as doubles, too";
+}
+
+// Two that start at the same moment, with one data folder or with two.
+TEST_F(Programs, KnowTheirOwnOrders) {
+  constexpr size_t kOrders = 50;
+  for (const char* const second : {"first", "second"}) {
+    SCOPED_TRACE(second);
+    m_Routing.Plan({});
+    const size_t before = m_Routing.Requests().size();
+    const Program programs[] = {{*this, Home("first")}, {*this, Home(second)}};
+    for (const Program& program : programs) ASSERT_TRUE(program.Says("ready"));
+    for (size_t i = 0; i < 2; ++i) programs[i].Say(fmt::format("buy ACC1 {} {}", kOrders, 100 * (i + 1)));
+    ASSERT_TRUE(WaitFor([&] { return m_Routing.Requests().size() == before + 2 * kOrders; }));
+    m_Routing.Plan({.answer = standin::OrderPlan::Accept});
+    for (size_t i = 0; i < 2; ++i) {
+      const Program& program = programs[i];
+      const size_t own = 100 * (i + 1);
+      ASSERT_TRUE(program.Says("sent ", kOrders));
+      const std::vector<std::string> ids = program.Lines("sent ");
+      for (const std::string& id : ids) {
+        const std::string filled = fmt::format("{} {} {}", id, own, own);
+        ASSERT_TRUE(program.Says("change " + filled));
+        program.Say("ask " + id);
+        EXPECT_TRUE(program.Says("answer " + filled));
+      }
+      EXPECT_EQ(program.Lines("answer ").size(), kOrders);
+
+      program.Say(fmt::format("buy ACC1 1 {}", own));
+      ASSERT_TRUE(program.Says("sent ", kOrders + 1));
+      const std::string id = program.Lines("sent ").back();
+      ASSERT_TRUE(program.Says(fmt::format("change {} {} 0 C", id, own)));
+      program.Say("cancel " + id);
+      ASSERT_TRUE(program.Says("cancelled 0"));
+      constexpr uint8_t kCancelled = 4;
+      EXPECT_TRUE(WaitFor([&] {
+        const standin::RoutingOrder order = m_Routing.Orders().back();
+        return order.status == kCancelled && order.quantity == static_cast<int64_t>(own) &&
+               std::to_string(order.localId) == id;
+      }));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kestro
