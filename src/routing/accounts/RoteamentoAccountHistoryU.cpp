@@ -279,7 +279,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
   }
   bool isNews = bRestore;
   const auto apply = [&](const KrellOrderRec& report) {
-    const TMerged merged = MergeReport(m_lstOrdersToday, report);
+    const TMerged merged = MergeReport(m_lstOrdersToday, report, true);
     if (merged.bChanged) {
       isNews = true;
       if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*merged.Order);
@@ -307,7 +307,7 @@ bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& 
   for (const KrellOrderRec& report : lstOrders) {
     g_RoutingLock.LetOthersIn();
     const bool isToday = m_lstOrdersToday.Find(report.strClOrdID, TMessageID::None, TLocalOrderID::None);
-    const TMerged merged = MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report);
+    const TMerged merged = MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report, true);
     if (isToday && merged.bChanged) UpdatePositions(merged);
   }
   return !lstOrders.empty();
@@ -320,7 +320,7 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearReplay();
   for (const KrellOrderRec& report : lstOrders) {
     if (!IsWanted(report.AssetID)) continue;
-    UpdatePositions(MergeReport(m_lstOrdersReplay, report));
+    UpdatePositions(MergeReport(m_lstOrdersReplay, report, true));
   }
   return isNews;
 }

@@ -58,14 +58,13 @@ bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
   return replays && replays->HasActiveReplay(AssetID, false);
 }
 
-TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
-                                                            const KrellOrderRec& KrellOrder) {
+TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder,
+                                                            bool bHistory) {
   const auto asked = m_dctRequestedOrders.find(KrellOrder.nMessageID);
   const bool isAnswer =
       asked != m_dctRequestedOrders.end() && asked->second.strClOrdID == KrellOrder.strClOrdID;
   if (isAnswer) m_dctRequestedOrders.erase(asked);
-  TRoteamentoOrder* order = list.Find(KrellOrder.strClOrdID, KrellOrder.nMessageID, KrellOrder.nKestroID,
-                                      KrellOrder.dtCreationDate);
+  TRoteamentoOrder* order = list.Find(KrellOrder, bHistory);
   if (!order && &list == &m_lstOrdersToday && !KrellOrder.strClOrdID.empty()) {
     // One of an earlier day that is still open goes on here. It never stands in two lists.
     order = m_lstOrdersHistory.Find(KrellOrder.strClOrdID, TMessageID::None, TLocalOrderID::None);
@@ -87,7 +86,7 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
 }
 
 TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrderRec& KrellOrder) {
-  const TMerged merged = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder);
+  const TMerged merged = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder, false);
   TRoteamentoOrder* const order = merged.Order;
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(

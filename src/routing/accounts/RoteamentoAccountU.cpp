@@ -100,6 +100,7 @@ void TRoteamentoAccount::DateChanged() {
 void TRoteamentoAccount::ClearRequests() {
   TRoteamentoBasicAccount::ClearRequests();
   m_lstDatesPending.clear();
+  for (TRoteamentoOrder* const order : UnansweredOrders()) order->SetLineLost();
   // What was to be cancelled stays as it is, and whoever wanted that hears of it.
   for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
     TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);

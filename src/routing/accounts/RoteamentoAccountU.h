@@ -313,7 +313,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                                      std::string& strMessage);
   std::string NoPositionText() const;
   bool IsWanted(const TAssetIdentifier& AssetID) const;
-  TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);
+  TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder, bool bHistory);
   TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);
   void ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const;
 

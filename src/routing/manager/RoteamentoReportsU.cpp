@@ -171,10 +171,7 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
   std::vector<TOrderValues> orders;
   for (const KrellOrderRec& report : history.lstOrderToday) {
     g_RoutingLock.LetOthersIn();  // the account stays
-    const TRoteamentoOrder* const known =
-        account ? account->OrdersToday().Find(report.strClOrdID, report.nMessageID, report.nKestroID,
-                                              report.dtCreationDate)
-                : nullptr;
+    const TRoteamentoOrder* const known = account ? account->OrdersToday().Find(report, true) : nullptr;
     const bool isNews = !known || known->IsNews(report);
     if (!isNews && (!wantsOrders || account->IsRestoring())) continue;
     TOrderValues values = ValuesOf(report, holder);

@@ -25,7 +25,9 @@ void Forget(Index& index, const Id& id, const TRoteamentoOrder* order) {
 bool IsSame(const TRoteamentoOrder& order, std::string_view strClOrdID, TMessageID nMessageID,
             TLocalOrderID nKestroID) {
   if (!order.ClOrdID().empty() && !strClOrdID.empty()) return order.ClOrdID() == strClOrdID;
-  if (IsGiven(order.KestroID()) && IsGiven(nKestroID)) return order.KestroID() == nKestroID;
+  const bool haveLocalIDs = IsGiven(order.KestroID()) && IsGiven(nKestroID);
+  if (haveLocalIDs && order.KestroID() != nKestroID) return false;
+  if (haveLocalIDs && !(IsGiven(nMessageID) && order.IsFirstReportDue())) return true;
   return IsGiven(nMessageID) && order.MessageID() == nMessageID;
 }
 
@@ -99,6 +101,12 @@ TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMess
   if (IsGiven(nKestroID)) consider(m_ByKestroID, nKestroID, dtLimit);
   if (IsGiven(nMessageID)) consider(m_ByMessageID, nMessageID, dtLimit);
   return found;
+}
+
+TRoteamentoOrder* TOrderList::Find(const KrellOrderRec& KrellOrder, bool bHistory) const {
+  const bool isLocalIDEnough = bHistory && IsGiven(KrellOrder.nKestroID);
+  return Find(KrellOrder.strClOrdID, isLocalIDEnough ? TMessageID::None : KrellOrder.nMessageID,
+              KrellOrder.nKestroID, KrellOrder.dtCreationDate);
 }
 
 }  // namespace kestro

@@ -38,10 +38,14 @@ class TOrderList final {
   // The order that a report or a request is about, the newest of several; null when there is none.
   //
   // Two ids of the server decide alone. An order that has none yet is known by its local id, and by the
-  // message id of its request only where one side has no local id: message ids repeat. An order that was
-  // closed before `dtLimit` is not meant by these.
+  // message id of its request where one side has no local id. While its first report is on its way that has
+  // to name both: another program may have given an order the same local id. An order that was closed before
+  // `dtLimit` is not meant by these.
   TRoteamentoOrder* Find(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID,
                          TDateTime dtLimit = 0) const;
+  // The order that a report is about. One in a history may have been changed before its first report came:
+  // then the message id is that of the change.
+  TRoteamentoOrder* Find(const KrellOrderRec& KrellOrder, bool bHistory) const;
 
   // In their order, and from the newest one back.
   auto Orders() const { return m_Orders | std::views::values | std::views::transform(Order); }

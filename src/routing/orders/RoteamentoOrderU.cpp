@@ -195,7 +195,8 @@ TRoteamentoOrder::~TRoteamentoOrder() { --RotOrderCount; }
 bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
   const int age = CompareDateTimeMs(LastUpdate(), KrellOrder.dtLastUpdate);
   if (KrellOrder.nEventID > LastEventID() || age < 0) return false;
-  if (KrellOrder.nEventID < LastEventID() && age > 0) return true;
+  const bool areNumbered = KrellOrder.nEventID > 0 && LastEventID() > 0;
+  if (KrellOrder.nEventID < LastEventID() && (age > 0 || areNumbered)) return true;
   // Not all servers number events. What was over stays so, and trades don't vanish by an older report.
   const bool isReopened = IsClosed() && m_Status != OrderNotCreated && KrellOrder.dtCloseDate == 0;
   return m_bReported && (isReopened || (age > 0 && KrellOrder.nCumQtd < TradedQtd()));

@@ -61,6 +61,7 @@ class TRoteamentoOrder final {
   bool AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, double dNewPrice, double dNewStopPrice);
   void SetNotCreated();  // the server does not know it
   void ForgetRequest();  // its answer will not come: the order is as it was reported
+  void SetLineLost() { m_bLineLost = true; }
   void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
   void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
@@ -110,7 +111,10 @@ class TRoteamentoOrder final {
   bool IsOrderActive() const { return IsActiveStatus(m_Status); }
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
   bool IsReported() const { return m_bReported; }  // the server has told of it
-  bool IsRefused() const;                          // and nothing of it was ever traded
+  // The server's next word is its first report, which names its request. After an outage it may name another:
+  // the order may have been changed meanwhile.
+  bool IsFirstReportDue() const { return m_nCreationID != TMessageID::None && !m_bReported && !m_bLineLost; }
+  bool IsRefused() const;  // and nothing of it was ever traded
   // Whether a report says what hosts cannot know yet.
   bool IsNews(const KrellOrderRec& KrellOrder) const;
   bool IsRequestPending() const { return m_bRequestPending; }
@@ -236,7 +240,7 @@ class TRoteamentoOrder final {
   TMessageID m_nMessageID = TMessageID::None;
   TMessageID m_nCreationID = TMessageID::None;  // the request that created it, when that was sent from here
   TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
-  bool m_bReported = false, m_bRequestPending = false;
+  bool m_bReported = false, m_bRequestPending = false, m_bLineLost = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockLastStatus = HighResNowNs();
