@@ -143,15 +143,18 @@ TEST(KrellOrders, TravelByteForByte) {
   });
 }
 
-// An order never leaves in another price form than the server reads.
+// An order never leaves in another price form than the server reads, and never at another limit.
 TEST(KrellOrders, CarryPricesAsTheServerReadsThem) {
   RunOnThread([] {
     TKrellScene scene(std::vector<standin::RoutingBroker>{{.version = 2}});
     ASSERT_TRUE(scene.IsReady());
     scene.server->Plan({.answer = OrderPlan::Accept});
-    for (const double price : {12.5, 0.00035, 0.00025, 0.57}) {
+    const auto limit = TKrellOrderType::Limit, market = TKrellOrderType::Market;
+    for (const auto& [price, type] :
+         {std::pair(12.5, limit), {0.00035, limit}, {0.00035, market}, {0.00025, market}, {0.57, limit}}) {
       KrellNewOrderRec order = SomeOrder();
       order.dPrice = price;
+      order.TipoOrdem = type;
       scene.Ask(WM_KRELL_NEW_ORDER, order);
     }
     ASSERT_TRUE(WaitFor([&] { return scene.server->Requests().size() == 4; }));

@@ -80,7 +80,10 @@ TEST_F(RoteamentoOrder, GoesFromTheRequestToItsFills) {
   EXPECT_EQ(order.Status(), PartiallyFilled);
   KrellOrderRec sameMoment = Report(1, New);
   sameMoment.dtLastUpdate = order.LastUpdate();
-  order.UpdateOrder(sameMoment);  // an older event, but no older state
+  order.UpdateOrder(sameMoment);
+  EXPECT_EQ(order.Status(), PartiallyFilled);
+  sameMoment.dtLastUpdate += 1.0 / 86'400;  // an older event, but no older state
+  order.UpdateOrder(sameMoment);
   EXPECT_EQ(order.Status(), New);
   EXPECT_TRUE(order.ExecutionList().empty());
 }
