@@ -169,6 +169,12 @@ void DeleteRegistryValue(const RegistryKey& key, std::string_view name) {
   IgnoreFailure([&] { key.DeleteValue(name); });
 }
 
+std::vector<std::string> RegReadSubkeys(const RegistryKey& key) {
+  std::vector<std::string> names;
+  IgnoreFailure([&] { names = key.Subkeys(); });
+  return names;
+}
+
 double SettingToNumber(std::string_view text) {
   const TFormatSettings& settings = RegistryFormatSettings();
   return TryStrToFloat(ReplaceAll(text, settings.ThousandSeparator, ""), settings).value_or(0);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/Format.h"
 #include "platform/Registry.h"
@@ -70,6 +71,7 @@ std::string RegReadBytes(const RegistryKey& key, std::string_view name);  // emp
 void RegWriteBytes(const RegistryKey& key, std::string_view name,
                    std::string_view bytes);  // none: deletes the value
 void DeleteRegistryValue(const RegistryKey& key, std::string_view name);
+std::vector<std::string> RegReadSubkeys(const RegistryKey& key);  // names, sorted as text
 
 inline int32_t RegReadIntegerPath(std::string_view path, std::string_view ident, int32_t value) {
   return RegReadIntegerDefault(path, ident, value);

@@ -144,7 +144,7 @@ RotAssetConfigType ReadTicker(const TTickerKey& key, const TAssetIdentifier& id)
 void TRotConfigManager::LoadTickerConfig() {
   m_lstAtivosConfig.clear();
   const platform::RegistryKey tickers(RegistryPaths().strRoteamentoKey + "TickerConfig\\");
-  for (const std::string& name : tickers.Subkeys()) {
+  for (const std::string& name : RegReadSubkeys(tickers)) {
     if (name.find('_') == name.npos) continue;  // names no asset
     const TAssetIdentifier id = StrToAssetIdentifier(name);
     if (GetRotConfig(id)) continue;

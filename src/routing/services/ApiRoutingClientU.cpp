@@ -140,7 +140,7 @@ void TApiRoutingClient::LoadFromReg() {
     m_lstAccountRequests.clear();
   }
   m_strUserKey = user;
-  for (const std::string& name : PendingKey().Subkeys()) {
+  for (const std::string& name : RegReadSubkeys(PendingKey())) {
     const RegistryKey key = PendingKey().Subkey(name);
     const std::optional<int32_t> id = TextToInt32(name);
     if (id && RegReadStringDefault(key, "UserKey", "") == user)
