@@ -57,12 +57,6 @@ void CountConnection(std::string_view operation, bool success) {
 
 bool HasDigest(const std::string& path, std::string_view md5) { return SameText(GetMD5FIle(path), md5); }
 
-void ClearFolder(const std::string& folder) {
-  std::error_code ignored;
-  fs::remove_all(folder, ignored);  // doesn't follow links
-  platform::CreateFolders(folder);
-}
-
 }  // namespace
 
 TNewUpdateManager::TNewUpdateManager(const std::string& strHost, int nWaitBase)
@@ -198,7 +192,7 @@ std::string TNewUpdateManager::ArchivePath(const TKestroVersionFile& file) const
 
 void TNewUpdateManager::WMDownloadUpdate() {
   platform::CancelHttps(m_Download);
-  ClearFolder(m_strPath);
+  MakeEmptyFolder(m_strPath);
   m_lstStaged.clear();
   if (m_lstFilesTemp.empty()) {
     LogError("TNewUpdateManager.WMDownloadUpdate : Recebeu uma lista de arquivos vazia do servidor.");
@@ -272,7 +266,7 @@ void TNewUpdateManager::EndDownload(const std::string& strError) {
     LogUpdater("TNewUpdateManager.DownloadFileDone : Success");
   } else {
     m_UpdateStatus = TUpdateStatus::usError;
-    ClearFolder(m_strPath);
+    MakeEmptyFolder(m_strPath);
     LogError("TNewUpdateManager.DownloadFileDone : " + strError);
   }
   TellWindow(WM_DOWNLOAD_UPDATE_RETURN, strError, strError.empty());
@@ -303,7 +297,7 @@ void TNewUpdateManager::WMInstallUpdate() {
   const std::string error = IsOffered() && isWhole ? InstallUpdate() : UserText("UpdateUnavailable");
   const bool success = error.empty();
   m_UpdateStatus = success ? TUpdateStatus::usInstalled : TUpdateStatus::usError;
-  if (!success) ClearFolder(m_strPath);
+  if (!success) MakeEmptyFolder(m_strPath);
   LogUpdater("TNewUpdateManager.InstallUpdate : Install finalizado. Result = " + BoolToText(success) + " " +
              error);
   SendStatistic(TStatisticType::stUpdateNewEnd, GetProgramVersion(), m_strNewVersion, BoolToText(success));

@@ -1,16 +1,13 @@
 #include "community/CommunityDecoder.h"
 
 #include <exception>
-#include <filesystem>
 
 #include "core/MessageUtilsU.h"
-#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/WindowMessages.h"
 #include "info/InfoClientProcessorU.h"
 #include "logging/ExceptionObjectU.h"
-#include "platform/Files.h"
 
 namespace kestro {
 
@@ -93,13 +90,6 @@ void ShowToDeveloper(std::string_view title, std::string text) {
                   std::make_unique<GenericPopUp>(GenericPopUp{.strTitle = std::string(title),
                                                               .strMessage = std::move(text),
                                                               .ntNotification = TNotificationType::ntInfo}));
-}
-
-void MakeEmptyFolder(std::string_view folder) {
-  const std::string path = GetModuleFolder() + std::string(folder);
-  std::error_code error;
-  std::filesystem::remove_all(platform::NativePath(path), error);
-  if (error || !platform::CreateFolders(path)) LogError("MakeEmptyFolder: " + path + " " + error.message());
 }
 
 }  // namespace kestro

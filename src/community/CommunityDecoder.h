@@ -203,9 +203,6 @@ inline void StartCountdown(TKestroTimer& timer, uint32_t seconds) {
   timer.SetEnabled(true);
 }
 
-// The folder below the library's, empty. Nothing depends on it.
-void MakeEmptyFolder(std::string_view folder);
-
 // Makes the library speak with these services.
 void StartCommunityServices();
 

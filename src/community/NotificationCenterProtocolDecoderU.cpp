@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "community/INotificationCenterManager.h"
+#include "core/FileUtilsU.h"
+#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "info/InfoClientProcessorU.h"
@@ -79,7 +81,7 @@ TNotificationCenterProtocolDecoder::TNotificationCenterProtocolDecoder(TInfoClie
                                               for (const int64_t id : shown.lstMsgID)
                                                 m_HistoryManager.MarkPopedUp(shown, id);
                                             });
-  MakeEmptyFolder("database/notify/temp/");
+  MakeEmptyFolder(GetModuleFolder() + "database/notify/temp/");
 }
 
 void TNotificationCenterProtocolDecoder::LogNotify(std::string_view text) const {

@@ -248,7 +248,7 @@ TStrategyStoreProtocolDecoder::TStrategyStoreProtocolDecoder(TInfoClientProcesso
   parent.OnRequest<int64_t>(WM_SS_REQUEST_GALLERY_MEDIA, [this](int64_t id) {
     Request(TGalleryMediaRec{id, {}});
   });
-  MakeEmptyFolder("database/strategy/temp/");
+  MakeEmptyFolder(GetModuleFolder() + "database/strategy/temp/");
 }
 
 void TStrategyStoreProtocolDecoder::Disconnect() {

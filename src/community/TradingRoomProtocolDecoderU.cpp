@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "community/ChatReceivers.h"
+#include "core/FileUtilsU.h"
+#include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "info/InfoClientProcessorU.h"
 #include "logging/LogU.h"
@@ -74,7 +76,7 @@ TTradingRoomProtocolDecoder::TTradingRoomProtocolDecoder(TInfoClientProcessor& p
   parent.OnRequest(WM_TRADINGROOM_CANCEL_FILE_DOWNLOAD, this, &T::CancelFileDownloadRequest);
   parent.OnRequest(WM_TRADINGROOM_UPLOAD_FILE, this, &T::UploadFile);
   parent.OnRequest(WM_TRADINGROOM_DISABLE_TIMER, [this] { DisableChannelCreateTimer(); });
-  MakeEmptyFolder("database/chat/temp/");
+  MakeEmptyFolder(GetModuleFolder() + "database/chat/temp/");
 }
 
 TTradingRoomProtocolDecoder::~TTradingRoomProtocolDecoder() { LogChat("Reset: ClearPending True"); }

@@ -14,6 +14,7 @@
 namespace kestro {
 namespace {
 
+namespace fs = std::filesystem;
 using platform::File;
 
 constexpr int32_t kUnfinishedSection = -1;
@@ -50,6 +51,9 @@ std::string Decode(std::string_view bytes, TTextEncoding encoding) {
 TDateTime LocalDateTime(int64_t unixMilliseconds) {
   return TTimeZone::ToLocalTime(UnixMsToDateTime(unixMilliseconds));
 }
+
+// With a separator at its end the name of a link means the folder behind it.
+fs::path FolderItself(std::string_view folder) { return (platform::NativePath(folder) / "").parent_path(); }
 
 }  // namespace
 
@@ -198,9 +202,17 @@ bool TKestroFileHelper::Seek(int32_t position) {
 void DeleteFileIfExists(std::string_view path) { platform::DeleteFile(path); }
 
 void DeleteFilesInFolder(std::string_view folder) {
+  if (fs::is_symlink(FolderItself(folder))) return;
   for (const std::string& name : platform::FindFiles(folder, "*.*")) {
     platform::DeleteFile(std::string(folder) + name);
   }
+}
+
+void MakeEmptyFolder(std::string_view folder) {
+  std::error_code error;
+  fs::remove_all(FolderItself(folder), error);
+  if (error || !platform::CreateFolders(folder))
+    LogError("MakeEmptyFolder: " + std::string(folder) + " " + error.message());
 }
 
 std::string GetMD5FIle(std::string_view path) {

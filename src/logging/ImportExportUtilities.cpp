@@ -66,10 +66,7 @@ class TLogPackage final {
 };
 
 void TLogPackage::ZipPlatformlogs(const std::string& package) {
-  CallLogged("ImportExportUtilities.CreateCleanDir: ", [&] {
-    platform::CreateFolders(m_Temporary);
-    DeleteFilesInFolder(m_Temporary);
-  });
+  MakeEmptyFolder(m_Temporary);
   CallLogged("ImportExportUtilities.ZipPlatformlogs : GenerateDumpsFile ERROR=",
              [&] { GenerateDumpsFile(); });
   if (const std::string graphics = m_Logs + "dx/dxdiag.txt"; platform::FileExists(graphics)) {

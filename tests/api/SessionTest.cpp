@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -113,6 +114,23 @@ TEST_F(Session, TellsTheHostOfALoginAndOfOneThatWasLostAndRegained) {
   EXPECT_THAT(THost::Heard(), ElementsAre("initialized", "0 0", "after login", "0 0", "after login",
                                           "0 1 elsewhere", "1 0 elsewhere", "2 0 elsewhere"));
   EXPECT_TRUE(test::WaitFor([&] { return test::CountThreads() == threads; }));
+}
+
+// A user who has little space there may have moved them to another disk.
+TEST_F(Session, ClearsNoFolderOfTheUserThatALinkLeadsTo) {
+  namespace fs = std::filesystem;
+  const fs::path database = fs::path(test::HomeFolder()) / "database", letters = database / "letters";
+  fs::create_directories(letters);
+  platform::WriteWholeFile((letters / "letter.txt").string(), "Dear");
+  for (const char* const folder : {"temp", "chat/temp", "notify/temp", "strategy/temp"}) {
+    fs::create_directories((database / folder).parent_path());
+    fs::create_symlink(letters, database / folder);
+  }
+  Serve(standin::LoginAccepted());
+  Login();
+  EXPECT_TRUE(THost::WaitForCalls(2));
+  DLLFinalize();
+  EXPECT_TRUE(fs::exists(letters / "letter.txt"));
 }
 
 TEST_F(Session, TellsTheHostOfABlockedPassword) {
