@@ -392,10 +392,14 @@ bool TRoteamentoAccount::TellLostOrders() {
     return false;
   });
   std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count();
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count(), now = HighResNowNs();
+  int64_t oldest = now;  // of those that the server may still tell of
   const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
     const auto found = asked.find(order);
-    return m_nClockHistoryAsked - (found != asked.end() ? found->second : order->ClockLastStatus()) < limit;
+    const int64_t clock = found != asked.end() ? found->second : order->ClockLastStatus();
+    const bool isYoung = m_nClockHistoryAsked - clock < limit;
+    if (isYoung) oldest = std::min(oldest, clock);
+    return isYoung;
   });
   const std::unordered_set<const TRoteamentoOrder*> lost(orders.begin(), orders.end());
   std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
@@ -413,12 +417,15 @@ bool TRoteamentoAccount::TellLostOrders() {
     TellOrder(order);
   }
   if (young > 0 && !m_tmrConfirmation) {
-    m_tmrConfirmation = std::make_unique<TKestroTimer>(
-        "TRoteamentoAccount.m_tmrConfirmation", static_cast<uint32_t>(ConfirmationTime.count()) + 1, [this] {
-          TRoutingGuard guard(g_RoutingLock);
-          m_tmrConfirmation.reset();
-          if (!UnansweredOrders().empty()) RequestOrderHistory();
-        });
+    // When the first of them is due, but not anew for each of many
+    const int64_t wait = std::max(oldest + limit - now, limit / 20) / 1'000'000 + 1;
+    const auto ask = [this] {
+      TRoutingGuard guard(g_RoutingLock);
+      m_tmrConfirmation.reset();
+      if (!UnansweredOrders().empty()) RequestOrderHistory();
+    };
+    m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
+                                                       static_cast<uint32_t>(wait), ask);
   }
   return !orders.empty();
 }

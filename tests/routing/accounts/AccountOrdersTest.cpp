@@ -294,15 +294,19 @@ TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
 
 TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
   test::RunOnThread([&] {
-    TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(50);
+    TRoteamentoAccount::ConfirmationTime = std::chrono::seconds(1);
     const KrellNewOrderRec request = Request();
     m_Account->RequestOrderHistory();  // after a reconnection
     Send(request);
     m_Feed.Take();
+    bool isHalf = false, isLate = false;
+    TKestroTimer half("half", 500, [&] { isHalf = true; }), late("late", 1250, [&] { isLate = true; });
+    ASSERT_TRUE(test::WaitFor([&] { return isHalf; }));
     m_Account->OrderHistory({});
     EXPECT_TRUE(m_Events.m_lstTold.empty()) << "too early to say";
     m_Feed.Take();
     ASSERT_TRUE(test::WaitFor([&] { return !Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).empty(); }));
+    EXPECT_FALSE(isLate) << "its time counts from when it was sent";
     EXPECT_TRUE(m_Account->OrderHistory({}));
     ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
     EXPECT_EQ(m_Events.m_lstTold[0].nKestroID, request.nKestroID);
