@@ -10,6 +10,7 @@
 namespace kestro {
 namespace {
 
+using namespace std::string_literals;
 using standin::OrderPlan;
 using test::TradingHost;
 using test::WaitFor;
@@ -101,6 +102,38 @@ TEST_F(Crossings, RefuseTheOrderThatWasAskedFor) {
   EXPECT_EQ(test::ReadOrder(yesterdays).text, "");
 }
 
+// Another program of the user may have given the same local id. Its order is not the one that waits.
+TEST_F(Crossings, TakeNoOtherOrderForTheOneThatWaits) {
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  const int64_t request = Routing.Requests()[0].messageId;
+  standin::RoutingOrder other{.clOrdId = "OTHER", .filled = 100, .status = Filled, .localId = id};
+  other.closed = other.updated;
+  other.messageId = request + 1;
+  Routing.Report(other);
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(id).traded, 0);
+  Routing.Report({.clOrdId = "OWN", .price = 38.51, .quantity = 300, .localId = id, .messageId = request});
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  EXPECT_EQ(test::ReadOrder(id).quantity, 300);
+  EXPECT_EQ(TradingHost::Count(id, Filled), 0u);
+}
+
+// While the line was down it may have been changed elsewhere: then the first report names that request.
+TEST_F(Crossings, KnowAnOrderByItsLocalIdAfterAnOutage) {
+  KnowToday();
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  const size_t ready = TradingHost::CountStates(1, 5);
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready; }));
+  Routing.Report({.quantity = 200, .localId = id, .messageId = Routing.Requests()[0].messageId + 1'000'000});
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  EXPECT_EQ(test::ReadOrder(id).quantity, 200);
+}
+
 // The server has heard of an order only after it was given up.
 TEST_F(CrossingsWithoutPatience, KnowAnOrderThatTurnsUpAfterAll) {
   Routing.PlanNext({.answer = OrderPlan::Ignore});
@@ -133,6 +166,43 @@ TEST_F(Crossings, LeaveAnOrderAsItIsWhenAnOldReportFollows) {
     EXPECT_EQ(test::ReadOrder(id).status, status);
   }
   EXPECT_NE(Cancel(id), BX_OK) << "it is over";
+}
+
+// Several things can happen within a millisecond, and be told in another order.
+TEST_F(NumberedCrossings, LeaveAFillAsItIsWhenAnOldReportOfTheSameMomentFollows) {
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  standin::RoutingOrder old = Routing.Orders().back();
+  ASSERT_TRUE(Routing.FillOrder(old.clOrdId, 100, 38.5));
+  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  old.updated = Routing.Orders().back().updated;
+  Routing.Send(standin::OrderReport(old));
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(id).traded, 100);
+}
+
+// Reports wait while all orders are asked for, and may be older than what the answer brings.
+TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
+  KnowToday();
+  const auto histories = [&] { return Routing.ReceivedRequests(4).size(); };
+  const size_t before = histories();
+  Routing.Misbehave({.silentHistories = true});
+  const std::string wrongSum = '\4' + std::string("ACC1") + "\1\0\0\0\0\1\0\0\0"s;
+  Routing.Send(standin::BrokerMessage(1000, 6, wrongSum));
+  ASSERT_TRUE(WaitFor([&] { return histories() > before; }));
+  constexpr int64_t kId = 4711;
+  standin::RoutingOrder order{.clOrdId = "QUICK", .price = 20, .localId = kId, .event = 1'000};
+  Routing.Report(order);
+  order.filled = 50;
+  order.average = 20;
+  order.status = PartlyFilled;
+  order.event = 1'001;
+  Routing.Report(order);
+  Routing.Misbehave({});
+  Routing.SendHistory();
+  ASSERT_TRUE(TradingHost::Heard(kId, PartlyFilled));
+  HearAnother();
+  EXPECT_EQ(TradingHost::Count(kId, New), 0u);
 }
 
 // The order is over before the position has heard of its trades: what is left is not what it seems.
