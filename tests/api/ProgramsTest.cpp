@@ -113,7 +113,7 @@ TEST_F(Programs, KnowTheirOwnOrders) {
         const std::string filled = fmt::format("{} {} {}", id, own, own);
         ASSERT_TRUE(program.Says("change " + filled));
         program.Say("ask " + id);
-        EXPECT_TRUE(program.Says("answer " + filled));
+        ASSERT_TRUE(program.Says("answer " + filled));
       }
       EXPECT_EQ(program.Lines("answer ").size(), kOrders);
 

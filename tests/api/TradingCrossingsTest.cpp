@@ -34,6 +34,15 @@ class Crossings : public test::TradingSession {
     Routing.Report({.localId = ++m_nOther});
     ASSERT_TRUE(TradingHost::Heard(m_nOther, New));
   }
+  static std::vector<int64_t> ListedIds() {
+    std::vector<int64_t> ids;
+    EnumerateAllOrders(
+        &kAccount, 0, reinterpret_cast<intptr_t>(&ids), [](PConnectorOrder order, intptr_t list) KCALL {
+          reinterpret_cast<std::vector<int64_t>*>(list)->push_back(order->OrderID.LocalOrderID);
+          return 1;
+        });
+    return ids;
+  }
   // The sum of today's orders is asked for once they have come after the login.
   void KnowToday() {
     constexpr uint8_t kSum = 7;
@@ -132,6 +141,7 @@ TEST_F(Crossings, KnowAnOrderByItsLocalIdAfterAnOutage) {
   Routing.Report({.quantity = 200, .localId = id, .messageId = Routing.Requests()[0].messageId + 1'000'000});
   ASSERT_TRUE(TradingHost::Heard(id, New));
   EXPECT_EQ(test::ReadOrder(id).quantity, 200);
+  EXPECT_EQ(ListedIds(), std::vector{id});
 }
 
 // The server has heard of an order only after it was given up.
@@ -143,13 +153,7 @@ TEST_F(CrossingsWithoutPatience, KnowAnOrderThatTurnsUpAfterAll) {
   ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
   Routing.Report({.ticker = "PETR4", .price = 38.51, .quantity = 300, .localId = id});
   ASSERT_TRUE(TradingHost::Heard(id, New));
-  std::vector<int64_t> listed;
-  EnumerateAllOrders(&kAccount, 0, reinterpret_cast<intptr_t>(&listed),
-                     [](PConnectorOrder order, intptr_t list) KCALL {
-                       reinterpret_cast<std::vector<int64_t>*>(list)->push_back(order->OrderID.LocalOrderID);
-                       return 1;
-                     });
-  EXPECT_EQ(listed, std::vector{id});
+  EXPECT_EQ(ListedIds(), std::vector{id});
 }
 
 // Not all servers number what happens to an order.
@@ -184,6 +188,7 @@ TEST_F(NumberedCrossings, LeaveAFillAsItIsWhenAnOldReportOfTheSameMomentFollows)
 // Reports wait while all orders are asked for, and may be older than what the answer brings.
 TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
   KnowToday();
+  ASSERT_EQ(SetOrderChangeCallbackV2(TradingHost::OnChange), BX_OK);
   const auto histories = [&] { return Routing.ReceivedRequests(4).size(); };
   const size_t before = histories();
   Routing.Misbehave({.silentHistories = true});
@@ -202,7 +207,7 @@ TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
   Routing.SendHistory();
   ASSERT_TRUE(TradingHost::Heard(kId, PartlyFilled));
   HearAnother();
-  EXPECT_EQ(TradingHost::Count(kId, New), 0u);
+  EXPECT_EQ(TradingHost::CountChanges(kId, "New"), 0u);
 }
 
 // The order is over before the position has heard of its trades: what is left is not what it seems.
