@@ -60,14 +60,6 @@ class Programs : public testing::Test {
 
   static std::string Home(const std::string& name) { return test::HomeFolder() + "/" + name; }
 
-  std::vector<int64_t> ArrivedIds() const {
-    std::vector<int64_t> ids;
-    for (const standin::OrderRequest& request : m_Routing.Requests()) {
-      if (request.kind == standin::OrderRequest::New) ids.push_back(request.localId);
-    }
-    return ids;
-  }
-
   standin::Server m_Login{standin::InfoServer(standin::LoginAccepted())};
   standin::MarketDataServer m_Market;
   standin::RoutingServer m_Routing{{{.accounts = {{.id = "ACC1"}, {.id = "ACC2"}}}}};
@@ -87,9 +79,10 @@ TEST_F(Programs, GiveNoIdTwiceInAllTheirLives) {
     if (sent == kOrders) program.Say("die");
     EXPECT_EQ(program.End() == 0, sent != kOrders);
   }
-  const std::vector<int64_t> ids = ArrivedIds();
-  EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), sent);
-  EXPECT_LT(std::ranges::max(ids), int64_t{1} << 53) << "hosts keep them as doubles, too";
+  std::set<int64_t> ids;
+  for (const standin::OrderRequest& request : m_Routing.Requests()) ids.insert(request.localId);
+  EXPECT_EQ(ids.size(), sent);
+  EXPECT_LT(*ids.rbegin(), int64_t{1} << 53) << "hosts keep them as doubles, too";
 }
 
 // Two that start at the same moment, with one data folder or with two.
@@ -112,6 +105,8 @@ TEST_F(Programs, KnowTheirOwnOrders) {
       for (const std::string& id : ids) {
         const std::string filled = fmt::format("{} {} {}", id, own, own);
         ASSERT_TRUE(program.Says("change " + filled));
+        for (const std::string& change : program.Lines("change " + id))
+          EXPECT_TRUE(change.starts_with(fmt::format(" {} ", own))) << "of the other's: " << change;
         program.Say("ask " + id);
         ASSERT_TRUE(program.Says("answer " + filled));
       }

@@ -6,6 +6,7 @@
 #include <charconv>
 #include <chrono>
 #include <random>
+#include <span>
 #include <string>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -50,7 +51,7 @@ struct TFolderIDs {
     int64_t mark = -1;
     const char* const blank = std::from_chars(text.data(), end, number).ptr;
     if (blank != end) std::from_chars(blank + 1, end, mark);
-    const bool isSound = number >= 0 && number < kFolders && mark >= 0 && mark < kOfBroker - kReserved;
+    const bool isSound = number >= 0 && number < kFolders && mark >= 0 && mark <= kOfBroker - 2 * kReserved;
     return isSound ? TFolderIDs{number, mark} : TFolderIDs();
   }
   std::string Text() const { return fmt::format("{:02} {:014}\n", nNumber, nMark); }
@@ -67,10 +68,11 @@ void TLocalOrderIDs::Start() {
 // Where the folder can't be written, ids go on by the clock.
 void TLocalOrderIDs::Reserve() {
   TFolderIDs ids;
-  int64_t first = std::max(IDOfClock(), [this] {
+  int64_t first = IDOfClock();
+  {
     const std::lock_guard lock(m_Mutex);
-    return m_nNext;
-  }());
+    first = std::max(first, m_nNext);
+  }
   CallReported(this, "TLocalOrderIDs.Reserve : Error=", [&] {
     const std::string folder = GetModuleFolder() + "roteamento/";
     platform::CreateFolders(folder);
@@ -99,7 +101,10 @@ TLocalOrderID TLocalOrderIDs::NewBroker() {
 
 TLocalOrderID TLocalOrderIDs::Next(TLocalOrderID nLast) {
   const std::lock_guard lock(m_Mutex);
-  if (m_nNext >= m_nEnd) m_nEnd = kReserved + (m_nNext = std::max(m_nNext, IDOfClock()));
+  if (m_nNext >= m_nEnd) {
+    m_nNext = std::max(m_nNext, IDOfClock());
+    m_nEnd = m_nNext + kReserved;
+  }
   if (m_nEnd - m_nNext < kReserved / 2 && !m_bReserving)
     m_bReserving = platform::PostTask(g_nFilesThreadID, [this] { Reserve(); });
   return TLocalOrderID{IdValue(nLast) / kOfBroker * kOfBroker + m_nNext++};
