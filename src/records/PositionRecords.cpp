@@ -24,6 +24,12 @@ TFmtBlock AccountOpenPositionRec::ToFmtBlock() const {
       apConsolidated.ToString(), apYeasterdayCons.ToString());
 }
 
+bool TToldPosition::IsOlderThan(const TToldPosition& Other) const {
+  const bool isNumbered =
+      nEventID > 0 && Other.nEventID > 0 && Age.nNumbering == Other.Age.nNumbering && ID == Other.ID;
+  return isNumbered && nEventID != Other.nEventID ? nEventID < Other.nEventID : Age.IsOlderThan(Other.Age);
+}
+
 TFmtBlock AccountTotalPositionRec::ToFmtBlock() const {
   return TFmtBlock(
       "BrokerID=%d AccountID=%s SubAccountID=%s WalletID=%d AssetID=%s PriceStatus=%s LastTrade=%s "

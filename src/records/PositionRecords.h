@@ -47,6 +47,14 @@ struct TOpenPositionState {
   int64_t nLastEventID = 0;                   // the last event that is part of it
 };
 
+// When the routing server told of a position.
+struct TPositionAge {
+  uint64_t nArrival = 0;    // its place among all that came
+  uint64_t nNumbering = 0;  // event ids can be compared where it is the same: within a login and a day
+
+  bool IsOlderThan(const TPositionAge& Other) const { return nArrival < Other.nArrival; }
+};
+
 // As it is kept for each asset.
 struct AccOpenPositionRec : TOpenPositionState {
   std::string strAccount, strSubAccount, strName;
@@ -64,8 +72,23 @@ struct AccountOpenPositionRec : TOpenPositionState {
   TDateTime dtLastEventDate = 0;
   double dPrice = 0, dAvgPrice = 0;
   double dOpenServerBrokerage = 0;  // -1 when the server did not work it out
+  TPositionAge Age;
 
   TFmtBlock ToFmtBlock() const;
+};
+
+// What tells of two open positions in an asset which one is newer: their events, where both have one. Late
+// ones and those of long lists come behind newer ones.
+struct TToldPosition {
+  TToldPosition() = default;
+  explicit TToldPosition(const AccountOpenPositionRec& Position)
+      : ID{Position.AssetID, Position.nHedgeID}, Age(Position.Age), nEventID(Position.nLastEventID) {}
+
+  bool IsOlderThan(const TToldPosition& Other) const;
+
+  TAssetHedgeIdentifier ID;  // as the server names it
+  TPositionAge Age;
+  int64_t nEventID = -1;
 };
 
 // The totals of a day.
@@ -87,6 +110,7 @@ struct AccountTotalPositionRec {
   int64_t nBuyToday = 0, nSellToday = 0;
   double dAvgBuy = 0, dAvgSell = 0;
   double curTodayServerBrokerage = 0;  // -1 when the server did not work it out
+  TPositionAge Age;
 
   TFmtBlock ToFmtBlock() const;
 };

@@ -86,6 +86,7 @@ TWalletProtocolDecoder::TPositions& TWalletProtocolDecoder::PositionsOf(TBroker&
 void TWalletProtocolDecoder::ProcessWalletOpenPosition(TBroker& broker, TKrellFields& fields) {
   AccountOpenPositionRec position;
   position.nBrokerID = broker.nBrokerID;
+  position.Age = m_Session.NextPositionAge();
   position.nLastEventID = -1;
   bool isInList = false;
   if (!ReadOpenPosition(fields, position, isInList)) {
@@ -114,6 +115,7 @@ void TWalletProtocolDecoder::ProcessWalletOpenPosition(TBroker& broker, TKrellFi
 void TWalletProtocolDecoder::ProcessWalletDailyPosition(TBroker& broker, TKrellFields& fields) {
   AccountTotalPositionRec position;
   position.nBrokerID = broker.nBrokerID;
+  position.Age = m_Session.NextPositionAge();
   bool isInList = false;
   if (!ReadDailyPosition(fields, position, isInList)) {
     broker.bPositionsDamaged = true;

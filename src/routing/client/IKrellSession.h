@@ -10,6 +10,7 @@
 namespace kestro {
 
 class TKrellFrame;
+struct TPositionAge;
 enum class TMessageType : uint8_t;
 
 // What the parts of the routing connection ask of the session that they belong to. On its thread.
@@ -29,6 +30,7 @@ class IKrellSession {
 
   virtual void Reconnect() = 0;
   virtual TDateTime ServerNow() const = 0;
+  virtual TPositionAge NextPositionAge() = 0;  // for a position that has just come
   virtual bool IsReplayExchange(uint8_t nExchange) const = 0;
 
  protected:

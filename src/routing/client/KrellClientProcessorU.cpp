@@ -1,10 +1,13 @@
 #include "routing/client/KrellClientProcessorU.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cmath>
 
 #include "calc/IDataManager.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
@@ -166,6 +169,20 @@ void TKrellClientProcessor::ProcessBrokerConnectionState(std::string_view frame)
 
 bool TKrellClientProcessor::IsReplayExchange(uint8_t nExchange) const {
   return m_ExchangeManager && m_ExchangeManager->IsReplay(nExchange);
+}
+
+TPositionAge TKrellClientProcessor::NextPositionAge() {
+  static std::atomic<uint64_t> s_nArrivals = 0;  // over all connections
+  const uint64_t arrival = ++s_nArrivals;
+  // A day ends at the server's midnight, at some brokers at that of universal time.
+  const auto daysAt = [now = ServerNow()](int64_t minutes) {
+    const TDateTime server = AddMinutesTo(now, minutes);
+    return std::floor(server) + std::floor(AddMinutesTo(server, -g_nTimeZoneServer));
+  };
+  // Close to midnight nobody knows on which side of it an event was numbered.
+  if (daysAt(-1) != daysAt(1)) return {arrival, ~arrival};
+  constexpr uint64_t kMostDays = uint64_t{1} << 20;
+  return {arrival, m_nLogin * kMostDays + static_cast<uint64_t>(daysAt(0)) % kMostDays};
 }
 
 // Keep-alives and the end

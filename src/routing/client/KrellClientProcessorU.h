@@ -67,6 +67,7 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   }
   void Reconnect() override;
   TDateTime ServerNow() const override { return GetServerDateTime(); }
+  TPositionAge NextPositionAge() override;
   bool IsReplayExchange(uint8_t nExchange) const override;
 
   void ExecuteDestroy() override;
@@ -134,6 +135,7 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   TKrellClient& Client();
 
   const TStatusTexts m_Texts;
+  uint64_t m_nLogin = 0;  // greater than all before
   TKrellProtocolDecoder m_KrellDecoder;
   std::vector<std::unique_ptr<IKrellSubDecoder>> m_lstSubDecoders;
   std::array<IKrellSubDecoder*, 256> m_arDecoderOfFrame{};

@@ -13,6 +13,7 @@ namespace kestro {
 void TKrellProtocolDecoder::ProcessOpenPosition(TBroker& broker, TKrellFields& fields) {
   AccountOpenPositionRec position;
   position.nBrokerID = broker.nBrokerID;
+  position.Age = m_Session.NextPositionAge();
   position.dOpenServerBrokerage = -1;
   bool isFull = false;
   if (!ReadOpenPosition(fields, position, isFull) ||
@@ -35,6 +36,7 @@ void TKrellProtocolDecoder::ProcessOpenPosition(TBroker& broker, TKrellFields& f
 void TKrellProtocolDecoder::ProcessDailyPosition(TBroker& broker, TKrellFields& fields) {
   AccountTotalPositionRec position;
   position.nBrokerID = broker.nBrokerID;
+  position.Age = m_Session.NextPositionAge();
   position.curTodayServerBrokerage = -1;
   bool isFull = false;
   if (!ReadDailyPosition(fields, position, isFull)) return;

@@ -42,6 +42,7 @@ void TRoteamentoAccountAsset::TakeServerBrokerage() {
 }
 
 bool TRoteamentoAccountAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
+  if (IsOutdated(Position)) return false;
   bool hasChanged = TRoteamentoBasicAsset::UpdateOpenPosition(Position);
   if (m_OpenPosition) {
     if (TakeServerValue(m_curOpenServerBrokerage, Position.dOpenServerBrokerage)) hasChanged = true;
@@ -58,6 +59,7 @@ bool TRoteamentoAccountAsset::UpdateOpenPosition(const AccountOpenPositionRec& P
 }
 
 bool TRoteamentoAccountAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
+  if (IsOutdated(Position)) return false;
   bool hasChanged = TRoteamentoBasicAsset::UpdateDailyPosition(Position);
   if (TakeServerValue(m_curTodayServerBrokerage, Position.curTodayServerBrokerage)) hasChanged = true;
   if (!ComputesBrokerage()) m_curTodayBrokerage = m_curTodayServerBrokerage;

@@ -276,6 +276,9 @@ bool TRoteamentoBasicAsset::SameOpenPosition(const TOpenPositionState& Position)
 }
 
 bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
+  if (IsOutdated(Position)) return false;
+  if (Position.nLastEventID > 0) m_LastTold = TToldPosition(Position);
+  m_LastTold.Age.nArrival = Position.Age.nArrival;
   PositionReached(Position.nLastEventID);
   if (!HasPosition(Position)) return std::exchange(m_OpenPosition, std::nullopt).has_value();
   TOpenPositionState state = Position;
@@ -288,6 +291,8 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
 }
 
 bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
+  if (IsOutdated(Position)) return false;
+  m_LastDailyTold = Position.Age;
   const TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd,
                              Position.dIntradayBuyAvgPrice, Position.dIntradaySellAvgPrice};
   const TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,

@@ -76,7 +76,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   double GetBuyAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
   double GetSellAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
 
-  // ---- What the server and the back office say. The first two answer whether something has changed.
+  // ---- What the server and the back office say. The first two answer whether something has changed; what is
+  // older than the last word is left out.
 
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
   virtual bool UpdateDailyPosition(const AccountTotalPositionRec& Position);
@@ -162,6 +163,14 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   virtual void AssetCotationChange(const TTradedAsset& asset) override;
   void RequestFinancialResultUpdate();  // once for all changes until it is carried out
 
+  // The server has said something newer.
+  bool IsOutdated(const AccountOpenPositionRec& Position) const {
+    return TToldPosition(Position).IsOlderThan(m_LastTold);
+  }
+  bool IsOutdated(const AccountTotalPositionRec& Position) const {
+    return Position.Age.IsOlderThan(m_LastDailyTold);
+  }
+
   // ---- For prices and results
 
   static TPositionType ResolvePositionType(TPositionType ptPositionType);
@@ -184,6 +193,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   KrellAccountPositionRec m_Custody;
   std::optional<TOpenPositionState> m_OpenPosition;  // as the server knows it
+  TToldPosition m_LastTold;                          // when it said so, or that there is none
+  TPositionAge m_LastDailyTold;                      // the same for the day
   TSideTotals m_Intraday, m_Total;                   // today, and with what was carried over
   TPriceStatus m_psPriceStatus{};
   TSwingQtdStatus m_sqsQtdStatus{};

@@ -118,6 +118,38 @@ TEST_F(AccountResults, AreRenewedByWhateverTheServerChanges) {
   }
 }
 
+// In whichever order they come: of two events of one login and one day the later one tells what is held.
+TEST_F(AccountResults, FollowTheLastEventOfTheServer) {
+  struct TCase {
+    int64_t quantity, event;
+    uint64_t arrival, numbering;
+    int32_t hedge;
+    bool isNews;
+  };
+  const TCase cases[] = {
+      {300, 5, 10, 1, 0, true},  {700, 9, 11, 1, 0, true}, {300, 5, 12, 1, 0, false},  // a late one
+      {800, 9, 13, 1, 0, true},                                                        // the same event again
+      {900, 0, 14, 1, 0, true},                                                        // not numbered
+      {300, 8, 15, 1, 0, false}, {600, 0, 9, 1, 0, false},                             // from before
+      {100, 2, 16, 1, 4, true},   // another position in the asset, where the last event may be older
+      {400, 3, 17, 2, 0, true},   // after the next login
+      {500, 99, 8, 1, 0, false},  // still from before
+  };
+  int64_t held = 0;
+  for (const TCase& told : cases) {
+    SCOPED_TRACE(&told - cases);
+    AccountOpenPositionRec open = Open(told.quantity, 10, told.event);
+    open.Age = {told.arrival, told.numbering};
+    open.nHedgeID = told.hedge;
+    open.dOpenServerBrokerage = static_cast<double>(told.quantity);
+    const bool isNews = Account.Position->UpdateOpenPosition(open) == TRotResultType::rrSucess;
+    EXPECT_EQ(isNews, told.isNews);
+    if (told.isNews) held = told.quantity;
+    EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptConsolidated), held);
+    EXPECT_EQ(Stock().OpenServerBrokerage().raw, held * 10'000);
+  }
+}
+
 TEST_F(AccountResults, OfCoinsAreNetOfBrokerage) {
   const TAssetIdentifier coin = AddCoin(1'100);
   Assets.Rates["USDT/BRL"] = 5;

@@ -224,6 +224,7 @@ class TPositionTest : public testing::Test {
     if (quantity == 0) position.apConsolidated = {};
     position.apIntraday = position.apConsolidated;
     position.nLastEventID = event;
+    position.Age.nNumbering = static_cast<uint64_t>(Events.dtNow);  // events count anew each day
     return position;
   }
   AccountTotalPositionRec Daily(int64_t bought, double buyPrice, int64_t sold, double sellPrice) const {
