@@ -320,6 +320,8 @@ void TRoteamentoBasicAsset::ClearAccountPosition() {
   m_sqsQtdStatus = {};
   m_dtLastTrade = 0;
   m_OpenPosition.reset();
+  m_LastTold = {};  // whatever comes next is news
+  m_LastDailyTold = {};
 }
 
 void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
