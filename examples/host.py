@@ -5,6 +5,7 @@
 
 HOST and PORT are those of the login server. README.md has other ways to name it.
 """
+import atexit
 import ctypes
 import os
 import signal
@@ -57,12 +58,16 @@ def main():
     user, password = text(os.environ["KESTRO_USER"]), text(os.environ["KESTRO_PASSWORD"])
     if library.DLLInitializeMarketLogin(user, password, on_state, *nothing) != 0:
         sys.exit("The library could not start.")
+
+    # However the program ends: Python frees the callbacks, and the library would call them still.
+    @atexit.register
+    def finish():
+        library.SetStateCallback(None)  # the last states only say that the session ends
+        library.DLLFinalize()
+
     library.SetInitializedAfterLoginCallback(on_ready)
     library.SetTradeCallbackV2(on_trade)
-
     signal.sigwait({signal.SIGINT, signal.SIGTERM})
-    library.SetStateCallback(None)  # the last states only say that the session ends
-    library.DLLFinalize()
 
 
 if __name__ == "__main__":

@@ -60,6 +60,7 @@ static const char* StatusText(int value) {
 /* Every change of an order comes here, also what became of it while the connection was down. */
 static void KCALL OnOrder(TConnectorOrderIdentifier id) {
   char16_t why[200] = {0};
+  /* A new record for each call: the length of the text comes back in place of its capacity. */
   TConnectorOrderOut order = {
       .OrderID = {.LocalOrderID = id.LocalOrderID}, .TextMessage = why, .TextMessageLength = 199};
   pthread_mutex_lock(&turn);

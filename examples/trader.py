@@ -8,6 +8,7 @@ loses sight of one for a while.
 It sends real orders to whatever server it logs in to: "scripts/demo trader python" has one to practise with.
 trader.c does the same with the functions that take records.
 """
+import atexit
 import ctypes
 import os
 import queue
@@ -80,6 +81,13 @@ def main():
                              for name in ("KESTRO_USER", "KESTRO_PASSWORD", "KESTRO_ORDER_PASSWORD"))
     if library.DLLInitializeLogin(user, login, on_state, *[None] * 10) != 0:
         sys.exit("The library could not start.")
+
+    # However the program ends: Python frees the callbacks, and the library would call them still.
+    @atexit.register
+    def finish():
+        library.SetStateCallback(None)  # the last states only say that the session ends
+        library.DLLFinalize()
+
     library.SetOrderChangeCallback(on_order)
     library.SetAccountCallback(on_account)
 
@@ -141,8 +149,6 @@ def main():
     server_id = wait_for(order, "New")
     ready.wait()
     cancel(order, server_id)
-    library.SetStateCallback(None)
-    library.DLLFinalize()
 
 
 if __name__ == "__main__":

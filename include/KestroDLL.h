@@ -10,7 +10,8 @@
  *      SetInitializedAfterLoginCallback follows when everything is ready.
  *      Subscribe from then on. Market data connects with the first subscription: don't wait for its state.
  *   4. DLLFinalize ends the session and returns when every thread of the library has ended. Call it before
- *      the next try after a refused login, too.
+ *      the next try after a refused login, too. It waits for a callback that is under way: where callbacks run
+ *      on the main thread, as in Node.js, call it on another one.
  *
  * Threads
  *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out.
@@ -62,14 +63,20 @@ enum {
   BX_NOT_INITIALIZED = INT32_MIN + 0x02, /* no session, or its start has not finished */
   BX_INVALID_ARGS = INT32_MIN + 0x03,    /* a required argument is missing or malformed */
   BX_WAITING_SERVER = INT32_MIN + 0x04,  /* asked of the server just now: call again later */
+  BX_OUT_OF_RANGE = INT32_MIN + 0x09,    /* an order type, a side or a date interval that is not allowed */
+  BX_MARKET_ONLY = INT32_MIN + 0x0A, /* needs order routing, which comes with an accepted login, and never in
+                                        a session for market data */
+  BX_NOT_FOUND = INT32_MIN + 0x0C,   /* no such broker, account, sub-account, order or position */
+  BX_VERSION_NOT_SUPPORTED = INT32_MIN + 0x0D, /* the record's Version is newer than this library */
+  BX_NO_PASSWORD = INT32_MIN + 0x1C,           /* the order password is empty or blank */
+  BX_INVALID_TICKER = INT32_MIN + 0x1F,        /* the server does not know this ticker */
+  BX_NOT_MASTER_ACCOUNT = INT32_MIN + 0x20,    /* a sub-account where a master account is needed */
+
+  /* No function returns these. */
   BX_NO_LOGIN = INT32_MIN + 0x05,
   BX_PASSWORD_HASH_SHA1 = INT32_MIN + 0x07,
   BX_PASSWORD_HASH_MD5 = INT32_MIN + 0x08,
-  BX_OUT_OF_RANGE = INT32_MIN + 0x09, /* an order type, a side or a date interval that is not allowed */
-  BX_MARKET_ONLY = INT32_MIN + 0x0A,  /* needs order routing, which this session does not have */
   BX_NO_POSITION = INT32_MIN + 0x0B,
-  BX_NOT_FOUND = INT32_MIN + 0x0C,             /* no such broker, account, sub-account or order */
-  BX_VERSION_NOT_SUPPORTED = INT32_MIN + 0x0D, /* the record's Version is newer than this library */
   BX_OCO_NO_RULES = INT32_MIN + 0x0E,
   BX_EXCHANGE_UNKNOWN = INT32_MIN + 0x0F,
   BX_NO_OCO_DEFINED = INT32_MIN + 0x10,
@@ -82,11 +89,8 @@ enum {
   BX_SERIE_NO_MORE_HISTORY = INT32_MIN + 0x18,
   BX_SERIE_MAX_COUNT = INT32_MIN + 0x19,
   BX_DUPLICATE_RESOURCE = INT32_MIN + 0x1A,
-  BX_NO_PASSWORD = INT32_MIN + 0x1C, /* the order password is empty or blank */
   BX_NO_USER = INT32_MIN + 0x1D,
-  BX_FILE_ALREADY_EXISTS = INT32_MIN + 0x1E,
-  BX_INVALID_TICKER = INT32_MIN + 0x1F,    /* the server does not know this ticker */
-  BX_NOT_MASTER_ACCOUNT = INT32_MIN + 0x20 /* a sub-account where a master account is needed */
+  BX_FILE_ALREADY_EXISTS = INT32_MIN + 0x1E
 };
 
 /* ---- Records ---- */
@@ -141,7 +145,8 @@ typedef struct TConnectorOrderIdentifier {
   const char16_t *ClOrderID;
 } TConnectorOrderIdentifier;
 
-/* A text of the routing server or an error of order routing. */
+/* A text of the routing server, or why the library itself has refused an order, a change, a cancellation or
+ * the like. */
 typedef struct TKrellResult {
   uint8_t Version;
   int32_t BrokerID;    /* -1 when no broker is concerned */
@@ -270,7 +275,8 @@ typedef struct TConnectorAccountIdentifierOut {
 } TConnectorAccountIdentifierOut;
 
 /* Names and flags of an account. You provide a buffer for each text and its capacity in characters as the
- * length. A text is copied, without a terminating zero, only when it fits; its length always comes back. */
+ * length. A text is copied, without a terminating zero, only when it fits. Its length always comes back in
+ * place of the capacity: set the capacities before each call. */
 typedef struct TConnectorAccountDetails {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
@@ -309,7 +315,7 @@ typedef struct TConnectorTradingAccountPosition {
 
 /* An order, with buffers that you provide as in TConnectorAccountDetails. ClOrderID alone has no length: it
  * is written over the characters that are there, up to its terminating zero. Blanks make room for it; any
- * other text is the id of the order that you ask for. */
+ * other text is the id of the order that you ask for. Set the capacities before each call. */
 typedef struct TConnectorOrderOut {
   uint8_t Version;
   struct {
@@ -521,7 +527,8 @@ typedef void(KCALL *TConnectorOrderCallback)(TConnectorOrderIdentifier a_OrderID
 /* An order history of an account has arrived, after each login and when you have asked for older days:
  * EnumerateAllOrders has its orders. */
 typedef void(KCALL *TConnectorAccountCallback)(TConnectorAccountIdentifier a_AccountID);
-/* A text of the routing server or an error of order routing. */
+/* A text of the routing server, or why the library has refused a request of yours: soon after the function
+ * that was called has returned. */
 typedef void(KCALL *TKrellResultCallback)(PKrellResult Result);
 /* One order of an enumeration, on the thread that asked for it. Return 0 to stop. */
 typedef int32_t(KCALL *TConnectorEnumerateOrdersProc)(PConnectorOrder a_Order, intptr_t a_Param);
@@ -619,7 +626,8 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * may call them from any thread, also inside a callback, and hold a lock that your callbacks need.
  *
  * They need an account of a broker that is ready for orders: the state callback says (1, 5), and GetAccount
- * lists the accounts. broker is the broker's id as text, account the id of the account. The order password
+ * lists the accounts. On a new machine these come a moment after the state: wait until GetAccountCount is
+ * positive. broker is the broker's id as text, account the id of the account. The order password
  * goes to the broker as a digest; the broker decides whether it is right, and the answer comes as state (0,
  * 0) or (0, 2). Mind that it is the third argument of some functions and the fourth or fifth of others.
  *
@@ -627,14 +635,18 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * id, and the first may come before the function has returned. The order keeps it in later sessions too, and
  * no other gets the same. A negative answer is one of the BX codes: nothing was sent. BX_INVALID_ARGS also
  * stands for a refusal by the library's own checks (an unknown account, a broker that isn't ready, a price
- * that is none, an order type that the broker doesn't offer, no position to close); the log has the reason.
- * What the server or the exchange refuses comes to the order callbacks, as status 204 or 8 with the reason as
- * TextMessage.
+ * that is none, an order type that the broker doesn't offer, no position to close); the routing-result
+ * callback and the log have the reason. What the server or the exchange refuses comes to the order callbacks,
+ * as status 204 or 8 with the reason as TextMessage.
  *
  * Prices are those of the exchange. One between two ticks is cut to the tick below, but for the first order
  * in an asset that you have not subscribed, whose ticks are not known yet. A market order takes the price
  * that it finds; a stop-limit order is sent to the book at price once a trade reaches stopPrice. Orders are
  * valid for the day; one that closes a position stays until it is cancelled, where the broker offers that.
+ *
+ * Quantities are shares or contracts. Coins are counted in steps of the broker, usually 0.00000001, by orders
+ * and positions: an order for 1 is the smallest part of a coin. Ticker information, trades and books count
+ * them in the asset's own step.
  *
  * An order that has left stays at the exchange when the connection or the program ends. It is never sent a
  * second time. After a reconnection the order callbacks tell what became of it meanwhile. One that the server
@@ -680,7 +692,8 @@ KESTRO_API int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder *change);
 
 /* Ask for the cancellation of one order, of those of an account in one asset, or of all of an account. BX_OK
  * means that the requests have left; orders that were filled meanwhile stay filled. BX_INVALID_ARGS: there is
- * nothing to cancel. */
+ * nothing to cancel, or the order itself or its last change has no answer yet, and then it stays open. The
+ * routing-result callback tells which; try again once the order callbacks have told of the order. */
 KESTRO_API int32_t KCALL SendCancelOrder(const char16_t *account, const char16_t *broker,
                                          const char16_t *clOrdID, const char16_t *password);
 KESTRO_API int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder *cancel);
@@ -693,7 +706,8 @@ KESTRO_API int32_t KCALL SendCancelAllOrders(const char16_t *account, const char
 KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *cancel);
 
 /* Closes the position of an account in an asset with an order of the opposite side, and returns that order's
- * local id. While such an order works a second one is refused.
+ * local id. While such an order works a second one is refused. Other orders stay as they are: cancel a stop
+ * that protected the position, or it opens a new one.
  *
  * At the market's price that is a market order. Where the broker has none, and in an auction, it is a limit
  * order so far from the last price that it should be filled at once, and refused while no price is known. */

@@ -49,7 +49,7 @@ int32_t FillIdentifiers(const std::vector<TAccountName>& accounts, int32_t start
                         int32_t count, TConnectorAccountIdentifierOut* array) {
   RequireArgument(startDest >= 0 && (array || count <= 0));
   const auto available = static_cast<int32_t>(accounts.size());
-  if (count <= 0 || startSource >= available) return 0;
+  if (count <= 0 || available == 0 || startSource >= available) return 0;
   count = std::min(count, available - startSource);
   for (int32_t i = 0; i < count; ++i) {
     TConnectorAccountIdentifierOut& element = array[startDest + i];

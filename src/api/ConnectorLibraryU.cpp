@@ -145,6 +145,7 @@ int32_t StartWithLogin(const TLoginExport& self, const char16_t* user, const cha
   return Export("ConnectorLibrary." + self.strName, [&] {
     TConnectorSettings settings{.bMarketOnly = self.bMarketOnly, .Login = {}, .strServerAddress = {}};
     settings.Login.strLogin = TextFromHost(user);
+    if (Trim(settings.Login.strLogin).empty()) return BX_INVALID_ARGS;
     settings.Login.bxtLoginType = LoginRec::GuessLoginType(settings.Login.strLogin);
     std::string secret = TextFromHost(password);
     settings.Login.arPassword[0] = HashPasswordSHA1Hex(secret);

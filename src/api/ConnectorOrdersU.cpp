@@ -148,13 +148,14 @@ int32_t KCALL GetOrderDetails(TConnectorOrderOut* details) {
         const TRoutingModel model;
         RequireArgument(details);
         RequireArgument(details->Version == 0, BX_VERSION_NOT_SUPPORTED);
-        std::string id = TextFromHost(details->OrderID.ClOrderID);
-        if (Trim(id).empty()) id.clear();  // room for the answer
+        const std::string id(Trim(TextFromHost(details->OrderID.ClOrderID)));  // blanks are room for the answer
         const TRoteamentoOrder* const found = model->GetOrder(
             id, TLocalOrderID{details->OrderID.LocalOrderID}, model.FindAccount(details->AccountID));
         RequireArgument(found, BX_NOT_FOUND);
         const TOrderValues order = found->Values();
-        CopyStringOverBuffer(order.strClOrdID, details->OrderID.ClOrderID);
+        std::string answer = order.strClOrdID;
+        if (answer.size() < id.size()) answer.resize(id.size(), ' ');  // nothing stays of the id before it
+        CopyStringOverBuffer(answer, details->OrderID.ClOrderID);
         details->OrderID.LocalOrderID = IdValue(order.nKestroID);
         if (details->AccountID.Version == 0)
           FillAccountIdentifier(details->AccountID, order.nCorretora, order.strConta, order.strSubConta);

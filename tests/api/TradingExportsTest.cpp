@@ -9,6 +9,7 @@
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "core/MessageDigest5.h"
+#include "core/TranslatorU.h"
 #include "platform/Files.h"
 #include "support/WireBytes.h"
 
@@ -265,6 +266,20 @@ TEST_F(TradingExports, SayInTheLogWhyAnOrderWasRefused) {
   EXPECT_THAT(log, testing::Not(testing::HasSubstr(MD5HexLower("order password")))) << "as good as that";
 }
 
+TEST_F(TradingExports, TellTheHostWhyTheyRefuse) {
+  const auto refused = [](int64_t result, std::string_view key) {
+    const std::string text = TTranslator::Translate("RoteamentoUtilsU", key);
+    return result < 0 && WaitFor([&] { return std::ranges::count(TradingHost::Results(), text) == 1; });
+  };
+  EXPECT_TRUE(refused(SendZeroPosition(u"ACC1", kBroker, kTicker, kB, kPassword, 20), "ErrorNoPosition"));
+
+  // The server says nothing of this order: it can't be cancelled or changed, and is open all the same.
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const TConnectorOrderIdentifier silent{0, Buy(100, 38.5), nullptr};
+  const TConnectorCancelOrder cancel{0, kAccount, silent, kPassword};
+  EXPECT_TRUE(refused(SendCancelOrderV2(&cancel), "ErrorOrderUnanswered"));
+}
+
 // Every field that decides what is traded, by whom and for whose money.
 TEST_F(TradingExports, AskForWhatTheHostSaid) {
   constexpr uint8_t kEachGroup[] = {0, 1, 2};
@@ -456,6 +471,7 @@ TEST_F(TradingExports, TellOfAnOrderWithAllItsValues) {
   details.OrderID = {0, 77, room};
   EXPECT_EQ(GetOrderDetails(&details), BX_OK);
   EXPECT_EQ(std::u16string(room), u"C7  ");
+  EXPECT_EQ(GetOrderDetails(&details), BX_OK) << "once more with the same record";
   details.OrderID.ClOrderID = other;
   EXPECT_EQ(GetOrderDetails(&details), BX_NOT_FOUND);
 
@@ -767,6 +783,8 @@ TEST_F(ManyAccounts, AreListedInPieces) {
 }
 
 TEST_F(TradingExports, KnowSubAccounts) {
+  TConnectorAccountIdentifierOut none{};
+  EXPECT_EQ(GetSubAccounts(&kAccount, -1, 0, 1, &none), 0) << "there are none yet";
   for (const char* const id : {"S1", "S2"}) {
     const bool isLast = id[1] == '2';
     Routing.Send(standin::BrokerMessage(

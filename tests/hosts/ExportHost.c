@@ -65,14 +65,17 @@ static void CallAll(int32_t session) {
 
 static int32_t Start(int kind) {
   if (kind == 0) return InitializeCustom(NULL);
-  if (kind == 1) return DLLInitializeMarketLogin(NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL);
-  return DLLInitializeLogin(u"", u"", NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL);
+  if (kind == 1)
+    return DLLInitializeMarketLogin(u"user", NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL);
+  return DLLInitializeLogin(u"user", u"", NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL);
 }
 
 int main(void) {
   sem_init(&initialized, 0, 0);
   for (int kind = 0; kind < 3; ++kind) {
     CallAll(BX_NOT_INITIALIZED);
+    CHECK(DLLInitializeLogin(u" ", u"password", NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
+          BX_INVALID_ARGS);
     CHECK(Start(kind), BX_OK);
     CHECK(SetStateCallback(NULL), BX_OK); /* at once */
     sem_wait(&initialized);

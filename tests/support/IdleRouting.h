@@ -89,6 +89,7 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void ForgetAccount(TRoteamentoBasicAccount&) override {}
   void UpdateAccountCountByBrokerID(TBrokerID, int32_t) override {}
   void CallKrellResultCallback(std::string_view) override {}
+  void SetConnectorRoutingError(std::string_view) override {}
 };
 
 // A broker that is connected, takes every order and knows no accounts.

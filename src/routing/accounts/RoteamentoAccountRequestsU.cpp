@@ -18,6 +18,11 @@ namespace {
 
 std::string UserText(std::string_view key) { return TTranslator::Translate("RoteamentoAccountU", key); }
 
+// An order gets its ClOrdID with the first answer.
+std::string MissingOrderText(std::string_view strClOrdID) {
+  return strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : UserText("ErrorOrderNotFound");
+}
+
 TKrellOrderSide OppositeOf(TKrellOrderSide side) {
   return side == TKrellOrderSide::Buy ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
 }
@@ -62,9 +67,10 @@ TRoteamentoOrder* TRoteamentoAccount::AddOrderChange(std::string_view strClOrdID
   strMessage.clear();
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
   if (!order || !order->CanBeChanged()) {
-    strMessage = !order              ? UserText("ErrorOrderNotFound")
-                 : order->IsClosed() ? RoutingText("ErrorOrderClosed")
-                                     : UserText("ErrorOrderInvalidStateEdit");
+    strMessage = !order                     ? MissingOrderText(strClOrdID)
+                 : order->IsClosed()         ? RoutingText("ErrorOrderClosed")
+                 : order->IsRequestPending() ? RoutingText("ErrorOrderUnanswered")
+                                             : UserText("ErrorOrderInvalidStateEdit");
     return nullptr;
   }
   TOrderList::Update(*order, [&] {
@@ -81,7 +87,7 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
   strMessage.clear();
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
   if (!order) {
-    strMessage = UserText("ErrorOrderNotFound");
+    strMessage = MissingOrderText(strClOrdID);
   } else if (order->IsClosed()) {
     strMessage = RoutingText("ErrorOrderClosed");
   } else if (order->CanBeCancelled()) {
@@ -97,13 +103,14 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
       case TKrellExecType::CancelRequest:
         LogError("TRoteamentoAccount.AddOrderCancel : Ordem já está aguardando cancelamento : " +
                  order->ToStringShort());
+        strMessage = RoutingText("ErrorOrderUnanswered");
         break;
       case TKrellExecType::ChangeRequest:
       case TKrellExecType::BrokerSent:
       case TKrellExecType::CreatedByKrell:
-        strMessage = "Ordem está aguardando atualização";
         LogError("TRoteamentoAccount.AddOrderCancel : Ordem aguardando atualização : " +
                  order->ToStringShort());
+        strMessage = RoutingText("ErrorOrderUnanswered");
         break;
       default:
         strMessage = UserText("ErrorOrderInvalidStateCancel");

@@ -3,7 +3,6 @@
 #include "core/Format.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
-#include "records/KestroAPIPersistent.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraParts.h"
@@ -49,8 +48,7 @@ void CompleteStrategy(StrategyDefinitionRec& definition) {
   if (!strategies) return;
   std::string missing;
   strategies->PopulateStopRules(definition, missing);
-  if (!missing.empty())
-    TKestroAPIPersistent::SetLastRoutingError(Format(BrokerText("StopDefinitionError"), missing));
+  if (!missing.empty()) ReportRoutingError(Format(BrokerText("StopDefinitionError"), missing));
 }
 
 }  // namespace
@@ -307,9 +305,8 @@ bool TCorretora::SendCancel(std::string_view strAccountID, std::string_view strC
 
 bool TCorretora::AddOCOToPosition(StrategyPositionRec OCOPosition) {
   if (!GetAssetHasOCOSupport(OCOPosition.AssetID) || !OCOPosition.Strategy) {
-    TKestroAPIPersistent::SetLastRoutingError(OCOPosition.Strategy
-                                                  ? BrokerText("ErrorOstrelServerOffline")
-                                                  : Format(BrokerText("DefinitionError"), ""));
+    ReportRoutingError(OCOPosition.Strategy ? BrokerText("ErrorOstrelServerOffline")
+                                            : Format(BrokerText("DefinitionError"), ""));
     return false;
   }
   CompleteStrategy(*OCOPosition.Strategy);

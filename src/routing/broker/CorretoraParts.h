@@ -6,6 +6,7 @@
 #include "core/TranslatorU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "records/KrellOrderRecords.h"
+#include "routing/manager/IRoutingEvents.h"
 
 // What the source files of TCorretora share.
 namespace kestro {
@@ -18,6 +19,11 @@ inline std::string BrokerText(std::string_view strKey) {
 template <class Send>
 void WithDataFeed(Send&& send) {
   if (IDataFeedManager* const feed = g_DataFeeder) send(*feed);
+}
+
+// Why something is refused, or goes without a part of it, for the host.
+inline void ReportRoutingError(std::string_view strText) {
+  if (IRoutingEvents* const events = g_RoutingEvents) events->SetConnectorRoutingError(strText);
 }
 
 // Brings the six prices of an order onto the tick of its asset, where that is known. False when one cannot

@@ -2,7 +2,6 @@
 
 #include "core/Format.h"
 #include "logging/LogU.h"
-#include "records/KestroAPIPersistent.h"
 #include "records/RecordText.h"
 #include "records/WalletCodes.h"
 #include "reference/ExchangeManagerU.h"
@@ -131,7 +130,7 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrder
     if (!Account.AddOrderCancel(order->ClOrdID(), id, strMessage, corParam.ostOrderSource)) {
       std::string link;
       GetRejectionHelpLink(strMessage, link);
-      if (!strMessage.empty()) TKestroAPIPersistent::SetLastRoutingError(strMessage);
+      if (!strMessage.empty()) ReportRoutingError(strMessage);
       continue;
     }
     ++sent;

@@ -62,6 +62,8 @@ class IRoutingEvents {
   virtual void ZeroAfterCancels(ZeroOrderRec Zero) = 0;
   virtual void ReverseAfterCancels(ReverseOrderRec Reverse) = 0;
   virtual void CallKrellResultCallback(std::string_view strText) = 0;  // a text for the host
+  // Why something that was asked for is refused: kept as the last error, and told to the host.
+  virtual void SetConnectorRoutingError(std::string_view strText) = 0;
 
  protected:
   ~IRoutingEvents() = default;

@@ -162,7 +162,6 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TRoutingNotices& Notices() { return m_Notices; }
   void AddAuthSubscriber(IRotAuthNotifiable* subscriber) override;
   void RemoveAuthSubscriber(IRotAuthNotifiable* subscriber) override;
-  static void SetConnectorRoutingError(std::string_view strText);  // the last one, for the host
 
   // ---- IRoutingEvents
 
@@ -196,6 +195,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ZeroAfterCancels(ZeroOrderRec Zero) override;
   void ReverseAfterCancels(ReverseOrderRec Reverse) override;
   void CallKrellResultCallback(std::string_view strText) override;
+  void SetConnectorRoutingError(std::string_view strText) override;
 
   // ---- IRoteamentoManager: what the routing connection brings
 
@@ -411,7 +411,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool HoldConfirmation(platform::Message& message);
   bool Answer(std::string_view strName, TAnswerOperation operation, TBrokerID nCorretora,
               std::string_view strAccountID, std::string_view strResultID, bool bConfirm);
-  static void ReportRefusal(const std::string& strText) {
+  void ReportRefusal(const std::string& strText) {
     if (!strText.empty()) SetConnectorRoutingError(strText);
   }
   // What can keep an operation from being tried, with the user's text for it; the broker when nothing does.

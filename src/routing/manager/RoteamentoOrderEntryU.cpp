@@ -57,6 +57,7 @@ std::string FollowerWalletText(TWalletType type) {
 
 void TRoteamentoManager::SetConnectorRoutingError(std::string_view strText) {
   TKestroAPIPersistent::SetLastRoutingError(strText);
+  CallKrellResultCallback(strText);
 }
 
 void TRoteamentoManager::KeepPassword(const TSecretText& strPassword) {
@@ -192,7 +193,7 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
   bool isSent = false;
   std::string text;
   if (!order) {
-    text = ManagerText("CannotChangeStop");
+    text = coOrderRec.strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : ManagerText("CannotChangeStop");
   } else if (!broker) {
     text = ManagerText("ErrorSendModify");
   } else {
