@@ -1,5 +1,6 @@
 # The folders of src/ are floors, the lowest first. A file includes headers of its own floor and of those below;
 # of higher ones only interfaces, which are named like IDataFeedManager.h or listed here.
+cmake_policy(VERSION 3.25)
 set(interfaces api/ConnectorSenderU.h routing/orders/RoutingLock.h routing/manager/RoteamentoNotifiableU.h)
 set(floors
   "platform"
@@ -53,3 +54,8 @@ function(kestro_check_floors source_dir)
     endforeach()
   endforeach()
 endfunction()
+
+# The build configures again only when files come or go: a test runs this file each time.
+if(CMAKE_SCRIPT_MODE_FILE STREQUAL CMAKE_CURRENT_LIST_FILE)
+  kestro_check_floors(${CMAKE_CURRENT_LIST_DIR}/../src)
+endif()

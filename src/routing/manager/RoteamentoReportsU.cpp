@@ -20,31 +20,6 @@ namespace {
 constexpr size_t kSignalsPerMessage = 500;
 constexpr int64_t kSlowSignal = 500'000;  // ns
 
-TOrderValues ValuesOf(const KrellOrderRec& order, const std::string& strTitular) {
-  return {.AssetID = order.AssetID,
-          .nCorretora = order.nBrokerID,
-          .strConta = order.strAccountID,
-          .strSubConta = order.strSubAccountID,
-          .strTitular = strTitular,
-          .nKestroID = order.nKestroID,
-          .strClOrdID = order.strClOrdID,
-          .nQtd = order.nQtd,
-          .nTradedQtd = order.nCumQtd,
-          .nLeavesQtd = order.nLeavesQtd,
-          .Side = order.Side,
-          .TipoOrdem = order.TipoOrdem,
-          .Status = order.Status,
-          .Validade = order.Validade,
-          .dPrice = order.dPrice,
-          .dStopPrice = order.sStopPrice,
-          .dAvgPrice = order.sAvgPrice,
-          .dtCreationDate = order.dtCreationDate,
-          .dtLastUpdate = order.dtLastUpdate,
-          .dtCloseDate = order.dtCloseDate,
-          .dtValidityDate = order.dtValidityDate,
-          .strTextMessage = order.strMessage};
-}
-
 }  // namespace
 
 TRoteamentoAccount* TRoteamentoManager::FindReported(TCorretora& broker, const std::string& strAccountID,

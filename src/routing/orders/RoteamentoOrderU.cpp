@@ -539,29 +539,38 @@ KrellOrderRec TRoteamentoOrder::GetKrellOrderRec() const {
   return rec;
 }
 
+TOrderValues ValuesOf(const KrellOrderRec& order, const std::string& strTitular) {
+  return {.AssetID = order.AssetID,
+          .nCorretora = order.nBrokerID,
+          .strConta = order.strAccountID,
+          .strSubConta = order.strSubAccountID,
+          .strTitular = strTitular,
+          .nKestroID = order.nKestroID,
+          .strClOrdID = order.strClOrdID,
+          .nQtd = order.nQtd,
+          .nTradedQtd = order.nCumQtd,
+          .nLeavesQtd = order.nLeavesQtd,
+          .Side = order.Side,
+          .TipoOrdem = order.TipoOrdem,
+          .Status = order.Status,
+          .Validade = order.Validade,
+          .dPrice = order.dPrice,
+          .dStopPrice = order.sStopPrice,
+          .dAvgPrice = order.sAvgPrice,
+          .dtCreationDate = order.dtCreationDate,
+          .dtLastUpdate = order.dtLastUpdate,
+          .dtCloseDate = order.dtCloseDate,
+          .dtValidityDate = order.dtValidityDate,
+          .strTextMessage = order.strMessage};
+}
+
 TOrderValues TRoteamentoOrder::Values() const {
-  return {.AssetID = AssetID(),
-          .nCorretora = Corretora(),
-          .strConta = Conta(),
-          .strSubConta = SubConta(),
-          .strTitular = Titular(),
-          .nKestroID = KestroID(),
-          .strClOrdID = ClOrdID(),
-          .nQtd = Qtd(),
-          .nTradedQtd = TradedQtd(),
-          .nLeavesQtd = LeavesQtd(),
-          .Side = Side(),
-          .TipoOrdem = TipoOrdem(),
-          .Status = m_Status,
-          .Validade = Validade(),
-          .dPrice = Price(),
-          .dStopPrice = StopPrice(),
-          .dAvgPrice = AvgPrice(),
-          .dtCreationDate = Date(),
-          .dtLastUpdate = LastUpdate(),
-          .dtCloseDate = CloseDate(),
-          .dtValidityDate = ValidityDate(),
-          .strTextMessage = TextMessage()};
+  TOrderValues values = ValuesOf(m_Rec, Titular());
+  values.nCorretora = Corretora();
+  values.strConta = Conta();
+  values.Status = m_Status;
+  values.strTextMessage = TextMessage();
+  return values;
 }
 
 std::string TRoteamentoOrder::ToString() const {

@@ -33,6 +33,9 @@ bool IsPendingStatus(TKrellOrderStatus status);  // a report is awaited
 bool IsOpenStatus(TKrellOrderStatus status);     // counts as open quantity
 bool IsRefusal(TOrderEventStatus result);        // the request came to nothing
 
+// What hosts are told of an order by a report alone; `strTitular` holds the account.
+TOrderValues ValuesOf(const KrellOrderRec& Order, const std::string& strTitular);
+
 // An order of an account: what the server last reported of it, and what was asked for since.
 //
 // A request that waits for its answer shows in status and message at once. It ends with the next report,
