@@ -210,7 +210,7 @@ TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
   EXPECT_EQ(TradingHost::CountChanges(kId, "New"), 0u);
 }
 
-// The order is over before the position has heard of its trades: what is left is not what it seems.
+// The order is over before the position has heard of its trades: less is left than that says.
 TEST_F(Crossings, CloseAPositionOnceThoughItsNewsComeLate) {
   Routing.PlanNext({});
   ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.51), Filled));
@@ -231,15 +231,9 @@ TEST_F(Crossings, CloseAPositionOnceThoughItsNewsComeLate) {
   order.closed = order.updated = standin::Now();
   Routing.Report(order);
   ASSERT_TRUE(TradingHost::Heard(closing, Cancelled));
-  EXPECT_EQ(close(), BX_INVALID_ARGS);
-  EXPECT_EQ(Routing.Requests().size(), 2u);
-
-  Routing.PlanNext({});
-  ASSERT_TRUE(TradingHost::Heard(Buy(200, 38.51), Filled));  // and tells of the position
-  ASSERT_TRUE(holds(400));
   ASSERT_GT(close(), 0);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 4; }));
-  EXPECT_EQ(Routing.Requests().back().quantity, 400);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 3; }));
+  EXPECT_EQ(Routing.Requests().back().quantity, 200);
 }
 
 // Hosts are let in while a long list of orders is applied. They never take a part of it for the whole.

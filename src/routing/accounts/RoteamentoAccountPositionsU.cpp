@@ -73,6 +73,17 @@ void TRoteamentoAccount::ProcessPendingList() {
   }
 }
 
+void TRoteamentoAccount::AwaitPositions() {
+  if (m_Position) m_Position->AwaitPositions();
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->AwaitPositions();
+}
+
+void TRoteamentoAccount::PositionsCame(std::string_view strSubAccountID) {
+  TRoteamentoAccountPosition* const position =
+      strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);
+  if (position) position->PositionsCame();
+}
+
 void TRoteamentoAccount::ClearAccountPositions(std::string_view strSubAccountID, TReportEndType EndType) {
   TRoteamentoAccountPosition* const position =
       strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);

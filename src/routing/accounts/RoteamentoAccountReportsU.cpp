@@ -1,6 +1,7 @@
 // What the server says of single orders: reports and the results of requests.
 
 #include <algorithm>
+#include <ranges>
 
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
@@ -12,9 +13,11 @@
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/FillsAheadU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingTexts.h"
+#include "wallets/IWalletManager.h"
 
 namespace kestro {
 namespace {
@@ -40,6 +43,7 @@ bool IsRejection(const KrellOrderRec& report) {
 TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::NewOrderFull(const KrellOrderRec& KrellOrder) {
   TOrderUpdate update;
   CallTimed("TRoteamentoAccount.NewOrderFull", kSlowReport, PerformanceLogType::pltRoteamento, [&] {
+    TellFills(KrellOrder);
     if (IsRestoring()) {
       m_lstPendingOrderFull.push_back(KrellOrder);
       LogRotOptional("TRoteamentoAccount.NewOrderFull : RestoreOrders - Execução postergada : ClOrdID=" +
@@ -58,19 +62,60 @@ bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
   return replays && replays->HasActiveReplay(AssetID, false);
 }
 
+TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder,
+                                                   bool bHistory) const {
+  TRoteamentoOrder* order = list.Find(KrellOrder, bHistory);
+  if (order || &list != &m_lstOrdersToday || KrellOrder.strClOrdID.empty()) return order;
+  order = m_lstOrdersHistory.Find(KrellOrder.strClOrdID, TMessageID::None, TLocalOrderID::None);
+  return order && !order->IsClosed() ? order : nullptr;
+}
+
+// What was traded is held from now on, though its position comes later. Reports may be held back: positions
+// are not.
+void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
+  const TAssetIdentifier& asset = KrellOrder.AssetID;
+  if (KrellOrder.TipoOrdem == TKrellOrderType::WalletTransfer || !IsWanted(asset)) return;
+  const TRoteamentoOrder* const order = FindReported(ListOf(asset), KrellOrder, false);
+  if (order && order->IsOutdated(KrellOrder)) return;
+  std::optional<int64_t> known = order ? order->MostTradedQtd() : 0;
+  const auto last = std::ranges::find(m_lstPendingOrderFull | std::views::reverse, KrellOrder.strClOrdID,
+                                      &KrellOrderRec::strClOrdID);
+  if (last != m_lstPendingOrderFull.rend()) known = std::max(*known, last->nCumQtd);
+  // After a login it may have traded unseen, until the history comes or a report.
+  const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
+  if (m_bWaitingHistory && !IsRestoring() && isUnseen) known.reset();
+
+  const std::vector<TFill> fills = NewFills(KrellOrder, known);
+  if (fills.empty()) return;
+  if (m_Position) m_Position->AddFills(asset, fills);
+  if (TRoteamentoAccountPosition* const position = SubPosition(KrellOrder.strSubAccountID))
+    position->AddFills(asset, fills);
+  IWalletManager* const wallets = KrellOrder.nWalletID != 0 ? g_WalletManager.load() : nullptr;
+  TRoteamentoBasicPosition* const wallet =
+      wallets ? wallets->GetWalletByDescription({.nWalletID = KrellOrder.nWalletID}) : nullptr;
+  if (wallet) wallet->AddFills(asset, fills);
+}
+
+// The server has given an order to another sub-account, with what it had traded.
+void TRoteamentoAccount::MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID) {
+  const int64_t traded =
+      Order.Side() == TKrellOrderSide::Sell ? -Order.PrevTradedQtd() : Order.PrevTradedQtd();
+  if (traded == 0 || Order.SubConta() == strOldSubAccountID) return;
+  if (TRoteamentoAccountPosition* const position = SubPosition(strOldSubAccountID))
+    position->AddFills(Order.AssetID(), {{-traded}});
+  if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
+    position->AddFills(Order.AssetID(), {{traded}});
+}
+
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder,
                                                             bool bHistory) {
   const auto asked = m_dctRequestedOrders.find(KrellOrder.nMessageID);
   const bool isAnswer =
       asked != m_dctRequestedOrders.end() && asked->second.strClOrdID == KrellOrder.strClOrdID;
   if (isAnswer) m_dctRequestedOrders.erase(asked);
-  TRoteamentoOrder* order = list.Find(KrellOrder, bHistory);
-  if (!order && &list == &m_lstOrdersToday && !KrellOrder.strClOrdID.empty()) {
-    // One of an earlier day that is still open goes on here. It never stands in two lists.
-    order = m_lstOrdersHistory.Find(KrellOrder.strClOrdID, TMessageID::None, TLocalOrderID::None);
-    if (order && order->IsClosed()) order = nullptr;
-    if (order) list.Add(TOrderList::Remove(*order));
-  }
+  TRoteamentoOrder* order = FindReported(list, KrellOrder, bHistory);
+  // One of an earlier day that is still open goes on here. It never stands in two lists.
+  if (order && !list.Has(*order)) list.Add(TOrderList::Remove(*order));
   if (!order) {
     order = &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder));
     return {order, TOrderUpdateType::outNew, {}, order->SubConta(), true};
@@ -102,6 +147,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
         " Origin=", OrderSourceTypeToString(KrellOrder.ostOrigin), " HedgeID=", KrellOrder.nHedgeID,
         " cstVellundSource=", VellundSourceTypeToString(KrellOrder.cstVellundSource)));
   }
+  MoveFills(*order, merged.strOldSubAccountID);
   UpdatePositions(merged);
   if (KrellOrder.brrRejectReason == kNoPositionMode) AccountPositionConfig(KrellOrder.AssetID, true);
 

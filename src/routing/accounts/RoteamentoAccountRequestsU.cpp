@@ -23,6 +23,7 @@ std::string MissingOrderText(std::string_view strClOrdID) {
   return strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : UserText("ErrorOrderNotFound");
 }
 
+TKrellOrderSide SideOf(int64_t held) { return held > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell; }
 TKrellOrderSide OppositeOf(TKrellOrderSide side) {
   return side == TKrellOrderSide::Buy ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
 }
@@ -188,7 +189,8 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
   strMessage.clear();
   if (!CheckOfficeSubAccount(AccDesc.strSubAccountID, strMessage)) return nullptr;
   const TOpenPosition position = FindOpenPosition(AccDesc, AssetID, nHedgeID);
-  const int64_t held = position.Asset ? std::abs(position.Asset->GetQtdOpenPosition(PositionType)) : 0;
+  if (position.Position && position.Position->IsOld(position.Asset, strMessage)) return nullptr;
+  const int64_t held = position.Asset ? position.Asset->GetQtdHeld(PositionType) : 0;
   if (!position.Asset) {
     strMessage = NoPositionText();
     return nullptr;
@@ -200,7 +202,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
       (position.Asset->HasZeroOrder(strMessage) || position.Asset->HasPendingCancel(strMessage))) {
     return nullptr;
   }
-  const int64_t quantity = nQtd == -1 ? held : std::min(nQtd, held);
+  const int64_t quantity = nQtd == -1 ? std::abs(held) : std::min(nQtd, std::abs(held));
   if (quantity <= 0) {
     strMessage = NoPositionText();
     return nullptr;
@@ -213,7 +215,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
                            .nQtd = quantity,
                            .Validade = Validity,
                            .dtValidityDate = dtValidity,
-                           .Side = OppositeOf(position.Asset->GetSideOpenPosition(PositionType)),
+                           .Side = OppositeOf(SideOf(held)),
                            .TradeStrategy = TradeStrategy,
                            .ostOrigin = Origin,
                            .nWalletID = AccDesc.nWalletID,
@@ -227,7 +229,8 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
     TKrellTradeStrategy TradeStrategy, int64_t nQtd, TPositionType PositionType) {
   strMessage.clear();
   const TOpenPosition position = FindOpenPosition(AccDesc, AssetID, 0);
-  const int64_t held = position.Asset ? std::abs(position.Asset->GetQtdOpenPosition(PositionType)) : 0;
+  if (position.Position && position.Position->IsOld(position.Asset, strMessage)) return nullptr;
+  const int64_t held = position.Asset ? position.Asset->GetQtdHeld(PositionType) : 0;
   if (held == 0) {
     strMessage = NoPositionText();
     return nullptr;
@@ -237,7 +240,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
     return nullptr;
   }
   // It closes one operation and opens another, which the limits have to allow.
-  const TKrellOrderSide side = position.Asset->GetSideOpenPosition(PositionType);
+  const TKrellOrderSide side = SideOf(held);
   const auto allows = [&](TRoteamentoBasicPosition& limited) {
     TControlRisk settings = limited.ControlRisk();
     --settings.nOperationLimit;
@@ -252,7 +255,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
                            .nKestroID = nKestroID,
                            .strSubAccountID = AccDesc.strSubAccountID,
                            .AssetID = AssetID,
-                           .nQtd = nQtd == -1 ? 2 * held : nQtd,
+                           .nQtd = nQtd == -1 ? 2 * std::abs(held) : nQtd,
                            .Validade = m_Corretora.HasValidity(AssetID.nBolsa, TOrderValidity::GoodTillCancel)
                                            ? TOrderValidity::GoodTillCancel
                                            : TOrderValidity::Day,

@@ -207,7 +207,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
-  void ProcessPendingList();  // positions that came before their sub-account
+  void ProcessPendingList();                             // positions that came before their sub-account
+  void AwaitPositions();                                 // the line was lost, or is there again
+  void PositionsCame(std::string_view strSubAccountID);  // the list of all has been applied
   void ClearAccountPositions(std::string_view strSubAccountID, TReportEndType EndType);
   void SetFullUpdatedPosition(bool Value);
   bool GetFullUpdatedPosition() const override { return m_bFullUpdatedPosition; }
@@ -313,6 +315,11 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                                      std::string& strMessage);
   std::string NoPositionText() const;
   bool IsWanted(const TAssetIdentifier& AssetID) const;
+  // The order that a report is about, in a list or among those of earlier days that are still open. Or null.
+  TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder,
+                                 bool bHistory) const;
+  void TellFills(const KrellOrderRec& KrellOrder);
+  void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID);
   TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder, bool bHistory);
   TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);
   void ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const;

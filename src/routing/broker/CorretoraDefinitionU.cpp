@@ -173,7 +173,10 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
   if (NewState == link.State) return isNewVersion;
 
   const bool isDown = IsDown(NewState), hasComeUp = !isDown && IsDown(link.State);
-  const auto forget = [](TRoteamentoAccount& account) { account.ClearRequests(); };
+  const auto forget = [](TRoteamentoAccount& account) {
+    account.ClearRequests();
+    account.AwaitPositions();
+  };
   if (hasComeUp) ForEachAccount(*this, forget);  // before hosts can make new ones
   link = {NewState, link.State};
   m_bCanEraseRisk = true;

@@ -310,6 +310,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, TFullPositionList& History);
   void HandleUpdateProcessFullPosition();
   void ApplyFullPosition(const TFullPositionJob& job);
+  void ApplyFullPositionStep(TCorretora& broker, TRoteamentoAccount& Account, const TFullPositionJob& job);
   void RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account);
   void ProcessAccountPositionList();
   void ProcessUpdateFinancialResult();

@@ -24,7 +24,7 @@ namespace {
 int64_t QuantityToClose(const TRoteamentoBasicAsset& position, const TTradedAsset& asset,
                         TPositionType type) {
   const int64_t lot = std::max<int64_t>(asset.RotLote(), 1);
-  const int64_t quantity = std::abs(position.GetQtdOpenPosition(type)) / lot * lot;
+  const int64_t quantity = std::abs(position.GetQtdHeld(type)) / lot * lot;
   return quantity > 0 ? quantity : -1;
 }
 
@@ -205,6 +205,8 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
   const auto isFree = [&] {
     if (!account || !position) {
       text = RoutingText("ErrorNoPosition");
+    } else if (position->ParentPosition().IsOld(position, text)) {
+      return false;
     } else if (position->HasPendingCancel(text) ||
                account->HasPendingCancelOrders(zoZero.AssetID, description.nWalletID)) {
       text = ManagerText("CancelPending");
@@ -310,9 +312,10 @@ bool TRoteamentoManager::AddOCOToPosition(OCOToPositionRec& opOCO) {
   const TRoteamentoBasicAsset* const position =
       broker ? FindPosition(opOCO.AccDesc, opOCO.AssetID, opOCO.nHedgeID) : nullptr;
   bool isDone = false;
-  if (broker && (!position || !position->HasOpenPosition(TPositionType::ptUndefined))) {
+  const bool isOld = position && position->ParentPosition().IsOld(position, text);
+  if (broker && !isOld && (!position || position->GetQtdHeld(TPositionType::ptUndefined) == 0)) {
     text = ManagerText("ErrorNoOpenPosition");
-  } else if (broker && definition) {
+  } else if (broker && !isOld && definition) {
     if (opOCO.AssetID.IsCrypto()) SetStrategyStopOrderType(*definition, opOCO.AccDesc, opOCO.AssetID);
     opOCO.nMessageID = broker->GetNewMessageID(opOCO.AccDesc.strAccountID, opOCO.AccDesc.nWalletID);
     StrategyPositionRec request;

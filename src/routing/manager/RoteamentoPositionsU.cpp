@@ -152,19 +152,26 @@ void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(list.strAccountID) : nullptr;
   if (!account) return;
   m_dctToRecalcAndNotify.emplace(list.nBrokerID, list.strAccountID);
-  if (job.nStep == 0) return account->ClearAccountPositions(list.strSubAccountID, list.ResultType);
+  ApplyFullPositionStep(*broker, *account, job);
+  if (isLast && list.ResultType == TReportEndType::PositionEnd) account->PositionsCame(list.strSubAccountID);
+}
+
+void TRoteamentoManager::ApplyFullPositionStep(TCorretora& broker, TRoteamentoAccount& Account,
+                                               const TFullPositionJob& job) {
+  const KrellOrderHistoryListRec& list = *job.List;
+  if (job.nStep == 0) return Account.ClearAccountPositions(list.strSubAccountID, list.ResultType);
   const size_t place = job.nStep - 1;
-  if (place < list.lstOpen.size()) account->UpdateOpenPosition(list.lstOpen[place]);
+  if (place < list.lstOpen.size()) Account.UpdateOpenPosition(list.lstOpen[place]);
   if (place >= list.lstDaily.size()) return;
   // Limits go by the result of all positions, which a part of the list does not tell.
   const AccountTotalPositionRec& day = list.lstDaily[place];
   const TRoteamentoBasicAccount* const owner =
-      day.strSubAccountID.empty() ? account
-                                  : broker->GetBasicAccountByID(list.strAccountID, day.strSubAccountID);
+      day.strSubAccountID.empty() ? &Account
+                                  : broker.GetBasicAccountByID(list.strAccountID, day.strSubAccountID);
   if (owner && owner->Position()) {
     owner->Position()->UpdateDailyPosition(day);
   } else {
-    account->UpdateDailyPosition(day);  // which keeps it for later
+    Account.UpdateDailyPosition(day);  // which keeps it for later
   }
 }
 

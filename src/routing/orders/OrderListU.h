@@ -33,6 +33,7 @@ class TOrderList final {
 
   size_t Count() const { return m_Orders.size(); }
   bool Empty() const { return m_Orders.empty(); }
+  bool Has(const TRoteamentoOrder& order) const { return order.m_List == this; }
   uint32_t Checksum() const { return m_nChecksum; }
 
   // The order that a report or a request is about, the newest of several; null when there is none.

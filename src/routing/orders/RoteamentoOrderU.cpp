@@ -253,6 +253,9 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   const TTradedAsset* const asset = FindTradedAsset(AssetID());
   const double tolerance = asset ? asset->MinPriceIncrement() / 10 : 0.001;
   const bool keepsQueue = Qtd() >= next.nQtd && std::fabs(Price() - next.dPrice) <= tolerance;
+  const bool isTakenBack =
+      next.ExecType == TKrellExecType::TradeCancel || next.ExecType == TKrellExecType::TradeCorrect;
+  m_nMostTradedQtd = isTakenBack ? 0 : MostTradedQtd();
   const KrellOrderRec last = std::exchange(m_Rec, std::move(next));
   m_nPrevTradedQtd = last.nCumQtd;
   m_bNewTrade = m_nPrevTradedQtd < TradedQtd();

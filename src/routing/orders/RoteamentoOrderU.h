@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -117,7 +118,8 @@ class TRoteamentoOrder final {
   // The server's next word is its first report, which names its request. After an outage it may name another:
   // the order may have been changed meanwhile.
   bool IsFirstReportDue() const { return m_nCreationID != TMessageID::None && !m_bReported && !m_bLineLost; }
-  bool IsRefused() const;  // and nothing of it was ever traded
+  bool IsRefused() const;                                  // and nothing of it was ever traded
+  bool IsOutdated(const KrellOrderRec& KrellOrder) const;  // the order has gone on since that report
   // Whether a report says what hosts cannot know yet.
   bool IsNews(const KrellOrderRec& KrellOrder) const;
   bool IsRequestPending() const { return m_bRequestPending; }
@@ -133,7 +135,9 @@ class TRoteamentoOrder final {
   int64_t LeavesQtd() const { return m_Rec.nLeavesQtd; }
   int64_t TradedQtd() const { return m_Rec.nCumQtd; }
   int64_t PrevTradedQtd() const { return m_nPrevTradedQtd; }  // before the last change
-  bool NewTrade() const { return m_bNewTrade; }               // the last report brought an execution
+  // The most that was told, less what the exchange has taken back: a late report may say less.
+  int64_t MostTradedQtd() const { return std::max(m_nMostTradedQtd, TradedQtd()); }
+  bool NewTrade() const { return m_bNewTrade; }  // the last report brought an execution
   double AvgPrice() const { return m_Rec.sAvgPrice; }
   const std::vector<BrokerOrderTradeRec>& ExecutionList() const { return m_Rec.lstTrade; }
   TDateTime GetLastTradeTime() const;  // 0 without executions
@@ -228,7 +232,6 @@ class TRoteamentoOrder final {
 
   explicit TRoteamentoOrder(const IOrderAccount& Account);
   void SetStatus(TKrellOrderStatus NewStatus);
-  bool IsOutdated(const KrellOrderRec& KrellOrder) const;
   void RefreshChecksum();
   bool BeginRequest(TMessageID nMessageID, std::string strMessage);
   uint8_t ReadFields(TBinaryReader& reader);
@@ -247,7 +250,7 @@ class TRoteamentoOrder final {
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockLastStatus = HighResNowNs();
-  int64_t m_nPrevTradedQtd = 0;
+  int64_t m_nPrevTradedQtd = 0, m_nMostTradedQtd = 0;
   bool m_bNewTrade = false;
   TDateTime m_dtLastQueueEvent = 0;
   bool m_bQueueChanged = false;

@@ -19,7 +19,9 @@
 namespace kestro {
 
 TRoteamentoAccountPosition::TRoteamentoAccountPosition(IPositionAccount& BasicAccount)
-    : m_BasicAccount(BasicAccount) {}
+    : m_BasicAccount(BasicAccount) {
+  AwaitPositions();
+}
 TRoteamentoAccountPosition::~TRoteamentoAccountPosition() = default;
 
 const TAccountDescription& TRoteamentoAccountPosition::GetAccDesc() const {

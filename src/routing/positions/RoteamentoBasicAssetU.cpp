@@ -55,6 +55,7 @@ void TRoteamentoBasicAsset::Init() {
                               " RefDate=", DateTimeToStr(m_dtRefToday)));
   }
   if (ITradedAssets* const assets = g_TradedAssets) assets->AddSubscriber(m_AssetID, this);
+  if (m_Position.ArePositionsAwaited()) AwaitPosition();
 }
 
 bool TRoteamentoBasicAsset::IsReplay() const {
@@ -103,6 +104,12 @@ const TAccPosRec* TRoteamentoBasicAsset::OpenSide(TPositionType ptPositionType) 
     default:
       return nullptr;
   }
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdHeld(TPositionType ptPositionType) const {
+  const int64_t told = GetQtdOpenPosition(ptPositionType);
+  if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return told;
+  return AddWrapping(told, m_FillsAhead.Sum(HighResNowNs()));
 }
 
 int64_t TRoteamentoBasicAsset::GetQtdOpenPosition(TPositionType ptPositionType) const {
@@ -275,11 +282,41 @@ bool TRoteamentoBasicAsset::SameOpenPosition(const TOpenPositionState& Position)
          held.nBuyOpenQtd == Position.nBuyOpenQtd && held.nLastEventID == Position.nLastEventID;
 }
 
+bool TRoteamentoBasicAsset::IsKnown() const {
+  return m_bTold || (m_bInCustody && !m_Position.ArePositionsAwaited());
+}
+
+void TRoteamentoBasicAsset::AddFills(const std::vector<TFill>& lstFills) {
+  DropOldFills();
+  for (const TFill& fill : lstFills) m_FillsAhead.Add(fill, HighResNowNs());
+}
+
+void TRoteamentoBasicAsset::DropOldFills() {
+  const int64_t dropped = m_FillsAhead.DropOld(HighResNowNs());
+  if (dropped == 0) return;
+  LogError(RecordText("TRoteamentoBasicAsset.DropOldFills : ", GetAccountDesc().ToLogString(), " AssetID=",
+                      m_AssetID.ToString(), " Qtd=", dropped, " : the position did not change by it"));
+}
+
 bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
   if (IsOutdated(Position)) return false;
   if (Position.nLastEventID > 0) m_LastTold = TToldPosition(Position);
   m_LastTold.Age.nArrival = Position.Age.nArrival;
-  PositionReached(Position.nLastEventID);
+  using enum TPositionType;
+  DropOldFills();
+  const int64_t intraday = GetQtdOpenPosition(ptIntraday), all = GetQtdOpenPosition(ptConsolidated);
+  const bool hasChanged = TakeOpenPosition(Position);
+  m_bTold = true;
+  const int64_t change = SubtractWrapping(GetQtdOpenPosition(ptConsolidated), all);
+  // Not every server tells what was carried over.
+  const bool isDayOnly = all == 0 && change == 0;
+  m_FillsAhead.PositionChanged(
+      isDayOnly ? SubtractWrapping(GetQtdOpenPosition(ptIntraday), intraday) : change, Position.nLastEventID,
+      HighResNowNs());
+  return hasChanged;
+}
+
+bool TRoteamentoBasicAsset::TakeOpenPosition(const AccountOpenPositionRec& Position) {
   if (!HasPosition(Position)) return std::exchange(m_OpenPosition, std::nullopt).has_value();
   TOpenPositionState state = Position;
   const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
@@ -293,6 +330,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
 bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
   if (IsOutdated(Position)) return false;
   m_LastDailyTold = Position.Age;
+  m_bTold = true;
   const TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd,
                              Position.dIntradayBuyAvgPrice, Position.dIntradaySellAvgPrice};
   const TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,
@@ -322,9 +360,16 @@ void TRoteamentoBasicAsset::ClearAccountPosition() {
   m_OpenPosition.reset();
   m_LastTold = {};  // whatever comes next is news
   m_LastDailyTold = {};
+  AwaitPosition();
+}
+
+void TRoteamentoBasicAsset::ClearPosition() {
+  m_Custody = {.AssetID = m_AssetID};
+  m_bInCustody = false;
 }
 
 void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
+  m_bInCustody = true;
   using L = KrellAccountPositionRec;
   for (int64_t L::*const quantity : {&L::nQtd, &L::nQtdDisp, &L::nQtdD1, &L::nQtdD2, &L::nQtdD3,
                                      &L::nQtdBlocked, &L::nQtdPending, &L::nQtdAlloc})
@@ -341,10 +386,7 @@ void TRoteamentoBasicAsset::DateChanged() {
   ClearPosition();
   ClearAccountPosition();
   m_curTodayBrokerage = {};
-  m_nLastPositionEventID = -1;
-  // Events count anew on the new day: none that the order waits for will come.
-  if (m_ZeroOrder) m_ZeroOrder->nTradeEventID = -1;
-  if (m_ZeroOrder && m_ZeroOrder->bClosed) m_ZeroOrder.reset();
+  m_FillsAhead.BeginDay();
   RecalcStatistics();
 }
 

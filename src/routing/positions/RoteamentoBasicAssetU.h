@@ -12,6 +12,7 @@
 #include "records/AccountRecords.h"
 #include "records/OrderRequestRecords.h"
 #include "records/PositionRecords.h"
+#include "routing/positions/FillsAheadU.h"
 #include "routing/positions/OpenOperationsU.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
 #include "routing/positions/TradeStatisticsU.h"
@@ -58,6 +59,9 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   // ---- Quantities. Short positions are negative.
 
+  // What there is to close, to reverse and to limit: the position and the fills that it does not contain yet.
+  int64_t GetQtdHeld(TPositionType ptPositionType) const;
+  // What the server has said, which hosts are told.
   int64_t GetQtdOpenPosition(TPositionType ptPositionType) const;
   TKrellOrderSide GetSideOpenPosition(TPositionType ptPositionType) const;  // Unknown without a position
   bool HasOpenPosition(TPositionType ptPositionType) const { return GetQtdOpenPosition(ptPositionType) != 0; }
@@ -79,15 +83,22 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- What the server and the back office say. The first two answer whether something has changed; what is
   // older than the last word is left out.
 
+  // Whether hosts can be told what is held.
+  bool IsKnown() const;
+  // The three of TRoteamentoBasicPosition, for this asset.
+  void AwaitPosition() { m_FillsAhead.AwaitPosition(HighResNowNs()); }
+  void PositionsCame() { m_FillsAhead.PositionLacks(); }
+  bool IsPositionAwaited() const { return m_FillsAhead.IsPositionAwaited(); }
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
   virtual bool UpdateDailyPosition(const AccountTotalPositionRec& Position);
   void ClearAccountPosition();                            // what the server has said
   void AddPosition(const KrellAccountPositionRec& Line);  // of custody
-  void ClearPosition() { m_Custody = {.AssetID = m_AssetID}; }
+  void ClearPosition();
   virtual void DateChanged();
 
   // ---- Orders and their trades
 
+  void AddFills(const std::vector<TFill>& lstFills);  // as live reports tell of them
   void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull);
   bool DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);  // whether it had trades
   void ClearOrders(bool bClearTrades);                                     // with the earlier trades?
@@ -98,8 +109,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   const TTradeStatistics& Statistics() const { return m_Statistics; }
   void RecalcStatistics();
 
-  // ---- Closing the position. One order at a time may do so, until it is closed and the position knows of
-  // it.
+  // ---- Closing the position. One order at a time may do so, until it is over.
 
   bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType, double dPrice) const;
   bool HasZeroOrder(std::string& strMessage) const;      // an order that closes it is on its way
@@ -199,7 +209,6 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TPriceStatus m_psPriceStatus{};
   TSwingQtdStatus m_sqsQtdStatus{};
   TDateTime m_dtLastTrade = 0;
-  int64_t m_nLastPositionEventID = -1;
   TDateTime m_dtRefToday = 0;  // the day that is "today" for this asset
 
   TPositionTrades m_lstTradesToday, m_lstTradesHistory;
@@ -213,9 +222,6 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
     std::string strClOrdID;
     TLocalOrderID nKestroID = TLocalOrderID::None;
     TKrellOrderStatus Status{};
-    int64_t nTradedQtd = 0;
-    int64_t nTradeEventID = -1;  // of its last trade, which the position has to reach
-    bool bClosed = false;
 
     bool Is(const TRoteamentoOrder& Order) const;
   };
@@ -231,15 +237,19 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   void AssetInfoChange(const TTradedAsset&) override {}
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
+  bool TakeOpenPosition(const AccountOpenPositionRec& Position);
+  void DropOldFills();  // and log it
   bool SameOpenPosition(const TOpenPositionState& Position) const;
   void UpdateTradesToday(const TRoteamentoOrder& Order);
   size_t FirstTradeOf(const TRoteamentoOrder& Order) const;
   bool InsertTrade(PositionTradeRec Trade);
   void MoveTradesToHistory();
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
-  void PositionReached(int64_t nEventID);
   void AddCustodyOperation();
 
+  TFillsAhead m_FillsAhead;
+  bool m_bTold = false;       // by the routing server
+  bool m_bInCustody = false;  // by the back office
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
   TPendingPositionOrder m_PendingOrder;

@@ -34,7 +34,7 @@ bool IsEnoughToClose(const TTradedAsset& asset, int64_t quantity, double price) 
 
 bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionType ptPositionType,
                                             double dPrice) const {
-  const int64_t open = GetQtdOpenPosition(ptPositionType);
+  const int64_t open = GetQtdHeld(ptPositionType);
   if (open == 0) {
     strMessage = IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
     return false;
@@ -70,38 +70,14 @@ bool TRoteamentoBasicAsset::TZeroOrder::Is(const TRoteamentoOrder& Order) const 
 }
 
 void TRoteamentoBasicAsset::AddZeroPositionOrder(const TRoteamentoOrder& Order) {
-  m_ZeroOrder = {.strClOrdID = Order.ClOrdID(),
-                 .nKestroID = Order.KestroID(),
-                 .Status = Order.Status(),
-                 .nTradedQtd = Order.TradedQtd(),
-                 .nTradeEventID = Order.TradedQtd() > 0 ? Order.LastEventID() : -1};
+  m_ZeroOrder = {Order.ClOrdID(), Order.KestroID(), Order.Status()};
 }
 
-// The order stands for the position until it is closed and the position knows of all its trades. In between
-// the old quantity would be sold a second time.
 void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
   if (!m_ZeroOrder || !m_ZeroOrder->Is(Order)) return;
+  if (Order.IsClosed()) return m_ZeroOrder.reset();
   m_ZeroOrder->strClOrdID = Order.ClOrdID();
   m_ZeroOrder->Status = Order.Status();
-  if (Order.TradedQtd() != std::exchange(m_ZeroOrder->nTradedQtd, Order.TradedQtd()))
-    m_ZeroOrder->nTradeEventID = Order.LastEventID();
-  m_ZeroOrder->bClosed = Order.IsClosed();
-  // Where the server doesn't number its events, the quantities tell whether the position knows of the trades.
-  const int64_t open = std::abs(GetQtdOpenPosition(TPositionType::ptUndefined));
-  const bool isReached = Order.LastEventID() < 0 && Order.TradedQtd() > 0
-                             ? open + Order.TradedQtd() <= Order.Qtd()
-                             : m_ZeroOrder->nTradeEventID <= m_nLastPositionEventID;
-  if (m_ZeroOrder->bClosed && isReached) m_ZeroOrder.reset();
-}
-
-void TRoteamentoBasicAsset::PositionReached(int64_t nEventID) {
-  m_nLastPositionEventID = nEventID;
-  if (!m_ZeroOrder || !m_ZeroOrder->bClosed) return;
-  // A server that does not number the events of positions sends them in order all the same.
-  if (nEventID > 0 && nEventID < m_ZeroOrder->nTradeEventID) return;
-  LogRoteamento(RecordText("TRoteamentoBasicAsset.UpdateOpenPosition  : ", GetAccountDesc().ToLogString(),
-                           " PendingEventID=", m_ZeroOrder->nTradeEventID, " PosEventID=", nEventID));
-  m_ZeroOrder.reset();
 }
 
 void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClOrdID) {

@@ -67,6 +67,11 @@ TRoteamentoBasicAsset* TRoteamentoBasicPosition::GetAsset(const TAssetIdentifier
 
 // Orders
 
+void TRoteamentoBasicPosition::AddFills(const TAssetIdentifier& AssetID, const std::vector<TFill>& lstFills) {
+  TRoteamentoBasicAsset* const asset = lstFills.empty() ? nullptr : GetAsset(AssetID);
+  if (asset) asset->AddFills(lstFills);
+}
+
 void TRoteamentoBasicPosition::UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage,
                                            bool bUpdateFull) {
   if (TRoteamentoBasicAsset* const asset = GetAsset(Order.AssetID()))
@@ -109,6 +114,27 @@ void TRoteamentoBasicPosition::ClearZeroOrders(bool /*bPasswordError*/) {
 }
 
 // Server
+
+void TRoteamentoBasicPosition::AwaitPositions() {
+  m_nClockAwaited = HighResNowNs();
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
+}
+
+void TRoteamentoBasicPosition::PositionsCame() {
+  m_nClockAwaited = 0;
+  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
+}
+
+bool TRoteamentoBasicPosition::ArePositionsAwaited() const {
+  constexpr int64_t kPatience = 20'000'000'000;  // ns
+  return m_nClockAwaited != 0 && HighResNowNs() - m_nClockAwaited < kPatience;
+}
+
+bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {
+  if (!ArePositionsAwaited() || (Asset && !Asset->IsPositionAwaited())) return false;
+  strMessage = TTranslator::Translate("RoteamentoBasicAssetU", "ErrorPositionOld");
+  return true;
+}
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/Currency.h"
 #include "core/ListMapU.h"
@@ -21,6 +22,7 @@ class TRoteamentoBasicAsset;
 class TRoteamentoOrder;
 struct AccountOpenPositionRec;
 struct AccountTotalPositionRec;
+struct TFill;
 
 // Amounts of money in the currency of the asset and in the one that the user looks at.
 struct TPositionValue {
@@ -65,6 +67,8 @@ class TRoteamentoBasicPosition {
 
   // ---- Orders
 
+  // What a live report of an order in this asset has brought.
+  void AddFills(const TAssetIdentifier& AssetID, const std::vector<TFill>& lstFills);
   // After each change of an order, with the brokerage that it had before.
   void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull = false);
   void DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);
@@ -78,6 +82,14 @@ class TRoteamentoBasicPosition {
   void ClearZeroOrders(bool bPasswordError);
 
   // ---- What the server says
+
+  // After a login the server sends all positions. Until then each is old, unless the server has told of it
+  // since: it may not be closed. When nothing comes for long, it counts as it was.
+  void AwaitPositions();  // the line was lost, or is there again
+  void PositionsCame();   // all that there are
+  bool ArePositionsAwaited() const;
+  // Whether this one is old; then `strMessage` tells the user. Null: an asset of which nothing is known.
+  bool IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const;
 
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
@@ -196,6 +208,8 @@ class TRoteamentoBasicPosition {
   double m_dMaxTotal = 0;      // the best result of the day
   bool m_bMaxTotalIsValid = true;
   int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
+
+  int64_t m_nClockAwaited = 0;  // since when all positions are awaited; 0: they have come
 
   bool m_bHasRiskInnerInfo = false;  // limits of the server were taken over
   bool m_bIsMerging = false;         // they differ from the user's, who has not decided

@@ -183,6 +183,9 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
                                              TPositionType::ptConsolidated, price);
   };
   EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
+  EXPECT_EQ(m_strError.find("The connection is new"), 0u) << m_strError;
+  m_Account->PositionsCame({});
+  EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
   EXPECT_EQ(m_strError, "There is no position for this asset");
   EXPECT_FALSE(zero(kStock, -1, 0)) << "nobody buys for nothing";
   TRoteamentoOrder* const order = zero(kStock, 500, 31);

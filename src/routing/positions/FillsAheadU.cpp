@@ -1,0 +1,104 @@
+#include "routing/positions/FillsAheadU.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/MathUtilsU.h"
+#include "records/KrellOrderRecords.h"
+
+namespace kestro {
+
+std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd) {
+  using enum TKrellExecType;
+  const TKrellExecType type = Report.ExecType;
+  const bool isTakenBack = type == TradeCancel || type == TradeCorrect;
+  const bool isTrade = isTakenBack || type == PartialFill || type == Fill || type == Trade;
+  if (!nKnownQtd && (!isTrade || Report.lstTrade.empty())) return {};
+  int64_t left = nKnownQtd ? SubtractWrapping(Report.nCumQtd, *nKnownQtd) : Report.lstTrade.back().nQtd;
+  const bool isSide = Report.Side == TKrellOrderSide::Buy || Report.Side == TKrellOrderSide::Sell;
+  if (!isSide || left == 0 || (left < 0 && !isTakenBack)) return {};  // a late report takes nothing back
+
+  const int64_t sign = Report.Side == TKrellOrderSide::Buy ? 1 : -1;
+  std::vector<TFill> fills;
+  for (auto trade = Report.lstTrade.rbegin(); trade != Report.lstTrade.rend(); ++trade) {
+    if (trade->nQtd <= 0 || trade->nQtd >= left) break;
+    if (trade->TradeType != TExecutionType::extTrade) continue;
+    fills.push_back({sign * trade->nQtd});
+    left -= trade->nQtd;
+  }
+  fills.push_back({sign * left});
+  if (isTrade) fills.front().nEventID = Report.nEventID;  // the newest
+  std::ranges::reverse(fills);
+  return fills;
+}
+
+void TFillsAhead::Add(TFill Fill, int64_t nClock) {
+  if (!Lacks(Fill) && (WasExpected(Fill.nQtd, nClock) || Contains(Fill))) return;
+  m_Fills.push_back({Fill, nClock});
+}
+
+bool TFillsAhead::WasExpected(int64_t nQtd, int64_t nClock) {
+  while (!m_Expected.empty() && nClock - m_Expected.front().nClock > kReportTime) m_Expected.pop_front();
+  if (m_Expected.empty()) return false;
+  int64_t& left = m_Expected.front().Fill.nQtd;  // a position may have changed by several at once
+  left = SubtractWrapping(left, nQtd);
+  if (left == 0) m_Expected.pop_front();
+  return true;
+}
+
+void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, int64_t nClock) {
+  m_nLastEventID = nEventID;
+  const auto take = [&](const TStep& step) { nChange = SubtractWrapping(nChange, step.Fill.nQtd); };
+  std::erase_if(m_Fills, [&](const TStep& step) {
+    const bool isContained = Contains(step.Fill) || step.nClock < m_nClockAwaited;
+    if (isContained) take(step);
+    return isContained;
+  });
+  const bool isAnew = std::exchange(m_nClockAwaited, 0) != 0;
+  if (nChange == 0) return;
+
+  // The first ones that make up the rest, or all.
+  auto last = m_Fills.begin();
+  for (; last != m_Fills.end() && nChange != 0; ++last) {
+    if (!Lacks(last->Fill)) take(*last);
+  }
+  m_Fills.erase(std::remove_if(m_Fills.begin(), last, [&](const TStep& step) { return !Lacks(step.Fill); }),
+                last);
+  if (nChange != 0 && !isAnew) m_Expected.push_back({{nChange, nEventID}, nClock});
+}
+
+void TFillsAhead::AwaitPosition(int64_t nClock) {
+  m_nClockAwaited = nClock;
+  m_nLastEventID = -1;
+  m_Expected.clear();
+}
+
+void TFillsAhead::PositionLacks() {
+  std::erase_if(m_Fills, [this](const TStep& step) { return step.nClock < m_nClockAwaited; });
+  m_nClockAwaited = 0;
+}
+
+void TFillsAhead::BeginDay() {
+  m_nLastEventID = -1;
+  for (TStep& step : m_Fills) step.Fill.nEventID = -1;
+}
+
+int64_t TFillsAhead::Sum(int64_t nClock) const {
+  int64_t sum = 0;
+  for (const TStep& step : m_Fills) {
+    if (!IsOld(step, nClock)) sum = AddWrapping(sum, step.Fill.nQtd);
+  }
+  return sum;
+}
+
+int64_t TFillsAhead::DropOld(int64_t nClock) {
+  int64_t sum = 0;
+  std::erase_if(m_Fills, [&](const TStep& step) {
+    const bool isOld = IsOld(step, nClock);
+    if (isOld) sum = AddWrapping(sum, step.Fill.nQtd);
+    return isOld;
+  });
+  return sum;
+}
+
+}  // namespace kestro
