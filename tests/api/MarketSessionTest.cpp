@@ -1,6 +1,5 @@
 // A host that follows the market through the exports alone, against stand-in servers.
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -12,13 +11,11 @@
 #include <thread>
 
 #include "KestroDLL.h"
+#include "api/MarketScene.h"
 #include "core/CompressionU.h"
-#include "core/KestroDateUtils.h"
 #include "core/Text.h"
 #include "net/ProtocolFieldDecoderU.h"
 #include "platform/HostArguments.h"
-#include "platform/Machine.h"
-#include "platform/Thread.h"
 #include "standin/StandInInfo.h"
 #include "standin/StandInMarketData.h"
 #include "support/Support.h"
@@ -26,165 +23,11 @@
 namespace kestro {
 namespace {
 
+using test::Closes;
+using test::DateText;
+using test::MarketHost;
+using test::MarketSession;
 using test::WaitFor;
-
-// What the callbacks were told, and by which thread.
-class THost {
- public:
-  static void KCALL OnInitialized(uint32_t thread) { s_nThread = thread; }
-  static void KCALL OnState(int32_t, int32_t) {}
-  static void KCALL OnTrade(TAssetIDRec asset, const char16_t* date, uint32_t number, double price,
-                            double volume, int32_t quantity, int32_t buyer, int32_t seller, int32_t type,
-                            char16_t edit) {
-    Hear("trade", asset, TextFromHost(date), number, price, volume, quantity, buyer, seller, type, int{edit});
-  }
-  static void KCALL OnTradeV2(TConnectorAssetIdentifier asset, void* handle, uint32_t flags) {
-    HearHandle("handle", asset, handle, flags);
-  }
-  static void KCALL OnHistory(TAssetIDRec asset, const char16_t* date, uint32_t number, double price,
-                              double volume, int32_t quantity, int32_t buyer, int32_t seller, int32_t type) {
-    Hear("history", asset, TextFromHost(date), number, price, volume, quantity, buyer, seller, type);
-  }
-  static void KCALL OnHistoryV2(TConnectorAssetIdentifier asset, void* handle, uint32_t flags) {
-    HearHandle("old", asset, handle, flags);
-  }
-  static void KCALL OnProgress(TAssetIDRec asset, int32_t progress) { Hear("progress", asset, progress); }
-  static void KCALL OnDaily(TAssetIDRec asset, const char16_t* date, double open, double high, double low,
-                            double close, double volume, double adjustment, double highest, double lowest,
-                            double volumeBuyer, double volumeSeller, int32_t quantity, int32_t trades,
-                            int32_t openContracts, int32_t quantityBuyer, int32_t quantitySeller,
-                            int32_t tradesBuyer, int32_t tradesSeller) {
-    Hear("daily", asset, TextFromHost(date), open, high, low, close, volume, adjustment, highest, lowest,
-         volumeBuyer, volumeSeller, quantity, trades, openContracts, quantityBuyer, quantitySeller,
-         tradesBuyer, tradesSeller);
-  }
-  static void KCALL OnChange(TAssetIDRec asset, const char16_t* date, uint32_t number, double price) {
-    Hear("price", asset, TextFromHost(date), number, price);
-  }
-  static void KCALL OnInfo(TAssetIDRec asset, const char16_t* name, const char16_t* text, int32_t least,
-                           int32_t most, int32_t lot, int32_t type, int32_t subType, double increment,
-                           double multiplier, const char16_t* date, const char16_t* isin,
-                           const char16_t* sector, const char16_t* subSector, const char16_t* segment) {
-    Hear("info", asset, TextFromHost(name), TextFromHost(text), least, most, lot, type, subType, increment,
-         multiplier, TextFromHost(date), TextFromHost(isin), TextFromHost(sector), TextFromHost(subSector),
-         TextFromHost(segment));
-  }
-  static void KCALL OnTinyBook(TAssetIDRec asset, double price, int32_t quantity, int32_t side) {
-    Hear("best", asset, price, quantity, side);
-  }
-  static void KCALL OnTheoretical(TAssetIDRec asset, double price, int64_t quantity) {
-    Hear("theoretical", asset, price, quantity);
-  }
-  static void KCALL OnTickerState(TAssetIDRec asset, const char16_t* date, int32_t state) {
-    Hear("state", asset, TextFromHost(date), state);
-  }
-  static void KCALL OnInvalid(TConnectorAssetIdentifier asset) {
-    Hear("invalid", TAssetIDRec{asset.Ticker, asset.Exchange, 0});
-  }
-  static void KCALL OnAdjust(TAssetIDRec asset, double value, const char16_t* type, const char16_t* text,
-                             const char16_t* date, const char16_t* decided, const char16_t* paid,
-                             uint32_t flags, double multiplier) {
-    Hear("adjust", asset, value, TextFromHost(type), TextFromHost(text), TextFromHost(date),
-         TextFromHost(decided), TextFromHost(paid), flags, multiplier);
-  }
-  static void KCALL OnPriceBook(TAssetIDRec asset, int32_t action, int32_t position, int32_t side,
-                                int64_t quantity, int64_t count, double price, void* sell, void* buy) {
-    Hear("prices", asset, action, position, side, quantity, count, price, sell != nullptr, buy != nullptr);
-    for (void* const array : {sell, buy}) {
-      int32_t size = 0;
-      if (array) std::memcpy(&size, static_cast<char*>(array) + 4, 4);
-      if (array) FreePointer(array, size);
-    }
-  }
-
-  // Waits for a line, and says what came in its place.
-  static testing::AssertionResult Heard(const std::string& line) {
-    const auto hasCome = [&] {
-      std::lock_guard lock(s_Mutex);
-      return std::ranges::count(s_Heard, line) > 0;
-    };
-    if (WaitFor(hasCome)) return testing::AssertionSuccess();
-    const std::vector<std::string> lines = Lines(line.substr(0, line.find(' ')));
-    return testing::AssertionFailure()
-           << "not heard: " << line << "\n  but: " << fmt::format("{}", fmt::join(lines, "\n       "));
-  }
-  static void Forget() {
-    std::lock_guard lock(s_Mutex);
-    s_Heard.clear();
-  }
-  static std::vector<std::string> Lines(std::string_view kind = "") {
-    std::lock_guard lock(s_Mutex);
-    std::vector<std::string> lines;
-    std::ranges::copy_if(s_Heard, std::back_inserter(lines),
-                         [&](const std::string& line) { return line.starts_with(kind); });
-    return lines;
-  }
-
- private:
-  static void HearHandle(const char* what, const TConnectorAssetIdentifier& asset, void* handle,
-                         uint32_t flags) {
-    TConnectorTrade trade{};
-    EXPECT_EQ(TranslateTrade(handle, &trade), BX_OK);
-    const SYSTEMTIME& date = trade.TradeDate;
-    Hear(what, TAssetIDRec{asset.Ticker, asset.Exchange, asset.FeedType},
-         fmt::format("{:02}/{:02}/{} {:02}:{:02}:{:02}.{:03}", date.wDay, date.wMonth, date.wYear, date.wHour,
-                     date.wMinute, date.wSecond, date.wMilliseconds),
-         trade.TradeNumber, double{trade.Price}, int64_t{trade.Quantity}, double{trade.Volume},
-         trade.BuyAgent, trade.SellAgent, trade.TradeType, flags);
-  }
-  template <class... Values>
-  static void Hear(std::string line, const TAssetIDRec& asset, const Values&... values) {
-    line += " " + TextFromHost(asset.pchTicker) + ":" + TextFromHost(asset.pchBolsa);
-    ((line += fmt::format(" {}", values)), ...);
-    if (platform::OwnThreadId() != s_nThread) line += " elsewhere";
-    std::lock_guard lock(s_Mutex);
-    s_Heard.push_back(line);
-  }
-
-  static inline constinit std::mutex s_Mutex;
-  static inline constinit std::atomic<uint32_t> s_nThread{0};
-  static inline std::vector<std::string> s_Heard;
-};
-
-class MarketSession : public testing::Test {
- protected:
-  MarketSession() {
-    THost::Forget();
-    s_bReady = false;
-    standin::TrustTestAuthority();
-    m_Login.emplace(standin::InfoServer(standin::LoginAccepted()));
-    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(m_Login->Port()),
-                                                        "-m", "127.0.0.1", std::to_string(m_Market.Port())});
-    SetInitializedCallback(THost::OnInitialized);
-    DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, nullptr, nullptr, nullptr, nullptr,
-                             nullptr, nullptr);
-    SetInitializedAfterLoginCallback([]() KCALL { s_bReady = true; });
-    EXPECT_TRUE(WaitFor([] { return s_bReady.load(); }));
-    SetTradeCallback(THost::OnTrade);
-    SetTradeCallbackV2(THost::OnTradeV2);
-    SetChangeCotationCallback(THost::OnChange);
-    SetAssetListInfoCallbackV2(THost::OnInfo);
-    SetHistoryTradeCallback(THost::OnHistory);
-    SetHistoryTradeCallbackV2(THost::OnHistoryV2);
-    SetSerieProgressCallback(THost::OnProgress);
-    SetDailyCallback(THost::OnDaily);
-    SetTinyBookCallback(THost::OnTinyBook);
-    SetTheoreticalPriceCallback(THost::OnTheoretical);
-    SetChangeStateTickerCallback(THost::OnTickerState);
-    SetInvalidTickerCallback(THost::OnInvalid);
-    SetAdjustHistoryCallbackV2(THost::OnAdjust);
-    SetPriceBookCallbackV2(THost::OnPriceBook);
-  }
-  ~MarketSession() override { DLLFinalize(); }
-
-  static inline std::atomic<bool> s_bReady{false};
-  std::optional<standin::Server> m_Login;
-  standin::MarketDataServer m_Market;
-};
-
-std::string DateText(standin::Moment time) {
-  return FormatDateTime("dd/mm/yyyy hh:nn:ss.zzz", static_cast<double>(time) / 86'400'000);
-}
 
 TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   using namespace standin;
@@ -196,7 +39,7 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
   for (const char* line : {"invalid NONE3:B", "best PETR4:B 38.49 100 0", "best PETR4:B 38.51 300 1",
                            "prices PETR4:B 4 0 0 0 0 0 true true"})
-    EXPECT_TRUE(THost::Heard(line));
+    EXPECT_TRUE(MarketHost::Heard(line));
   EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("trades PETR4:B"); }));
 
   EXPECT_TRUE(m_Market.PushTrades("PETR4:B",
@@ -222,7 +65,7 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
         "handle PETR4:B " + date + " 7 38.5 100 3850 8 3 1 0", "price PETR4:B " + date + " 8 38.51",
         "daily PETR4:B " + date + " 38.4 38.6 38.3 38.5 10000 38.45 0 0 6 7 500 3 4 60 70 6 7",
         "state PETR4:B " + date + " 4", std::string("theoretical PETR4:B 38.55 900")})
-    EXPECT_TRUE(THost::Heard(line));
+    EXPECT_TRUE(MarketHost::Heard(line));
 
   std::string closes;  // of the day, week, month, year and 12 months before, plain and adjusted
   for (int i = 0; i < 5; ++i) closes += StopBit(3'700 + i);
@@ -240,8 +83,8 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
       54, WireText("PETR4") + "B\x01" + StopBit(1) + "\x03" + WireText("note") + WireText("0.5") +
               std::string(reinterpret_cast<const char*>(&value), 8) + StopBit(DateNumber(yesterday)) +
               StopBit(DateNumber(yesterday - 1)) + StopBit(DateNumber(now)) + std::string("\x01\x00", 2)));
-  EXPECT_TRUE(THost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " " +
-                           DateText(yesterday - 1) + " " + date + " 1 -9999"));
+  EXPECT_TRUE(MarketHost::Heard("adjust PETR4:B 0.5 Dividendo note " + DateText(yesterday) + " " +
+                                DateText(yesterday - 1) + " " + date + " 1 -9999"));
 
   const auto text = [](std::string_view bytes) { return std::string(bytes); };
   m_Market.Answer({.name = "WINZ26",
@@ -263,21 +106,13 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
                                    {36, text("c")},
                                    {53, text("BR")}}});
   EXPECT_EQ(RequestTickerInfo(u"WINZ26", u"F"), BX_OK);
-  EXPECT_TRUE(THost::Heard("info WINZ26:F Índice Mini 1 900 5 0 13 5 0.2 " + date + " BR a b c"));
+  EXPECT_TRUE(MarketHost::Heard("info WINZ26:F Índice Mini 1 900 5 0 13 5 0.2 " + date + " BR a b c"));
 
   EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
-  const size_t heard = THost::Lines("trade").size();
+  const size_t heard = MarketHost::Lines("trade").size();
   m_Market.PushTrades("PETR4:B", {{.time = now, .number = 9, .price = 3'852}});
   EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
-  EXPECT_EQ(THost::Lines("trade").size(), heard);
-}
-
-// The closes before a day, as message 55 has them: all of them this price.
-std::string Closes(int64_t price, standin::Moment day) {
-  std::string closes;
-  for (int i = 0; i < 5; ++i) closes += standin::StopBit(price);
-  for (int i = 0; i < 5; ++i) closes += standin::StopBit(price * 100);
-  return closes + standin::StopBit(standin::DateNumber(day));
+  EXPECT_EQ(MarketHost::Lines("trade").size(), heard);
 }
 
 TEST_F(MarketSession, ACloseIsToldOnlyOnceItIsKnown) {
@@ -289,7 +124,7 @@ TEST_F(MarketSession, ACloseIsToldOnlyOnceItIsKnown) {
   ASSERT_TRUE(WaitFor([&] { return m_Market.Subscribed("tiny PETR4:B"); }));
   m_Market.PushTinyBook("PETR4:B", true, {3'849, 100, 1});
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
-  EXPECT_TRUE(THost::Heard("best PETR4:B 38.49 100 0"));  // which came behind the day's values
+  EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.49 100 0"));  // which came behind the day's values
   EXPECT_EQ(ask(), BX_WAITING_SERVER);
 
   m_Market.Push("PETR4:B", 55, Closes(3'700, yesterday));
@@ -315,12 +150,12 @@ TEST_F(MarketSession, ATickerThatIsHeldTellsWhatIsKnownOfIt) {
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'850}); }));
   m_Market.Push("PETR4:B", 21, "\x04" + standin::StopBit(standin::DateNumber(now)));
-  for (const std::string& line : lines) EXPECT_TRUE(THost::Heard(line));
+  for (const std::string& line : lines) EXPECT_TRUE(MarketHost::Heard(line));
   EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
-  THost::Forget();
+  MarketHost::Forget();
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
-  for (const std::string& line : lines) EXPECT_TRUE(THost::Heard(line));
+  for (const std::string& line : lines) EXPECT_TRUE(MarketHost::Heard(line));
 }
 
 TEST_F(MarketSession, TellsOfTheLoginToWhoeverAsksLate) {
@@ -353,25 +188,25 @@ TEST_F(MarketSession, CorporateEventsComeOnce) {
   ASSERT_TRUE(WaitFor([&] { return m_Market.Logins() == 2 && isAsked(); }));
   m_Market.Send(AdjustFrame(0));
   m_Market.Send(AdjustFrame(1));
-  EXPECT_TRUE(WaitFor([] { return THost::Lines("adjust").size() == 2; }));
+  EXPECT_TRUE(WaitFor([] { return MarketHost::Lines("adjust").size() == 2; }));
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
   m_Market.DropLine();
   ASSERT_TRUE(WaitFor([&] { return m_Market.Logins() == 3 && m_Market.Subscribed("trades PETR4:B"); }));
   EXPECT_FALSE(isAsked());
-  EXPECT_EQ(THost::Lines("adjust").size(), 2u);
+  EXPECT_EQ(MarketHost::Lines("adjust").size(), 2u);
 }
 
 TEST_F(MarketSession, TellsOfEveryRefusal) {
   m_Market.Answer({.name = "LIMIT3", .result = 4});
   m_Market.Answer({.name = "NONE3", .information = {{1, "\x01"}}});
   EXPECT_EQ(SubscribeTicker(u"LIMIT3", u"B"), BX_OK);
-  EXPECT_TRUE(THost::Heard("invalid LIMIT3:B"));
+  EXPECT_TRUE(MarketHost::Heard("invalid LIMIT3:B"));
   SetAssetListCallback([](TAssetIDRec, const char16_t*) KCALL {});
   EXPECT_EQ(RequestTickerInfo(u"NONE3", u"B"), BX_OK);
-  EXPECT_TRUE(THost::Heard("invalid NONE3:B"));
+  EXPECT_TRUE(MarketHost::Heard("invalid NONE3:B"));
   // Exchange E is not in the login.
   EXPECT_EQ(GetHistoryTrades(u"SELIC", u"E", u"11/03/2024 10:00:00", u"11/03/2024 18:00:00"), BX_OK);
-  EXPECT_TRUE(THost::Heard("progress SELIC:E 100"));
+  EXPECT_TRUE(MarketHost::Heard("progress SELIC:E 100"));
 }
 
 TEST_F(MarketSession, ABookAloneSubscribesNothingElse) {
@@ -403,11 +238,11 @@ TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {
     return GetHistoryTrades(ticker, u"B", text(yesterday - 3'600'000).c_str(), text(standin::Now()).c_str());
   };
   EXPECT_EQ(ask(u"PETR4"), BX_OK);
-  EXPECT_TRUE(THost::Heard("progress PETR4:B 100"));
-  EXPECT_EQ(THost::Lines("history"), expected);
-  EXPECT_EQ(THost::Lines().back(), "progress PETR4:B 100");
+  EXPECT_TRUE(MarketHost::Heard("progress PETR4:B 100"));
+  EXPECT_EQ(MarketHost::Lines("history"), expected);
+  EXPECT_EQ(MarketHost::Lines().back(), "progress PETR4:B 100");
   EXPECT_EQ(ask(u"VALE3"), BX_OK);  // has none
-  EXPECT_TRUE(THost::Heard("progress VALE3:B 100"));
+  EXPECT_TRUE(MarketHost::Heard("progress VALE3:B 100"));
 
   // Of the trades of one moment only those between two numbers.
   const std::string moment = DateText(yesterday / 1'000 * 1'000);
@@ -417,12 +252,12 @@ TEST_F(MarketSession, BringsHistoriesWholeAndTellsWhenTheyAre) {
   m_Market.Answer(busy);
   const std::u16string when = Utf16FromText(moment.substr(0, 19));
   EXPECT_EQ(GetSerieHistory(u"BUSY3", u"B", when.c_str(), when.c_str(), 3, 5), BX_OK);
-  EXPECT_TRUE(THost::Heard("progress BUSY3:B 100"));
+  EXPECT_TRUE(MarketHost::Heard("progress BUSY3:B 100"));
   for (int number = 1; number <= 9; ++number) {
-    EXPECT_EQ(
-        THost::Lines(fmt::format("old BUSY3:B {} {} 1 100 0 8 3 1 {}", moment, number, number == 5 ? 2 : 0))
-            .size(),
-        number >= 3 && number <= 5 ? 1u : 0u)
+    EXPECT_EQ(MarketHost::Lines(
+                  fmt::format("old BUSY3:B {} {} 1 100 0 8 3 1 {}", moment, number, number == 5 ? 2 : 0))
+                  .size(),
+              number >= 3 && number <= 5 ? 1u : 0u)
         << number;
   }
 }
@@ -435,8 +270,8 @@ TEST_F(MarketSession, GoesOnAfterADamagedTrade) {
   }));
   ASSERT_TRUE(
       WaitFor([&] { return m_Market.Logins() == 2 && m_Market.PushTrades("PETR4:B", {{.number = 3}}); }));
-  EXPECT_TRUE(WaitFor([] { return THost::Lines("trade").size() == 2; }));
-  const std::vector<std::string> trades = THost::Lines("trade");
+  EXPECT_TRUE(WaitFor([] { return MarketHost::Lines("trade").size() == 2; }));
+  const std::vector<std::string> trades = MarketHost::Lines("trade");
   EXPECT_NE(trades[0].find(" 1 0 0 100 8 3 1 0"), std::string::npos) << trades[0];
   EXPECT_NE(trades[1].find(" 3 0 0 100 8 3 1 0"), std::string::npos) << trades[1];
 }
@@ -622,11 +457,11 @@ TEST_F(MarketSession, EndsWhileItIsUsed) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   EXPECT_EQ(DLLFinalize(), BX_OK);
-  const size_t heard = THost::Lines().size();
+  const size_t heard = MarketHost::Lines().size();
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_NOT_INITIALIZED);
   done = true;
   for (std::thread& user : users) user.join();
-  EXPECT_EQ(THost::Lines().size(), heard);
+  EXPECT_EQ(MarketHost::Lines().size(), heard);
 }
 
 // The files that come with a login are there at the next start, before a server has sent anything: the names
@@ -646,14 +481,14 @@ TEST(ReferenceFiles, AreKnownToTheHostAlsoAtTheNextStart) {
   for (const std::string& sent : {files, std::string()}) {
     SCOPED_TRACE(sent.empty() ? "next start" : "first start");
     ready = false;
-    THost::Forget();
+    MarketHost::Forget();
     standin::Server login(standin::InfoServer(standin::LoginAccepted() + sent));
     standin::MarketDataServer market;
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(login.Port()), "-m",
                                                         "127.0.0.1", std::to_string(market.Port())});
-    SetInitializedCallback(THost::OnInitialized);
-    DLLInitializeMarketLogin(u"a@b.c", u"secret", THost::OnState, nullptr, THost::OnDaily, nullptr, nullptr,
-                             nullptr, nullptr, nullptr);
+    SetInitializedCallback(MarketHost::OnInitialized);
+    DLLInitializeMarketLogin(u"a@b.c", u"secret", MarketHost::OnState, nullptr, MarketHost::OnDaily, nullptr,
+                             nullptr, nullptr, nullptr, nullptr);
     SetInitializedAfterLoginCallback([]() KCALL { ready = true; });
     ASSERT_TRUE(WaitFor([] { return ready.load(); }));
     EXPECT_TRUE(WaitFor([] { return TextFromHost(GetAgentNameByID(8)) == "Corretora Oito"; }));
