@@ -14,6 +14,7 @@
 #include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
+#include "marketdata/LumeranManagerU.h"
 #include "records/ConnectorRecords.h"
 #include "records/ResultCodesU.h"
 #include "reference/AgentManagerU.h"
@@ -54,6 +55,11 @@ TAssetIdentifier RequiredTickerArgument(const char16_t* ticker, const char16_t* 
   return TickerArgument(ticker, exchange);
 }
 
+bool IsRefused(const TAssetIdentifier& asset) {
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  return lumeran && !lumeran->IsAssetValid(asset);
+}
+
 struct TSubscriptionExport {
   std::string_view strName;
   THostSubject Subject;
@@ -76,8 +82,8 @@ int32_t Subscribe(const TSubscriptionExport& self, const char16_t* ticker, const
         RequireCallback(self);
         TAssetIdentifier asset = TickerArgument(ticker, exchange);
         if (self.bLogs) LogDLL("T" + name + " : AssetID=" + asset.ToString());
-        const TTickerInfoRef info = RequireDataLoader().GetTickerInfoManager()->GetTicker(asset);
-        if (info && info->bIsInvalid) {
+        RequireDataLoader();
+        if (IsRefused(asset)) {
           LogError(name + " : ERROR=Tried to subscribe to invalid ticker " + asset.ToString());
           return BX_INVALID_TICKER;
         }
@@ -217,14 +223,13 @@ int32_t KCALL GetLastDailyClose(const char16_t* pwcTicker, const char16_t* pwcEx
     const TSessionLease session;
     RequireArgument(pClose);
     TAssetIdentifier asset = TickerArgument(pwcTicker, pwcExchange);
-    IDataLoader& loader = RequireDataLoader();
+    RequireDataLoader();
     RequireArgument(IsValidTickerText(asset.strTicker, asset.nBolsa));
     if (const std::optional<TDailyClose> close = GetDailyClose(asset)) {
       *pClose = bAdjusted ? close->dAdjustedLastClose : close->dLastClose;
       return BX_OK;
     }
-    const TTickerInfoRef info = loader.GetTickerInfoManager()->GetTicker(asset);
-    if (info && info->bIsInvalid) return BX_INVALID_TICKER;
+    if (IsRefused(asset)) return BX_INVALID_TICKER;
     g_ConnectorCallback.load()->KeepAsset(std::move(asset));
     return BX_WAITING_SERVER;
   });

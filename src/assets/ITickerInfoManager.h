@@ -35,9 +35,6 @@ class ITickerInfoManager {
   virtual std::vector<TTickerInfoRef> CloneInfoList() const = 0;  // all of them
 
   virtual void AddTickerInfo(TNewTickerInfo a_tiTickerInfo) = 0;  // in place of what was known
-  // What servers say of tickers that they refuse, or take after all. Also for assets of which nothing else is
-  // known.
-  virtual void SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID, bool bFromServer) = 0;
   // From the market-data clients: applied on the owner's thread, which then tells the asset and the
   // subscribers.
   virtual void AddTickerInfoList(std::vector<TInfoHolderRec> lstNewInfo) = 0;

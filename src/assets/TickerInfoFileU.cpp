@@ -191,7 +191,7 @@ std::optional<TNewTickerInfo> FromStream(std::string_view payload, const TTicker
 
 // ---- Marks of refused tickers
 
-// Whether nothing else is known of the asset.
+// Older versions kept a record also for those of which they knew nothing else.
 bool IsMarkAlone(const TNewTickerInfo& info) {
   TNewTickerInfo mark;
   mark.AssetID = info.AssetID;
@@ -240,13 +240,6 @@ std::string FilePath(std::string_view name) { return GetModuleFolder() + std::st
 
 }  // namespace
 
-bool ForgetOldMark(TNewTickerInfo& info) {
-  if (!info.bIsInvalid || info.dtChange >= CurrentDate()) return true;
-  if (IsMarkAlone(info)) return false;
-  info.bIsInvalid = false;
-  return true;
-}
-
 TTickerInfoLoad LoadTickerInfo(const TTickerInfoFileRules& rules, const TExchangeManager& a_ExchangeManager,
                                const std::function<void(TNewTickerInfo)>& add) {
   const auto* const name = std::ranges::find_if(
@@ -261,7 +254,9 @@ TTickerInfoLoad LoadTickerInfo(const TTickerInfoFileRules& rules, const TExchang
       waiting += block;
       waiting.erase(0, ScanFrames(waiting, isEnd, [&](std::string_view payload) {
                       std::optional<TNewTickerInfo> info = FromStream(payload, rules, a_ExchangeManager);
-                      if (info && ForgetOldMark(*info)) add(std::move(*info));
+                      if (!info || (info->bIsInvalid && IsMarkAlone(*info))) return;
+                      info->bIsInvalid = false;
+                      add(std::move(*info));
                     }));
     }
     return TTickerInfoLoad::Loaded;

@@ -23,16 +23,13 @@ struct TTickerInfoFileRules {
 
 enum class TTickerInfoLoad : uint8_t { Loaded, NoFile, Failed };
 
-// Hands on every record that is whole. What the last run knew of refused tickers counts for that day only.
+// Hands on every record that is whole. Which tickers servers refused does not outlive the run.
 TTickerInfoLoad LoadTickerInfo(const TTickerInfoFileRules& rules, const TExchangeManager& a_ExchangeManager,
                                const std::function<void(TNewTickerInfo)>& add);
 
 // Replaces the file; replayed assets are left out. Deletes it when there is nothing at all. Throws when the
 // file cannot be written, and leaves it as it was.
 void SaveTickerInfo(const TExchangeManager& a_ExchangeManager, const std::vector<TTickerInfoRef>& infos);
-
-// The mark of a refused ticker counts for its day. False when nothing else is known of the asset.
-bool ForgetOldMark(TNewTickerInfo& info);
 
 // The record as it stands in the file; nothing for one that is too long for its readers.
 std::string TickerInfoToFrame(const TNewTickerInfo& Info);

@@ -118,11 +118,7 @@ void TTickerInfoManager::ProcessNewTickerInfo() {
       text += DescribeUpdate(update);
       CallReported(this, where, [&] {
         if (update.nAction == 0) ApplyInfo(std::move(update.Info));
-        if (update.nAction == 1) {
-          // A ticker that the servers refuse stays refused.
-          const TTickerInfoRef known = m_Store.GetTicker(update.Info.AssetID);
-          if (known && !known->bIsInvalid) m_Store.Remove(known->AssetID);
-        }
+        if (update.nAction == 1) m_Store.Remove(update.Info.AssetID);
       });
     }
   });

@@ -23,9 +23,6 @@ class TTickerInfoManager final : public ITickerInfoManager {
   std::vector<TTickerInfoRef> CloneInfoList() const override { return m_Store.GetAll(); }
   uint8_t GetBolsa(std::string_view strTicker, bool bForceNotFuture, bool bDoRequest) const override;
   void AddTickerInfo(TNewTickerInfo a_tiTickerInfo) override { m_Store.Add(std::move(a_tiTickerInfo)); }
-  void SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID, bool bFromServer) override {
-    m_Store.SetIsInvalid(bIsInvalid, AssetID, bFromServer);
-  }
   void AddTickerInfoList(std::vector<TInfoHolderRec> lstNewInfo) override;
   void AddTickerInfoSubscriber(ITickerInfoNotifiable* a_Subscriber) override;
   void RemoveTickerInfoSubscriber(ITickerInfoNotifiable* a_Subscriber) override;

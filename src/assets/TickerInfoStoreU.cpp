@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "assets/LumeranDataTypesU.h"
-#include "assets/TickerInfoFileU.h"
 #include "core/TranslateUtilsU.h"
 
 namespace kestro {
@@ -21,10 +20,7 @@ TTickerInfoRef TTickerInfoStore::GetTicker(const TAssetIdentifier& AssetID) cons
   const auto ticker = m_dctTickers.find(AssetID.strTicker);
   if (ticker == m_dctTickers.end()) return nullptr;
   const auto info = FindAsset(ticker->second, AssetID);
-  if (info == ticker->second.end()) return nullptr;
-  if (!(*info)->bIsInvalid || (*info)->dtChange >= CurrentDate()) return *info;
-  auto valid = std::make_shared<TNewTickerInfo>(**info);
-  return ForgetOldMark(*valid) ? valid : nullptr;
+  return info != ticker->second.end() ? *info : nullptr;
 }
 
 std::vector<TTickerInfoRef> TTickerInfoStore::GetTickers(std::string_view strTicker) const {
@@ -78,14 +74,6 @@ void TTickerInfoStore::Change(const TAssetIdentifier& AssetID,
   TNewTickerInfo info = slot ? *slot : TNewTickerInfo{.AssetID = AssetID};
   change(info);
   slot = Classified(std::move(info));
-}
-
-void TTickerInfoStore::SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID, bool bFromServer) {
-  Change(AssetID, [&](TNewTickerInfo& info) {
-    info.bIsInvalid = bIsInvalid;
-    info.bFromServer = info.bFromServer || bFromServer;
-    if (bIsInvalid) info.dtChange = CurrentDate();  // the mark holds for that day
-  });
 }
 
 void AdaptServerInfo(TNewTickerInfo& Info) {

@@ -29,7 +29,6 @@ class TTickerInfoStore final {
   void Remove(const TAssetIdentifier& AssetID);
   // Makes the record when there is none.
   void Change(const TAssetIdentifier& AssetID, const std::function<void(TNewTickerInfo&)>& change);
-  void SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID, bool bFromServer);
 
  private:
   TTickerInfoRef Classified(TNewTickerInfo Info) const;

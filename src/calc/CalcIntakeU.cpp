@@ -10,6 +10,7 @@
 #include "core/WindowMessages.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
+#include "marketdata/LumeranManagerU.h"
 #include "pages/PageDataSerieU.h"
 #include "records/KeptAssets.h"
 #include "reference/ExchangeManagerU.h"
@@ -195,8 +196,9 @@ void TCalcDataLoader::ProcessChecksum(ChecksumResult result) {
 }
 
 void TCalcDataLoader::ProcessInvalidateAsset(const TAssetIdentifier& AssetID) {
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  if (lumeran && lumeran->IsAssetValid(AssetID)) return;  // again
   if (TCalcAsset* const asset = FindAsset(AssetID)) asset->SetIsValid(false);
-  if (m_TickerInfoManager) m_TickerInfoManager->SetIsInvalid(true, AssetID, true);
   if (IDataLoader* const loader = g_DataLoader) loader->SetAssetInvalid(AssetID);
 }
 

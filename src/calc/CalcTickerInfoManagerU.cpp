@@ -54,12 +54,6 @@ void TCalcTickerInfoManager::AddTickerInfo(TNewTickerInfo Info) {
   m_Store.Add(std::move(Info));
 }
 
-void TCalcTickerInfoManager::SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID,
-                                          bool bFromServer) {
-  m_Store.SetIsInvalid(bIsInvalid, AssetID, bFromServer);
-  m_bNeedSave = true;
-}
-
 void TCalcTickerInfoManager::SetImported(const TAssetIdentifier& AssetID, bool bImport) {
   const TTickerInfoRef known = GetTicker(AssetID);
   if ((known && known->bImport) == bImport) return;

@@ -27,7 +27,6 @@ class TCalcTickerInfoManager final {
   TTickerInfoRef GetTicker(const TAssetIdentifier& AssetID) const { return m_Store.GetTicker(AssetID); }
   std::vector<TTickerInfoRef> GetAll() const { return m_Store.GetAll(); }
   void AddTickerInfo(TNewTickerInfo Info);
-  void SetIsInvalid(bool bIsInvalid, const TAssetIdentifier& AssetID, bool bFromServer);
   // Whether the calculation has an asset of that identifier.
   void SetImported(const TAssetIdentifier& AssetID, bool bImport);
 

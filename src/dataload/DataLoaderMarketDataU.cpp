@@ -14,6 +14,7 @@
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "marketdata/IReplayManager.h"
+#include "marketdata/LumeranManagerU.h"
 
 namespace kestro {
 namespace {
@@ -173,12 +174,9 @@ void TBaseDataLoader::ProcessAssetAdjust(TAdjustJob job) {
 }
 
 void TBaseDataLoader::ProcessAssetInvalid(const TAssetIdentifier& AssetID) {
-  try {
-    if (TAsset* const asset = FindAsset(AssetID)) asset->SetIsValid(false);
-    m_TickerInfoManager->SetIsInvalid(true, AssetID, false);
-  } catch (const std::exception&) {
-    LogError("TBaseDataLoader.ProcessAssetInvalid : " + AssetID.ToString());
-  }
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  if (lumeran && lumeran->IsAssetValid(AssetID)) return;  // again
+  if (TAsset* const asset = FindAsset(AssetID)) asset->SetIsValid(false);
 }
 
 }  // namespace kestro

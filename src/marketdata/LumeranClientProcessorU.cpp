@@ -184,6 +184,7 @@ void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder)
     m_bWasLogged = true;
     m_bHardLogout = m_bHardLogin = m_bHasNewToken = false;
     m_nWrongTokenAttempts = 0;
+    if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->ForgetInvalidAssets(&m_Client);
     PostState(TConnectionState::csConnectedLogged);
     if (ICalcDaemon* const calc = g_CalcDaemonIntf) {
       calc->StartDataRequest(m_nstService, m_Client.GetExchanges(), false);

@@ -125,11 +125,14 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   bool SendTimeZone();  // false while nobody listens
 
   // Registers
-  // One is made when there is none. For a refused asset it is not kept: its validity says so.
-  TTickerRegister& GetAssetRegister(const TAssetIdentifier& serverID);
+  TTickerRegister& GetAssetRegister(const TAssetIdentifier& serverID);  // one is made when there is none
+  // Whether a server has refused the asset. What is wanted of it is remembered all the same, and asked for
+  // after the next login.
+  static bool IsRefused(const TAssetIdentifier& AssetID);
   void DropAssetRegister(const TAssetIdentifier& serverID);
   void MarkAllUnsubscribed();
   void SubscribeAll();
+  void Subscribe(const std::vector<TSubscribeActionRec>& wishes);
 
   // Sending
   TSendAnswer OnSubscribeDataSerie(int64_t requestID, const TDataSerieSubscribeRequest& job);
@@ -150,7 +153,6 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   bool m_bHasNewToken = false;  // it came while a login was under way
 
   TListMap<TAssetIdentifier, TTickerRegister> m_dctSubcridedAssets;
-  std::optional<TTickerRegister> m_InvalidRegister;  // of the call under way
 
   std::unordered_map<int64_t, std::optional<TInfoHolderRec>> m_dctPendingRequests;  // and what came so far
   std::vector<TickerListItem> m_lstTickerList;                                      // of the answer so far

@@ -1,10 +1,12 @@
 #include "marketdata/LumeranManagerU.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 #include <utility>
 
 #include "assets/ITickerInfoManager.h"
+#include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "reference/ExchangeManagerU.h"
 
@@ -16,6 +18,8 @@ void LogFrom(const ICustomClient* client, std::string_view text) {
   client ? LogConnection(line, client->GetServiceType(), client->GetClientIndex()) : LogKestro(line);
 }
 
+int32_t ClientIndex(const ICustomClient* client) { return client ? client->GetClientIndex() : -1; }
+
 std::string CountText(size_t count) { return " AssetTranslationCount=" + std::to_string(count); }
 
 template <class List, class Member, class Value>
@@ -26,30 +30,45 @@ auto FindNewest(List& list, Member member, const Value& value) {
 
 }  // namespace
 
-// Assets. The repository has a lock of its own; ours keeps both sides of an answer together.
+// Assets
 
 TLumeranManager::TLumeranManager(std::shared_ptr<ITickerInfoManager> a_TickerInfoManager)
     : m_TickerInfoManager(std::move(a_TickerInfoManager)) {}
 TLumeranManager::~TLumeranManager() = default;
 
-void TLumeranManager::SetValidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient& a_LumeranClient) {
-  const bool wasInvalid = !IsAssetValid(a_AssetID);
-  LogFrom(&a_LumeranClient,
+bool TLumeranManager::TRefusal::HoldsToday() const { return dtDay == std::floor(GetSynchronizedNow()); }
+
+bool TLumeranManager::SetValidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient* a_LumeranClient) {
+  std::lock_guard lock(m_csTickerList);
+  const bool wasInvalid = m_dctInvalidAsset.erase(a_AssetID) > 0;
+  LogFrom(a_LumeranClient,
           std::string("SetValidAsset: ") + (wasInvalid ? "[InvalidFound] | " : "") + a_AssetID.ToString());
-  m_TickerInfoManager->SetIsInvalid(false, a_AssetID, true);
+  return wasInvalid;
 }
 
-void TLumeranManager::SetInvalidAsset(const TAssetIdentifier& a_AssetID,
-                                      const ICustomClient& a_LumeranClient) {
-  const bool isNew = IsAssetValid(a_AssetID);
-  LogFrom(&a_LumeranClient,
+bool TLumeranManager::SetInvalidAsset(const TAssetIdentifier& a_AssetID,
+                                      const ICustomClient* a_LumeranClient) {
+  std::lock_guard lock(m_csTickerList);
+  const auto known = m_dctInvalidAsset.find(a_AssetID);
+  const bool isNew = known == m_dctInvalidAsset.end() || !known->second.HoldsToday();
+  m_dctInvalidAsset.insert_or_assign(
+      a_AssetID, TRefusal{ClientIndex(a_LumeranClient), std::floor(GetSynchronizedNow())});
+  LogFrom(a_LumeranClient,
           std::string("SetInvalidAsset: ") + (isNew ? "[Found] | " : "[NotFound] | ") + a_AssetID.ToString());
-  m_TickerInfoManager->SetIsInvalid(true, a_AssetID, true);
+  return isNew;
+}
+
+void TLumeranManager::ForgetInvalidAssets(const ICustomClient* a_LumeranClient) {
+  std::lock_guard lock(m_csTickerList);
+  std::erase_if(m_dctInvalidAsset, [index = ClientIndex(a_LumeranClient)](const auto& refused) {
+    return refused.second.nClientIndex == index;
+  });
 }
 
 bool TLumeranManager::IsAssetValid(const TAssetIdentifier& a_AssetID) const {
-  const TTickerInfoRef info = m_TickerInfoManager->GetTicker(a_AssetID);
-  return !info || !info->bIsInvalid;
+  std::lock_guard lock(m_csTickerList);
+  const auto known = m_dctInvalidAsset.find(a_AssetID);
+  return known == m_dctInvalidAsset.end() || !known->second.HoldsToday();
 }
 
 void TLumeranManager::AddSyntheticAsset(const TAssetIdentifier& a_AssetID) {

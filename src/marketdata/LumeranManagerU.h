@@ -5,9 +5,11 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
+#include "core/GlobalTimeUtilsU.h"
 #include "net/NetInterfaces.h"
 #include "records/AssetDataTypesU.h"
 
@@ -26,10 +28,15 @@ class TLumeranManager final {
   TLumeranManager(const TLumeranManager&) = delete;
   TLumeranManager& operator=(const TLumeranManager&) = delete;
 
-  // ---- Assets. The client is the one whose server said it.
-  void SetValidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient& a_LumeranClient);
-  void SetInvalidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient& a_LumeranClient);
-  bool IsAssetValid(const TAssetIdentifier& a_AssetID) const;         // as far as is known
+  // ---- Assets that are refused: until the next login to the servers that did so, and no longer than for
+  // their day. The client is the one whose server said it; null: no server serves the exchange. Answers
+  // whether that is news.
+  bool SetValidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient* a_LumeranClient);
+  bool SetInvalidAsset(const TAssetIdentifier& a_AssetID, const ICustomClient* a_LumeranClient);
+  void ForgetInvalidAssets(const ICustomClient* a_LumeranClient);
+  bool IsAssetValid(const TAssetIdentifier& a_AssetID) const;  // as far as is known
+
+  // ---- Other assets
   void AddSyntheticAsset(const TAssetIdentifier& a_AssetID);          // made by the program itself
   bool CanSubscribeByRules(const TAssetIdentifier& a_AssetID) const;  // no server has synthetic assets
   void AddTickerInfo(const TNewTickerInfo& a_tiTickerInfo);
@@ -56,8 +63,15 @@ class TLumeranManager final {
     std::string Describe() const;
   };
 
+  struct TRefusal {
+    int32_t nClientIndex;
+    TDateTime dtDay;  // of the servers
+    bool HoldsToday() const;
+  };
+
   const std::shared_ptr<ITickerInfoManager> m_TickerInfoManager;
   mutable std::mutex m_csTickerList;
+  std::unordered_map<TAssetIdentifier, TRefusal> m_dctInvalidAsset;
   std::unordered_set<TAssetIdentifier> m_lstSyntheticAsset;
 
   mutable std::mutex m_csTranslation;

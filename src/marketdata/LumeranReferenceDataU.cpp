@@ -215,8 +215,7 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
     } else if (tag == kStatus) {
       holder.nAction = decoder.GetByteFromBuffer();
       if (holder.nAction == kStatusInvalid) return false;
-      if (lumeran) lumeran->SetValidAsset(info.AssetID, m_Client);
-      if (TTickerRegister* const asset = FindRegister(serverID)) asset->m_bAssetIsValid = true;
+      if (lumeran) lumeran->SetValidAsset(info.AssetID, &m_Client);
       info.bImport = false;
     } else if (tag == kUnderlyings) {
       const TUnderlyings underlyings = ReadUnderlyings(decoder, info);
@@ -256,6 +255,8 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
   }
   m_dctPendingRequests.erase(requestID);
   m_ssrInfoTicker->Done(requestID);
+  const TTickerRegister* const asset = FindRegister(serverID);
+  if (asset && asset->m_bRefused && !IsRefused(info.AssetID)) Subscribe(asset->OpenWishes());
 }
 
 // Puts right what the server left out or got wrong.

@@ -46,13 +46,15 @@ TTickerRegister* TLumeranClientProcessor::FindRegister(const TAssetIdentifier& s
 
 TTickerRegister& TLumeranClientProcessor::GetAssetRegister(const TAssetIdentifier& serverID) {
   if (TTickerRegister* const known = FindRegister(serverID)) return *known;
-  const TLumeranManager* const lumeran = g_LumeranManager;
-  const bool valid = !serverID.strTicker.empty() && (!lumeran || lumeran->IsAssetValid(serverID));
   Log("TLumeranClientProcessor.GetAssetRegister: " + serverID.ToString() +
-      " AssetValid=" + BoolToText(valid));
-  if (!valid) return m_InvalidRegister.emplace(serverID, false);
+      " AssetValid=" + BoolToText(!IsRefused(FromServerAsset(serverID))));
   SeriesWanted(serverID, true);
-  return m_dctSubcridedAssets.Add(serverID, {serverID, true});
+  return m_dctSubcridedAssets.Add(serverID, TTickerRegister(serverID));
+}
+
+bool TLumeranClientProcessor::IsRefused(const TAssetIdentifier& AssetID) {
+  const TLumeranManager* const lumeran = g_LumeranManager;
+  return lumeran && !lumeran->IsAssetValid(AssetID);
 }
 
 void TLumeranClientProcessor::DropAssetRegister(const TAssetIdentifier& serverID) {
@@ -70,7 +72,7 @@ void TLumeranClientProcessor::SubscribeAll() {
   if (!m_strLastSearchWord.empty()) RequestTickerList(TReqTickerMsgRec(m_LastRquestTickerList));
   std::vector<TSubscribeActionRec> wishes;
   for (const auto& [id, asset] : m_dctSubcridedAssets) {
-    if (!asset.m_bAssetIsValid) {
+    if (IsRefused(FromServerAsset(id))) {
       Log("TLumeranManager.GetSubscribeAllList: [InvalidAsset] | " + id.ToString());
       continue;
     }
@@ -81,6 +83,10 @@ void TLumeranClientProcessor::SubscribeAll() {
     }
     std::ranges::move(asset.OpenWishes(), std::back_inserter(wishes));
   }
+  Subscribe(wishes);
+}
+
+void TLumeranClientProcessor::Subscribe(const std::vector<TSubscribeActionRec>& wishes) {
   for (const TSubscribeActionRec& wish : wishes) {
     if (!CanSendMessage()) return Log("TLumeranClientProcessor.SubscribeAll: [Aborted] | " + GetStateText());
     if (wish.saAction == TSubscribeAction::saSerie) {
@@ -111,16 +117,13 @@ void TLumeranClientProcessor::StartDataRequest() {
 
 void TLumeranClientProcessor::DoAssetRemove(const TAssetIdentifier& AssetID) {
   Log("TLumeranClientProcessor.DoAssetRemove: " + AssetID.ToString());
-  if (IDataFeedManager* const dataFeed = g_DataFeeder) {
-    dataFeed->UnSubscribeAllDataSeries(AssetID);
-    dataFeed->UnsubscribeTinyBook(AssetID);
-    dataFeed->UnsubscribeAllIVRanks(AssetID);
-  }
-  if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->SetInvalidAsset(AssetID, m_Client);
+  TLumeranManager* const lumeran = g_LumeranManager;
+  const bool isNews = !lumeran || lumeran->SetInvalidAsset(AssetID, &m_Client);
   if (TTickerRegister* const asset = FindRegister(ToServerAsset(AssetID))) {
     IConnectorSender* const host = g_ConnectorSender;
-    if (host && asset->m_bAssetIsValid) host->AddInvalidTicker({AssetID});
-    asset->m_bAssetIsValid = false;
+    if (host && isNews) host->AddInvalidTicker({AssetID});
+    asset->MarkUnsubscribed();
+    asset->m_bRefused = true;
   }
   if (IDataManager* const dataManager = g_DataManager) dataManager->SetAssetInvalid(AssetID);
 }
@@ -164,7 +167,11 @@ void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& de
     Log("TLumeranClientProcessor.ProcessSubscribeResponse: " + (answered ? "[Error] | " + subject : subject) +
         id + " ErrorCode=" + SubscribeResultToString(result) + " Message=\"" + message + "\"");
   }
-  if (answered && result == TSubscribeResult::UnknownAsset) DoAssetRemove(*answered);
+  if (!answered) return;
+  if (result == TSubscribeResult::UnknownAsset) return DoAssetRemove(*answered);
+  TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
+  // The asset is valid after all; what is known of it has to say so, too.
+  if (accepted && asset && std::exchange(asset->m_bRefused, false)) RequestNewInfoTickerDynamic(*answered);
 }
 
 void TLumeranClientProcessor::PostSubscribeFail(const TDataSerieIdentifier& serie) const {
@@ -203,12 +210,13 @@ TSendAnswer TLumeranClientProcessor::OnSubscribeDataSerie(int64_t requestID,
   // The answer may say that the asset is valid after all.
   if (CanSendMessage() && serie.IsDailySerie() && !asset.m_bRequested)
     RequestNewInfoTickerDynamic(serie.AssetID);
-  if (!asset.m_bAssetIsValid) {
+  bool& subscribed = asset.m_dctDataSeries.try_emplace(serie, false).first->second;
+  if (IsRefused(serie.AssetID)) {
     Log(text + "[InvalidAsset] | " + serie.ToString() + id);
     PostSubscribeFail(serie);
+    if (IDataManager* const dataManager = g_DataManager) dataManager->SetAssetInvalid(serie.AssetID);
     return TSendAnswer::Cancel;
   }
-  bool& subscribed = asset.m_dctDataSeries.try_emplace(serie, false).first->second;
   const std::string state = " | Subscribed=" + BoolToText(subscribed) + " Frequency=RealTime";
   if (!CanSendMessage()) {  // it is remembered, and asked for after the next login
     Log(text + "[Failed] | " + serie.ToString() + id + state + " |" + GetStateText());
@@ -323,12 +331,13 @@ TSendAnswer TLumeranClientProcessor::OnSendTinyBookRequest(int64_t requestID,
   }
   const std::string id = " RequestID=" + std::to_string(requestID);
   TTickerRegister& asset = GetAssetRegister(serverID);
-  if (!asset.m_bAssetIsValid) {
+  TSubscriptionState& state = asset.m_ssTinyBookState;
+  const bool subscribed = state == TSubscriptionState::ssSubscribed;
+  if (IsRefused(AssetID)) {
+    if (!subscribed) state = TSubscriptionState::ssUnsubscribed;
     Log(text + ": [InvalidAsset] | " + AssetID.ToString() + id);
     return TSendAnswer::Cancel;
   }
-  TSubscriptionState& state = asset.m_ssTinyBookState;
-  const bool subscribed = state == TSubscriptionState::ssSubscribed;
   if (subscribed || !CanSendMessage()) {  // it is remembered, and asked for after the next login
     if (!subscribed) state = TSubscriptionState::ssUnsubscribed;
     Log(text + ": [Failed] | " + AssetID.ToString() + id + " | bCancel= " + BoolToText(subscribed) +
@@ -369,11 +378,11 @@ void TLumeranClientProcessor::SubscribeIVRank(const TIVRankRequest& Request) {
   TTickerRegister& asset = GetAssetRegister(request.AssetID);
   const auto known = asset.m_dctIVRankState.try_emplace(request.GetKey(), TSubscriptionState::ssInactive);
   TSubscriptionState& state = known.first->second;
-  if (Request.bSubscribe && !asset.m_bAssetIsValid)
-    return Log(text + ": [InvalidAsset] | " + Request.AssetID.ToString());
   if (Request.bSubscribe ? state == TSubscriptionState::ssSubscribed : !SubscriptionStateIsActive(state))
     return;
   state = request.bSubscribe ? TSubscriptionState::ssUnsubscribed : TSubscriptionState::ssInactive;
+  if (Request.bSubscribe && IsRefused(Request.AssetID))
+    return Log(text + ": [InvalidAsset] | " + Request.AssetID.ToString());
   if (!CanSendMessage()) {
     return Log(text + ": [Failed] | " + Request.AssetID.ToString() +
                " State=" + SubscriptionStateToString(state) + " |" + GetStateText());
@@ -404,9 +413,9 @@ void TLumeranClientProcessor::SubscribeTunnel(const TAssetIdentifier& a_AssetID)
   const auto log = [&](std::string_view result) {
     Log("TLumeranClientProcessor.SubscribeTunnel: " + std::string(result) + a_AssetID.ToString());
   };
-  if (!asset.m_bAssetIsValid) return log("[InvalidAsset] | ");
   if (asset.m_TunnelState == TSubscriptionState::ssSubscribed) return;
   asset.m_TunnelState = TSubscriptionState::ssUnsubscribed;
+  if (IsRefused(a_AssetID)) return log("[InvalidAsset] | ");
   if (!CanSendMessage()) return log("[Failed] |");
   if (!MaySubscribe(serverID)) return;
   if (SendWhole(lumeran::Tunnel(true, serverID))) asset.m_TunnelState = TSubscriptionState::ssSubscribed;

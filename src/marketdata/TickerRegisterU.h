@@ -13,8 +13,7 @@ namespace kestro {
 
 // What is wanted of an asset on one market-data connection, and whether the server sends it at present.
 struct TTickerRegister {
-  TTickerRegister(TAssetIdentifier AssetID, bool bIsValid)
-      : m_AssetID(std::move(AssetID)), m_bAssetIsValid(bIsValid) {}
+  explicit TTickerRegister(TAssetIdentifier AssetID) : m_AssetID(std::move(AssetID)) {}
 
   // After the connection was lost: all of it is to be asked for again.
   void MarkUnsubscribed();
@@ -27,8 +26,8 @@ struct TTickerRegister {
   TSubscriptionState m_ssTinyBookState = TSubscriptionState::ssInactive;
   TSubscriptionState m_TunnelState = TSubscriptionState::ssInactive;
   std::unordered_map<TIVRankKey, TSubscriptionState> m_dctIVRankState;
-  bool m_bAssetIsValid;       // as far as the servers have said
   bool m_bRequested = false;  // its ticker information was asked for
+  bool m_bRefused = false;    // the last that the server said is that it does not know the asset
 };
 
 }  // namespace kestro

@@ -146,9 +146,14 @@ class MarketSession : public testing::Test {
  protected:
   MarketSession() {
     MarketHost::Forget();
-    s_bReady = false;
     standin::TrustTestAuthority();
     m_Login.emplace(standin::InfoServer(standin::LoginAccepted()));
+    Start();
+  }
+  ~MarketSession() override { DLLFinalize(); }
+
+  void Start() {
+    s_bReady = false;
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", std::to_string(m_Login->Port()),
                                                         "-m", "127.0.0.1", std::to_string(m_Market.Port())});
     SetInitializedCallback(MarketHost::OnInitialized);
@@ -171,7 +176,6 @@ class MarketSession : public testing::Test {
     SetAdjustHistoryCallbackV2(MarketHost::OnAdjust);
     SetPriceBookCallbackV2(MarketHost::OnPriceBook);
   }
-  ~MarketSession() override { DLLFinalize(); }
 
   static inline std::atomic<bool> s_bReady{false};
   std::optional<standin::Server> m_Login;

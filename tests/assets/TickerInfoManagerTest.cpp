@@ -80,26 +80,20 @@ TEST_F(TickerInfo, IsFoundAcrossTheBlocksOfTheFile) {
   EXPECT_EQ(TTickerInfoManager(m_Exchanges).CloneInfoList().size(), count);
 }
 
-// Servers refuse a ticker for today. Tomorrow it may exist.
-TEST_F(TickerInfo, ForgetsOnTheNextDayWhatServersRefused) {
-  const TDateTime today = CurrentDate();
+// The servers may know it by now.
+TEST_F(TickerInfo, ForgetsAtTheNextStartWhatServersRefused) {
   std::vector<TTickerInfoRef> infos;
-  const auto add = [&](std::string_view ticker, TDateTime day, std::string_view description) {
-    TNewTickerInfo info = Info(ticker);
+  for (const std::string_view description : {"", "Known"}) {
+    TNewTickerInfo info = Info(description.empty() ? "TYPO" : "KNOWN");
     info.bIsInvalid = true;
-    info.dtChange = day;
     info.strDescription = description;
     infos.push_back(std::make_shared<const TNewTickerInfo>(info));
-  };
-  add("TODAY", today, "");
-  add("TYPO", today - 1, "");
-  add("KNOWN", today - 1, "Known");
+  }
   SaveTickerInfo(m_Exchanges, infos);
 
   const TTickerInfoManager manager(m_Exchanges);
-  EXPECT_THAT(Tickers(manager), UnorderedElementsAre("TODAY", "KNOWN"));
-  EXPECT_TRUE(manager.GetTicker(infos[0]->AssetID)->bIsInvalid);
-  EXPECT_FALSE(manager.GetTicker(infos[2]->AssetID)->bIsInvalid);
+  EXPECT_THAT(Tickers(manager), UnorderedElementsAre("KNOWN"));
+  EXPECT_FALSE(manager.GetTicker(infos[1]->AssetID)->bIsInvalid);
 }
 
 class TWatcher final : public ITickerInfoNotifiable {
@@ -120,7 +114,6 @@ TEST_F(TickerInfo, TakesNewsFromOtherThreads) {
     manager.AddTickerInfoSubscriber(&watcher);
     manager.AddTickerInfoSubscriber(&watcher);
     manager.AddTickerInfoSubscriber(&other);
-    manager.SetIsInvalid(true, Info("REFUSED").AssetID, false);
     constexpr int lists = 150;
     std::thread([&] {
       for (int i = 0; i < lists; ++i) {
@@ -129,12 +122,11 @@ TEST_F(TickerInfo, TakesNewsFromOtherThreads) {
         info.strDescription = "Name";
         manager.AddTickerInfoList({{.nAction = 0, .Info = info},
                                    {.nAction = 1, .Info = Info("T" + std::to_string(i - 1))},
-                                   {.nAction = 1, .Info = Info("REFUSED")},
                                    {.nAction = 9, .Info = Info("NO")}});
       }
     }).join();
     ASSERT_TRUE(test::WaitFor([&] { return manager.HasTickerInfo(Info("T149").AssetID); }));
-    EXPECT_THAT(Tickers(manager), UnorderedElementsAre("T149", "REFUSED"));
+    EXPECT_THAT(Tickers(manager), UnorderedElementsAre("T149"));
     const TTickerInfoRef last = manager.GetTicker(Info("T149").AssetID);
     EXPECT_EQ(last->strNiceName, "Name");
     EXPECT_FALSE(last->bIsInvalid || last->bImport);
@@ -163,28 +155,10 @@ TEST_F(TickerInfo, IsReadWhileItChanges) {
   for (int round = 0; round < 3000; ++round) {
     TNewTickerInfo info = Info("T" + std::to_string(round % tickers));
     info.strDescription = info.strNiceName = std::string(50, static_cast<char>('a' + round % 26));
-    manager.SetIsInvalid(round % 2 == 0, info.AssetID, true);
     manager.AddTickerInfo(std::move(info));
   }
   isDone = true;
   for (std::thread& reader : readers) reader.join();
-}
-
-TEST_F(TickerInfo, MarksTickersThatServersRefuse) {
-  TTickerInfoManager manager(m_Exchanges, {});
-  const TAssetIdentifier asset = Info("NEW").AssetID;
-  EXPECT_FALSE(manager.HasTickerInfo(asset));
-  EXPECT_EQ(manager.GetInfoStrike(asset), 0);
-  manager.SetIsInvalid(true, asset, false);
-  const TTickerInfoRef marked = manager.GetTicker(asset);
-  EXPECT_TRUE(marked->bIsInvalid);
-  EXPECT_FALSE(marked->bFromServer);
-  manager.SetIsInvalid(false, asset, true);
-  EXPECT_FALSE(manager.GetTicker(asset)->bIsInvalid);
-  EXPECT_TRUE(manager.GetTicker(asset)->bFromServer);
-  EXPECT_TRUE(marked->bIsInvalid);  // what somebody holds stays as it was
-  manager.SetIsInvalid(true, asset, false);
-  EXPECT_TRUE(manager.GetTicker(asset)->bFromServer);
 }
 
 struct TServers final : ITickerInfoRepoManager {

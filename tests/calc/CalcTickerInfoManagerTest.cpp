@@ -53,7 +53,7 @@ TEST_F(CalcTickerInfo, LeavesReplaysOutOfTheFile) {
       ExchangeInfoRec{.nExchange = 1, .bReplay = true, .nReplayOriginalExchange = 'B'}));
   manager = Make();
   manager->AddTickerInfo({.AssetID = {"REPLAY", 1, 0}});
-  manager->SetIsInvalid(true, {"REPLAY", 1, 0}, true);
+  manager->SetImported({"REPLAY", 1, 0}, true);
   manager.reset();
   EXPECT_EQ(platform::FileSize(TickerFile()), 0);
 }

@@ -22,9 +22,6 @@ class TRepository final : public ITickerInfoManager {
   void AddTickerInfo(TNewTickerInfo info) override {
     m_Infos[info.AssetID.ToString()] = std::make_shared<TNewTickerInfo>(info);
   }
-  void SetIsInvalid(bool invalid, const TAssetIdentifier& asset, bool) override {
-    AddTickerInfo({.AssetID = asset, .bIsInvalid = invalid});
-  }
   void AddTickerInfoList(std::vector<TInfoHolderRec>) override {}
   void AddTickerInfoSubscriber(ITickerInfoNotifiable*) override {}
   void RemoveTickerInfoSubscriber(ITickerInfoNotifiable*) override {}
@@ -34,8 +31,10 @@ class TRepository final : public ITickerInfoManager {
 };
 
 struct TClient final : ICustomClient {
+  explicit TClient(int32_t index) : nIndex(index) {}
   BrevantiServiceType GetServiceType() const override { return BrevantiServiceType::Lumeran; }
-  int32_t GetClientIndex() const override { return 0; }
+  int32_t GetClientIndex() const override { return nIndex; }
+  const int32_t nIndex;
 };
 
 TEST(LumeranManager, TranslatesTheAssetsOfReplays) {
@@ -62,14 +61,18 @@ TEST(LumeranManager, TranslatesTheAssetsOfReplays) {
 TEST(LumeranManager, KnowsWhichAssetsCanBeSubscribed) {
   const auto repository = std::make_shared<TRepository>();
   TLumeranManager manager(repository);
-  const TClient client;
+  const TClient client(0), other(1);
   EXPECT_TRUE(manager.IsAssetValid(kPetr));
-  manager.SetInvalidAsset(kPetr, client);
+  EXPECT_TRUE(manager.SetInvalidAsset(kPetr, &client));
+  EXPECT_FALSE(manager.SetInvalidAsset(kPetr, &client));
+  manager.ForgetInvalidAssets(&other);
+  manager.ForgetInvalidAssets(nullptr);
   EXPECT_FALSE(manager.IsAssetValid(kPetr));
-  manager.SetValidAsset(kPetr, client);
+  manager.ForgetInvalidAssets(&client);
   EXPECT_TRUE(manager.IsAssetValid(kPetr));
-  repository->SetIsInvalid(true, kPetr, false);
-  EXPECT_FALSE(manager.IsAssetValid(kPetr)) << "the file of the last run knew it";
+  manager.SetInvalidAsset(kPetr, nullptr);
+  EXPECT_TRUE(manager.SetValidAsset(kPetr, &client));
+  EXPECT_TRUE(manager.IsAssetValid(kPetr));
 
   EXPECT_TRUE(manager.CanSubscribeByRules(kPetr));
   manager.AddSyntheticAsset(kPetr);

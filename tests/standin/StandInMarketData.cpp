@@ -203,6 +203,7 @@ struct MarketDataServer::Impl {
   size_t historyItems = SIZE_MAX;
   size_t historyPacketItems = 80;
   size_t logins = 0;
+  Moment clockDifference = 0;
   std::map<int32_t, std::pair<int, int32_t>> replays;  // status and speed by id
 
   // Of the newest connection
@@ -236,7 +237,7 @@ struct MarketDataServer::Impl {
     faults.pieceSize ? current->SendInPieces(bytes, faults.pieceSize) : current->Send(bytes);
   }
 
-  void SendClock() { Send(Byte(2) + Byte(3) + Raw(Days(Now())) + Byte(3)); }
+  void SendClock() { Send(Byte(2) + Byte(3) + Raw(Days(Now() + clockDifference)) + Byte(3)); }
 
   void Received(Line&, const std::string& frame) {
     std::lock_guard lock(mutex);
@@ -574,6 +575,12 @@ void MarketDataServer::SendHardLogout(uint8_t result, std::string_view text) {
 
 void MarketDataServer::SendClock() {
   std::lock_guard lock(m_Impl->mutex);
+  m_Impl->SendClock();
+}
+
+void MarketDataServer::ShiftClock(Moment difference) {
+  std::lock_guard lock(m_Impl->mutex);
+  m_Impl->clockDifference = difference;
   m_Impl->SendClock();
 }
 

@@ -121,6 +121,7 @@ class MarketDataServer final {
   void Send(std::string_view bytes);  // as they stand
   void SendHardLogout(uint8_t result, std::string_view text);
   void SendClock();
+  void ShiftClock(Moment difference);  // from now on it is that far from the machine's
   void DropLine();
 
  private:

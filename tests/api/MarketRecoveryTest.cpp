@@ -1,0 +1,75 @@
+// What a host regains by itself once the market-data server is as it should be.
+#include <gtest/gtest.h>
+
+#include "api/MarketScene.h"
+
+namespace kestro {
+namespace {
+
+using test::MarketHost;
+using test::WaitFor;
+
+class MarketRecovery : public test::MarketSession {
+ protected:
+  testing::AssertionResult Comes(uint32_t trade) {
+    if (!WaitFor([&] { return m_Market.PushTrades("PETR4:B", {{.number = trade, .price = 3'850}}); }))
+      return testing::AssertionFailure() << "PETR4 is not subscribed";
+    const bool came = WaitFor([&] {
+      const std::vector<std::string> trades = MarketHost::Lines("trade PETR4:B");
+      return !trades.empty() &&
+             trades.back().find(" " + std::to_string(trade) + " 38.5 ") != std::string::npos;
+    });
+    return came ? testing::AssertionSuccess() : testing::AssertionFailure() << "no trade " << trade;
+  }
+  // The server is gone for a moment, and is another one afterwards.
+  void Restart(standin::Ticker petr) {
+    const size_t logins = m_Market.Logins();
+    m_Market.Answer(std::move(petr));
+    m_Market.DropLine();
+    EXPECT_TRUE(WaitFor([&] { return m_Market.Logins() > logins; }));
+  }
+  static bool Subscribes(int32_t result) {
+    return WaitFor([&] { return SubscribeTicker(u"PETR4", u"B") == result; });
+  }
+
+  const standin::Ticker m_Unknown{.result = 1, .information = {{1, "\x01"}}};
+};
+
+TEST_F(MarketRecovery, ATickerThatTheServerDidNotKnowForAMoment) {
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(Comes(1));
+  Restart(m_Unknown);
+  EXPECT_TRUE(MarketHost::Heard("invalid PETR4:B"));
+  EXPECT_TRUE(Subscribes(BX_INVALID_TICKER));
+  Restart({.buyLevels = {{3'849, 100, 1}}});
+  EXPECT_TRUE(Comes(2));
+  EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.49 100 0"));
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("series PETR4:B 2 1 1"); }));
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+
+  Restart(m_Unknown);
+  EXPECT_TRUE(Subscribes(BX_INVALID_TICKER));
+  DLLFinalize();
+  m_Market.Answer({});
+  Start();
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(Comes(3));
+}
+
+// The machine's clock can be wrong by a year.
+TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
+  constexpr standin::Moment kDay = 86'400'000;
+  m_Market.Answer(m_Unknown);
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(MarketHost::Heard("invalid PETR4:B"));
+  m_Market.ShiftClock(-365 * kDay);
+  Restart(m_Unknown);
+  EXPECT_TRUE(Subscribes(BX_INVALID_TICKER));
+  m_Market.Answer({});
+  m_Market.ShiftClock(-364 * kDay);
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(Comes(1));
+}
+
+}  // namespace
+}  // namespace kestro
