@@ -1,5 +1,6 @@
 #include "marketdata/LumeranClientProcessorU.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "calc/ICalcDaemon.h"
@@ -20,10 +21,17 @@
 #include "reference/ExchangeManagerU.h"
 
 namespace kestro {
+namespace {
+
+constexpr uint32_t kFirstTokenPause = 1'000, kLongestTokenPause = 60'000;  // ms
+
+}  // namespace
 
 TLumeranClientProcessor::TLumeranClientProcessor(TCustomLumeranClient& parent)
     : TCustomClientProcessor(parent, parent.GetServiceType()),
       m_Client(parent),
+      m_tmrNewToken(
+          "TLumeranClientProcessor.m_tmrNewToken", kFirstTokenPause, [this] { OnNewTokenTimer(); }, false),
       m_tmrSubscriberCountStats(
           "TLumeranClientProcessor.m_tmrSubscriberCountStats", 300'000, [this] { OnSubscriberStatsTimer(); },
           false) {}
@@ -46,6 +54,7 @@ void TLumeranClientProcessor::ExecuteCreate() {
 
 void TLumeranClientProcessor::ExecuteDestroy() {
   m_tmrSubscriberCountStats.SetEnabled(false);
+  m_tmrNewToken.SetEnabled(false);
   m_ssrTinyBook.reset();
   m_ssrDataSerie.reset();
   m_ssrInfoTicker.reset();
@@ -140,12 +149,35 @@ bool TLumeranClientProcessor::SendLoginMessage() {
 }
 
 void TLumeranClientProcessor::DoHardLogin() {
-  m_nWrongTokenAttempts = 0;
+  ForgetRefusedTokens();
   TCustomClientProcessor::DoHardLogin();
 }
 void TLumeranClientProcessor::SetHardLogin() {
-  m_nWrongTokenAttempts = 0;
+  ForgetRefusedTokens();
   TCustomClientProcessor::SetHardLogin();
+}
+
+// Another one may do. A server that refuses several in a row is asked less and less often, also when it hangs
+// up each time.
+void TLumeranClientProcessor::TokenRefused() {
+  constexpr int32_t kMostAttemptsAtOnce = 5;
+  m_bHardLogout = true;
+  m_tmrNewToken.SetEnabled(true);
+  if (m_nWrongTokenAttempts >= kMostAttemptsAtOnce) return PostState(TConnectionState::csConnectedNotLogged);
+  PostState(TConnectionState::csConnectedWaiting);
+  ++m_nWrongTokenAttempts;
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->RequestNewToken();
+}
+
+void TLumeranClientProcessor::OnNewTokenTimer() {
+  m_tmrNewToken.SetInterval(std::min(2 * m_tmrNewToken.Interval(), kLongestTokenPause));
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->RequestNewToken();
+}
+
+void TLumeranClientProcessor::ForgetRefusedTokens() {
+  m_nWrongTokenAttempts = 0;
+  m_tmrNewToken.SetEnabled(false);
+  m_tmrNewToken.SetInterval(kFirstTokenPause);
 }
 
 bool TLumeranClientProcessor::KeepNewToken(const TSecretText& strToken) {
@@ -174,7 +206,6 @@ std::string TLumeranClientProcessor::LoginFlagsText() const {
 }
 
 void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder) {
-  constexpr int32_t kMostTokenAttempts = 5;
   m_bLogging = false;
   const auto result = static_cast<TLoginResultType>(decoder.GetByteFromBuffer());
   const std::string name = LoginResultToStr(result);
@@ -183,7 +214,7 @@ void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder)
   if (m_bLogged) {
     m_bWasLogged = true;
     m_bHardLogout = m_bHardLogin = m_bHasNewToken = false;
-    m_nWrongTokenAttempts = 0;
+    ForgetRefusedTokens();
     if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->ForgetInvalidAssets(&m_Client);
     PostState(TConnectionState::csConnectedLogged);
     if (ICalcDaemon* const calc = g_CalcDaemonIntf) {
@@ -192,19 +223,9 @@ void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder)
       StartDataRequest();
     }
   } else if (result == TLoginResultType::WrongToken) {
-    IDataFeedManager* const dataFeed = g_DataFeeder;
-    if (std::exchange(m_bHasNewToken, false)) {
-      DoLogIn();
-    } else if (m_nWrongTokenAttempts < kMostTokenAttempts) {
-      m_bHardLogout = true;
-      PostState(TConnectionState::csConnectedWaiting);
-      ++m_nWrongTokenAttempts;
-      if (dataFeed) dataFeed->RequestNewToken();
-    } else {
-      m_bHardLogout = true;
-      PostState(TConnectionState::csConnectedNotLogged);
-    }
+    std::exchange(m_bHasNewToken, false) ? DoLogIn() : TokenRefused();
   } else {
+    ForgetRefusedTokens();
     FreeHistoricLists();
     ResetProtocolAssets();
     m_bHardLogout = NeedsNewLogin(result);

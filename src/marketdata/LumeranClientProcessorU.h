@@ -120,6 +120,9 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
 
   // Logging in
   bool SendLoginMessage();
+  void TokenRefused();
+  void OnNewTokenTimer();
+  void ForgetRefusedTokens();
   std::string LoginFlagsText() const;
   void SendClock(const TServerTimeMarker& marker);
   bool SendTimeZone();  // false while nobody listens
@@ -151,6 +154,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   bool m_bSentTimezone = false;
   int32_t m_nWrongTokenAttempts = 0;
   bool m_bHasNewToken = false;  // it came while a login was under way
+  TKestroTimer m_tmrNewToken;   // runs while the server refuses tokens; its interval grows
 
   TListMap<TAssetIdentifier, TTickerRegister> m_dctSubcridedAssets;
 

@@ -71,5 +71,14 @@ TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
   EXPECT_TRUE(Comes(1));
 }
 
+TEST_F(MarketRecovery, ALoginWhoseTokensWereRefusedForAWhile) {
+  constexpr uint8_t kWrongToken = 24;
+  m_Market.Misbehave({.loginResults = std::vector<uint8_t>(7, kWrongToken)});
+  EXPECT_TRUE(Subscribes(BX_OK));
+  m_Market.DropLine();
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Logins() == 2; }));
+  EXPECT_TRUE(Comes(1));
+}
+
 }  // namespace
 }  // namespace kestro

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 #include <mutex>
@@ -134,8 +135,8 @@ TEST(LumeranSession, TellsWhatTheServerRefusesAndAsksForItAnew) {
   });
 }
 
-// Each refused token brings a request for a new one, but not for ever.
-TEST(LumeranSession, AsksForNewTokensFiveTimes) {
+// Each refused token brings a request for a new one: five times at once, then after pauses.
+TEST(LumeranSession, AsksForNewTokensUntilOneIsAccepted) {
   RunOnThread([] {
     TMarketDataScene scene(false);
     struct TFeed final : test::TIdleDataFeed {
@@ -154,10 +155,9 @@ TEST(LumeranSession, AsksForNewTokensFiveTimes) {
     scene.server.Misbehave({.loginResults = std::vector<uint8_t>(6, kWrongToken)});
     scene.Login();
     ASSERT_TRUE(
-        WaitFor([&] { return !states.empty() && states.back() == TConnectionState::csConnectedNotLogged; }));
-    EXPECT_EQ(feed.asked, 5);
-    EXPECT_EQ(scene.server.Received('B').size(), 6u);
-    EXPECT_FALSE(scene.client->GetLogged());
+        WaitFor([&] { return !states.empty() && states.back() == TConnectionState::csConnectedLogged; }));
+    EXPECT_EQ(std::ranges::count(states, TConnectionState::csConnectedNotLogged), 1);
+    EXPECT_EQ(scene.server.Received('B').size(), 7u);
     scene.client.reset();
   });
 }

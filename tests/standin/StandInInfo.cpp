@@ -17,10 +17,11 @@ std::string LoginRefused(uint8_t result, std::string_view message) {
 }
 
 Script InfoServer(std::string answer) {
-  constexpr char kLogin = 13;
+  constexpr char kLogin = 13, kCreateToken = 35;
   return {.certificate = Certificate::Good,
           .answer = [reply = std::move(answer)](Line& line, const std::string& frame) {
             if (frame[1] == kLogin) line.Send(reply);
+            if (frame[1] == kCreateToken) line.Send("\x02\x21\x10\0\0\0\0\0\x05\0TOKEN\x03"s);
           }};
 }
 

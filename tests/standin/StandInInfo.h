@@ -13,7 +13,7 @@ namespace kestro::standin {
 std::string LoginAccepted();
 std::string LoginRefused(uint8_t result, std::string_view message = "no");
 
-// An Info server with TLS that gives every login this answer.
+// An Info server with TLS that gives every login this answer, and a token to who asks for one.
 Script InfoServer(std::string answer);
 
 }  // namespace kestro::standin
