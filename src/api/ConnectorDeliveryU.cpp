@@ -84,12 +84,13 @@ void TConnectorCallbackManager::InvokeSerieProgress(const TDataSerieProgress& pr
 }
 
 void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TRefusedTicker& refused) {
-  TDLLAssetRegister* const subscribed = m_dctAssets.Find(refused.AssetID);
+  // The library asks for assets of its own accord, too.
   if (refused.bInformation) {
-    // The library asks for information of its own accord, too.
     if (m_lstWaitingInfoTicker.erase(refused.AssetID) == 0) return;
-  } else if (subscribed) {
-    subscribed->m_bRefused = true;
+  } else {
+    TDLLAssetRegister* const wanted = m_dctAssets.Find(refused.AssetID);
+    if (!wanted) return;
+    wanted->m_bRefused = true;
   }
   const THostAssetID asset(refused.AssetID);
   CallHost("TConnectorCallbackManager.InvokeInvalidTickerCallback", m_InvalidTickerCallback.load(),

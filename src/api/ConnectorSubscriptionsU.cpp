@@ -116,6 +116,8 @@ void TConnectorCallbackManager::Remove(THostSubject subject, const TAssetIdentif
       return dataFeed->UnsubscribeBook(AssetID);
     case THostSubject::Adjusts:
       return dataFeed->UnsubscribeAdjustHistory(AssetID);
+    case THostSubject::Close:  // stays
+      return;
   }
 }
 
@@ -132,10 +134,17 @@ void TConnectorCallbackManager::WaitForInfoTicker(THostSubject, const TAssetIden
   if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->RequestInfoTicker(asset);
 }
 
-void TConnectorCallbackManager::CreateKeptAsset(THostSubject, const TAssetIdentifier& asset) {
+void TConnectorCallbackManager::CreateKeptAsset(THostSubject, const TAssetIdentifier& AssetID) {
+  IDataFeedManager* const dataFeed = g_DataFeeder;
   IDataLoader* const loader = g_DataLoader;
-  TAsset* const kept = loader ? loader->GetAsset(asset, "ConnectorLibraryU.GetLastDailyClose") : nullptr;
-  if (kept) kept->GetQuote().KeepSubscribed();
+  TAsset* const kept = loader ? loader->GetAsset(AssetID, "ConnectorLibraryU.GetLastDailyClose") : nullptr;
+  if (!kept || !dataFeed) return;
+  kept->GetQuote().KeepSubscribed();
+  TDLLAssetRegister& asset = m_dctAssets.Get(AssetID);
+  const bool isAsked = asset.IsActive(THostSubject::Close) && !std::exchange(asset.m_bRefused, false);
+  asset.SetActive(THostSubject::Close, true);
+  if (!isAsked)
+    dataFeed->SubscribeDataSerie({AssetID, TDataSerieLevel::Day, 1, 1}, TFrequencySerieUpdate::fsuRealTime);
 }
 
 }  // namespace kestro

@@ -15,7 +15,7 @@ namespace kestro {
 
 class TAsset;
 
-enum class THostSubject : uint8_t { Ticker, PriceBook, OfferBook, Adjusts };
+enum class THostSubject : uint8_t { Ticker, PriceBook, OfferBook, Adjusts, Close };
 
 struct TDLLAssetRegister {
   explicit TDLLAssetRegister(const TAssetIdentifier& asset) : m_AssetID(asset), m_HostID(asset) {}
@@ -31,7 +31,7 @@ struct TDLLAssetRegister {
   bool m_bRefused = false;                 // by the server, which sends no trades then
 
  private:
-  std::array<bool, 4> m_Active{};
+  std::array<bool, 5> m_Active{};
 };
 
 // The assets by the one copy of their identifiers, which trades carry.

@@ -130,7 +130,7 @@ class TDataFeedManager final : public IDataFeedManager {
   void PostPendingServerRequest();
   bool SendPendingRequest();
   void ApplyServerFileFallback();
-  void SetServerFileReady(BrevantiServiceType service) { m_bServerFileReady[ServiceIndex(service)] = true; }
+  void SetServerFileReady(BrevantiServiceType service);
   bool IsServerFileReady(BrevantiServiceType service) const {
     return m_bServerFileReady[ServiceIndex(service)];
   }
@@ -163,6 +163,7 @@ class TDataFeedManager final : public IDataFeedManager {
                                       const TAssetIdentifier& asset, std::string_view from);
   void CountLumeranClients(const TCustomLumeranClient& added, uint8_t exchange, const TAssetIdentifier& asset,
                            std::string_view from);
+  static void ForgetUnservedAssets();
   void LoadExchangeFromReg();
   void UpdateDefaultExchange();
 

@@ -8,6 +8,7 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "marketdata/CustomLumeranClientU.h"
+#include "marketdata/LumeranManagerU.h"
 #include "records/CorporateEventRecords.h"
 #include "records/LumeranRequestRecords.h"
 #include "records/LumeranSubscribeDataTypesU.h"
@@ -65,10 +66,22 @@ void Unsubscribe(IDataFeedRequests& feed, TServerRequest subscription, std::stri
   feed.TellLumeran(subscription, Post(message, std::move(record)));
 }
 
+// For subscriptions. An asset that no server of the login has is refused as a server would refuse it.
+TServerRequest Refusable(TServerRequest request) {
+  request.evRefused = [asset = request.AssetID] {
+    TLumeranManager* const lumeran = g_LumeranManager;
+    IConnectorSender* const host = g_ConnectorSender;
+    const bool isNews = !lumeran || lumeran->SetInvalidAsset(asset, nullptr);
+    if (host && isNews) host->AddInvalidTicker({asset});
+  };
+  return request;
+}
+
 // The common operations on one asset.
 void Subscribe(IDataFeedRequests& feed, std::string_view name, uint32_t message,
                const TAssetIdentifier& asset) {
-  if (!asset.strTicker.empty()) feed.RequestFromLumeran(ForAsset(name, asset), Post(message, asset));
+  if (asset.strTicker.empty()) return;
+  feed.RequestFromLumeran(Refusable(ForAsset(name, asset)), Post(message, asset));
 }
 void Unsubscribe(IDataFeedRequests& feed, std::string_view subscription, std::string_view name,
                  uint32_t message, const TAssetIdentifier& asset) {
@@ -131,7 +144,7 @@ void IDataFeedMarketData::SubscribeDataSerie(const TDataSerieIdentifier& a_DataS
     return LogError("TDataFeedManager.SubscribeDataSerie: " + a_DataSerieID.ToString() +
                     " | Tentiva de subscribe de série sem subscribe");
   }
-  RequestFromLumeran(ForSerie("SubscribeDataSerie", a_DataSerieID),
+  RequestFromLumeran(Refusable(ForSerie("SubscribeDataSerie", a_DataSerieID)),
                      Post(WM_SUBSCRIBE_DATASERIE, TDataSerieSubscribeRequest{a_DataSerieID, a_fsuFrequency}));
 }
 
@@ -194,7 +207,7 @@ void IDataFeedMarketData::RequestDataSerieChecksumFix(const TDataSerieIdentifier
 void IDataFeedMarketData::SubscribeAdjustHistory(const TAssetIdentifier& AssetID, TDateTime dtLastUpdate,
                                                  bool bChecksumReload) {
   RequestFromLumeran(
-      ForAsset("SubscribeAdjustHistory", AssetID, "LastUpdate=" + DateTimeToStr(dtLastUpdate)),
+      Refusable(ForAsset("SubscribeAdjustHistory", AssetID, "LastUpdate=" + DateTimeToStr(dtLastUpdate))),
       Post(WM_REQUEST_ADJUSTS_TICKER, AdjustMessageRequest{AssetID, dtLastUpdate, bChecksumReload}));
 }
 void IDataFeedMarketData::UnsubscribeAdjustHistory(const TAssetIdentifier& AssetID) {
@@ -217,7 +230,12 @@ void IDataFeedMarketData::RequestTickerList(const TReqTickerMsgRec& request) {
 }
 
 void IDataFeedMarketData::RequestInfoTicker(const TAssetIdentifier& AssetID) {
-  Subscribe(*this, "RequestInfoTicker", WM_REQUEST_NEW_INFO_TICKER, AssetID);
+  if (AssetID.strTicker.empty()) return;
+  TServerRequest request = ForAsset("RequestInfoTicker", AssetID);
+  request.evRefused = [AssetID] {
+    if (IConnectorSender* const host = g_ConnectorSender) host->AddInvalidTicker({AssetID, true});
+  };
+  RequestFromLumeran(request, Post(WM_REQUEST_NEW_INFO_TICKER, AssetID));
 }
 
 void IDataFeedMarketData::RequestSecurityList(const SecurityList& request) {

@@ -9,6 +9,7 @@
 #include "datafeed/ClientFactories.h"
 #include "datafeed/DataFeedManagerU.h"
 #include "logging/ExceptionObjectU.h"
+#include "marketdata/LumeranManagerU.h"
 #include "net/LoginManagerU.h"
 #include "records/AccountRecords.h"
 #include "records/LumeranSubscribeDataTypesU.h"
@@ -296,6 +297,7 @@ void TDataFeedManager::SetExchanges(const TServerExchanges& a_arExchanges) {
     m_arExchanges = a_arExchanges;
     UpdateDefaultExchange();
   }
+  ForgetUnservedAssets();
   if (!a_arExchanges.empty()) {
     std::string bytes;
     for (const TServerExchangeRec& exchange : a_arExchanges) {
@@ -306,6 +308,11 @@ void TDataFeedManager::SetExchanges(const TServerExchanges& a_arExchanges) {
     RegWriteBytes(RegistryPaths().strMainFormKey, kLoginExchanges, bytes);
   }
   LogKestro("TDataFeedManager.SetExchanges: Exchanges=" + ServerExchangesToStr(a_arExchanges));
+}
+
+// Other exchanges or servers: what none had may be there now.
+void TDataFeedManager::ForgetUnservedAssets() {
+  if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->ForgetInvalidAssets(nullptr);
 }
 
 void TDataFeedManager::LoadExchangeFromReg() {

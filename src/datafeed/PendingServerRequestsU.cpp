@@ -64,6 +64,11 @@ void TDataFeedManager::PostPendingServerRequest() {
   platform::PostToWindowDelayed(m_Window.Id(), std::move(message), kRetryPause);
 }
 
+void TDataFeedManager::SetServerFileReady(BrevantiServiceType service) {
+  m_bServerFileReady[ServiceIndex(service)] = true;
+  ForgetUnservedAssets();
+}
+
 void TDataFeedManager::HandleServerFileOK(BrevantiServiceType service) {
   SetServerFileReady(service);
   LogKestro("TDataFeedManager.HandleServerFileOK: Service=" + BrevantiServiceTypeToString(service));

@@ -205,6 +205,13 @@ TEST_F(MarketSession, TellsOfEveryRefusal) {
   EXPECT_EQ(RequestTickerInfo(u"NONE3", u"B"), BX_OK);
   EXPECT_TRUE(MarketHost::Heard("invalid NONE3:B"));
   // Exchange E is not in the login.
+  double close = 0;
+  EXPECT_EQ(SubscribeTicker(u"IGPM", u"E"), BX_OK);
+  EXPECT_EQ(RequestTickerInfo(u"IPCA", u"E"), BX_OK);
+  EXPECT_EQ(GetLastDailyClose(u"CDI", u"E", &close, 0), BX_WAITING_SERVER);
+  for (const char* line : {"invalid IGPM:E", "invalid IPCA:E", "invalid CDI:E"})
+    EXPECT_TRUE(MarketHost::Heard(line));
+  EXPECT_EQ(GetLastDailyClose(u"CDI", u"E", &close, 0), BX_INVALID_TICKER);
   EXPECT_EQ(GetHistoryTrades(u"SELIC", u"E", u"11/03/2024 10:00:00", u"11/03/2024 18:00:00"), BX_OK);
   EXPECT_TRUE(MarketHost::Heard("progress SELIC:E 100"));
 }
