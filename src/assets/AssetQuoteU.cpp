@@ -5,7 +5,6 @@
 #include <array>
 
 #include "assets/AssetU.h"
-#include "assets/DailyCloseU.h"
 #include "assets/PriceBookU.h"
 #include "calc/ICalcDaemon.h"
 #include "core/MathUtilsU.h"
@@ -52,7 +51,6 @@ void LogSubscriber(std::string_view action, const TAssetQuote& quote, TSender su
 TAssetQuote::TAssetQuote(TAsset& a_Parent) : m_Parent(a_Parent) {}
 
 TAssetQuote::~TAssetQuote() {
-  WithdrawDailyClose(GetAssetID());
   IDataLoader* const loader = g_DataLoader;
   if (!loader) return;
   const auto unsubscribe = [&](TIVRankSubscribeType kind, TDateTime dtMaturity) {
@@ -73,7 +71,6 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
   const bool isChanged = !(m_Day == static_cast<const TDayQuote&>(Quote));
   if (isChanged) m_Day = Quote;
   const bool isBack = std::exchange(m_bParked, false);
-  PublishClose();
 
   if (m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio || isBack) {
     const TTickerState previous = std::exchange(m_tsTickerState, Quote.AssetState);
@@ -106,7 +103,6 @@ void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
              .dReferencePrice = m_Day.dReferencePrice};
     isChanged = true;
   }
-  PublishClose();
   if (!isChanged) return;
   UpdatePercentages();
   NotifyCotationChange();
@@ -179,28 +175,9 @@ void TAssetQuote::Add(const TIVRankSignal& Signal) {
   });
 }
 
-void TAssetQuote::Add(const TKnownClose& Close) {
-  m_KnownClose = Close.Close;
-  PublishClose();
-}
-
 void TAssetQuote::SetParked() {
   m_bParked = true;
   m_TinyBook = {};
-  PublishClose();
-}
-
-// Hosts read the close on threads of their own.
-void TAssetQuote::PublishClose() {
-  std::optional<TDailyClose> close;
-  if (m_Day.dtDate > 0 && !m_bParked) close = m_KnownClose;
-  if (close == m_PublishedClose) return;
-  m_PublishedClose = close;
-  if (close) {
-    PublishDailyClose(GetAssetID(), *close);
-  } else {
-    WithdrawDailyClose(GetAssetID());
-  }
 }
 
 void TAssetQuote::UpdatePercentages() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -8,7 +7,6 @@
 #include "assets/AssetSignals.h"
 #include "assets/AssetSubscribers.h"
 #include "assets/CustomAssetQuoteU.h"
-#include "assets/DailyCloseU.h"
 
 namespace kestro {
 
@@ -33,7 +31,6 @@ class TAssetQuote final : public TCustomAssetQuote {
   void Add(const TheoreticalPrice& Theoretical);
   void Add(const TIVRankSignal& Signal);
   void Add(const FullLastCloseAssetSignal& AssetClose);
-  void Add(const TKnownClose& Close);
   void SetParked();  // the server sends no more: what is here is old until the next quote
 
   // ---- Subscribers
@@ -105,7 +102,6 @@ class TAssetQuote final : public TCustomAssetQuote {
   const TPriceBook* WatchedPriceBook() const;
   bool NotifyLater(bool bTiny);
   void UpdatePercentages();
-  void PublishClose();
   void LastCotationSubscriberLeft();
   void NotifyStateChange(TTickerState previous);
   TNotification Notification(const char* pass, size_t statistic, int64_t slowCall) const;
@@ -127,8 +123,6 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dIVRank = 0;
   std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
   bool m_bParked = false;
-  std::optional<TDailyClose> m_KnownClose;
-  std::optional<TDailyClose> m_PublishedClose;
   TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
   std::unordered_map<TIVRankKey, TListSubscriber<IAssetIVRankNotifiable>> m_dctIVRankSubscribers;

@@ -2,12 +2,10 @@
 
 #include <cmath>
 #include <cstdint>
-#include <optional>
 #include <type_traits>
 #include <utility>
 #include <variant>
 
-#include "assets/DailyCloseU.h"
 #include "core/MergedJobs.h"
 #include "records/BookRecords.h"
 #include "records/MarketDataRecords.h"
@@ -21,15 +19,9 @@ namespace kestro {
 // From the market-data clients to the quote of the calculation thread.
 using TServerSignal = std::variant<TinyBookAggregatedData, AssetCloseRec, TickState, TheoreticalPrice,
                                    TTunnelSignal, TIVRankSignal>;
-// The close before the present day of the asset, once the server has told one. It has its values with it: on
-// the way it may overtake the record of all closes.
-struct TKnownClose {
-  TAssetIdentifier AssetID;
-  std::optional<TDailyClose> Close;
-};
 // From there to the quote of the connector thread.
 using TQuoteSignal = std::variant<FullQuoteAssetSignal, FullLastCloseAssetSignal, TinyBookAggregatedData,
-                                  TheoreticalPrice, TIVRankSignal, TKnownClose>;
+                                  TheoreticalPrice, TIVRankSignal>;
 
 template <class Signal>
 const TAssetIdentifier& AssetIDOf(const Signal& signal) {

@@ -4,13 +4,14 @@
 #include <unordered_map>
 
 #include "core/NoDestroy.h"
+#include "core/RuntimeInformationU.h"
 
 namespace kestro {
 namespace {
 
 struct TTable {
   std::mutex Lock;
-  std::unordered_map<TAssetIdentifier, TDailyClose> dctCloses;
+  std::unordered_map<TAssetIdentifier, TDailyCloses> dctCloses;
 };
 
 TTable& Table() {
@@ -21,19 +22,21 @@ TTable& Table() {
 }  // namespace
 
 std::optional<TDailyClose> GetDailyClose(const TAssetIdentifier& AssetID) {
+  const TDateTime now = GetSynchronizedNow();
   TTable& table = Table();
   std::lock_guard lock(table.Lock);
-  const auto close = table.dctCloses.find(AssetID);
-  return close != table.dctCloses.end() ? std::optional(close->second) : std::nullopt;
+  const auto closes = table.dctCloses.find(AssetID);
+  if (closes == table.dctCloses.end()) return std::nullopt;
+  return now < closes->second.dtTomorrow ? closes->second.Today : closes->second.Tomorrow;
 }
 
-void PublishDailyClose(const TAssetIdentifier& AssetID, const TDailyClose& close) {
+void PublishDailyCloses(const TAssetIdentifier& AssetID, const TDailyCloses& closes) {
   TTable& table = Table();
   std::lock_guard lock(table.Lock);
-  table.dctCloses.insert_or_assign(AssetID, close);
+  table.dctCloses.insert_or_assign(AssetID, closes);
 }
 
-void WithdrawDailyClose(const TAssetIdentifier& AssetID) {
+void WithdrawDailyCloses(const TAssetIdentifier& AssetID) {
   TTable& table = Table();
   std::lock_guard lock(table.Lock);
   table.dctCloses.erase(AssetID);

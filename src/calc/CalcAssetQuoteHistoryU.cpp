@@ -127,6 +127,7 @@ void TCalcAssetQuote::TakeClosesFromSerie() {
   m_Closes.dLastSem = closeAt(MonthStartFor(year, month > 6 ? 7 : 1));
   m_Closes.dLast3Months = closeAt(now - days / 4 - 1);
   m_Closes.dLast6Months = closeAt(now - days / 2 - 1);
+  m_LastClose = {m_Closes.dLastDayClose, m_Closes.dAdjustedLastDayClose};
   m_dtClosesBefore = m_MarketSession.dtMarket;
 }
 

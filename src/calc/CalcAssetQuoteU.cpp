@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "calc/CalcAssetU.h"
@@ -39,14 +40,24 @@ double AveragePrice(const TDayQuote& day, double multiplier) {
 }  // namespace
 
 TCalcAssetQuote::TCalcAssetQuote(TCalcAsset& a_Parent) : m_Parent(a_Parent) {}
+TCalcAssetQuote::~TCalcAssetQuote() { WithdrawDailyCloses(GetAssetID()); }
 
 const TAssetIdentifier& TCalcAssetQuote::GetAssetID() const { return m_Parent.GetAssetID(); }
 
-void TCalcAssetQuote::ConnectionChanged() { m_nUpdateDaily = m_nUpdateLastClose = 0; }
+void TCalcAssetQuote::ConnectionChanged() {
+  if (!m_Parent.IsReplay()) KeepCloseOfDay(MarketDate(ExchangeNow(GetAssetID().nBolsa)));
+  NothingIsNew();
+}
+
+void TCalcAssetQuote::NothingIsNew() {
+  m_nUpdateDaily = m_nUpdateLastClose = 0;
+  m_bCloseIsNew = false;
+  PublishClose();
+}
 
 void TCalcAssetQuote::Parked() {
-  ConnectionChanged();
   m_dtClosesBefore = 0;
+  NothingIsNew();
   m_TinyBook = {};
   m_bIsOld = !IsEmptyDate(m_qidQuoteID.dtDate);
 }
@@ -157,6 +168,7 @@ void TCalcAssetQuote::TakeDay(const QuoteMarkRec& quote) {
 
 // The closes of other assets than replays come as a record of their own.
 void TCalcAssetQuote::StartNewDay(const QuoteMarkRec& quote) {
+  KeepCloseOfDay(MarketDate(quote.dtDate));
   const double adjustedClose = m_Day.curAdjustedClose;
   RefreshMarketTime(TQuoteIdentifier::FromDate(quote.dtDate));
   if (m_Parent.IsReplay()) {
@@ -230,8 +242,10 @@ void TCalcAssetQuote::DeleteTrade(const IntraSignal& Trade) {
 // Closes
 
 void TCalcAssetQuote::Add(const AssetCloseRec& AssetClose) {
+  TakeLastClose(AssetClose);
   if (m_nUpdateDaily < 1) {
     m_acDelayedCloseSignal = AssetClose;
+    PublishClose();  // an asset that was never traded has no daily quote
     return LogQuote("TCalcAssetQuote.AddLastClose: " + Key() + " | Delayed until DailySignal");
   }
   CallReported(this, "TCalcAssetQuote.AddLastClose: AssetID= " + Key() + " Erro= ", [&] {
@@ -247,7 +261,6 @@ void TCalcAssetQuote::Add(const AssetCloseRec& AssetClose) {
 
 void TCalcAssetQuote::ApplyLastClose(const AssetCloseRec& AssetClose) {
   static_cast<TLastCloses&>(m_Closes) = AssetClose;
-  m_dtClosesBefore = std::max(m_MarketSession.dtMarket, std::trunc(AssetClose.dtToday));
   m_Closes.dLastTrim = AssetClose.dAdjustedLastTriClose;
   m_Closes.dLastSem = AssetClose.dAdjustedLastSemClose;
   m_Closes.dLast3Months = AssetClose.dAdjustedLast3MonthsClose;
@@ -361,7 +374,7 @@ void TCalcAssetQuote::SendQuote(bool bStamped) {
     quote.TimeStamp.nTimeStampCalcSent = HighResNowNs();
   }
   loader->Add(std::move(quote));
-  SendKnownClose(false);
+  PublishClose();
 }
 
 void TCalcAssetQuote::SendCloses() {
@@ -370,15 +383,50 @@ void TCalcAssetQuote::SendCloses() {
   m_Closes.AssetID = GetAssetID();
   m_Closes.dtToday = MarketDate(m_qidQuoteID.dtDate);
   loader->Add(m_Closes);
-  SendKnownClose(true);
+  PublishClose();
 }
 
-void TCalcAssetQuote::SendKnownClose(bool bAlways) {
-  std::optional<TDailyClose> close;
-  if (m_dtClosesBefore != 0 && m_dtClosesBefore >= m_MarketSession.dtMarket && m_Closes.dLastDayClose != 0)
-    close = {m_Closes.dLastDayClose, m_Closes.dAdjustedLastDayClose};
-  if (std::exchange(m_KnownClose, close) == close && !bAlways) return;
-  if (IDataLoader* const loader = g_DataLoader) loader->Add(TKnownClose{GetAssetID(), close});
+// The last close
+
+// On the day after the latest one that is known. Sessions that pass while the line is down are not seen here.
+std::optional<TDailyClose> TCalcAssetQuote::CloseOfDay() const {
+  const bool wasTraded = m_MarketSession.dtMarket >= m_dtClosesBefore && m_Day.curClose != 0;
+  if (wasTraded ? m_nUpdateDaily == 0 : !m_bCloseIsNew) return std::nullopt;
+  if (!wasTraded) return m_LastClose;
+  return TDailyClose{m_Day.curClose, m_Day.curAdjustedClose != 0 ? m_Day.curAdjustedClose : m_Day.curClose};
+}
+
+void TCalcAssetQuote::TakeLastClose(const AssetCloseRec& AssetClose) {
+  const TDateTime day = std::max(m_MarketSession.dtMarket, std::trunc(AssetClose.dtToday));
+  const bool isOld =
+      day < m_dtClosesBefore && m_dtClosesBefore <= MarketDate(ExchangeNow(GetAssetID().nBolsa));
+  if (isOld) return;  // the session after it has ended since
+  m_LastClose = {AssetClose.dLastDayClose, AssetClose.dAdjustedLastDayClose};
+  m_dtClosesBefore = day;
+  m_bCloseIsNew = true;
+}
+
+// Another day has begun. The server may tell its closes only with the first trade.
+void TCalcAssetQuote::KeepCloseOfDay(TDateTime dtMarket) {
+  const std::optional<TDailyClose> close = CloseOfDay();
+  if (!close || dtMarket <= std::max(m_dtClosesBefore, m_MarketSession.dtMarket)) return;
+  m_LastClose = *close;
+  m_dtClosesBefore = dtMarket;
+}
+
+void TCalcAssetQuote::PublishClose() {
+  const TDateTime day = std::max(m_dtClosesBefore, m_MarketSession.dtMarket);
+  if (std::exchange(m_dtDay, day) != day) {
+    const TDateTime end = m_Parent.GetMarketSession(day).dtEndAfter;
+    m_dtNextDay = m_Parent.IsReplay()     ? std::numeric_limits<TDateTime>::infinity()
+                  : MarketDate(end) > day ? end
+                                          : day + 1;
+  }
+  TDailyCloses closes{.dtTomorrow = m_dtNextDay, .Tomorrow = CloseOfDay()};
+  if (m_dtClosesBefore != 0 && m_dtClosesBefore == day) closes.Today = m_LastClose;
+  if (closes == m_PublishedCloses) return;
+  m_PublishedCloses = closes;
+  PublishDailyCloses(GetAssetID(), closes);
 }
 
 TDateTime TCalcAssetQuote::MarketDate(TDateTime time) const {

@@ -21,6 +21,7 @@ class TCalcAsset;
 class TCalcAssetQuote final : public TCustomAssetQuote {
  public:
   explicit TCalcAssetQuote(TCalcAsset& a_Parent);
+  ~TCalcAssetQuote() override;
 
   const TAssetIdentifier& GetAssetID() const override;
   double GetClose() const override { return m_Day.curClose; }
@@ -59,6 +60,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
  private:
   std::string Key() const { return GetAssetID().ToString(); }
+  void NothingIsNew();  // until the server sends it
   bool UpdateDaily(const QuoteMarkRec& quote, TTradeType tradeType, int64_t nLastQtd);
   void TakeDay(const QuoteMarkRec& quote);
   void StartNewDay(const QuoteMarkRec& quote);
@@ -73,7 +75,11 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   void SendQuote(bool bStamped = false);
   void SendCloses();
-  void SendKnownClose(bool bAlways);
+  // The last close: what hosts are told when they ask for it
+  void TakeLastClose(const AssetCloseRec& AssetClose);
+  std::optional<TDailyClose> CloseOfDay() const;
+  void KeepCloseOfDay(TDateTime dtMarket);
+  void PublishClose();
   template <class Call>
   void NotifyCotation(std::string_view where, Call&& call);
 
@@ -81,10 +87,12 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   TMarketSession m_MarketSession;  // of the current quote
   TQuoteIdentifier m_qidQuoteID;   // the current one
   TQuoteIdentifier m_qidLastQuoteID;
-  // The latest market date before which the closes are the last ones; 0 while the server has not told them.
+  TDailyClose m_LastClose;  // before the market date below; 0 while the server has not told it
   TDateTime m_dtClosesBefore = 0;
-  std::optional<TDailyClose> m_KnownClose;  // as the connector thread was told
-  TDateTime m_dtLastCloseRec = 0;           // the last trade of the close that the adjusted close came with
+  TDateTime m_dtDay = 0, m_dtNextDay = 0;  // the latest market date, and when the next one begins
+  bool m_bCloseIsNew = false;              // the server told it on this connection
+  TDailyCloses m_PublishedCloses;
+  TDateTime m_dtLastCloseRec = 0;  // the last trade of the close that the adjusted close came with
   std::optional<AssetCloseRec> m_acDelayedCloseSignal;  // came before the first daily quote
   std::unordered_map<TIVRankKey, double> m_dctIVRanks;
   QuoteTimeStampTrack m_qttTimeStamp;

@@ -27,8 +27,7 @@ constexpr std::array<std::string_view, std::variant_size_v<TQuoteSignal>> kSlowS
     "TBaseDataLoader.ProcessAssetLastClose: {0}",
     "TBaseDataLoader.ProcessTinyBook ({1}) : ",
     "TBaseDataLoader.ProcessTheoreticalPrice ({1}) : ",
-    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : ",
-    "TBaseDataLoader.ProcessClosesKnown ({1}) : "};
+    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : "};
 
 void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
   IReplayManager* const replays = g_ReplayManager;

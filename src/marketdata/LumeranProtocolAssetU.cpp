@@ -7,6 +7,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "records/KeptAssets.h"
@@ -569,7 +570,7 @@ AssetCloseRec TLumeranProtocolAsset::ProcessAssetClose(TProtocolFieldDecoder& de
   const int32_t digits = m_nFloatDigits;
   AssetCloseRec close;
   close.AssetID = m_AssetTranslateID;
-  close.dtToday = CurrentDate();
+  close.dtToday = std::floor(GetSynchronizedNow());
   read(digits, {&close.dLastDayClose, &close.dLastWeekClose, &close.dLastMonthClose, &close.dLastYearClose,
                 &close.dLast12MonthsClose});
   read(digits + 2,

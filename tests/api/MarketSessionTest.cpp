@@ -115,31 +115,6 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   EXPECT_EQ(MarketHost::Lines("trade").size(), heard);
 }
 
-TEST_F(MarketSession, ACloseIsToldOnlyOnceItIsKnown) {
-  const standin::Moment now = standin::Now(), yesterday = now - 86'400'000;
-  double close = 0;
-  const auto ask = [&] { return GetLastDailyClose(u"PETR4", u"B", &close, 0); };
-  EXPECT_EQ(ask(), BX_WAITING_SERVER);
-  ASSERT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = yesterday, .close = 3'850}); }));
-  ASSERT_TRUE(WaitFor([&] { return m_Market.Subscribed("tiny PETR4:B"); }));
-  m_Market.PushTinyBook("PETR4:B", true, {3'849, 100, 1});
-  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
-  EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.49 100 0"));  // which came behind the day's values
-  EXPECT_EQ(ask(), BX_WAITING_SERVER);
-
-  m_Market.Push("PETR4:B", 55, Closes(3'700, yesterday));
-  EXPECT_TRUE(WaitFor([&] { return ask() == BX_OK; }));
-  EXPECT_EQ(close, 37);
-  m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'860});  // a new day
-  EXPECT_TRUE(WaitFor([&] { return ask() == BX_WAITING_SERVER; }));
-  m_Market.Push("PETR4:B", 55, Closes(3'850, now));
-  EXPECT_TRUE(WaitFor([&] { return ask() == BX_OK; }));
-  EXPECT_EQ(close, 38.5);
-
-  m_Market.Answer({.name = "NONE3", .result = 1, .information = {{1, "\x01"}}});
-  EXPECT_TRUE(WaitFor([&] { return GetLastDailyClose(u"NONE3", u"B", &close, 0) == BX_INVALID_TICKER; }));
-}
-
 TEST_F(MarketSession, ATickerThatIsHeldTellsWhatIsKnownOfIt) {
   const standin::Moment now = standin::Now();
   m_Market.Answer({.buyLevels = {{3'849, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
@@ -505,17 +480,17 @@ TEST(ReferenceFiles, AreKnownToTheHostAlsoAtTheNextStart) {
     const standin::Moment today = standin::Now() / kDay * kDay;
     EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
     double close = 0;
-    const auto becomes = [&](int32_t result) {
-      return WaitFor([&] { return GetLastDailyClose(u"PETR4", u"B", &close, 0) == result; });
+    const auto becomes = [&](double expected) {
+      return WaitFor(
+          [&] { return GetLastDailyClose(u"PETR4", u"B", &close, 0) == BX_OK && close == expected; });
     };
-    const auto trade = [&](int hour) {
-      return WaitFor([&] { return market.PushDaily("PETR4:B", {.time = today + kDay * hour / 24}); });
-    };
-    EXPECT_TRUE(trade(5));
+    const auto at = [&](int hour) { return today + kDay * hour / 24; };
+    market.ShiftClock(at(5) - standin::Now());
+    EXPECT_TRUE(WaitFor([&] { return market.PushDaily("PETR4:B", {.time = at(5), .close = 3'650}); }));
     market.Push("PETR4:B", 55, Closes(3'600, today));
-    EXPECT_TRUE(becomes(BX_OK));
-    EXPECT_TRUE(trade(20));
-    EXPECT_TRUE(becomes(BX_WAITING_SERVER)) << "the close before the next day is another";
+    EXPECT_TRUE(becomes(36));
+    market.ShiftClock(at(20) - standin::Now());
+    EXPECT_TRUE(becomes(36.5)) << "the last close before the next day";
     EXPECT_EQ(DLLFinalize(), BX_OK);
   }
 }

@@ -174,30 +174,5 @@ TEST_F(AssetQuote, BeginsANewDayWithItsCloses) {
   Live.RemoveCotationSubscriber(&watcher);
 }
 
-// Hosts read it on threads of their own.
-TEST_F(AssetQuote, PublishesTheCloseWhileItIsCurrent) {
-  const TAssetIdentifier id = Live.GetAssetID();
-  const auto read = [&] {
-    std::optional<TDailyClose> close;
-    std::thread([&] { close = GetDailyClose(id); }).join();
-    return close;
-  };
-  EXPECT_FALSE(read());
-  FullLastCloseAssetSignal closes;
-  closes.dtToday = DatePartOf(GetSynchronizedNow());
-  closes.dLastDayClose = 8;
-  closes.dAdjustedLastDayClose = 7;
-  Live.Add(closes);
-  EXPECT_FALSE(read()) << "these may be old";
-  Live.Add(TKnownClose{id, TDailyClose{8, 7}});
-  EXPECT_EQ(read(), (TDailyClose{8, 7}));
-  Live.SetParked();
-  EXPECT_FALSE(read());
-  Live.Add(Quote(10));
-  EXPECT_EQ(read(), (TDailyClose{8, 7}));
-  Asset.reset();
-  EXPECT_FALSE(read());
-}
-
 }  // namespace
 }  // namespace kestro::test

@@ -110,6 +110,24 @@ TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
   g_DataFeeder = nullptr;
 }
 
+TEST_F(CalcAssetQuote, TheLastCloseIsThereForHostsWhileItIsCurrent) {
+  struct TFeed final : test::TIdleDataFeed {
+  } feed;
+  g_DataFeeder = &feed;
+  const TDateTime today = DatePartOf(GetSynchronizedNow());
+  const auto read = [&] { return GetDailyClose(m_Asset.GetAssetID()); };
+  Add({Day(today, 10)});
+  EXPECT_FALSE(read());
+  m_Quote.Add(Close(today, 8));
+  EXPECT_EQ(read(), (TDailyClose{8, 8}));
+  ASSERT_TRUE(m_Asset.UnsubscribeDailySerie());
+  EXPECT_FALSE(read());
+  m_Asset.SubscribeDailySerie();
+  Add({Day(today - 1, 9), Day(today, 10)});
+  EXPECT_FALSE(read());
+  g_DataFeeder = nullptr;
+}
+
 TEST_F(CalcAssetQuote, ANewDayKeepsTheCloseUntilTheServerTellsIt) {
   Add({Day(kMonday, 10, 3)});
   m_Quote.Add(Close(kMonday, 8));

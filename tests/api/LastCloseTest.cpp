@@ -1,0 +1,76 @@
+// Which close GetLastDailyClose() answers with, at which time of the server's clock.
+#include <gtest/gtest.h>
+
+#include "api/MarketScene.h"
+
+namespace kestro {
+namespace {
+
+using standin::Moment;
+using test::Closes;
+using test::WaitFor;
+
+class LastClose : public test::MarketSession {
+ protected:
+  static constexpr unsigned kMonday = 14, kTuesday = 15, kWednesday = 16;  // of December 2026
+
+  static Moment At(unsigned day, int hour) { return standin::At(2026, 12, day, hour, 1); }
+  void ClockShows(unsigned day, int hour) { m_Market.ShiftClock(At(day, hour) - standin::Now()); }
+  void Tell(unsigned day, int hour, int64_t close) {
+    EXPECT_TRUE(
+        WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = At(day, hour), .close = close}); }));
+  }
+  // Waits for the answer: what was sent may still be on its way.
+  static testing::AssertionResult Becomes(int32_t result, double expected = 0, int32_t adjusted = 0) {
+    double close = 0;
+    int32_t last = 0;
+    const auto ask = [&] {
+      close = 0;
+      last = GetLastDailyClose(u"PETR4", u"B", &close, adjusted);
+      return last == result && close == expected;
+    };
+    if (WaitFor(ask)) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << last << " with " << close;
+  }
+};
+
+TEST_F(LastClose, IsThatOfTheSessionJustEnded) {
+  ClockShows(kMonday, 15);
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  Tell(kMonday, 15, 3'850);
+  m_Market.Push("PETR4:B", 55, Closes(3'700, At(kMonday, 15)));
+  EXPECT_TRUE(Becomes(BX_OK, 37));
+  ClockShows(kTuesday, 0);
+  EXPECT_TRUE(Becomes(BX_OK, 38.5));
+  EXPECT_TRUE(Becomes(BX_OK, 38.5, 1));
+  ClockShows(kTuesday, 10);
+  Tell(kTuesday, 10, 3'900);
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor([] { return !test::MarketHost::Lines("daily PETR4:B 15/12/2026").empty(); }));
+  EXPECT_TRUE(Becomes(BX_OK, 38.5));
+  m_Market.Push("PETR4:B", 55, Closes(1'925, At(kTuesday, 10)));  // what the server says counts more
+  EXPECT_TRUE(Becomes(BX_OK, 19.25));
+
+  // What was traded until the end of a day is not known without a connection.
+  m_Market.DropLine();
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Logins() == 2 && m_Market.Subscribed("series PETR4:B 2 1 1"); }));
+  EXPECT_TRUE(Becomes(BX_OK, 19.25));
+  ClockShows(kWednesday, 0);
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  Tell(kTuesday, 17, 3'950);
+  EXPECT_TRUE(Becomes(BX_OK, 39.5));
+}
+
+TEST_F(LastClose, IsZeroForWhatWasNeverTraded) {
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Push("PETR4:B", 55, Closes(0, standin::Now())); }));
+  EXPECT_TRUE(Becomes(BX_OK, 0));
+}
+
+TEST_F(LastClose, OfATickerThatTheServerRefuses) {
+  m_Market.Answer({.result = 1, .information = {{1, "\x01"}}});
+  EXPECT_TRUE(Becomes(BX_INVALID_TICKER));
+}
+
+}  // namespace
+}  // namespace kestro
