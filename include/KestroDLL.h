@@ -398,7 +398,8 @@ typedef void(KCALL *TAssetListInfoCallbackV2)(TAssetIDRec rAssetID, const char16
                                               double sContractMultiplier, const char16_t *strDate,
                                               const char16_t *strISIN, const char16_t *strSetor,
                                               const char16_t *strSubSetor, const char16_t *strSegmento);
-/* The server refuses a ticker that you subscribed, or has no information about one that you asked for. */
+/* The server refuses a ticker that you subscribed or whose close you asked for, or has no information about
+ * one that you requested. So it is with every ticker of an exchange that your login does not have. */
 typedef void(KCALL *TInvalidTickerCallback)(TConnectorAssetIdentifier AssetID);
 
 /* ---- Callbacks: trades and prices ---- */
@@ -566,9 +567,10 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
  * BX_INTERNAL_ERROR before everything is ready, as the callback of SetInitializedAfterLoginCallback tells.
  *
  * BX_OK means that the server is being asked. What you have subscribed is asked for again after each lost
- * connection. A ticker that the server refuses is told by the invalid-ticker callback; one that it does not
- * know is answered with BX_INVALID_TICKER for the rest of the day. While the server is silent no callback
- * comes; the log tells why.
+ * connection. A ticker that the server refuses is told by the invalid-ticker callback, and so is one of an
+ * exchange that your login does not have. One that the server does not know is then answered with
+ * BX_INVALID_TICKER: for the rest of the day, or until the library has logged in to that server anew and asked
+ * again for what you have subscribed. While the server is silent no callback comes; the log tells why.
  *
  * These functions never wait, and may be called from callbacks too. */
 
@@ -602,8 +604,10 @@ KESTRO_API int32_t KCALL GetSerieHistory(const char16_t *pwcTicker, const char16
 /* The reference data of an asset, once, for the asset-list callbacks. Set one of them first, else the answer
  * is BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL RequestTickerInfo(const char16_t *pwcTicker, const char16_t *pwcExchange);
-/* The close of the session before, adjusted for corporate events unless bAdjusted is 0. BX_WAITING_SERVER
- * while it is on its way, on a new day too: ask again a little later. */
+/* The last close before today, by the server's clock: after midnight that of the session just ended. 0 for an
+ * asset that was never traded. Adjusted for corporate events unless bAdjusted is 0; for those that take effect
+ * today once the server has told the closes of the new day, which may be with its first trade.
+ * BX_WAITING_SERVER while the close is on its way: ask again a little later. */
 KESTRO_API int32_t KCALL GetLastDailyClose(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                            double *pClose, int32_t bAdjusted);
 

@@ -205,7 +205,7 @@ void TConnectorCallbackManager::TellQuote(const TAssetIdentifier& AssetID) {
   for (const TBookSide side : {TBookSide::Buy, TBookSide::Sell}) {
     asset = FindWanted(THostSubject::Ticker, AssetID);
     const bool buy = side == TBookSide::Buy;
-    if (asset && (buy ? quote.BuyOfferPrice() : quote.SellOfferPrice()) != 0)
+    if (asset && !quote.IsOfferOld(side) && (buy ? quote.BuyOfferPrice() : quote.SellOfferPrice()) != 0)
       InvokeTinyBookCallback(*asset, side);
   }
 }

@@ -109,19 +109,20 @@ void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
 }
 
 void TAssetQuote::Add(const TinyBookAggregatedData& TinyBookAgg) {
-  const auto update = [](double& price, int64_t& quantity, double& last, double newPrice,
+  if (TinyBookAgg.bLineLost) LineLost();
+  const auto update = [](bool& isOld, double& price, int64_t& quantity, double& last, double newPrice,
                          int64_t newQuantity) {
-    if (price == newPrice && quantity == newQuantity) return false;
+    if (!std::exchange(isOld, false) && price == newPrice && quantity == newQuantity) return false;
     last = std::exchange(price, newPrice);
     quantity = newQuantity;
     return true;
   };
   const bool buy =
-      TinyBookAgg.bHasBuy && update(m_TinyBook.dBuyPrice, m_TinyBook.nBuyQtd, m_dLastBuyOfferPrice,
-                                    TinyBookAgg.dBuyPrice, TinyBookAgg.nBuyQtd);
+      TinyBookAgg.bHasBuy && update(m_bBuyIsOld, m_TinyBook.dBuyPrice, m_TinyBook.nBuyQtd,
+                                    m_dLastBuyOfferPrice, TinyBookAgg.dBuyPrice, TinyBookAgg.nBuyQtd);
   const bool sell =
-      TinyBookAgg.bHasSell && update(m_TinyBook.dSellPrice, m_TinyBook.nSellQtd, m_dLastSellOfferPrice,
-                                     TinyBookAgg.dSellPrice, TinyBookAgg.nSellQtd);
+      TinyBookAgg.bHasSell && update(m_bSellIsOld, m_TinyBook.dSellPrice, m_TinyBook.nSellQtd,
+                                     m_dLastSellOfferPrice, TinyBookAgg.dSellPrice, TinyBookAgg.nSellQtd);
   m_bsLastUpdateSide = buy && sell ? TBookSide::Both
                        : buy       ? TBookSide::Buy
                        : sell      ? TBookSide::Sell

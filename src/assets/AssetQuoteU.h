@@ -72,6 +72,8 @@ class TAssetQuote final : public TCustomAssetQuote {
   double LastBuyOfferPrice() const;  // before the last change
   double LastSellOfferPrice() const;
   TBookSide LastUpdateSide() const { return m_bsLastUpdateSide; }  // of the best offers
+  // Whether the best offer is from before the line was lost.
+  bool IsOfferOld(TBookSide side) const { return side == TBookSide::Buy ? m_bBuyIsOld : m_bSellIsOld; }
   double LastTheoricalPrice() const { return m_dLastTheoricalPrice; }
   double DisplayOpen() const { return DisplayPrice(m_Day.curOpen); }  // with the digits that are shown
   double DisplayMax() const { return DisplayPrice(m_Day.curMax); }

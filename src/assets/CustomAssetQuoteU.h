@@ -26,10 +26,16 @@ class TCustomAssetQuote : public IAssetSender {
 
  protected:
   TCustomAssetQuote() = default;
+  void LineLost() {
+    m_bBuyIsOld = m_TinyBook.dBuyPrice != 0;
+    m_bSellIsOld = m_TinyBook.dSellPrice != 0;
+  }
 
   TDayQuote m_Day;
   FullLastCloseAssetSignal m_Closes;
   TinyBookAggregatedData m_TinyBook;  // the best offers as they came
+  // They are from before the line was lost: whatever comes next is news.
+  bool m_bBuyIsOld = false, m_bSellIsOld = false;
   TTickerState m_tsTickerState = TTickerState::tsStateNone;
   TDateTime m_dtReinicio = 0;
   double m_dTheoreticalPrice = 0;

@@ -287,17 +287,19 @@ void TCalcAssetQuote::ApplyLastClose(const AssetCloseRec& AssetClose) {
 // Other signals
 
 void TCalcAssetQuote::Add(const TinyBookAggregatedData& TinyBook) {
-  const auto update = [](bool has, double& price, int64_t& quantity, double newPrice, int64_t newQuantity) {
-    if (!has || (price == newPrice && quantity == newQuantity)) return false;
+  if (TinyBook.bLineLost) LineLost();
+  const auto update = [](bool has, bool& isOld, double& price, int64_t& quantity, double newPrice,
+                         int64_t newQuantity) {
+    if (!has || (!std::exchange(isOld, false) && price == newPrice && quantity == newQuantity)) return false;
     price = newPrice;
     quantity = newQuantity;
     return true;
   };
-  const bool buy = update(TinyBook.bHasBuy, m_TinyBook.dBuyPrice, m_TinyBook.nBuyQtd, TinyBook.dBuyPrice,
-                          TinyBook.nBuyQtd);
-  const bool sell = update(TinyBook.bHasSell, m_TinyBook.dSellPrice, m_TinyBook.nSellQtd, TinyBook.dSellPrice,
-                           TinyBook.nSellQtd);
-  if (!buy && !sell && !TinyBook.bPriceBook) return;
+  const bool buy = update(TinyBook.bHasBuy, m_bBuyIsOld, m_TinyBook.dBuyPrice, m_TinyBook.nBuyQtd,
+                          TinyBook.dBuyPrice, TinyBook.nBuyQtd);
+  const bool sell = update(TinyBook.bHasSell, m_bSellIsOld, m_TinyBook.dSellPrice, m_TinyBook.nSellQtd,
+                           TinyBook.dSellPrice, TinyBook.nSellQtd);
+  if (!buy && !sell && !TinyBook.bPriceBook && !TinyBook.bLineLost) return;
   if (IDataLoader* const loader = g_DataLoader) loader->Add(TinyBook);
   NotifyCotation("NotifyTinyBookChange",
                  [this](ICalcAssetCotationNotifiable& subscriber) { subscriber.CalcTinyBookChange(*this); });

@@ -65,7 +65,13 @@ void TLumeranClientProcessor::DropAssetRegister(const TAssetIdentifier& serverID
 }
 
 void TLumeranClientProcessor::MarkAllUnsubscribed() {
-  for (TTickerRegister& asset : m_dctSubcridedAssets.Values()) asset.MarkUnsubscribed();
+  IDataManager* const dataManager = g_DataManager;
+  for (TTickerRegister& asset : m_dctSubcridedAssets.Values()) {
+    if (dataManager && asset.m_ssTinyBookState == TSubscriptionState::ssSubscribed)
+      dataManager->Add(
+          TinyBookAggregatedData{.AssetID = FromServerAsset(asset.m_AssetID), .bLineLost = true});
+    asset.MarkUnsubscribed();
+  }
 }
 
 void TLumeranClientProcessor::SubscribeAll() {

@@ -58,6 +58,7 @@ struct TinyBookAggregatedData {
   int64_t nSellQtd = 0;
   bool bHasSell = false;
   bool bPriceBook = false;
+  bool bLineLost = false;  // what was told before is old
 
   // One side as the server tells it.
   static TinyBookAggregatedData Of(const NewTinyBookSignal& signal) {
@@ -72,6 +73,7 @@ struct TinyBookAggregatedData {
             .bPriceBook = signal.bPriceBook};
   }
   void Merge(const TinyBookAggregatedData& next) {
+    if (next.bLineLost) *this = {.AssetID = next.AssetID, .bLineLost = true};
     if (next.bHasBuy) {
       dBuyPrice = next.dBuyPrice;
       nBuyQtd = next.nBuyQtd;

@@ -32,6 +32,7 @@ class MarketRecovery : public test::MarketSession {
     return WaitFor([&] { return SubscribeTicker(u"PETR4", u"B") == result; });
   }
 
+  static constexpr uint8_t kWrongToken = 24;
   const standin::Ticker m_Unknown{.result = 1, .information = {{1, "\x01"}}};
 };
 
@@ -72,12 +73,33 @@ TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
 }
 
 TEST_F(MarketRecovery, ALoginWhoseTokensWereRefusedForAWhile) {
-  constexpr uint8_t kWrongToken = 24;
-  m_Market.Misbehave({.loginResults = std::vector<uint8_t>(7, kWrongToken)});
   EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(Comes(1));
+  m_Market.Misbehave({.loginResults = std::vector<uint8_t>(7, kWrongToken)});
   m_Market.DropLine();
   EXPECT_TRUE(WaitFor([&] { return m_Market.Logins() == 2; }));
-  EXPECT_TRUE(Comes(1));
+  EXPECT_TRUE(Comes(2));
+}
+
+// The best offers from before would pass for new ones.
+TEST_F(MarketRecovery, BestOffersOfATickerThatWasSubscribedWithoutALine) {
+  m_Market.Answer({.buyLevels = {{3'849, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.close = 3'850}); }));
+  for (const char* line : {"best PETR4:B 38.49 100 0", "best PETR4:B 38.51 300 1"})
+    EXPECT_TRUE(MarketHost::Heard(line));
+  EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
+  MarketHost::Forget();
+
+  m_Market.Answer({.buyLevels = {{3'840, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
+  m_Market.Misbehave({.loginResults = std::vector<uint8_t>(6, kWrongToken)});
+  m_Market.DropLine();
+  EXPECT_TRUE(WaitFor([&] { return m_Market.LineCount() == 2; }));
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.4 100 0"));
+  EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.51 300 1"));
+  EXPECT_EQ(MarketHost::Lines("best").size(), 2u);
 }
 
 }  // namespace
