@@ -48,6 +48,13 @@ std::string Decode(std::string_view bytes, TTextEncoding encoding) {
   return std::string(bytes);
 }
 
+// Of a character that begins with this byte.
+size_t ByteCount(char first, TTextEncoding encoding) {
+  if (encoding != TTextEncoding::Utf8) return encoding == TTextEncoding::Utf16 ? sizeof(char16_t) : 1;
+  const auto byte = static_cast<uint8_t>(first);
+  return byte < 0xC0 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
+}
+
 TDateTime LocalDateTime(int64_t unixMilliseconds) {
   return TTimeZone::ToLocalTime(UnixMsToDateTime(unixMilliseconds));
 }
@@ -61,6 +68,13 @@ void TBinaryWriter::Write(std::string_view text) {
   const std::string bytes = Encode(text, m_Encoding);
   Write7BitEncodedInt(static_cast<uint32_t>(bytes.size()));
   WriteBytes(bytes);
+}
+
+void TBinaryWriter::WriteChars(std::string_view text) { WriteBytes(Encode(text, m_Encoding)); }
+
+void TBinaryWriter::WriteChar(char16_t unit) {
+  if ((unit & 0xF800) == 0xD800) throw std::invalid_argument("Surrogates not allowed as a single char");
+  WriteChars(TextFromUtf16({&unit, 1}));
 }
 
 void TBinaryWriter::Write7BitEncodedInt(uint32_t value) {
@@ -108,6 +122,21 @@ std::string TBinaryReader::ReadString() {
   const uint32_t length = Read7BitEncodedInt();
   if (length > INT32_MAX) throw EStreamError("Invalid string length");
   return Decode(ReadBytes(length), m_Encoding);
+}
+
+std::string TBinaryReader::ReadChars(size_t count) {
+  const size_t start = m_Position;
+  for (size_t units = 0; units < count && Remaining() > 0;) {
+    const size_t bytes = ByteCount(m_Bytes[m_Position], m_Encoding);
+    ReadBytes(bytes);
+    units += bytes == 4 ? 2 : 1;
+  }
+  return Decode(m_Bytes.substr(start, m_Position - start), m_Encoding);
+}
+
+char16_t TBinaryReader::ReadChar() {
+  if (Remaining() == 0) throw EStreamError("Attempt to read past end of stream");
+  return Utf16FromText(ReadChars(1)).front();
 }
 
 int32_t TSectionedBinaryReader::BeginRead() {

@@ -37,6 +37,10 @@ class TBinaryWriter {
     WriteBytes({bytes, sizeof value});
   }
   void Write(std::string_view text);
+  // Characters without their count. One alone is a UTF-16 unit, and half a pair is none:
+  // std::invalid_argument.
+  void WriteChars(std::string_view text);
+  void WriteChar(char16_t unit);
   void Write7BitEncodedInt(uint32_t value);
   void WriteBytes(std::string_view bytes) { m_Bytes += bytes; }  // without a count
 
@@ -85,6 +89,8 @@ class TBinaryReader {
   float ReadSingle() { return Read<float>(); }
   double ReadDouble() { return Read<double>(); }
   std::string ReadString();
+  char16_t ReadChar();
+  std::string ReadChars(size_t count);  // that many UTF-16 units; fewer where the bytes end
   uint32_t Read7BitEncodedInt();
   std::string_view ReadBytes(size_t count) { return Take(count, "Attempt to read past end of stream"); }
 

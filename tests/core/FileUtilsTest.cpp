@@ -43,6 +43,20 @@ TEST(FileUtilsTest, ReadsBackWhatItWrote) {
   }
 }
 
+TEST(FileUtilsTest, CharactersTravelWithoutTheirCount) {
+  for (const auto encoding : {TTextEncoding::Utf8, TTextEncoding::Utf16}) {
+    TBinaryWriter writer(encoding);
+    writer.WriteChar(u'ç');
+    writer.WriteChars("a€😀z");
+    EXPECT_THROW(writer.WriteChar(0xD83D), std::invalid_argument);
+    TBinaryReader reader(writer.Bytes(), encoding);
+    EXPECT_EQ(reader.ReadChar(), u'ç');
+    EXPECT_EQ(reader.ReadChars(4), "a€😀");
+    EXPECT_EQ(reader.ReadChars(4), "z");
+    EXPECT_THROW(reader.ReadChar(), EStreamError);
+  }
+}
+
 TEST(FileUtilsTest, RefusesLengthsThatCannotBe) {
   const std::string negative = Bytes({0xFF, 0xFF, 0xFF, 0xFF, 0x0F}), endless(6, '\xFF');
   const std::string beyond = Bytes({0xFF, 0xFF, 0xFF, 0xFF, 0x07, 'a'});
