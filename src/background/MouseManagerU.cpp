@@ -1,5 +1,7 @@
 #include "background/MouseManagerU.h"
 
+#include <span>
+
 #include "records/RecordText.h"
 
 namespace kestro {
@@ -22,6 +24,32 @@ void TMouseManager::LogButton(std::string_view operation, TMouseButton Button) c
   for (const TMouseButton button : m_MousePressed) held += CodeToName(button, "mbUnknown") + " ";
   LogKestro(RecordText("TMouseManager.", operation, ": ", CodeToName(Button, "mbUnknown"), " (", m_ptMouse.X,
                        ", ", m_ptMouse.Y, ") [ ", held, "]"));
+}
+
+void TMouseManager::MouseHookProc(uint32_t nMessage, TMousePoint point) {
+  using enum TMouseButton;
+  constexpr uint32_t kMove = 512, kNonClientMove = 160;
+  struct TButtonMessage {
+    uint32_t nMessage;
+    void (TMouseManager::*Process)(TMouseButton, TMousePoint);
+    TMouseButton Button;
+  };
+  constexpr auto kDown = &TMouseManager::ProcessMouseDown, kUp = &TMouseManager::ProcessMouseUp;
+  static constexpr TButtonMessage kButtons[] = {
+      {513, kDown, mbLeft},   {514, kUp, mbLeft},  {515, kDown, mbLeft},   // the second click of two
+      {516, kDown, mbRight},  {517, kUp, mbRight}, {518, kDown, mbRight},  // likewise
+      {519, kDown, mbMiddle}, {520, kUp, mbMiddle}};
+  // On the frames and titles of windows the same messages have other numbers, and no double clicks count.
+  static constexpr TButtonMessage kNonClientButtons[] = {{161, kDown, mbLeft},   {162, kUp, mbLeft},
+                                                         {164, kDown, mbRight},  {165, kUp, mbRight},
+                                                         {167, kDown, mbMiddle}, {168, kUp, mbMiddle}};
+  const bool isNonClient = nMessage < kMove;
+  if (isNonClient && !RedirectNonClient()) return;
+  if (nMessage == (isNonClient ? kNonClientMove : kMove)) return ProcessMouseMove(point);
+  for (const TButtonMessage& each :
+       isNonClient ? std::span<const TButtonMessage>(kNonClientButtons) : kButtons) {
+    if (each.nMessage == nMessage) return (this->*each.Process)(each.Button, point);
+  }
 }
 
 void TMouseManager::ProcessMouseMove(TMousePoint point) {

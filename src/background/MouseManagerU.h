@@ -37,6 +37,8 @@ class TMouseManager final {
   void RemoveSubscriber(IMouseSubscriber* a_MouseSubscriber, bool a_bNonClient);
   bool RedirectNonClient() const { return m_nNonClientCount > 0; }  // whether to pass those on
 
+  // One mouse message of a window, by its number (WM_MOUSEMOVE is 512); all others are ignored.
+  void MouseHookProc(uint32_t nMessage, TMousePoint point);
   void ProcessMouseMove(TMousePoint point);
   void ProcessMouseUp(TMouseButton Button, TMousePoint point);
   void ProcessMouseDown(TMouseButton Button, TMousePoint point);  // also for the second click of a double one

@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "core/BrevantiComponentsTranslateUtilsU.h"
 #include "core/ComponentStatisticWriterU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/Text.h"
@@ -92,7 +93,9 @@ const TTranslator& TTranslator::Global() {
   if (const TTranslator* translator = g_Translator) return *translator;
   auto made = std::make_unique<const TTranslator>(GetLanguageFromRegistry());
   const TTranslator* first = nullptr;
-  return g_Translator.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
+  if (!g_Translator.compare_exchange_strong(first, made.get())) return *first;
+  SetComponentsTranslateHandler(&Translate);
+  return *made.release();
 }
 
 bool TTranslator::FirstSync() { return RegReadBoolDefault(kTranslatorKey, "FirstSyncLanguage", true); }

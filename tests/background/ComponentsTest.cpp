@@ -3,9 +3,11 @@
 #include <stdexcept>
 
 #include "background/CustomBrevantiComponentU.h"
+#include "background/CustomHintWindowU.h"
 #include "background/FormKindNamesU.h"
 #include "background/ImageAtlasU.h"
 #include "background/MouseManagerU.h"
+#include "core/TranslatorU.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -93,6 +95,32 @@ TEST(MouseManager, TellsOfButtonsOnceAndOfHeldOnesAgainAndAgain) {
     Calls().resize(3);
     EXPECT_THAT(Calls(), ElementsAre("b releases 0", "b holds 1", "b holds 1"));
   });
+}
+
+TEST(MouseManager, KnowsTheMessagesOfWindows) {
+  test::RunOnThread([] {
+    TMouseManager mouse;
+    TWatcher watcher("a");
+    mouse.AddSubscriber(&watcher, false);
+    for (const uint32_t message : {512, 513, 514, 515, 514, 521, 519, 520, 160, 161, 162}) {
+      mouse.MouseHookProc(message, {7, 8});
+    }
+    EXPECT_THAT(Calls(), ElementsAre("a moves to 7", "a presses 0", "a releases 0", "a presses 0",
+                                     "a releases 0", "a presses 2", "a releases 2"));
+    Calls().clear();
+    mouse.RemoveSubscriber(&watcher, false);
+    mouse.AddSubscriber(&watcher, true);
+    for (const uint32_t message : {160, 164, 165, 163, 0}) mouse.MouseHookProc(message, {7, 8});
+    EXPECT_THAT(Calls(), ElementsAre("a moves to 7", "a presses 1", "a releases 1"));
+  });
+}
+
+TEST(HintWindow, HasItsTextsInTheUsersLanguage) {
+  SetComponentsTranslateHandler(nullptr);
+  EXPECT_EQ(THintWindowTexts().strClose, ": ") << "nobody translates yet";
+  SetComponentsTranslateHandler(&TTranslator::Translate);
+  EXPECT_EQ(THintWindowTexts().strClose, "Fechamento: ");
+  EXPECT_EQ(THintWindowTexts().strPremiumAccess, "Acesso premium");
 }
 
 TEST(FormKindNames, AreNumbersWithoutAProgramThatNamesThem) {
