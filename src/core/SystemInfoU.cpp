@@ -86,6 +86,13 @@ std::string GetConnectedNetworkAdaptersText() {
   return text;
 }
 
+std::string GetVideoControllersText() {
+  std::string text;
+  for (const platform::VideoController& video : platform::GetVideoControllers())
+    text += (text.empty() ? "" : "\r\n") + video.name;
+  return text;
+}
+
 std::string GetCurrentStackText(size_t skip) {
   std::array<platform::CodeAddress, 64> frames;
   const size_t count = platform::CaptureStack(frames, skip + 1);

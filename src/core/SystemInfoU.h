@@ -30,6 +30,7 @@ int64_t GetFileSizeByName(std::string_view path);  // -1: no such file
 inline std::string GetComputerNetBIOSName() { return platform::ComputerName(); }
 std::string GetPhysicalAdapterMAC();            // of the first adapter in use; empty: none
 std::string GetConnectedNetworkAdaptersText();  // their types, in lines
+std::string GetVideoControllersText();          // their names, in lines
 
 // The return addresses of the caller without its `skip` innermost frames: 16 digits a line.
 std::string GetCurrentStackText(size_t skip);

@@ -219,7 +219,10 @@ void TExceptionObjectInternal::AddMachine() {
   Add(Format("Build      :%d", system.build));
   Add(Format("Processador: %s, %s, %d MHz %s", processor.vendor, processor.name,
              static_cast<int64_t>(processor.megahertz), processor.hasMmx ? "MMX" : ""));
-  Add("Monitor    : 0x0 pixels, 32 bpp");
+  const std::vector<platform::VideoController> videos = platform::GetVideoControllers();
+  const auto screen = std::ranges::find_if(videos, [](const auto& video) { return video.width != 0; });
+  Add(Format("Monitor    : %dx%d pixels, 32 bpp", screen != videos.end() ? screen->width : 0,
+             screen != videos.end() ? screen->height : 0));
   Add(Separator());
 }
 

@@ -65,6 +65,8 @@ constexpr TFaultName kNames[] = {
     {FaultKind::FloatUnderflow, 0xC0000093, "Float underflow at address="},
     {FaultKind::FloatInexactResult, 0xC000008F, "Float inexact result at address="},
     {FaultKind::FloatInvalidOperation, 0xC0000090, "Float invalid operand at address="},
+    {FaultKind::Breakpoint, 0x80000003, "Breakpoint at address="},
+    {FaultKind::SingleStep, 0x80000004, "Single step at address="},
     {FaultKind::Other, 0x40000015, "Unknown exception at address="},
 };
 

@@ -53,6 +53,12 @@ void WriteMachine() {
   WriteDesktopLog(Format("Memory          : %.0f MB", std::nearbyint(memory / 1'073'741.824)));
   WriteDesktopLog(Format("Free disk space : %.0f GB", std::nearbyint(freeSpace / 1'073'741'824)));
   WriteDesktopLog(Format("Version arch    : %s bits", kBits));
+  constexpr int kAttached = 1;
+  for (const platform::VideoController& video : platform::GetVideoControllers()) {
+    if (video.width != 0) {
+      WriteDesktopLog(Format("Display Device    : %s DeviceID=%s Flags=%d", video.name, video.id, kAttached));
+    }
+  }
 }
 
 }  // namespace

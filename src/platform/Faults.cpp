@@ -26,7 +26,7 @@ struct WatchedSignal {
   std::atomic<bool> isWatched{false};
   struct sigaction host = {};
 };
-constinit WatchedSignal g_Signals[] = {{SIGSEGV}, {SIGBUS}, {SIGILL}, {SIGFPE}, {SIGABRT}};
+constinit WatchedSignal g_Signals[] = {{SIGSEGV}, {SIGBUS}, {SIGILL}, {SIGFPE}, {SIGTRAP}, {SIGABRT}};
 
 constinit std::atomic<FaultObserver> g_Observer = nullptr;
 constinit std::atomic<size_t> g_Told = 0;
@@ -101,6 +101,8 @@ FaultKind KindOf(const siginfo_t& info, const greg_t* registers) {
       return FaultKind::IllegalInstruction;
     case SIGFPE:
       return ArithmeticFault(info.si_code);
+    case SIGTRAP:
+      return info.si_code == TRAP_TRACE ? FaultKind::SingleStep : FaultKind::Breakpoint;
     default:
       return FaultKind::Other;
   }
@@ -129,9 +131,10 @@ void CallHost(WatchedSignal& watched, siginfo_t* info, void* context) {
   const int signal = watched.number;
   const struct sigaction host = watched.host;
   if (!HasHandler(host)) {
-    // Back in the program, the fault occurs again and takes its usual end. One that was only sent does not.
+    // Back in the program, the fault occurs again and takes its usual end. A trap does not, nor what was only
+    // sent.
     sigaction(signal, &host, nullptr);
-    if (info->si_code <= 0) raise(signal);
+    if (info->si_code <= 0 || signal == SIGTRAP) raise(signal);
     return;
   }
   if (host.sa_flags & SA_RESETHAND) {  // it is good for one call, and counts on the usual end after that

@@ -7,7 +7,7 @@
 #include "platform/Stack.h"
 
 // Faults that end the program unless somebody handles them: bad memory accesses, illegal instructions,
-// aborts.
+// traps, aborts.
 namespace kestro::platform {
 
 enum class FaultKind : uint8_t {
@@ -25,6 +25,8 @@ enum class FaultKind : uint8_t {
   FloatUnderflow,
   FloatInexactResult,
   FloatInvalidOperation,
+  Breakpoint,
+  SingleStep,
   Other,
 };
 

@@ -186,6 +186,38 @@ std::vector<NetworkAdapter> GetNetworkAdapters() {
   return adapters;
 }
 
+std::vector<VideoController> GetVideoControllers(std::string_view systemFolder) {
+  constexpr std::string_view kDisplay = "0x03";
+  const auto entries = [](const fs::path& folder) {
+    std::error_code error;
+    std::set<fs::path> found;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+      found.insert(entry->path());
+    return found;
+  };
+  const auto number = [](const fs::path& path) {
+    const std::string text = ReadText(path);  // "0x8086"
+    return std::string(Trimmed(std::string_view(text).substr(std::min<size_t>(2, text.size()))));
+  };
+  std::vector<VideoController> controllers;
+  for (const fs::path& device : entries(fs::path(systemFolder) / "bus/pci/devices")) {
+    if (!ReadText(device / "class").starts_with(kDisplay)) continue;
+    std::error_code error;
+    VideoController& controller = controllers.emplace_back();
+    controller.name = fs::read_symlink(device / "driver", error).filename().string();
+    controller.id = number(device / "vendor") + ":" + number(device / "device");
+    for (const fs::path& card : entries(device / "drm")) {
+      for (const fs::path& connector : entries(card)) {
+        if (controller.width != 0 || Trimmed(ReadText(connector / "status")) != "connected") continue;
+        const std::string modes = ReadText(connector / "modes");  // the best one first: "1920x1080"
+        controller.width = Number<int32_t>(modes);
+        controller.height = Number<int32_t>(std::string_view(modes).substr(modes.find('x') + 1));
+      }
+    }
+  }
+  return controllers;
+}
+
 std::string ComputerName() { return HostAndDomain().first; }
 
 std::string DnsDomain() {

@@ -46,6 +46,13 @@ struct NetworkAdapter {
 };
 std::vector<NetworkAdapter> GetNetworkAdapters();
 
+struct VideoController {
+  std::string name;               // of its driver
+  std::string id;                 // maker and model: "8086:3ea0"
+  int32_t width = 0, height = 0;  // pixels of the screen that is connected to it; 0: none
+};
+std::vector<VideoController> GetVideoControllers(std::string_view systemFolder = "/sys");
+
 std::string ComputerName();  // without its domain
 std::string DnsDomain();     // without the computer's name
 

@@ -94,6 +94,13 @@ TEST(FunctionPatcher, LeavesAFaultThatNobodyHandlesItsUsualEnd) {
   EXPECT_THAT(ReadReport("LogExceptionReport_"), HasSubstr("Access violation writing location="));
 }
 
+TEST(FunctionPatcher, EndsAProgramAtATrap) {
+  const int status = FaultInChild(SIG_DFL, [] { asm volatile("int3"); });
+  EXPECT_TRUE(WIFSIGNALED(status));
+  EXPECT_EQ(WTERMSIG(status), SIGTRAP);
+  EXPECT_THAT(ReadReport("LogExceptionReport_"), HasSubstr("Breakpoint at address="));
+}
+
 TEST(FunctionPatcher, CallsAHandlerForOneFaultOnce) {
   const int status = FaultInChild([](int) {}, WriteToNowhere, static_cast<int>(SA_RESETHAND));
   EXPECT_TRUE(WIFSIGNALED(status));

@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 
+#include "platform/Files.h"
 #include "platform/HostArguments.h"
 #include "platform/Machine.h"
+#include "support/Support.h"
 
 namespace kestro::platform {
 namespace {
@@ -36,6 +39,31 @@ TEST(Machine, MeasuresTheTimeOfItsProcesses) {
   }
   EXPECT_GE(MachineCpuMilliseconds(), *ProcessCpuMilliseconds(OwnProcessId()));
   EXPECT_FALSE(ProcessCpuMilliseconds(0x7FFFFFFF));
+}
+
+TEST(Machine, TellsOfVideoControllersAndTheirScreens) {
+  const std::string root = test::HomeFolder() + "/sys", pci = root + "/bus/pci/devices/";
+  const auto write = [&](const std::string& path, std::string_view text) {
+    CreateFolders(path.substr(0, path.rfind('/')));
+    WriteWholeFile(path, text);
+  };
+  write(pci + "0000:00:01.0/class", "0x020000\n");  // a network adapter
+  const std::string video = pci + "0000:00:02.0/";
+  for (const auto& [file, text] : {std::pair("class", "0x030000\n"),
+                                   {"vendor", "0x8086\n"},
+                                   {"device", "0x3ea0\n"},
+                                   {"drm/card0/card0-DP-1/status", "disconnected\n"},
+                                   {"drm/card0/card0-DP-1/modes", ""},
+                                   {"drm/card0/card0-eDP-1/status", "connected\n"},
+                                   {"drm/card0/card0-eDP-1/modes", "1920x1080\n1280x720\n"}}) {
+    write(video + file, text);
+  }
+  std::filesystem::create_symlink("../../../drivers/i915", video + "driver");
+  const std::vector<VideoController> found = GetVideoControllers(root);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].name + " " + found[0].id, "i915 8086:3ea0");
+  EXPECT_EQ(std::pair(found[0].width, found[0].height), std::pair(1920, 1080));
+  EXPECT_TRUE(GetVideoControllers(root + "/none").empty());
 }
 
 TEST(HostArguments, LeaveOutTheInterpretersOwn) {
