@@ -60,9 +60,10 @@ std::string TNetworkObserver::ConnectivitySummaryToStr(uint32_t connectivity) {
 std::vector<TNetwork> TNetworkObserver::ReadNetworks() {
   std::vector<TNetwork> networks;
   for (const platform::NetworkAdapter& adapter : platform::GetNetworkAdapters()) {
-    if (!adapter.isConnected || adapter.address.empty()) continue;
-    networks.push_back(
-        {adapter.name, adapter.gateway.empty() ? uint32_t{kLocalNetworkIPV4} : uint32_t{kInternetIPV4}});
+    uint32_t connectivity = 0;
+    if (!adapter.address.empty()) connectivity |= adapter.gateway.empty() ? kLocalNetworkIPV4 : kInternetIPV4;
+    if (!adapter.address6.empty()) connectivity |= adapter.hasGateway6 ? kInternetIPV6 : kLocalNetworkIPV6;
+    if (adapter.isConnected && connectivity != 0) networks.push_back({adapter.name, connectivity});
   }
   return networks;
 }

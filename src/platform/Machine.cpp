@@ -78,6 +78,19 @@ std::string GatewayOf(const std::string& adapter) {
   return {};
 }
 
+bool HasGateway6(const std::string& adapter) {
+  const std::string nowhere(32, '0');
+  std::istringstream lines(ReadText("/proc/net/ipv6_route"));
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream fields(line);
+    std::string destination, length, source, sourceLength, gateway, metric, references, uses, flags, name;
+    fields >> destination >> length >> source >> sourceLength >> gateway >> metric >> references >> uses >>
+        flags >> name;
+    if (name == adapter && destination == nowhere && length == "00" && gateway != nowhere) return true;
+  }
+  return false;
+}
+
 NetworkAdapter DescribeAdapter(const ifaddrs& entry) {
   const auto& link = *reinterpret_cast<const sockaddr_ll*>(entry.ifa_addr);
   const fs::path folder = fs::path("/sys/class/net") / entry.ifa_name;
@@ -100,6 +113,7 @@ NetworkAdapter DescribeAdapter(const ifaddrs& entry) {
     adapter.mac = mac;
   }
   adapter.gateway = GatewayOf(adapter.name);
+  adapter.hasGateway6 = HasGateway6(adapter.name);
   return adapter;
 }
 
@@ -177,9 +191,16 @@ std::vector<NetworkAdapter> GetNetworkAdapters() {
     if (isLink && !(entry->ifa_flags & IFF_LOOPBACK)) adapters.push_back(DescribeAdapter(*entry));
   }
   for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-    if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET) continue;
+    const int family = entry->ifa_addr ? entry->ifa_addr->sa_family : 0;
     const auto adapter = std::ranges::find(adapters, entry->ifa_name, &NetworkAdapter::name);
-    if (adapter == adapters.end() || !adapter->address.empty()) continue;
+    if (adapter == adapters.end()) continue;
+    if (family == AF_INET6 && adapter->address6.empty()) {
+      const in6_addr& address = reinterpret_cast<const sockaddr_in6*>(entry->ifa_addr)->sin6_addr;
+      char text[INET6_ADDRSTRLEN] = "";
+      if (!IN6_IS_ADDR_LINKLOCAL(&address))
+        adapter->address6 = inet_ntop(AF_INET6, &address, text, sizeof text);
+    }
+    if (family != AF_INET || !adapter->address.empty()) continue;
     adapter->address = AddressText(entry->ifa_addr);
     adapter->subnet = AddressText(entry->ifa_netmask);
   }

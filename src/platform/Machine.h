@@ -43,6 +43,8 @@ struct NetworkAdapter {
   bool isConnected = false;
   std::string mac;                       // "0A:1B:2C:3D:4E:5F"
   std::string address, subnet, gateway;  // the first of IP version 4
+  std::string address6;                  // of version 6, the first that reaches further than the link
+  bool hasGateway6 = false;
 };
 std::vector<NetworkAdapter> GetNetworkAdapters();
 
