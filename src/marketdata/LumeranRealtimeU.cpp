@@ -12,6 +12,7 @@
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranClientRTProcessorU.h"
 #include "marketdata/LumeranManagerU.h"
+#include "records/CodeTable.h"
 
 namespace kestro {
 namespace {
@@ -462,9 +463,27 @@ const TLumeranClientRTProcessor::TMessage* TLumeranClientRTProcessor::FindMessag
   return byID[id];
 }
 
+// Also of those that this connection does not expect: the log names them as unknown messages.
 std::string TLumeranClientRTProcessor::GetMessageName(uint8_t id) const {
-  const TMessage* const message = FindMessage(id);
-  return message ? std::string(message->strName) : TLumeranClientProcessor::GetMessageName(id);
+  static constexpr TCodeName kOthers[] = {{8, "MsgDailyHistory"},
+                                          {9, "MsgIntraHistory"},
+                                          {10, "MsgAdjustSignal"},
+                                          {32, "MsgAgentFileSend"},
+                                          {33, "MsgAfterFileSend"},
+                                          {34, "MsgTimezoneFileSend"},
+                                          {36, "MsgAdjustsBaseClearOrder"},
+                                          {45, "MsgNewAgentFileSend"},
+                                          {56, "MsgServerAddrReceived"},
+                                          {59, "MsgAssetBasicInfo"},
+                                          {65, "MsgAckReply"},
+                                          {70, "MsgReplayRequestResult"},
+                                          {71, "MsgReplayActionResult"},
+                                          {72, "MsgReplayStatusResult"},
+                                          {79, "MsgReplayRoomResult"},
+                                          {88, "MsgRequestAssetMomentPrice"}};
+  if (const TMessage* const message = FindMessage(id)) return std::string(message->strName);
+  const std::string name = CodeToName(kOthers, id, "");
+  return name.empty() ? TLumeranClientProcessor::GetMessageName(id) : name;
 }
 
 }  // namespace kestro

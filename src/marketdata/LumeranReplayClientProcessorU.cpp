@@ -172,23 +172,6 @@ void TLumeranReplayClientProcessor::KeepTokenForNextRequest(const TSecretText& s
 
 // Answers
 
-std::string TLumeranReplayClientProcessor::GetMessageName(uint8_t id) const {
-  switch (id) {
-    case MsgReplayRequestResult:
-      return "MsgReplayRequestResult";
-    case MsgReplayActionResult:
-      return "MsgReplayActionResult";
-    case MsgReplayStatusResult:
-      return "MsgReplayStatusResult";
-    case MsgExchangeInfo:
-      return "MsgExchangeInfo";
-    case MsgReplayRoomResult:
-      return "MsgReplayRoomResult";
-    default:
-      return TLumeranClientRTProcessor::GetMessageName(id);
-  }
-}
-
 void TLumeranReplayClientProcessor::ProcessMessage(std::string_view frame, uint8_t id) {
   constexpr size_t kHeader = 4;
   TProtocolFieldDecoder fields(frame.substr(kHeader, frame.size() - kHeader - 1));

@@ -398,6 +398,15 @@ void TCustomClient::LogCertificates(const platform::TlsPeer& peer) {
   const auto names = [&](const platform::TlsCertificate& certificate) {
     return "Issuer=" + quoted(certificate.issuer) + " Subject=" + quoted(certificate.subject);
   };
+  for (const platform::TlsCertificate& certificate : peer.chain) {
+    if (!m_bTLSExtendedLogs) break;
+    const bool isSound = certificate.verifyError.empty();
+    const std::string line =
+        "TCustomClient.FWSocketSslVerifyPeerDone: " + std::string(isSound ? "Success " : "") +
+        "Address=" + ServerAddress() + " | CERT Issuer=" + certificate.issuer +
+        " Subject=" + certificate.subject;
+    isSound ? Log(line) : LogError(line + " VerifyErrorMsg=" + certificate.verifyError);
+  }
   const std::string address = quoted(ServerAddress());
   std::string text = names(peer.chain.empty() ? platform::TlsCertificate{} : peer.chain.front());
   if (peer.error == 0) {
