@@ -143,7 +143,7 @@ void TCalcDataLoader::ProcessTradeSignal(const TSerieSignals& signals) {
   const TCalcAsset* const asset = GetAsset(signals.DataSerieID.AssetID);
   if (!asset) return LogDiscarded("ProcessTradeSignal: [AssetNotFound]", signals);
   if (!asset->Data()) return LogDiscarded("ProcessTradeSignal: [DataNotFound]", signals);
-  asset->Data()->AddQuotes(signals);
+  if (!asset->Data()->AddQuotes(signals)) LogDiscarded("ProcessTradeSignal: [SerieNotFound]", signals);
 }
 
 void TCalcDataLoader::ProcessDataSerieSignal(const TSerieSignals& signals) {

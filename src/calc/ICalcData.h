@@ -43,7 +43,7 @@ class ICalcData {
   virtual std::vector<TSerieValues> TradesSince(TDateTime dtDay) const = 0;
 
   // ---- What the servers send
-  virtual void AddQuotes(const TSerieSignals& Signals) = 0;
+  virtual bool AddQuotes(const TSerieSignals& Signals) = 0;  // false: there is no such series
   virtual void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) = 0;
   virtual void AddSerieChecksum(ChecksumResult Result) = 0;
   virtual void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;

@@ -209,7 +209,7 @@ void TLumeranClientRTProcessor::StartDataRequest() {
   if (!CanSendMessage()) return;
   m_Agents.StartDataRequest();
   m_Lists.StartDataRequest();
-  if (m_PendigReplayDays) DaysRequest(DaysRequestRec(*m_PendigReplayDays));
+  RenewDaysRequest();
   for (const auto& [asset, request] : std::exchange(m_RequestedAdjusts, {}))
     RequestAdjusts(asset, request.first, request.second);
   m_Histories.SendRequestDataSerie();

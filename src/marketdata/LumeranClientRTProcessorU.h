@@ -154,6 +154,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   void ProcessIVService(TProtocolFieldDecoder& decoder);
   void ProcessIVRankHistoryResponse(TProtocolFieldDecoder& decoder);
   static std::string IVRankRequestText(const TIVRankRequest& request);
+  void RenewDaysRequest();  // the one that could not be sent
   void RequestReplayDays(const TAssetIdentifier& asset, const DaysRequestRec& days);
   void ProcessDaysRequest(TProtocolFieldDecoder& decoder);
   void ProcessAssetMomentPrice(TProtocolFieldDecoder& decoder);

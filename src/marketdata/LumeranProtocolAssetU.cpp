@@ -11,6 +11,7 @@
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "records/KeptAssets.h"
+#include "records/RecordText.h"
 
 namespace kestro {
 namespace {
@@ -515,7 +516,11 @@ std::optional<TLumeranProtocolAsset::TSerieValue> TLumeranProtocolAsset::Process
   TSerieState next{serie.Level, serie.Offset, serie.Factor, value.DataType};
   if (!value.bFirst) next.Values = known->Values;
   ReadFields(decoder, value.DataType, serie.IsDailySerie(), value.bFirst ? kAllFields : mask, 1, next.Values);
-  if (decoder.Failed()) return std::nullopt;
+  if (decoder.Failed()) {
+    ReportUnread("ProcessDataSerieQuote", serie, value.DataType, value.bFirst, found ? known->Values[0] : 0,
+                 next.Values[0], found);
+    return std::nullopt;
+  }
   value.Item = MakeItem(next);
   const bool hasFlag = value.bFirst || (serie.IsDailySerie() && mask & 2);
   value.bIsUpdate =
@@ -527,6 +532,17 @@ std::optional<TLumeranProtocolAsset::TSerieValue> TLumeranProtocolAsset::Process
     m_Series.push_back(next);
   }
   return value;
+}
+
+void TLumeranProtocolAsset::ReportUnread(std::string_view strOperation,
+                                         const TDataSerieIdentifier& DataSerieID, TDataSerieDataType DataType,
+                                         bool bFull, int64_t nPrevDate, int64_t nLastDate,
+                                         bool bFound) const {
+  TExceptionObject::SilentException(
+      this,
+      RecordText("TLumeranProtocolAsset.", strOperation, " : PrevDate=", nPrevDate, " LastDate=", nLastDate,
+                 " DataSerieID=", DataSerieID.ToString(), " DataType=", DataSerieDataTypeToString(DataType),
+                 " Full=", bFull, " Found=", bFound, " Error=The message ends too early"));
 }
 
 TLumeranProtocolAsset::TTradeResult TLumeranProtocolAsset::ProcessDataSerieTrade(
@@ -544,7 +560,11 @@ TLumeranProtocolAsset::TTradeResult TLumeranProtocolAsset::ProcessDataSerieTrade
   auto values = full ? decltype(m_Trade){} : m_Trade;
   ReadFields(decoder, TDataSerieDataType::dstTrade, false, full ? kAllFields : mask,
              mask & kInUnits ? 1 : m_nQtdMultiplier, values);
-  if (decoder.Failed()) return TTradeResult::None;
+  if (decoder.Failed()) {
+    ReportUnread("ProcessDataSerieTrade", TDataSerieIdentifier::CreateTrade(m_AssetTranslateID),
+                 TDataSerieDataType::dstTrade, full, 0, values[0], m_bHasTrades);
+    return TTradeResult::None;
+  }
   trade = MakeTrade(values);
   m_Trade = values;
   m_bHasTrades = true;

@@ -172,6 +172,9 @@ class TLumeranProtocolAsset final {
   double Price(int64_t mantissa) const { return Price(mantissa, m_dPriceScale); }
   double AddToPrice(double price, double difference) const;
   int64_t ReadQuantity(TProtocolFieldDecoder& decoder) const;
+  void ReportUnread(std::string_view strOperation, const TDataSerieIdentifier& DataSerieID,
+                    TDataSerieDataType DataType, bool bFull, int64_t nPrevDate, int64_t nLastDate,
+                    bool bFound) const;
   TDataSerieIdentifier ReadSerie(TProtocolFieldDecoder& decoder) const;
   IntraSignal MakeTrade(std::span<const int64_t> values);
   TSerieSignalItem MakeItem(const TSerieState& state);

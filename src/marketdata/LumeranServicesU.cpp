@@ -167,6 +167,13 @@ void TLumeranClientRTProcessor::DaysRequest(const DaysRequestRec& Days) {
   Log("TLumeranClientRTProcessor.DaysRequest: " + text);
 }
 
+void TLumeranClientRTProcessor::RenewDaysRequest() {
+  if (!m_PendigReplayDays) return;
+  const DaysRequestRec pending = *m_PendigReplayDays;
+  Log("TLumeranClientRTProcessor.StartDataRequest - ReplayDays: " + DaysText(pending));
+  DaysRequest(pending);
+}
+
 void TLumeranClientRTProcessor::RequestReplayDays(const TAssetIdentifier& asset, const DaysRequestRec& days) {
   constexpr uint32_t kRed = 255;
   const TExchangeManager* const exchanges = g_ExchangeManager;

@@ -314,13 +314,16 @@ std::vector<TSerieValues> TCalcData::TradesSince(TDateTime dtDay) const {
 
 // ---- What the servers send
 
-void TCalcData::AddQuotes(const TSerieSignals& Signals) {
+bool TCalcData::AddQuotes(const TSerieSignals& Signals) {
   constexpr size_t kFlood = 1'000, kMostAlone = 3;
   const size_t count = Signals.lstSignals.size();
   if (count > kFlood) LogError(fmt::format("TCalcData.AddQuotes: Flood Quotes : {}", count));
   TCustomDataSerie* const serie = FindDataSerie(Signals.DataSerieID);
-  if (!serie) return;
-  if (auto* const trades = dynamic_cast<TTradeDataSerie*>(serie)) return trades->AddQuotes(Signals);
+  if (!serie) return false;
+  if (auto* const trades = dynamic_cast<TTradeDataSerie*>(serie)) {
+    trades->AddQuotes(Signals);
+    return true;
+  }
   const bool isAlone = count <= kMostAlone;
   const TDataSerieIdentifier& id = serie->DataSerieID();
   const size_t size = id.GetItemSize();
@@ -343,6 +346,7 @@ void TCalcData::AddQuotes(const TSerieSignals& Signals) {
         signal.Value);
   }
   if (!isAlone) serie->NotifyNeedRefresh();
+  return true;
 }
 
 void TCalcData::AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) {

@@ -59,7 +59,7 @@ class TCalcData final : public ICalcData,
   void AddQuoteDaily(const QuoteMarkRec& Quote) override;
   TQuoteIdentifier LastTradeID() const override;
   std::vector<TSerieValues> TradesSince(TDateTime dtDay) const override;
-  void AddQuotes(const TSerieSignals& Signals) override;
+  bool AddQuotes(const TSerieSignals& Signals) override;
   void AddDataSerieHistory(std::shared_ptr<TPageDataSerie> lstData, DataSerieRequest Request) override;
   void AddSerieChecksum(ChecksumResult Result) override;
   void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;

@@ -42,13 +42,14 @@ class TRecordingData final : public test::TIdleCalcData {
     return {};
   }
   void Unrequest(const RequestSerieRec& request) override { Request(request); }
-  void AddQuotes(const TSerieSignals& signals) override {
+  bool AddQuotes(const TSerieSignals& signals) override {
     std::lock_guard lock(g_Records.Lock);
     for (const TSerieSignal& signal : signals.lstSignals) {
       const QuoteRec& quote = std::get<QuoteRec>(signal.Value);
       g_Records.Closes[m_AssetID.strTicker + " " + std::to_string(quote.nQuoteNumber)] = quote.dClose;
     }
     if (++g_Records.nItems % 10 == 0) throw std::runtime_error("each tenth fails");
+    return true;
   }
 
  private:

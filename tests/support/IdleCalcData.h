@@ -18,7 +18,7 @@ class TIdleCalcData : public ICalcData {
   void AddQuoteDaily(const QuoteMarkRec&) override {}
   TQuoteIdentifier LastTradeID() const override { return {}; }
   std::vector<TSerieValues> TradesSince(TDateTime) const override { return {}; }
-  void AddQuotes(const TSerieSignals&) override {}
+  bool AddQuotes(const TSerieSignals&) override { return true; }
   void AddDataSerieHistory(std::shared_ptr<TPageDataSerie>, DataSerieRequest) override {}
   void AddSerieChecksum(ChecksumResult) override {}
   void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}
