@@ -8,10 +8,10 @@
 #include <string_view>
 #include <vector>
 
+#include "community/AlarmDataTypesU.h"
 #include "community/CommunityDecoder.h"
 #include "core/KestroTimerU.h"
 #include "platform/Thread.h"
-#include "records/AlarmDataTypesU.h"
 
 namespace kestro {
 

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "community/TradingRoomDataTypesU.h"
 #include "community/ZarelUtilsU.h"
-#include "records/TradingRoomDataTypesU.h"
 
 namespace kestro {
 

@@ -5,12 +5,12 @@
 #include <string_view>
 #include <vector>
 
+#include "community/AlarmDataTypesU.h"
 #include "community/KestroAIDataTypesU.h"
+#include "community/NotificationCenterDataTypesU.h"
+#include "community/StrategyStoreDataTypesU.h"
+#include "community/TradingRoomDataTypesU.h"
 #include "datafeed/IDataFeedRequests.h"
-#include "records/AlarmDataTypesU.h"
-#include "records/NotificationCenterDataTypesU.h"
-#include "records/StrategyStoreDataTypesU.h"
-#include "records/TradingRoomDataTypesU.h"
 
 // What the chat, the strategy store and the notification centre are asked for, which stand behind the Info
 // server. Most requests about a channel are dropped when its id is negative.

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "community/TradingRoomDataTypesU.h"
 #include "platform/Thread.h"
-#include "records/TradingRoomDataTypesU.h"
 
 // What a program with a chat window offers to hear of the chat service. This library offers none: each global
 // stays null, and what was meant for it is dropped. All calls come on the Info client's thread; what they

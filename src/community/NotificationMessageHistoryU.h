@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "records/NotificationCenterDataTypesU.h"
+#include "community/NotificationCenterDataTypesU.h"
 
 namespace kestro {
 

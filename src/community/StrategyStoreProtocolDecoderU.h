@@ -7,8 +7,8 @@
 #include <variant>
 
 #include "community/CommunityDecoder.h"
+#include "community/StrategyStoreDataTypesU.h"
 #include "info/PartialAnswersU.h"
-#include "records/StrategyStoreDataTypesU.h"
 
 namespace kestro {
 

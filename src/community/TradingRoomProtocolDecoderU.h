@@ -12,10 +12,10 @@
 
 #include "community/ChannelMessageHistoryU.h"
 #include "community/CommunityDecoder.h"
+#include "community/TradingRoomDataTypesU.h"
 #include "community/TradingRoomRequests.h"
 #include "core/KestroTimerU.h"
 #include "info/PartialAnswersU.h"
-#include "records/TradingRoomDataTypesU.h"
 
 namespace kestro {
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "community/CommunityDecoder.h"
-#include "records/TradingRoomDataTypesU.h"
+#include "community/TradingRoomDataTypesU.h"
 
 // What is asked of the chat service, and the frames that carry it.
 namespace kestro::chat {

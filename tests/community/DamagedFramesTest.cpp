@@ -11,9 +11,9 @@
 #include "community/INotificationCenterManager.h"
 #include "community/KestroAIDataTypesU.h"
 #include "community/NotificationMessageHistoryU.h"
+#include "community/StrategyStoreDataTypesU.h"
 #include "core/RegistryUtilsU.h"
 #include "platform/Files.h"
-#include "records/StrategyStoreDataTypesU.h"
 
 namespace kestro {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "CommunitySession.h"
 #include "OtherAnswers.h"
+#include "community/StrategyStoreDataTypesU.h"
 #include "core/RegistryUtilsU.h"
 #include "platform/Files.h"
-#include "records/StrategyStoreDataTypesU.h"
 
 namespace kestro {
 namespace {

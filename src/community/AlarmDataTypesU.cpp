@@ -1,4 +1,4 @@
-#include "records/AlarmDataTypesU.h"
+#include "community/AlarmDataTypesU.h"
 
 #include "records/RecordText.h"
 

@@ -1,4 +1,4 @@
-#include "records/NotificationCenterDataTypesU.h"
+#include "community/NotificationCenterDataTypesU.h"
 
 #include "records/DataSerieRecords.h"
 #include "records/RecordText.h"

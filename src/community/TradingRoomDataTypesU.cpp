@@ -1,4 +1,4 @@
-#include "records/TradingRoomDataTypesU.h"
+#include "community/TradingRoomDataTypesU.h"
 
 #include <nlohmann/json.hpp>
 

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "community/TradingRoomDataTypesU.h"
 #include "records/CodeTable.h"
-#include "records/TradingRoomDataTypesU.h"
 
 // The notification centre, in which brokers write to their customers: requests and what answers them.
 namespace kestro {

@@ -1,4 +1,4 @@
-#include "records/StrategyStoreDataTypesU.h"
+#include "community/StrategyStoreDataTypesU.h"
 
 #include <tuple>
 
