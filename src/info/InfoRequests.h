@@ -7,13 +7,13 @@
 
 #include "core/TranslatorU.h"
 #include "datafeed/IDataFeedRequests.h"
-#include "records/EconomicCalendarDataTypesU.h"
-#include "records/FinancialsDataTypesU.h"
+#include "info/EconomicCalendarDataTypesU.h"
+#include "info/FinancialsDataTypesU.h"
+#include "info/InsiderDataTypesU.h"
+#include "info/ProfileDataTypesU.h"
 #include "records/IconDataTypesU.h"
-#include "records/InsiderDataTypesU.h"
 #include "records/NewsDataTypesU.h"
 #include "records/NoticeRecords.h"
-#include "records/ProfileDataTypesU.h"
 #include "records/ZerediDataTypesU.h"
 
 // What the Info server and the data services behind it are asked for. The answers come to the windows of

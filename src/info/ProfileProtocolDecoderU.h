@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "info/InfoDecoder.h"
+#include "info/ProfileDataTypesU.h"
 #include "net/ProtocolFieldDecoderU.h"
 #include "platform/Thread.h"
-#include "records/ProfileDataTypesU.h"
 
 namespace kestro {
 

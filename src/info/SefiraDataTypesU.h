@@ -4,10 +4,10 @@
 #include <string>
 #include <variant>
 
-#include "records/EconomicCalendarDataTypesU.h"
-#include "records/FinancialsDataTypesU.h"
+#include "info/EconomicCalendarDataTypesU.h"
+#include "info/FinancialsDataTypesU.h"
+#include "info/InsiderDataTypesU.h"
 #include "records/IconDataTypesU.h"
-#include "records/InsiderDataTypesU.h"
 #include "records/ZerediDataTypesU.h"
 
 namespace kestro {

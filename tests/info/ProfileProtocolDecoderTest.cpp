@@ -5,7 +5,7 @@
 #include "InfoSession.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
-#include "records/ProfileDataTypesU.h"
+#include "info/ProfileDataTypesU.h"
 
 namespace kestro {
 namespace {

@@ -1,4 +1,4 @@
-#include "records/InsiderDataTypesU.h"
+#include "info/InsiderDataTypesU.h"
 
 #include "core/TranslatorU.h"
 #include "records/DataSerieRecords.h"

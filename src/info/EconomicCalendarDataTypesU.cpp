@@ -1,4 +1,4 @@
-#include "records/EconomicCalendarDataTypesU.h"
+#include "info/EconomicCalendarDataTypesU.h"
 
 #include <fmt/ranges.h>
 
