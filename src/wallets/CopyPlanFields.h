@@ -1,6 +1,6 @@
 #pragma once
 
-#include "records/CopySubAccountRecords.h"
+#include "wallets/CopySubAccountRecords.h"
 
 namespace kestro {
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "records/CopySubAccountRecords.h"
+#include "wallets/CopySubAccountRecords.h"
 
 namespace kestro {
 

@@ -12,10 +12,10 @@
 #include <variant>
 #include <vector>
 
-#include "records/CopySubAccountRecords.h"
 #include "records/PositionRecords.h"
 #include "records/WalletRecords.h"
 #include "routing/client/KrellServiceDecoderU.h"
+#include "wallets/CopySubAccountRecords.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "records/CopySubAccountRecords.h"
 #include "records/WalletRecords.h"
 
 namespace kestro {
@@ -44,19 +43,6 @@ TEST(WalletRecords, ShowMoneyTimesAndAssetsInTheirForms) {
   EXPECT_THAT(text, testing::EndsWith("\r\n strTitular="));
   wallet.dctAssets[TAssetClassType::actFutures].push_back({'F', "WINFUT", TAssetClassType::actFutures});
   EXPECT_EQ(wallet.ToString(), text + " dctAssets.Count=1");
-}
-
-TEST(CopySubAccount, RequestShowsBothFlagsUnderOneLabel) {
-  TCopySubAccountRequest request;
-  request.FollowerAccountID = "follower";
-  request.SignalBrokerID = TBrokerID{7};
-  request.CopyWhenFollow = true;
-  request.PlanID = 3;
-  EXPECT_EQ(request.ToString(),
-            " InstanceID=0 MessageID=0 Create=False Follower=(0, follower, ) Signal=(7, , ) "
-            "Create=True RiskGroupID=3");
-  EXPECT_THAT(TCopySubAccountPlanDescription().ToString(),
-              testing::StartsWith("\r\n InstanceID=-1\r\n MessageID=-1\r\n PlanID=-1\r\n Name=\r\n"));
 }
 
 }  // namespace

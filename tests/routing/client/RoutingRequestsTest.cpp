@@ -6,7 +6,6 @@
 #include "core/ComponentStatisticWriterU.h"
 #include "records/AccountRecords.h"
 #include "records/BrokerRecords.h"
-#include "records/CopySubAccountRecords.h"
 #include "records/KrellOrderRecords.h"
 #include "records/PositionRecords.h"
 #include "records/RiskRecords.h"
@@ -18,6 +17,7 @@
 #include "startup/Scene.h"
 #include "support/IdleRouting.h"
 #include "support/RecordingFeed.h"
+#include "wallets/CopySubAccountRecords.h"
 
 namespace kestro {
 namespace {

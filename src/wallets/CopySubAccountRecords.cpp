@@ -1,4 +1,4 @@
-#include "records/CopySubAccountRecords.h"
+#include "wallets/CopySubAccountRecords.h"
 
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
