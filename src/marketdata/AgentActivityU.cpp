@@ -17,8 +17,8 @@
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/LumeranMessagesU.h"
+#include "marketdata/LumeranPayloadsU.h"
 #include "net/ProtocolFieldDecoderU.h"
-#include "records/LumeranPayloadsU.h"
 #include "reference/ExchangeManagerU.h"
 
 namespace kestro {

@@ -1,4 +1,4 @@
-#include "records/LumeranPayloadsU.h"
+#include "marketdata/LumeranPayloadsU.h"
 
 #include <algorithm>
 #include <cmath>

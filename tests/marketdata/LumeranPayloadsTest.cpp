@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "records/LumeranPayloadsU.h"
+#include "marketdata/LumeranPayloadsU.h"
 
 namespace kestro {
 namespace {
