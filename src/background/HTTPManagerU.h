@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "background/FileRecords.h"
 #include "platform/Https.h"
-#include "records/FileRecords.h"
 
 namespace kestro {
 

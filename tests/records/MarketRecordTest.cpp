@@ -4,8 +4,8 @@
 #include <limits>
 #include <vector>
 
+#include "core/FileVersion.h"
 #include "records/CorporateEventRecords.h"
-#include "records/FileRecords.h"
 #include "records/LumeranSubscribeDataTypesU.h"
 #include "records/MarketDataRecords.h"
 #include "records/TickerInfoRecords.h"
