@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "assets/AssetDisplay.h"
 #include "assets/CustomAssetQuoteU.h"
 #include "assets/CustomAssetU.h"
 #include "core/Format.h"
@@ -13,7 +14,6 @@
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
-#include "records/AssetDisplay.h"
 #include "records/CryptoTickerU.h"
 #include "records/RecordText.h"
 #include "reference/WorkingDaysU.h"

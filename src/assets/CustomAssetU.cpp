@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "assets/AssetDisplay.h"
 #include "assets/CustomAssetQuoteU.h"
 #include "assets/LumeranDataTypesU.h"
 #include "assets/OfferBookU.h"
@@ -17,7 +18,6 @@
 #include "logging/AllocationTrackingU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
-#include "records/AssetDisplay.h"
 #include "records/CryptoTickerU.h"
 #include "records/RecordText.h"
 #include "reference/CustomAfterDateManagerU.h"

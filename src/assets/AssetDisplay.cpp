@@ -1,4 +1,4 @@
-#include "records/AssetDisplay.h"
+#include "assets/AssetDisplay.h"
 
 #include <algorithm>
 
