@@ -1,4 +1,5 @@
-// How long a host waits for the trading model while a login brings it many accounts and positions.
+// How long a host waits for the trading model: while a login brings it many accounts and positions, and while
+// another of its threads lists all orders.
 #include <benchmark/benchmark.h>
 #include <pthread.h>
 #include <time.h>
@@ -27,29 +28,35 @@ constexpr int kAccounts = 2'500, kPositions = 3'000, kOrders = 3'000;
 std::atomic<clockid_t> g_Connector{CLOCK_MONOTONIC};  // the time that its thread has worked
 std::atomic<bool> g_bReady{false};                    // a broker takes orders
 
+clockid_t ClockOfThisThread() {
+  clockid_t clock = CLOCK_MONOTONIC;
+  pthread_getcpuclockid(pthread_self(), &clock);
+  return clock;
+}
+
 void KCALL OnState(int32_t type, int32_t value) {
-  clockid_t clock;
-  if (pthread_getcpuclockid(pthread_self(), &clock) == 0) g_Connector = clock;
+  g_Connector = ClockOfThisThread();
   if (type == 1 && value == 5) g_bReady = true;
 }
 
-double ConnectorWork() {
+double Work(clockid_t worker) {
   timespec time{};
-  clock_gettime(g_Connector, &time);
+  clock_gettime(worker, &time);
   return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) / 1e3;
 }
 
-// Each call of a host, in microseconds: how long it took, and how much the connector thread has worked
-// meanwhile. The latter is what counts on a busy machine.
+// Each call of a host, in microseconds: how long it took, and how much the thread has worked meanwhile that
+// it may have waited for. The latter is what counts on a busy machine.
 struct TCalls {
   std::vector<double> Lasted, Worked;
 
-  void Make() {
-    const double work = ConnectorWork();
+  void Make(clockid_t worker) {
+    const double work = Work(worker);
     const Clock::time_point start = Clock::now();
     benchmark::DoNotOptimize(GetAccountCount());
     Lasted.push_back(std::chrono::duration<double, std::micro>(Clock::now() - start).count());
-    Worked.push_back(ConnectorWork() - work);
+    Worked.push_back(Work(worker) - work);
+    std::this_thread::sleep_for(std::chrono::microseconds(50));
   }
   static double Quantile(std::vector<double>& values, double part) {
     const auto at =
@@ -57,72 +64,130 @@ struct TCalls {
     std::ranges::nth_element(values, at);
     return *at;
   }
+  void Report(benchmark::State& state) {
+    state.counters["median_us"] = Quantile(Lasted, 0.5);
+    state.counters["p999_us"] = Quantile(Lasted, 0.999);
+    state.counters["longest_us"] = Quantile(Lasted, 1);
+    state.counters["longest_work_us"] = Quantile(Worked, 1);
+  }
 };
 
-// Until the library has applied all that it was sent, and has nothing to do any more.
-void WatchLogin(TCalls& calls) {
-  constexpr double kBusy = 500;  // us of work between two looks
-  bool isBusy = true;
-  while (isBusy) {
-    const double before = ConnectorWork();
-    for (const auto end = Clock::now() + std::chrono::milliseconds(250); Clock::now() < end;) {
-      calls.Make();
-      std::this_thread::sleep_for(std::chrono::microseconds(50));
+// A host that trades at stand-in servers.
+class TTrader {
+ public:
+  // The first account has had so many orders today.
+  TTrader(std::vector<standin::RoutingAccount> accounts, int orders)
+      : m_nAccounts(static_cast<int32_t>(accounts.size())), m_Routing({{.accounts = std::move(accounts)}}) {
+    for (int number = 0; number < orders; ++number) {
+      m_Routing.Add({.account = "A10000",
+                     .ticker = "TICK0",
+                     .price = 38.5,
+                     .filled = 100,
+                     .average = 38.5,
+                     .status = 2,
+                     .closed = standin::Now(),
+                     .localId = 1 + number,
+                     .trades = {{.price = 38.5, .quantity = 100, .id = "E" + std::to_string(number)}}});
     }
-    isBusy = !g_bReady || GetAccountCount() < kAccounts || ConnectorWork() - before > kBusy;
+    const auto port = [](const auto& server) { return std::to_string(server.Port()); };
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(m_Login), "-m", "127.0.0.1",
+                                                        port(m_Market), "-h", "127.0.0.1", port(m_Routing)});
+    g_bReady = false;
+    DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                       nullptr, nullptr, nullptr, nullptr);
+    while (GetAccountCount() < 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-}
+  ~TTrader() { DLLFinalize(); }
+
+  // Until the library has applied all that it was sent, and has nothing to do any more.
+  void WatchLogin(TCalls& calls) const {
+    constexpr double kBusy = 500;  // us of work between two looks
+    bool isBusy = true;
+    while (isBusy) {
+      const double before = Work(g_Connector);
+      for (const auto end = Clock::now() + std::chrono::milliseconds(250); Clock::now() < end;)
+        calls.Make(g_Connector);
+      isBusy = !g_bReady || GetAccountCount() < m_nAccounts || Work(g_Connector) - before > kBusy;
+    }
+  }
+  void LoseLine() {
+    g_bReady = false;
+    m_Routing.DropLine();
+  }
+
+ private:
+  struct THome {
+    THome() {
+      UseTemporaryHome();
+      standin::TrustTestAuthority();
+    }
+  } m_Home;
+  int32_t m_nAccounts;
+  standin::Server m_Login{standin::InfoServer(standin::LoginAccepted())};
+  standin::MarketDataServer m_Market;
+  standin::RoutingServer m_Routing;
+};
 
 // Logins, the first at the start and the others after a lost line. Each account has a position and the first
 // one the rest, or the first one has all of them.
 void WaitForTheModel(benchmark::State& state) {
-  UseTemporaryHome();
   std::vector<standin::RoutingAccount> accounts;
   for (int number = 0; number < kAccounts; ++number)
     accounts.push_back({.id = "A" + std::to_string(10'000 + number), .positions = state.range(0) ? 0 : 1});
   accounts[0].positions = kPositions - (state.range(0) ? 0 : kAccounts - 1);
-
-  standin::TrustTestAuthority();
-  standin::Server login(standin::InfoServer(standin::LoginAccepted()));
-  standin::MarketDataServer market;
-  standin::RoutingServer routing({{.accounts = std::move(accounts)}});
-  for (int number = 0; number < kOrders; ++number) {  // of today, in the first account
-    const standin::Moment now = standin::Now();
-    routing.Add({.account = "A10000",
-                 .ticker = "TICK0",
-                 .price = 38.5,
-                 .filled = 100,
-                 .average = 38.5,
-                 .status = 2,
-                 .closed = now,
-                 .localId = 1 + number,
-                 .trades = {{.price = 38.5, .quantity = 100, .id = "E" + std::to_string(number)}}});
-  }
-  const auto port = [](uint16_t number) { return std::to_string(number); };
-  platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(login.Port()), "-m",
-                                                      "127.0.0.1", port(market.Port()), "-h", "127.0.0.1",
-                                                      port(routing.Port())});
-  g_bReady = false;
-  DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                     nullptr, nullptr, nullptr, nullptr);
-  while (GetAccountCount() < 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  TTrader trader(std::move(accounts), kOrders);
   TCalls calls;
   for (auto _ : state) {
-    WatchLogin(calls);
-    g_bReady = false;
-    routing.DropLine();  // and the next login
+    trader.WatchLogin(calls);
+    trader.LoseLine();  // and the next login
   }
-  DLLFinalize();
-  state.counters["median_us"] = TCalls::Quantile(calls.Lasted, 0.5);
-  state.counters["p999_us"] = TCalls::Quantile(calls.Lasted, 0.999);
-  state.counters["longest_us"] = TCalls::Quantile(calls.Lasted, 1);
-  state.counters["longest_work_us"] = TCalls::Quantile(calls.Worked, 1);
+  calls.Report(state);
 }
 BENCHMARK(WaitForTheModel)
     ->ArgName("in_one_account")
     ->Arg(0)
     ->Arg(1)
     ->Iterations(3)
+    ->Unit(benchmark::kMillisecond);
+
+int64_t ListOrders() {
+  const TConnectorAccountIdentifier account{0, 1000, u"A10000", u"", 0};
+  int64_t orders = 0;
+  EnumerateAllOrders(&account, 0, reinterpret_cast<intptr_t>(&orders),
+                     [](PConnectorOrder, intptr_t count) KCALL -> int32_t {
+                       ++*reinterpret_cast<int64_t*>(count);
+                       return 1;
+                     });
+  return orders;
+}
+
+// The time is that of a list.
+void WaitWhileOrdersAreListed(benchmark::State& state) {
+  const TTrader trader({{.id = "A10000"}}, static_cast<int>(state.range(0)));
+  while (ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  TCalls calls;
+  for (auto _ : state) {
+    std::atomic<clockid_t> worker{CLOCK_MONOTONIC};
+    std::atomic<bool> isListed{false};
+    std::thread lister([&] {
+      worker = ClockOfThisThread();
+      ListOrders();
+      isListed = true;
+    });
+    while (worker == CLOCK_MONOTONIC) std::this_thread::yield();
+    do {
+      calls.Make(worker);
+    } while (!isListed);
+    lister.join();
+  }
+  calls.Report(state);
+}
+BENCHMARK(WaitWhileOrdersAreListed)
+    ->ArgName("orders")
+    ->Arg(10'000)
+    ->Arg(100'000)
+    ->Iterations(5)
+    ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,7 +1,10 @@
 // The exports that read orders. They copy first and call the host afterwards, when nothing is locked any
 // more.
+#include <list>
 #include <optional>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "api/ApiErrorU.h"
@@ -17,6 +20,7 @@
 #include "records/ResultCodesU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/manager/RoteamentoManagerU.h"
+#include "routing/orders/OrderSnapshotU.h"
 
 namespace kestro {
 namespace {
@@ -52,6 +56,23 @@ TInterval IntervalArgument(const SYSTEMTIME* start, const SYSTEMTIME* end) {
   return {dtStart, dtEnd};
 }
 
+// What GetOrdersInInterval has selected, each order once though it may stand in several lists.
+template <class Select>
+std::list<TOrderValues> CopyInterval(Select&& select) {
+  std::list<TOrderValues> orders = CopyOrders([&] {
+    std::optional<std::vector<TOrderSelection>> selected = select();
+    RequireArgument(selected.has_value(), BX_WAITING_SERVER);
+    return *std::move(selected);
+  });
+  // One that the server has not named yet is known by its local id.
+  std::set<std::pair<std::string, TLocalOrderID>> seen;
+  std::erase_if(orders, [&](const TOrderValues& order) {
+    const TLocalOrderID id = order.strClOrdID.empty() ? order.nKestroID : TLocalOrderID::None;
+    return !seen.emplace(order.strClOrdID, id).second;
+  });
+  return orders;
+}
+
 template <class Call>
 int32_t LoggedExport(std::string_view context, Call&& call) {
   const int32_t result = Export(context, call, HandleApiException);
@@ -61,7 +82,7 @@ int32_t LoggedExport(std::string_view context, Call&& call) {
 
 // Hands the orders to the host's procedure until it has enough. Those of other sub-accounts are left out when
 // one is named.
-void Enumerate(const std::vector<TOrderValues>& orders, const std::string& subAccount, uint8_t recordVersion,
+void Enumerate(const std::list<TOrderValues>& orders, const std::string& subAccount, uint8_t recordVersion,
                intptr_t param, TConnectorEnumerateOrdersProc procedure) {
   for (const TOrderValues& order : orders) {
     if (!subAccount.empty() && order.strSubConta != subAccount) continue;
@@ -118,21 +139,22 @@ int32_t KCALL GetOrders(const char16_t* account, const char16_t* broker, const c
                         const char16_t* endDate) {
   return Export("ConnectorLibraryU.GetOrders", [&] {
     std::optional<THostOrderCallbacks> callbacks;
-    std::vector<TOrderValues> orders;
+    std::list<TOrderValues> orders;
     {
       const TSessionLease session(TSessionState::Started);
-      const TRoutingModel model(BX_NOT_INITIALIZED);
-      RequireTexts(account, broker, startDate, endDate);
-      const std::string start = TextFromHost(startDate), end = TextFromHost(endDate);
-      LogRoteamento("GetOrders: AccountID=" + TextFromHost(account) + " Corretora=" + TextFromHost(broker) +
-                    " DateStart=" + start + " dtEnd=" + end);
-      TRoteamentoAccount& found = model.Account(broker, account, BX_INVALID_ARGS);
-      const auto dtStart = TryStrToDateTime(start, FixedFormatSettings());
-      const auto dtEnd = TryStrToDateTime(end, FixedFormatSettings());
-      RequireArgument(dtStart && dtEnd);
-      const auto held = found.GetOrdersInInterval(*dtStart, *dtEnd, "ConnectorLibraryU.GetOrders", -1);
-      RequireArgument(held.has_value(), BX_WAITING_SERVER);
-      for (const TRoteamentoOrder* order : *held) orders.push_back(order->Values());
+      orders = CopyInterval([&] {
+        const TRoutingModel model(BX_NOT_INITIALIZED);
+        RequireTexts(account, broker, startDate, endDate);
+        const std::string start = TextFromHost(startDate), end = TextFromHost(endDate);
+        LogRoteamento("GetOrders: AccountID=" + TextFromHost(account) + " Corretora=" + TextFromHost(broker) +
+                      " DateStart=" + start + " dtEnd=" + end);
+        TRoteamentoAccount& found = model.Account(broker, account, BX_INVALID_ARGS);
+        const auto dtStart = TryStrToDateTime(start, FixedFormatSettings());
+        const auto dtEnd = TryStrToDateTime(end, FixedFormatSettings());
+        RequireArgument(dtStart && dtEnd);
+        return found.GetOrdersInInterval(DatePartOf(*dtStart), DayEndOfDate(*dtEnd),
+                                         "ConnectorLibraryU.GetOrders");
+      });
       callbacks.emplace(*g_ConnectorCallback);
     }
     for (const TOrderValues& order : orders) callbacks->TellHistory(order);
@@ -204,17 +226,16 @@ int32_t KCALL EnumerateOrdersByInterval(const TConnectorAccountIdentifier* accou
                                         TConnectorEnumerateOrdersProc procedure) {
   constexpr std::string_view kContext = "ConnectorTradingLibraryU.EnumerateOrdersByInterval";
   return LoggedExport(kContext, [&] {
-    std::vector<TOrderValues> orders;
+    std::list<TOrderValues> orders;
     {
       const TSessionLease session;
-      const TRoutingModel model;
-      RequireArgument(accountID && procedure);
-      TRoteamentoAccount& account = model.MasterAccount(*accountID);
-      const TInterval interval = IntervalArgument(start, end);
-      const bool held = account.EnumerateOrdersInInterval(
-          interval.dtStart, interval.dtEnd, kContext,
-          [&](TRoteamentoOrder& order, bool&, bool&) { orders.push_back(order.Values()); });
-      RequireArgument(held, BX_WAITING_SERVER);
+      orders = CopyInterval([&] {
+        const TRoutingModel model;
+        RequireArgument(accountID && procedure);
+        TRoteamentoAccount& account = model.MasterAccount(*accountID);
+        const TInterval interval = IntervalArgument(start, end);
+        return account.GetOrdersInInterval(interval.dtStart, interval.dtEnd, kContext);
+      });
     }
     Enumerate(orders, TextFromHost(accountID->SubAccountID), recordVersion, param, procedure);
     return BX_OK;
@@ -224,15 +245,15 @@ int32_t KCALL EnumerateOrdersByInterval(const TConnectorAccountIdentifier* accou
 int32_t KCALL EnumerateAllOrders(const TConnectorAccountIdentifier* accountID, uint8_t recordVersion,
                                  intptr_t param, TConnectorEnumerateOrdersProc procedure) {
   return LoggedExport("ConnectorTradingLibraryU.EnumerateAllOrders", [&] {
-    std::vector<TOrderValues> orders;
+    std::list<TOrderValues> orders;
     {
       const TSessionLease session;
-      const TRoutingModel model;
-      RequireArgument(accountID && procedure);
-      const TRoteamentoAccount& account = model.MasterAccount(*accountID);
-      for (const auto* list : {&account.OrdersToday(), &account.OrdersHistory()}) {
-        for (const TRoteamentoOrder& order : list->Orders()) orders.push_back(order.Values());
-      }
+      orders = CopyOrders([&] {
+        const TRoutingModel model;
+        RequireArgument(accountID && procedure);
+        const TRoteamentoAccount& account = model.MasterAccount(*accountID);
+        return std::vector<TOrderSelection>{{&account.OrdersToday()}, {&account.OrdersHistory()}};
+      });
     }
     Enumerate(orders, TextFromHost(accountID->SubAccountID), recordVersion, param, procedure);
     return BX_OK;

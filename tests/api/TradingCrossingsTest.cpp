@@ -64,6 +64,27 @@ class NumberedCrossings : public Crossings {
   NumberedCrossings() : Crossings({.numbersEvents = true}) {}
 };
 
+// Those that end leave their place among the open ones while they are being copied.
+TEST_F(Crossings, ListEveryOrderOnceThoughTheyEndMeanwhile) {
+  constexpr int64_t kOrders = 2'000;
+  std::vector<std::string> ids;
+  std::vector<int64_t> all;
+  for (int64_t id = 1; id <= kOrders; ++id) {
+    ids.push_back(Routing.Report({.localId = id}));
+    all.push_back(id);
+  }
+  const auto listed = [] {
+    std::vector<int64_t> found = ListedIds();
+    std::ranges::sort(found);
+    return found;
+  };
+  ASSERT_TRUE(WaitFor([&] { return listed() == all; }));
+  const std::jthread market([&] {
+    for (const std::string& id : ids) Routing.CancelOrder(id);
+  });
+  while (TradingHost::Count(kOrders, Cancelled) == 0) ASSERT_EQ(listed(), all);
+}
+
 TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
   constexpr uint8_t kRejectedMarket = 9;
   for (const bool isCancel : {false, true}) {

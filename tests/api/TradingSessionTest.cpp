@@ -521,12 +521,20 @@ TEST_F(Trading, ListsTheOrdersOfOtherDaysOnceTheyHaveCome) {
   ASSERT_TRUE(WaitFor([&] { return HasOrdersInInterval(&kAccount, &start, &end) == BX_OK; }));
   EXPECT_EQ(ask(), BX_OK);
   EXPECT_THAT(seen.ids, testing::ElementsAre("D3"));
-  ASSERT_TRUE(WaitFor([&] {
+  const auto all = [&] {
     seen.ids.clear();
     EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, reinterpret_cast<intptr_t>(&seen), Seen::Take), BX_OK);
-    return seen.ids.size() > 1;
-  }));
+    return seen.ids.size();
+  };
+  ASSERT_TRUE(WaitFor([&] { return all() > 1; }));
   EXPECT_THAT(seen.ids, testing::ElementsAre("D0", "D3")) << "today's first";
+
+  // Told of once more, it stands among those of today, too.
+  Routing.Report(Routing.Orders()[1]);
+  ASSERT_TRUE(WaitFor([&] { return all() > 2; }));
+  seen.ids.clear();
+  EXPECT_EQ(ask(), BX_OK);
+  EXPECT_THAT(seen.ids, testing::ElementsAre("D3"));
 }
 
 TEST_F(Trading, SaysWhatIsWrongWithACall) {

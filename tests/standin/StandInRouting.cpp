@@ -14,6 +14,7 @@
 #include <numeric>
 #include <optional>
 #include <thread>
+#include <unordered_map>
 #include <utility>
 
 #include "standin/RoutingFields.h"
@@ -322,15 +323,16 @@ struct RoutingServer::Impl {
   }
   // Ids repeat from account to account and from broker to broker.
   RoutingOrder* Find(int32_t broker, const std::string& account, const std::string& clOrdId) {
-    const auto found = std::ranges::find_if(orders, [&](const RoutingOrder& order) {
-      return order.broker == broker && order.account == account && order.clOrdId == clOrdId;
+    std::vector<RoutingOrder*>& same = byId[clOrdId];
+    const auto found = std::ranges::find_if(same, [&](const RoutingOrder* order) {
+      return order->broker == broker && order->account == account;
     });
-    return found == orders.end() ? nullptr : &*found;
+    return found == same.end() ? nullptr : *found;
   }
   // For tests that use an id once.
   RoutingOrder* Find(const std::string& clOrdId) {
-    const auto found = std::ranges::find(orders, clOrdId, &RoutingOrder::clOrdId);
-    return found == orders.end() ? nullptr : &*found;
+    const std::vector<RoutingOrder*>& same = byId[clOrdId];
+    return same.empty() ? nullptr : same.front();
   }
   void Report(const RoutingOrder& order, bool isHistory = false) {
     std::string report = OrderReport(order, Version(order.broker), isHistory);
@@ -349,7 +351,9 @@ struct RoutingServer::Impl {
     book.Count(order, order.filled - (known ? known->filled : 0), money(order) - (known ? money(*known) : 0),
                PositionEvent(order.broker));
     if (known) return *known = std::move(order);
-    return orders.emplace_back(std::move(order));
+    RoutingOrder& added = orders.emplace_back(std::move(order));
+    byId[added.clOrdId].push_back(&added);
+    return added;
   }
   void Touch(RoutingOrder& order) {
     order.updated = Now();
@@ -617,6 +621,7 @@ struct RoutingServer::Impl {
   std::vector<std::string> frames;
   std::vector<OrderRequest> requests;
   std::deque<RoutingOrder> orders;
+  std::unordered_map<std::string, std::vector<RoutingOrder*>> byId;
   Server server;
   std::thread worker;
 };

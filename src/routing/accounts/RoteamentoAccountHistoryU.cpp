@@ -19,6 +19,7 @@
 #include "routing/client/DamagedLists.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/OrderSnapshotU.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "wallets/IWalletManager.h"
@@ -525,51 +526,20 @@ bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd,
   return false;
 }
 
-bool TRoteamentoAccount::EnumerateOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd,
-                                                   std::string_view a_strOrigem,
-                                                   const TOrderFilter& a_Predicate) {
-  if (!HasOrdersInInterval(DatePartOf(a_dtStart), DayEndOfDate(a_dtEnd), a_strOrigem)) return false;
-  std::unordered_set<std::string_view> seen;
-  std::unordered_set<TLocalOrderID> seenLocal;  // those that have no other id yet
-  const auto offer = [&](const TOrderList& list, auto&& isWanted) {
-    for (TRoteamentoOrder& order : list.Orders()) {
-      const bool isKnown =
-          order.ClOrdID().empty() ? seenLocal.contains(order.KestroID()) : seen.contains(order.ClOrdID());
-      if (isKnown || !isWanted(order)) continue;
-      bool isAccepted = true, goesOn = true;
-      a_Predicate(order, isAccepted, goesOn);
-      if (!goesOn) return false;
-      if (!isAccepted) continue;
-      if (order.ClOrdID().empty()) {
-        seenLocal.insert(order.KestroID());
-      } else {
-        seen.insert(order.ClOrdID());
-      }
-    }
-    return true;
-  };
-  const auto isWithin = [&](const TRoteamentoOrder& order) {
+std::optional<std::vector<TOrderSelection>> TRoteamentoAccount::GetOrdersInInterval(
+    TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem) {
+  if (!HasOrdersInInterval(DatePartOf(a_dtStart), DayEndOfDate(a_dtEnd), a_strOrigem)) return std::nullopt;
+  const auto isWithin = [=](const TRoteamentoOrder& order) {
     return IsWithin(order.Date(), a_dtStart, a_dtEnd) || IsWithin(order.CloseDate(), a_dtStart, a_dtEnd);
   };
-  const bool wantsHistory = CompareDateTimeMs(a_dtStart, ServerClock()) < 0;
-  (void)((!wantsHistory || offer(m_lstOrdersHistory, isWithin)) &&
-         offer(m_lstOrdersReplay, [](const TRoteamentoOrder&) { return true; }) &&
-         offer(m_lstOrdersToday, [&](const TRoteamentoOrder& order) {
-           return isWithin(order) || (!order.IsClosed() && CompareDateTimeMs(order.Date(), a_dtEnd) <= 0);
-         }));
-  return true;
-}
-
-std::optional<std::vector<TRoteamentoOrder*>> TRoteamentoAccount::GetOrdersInInterval(
-    TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem, int64_t a_nTaskID) {
-  std::vector<TRoteamentoOrder*> orders;
-  const auto collect = [&](TRoteamentoOrder& order, bool& isAccepted, bool&) {
-    isAccepted = a_nTaskID == -1 || order.TaskID() == a_nTaskID;
-    if (isAccepted) orders.push_back(&order);
+  const auto isWithinOrOpen = [=](const TRoteamentoOrder& order) {
+    return isWithin(order) || (!order.IsClosed() && CompareDateTimeMs(order.Date(), a_dtEnd) <= 0);
   };
-  if (!EnumerateOrdersInInterval(DatePartOf(a_dtStart), DayEndOfDate(a_dtEnd), a_strOrigem, collect))
-    return std::nullopt;
-  return orders;
+  std::vector<TOrderSelection> selected;
+  if (CompareDateTimeMs(a_dtStart, ServerClock()) < 0) selected.push_back({&m_lstOrdersHistory, isWithin});
+  selected.push_back({&m_lstOrdersReplay});
+  selected.push_back({&m_lstOrdersToday, isWithinOrOpen});
+  return selected;
 }
 
 }  // namespace kestro

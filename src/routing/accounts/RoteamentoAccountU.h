@@ -32,10 +32,7 @@ class TRoteamentoBasicPosition;
 class TSectionedBinaryWriter;
 struct TDailyPositionRec;
 struct TOpenPositionRec;
-
-// Is offered an order. `bAccepted` is true and becomes false when it was not wanted; `bContinue` false ends
-// it.
-using TOrderFilter = std::function<void(TRoteamentoOrder& Order, bool& bAccepted, bool& bContinue)>;
+struct TOrderSelection;
 
 // One trading account at one broker: everything that only a real account has. Requests of the user and
 // reports of the server meet here.
@@ -117,12 +114,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   // Whether all orders of these days are there; what is missing is asked for.
   bool HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd, std::string_view strOrigem);
-  bool EnumerateOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem,
-                                 const TOrderFilter& a_Predicate);
-  // Nothing while they are not there. Task id -1: all orders.
-  std::optional<std::vector<TRoteamentoOrder*>> GetOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd,
-                                                                    std::string_view a_strOrigem,
-                                                                    int64_t a_nTaskID);
+  // Nothing while they are not there. An order that stands in several lists counts as it does in the first.
+  std::optional<std::vector<TOrderSelection>> GetOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd,
+                                                                  std::string_view a_strOrigem);
 
   // ---- Open orders and cancelling before closing (RoteamentoAccountOpenOrdersU.cpp). Side Unknown: both.
 

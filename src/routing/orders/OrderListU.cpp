@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/KestroDateUtils.h"
+#include "routing/orders/OrderSnapshotU.h"
 
 namespace kestro {
 namespace {
@@ -52,6 +53,7 @@ TRoteamentoOrder& TOrderList::Add(std::unique_ptr<TRoteamentoOrder> order) {
 
 std::unique_ptr<TRoteamentoOrder> TOrderList::Remove(TRoteamentoOrder& order) {
   TOrderList& list = *order.m_List;
+  for (TOrderSnapshot* const snapshot : list.m_Snapshots) snapshot->BeforeChange(order);
   if (!order.ClOrdID().empty()) Forget(list.m_ByClOrdID, order.ClOrdID(), &order);
   if (IsGiven(order.KestroID())) Forget(list.m_ByKestroID, order.KestroID(), &order);
   if (IsGiven(order.MessageID())) Forget(list.m_ByMessageID, order.MessageID(), &order);
@@ -60,6 +62,7 @@ std::unique_ptr<TRoteamentoOrder> TOrderList::Remove(TRoteamentoOrder& order) {
 }
 
 void TOrderList::Clear() {
+  for (TOrderSnapshot* const snapshot : std::exchange(m_Snapshots, {})) snapshot->m_List = nullptr;
   m_ByClOrdID.clear();
   m_ByKestroID.clear();
   m_ByMessageID.clear();

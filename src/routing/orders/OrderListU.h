@@ -7,10 +7,13 @@
 #include <ranges>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "routing/orders/RoteamentoOrderU.h"
 
 namespace kestro {
+
+class TOrderSnapshot;
 
 // The orders of an account for one day, the days before or a replay. It owns them, keeps them in their order,
 // finds them by their ids and sums up their checksums.
@@ -19,6 +22,8 @@ namespace kestro {
 // of them leaves all other orders where they are.
 class TOrderList final {
  public:
+  ~TOrderList() { Clear(); }
+
   TRoteamentoOrder& Add(std::unique_ptr<TRoteamentoOrder> order);
   void Clear();
   // Every change of an order happens inside such a call, whatever list it is in.
@@ -70,17 +75,20 @@ class TOrderList final {
     TOrderList& m_List;
     std::unique_ptr<TRoteamentoOrder> m_Order;
   };
+  friend class TOrderSnapshot;
+  using TOrders = std::map<TRoteamentoOrder::TPlace, std::unique_ptr<TRoteamentoOrder>>;
   template <class Id>
   using TIndex = std::unordered_multimap<Id, TRoteamentoOrder*>;
 
   static TRoteamentoOrder& Order(const std::unique_ptr<TRoteamentoOrder>& order) { return *order; }
 
-  std::map<TRoteamentoOrder::TPlace, std::unique_ptr<TRoteamentoOrder>> m_Orders;
+  TOrders m_Orders;
   TIndex<std::string_view> m_ByClOrdID;  // the texts are those of the orders
   TIndex<TLocalOrderID> m_ByKestroID;
   TIndex<TMessageID> m_ByMessageID;
   uint64_t m_nLastTurn = 0;
   uint32_t m_nChecksum = 0;
+  mutable std::vector<TOrderSnapshot*> m_Snapshots;  // that are being made
 };
 
 }  // namespace kestro

@@ -215,6 +215,7 @@ class TRoteamentoOrder final {
 
  private:
   friend class TOrderList;
+  friend class TOrderSnapshot;
 
   // Where it stands in its list.
   struct TPlace {

@@ -2,6 +2,7 @@
 
 #include "AccountWorld.h"
 #include "core/WindowMessages.h"
+#include "routing/orders/OrderSnapshotU.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
@@ -24,6 +25,9 @@ class AccountOrders : public AccountWorld {
             .ResultCode = TOrderEventStatus::RejectedBroker,
             .strMessage = "No",
             .strClOrdID = std::move(clOrdID)};
+  }
+  std::list<TOrderValues> OrdersOf(TDateTime start, TDateTime end) {
+    return CopyOrders([&] { return m_Account->GetOrdersInInterval(start, end, "Test").value(); });
   }
 };
 
@@ -411,14 +415,7 @@ TEST_F(AccountOrders, ListsEachOrderOfAnIntervalOnce) {
   m_Account->NewOrderFull(Report(closed, Filled, 100));
   Send(Request());
   Send(Request());  // neither has an id of the server
-  const auto orders = m_Account->GetOrdersInInterval(kToday, kToday, "Test", -1);
-  ASSERT_TRUE(orders);
-  EXPECT_EQ(orders->size(), 3U);
-  int offered = 0;
-  m_Account->EnumerateOrdersInInterval(
-      kToday, kToday + 0.99, "Test",
-      [&](TRoteamentoOrder&, bool&, bool& bContinue) { bContinue = ++offered < 2; });
-  EXPECT_EQ(offered, 2);
+  EXPECT_EQ(OrdersOf(kToday, kToday + 0.99).size(), 3U);
 }
 
 // It was sent on an earlier day and is good until it is cancelled.
@@ -434,10 +431,9 @@ TEST_F(AccountOrders, HasAnOrderOnceThatGoesOnToday) {
   EXPECT_TRUE(m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {}));
   m_Account->NewOrderFull(Report(request, Canceled));
   m_Account->OrderHistory(history);  // late
-  const auto orders = m_Account->GetOrdersInInterval(kToday - 2, kToday, "Test", -1);
-  ASSERT_TRUE(orders);
-  ASSERT_EQ(orders->size(), 1U);
-  EXPECT_EQ(orders->front()->Status(), Canceled);
+  const std::list<TOrderValues> orders = OrdersOf(kToday - 2, kToday + 0.99);
+  ASSERT_EQ(orders.size(), 1U);
+  EXPECT_EQ(orders.front().Status, Canceled);
 }
 
 // The server gives an id again once its order is over.

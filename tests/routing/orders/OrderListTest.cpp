@@ -8,6 +8,7 @@
 #include "OrderAccount.h"
 #include "core/KestroDateUtils.h"
 #include "routing/orders/OrderListU.h"
+#include "routing/orders/OrderSnapshotU.h"
 
 namespace kestro {
 namespace {
@@ -127,6 +128,47 @@ TEST_F(OrderList, StaysInOrderWhateverHappens) {
     ASSERT_EQ(std::ranges::distance(m_List.OpenOrders()),
               std::ranges::count_if(model, [](const auto* order) { return !order->IsClosed(); }));
   }
+}
+
+// What happens between two of its steps: orders end, which puts them before the open ones, or come, or go.
+TEST_F(OrderList, IsCopiedAsItWasThoughOthersChangeItMeanwhile) {
+  std::mt19937 random(2);
+  int64_t lastID = 0;
+  const auto add = [&] {
+    const int64_t id = ++lastID;
+    Add(Report("C" + std::to_string(id), id, id, static_cast<int64_t>(random() % 100), random() % 2 == 0));
+  };
+  const auto change = [&] {
+    const int64_t id = lastID - static_cast<int64_t>(random() % 30);
+    TRoteamentoOrder* const order = Find("", -1, id);
+    if (random() % 3 == 0) {
+      add();
+    } else if (order && random() % 4 == 0) {
+      TOrderList::Remove(*order);
+    } else if (order) {
+      KrellOrderRec report = Report(order->ClOrdID(), id, id, 200 + lastID, random() % 2 == 0);
+      report.nQtd = order->Qtd() + 1;
+      TOrderList::Update(*order, [&] { order->UpdateOrder(report); });
+    }
+  };
+  using TLine = std::pair<std::string, int64_t>;
+  for (int round = 0; round < 100; ++round) {
+    m_List.Clear();
+    for (int i = 0; i < 20; ++i) add();
+    std::vector<TLine> expected, copied;
+    for (const TRoteamentoOrder& order : m_List.Orders()) expected.emplace_back(order.ClOrdID(), order.Qtd());
+    TOrderSnapshot snapshot({&m_List});
+    while (snapshot.CopyNext()) {
+      if (random() % 2 == 0) change();
+    }
+    for (const TOrderValues& order : snapshot.TakeOrders()) copied.emplace_back(order.strClOrdID, order.nQtd);
+    ASSERT_EQ(copied, expected) << round;
+  }
+  TOrderSnapshot lost({&m_List});
+  EXPECT_TRUE(lost.CopyNext());
+  m_List.Clear();
+  EXPECT_FALSE(lost.CopyNext());
+  EXPECT_TRUE(lost.IsLost());
 }
 
 }  // namespace
