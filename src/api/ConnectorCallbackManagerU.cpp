@@ -147,8 +147,7 @@ TConnectorCallbackManager::TQueues::TQueues(platform::WindowId receiver)
     : m_mhHostRequest(receiver, kHostRequest),
       m_mhKnownQuote(receiver, kKnownQuote),
       m_mhQuoteSignal(receiver, WM_CONNECTOR_QUOTE),
-      m_mhQuoteHistory(receiver, WM_CONNECTOR_QUOTE_HISTORY),
-      m_mhSerieProgress(receiver, WM_CONNECTOR_PROGRESS),
+      m_mhQuoteHistory(receiver, WM_CONNECTOR_QUOTE_HISTORY, TJobTurn::WhenIdle),
       m_mhOfferBook(receiver, WM_CONNECTOR_OFFER_BOOK),
       m_mhPriceBook(receiver, WM_CONNECTOR_PRICE_BOOK),
       m_mhAdjustHistory(receiver, WM_CONNECTOR_ADJUST_HIST),
@@ -158,8 +157,8 @@ void TConnectorCallbackManager::TQueues::Discard() {
   const auto discard = [](auto&... queues) {
     (queues.Drain(queues.GetCount(), 0, "TConnectorCallbackManager.Discard : ", [](auto&&) {}), ...);
   };
-  discard(m_mhHostRequest, m_mhKnownQuote, m_mhQuoteSignal, m_mhQuoteHistory, m_mhSerieProgress,
-          m_mhOfferBook, m_mhPriceBook, m_mhAdjustHistory, m_mhInvalidTicker);
+  discard(m_mhHostRequest, m_mhKnownQuote, m_mhQuoteSignal, m_mhQuoteHistory, m_mhOfferBook, m_mhPriceBook,
+          m_mhAdjustHistory, m_mhInvalidTicker);
 }
 
 void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) {
@@ -169,7 +168,7 @@ void TConnectorCallbackManager::AddQuoteHistorySafe(THistoryTrades trades) {
   m_Queues->m_mhQuoteHistory.Send(std::move(trades));
 }
 void TConnectorCallbackManager::AddProgressSafe(TDataSerieProgress progress) {
-  m_Queues->m_mhSerieProgress.Send(std::move(progress));
+  m_Queues->m_mhQuoteHistory.Send(std::move(progress));
 }
 void TConnectorCallbackManager::AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) {
   m_Queues->m_mhOfferBook.Send(std::move(update));
@@ -197,51 +196,39 @@ void TConnectorCallbackManager::ProcessMessage(platform::Message& message) {
 }
 
 void TConnectorCallbackManager::DrainQueue(uint32_t message) {
-  // What the host wants now counts for each element, and no queue keeps the others waiting for ever.
-  const auto drain = [this](auto& queue, size_t limit, auto&& deliver) {
-    queue.Drain(limit, 0, "TConnectorCallbackManager.ProcessMessage : ", [&](auto element) {
+  // What the host wants now counts for each element, and no queue keeps the others waiting for long.
+  const auto drain = [this](auto& queue, auto&& deliver, size_t limit = SIZE_MAX) {
+    queue.DrainBriefly(limit, "TConnectorCallbackManager.ProcessMessage : ", [&](auto element) {
       DoHostRequests();
       deliver(element);
     });
   };
   TQueues& queues = *m_Queues;
-  const auto drainHistories = [&] {
-    drain(queues.m_mhQuoteHistory, queues.m_mhQuoteHistory.GetCount(),
-          [this](const THistoryTrades& history) { InvokeHistoryTrades(history); });
-  };
   switch (message) {
     case kHostRequest:  // DoHostRequests() has just run
       queues.m_mhHostRequest.Resend();
       return;
     case kKnownQuote:
-      return drain(queues.m_mhKnownQuote, queues.m_mhKnownQuote.GetCount(),
-                   [this](const TAssetIdentifier& asset) { TellQuote(asset); });
+      return drain(queues.m_mhKnownQuote, [this](const TAssetIdentifier& asset) { TellQuote(asset); });
     case WM_CONNECTOR_QUOTE:
-      return drain(queues.m_mhQuoteSignal, kTradeDrainLimit,
-                   [this](const TRealtimeTrade& trade) { ProcessTrade(trade); });
+      return drain(
+          queues.m_mhQuoteSignal, [this](const TRealtimeTrade& trade) { ProcessTrade(trade); },
+          kTradeDrainLimit);
     case WM_CONNECTOR_QUOTE_HISTORY:
-      return drainHistories();
-    case WM_CONNECTOR_PROGRESS: {
-      const size_t count = queues.m_mhSerieProgress.GetCount();
-      drainHistories();  // the trades that these tell of come first
-      return drain(queues.m_mhSerieProgress, count,
-                   [this](const TDataSerieProgress& progress) { InvokeSerieProgress(progress); });
-    }
+      return drain(queues.m_mhQuoteHistory, [this](const auto& part) {
+        std::visit([this](const auto& tradesOrProgress) { InvokeHistory(tradesOrProgress); }, part);
+      });
     case WM_CONNECTOR_OFFER_BOOK:
-      return drain(queues.m_mhOfferBook, queues.m_mhOfferBook.GetCount(),
-                   [this](auto& update) { InvokeOfferBook(*update); });
+      return drain(queues.m_mhOfferBook, [this](auto& update) { InvokeOfferBook(*update); });
     case WM_CONNECTOR_PRICE_BOOK:
-      return drain(queues.m_mhPriceBook, queues.m_mhPriceBook.GetCount(),
-                   [this](auto& update) { InvokePriceBook(*update); });
+      return drain(queues.m_mhPriceBook, [this](auto& update) { InvokePriceBook(*update); });
     case WM_CONNECTOR_ADJUST_HIST:
-      return drain(queues.m_mhAdjustHistory, queues.m_mhAdjustHistory.GetCount(),
-                   [this](const TAdjustmentRec& adjustment) {
-                     const TDLLAssetRegister* const asset =
-                         FindActive(THostSubject::Adjusts, adjustment.AssetID);
-                     if (asset) InvokeAdjustHistory(asset->m_HostID, adjustment);
-                   });
+      return drain(queues.m_mhAdjustHistory, [this](const TAdjustmentRec& adjustment) {
+        const TDLLAssetRegister* const asset = FindActive(THostSubject::Adjusts, adjustment.AssetID);
+        if (asset) InvokeAdjustHistory(asset->m_HostID, adjustment);
+      });
     case WM_CONNECTOR_INVALID_TICKER:
-      return drain(queues.m_mhInvalidTicker, queues.m_mhInvalidTicker.GetCount(),
+      return drain(queues.m_mhInvalidTicker,
                    [this](const TRefusedTicker& refused) { InvokeInvalidTickerCallback(refused); });
     default:
       return;

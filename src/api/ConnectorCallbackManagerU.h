@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <unordered_set>
+#include <variant>
 #include <vector>
 
 #include "KestroDLL.h"
@@ -109,8 +110,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     TMessageQueueHandler<TAssetIdentifier>
         m_mhKnownQuote;  // of assets that were held when they were subscribed
     TMessageQueueHandler<TRealtimeTrade> m_mhQuoteSignal;
-    TMessageQueueHandler<THistoryTrades> m_mhQuoteHistory;
-    TMessageQueueHandler<TDataSerieProgress> m_mhSerieProgress;
+    TMessageQueueHandler<std::variant<THistoryTrades, TDataSerieProgress>> m_mhQuoteHistory;
     TMessageQueueHandler<std::unique_ptr<BookOfferUpdateSignal>> m_mhOfferBook;
     TMessageQueueHandler<std::unique_ptr<BookPriceDepthUpdateSignal>> m_mhPriceBook;
     TMessageQueueHandler<TAdjustmentRec> m_mhAdjustHistory;
@@ -169,8 +169,8 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   // Deliveries. Trades and books build nothing for a callback that is not set.
   void UpdateTickerInfoChange(const TNewTickerInfo& a_Info) override;
   void ProcessTrade(const TRealtimeTrade& trade);
-  void InvokeHistoryTrades(const THistoryTrades& history);
-  void InvokeSerieProgress(const TDataSerieProgress& progress);
+  void InvokeHistory(const THistoryTrades& history);
+  void InvokeHistory(const TDataSerieProgress& progress);
   void InvokeInvalidTickerCallback(const TRefusedTicker& refused);
   void InvokeOfferBook(BookOfferUpdateSignal& update);
   void InvokePriceBook(const BookPriceDepthUpdateSignal& update);

@@ -61,7 +61,7 @@ void TConnectorCallbackManager::ProcessTrade(const TRealtimeTrade& signal) {
   asset->m_LastTrade = trade;
 }
 
-void TConnectorCallbackManager::InvokeHistoryTrades(const THistoryTrades& history) {
+void TConnectorCallbackManager::InvokeHistory(const THistoryTrades& history) {
   constexpr uint32_t kLastOfHistory = 2;
   const THostAssetID asset(*history.pAssetID);
   for (const IntraSignal& trade : history.lstTrades) {
@@ -76,7 +76,7 @@ void TConnectorCallbackManager::InvokeHistoryTrades(const THistoryTrades& histor
   }
 }
 
-void TConnectorCallbackManager::InvokeSerieProgress(const TDataSerieProgress& progress) {
+void TConnectorCallbackManager::InvokeHistory(const TDataSerieProgress& progress) {
   if (!progress.DataSerieID.IsTradeSerie()) return;
   const THostAssetID asset(progress.DataSerieID.AssetID);
   CallHost("TConnectorCallbackManager.InvokeSerieProgress", m_SerieProgressCallback.load(),

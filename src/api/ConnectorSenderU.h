@@ -19,8 +19,8 @@ struct TRealtimeTrade {
   IntraSignal Trade;
 };
 
-// Some trades of a history, the oldest first. Hand long histories over in several of these: while the host
-// takes one, it hears nothing else.
+// Some trades of a history, the oldest first. Hand histories over in many small ones: while the host takes
+// one, it hears nothing else.
 struct THistoryTrades {
   const TAssetIdentifier* pAssetID;
   std::vector<IntraSignal> lstTrades;
@@ -38,6 +38,7 @@ class IConnectorSender {
  public:
   // All trades that came together, in order. The vector comes back empty, often with room for the next ones.
   virtual void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) = 0;
+  // The host hears of histories when there are no news, and of their progress behind the trades before it.
   virtual void AddQuoteHistorySafe(THistoryTrades trades) = 0;
   virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;

@@ -19,7 +19,7 @@ namespace kestro {
 namespace {
 
 constexpr int64_t kSlowStep = 30'000'000;  // ns
-constexpr size_t kTradesPerCall = 1'000;
+constexpr size_t kTradesPerCall = 16;      // while the host takes them, it hears nothing else
 
 void Append(TSerieSignals& waiting, TSerieSignals&& next) {
   std::ranges::move(next.lstSignals, std::back_inserter(waiting.lstSignals));
@@ -39,6 +39,7 @@ void HandToHost(IConnectorSender& host, const TDataSerieIdentifier& serie, TPage
   if (serie.IsTradeSerie()) {
     CallReported(nullptr, "TCalcDataLoader.HandleDataSerieHistory : ", [&] {
       items.TakeItems([&](const void* item) {
+        if (platform::QuitRequested()) return;  // the session ends, and nobody waits for the rest
         if (trades.size() == kTradesPerCall)
           host.AddQuoteHistorySafe({asset, std::exchange(trades, {}), false});
         trades.push_back(*static_cast<const IntraSignal*>(item));

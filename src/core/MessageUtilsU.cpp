@@ -67,8 +67,8 @@ void SetCalcDaemonThreadId(platform::ThreadId thread) {
 
 void StopMessageUtilsU() { g_SafeMessageObject->Clear(); }
 
-TJobSignal::TJobSignal(std::string_view strClass, TReceiverId nReceiverID, uint32_t MsgID)
-    : m_nReceiverID(nReceiverID), m_MsgID(MsgID) {
+TJobSignal::TJobSignal(std::string_view strClass, TReceiverId nReceiverID, uint32_t MsgID, TJobTurn turn)
+    : m_nReceiverID(nReceiverID), m_MsgID(MsgID), m_Turn(turn) {
   if (nReceiverID == 0) {
     ReportComponentException(nullptr, std::string(strClass) + ".Create Failed : " + MessageName(MsgID));
   }
@@ -79,7 +79,7 @@ bool TJobSignal::Signal(int32_t delay) const {
     ReportComponentException(nullptr, "AddMessageToQueue Failed : " + MessageName(m_MsgID));
     return true;
   }
-  platform::Message message{.id = m_MsgID};
+  platform::Message message{.id = m_MsgID, .canWait = m_Turn == TJobTurn::WhenIdle};
   if (delay > 0) {
     const std::chrono::milliseconds wait(delay);
     return IsWindowId(m_nReceiverID) ? platform::PostToWindowDelayed(m_nReceiverID, std::move(message), wait)

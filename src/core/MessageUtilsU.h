@@ -15,6 +15,7 @@
 
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/BrevantiPostMessageU.h"
+#include "platform/Clock.h"
 #include "platform/Thread.h"
 
 // The one road for hand-offs between threads: posts and job queues.
@@ -62,13 +63,17 @@ void SetCalcDaemonThreadId(platform::ThreadId thread);
 
 void StopMessageUtilsU();  // frees what is still held back
 
+// When a receiver turns to its jobs: in the order of its messages, or once nothing else waits for its thread
+// (see platform::Message::canWait).
+enum class TJobTurn : uint8_t { InOrder, WhenIdle };
+
 // What all job queues share: how they tell their receiver that jobs wait.
 class TJobSignal {
  protected:
   // Due: a notice is on its way, or the receiver is at work and looks again before it ends.
   enum class TNotice : uint8_t { None, Delayed, Due };
 
-  TJobSignal(std::string_view strClass, TReceiverId nReceiverID, uint32_t MsgID);
+  TJobSignal(std::string_view strClass, TReceiverId nReceiverID, uint32_t MsgID, TJobTurn turn);
 
   // Posts the message, at once or after a delay in ms. False when the receiver is gone.
   bool Signal(int32_t delay) const;
@@ -81,6 +86,7 @@ class TJobSignal {
  private:
   TReceiverId m_nReceiverID;
   uint32_t m_MsgID;
+  TJobTurn m_Turn;
   int64_t m_nDelayedUntil = 0;  // when the last delayed message arrives, in ns
 };
 
@@ -149,7 +155,8 @@ class TJobQueue final : private TJobSignal {
  public:
   using TJob = T;
 
-  TJobQueue(TReceiverId nReceiverID, uint32_t MsgID) : TJobSignal(Jobs::kClass, nReceiverID, MsgID) {}
+  TJobQueue(TReceiverId nReceiverID, uint32_t MsgID, TJobTurn turn = TJobTurn::InOrder)
+      : TJobSignal(Jobs::kClass, nReceiverID, MsgID, turn) {}
 
   void Send(T job) { Add(job, 1, 0, false); }
 
@@ -188,16 +195,23 @@ class TJobQueue final : private TJobSignal {
     return Resend(resendAfter);
   }
 
+  // The same for jobs that can take long, since they call the host: those that do not fit into half a
+  // millisecond have to wait until others had their turn.
+  template <class Handler>
+  bool DrainBriefly(size_t limit, std::string_view where, Handler&& handle) {
+    constexpr int64_t kBriefly = 500'000;  // ns
+    const int64_t end = platform::MonotonicNanoseconds() + kBriefly;
+    size_t atOnce = 1;  // more, as long as there is time
+    HandleJobs(limit, where, handle, [&] {
+      return platform::MonotonicNanoseconds() < end ? std::exchange(atOnce, atOnce * 2) : 0;
+    });
+    return Resend();
+  }
+
   // The same for jobs whose message is still on its way. Its handler has to end with Resend().
   template <class Handler>
   void DrainEarly(size_t limit, std::string_view where, Handler&& handle) {
-    CallReported(nullptr, where, [&] {
-      std::vector<T> jobs;
-      while (TakeSome(std::min(limit, kJobsPerLock), jobs)) {
-        limit -= jobs.size();
-        for (T& job : jobs) CallReported(nullptr, where, [&] { handle(std::move(job)); });
-      }
-    });
+    HandleJobs(limit, where, handle, [] { return kJobsPerLock; });
   }
 
   // Takes everything at once, by a swap: the vector's former jobs are freed, its room is used again.
@@ -252,6 +266,18 @@ class TJobQueue final : private TJobSignal {
     const bool notify = isWanted && Plan(delay);
     lock.unlock();
     if (notify) Notify(delay);
+  }
+
+  // Takes as many at a time as `nextCount` answers each time.
+  template <class Handler, class NextCount>
+  void HandleJobs(size_t limit, std::string_view where, Handler& handle, NextCount&& nextCount) {
+    CallReported(nullptr, where, [&] {
+      std::vector<T> jobs;
+      while (TakeSome(std::min({limit, kJobsPerLock, nextCount()}), jobs)) {
+        limit -= jobs.size();
+        for (T& job : jobs) CallReported(nullptr, where, [&] { handle(std::move(job)); });
+      }
+    });
   }
 
   bool TakeSome(size_t limit, std::vector<T>& jobs) {

@@ -77,7 +77,7 @@ void TBaseDataLoader::SetAssetParked(const TAssetIdentifier& AssetID) { m_Queues
 void TBaseDataLoader::HandleSignals() {
   const size_t waiting = m_Queues.Signals.GetCount();
   const size_t limit = std::clamp<size_t>(waiting, 5, 200);
-  m_Queues.Signals.Drain(limit, 0, "TBaseDataLoader.HandleQuoteSignal : ", [this](TQuoteSignal signal) {
+  m_Queues.Signals.DrainBriefly(limit, "TBaseDataLoader.HandleQuoteSignal : ", [this](TQuoteSignal signal) {
     const int64_t start = HighResNowNs();
     const TAssetIdentifier& AssetID = AssetIDOf(signal);
     TAsset* const asset = FindAsset(AssetID);

@@ -11,6 +11,7 @@
 #include <asio/post.hpp>
 #include <atomic>
 #include <cstdlib>
+#include <deque>
 #include <map>
 #include <mutex>
 #include <new>
@@ -36,6 +37,7 @@ using Task = std::function<void()>;
 constexpr size_t kDefaultQueueLimit = 10'000;
 constexpr size_t kMessagesBetweenPolls = 64;
 constexpr size_t kEventsBetweenMessages = 4;  // one can be a whole buffer of market data
+constexpr int64_t kLongestPatience = 10;      // ms
 constexpr uint32_t kTaskMessage = 0xFFFFFFFF;
 constexpr uint64_t kNotQuit = UINT64_MAX;
 
@@ -88,6 +90,7 @@ class Loop {
   std::map<TimerId, Timer> timers;
   std::set<std::pair<TimePoint, TimerId>> timersByTime;
   std::multimap<TimePoint, Message> delayed;
+  std::deque<Message> patient;  // those that can wait
   std::map<WindowId, std::shared_ptr<Callee<Message&>>> windows;
   std::shared_ptr<asio::io_context> io;
   int nativeId = 0;
@@ -176,6 +179,12 @@ bool Loop::Next(Message& message, bool wait, std::optional<TimePoint> deadline) 
     {
       std::lock_guard lock(mutex);
       if (wait && taken >= quitAt) return false;
+      // One at a time: the others get their turn after each.
+      if (!patient.empty() &&
+          (incoming.empty() || MillisecondTicks() - patient.front().postTick >= kLongestPatience)) {
+        Append(std::move(patient.front()));
+        patient.pop_front();
+      }
       if (TakeIncoming()) continue;
       if (!wait || (deadline && SteadyClock::now() >= *deadline)) return false;
       if (!timersByTime.empty())
@@ -264,6 +273,7 @@ void ReleaseLoop(Loop& loop) {
   std::vector<Message> incoming, batch;
   std::map<TimerId, Timer> timers;
   std::multimap<TimePoint, Message> delayed;
+  std::deque<Message> patient;
   std::map<WindowId, std::shared_ptr<Callee<Message&>>> windows;
   std::shared_ptr<asio::io_context> io;
   std::lock_guard lock(loop.mutex);
@@ -285,6 +295,7 @@ void ReleaseLoop(Loop& loop) {
   std::swap(batch, loop.batch);
   std::swap(timers, loop.timers);
   std::swap(delayed, loop.delayed);
+  std::swap(patient, loop.patient);
   std::swap(windows, loop.windows);
   std::swap(io, loop.io);
 }
@@ -330,7 +341,12 @@ PostResult PostToThread(ThreadId thread, Message&& message) {
     full = loop.limit && loop.incoming.size() + loop.unread.load(std::memory_order_relaxed) >= loop.limit;
     if (full) return;
     message.postTick = tick;
-    loop.Append(std::move(message));
+    if (message.canWait) {
+      loop.patient.push_back(std::move(message));
+      loop.Wake();
+    } else {
+      loop.Append(std::move(message));
+    }
   });
   return !found ? PostResult::Gone : full ? PostResult::Full : PostResult::Posted;
 }

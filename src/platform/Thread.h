@@ -47,6 +47,8 @@ struct Message {
   int64_t lParam = 0;
   int64_t postTick = 0;  // MillisecondTicks() at the moment of posting
   Payload payload = NoPayload();
+  // Read when nothing else waits for the thread, but in its turn after 10 ms. Such messages keep their order.
+  bool canWait = false;
 
   // The payload when it is a T, else null (and the payload stays where it is).
   template <class T>

@@ -126,6 +126,29 @@ TEST(Thread, ATimerTicksAlthoughTheQueueIsNeverEmpty) {
   });
 }
 
+TEST(Thread, WhatCanWaitComesBehindAllElseButComes) {
+  RunOnThread([] {
+    const ThreadId self = CurrentThreadId();
+    const auto post = [&](uint32_t id, bool canWait) {
+      Message message = Numbered(id);
+      message.canWait = canWait;
+      ASSERT_EQ(PostToThread(self, std::move(message)), PostResult::Posted);
+    };
+    for (const uint32_t id : {3u, 4u}) post(id, true);
+    for (const uint32_t id : {1u, 2u}) post(id, false);
+    Message message;
+    for (const uint32_t id : {1u, 2u, 3u, 4u}) {
+      ASSERT_TRUE(PeekMessage(message));
+      EXPECT_EQ(message.id, id);
+    }
+    post(2, true);
+    do {  // there is always something else
+      post(1, false);
+      ASSERT_TRUE(ReadMessage(message));
+    } while (message.id == 1);
+  });
+}
+
 TEST(Thread, StoppingATimerFromAnotherThreadWaitsForTheTick) {
   Thread thread("Ticks", RunMessageLoop);
   thread.Start();
