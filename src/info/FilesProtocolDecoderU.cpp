@@ -99,11 +99,14 @@ std::vector<std::string> SplitLines(std::string_view text) {
   return lines;
 }
 
+// To write a file takes long enough that trades and orders go first.
 template <class T>
 void PostToFilesManager(uint32_t message, T record) {
-  if (const platform::WindowId window = g_FilesManagerHandle) {
-    SafePostMessage(window, message, std::make_unique<T>(std::move(record)));
-  }
+  const platform::WindowId window = g_FilesManagerHandle;
+  if (!window) return;
+  platform::Message file = MessageWith(message, std::make_unique<T>(std::move(record)));
+  file.canWait = true;
+  SafePostMessage(window, std::move(file));
 }
 
 }  // namespace

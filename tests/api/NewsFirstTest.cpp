@@ -79,5 +79,54 @@ TEST_F(OldTrades, LetNewsThroughAndEndWithTheSession) {
   EXPECT_LT(s_nOld, kCount);
 }
 
+// Each takes some milliseconds to write.
+class ManyReferenceFiles : public test::TradingSession {
+ protected:
+  static constexpr int kCount = 100;
+
+  // Packed into one frame, as the login server sends them.
+  static std::string HoursOf(int exchange) {
+    const std::string hours = Deflate("//01/01/2024 00:00:00.000\r\n01/01/2020,127,18:00,06:00,1,06:00,0,1," +
+                                          std::to_string(exchange) + ",*\r\n",
+                                      6);
+    return TFrameWriter(20)
+        .Byte(1)
+        .Text8(std::to_string(exchange))
+        .Word(static_cast<uint16_t>(hours.size()))
+        .Bytes(hours)
+        .Finish();
+  }
+  static size_t Written() {
+    return platform::FindFiles(test::HomeFolder() + "/MarketHours2/", "*.dat").size();
+  }
+
+  static inline std::atomic<int> s_nTrades{0};
+  static inline std::atomic<bool> s_bGoOn{false};
+  static inline std::atomic<size_t> s_nWrittenAtTrade{SIZE_MAX};
+};
+
+TEST_F(ManyReferenceFiles, LetNewsThrough) {
+  SetTradeCallbackV2([](TConnectorAssetIdentifier, void*, uint32_t) KCALL {
+    if (++s_nTrades == 1) WaitFor([] { return s_bGoOn.load(); });
+    s_nWrittenAtTrade = Written();
+  });
+  ASSERT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  ASSERT_TRUE(WaitFor([this] { return Market.PushTrades("PETR4:B", {{.number = 1}}); }));
+  ASSERT_TRUE(WaitFor([] { return s_nTrades == 1; }));
+  const size_t before = Written();
+  std::string files;
+  for (int exchange = 100; exchange < 100 + kCount; ++exchange) files += HoursOf(exchange);
+  const std::string grid = Deflate("grid", 6);  // the library stores it as soon as it comes
+  files += TFrameWriter(10).Byte(1).Word(static_cast<uint16_t>(grid.size())).Bytes(grid).Finish();
+  Login->At(0).Send(files);
+  ASSERT_TRUE(WaitFor([] { return platform::FileExists(test::HomeFolder() + "/Cotgridfiletemp.dat"); }));
+  Market.PushTrades("PETR4:B", {{.number = 2}});
+  ASSERT_TRUE(WaitFor([] { return g_ConnectorSender.load()->CountWaiting() > 0; }));
+  s_bGoOn = true;  // now the library has all of them for the host's thread
+  ASSERT_TRUE(WaitFor([] { return s_nTrades == 2; }));
+  EXPECT_LT(s_nWrittenAtTrade, before + kCount);
+  EXPECT_TRUE(WaitFor([&] { return Written() == before + kCount; }));
+}
+
 }  // namespace
 }  // namespace kestro
