@@ -46,6 +46,8 @@ TEST_F(MarketRecovery, ATickerThatTheServerDidNotKnowForAMoment) {
   EXPECT_TRUE(Comes(2));
   EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.49 100 0"));
   EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("series PETR4:B 2 1 1"); }));
+  // By its information the asset counts as valid again, which orders may depend on.
+  EXPECT_TRUE(WaitFor([&] { return !m_Market.Received('T').empty(); }));
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
 
   Restart(m_Unknown);
