@@ -399,12 +399,15 @@ std::optional<TDailyClose> TCalcAssetQuote::CloseOfDay() const {
 }
 
 void TCalcAssetQuote::TakeLastClose(const AssetCloseRec& AssetClose) {
-  const TDateTime day = std::max(m_MarketSession.dtMarket, std::trunc(AssetClose.dtToday));
+  const TDateTime now = ExchangeNow(GetAssetID().nBolsa), today = MarketDate(now);
+  const TDateTime day =
+      std::trunc(AssetClose.dtToday) == std::trunc(now) ? today : std::trunc(AssetClose.dtToday);
+  // One that waited for a daily quote may be older than what is known by now.
   const bool isOld =
-      day < m_dtClosesBefore && m_dtClosesBefore <= MarketDate(ExchangeNow(GetAssetID().nBolsa));
-  if (isOld) return;  // the session after it has ended since
+      day < m_dtClosesBefore && m_dtClosesBefore >= m_MarketSession.dtMarket && m_dtClosesBefore <= today;
+  if (isOld) return;
   m_LastClose = {AssetClose.dLastDayClose, AssetClose.dAdjustedLastDayClose};
-  m_dtClosesBefore = day;
+  m_dtClosesBefore = std::max(m_MarketSession.dtMarket, day);
   m_bCloseIsNew = true;
 }
 

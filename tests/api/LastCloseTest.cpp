@@ -20,6 +20,12 @@ class LastClose : public test::MarketSession {
     EXPECT_TRUE(
         WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = At(day, hour), .close = close}); }));
   }
+  void Reconnect() {
+    const size_t logins = m_Market.Logins();
+    m_Market.DropLine();
+    EXPECT_TRUE(
+        WaitFor([&] { return m_Market.Logins() > logins && m_Market.Subscribed("series PETR4:B 2 1 1"); }));
+  }
   // Waits for the answer: what was sent may still be on its way.
   static testing::AssertionResult Becomes(int32_t result, double expected = 0, int32_t adjusted = 0) {
     double close = 0;
@@ -43,6 +49,8 @@ TEST_F(LastClose, IsThatOfTheSessionJustEnded) {
   ClockShows(kTuesday, 0);
   EXPECT_TRUE(Becomes(BX_OK, 38.5));
   EXPECT_TRUE(Becomes(BX_OK, 38.5, 1));
+  Reconnect();
+  m_Market.Push("PETR4:B", 55, Closes(3'700, At(kMonday, 15)));  // still those before Monday
   ClockShows(kTuesday, 10);
   Tell(kTuesday, 10, 3'900);
   EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
@@ -52,8 +60,7 @@ TEST_F(LastClose, IsThatOfTheSessionJustEnded) {
   EXPECT_TRUE(Becomes(BX_OK, 19.25));
 
   // What was traded until the end of a day is not known without a connection.
-  m_Market.DropLine();
-  EXPECT_TRUE(WaitFor([&] { return m_Market.Logins() == 2 && m_Market.Subscribed("series PETR4:B 2 1 1"); }));
+  Reconnect();
   EXPECT_TRUE(Becomes(BX_OK, 19.25));
   ClockShows(kWednesday, 0);
   EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
