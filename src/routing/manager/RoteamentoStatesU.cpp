@@ -116,10 +116,15 @@ void TRoteamentoManager::ProcessPasswordResult(TCorretora& broker, TRoutingLogin
   m_tmrTimeoutValidatePassword.SetEnabled(false);
   if (Result != Success) {
     SetPassword({});
-    const bool isKnown = Result == LoginInvalid || Result == PasswordInvalid || Result == PasswordBlocked ||
-                         Result == PasswordExpired;
-    if (std::exchange(m_bShowLoginMessage, false) && !isKnown)
-      CallKrellResultCallback(TTranslator::Translate("RoteamentoConstantsU", "UnknownError"));
+    const auto text = [](std::string_view key) {
+      return TTranslator::Translate("RoteamentoConstantsU", key);
+    };
+    const bool isSilent = Result == LoginInvalid || Result == PasswordBlocked || Result == PasswordExpired;
+    if (std::exchange(m_bShowLoginMessage, false) && !isSilent) {
+      CallKrellResultCallback(Result == PasswordInvalid
+                                  ? text("TryorGenNewPassword") + "\r\n" + text("GenNewPassword")
+                                  : text("UnknownError"));
+    }
     broker.ClearZeroOrders(true);
     if (IWalletManager* const wallets = g_WalletManager) wallets->ClearZeroOrders(true);
   } else if (m_bSavePassword && m_bPendingValidPass) {

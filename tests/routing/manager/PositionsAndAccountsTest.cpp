@@ -421,6 +421,8 @@ TEST(RoutingPassword, IsKeptUntilTheServerRefusesIt) {
     world.Settle();
     EXPECT_TRUE(world.Manager->Password().empty());
     EXPECT_EQ(listener.Results, (std::vector<int32_t>{0, 2}));
+    EXPECT_EQ(world.Host.Texts,
+              std::vector<std::string>{"Esqueceu a sua senha?\r\nPara criar uma nova senha, clique aqui."});
 
     world.Manager->SetSavePassword(false);
     world.Manager->SetPassword(test::kPassword);
