@@ -19,6 +19,7 @@
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "series/DataSerieUtilsU.h"
 
 namespace kestro {
 namespace {
@@ -43,6 +44,14 @@ void ClearDatabaseTempFiles() {
   const std::string folder = GetModuleFolder() + "database/temp/";
   platform::CreateFolders(folder);
   DeleteFilesInFolder(folder);
+}
+
+void ClearCorruptTickers() {
+  const platform::RegistryKey list(RegistryPaths().strBaseKey + "DataReload");
+  for (const std::string& key : list.ValueNames()) {
+    DeleteFilesInFolder(GetSerieFolder(ParseAssetIdentifierKey(key)));
+    list.DeleteValue(key);
+  }
 }
 
 void ClearTempFolder() {

@@ -9,6 +9,7 @@ void ApplyFormatSettings();
 
 void ClearDatabaseTempFiles();
 void ClearTempFolder();
+void ClearCorruptTickers();  // whose series failed in the last run: they are loaded anew
 
 // Reports how the last update went, and a previous run that did not come to its end.
 void VerifyInstall();

@@ -92,6 +92,7 @@ constinit TManager g_Managers[] = {
     {Construction, 0, "ApplyFormatSettings", ApplyFormatSettings},
     {Construction, 0, "RegisterIndicatorCatalogue", RegisterIndicatorCatalogue},
     {Construction, 0, "ClearDatabaseTempFiles", ClearDatabaseTempFiles},
+    {Construction, 0, "ClearCorruptTickers", ClearCorruptTickers},
 
     {BeforeLogin, 1, "ExceptionObjectThread", CreateExceptionObjectThread, 230, nullptr, FreeExceptionObjectThread},
     {BeforeLogin, 1, "DataFeeder", CreateDataFeederWithPing, 90, StopDataFeeder, DestroyDataFeeder},

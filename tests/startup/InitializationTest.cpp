@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "core/RegistryUtilsU.h"
+#include "platform/Files.h"
+#include "series/DataSerieUtilsU.h"
 #include "startup/InstallationU.h"
 #include "startup/Managers.h"
 #include "startup/Scene.h"
@@ -100,6 +102,23 @@ TEST(Initialization, KnowsWhetherThePreviousRunEnded) {
     }
     EXPECT_FALSE(RegReadBoolDefault(key, "CloseCrash", false));
   });
+}
+
+TEST(Initialization, LoadsSeriesAnewThatFailedInTheLastRun) {
+  const auto file = [](std::string_view ticker) {
+    const std::string folder = GetSerieFolder({std::string(ticker), 'B', 0});
+    platform::CreateFolders(folder);
+    platform::WriteWholeFile(folder + "day.min", "bars");
+    return folder + "day.min";
+  };
+  const std::string failed = file("PETR4"), sound = file("VALE3");
+  WriteCorruptTicker(TAssetIdentifier{"PETR4", 'B', 0}.ToString());
+  ClearCorruptTickers();
+  EXPECT_FALSE(platform::FileExists(failed));
+  EXPECT_TRUE(platform::FileExists(sound));
+  file("PETR4");
+  ClearCorruptTickers();
+  EXPECT_TRUE(platform::FileExists(failed)) << "once";
 }
 
 TEST(Initialization, NumbersLayoutsAnewAndLosesNone) {
