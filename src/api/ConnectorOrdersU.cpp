@@ -80,6 +80,25 @@ int32_t LoggedExport(std::string_view context, Call&& call) {
   return result;
 }
 
+// What both records of an order have in common.
+template <class Record>
+void FillValues(Record& record, const TOrderValues& order) {
+  record.Quantity = order.nQtd;
+  record.TradedQuantity = order.nTradedQtd;
+  record.LeavesQuantity = order.nLeavesQtd;
+  record.Price = order.dPrice;
+  record.StopPrice = order.dStopPrice;
+  record.AveragePrice = order.dAvgPrice;
+  record.OrderSide = static_cast<uint8_t>(order.Side);
+  record.OrderType = static_cast<uint8_t>(order.TipoOrdem);
+  record.OrderStatus = static_cast<uint8_t>(order.Status);
+  record.ValidityType = static_cast<uint8_t>(order.Validade);
+  record.Date = DateTimeToSystemTime(order.dtCreationDate);
+  record.LastUpdate = DateTimeToSystemTime(order.dtLastUpdate);
+  record.CloseDate = DateTimeToSystemTime(order.dtCloseDate);
+  record.ValidityDate = DateTimeToSystemTime(order.dtValidityDate);
+}
+
 // Hands the orders to the host's procedure until it has enough. Those of other sub-accounts are left out when
 // one is named.
 void Enumerate(const std::list<TOrderValues>& orders, const std::string& subAccount, uint8_t recordVersion,
@@ -95,20 +114,7 @@ void Enumerate(const std::list<TOrderValues>& orders, const std::string& subAcco
     record.AccountID = {0, IdValue(order.nCorretora), account.c_str(), sub.c_str(), 0};
     record.AssetID = asset;
     if (recordVersion == 0) {
-      record.Quantity = order.nQtd;
-      record.TradedQuantity = order.nTradedQtd;
-      record.LeavesQuantity = order.nLeavesQtd;
-      record.Price = order.dPrice;
-      record.StopPrice = order.dStopPrice;
-      record.AveragePrice = order.dAvgPrice;
-      record.OrderSide = static_cast<uint8_t>(order.Side);
-      record.OrderType = static_cast<uint8_t>(order.TipoOrdem);
-      record.OrderStatus = static_cast<uint8_t>(order.Status);
-      record.ValidityType = static_cast<uint8_t>(order.Validade);
-      record.Date = DateTimeToSystemTime(order.dtCreationDate);
-      record.LastUpdate = DateTimeToSystemTime(order.dtLastUpdate);
-      record.CloseDate = DateTimeToSystemTime(order.dtCloseDate);
-      record.ValidityDate = DateTimeToSystemTime(order.dtValidityDate);
+      FillValues(record, order);
       record.TextMessage = message.c_str();
     }
     if (!procedure(&record, param)) return;
@@ -170,7 +176,8 @@ int32_t KCALL GetOrderDetails(TConnectorOrderOut* details) {
         const TRoutingModel model;
         RequireArgument(details);
         RequireArgument(details->Version == 0, BX_VERSION_NOT_SUPPORTED);
-        const std::string id(Trim(TextFromHost(details->OrderID.ClOrderID)));  // blanks are room for the answer
+        const std::string id(
+            Trim(TextFromHost(details->OrderID.ClOrderID)));  // blanks are room for the answer
         const TRoteamentoOrder* const found = model->GetOrder(
             id, TLocalOrderID{details->OrderID.LocalOrderID}, model.FindAccount(details->AccountID));
         RequireArgument(found, BX_NOT_FOUND);
@@ -186,20 +193,7 @@ int32_t KCALL GetOrderDetails(TConnectorOrderOut* details) {
         details->AssetID.ExchangeLength = CopyStringToBuffer(
             ExchangeToStr(order.AssetID.nBolsa), details->AssetID.Exchange, details->AssetID.ExchangeLength);
         details->AssetID.FeedType = order.AssetID.ftFeed;
-        details->Quantity = order.nQtd;
-        details->TradedQuantity = order.nTradedQtd;
-        details->LeavesQuantity = order.nLeavesQtd;
-        details->Price = order.dPrice;
-        details->StopPrice = order.dStopPrice;
-        details->AveragePrice = order.dAvgPrice;
-        details->OrderSide = static_cast<uint8_t>(order.Side);
-        details->OrderType = static_cast<uint8_t>(order.TipoOrdem);
-        details->OrderStatus = static_cast<uint8_t>(order.Status);
-        details->ValidityType = static_cast<uint8_t>(order.Validade);
-        details->Date = DateTimeToSystemTime(order.dtCreationDate);
-        details->LastUpdate = DateTimeToSystemTime(order.dtLastUpdate);
-        details->CloseDate = DateTimeToSystemTime(order.dtCloseDate);
-        details->ValidityDate = DateTimeToSystemTime(order.dtValidityDate);
+        FillValues(*details, order);
         details->TextMessageLength =
             CopyStringToBuffer(order.strTextMessage, details->TextMessage, details->TextMessageLength);
         return BX_OK;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <utility>
 
 #include "logging/LogU.h"
@@ -36,5 +37,13 @@ template <uint32_t nMessage, auto Process>
 constexpr TManagerMessage WakeUp() {
   return {nMessage, [](TRoteamentoManager& manager, platform::Message&) { std::invoke(Process, manager); }};
 }
+
+// For one that nobody in this library looks at.
+constexpr TManagerMessage Ignore(uint32_t nMessage) {
+  return {nMessage, [](TRoteamentoManager&, platform::Message&) {}};
+}
+
+// Those whose handlers need nothing of the manager but what everybody may ask stand beside these handlers.
+std::span<const TManagerMessage> SubAccountMessages();  // and of risk: RoteamentoSubAccountsU.cpp
 
 }  // namespace kestro

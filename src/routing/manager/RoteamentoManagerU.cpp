@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <span>
 
 #include "core/RuntimeInformationU.h"
 #include "logging/HandleMessageU.h"
@@ -133,7 +134,10 @@ TOrderBasketManager& TRoteamentoManager::GetOrderBasket() {
 
 void TRoteamentoManager::ProcessMessage(platform::Message& message) {
   const TManagerMessage* const known = FindMessage(message.id);
-  if (!known) return;
+  if (!known) {
+    return LogError("TRoteamentoManager.ProcessMessage : Nobody takes " +
+                    GetWindowMessageName(static_cast<int32_t>(message.id)));
+  }
   const int64_t start = HighResNowNs();
   HandleMessage(
       this, "TRoteamentoManager.ProcessMessage : ", message,
@@ -148,7 +152,7 @@ void TRoteamentoManager::Forget() {
   while ((record = (m_Queues.get()->*Queue).Get())) record.reset();
 }
 
-// A new message takes a row.
+// A new message takes a row, here or beside its handler.
 const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
   using M = TRoteamentoManager;
   using Q = TRoutingQueues;
@@ -217,23 +221,6 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       ReportTo<WM_ORDER_MANAGER_NOTIFY_REJECT_CHANGE, LogRejectChange, std::string>(),
       ReportTo<WM_ORDER_MANAGER_NOTIFY_REMOVE_CONTROL, LogRemoveControl, std::string>(),
 
-      // Sub-accounts and risk
-      ReportTo<WM_KRELL_SUBACCOUNT_LIST_RETURN, &M::ProcessSubAccountList>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_PLAN_LIST_RETURN, &M::ProcessSubAccountPlanList>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_ASSETCLASS, &M::ProcessSubAccountAssetClass>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_PNLBLOCK, &M::ProcessSubAccountPnlBlock>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_GROUP_LIST_RETURN, &M::ProcessSubAccountGroupList>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_ASSETRISK, &M::ProcessSubAccountAssetRisk>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_PLAN_PREFIX_RETURN, &M::ProcessSubAccountPlanPrefix>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_ASSETLIST, &M::ProcessSubAccountAssetList>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_BROKERAGE_RETURN, &M::ProcessSubAccountBrokerage>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_PROPINFO_RETURN, &M::ProcessSubAccountPropInfoReturn>(),
-      ReportTo<WM_KRELL_SUBACCOUNT_LOSSES, &M::ProcessSubAccountLosses>(),
-      ReportTo<WM_KRELL_RISK_ACCOUNT_RETURN, &M::ProcessRiskAccountList>(),
-      ReportTo<WM_KRELL_RISK_GROUP_RETURN, &M::ProcessRiskGroupList>(),
-      ReportTo<WM_KRELL_RISK_INFO_MARGEM, &M::ProcessRiskInfoMargem>(),
-      ReportTo<WM_KRELL_RISK_LIMITS_RESULT, &M::ProcessRiskLimitsResult>(),
-
       // The back office
       WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_DESC, &M::ProcessBackOfficeAccountDesc>(),
       WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_LEVERAGE, &M::ProcessBackOfficeAccountLeverages>(),
@@ -269,11 +256,18 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       ReportTo<WM_TESOURO_AVAILABLE_TITLES_RETURN, KeepTesouroTitles>(),
 
       // What nobody in this library looks at
+      Ignore(WM_KRELL_RISK_RESULT_CODE),
+      Ignore(WM_PERFORMANCE_EDIT_TRADE_RESULT),
+      Ignore(WM_TESOURO_LOGIN_RETURN),
       WakeUp<WM_KRELL_SUBACCOUNT_RESULT_CODE, &M::Forget<&Q::SubAccountResult>>(),
   };
   // clang-format on
-  const auto found = std::ranges::find(kMessages, nMessage, &TManagerMessage::nMessage);
-  return found == std::end(kMessages) ? nullptr : found;
+  for (const std::span<const TManagerMessage> messages :
+       {std::span<const TManagerMessage>(kMessages), SubAccountMessages()}) {
+    const auto found = std::ranges::find(messages, nMessage, &TManagerMessage::nMessage);
+    if (found != messages.end()) return &*found;
+  }
+  return nullptr;
 }
 
 }  // namespace kestro

@@ -118,6 +118,9 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   // An account has changed. One that is hidden tells the subscribers to look at all of them again.
   void UpdateAccount(TRoteamentoBasicAccount* BasicAccount);
+  // Null when the account is not known, which the statistics and the log are told.
+  TRoteamentoAccount* FindReported(TCorretora& broker, const std::string& strAccountID,
+                                   std::string_view strWhat);
   // What could not be applied before the accounts of these brokers were known.
   void ProcessPendingList(std::span<const TBrokerID> lstBrokers);
   // True when no order report waits. Otherwise some are applied now.
@@ -260,9 +263,6 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessTradeHistory(TBrokerID nBrokerID, KrellTradeHistoryListRec history);
   void ProcessTradeChecksum(TBrokerID nBrokerID, const KrellTradeHistoryChecksumRec& checksum);
   void ProcessEventHistoryReturn(TBrokerID nBrokerID, const KrellOrderEventHistoryReturnRec& events);
-  // Null when the account is not known, which the statistics and the log are told.
-  TRoteamentoAccount* FindReported(TCorretora& broker, const std::string& strAccountID,
-                                   std::string_view strWhat);
 
   // ---- States and passwords (RoteamentoStatesU.cpp)
   void ProcessServiceState(TBrokerConnectionService service, TBrokerID nBrokerID,
@@ -328,26 +328,6 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ApplyActiveStrategies(TCorretora& broker, TRoteamentoAccount& account, ActiveStrategiesRec list);
   void ProcessOCOStrategyUpdate(TBrokerID nBrokerID, const StrategyOrderRec& update);
   void ProcessOCOStrategyPosition(TBrokerID nBrokerID, const StrategyPositionRec& position);
-
-  // ---- Sub-accounts and risk (RoteamentoSubAccountsU.cpp)
-  template <class Apply, class Notify>
-  void UpdateSubAccounts(TBrokerID nBrokerID, const std::string& strAccountID, std::string_view strName,
-                         const std::string& strWhat, Apply&& apply, Notify&& notify);
-  void ProcessSubAccountList(TBrokerID nBrokerID, const KrellSubAccountReturn& list);
-  void ProcessSubAccountPlanList(TBrokerID nBrokerID, const KrellSubAccountPlanReturn& list);
-  void ProcessSubAccountAssetClass(TBrokerID nBrokerID, const KrellSubAccountPlanReturn& list);
-  void ProcessSubAccountPnlBlock(TBrokerID nBrokerID, const KrellSubAccountPlanReturn& list);
-  void ProcessSubAccountGroupList(TBrokerID nBrokerID, const KrellSubAccountGroupReturn& list);
-  void ProcessSubAccountAssetRisk(TBrokerID nBrokerID, const std::vector<SubAssetRisk>& list);
-  void ProcessSubAccountPlanPrefix(TBrokerID nBrokerID, const std::vector<AssetPrefix>& list);
-  void ProcessSubAccountAssetList(TBrokerID nBrokerID, const SubAccountPlanListRequest& list);
-  void ProcessSubAccountBrokerage(TBrokerID nBrokerID, const KrellSubAccountBrokerageReturn& list);
-  void ProcessSubAccountPropInfoReturn(TBrokerID nBrokerID, const SubAccountPropDesc& info);
-  void ProcessSubAccountLosses(TBrokerID nBrokerID, const std::vector<KrellSubAccountLosses>& list);
-  void ProcessRiskAccountList(TBrokerID nBrokerID, const TKrellRiskAccounts& accounts);
-  void ProcessRiskGroupList(TBrokerID nBrokerID, const std::vector<KrellRiskGroupRec>& groups);
-  void ProcessRiskInfoMargem(TBrokerID nBrokerID, const KrellRiskMargemRec& margem);
-  void ProcessRiskLimitsResult(TBrokerID nBrokerID, const KrellRiskLimitsUpdateRec& limits);
 
   // ---- The back office (RoteamentoBackOfficeU.cpp)
   template <class Queue, class IdsOf, class Apply>
