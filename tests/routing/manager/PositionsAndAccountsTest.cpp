@@ -422,7 +422,7 @@ TEST(RoutingPassword, IsKeptUntilTheServerRefusesIt) {
     EXPECT_TRUE(world.Manager->Password().empty());
     EXPECT_EQ(listener.Results, (std::vector<int32_t>{0, 2}));
     EXPECT_EQ(world.Host.Texts,
-              std::vector<std::string>{"Esqueceu a sua senha?\r\nPara criar uma nova senha, clique aqui."});
+              std::vector<std::string>{"Forgot your password?\r\nTo create a new password, click here."});
 
     world.Manager->SetSavePassword(false);
     world.Manager->SetPassword(test::kPassword);
