@@ -237,6 +237,7 @@ struct KrellOrderHistoryListRec {
   std::vector<KrellOrderRec> lstOrderToday, lstOrderHistory, lstOrderReplay;
   std::vector<AccountOpenPositionRec> lstOpen;
   std::vector<AccountTotalPositionRec> lstDaily;
+  TPositionAge Age;             // of the end of a list of positions
   TReportEndType ResultType{};  // the part of the history that this is
   bool bHistory = false;
 };

@@ -25,9 +25,22 @@ TFmtBlock AccountOpenPositionRec::ToFmtBlock() const {
 }
 
 bool TToldPosition::IsOlderThan(const TToldPosition& Other) const {
-  const bool isNumbered =
-      nEventID > 0 && Other.nEventID > 0 && Age.nNumbering == Other.Age.nNumbering && ID == Other.ID;
-  return isNumbered && nEventID != Other.nEventID ? nEventID < Other.nEventID : Age.IsOlderThan(Other.Age);
+  if (ID == Other.ID && HasEarlierEventThan(Other)) return true;
+  return Age.IsOlderThan(Other.Age) && !(ID == Other.ID && Other.HasEarlierEventThan(*this));
+}
+
+TPositionListEnd::TPositionListEnd(TReportEndType EndType, const std::vector<AccountOpenPositionRec>& lstOpen,
+                                   const std::vector<AccountTotalPositionRec>& lstDaily,
+                                   const TPositionAge& Age)
+    : Type(EndType) {
+  Begin.Age = Age;
+  const auto begin = [this](const TPositionAge& first) {
+    if (first.IsOlderThan(Begin.Age)) Begin.Age = first;
+  };
+  if (!lstOpen.empty()) begin(lstOpen.front().Age);
+  if (!lstDaily.empty()) begin(lstDaily.front().Age);
+  for (const AccountOpenPositionRec& position : lstOpen)
+    Begin.nEventID = std::max(Begin.nEventID, position.nLastEventID);
 }
 
 TFmtBlock AccountTotalPositionRec::ToFmtBlock() const {

@@ -49,10 +49,12 @@ struct TOpenPositionState {
 
 // When the routing server told of a position.
 struct TPositionAge {
-  uint64_t nArrival = 0;    // its place among all that came
-  uint64_t nNumbering = 0;  // event ids can be compared where it is the same: within a login and a day
+  uint64_t nArrival = 0;  // its place among all that came
+  uint64_t nLogin = 0;    // events are numbered anew with each login
+  int64_t nDay = 0;       // and each day
 
   bool IsOlderThan(const TPositionAge& Other) const { return nArrival < Other.nArrival; }
+  bool HasNumbersOf(const TPositionAge& Other) const { return nLogin == Other.nLogin && nDay == Other.nDay; }
 };
 
 // As it is kept for each asset.
@@ -85,10 +87,13 @@ struct TToldPosition {
       : ID{Position.AssetID, Position.nHedgeID}, Age(Position.Age), nEventID(Position.nLastEventID) {}
 
   bool IsOlderThan(const TToldPosition& Other) const;
+  bool HasEarlierEventThan(const TToldPosition& Other) const {
+    return nEventID > 0 && nEventID < Other.nEventID && Age.HasNumbersOf(Other.Age);
+  }
 
   TAssetHedgeIdentifier ID;  // as the server names it
   TPositionAge Age;
-  int64_t nEventID = -1;
+  int64_t nEventID = -1;  // -1: not numbered
 };
 
 // The totals of a day.
@@ -113,6 +118,25 @@ struct AccountTotalPositionRec {
   TPositionAge Age;
 
   TFmtBlock ToFmtBlock() const;
+};
+
+// The end of a list of all positions. There are none that it lacks, unless the server has told of them since
+// the list began, or of a later event than any in it.
+struct TPositionListEnd {
+  // `Age`: of the end itself.
+  TPositionListEnd(TReportEndType EndType, const std::vector<AccountOpenPositionRec>& lstOpen,
+                   const std::vector<AccountTotalPositionRec>& lstDaily, const TPositionAge& Age);
+
+  // Whether it ends a whole list of those in replays, or of the others.
+  bool IsOf(bool bReplay) const {
+    return Type == (bReplay ? TReportEndType::PositionReplayEnd : TReportEndType::PositionEnd);
+  }
+  bool IsNewerThan(const TToldPosition& Told) const {
+    return Told.Age.IsOlderThan(Begin.Age) && !Begin.HasEarlierEventThan(Told);
+  }
+
+  TReportEndType Type;
+  TToldPosition Begin;  // with the last event in the list
 };
 
 struct OperationOrderRec {

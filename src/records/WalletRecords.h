@@ -164,6 +164,7 @@ struct WalletHistoryListRec {
   std::vector<AccountOpenPositionRec> lstOpen;
   std::vector<AccountTotalPositionRec> lstDaily;
   std::vector<TNewWallet> lstWallets;
+  TPositionAge Age;  // of the end of a list of positions
   TReportEndType ResultType{};
 };
 

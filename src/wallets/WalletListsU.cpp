@@ -102,7 +102,6 @@ void TWalletManager::RemoveWallet(int64_t nWalletID, std::string_view strWhere) 
   if (!wallet) return;
   LogWallet(strWhere, "REMOVED", wallet->Definition());
   Unindex(*wallet);
-  m_dctRefreshed.erase(nWalletID);
   m_dctWallets.Remove(nWalletID);
 }
 

@@ -306,19 +306,19 @@ void TWalletManager::SafeAddWalletOpenPosition(AccountOpenPositionRec Position) 
   LogIntake("SafeAddWalletOpenPosition", Position,
             " Ticker=" + Position.AssetID.ToString() + " Consolidado " + Position.apConsolidated.ToString() +
                 " Intraday " + Position.apIntraday.ToString());
-  m_mhOpenPosition.Send({std::move(Position), ++m_nArrivals});
+  m_mhOpenPosition.Send(std::move(Position));
 }
 
 void TWalletManager::SafeAddWalletDailyPosition(AccountTotalPositionRec Position) {
   LogIntake("SafeAddWalletDailyPosition", Position,
             RecordText(" Ticker=", Position.AssetID.ToString(), " BuyQtd=", Position.nConsolBuyQtd,
                        " SellQtd=", Position.nConsolSellQtd));
-  m_mhDailyPosition.Send({std::move(Position), ++m_nArrivals});
+  m_mhDailyPosition.Send(std::move(Position));
 }
 
 void TWalletManager::SafeAddWalletPositionFull(WalletHistoryListRec PositionFull) {
   LogIntake("SafeAddWalletPositionFull", PositionFull);
-  m_mhAddFullPosition.Send({std::move(PositionFull), ++m_nArrivals});
+  m_mhAddFullPosition.Send(std::move(PositionFull));
 }
 
 void TWalletManager::SafeAddWalletHistoryFull(WalletHistoryListRec PositionFull) {

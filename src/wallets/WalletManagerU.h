@@ -13,6 +13,7 @@
 #include "core/ListMapU.h"
 #include "core/MessageUtilsU.h"
 #include "records/WalletRecords.h"
+#include "routing/accounts/PendingPositions.h"
 #include "routing/manager/RoteamentoNotifiableU.h"
 #include "wallets/CopyTradingManagerU.h"
 #include "wallets/IWalletManager.h"
@@ -125,18 +126,6 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
  private:
   struct TMessage;
-  // A record with its place among all that have arrived.
-  template <class Record>
-  struct TArrival {
-    Record Position;
-    uint64_t nNumber = 0;
-  };
-  template <class Record>
-  using TArrivals = TMessageQueueHandler<TArrival<Record>>;
-  struct TPendingPositions {  // by asset
-    std::unordered_map<TAssetIdentifier, TArrival<AccountOpenPositionRec>> Open;
-    std::unordered_map<TAssetIdentifier, TArrival<AccountTotalPositionRec>> Daily;
-  };
   using TChangedWallets = std::map<int64_t, TAssetIdentifier>;  // the empty one: several
   using TAccountKey = std::tuple<TBrokerID, std::string, std::string>;
 
@@ -165,10 +154,10 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
   // ---- Positions, reports and instances (WalletPositionReportsU.cpp)
   template <class Record>
-  void ProcessPositions(TArrivals<Record>& queue, std::string_view strWhere);
+  void ProcessPositions(TMessageQueueHandler<Record>& queue, std::string_view strWhere);
   template <class Record>
-  void ApplyPosition(TArrival<Record> arrival, TChangedWallets& changed);
-  void UpdateFullPosition(TArrival<WalletHistoryListRec> arrival, TChangedWallets& changed);
+  void ApplyPosition(const Record& position, TChangedWallets& changed);
+  void UpdateFullPosition(const WalletHistoryListRec& list, TChangedWallets& changed);
   void ProcessPendingPosition();
   void NotifyPositions(const TChangedWallets& changed);
   void ProcessWalletOpenPosition();
@@ -201,17 +190,14 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
       m_dctPendingCopyUpdate;                             // how wallets that are still to come follow
   TMessageID m_nMsgIDWaitingToCreate = TMessageID::None;  // accepted, and its wallet is still to come
   std::unordered_map<int64_t, TPendingPositions> m_dctPendingPositions;  // of such wallets
-  std::unordered_map<int64_t, uint64_t> m_dctRefreshed;  // the last list that has replaced all positions
 
   std::vector<int64_t> m_lstInstancesAllowed;
   std::map<int64_t, TWalletInstance> m_dctInstancesInfo;
   TBrokerConnectionState m_QuellarServiceState = TBrokerConnectionState::hcsDisconnected;
 
-  std::atomic<uint64_t> m_nArrivals{0};
-  TArrivals<AccountOpenPositionRec> m_mhOpenPosition;
-  TArrivals<AccountTotalPositionRec> m_mhDailyPosition;
-  TArrivals<WalletHistoryListRec> m_mhAddFullPosition;
-  TMessageQueueHandler<WalletHistoryListRec> m_lstWalletFull, m_lstWalletStrategyFull;
+  TMessageQueueHandler<AccountOpenPositionRec> m_mhOpenPosition;
+  TMessageQueueHandler<AccountTotalPositionRec> m_mhDailyPosition;
+  TMessageQueueHandler<WalletHistoryListRec> m_mhAddFullPosition, m_lstWalletFull, m_lstWalletStrategyFull;
 
   TCopyTradingManager m_CopyTradings;
   TMultiAccountManagementManager m_MultiAccounts;

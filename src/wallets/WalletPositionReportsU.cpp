@@ -1,7 +1,7 @@
 // What the server reports of wallets: positions, performance, and the instances that copy them.
 #include <algorithm>
+#include <set>
 #include <type_traits>
-#include <unordered_set>
 #include <utility>
 
 #include "logging/LogU.h"
@@ -29,41 +29,30 @@ bool HasAllOrders() {
 // ---- Positions
 
 template <class Record>
-void TWalletManager::ProcessPositions(TArrivals<Record>& queue, std::string_view strWhere) {
+void TWalletManager::ProcessPositions(TMessageQueueHandler<Record>& queue, std::string_view strWhere) {
   const std::string where = "TWalletManager." + std::string(strWhere) + " : ";
-  if (m_mhAddFullPosition.GetCount() > 0 || !HasAllOrders()) {
+  if (!HasAllOrders()) {
     LogRotOptional(where + "Retry");
     queue.Resend(kRetry);
     return;
   }
   TChangedWallets changed;
-  queue.Drain(kBatch, 0, where, [&](TArrival<Record> arrival) {
-    ApplyPosition(std::move(arrival), changed);
+  queue.Drain(kBatch, 0, where, [&](const Record& position) {
+    ApplyPosition(position, changed);
     g_RoutingLock.LetOthersIn();
   });
   NotifyPositions(changed);
 }
 
 template <class Record>
-void TWalletManager::ApplyPosition(TArrival<Record> arrival, TChangedWallets& changed) {
+void TWalletManager::ApplyPosition(const Record& position, TChangedWallets& changed) {
   constexpr bool kIsOpen = std::is_same_v<Record, AccountOpenPositionRec>;
-  const Record& position = arrival.Position;
   const int64_t id = position.nWalletID;
-  const auto refreshed = m_dctRefreshed.find(id);
-  if (refreshed != m_dctRefreshed.end() && arrival.nNumber < refreshed->second)
-    return;  // older than that list
   TWalletPosition* const wallet = FindOwnWallet(id);
   if (!wallet) {
     LogError(RecordText("TWalletManager.", kIsOpen ? "UpdateOpenPosition" : "UpdateDailyPosition",
                         " : WALLET NOT FOUND : WalletID=", id, " AssetID=", position.AssetID.ToString()));
-    TPendingPositions& pending = m_dctPendingPositions[id];
-    const TAssetIdentifier asset = position.AssetID;
-    if constexpr (kIsOpen) {
-      pending.Open.insert_or_assign(asset, std::move(arrival));
-    } else {
-      pending.Daily.insert_or_assign(asset, std::move(arrival));
-    }
-    return;
+    return m_dctPendingPositions[id].Keep(position);
   }
   if constexpr (kIsOpen) {
     wallet->RcvdFromServer();
@@ -89,46 +78,42 @@ void TWalletManager::ProcessWalletPositionFull() {
     return;
   }
   TChangedWallets changed;
-  m_mhAddFullPosition.Drain(kBatch, 0, std::string(kWhere) + "Error=", [&](auto arrival) {
-    const WalletHistoryListRec& list = arrival.Position;
+  m_mhAddFullPosition.Drain(kBatch, 0, std::string(kWhere) + "Error=", [&](const WalletHistoryListRec& list) {
     LogRoteamento(RecordText(kWhere, "BrokerID=", list.nBrokerID, " Conta=", list.strAccountID, " SubConta=",
                              list.strSubAccountID, " ResultType=", ReportEndTypeToString(list.ResultType)));
-    UpdateFullPosition(std::move(arrival), changed);
+    UpdateFullPosition(list, changed);
     g_RoutingLock.LetOthersIn();
   });
   NotifyPositions(changed);
 }
 
-// All positions of the wallets that the list names. What they held before is gone.
-void TWalletManager::UpdateFullPosition(TArrival<WalletHistoryListRec> arrival, TChangedWallets& changed) {
-  WalletHistoryListRec& list = arrival.Position;
-  std::unordered_set<int64_t> cleared;
-  const auto clear = [&](int64_t id) {
-    if (id == 0 || !cleared.insert(id).second) return;
-    m_dctPendingPositions.erase(id);
-    m_dctRefreshed[id] = arrival.nNumber;
-    if (TWalletPosition* const wallet = FindOwnWallet(id)) wallet->ClearAccountPositions(list.ResultType);
-    changed[id] = TAssetIdentifier::Empty();
-  };
-  clear(list.nWalletID);
-  const auto apply = [&](auto& positions) {
-    for (auto& position : positions) {
-      clear(position.nWalletID);
-      ApplyPosition(TArrival<std::remove_cvref_t<decltype(position)>>{std::move(position), arrival.nNumber},
-                    changed);
+// All positions of the wallets that the list names.
+void TWalletManager::UpdateFullPosition(const WalletHistoryListRec& list, TChangedWallets& changed) {
+  std::set<int64_t> wallets{list.nWalletID};
+  const auto apply = [&](const auto& positions) {
+    for (const auto& position : positions) {
+      wallets.insert(position.nWalletID);
+      ApplyPosition(position, changed);
+      g_RoutingLock.LetOthersIn();
     }
   };
   apply(list.lstOpen);
   apply(list.lstDaily);
+  const TPositionListEnd end(list.ResultType, list.lstOpen, list.lstDaily, list.Age);
+  for (const int64_t id : wallets) {
+    if (id == 0) continue;
+    changed[id] = TAssetIdentifier::Empty();
+    const auto pending = m_dctPendingPositions.find(id);
+    if (pending != m_dctPendingPositions.end()) pending->second.EndPositionList(end);
+    if (TWalletPosition* const wallet = FindOwnWallet(id)) wallet->EndPositionList(end);
+  }
 }
 
 void TWalletManager::ProcessPendingPosition() {
   TChangedWallets changed;
   ForEachOwnWallet([&](const TWalletPosition& wallet) {
     const auto pending = m_dctPendingPositions.extract(wallet.WalletID());
-    if (!pending) return;
-    for (auto& [asset, arrival] : pending.mapped().Open) ApplyPosition(std::move(arrival), changed);
-    for (auto& [asset, arrival] : pending.mapped().Daily) ApplyPosition(std::move(arrival), changed);
+    if (pending) pending.mapped().ForEach([&](const auto& position) { ApplyPosition(position, changed); });
   });
   NotifyPositions(changed);
 }

@@ -207,6 +207,7 @@ void TWalletProtocolDecoder::ProcessWalletResult(TBroker& broker, TKrellFields& 
                             .ResultType = type};
   if (type == PositionEnd || type == PositionReplayEnd) {
     list.nWalletID = walletID;
+    list.Age = m_Session.NextPositionAge();
     TPositions& positions = type == PositionEnd ? receiving.Positions : receiving.ReplayPositions;
     EndPositions(broker, std::exchange(positions, {}), std::move(list));
   } else if (type == HistoryReportResult || type == ReplayReportResult) {

@@ -5,6 +5,7 @@
 
 #include "routing/accounts/AccountServer.h"
 #include "routing/orders/RoutingLock.h"
+#include "support/PositionAge.h"
 #include "wallets/RoteamentoWalletAssetU.h"
 #include "wallets/WalletManagerU.h"
 #include "wallets/WalletPositionU.h"
@@ -49,6 +50,7 @@ class Wallets : public test::AccountServer {
     position.AssetID = kStock;
     position.nWalletID = wallet;
     position.apConsolidated = {TKrellOrderSide::Buy, quantity, 10};
+    position.Age = test::NextPositionAge();
     return position;
   }
 
@@ -56,9 +58,11 @@ class Wallets : public test::AccountServer {
   void Post(uint32_t message, Record record) {
     SafePostMessage(m_Manager->GetHandle(), message, std::make_unique<Record>(std::move(record)));
   }
-  // Until all has arrived that was posted before, the positions too.
+  // Until all has arrived that was posted before, the positions too, alone and in lists.
   void Settle() {
     m_Manager->SafeAddWalletOpenPosition(Open(kLast, ++m_nSettled));
+    ASSERT_TRUE(test::WaitFor([&] { return QuantityOf(kLast) == m_nSettled; }));
+    m_Manager->SafeAddWalletPositionFull({.lstOpen = {Open(kLast, ++m_nSettled)}});
     ASSERT_TRUE(test::WaitFor([&] { return QuantityOf(kLast) == m_nSettled; }));
   }
   void List(std::vector<TNewWallet> wallets) {
@@ -291,6 +295,7 @@ TEST_F(Wallets, FollowTheServer) {
           WalletHistoryListRec full{.nWalletID = id, .ResultType = TReportEndType::PositionEnd};
           const bool isFlat = Pick(3) == 0;
           if (!isFlat) full.lstOpen.push_back(Open(id, quantity));
+          full.Age = test::NextPositionAge();
           m_Manager->SafeAddWalletPositionFull(std::move(full));
           hold(id, isFlat ? 0 : quantity);
           if (Pick(2) == 0) {

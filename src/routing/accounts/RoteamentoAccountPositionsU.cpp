@@ -39,22 +39,15 @@ TRotResultType TRoteamentoAccount::UpdateOpenPosition(const AccountOpenPositionR
   return account->Position()->UpdateOpenPosition(Position);
 }
 
-// Keeps the last record for each asset of a sub-account that is not known yet.
 template <class Record>
 TRotResultType TRoteamentoAccount::AddToPendingList(const Record& Position) {
-  constexpr bool kIsDaily = std::is_same_v<Record, AccountTotalPositionRec>;
   if (g_bLogRotOptional) {
+    constexpr bool kIsDaily = std::is_same_v<Record, AccountTotalPositionRec>;
     LogRotOptional(RecordText("TRoteamentoAccount.AddToPendingList : ", kIsDaily ? "PDaily" : "PIntra",
                               " : CorretoraID=", m_nCorretoraID, " AccountID=", m_strAccountID,
                               " SubAccountID=", Position.strSubAccountID));
   }
-  TPedingPosition& pending = m_lstPendingListPosition[RecordText(
-      Position.strSubAccountID, " ", Position.AssetID.ToString(), " ", Position.nHedgeID)];
-  if constexpr (kIsDaily) {
-    pending.Daily = Position;
-  } else {
-    pending.Intra = Position;
-  }
+  m_lstPendingListPosition[Position.strSubAccountID].Keep(Position);
   return TRotResultType::rrPending;
 }
 
@@ -65,12 +58,8 @@ void TRoteamentoAccount::ProcessPendingList() {
                               " AccountID=", m_strAccountID));
   }
   // Those that are still unknown come back.
-  for (const auto& [key, pending] : std::exchange(m_lstPendingListPosition, {})) {
-    CallReported(this, "TRoteamentoAccount.ProcessPendingList : Error=", [&, &position = pending] {
-      if (position.Daily) UpdateDailyPosition(*position.Daily);
-      if (position.Intra) UpdateOpenPosition(*position.Intra);
-    });
-  }
+  for (const auto& [subAccount, pending] : std::exchange(m_lstPendingListPosition, {}))
+    TakePositions(pending);
 }
 
 void TRoteamentoAccount::AwaitPositions() {
@@ -78,16 +67,24 @@ void TRoteamentoAccount::AwaitPositions() {
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->AwaitPositions();
 }
 
-void TRoteamentoAccount::PositionsCame(std::string_view strSubAccountID) {
-  TRoteamentoAccountPosition* const position =
-      strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);
-  if (position) position->PositionsCame();
+void TRoteamentoAccount::TakePositions(const TPendingPositions& Pending) {
+  Pending.ForEach([this](const auto& position) {
+    CallReported(this, "TRoteamentoAccount.ProcessPendingList : Error=", [&] {
+      if constexpr (std::is_same_v<decltype(position), const AccountTotalPositionRec&>) {
+        UpdateDailyPosition(position);
+      } else {
+        UpdateOpenPosition(position);
+      }
+    });
+  });
 }
 
-void TRoteamentoAccount::ClearAccountPositions(std::string_view strSubAccountID, TReportEndType EndType) {
+void TRoteamentoAccount::EndPositionList(const std::string& strSubAccountID, const TPositionListEnd& End) {
   TRoteamentoAccountPosition* const position =
       strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);
-  if (position) position->ClearAccountPositions(EndType);
+  if (position) return position->EndPositionList(End);
+  const auto pending = m_lstPendingListPosition.find(strSubAccountID);
+  if (pending != m_lstPendingListPosition.end()) pending->second.EndPositionList(End);
 }
 
 void TRoteamentoAccount::SetFullUpdatedPosition(bool Value) {

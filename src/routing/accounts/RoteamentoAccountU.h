@@ -19,6 +19,7 @@
 #include "records/RiskRecords.h"
 #include "records/RoutingRequestRecords.h"
 #include "records/SubAccountRecords.h"
+#include "routing/accounts/PendingPositions.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "routing/accounts/RoteamentoSubAccountU.h"
 
@@ -203,8 +204,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
   void ProcessPendingList();                             // positions that came before their sub-account
   void AwaitPositions();                                 // the line was lost, or is there again
-  void PositionsCame(std::string_view strSubAccountID);  // the list of all has been applied
-  void ClearAccountPositions(std::string_view strSubAccountID, TReportEndType EndType);
+  void TakePositions(const TPendingPositions& Pending);  // that came before the account
+  // After all positions of the account, or of a sub-account, have come.
+  void EndPositionList(const std::string& strSubAccountID, const TPositionListEnd& End);
   void SetFullUpdatedPosition(bool Value);
   bool GetFullUpdatedPosition() const override { return m_bFullUpdatedPosition; }
   void PositionList(const KrellAccountPositionReturnRec& AccountPosition);
@@ -264,11 +266,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
  private:
   friend class TRoteamentoSubAccount;
 
-  struct TPedingPosition {
-    std::optional<AccountOpenPositionRec> Intra;
-    std::optional<AccountTotalPositionRec> Daily;
-  };
-  using TPendingPositions = std::map<std::string, TPedingPosition>;
   // What a report has done to an order.
   struct TMerged {
     TRoteamentoOrder* Order;
@@ -396,7 +393,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::optional<RiskAccountDesc> m_AccountRisk;
   std::optional<RiskAccountLimits> m_AccountRiskLimits;
   int32_t m_nRiskLimitsSubscribed = 0;
-  TPendingPositions m_lstPendingListPosition;  // of sub-accounts that are not known yet
+  std::map<std::string, TPendingPositions> m_lstPendingListPosition;  // of sub-accounts not known yet
   std::vector<OrderStrategyRecord> m_lstOCOStrategies;
   std::vector<TesouroUserTitleRec> m_lstTesouroTitles;
   std::vector<TesouroUserOrderRec> m_lstTesouroOrders;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -12,6 +13,10 @@ namespace kestro {
 class TKrellFrame;
 struct TPositionAge;
 enum class TMessageType : uint8_t;
+
+// The login at the routing server that holds. It changes as soon as the line is lost: what was told under
+// another one may be old.
+inline constinit std::atomic<uint64_t> g_nRoutingLogin{0};
 
 // What the parts of the routing connection ask of the session that they belong to. On its thread.
 class IKrellSession {

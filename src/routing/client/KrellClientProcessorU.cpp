@@ -99,6 +99,7 @@ void TKrellClientProcessor::Connected() {
 }
 
 void TKrellClientProcessor::Disconnect() {
+  g_nRoutingLogin = NextPositionAge().nArrival;
   const auto step = [this](std::string_view name, auto&& call) {
     CallReported(this, "TKrellClientProcessor.Disconnect : " + std::string(name) + " : ERROR=", call);
   };
@@ -180,9 +181,9 @@ TPositionAge TKrellClientProcessor::NextPositionAge() {
     return std::floor(server) + std::floor(AddMinutesTo(server, -g_nTimeZoneServer));
   };
   // Close to midnight nobody knows on which side of it an event was numbered.
-  if (daysAt(-1) != daysAt(1)) return {arrival, ~arrival};
-  constexpr uint64_t kMostDays = uint64_t{1} << 20;
-  return {arrival, m_nLogin * kMostDays + static_cast<uint64_t>(daysAt(0)) % kMostDays};
+  const bool isCertain = daysAt(-1) == daysAt(1);
+  return {arrival, g_nRoutingLogin,
+          isCertain ? static_cast<int64_t>(daysAt(0)) : -static_cast<int64_t>(arrival)};
 }
 
 // Keep-alives and the end

@@ -135,7 +135,6 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   TKrellClient& Client();
 
   const TStatusTexts m_Texts;
-  uint64_t m_nLogin = 0;  // greater than all before
   TKrellProtocolDecoder m_KrellDecoder;
   std::vector<std::unique_ptr<IKrellSubDecoder>> m_lstSubDecoders;
   std::array<IKrellSubDecoder*, 256> m_arDecoderOfFrame{};

@@ -319,6 +319,7 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
       if (account) {
         const bool isReplay = kind == PositionReplayEnd;
         KrellOrderHistoryListRec positions = list();
+        positions.Age = m_Session.NextPositionAge();
         positions.lstOpen =
             std::exchange(isReplay ? account->lstOpenPositionReplay : account->lstOpenPosition, {});
         positions.lstDaily =

@@ -259,6 +259,12 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
       if (known) AddToUpdateAccountPositionFull(*known, *pending.second);
       return known != nullptr;
     });
+    settle(m_dctPendingPositions, [&](const auto& pending) {
+      const auto& [pendingBroker, account] = pending.first;
+      TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
+      if (known) known->TakePositions(pending.second);
+      return known != nullptr;
+    });
     settle(m_lstPendingPositionList, [&](const auto& pending) {
       const auto& [pendingBroker, account] = pending.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;

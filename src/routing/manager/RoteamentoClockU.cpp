@@ -164,11 +164,8 @@ void TRoteamentoManager::Disconnect() {
       ProcessBrokerQuellarState(kDown);
       ProcessServiceState(csOstrel, id, kDown);
     }
-    // The next login brings all of these anew.
-    std::vector<TFullPositionJob> jobs;
-    m_Queues->AddFullPosition.TakeAll(jobs);
-    FreeLater(jobs, m_lstPendingPositionList, m_dctPendingPositionHistory, m_dctPendingFinancialBalance,
-              m_dctToRecalcAndNotify);
+    // The next login brings these anew. Positions go on: the newest word on each holds.
+    FreeLater(m_lstPendingPositionList, m_dctPendingFinancialBalance);
     m_lstMsgFromKrellPending.clear();
     if (IWalletManager* const wallets = g_WalletManager) wallets->OnDisconnect();
     LogRoteamento("TRoteamentoManager.Disconnect : END");

@@ -101,21 +101,20 @@ void TRoteamentoManager::SafeAddActiveStrategies(ActiveStrategiesRec Strategies,
 // ---- Positions
 
 void TRoteamentoManager::SafeAddOpenPosition(AccountOpenPositionRec Position) {
-  m_Queues->OpenPosition.Send(m_Queues->Arrived(std::move(Position)));
+  m_Queues->OpenPosition.Send(std::move(Position));
 }
 
 void TRoteamentoManager::SafeAddDailyPosition(AccountTotalPositionRec Position) {
   LogIntake("SafeAddDailyPosition", Position.nBrokerID, " Conta=", Position.strAccountID,
             " SubConta=", Position.strSubAccountID, " Ticker=", Position.AssetID.ToString(),
             " BuyQtd=", Position.nConsolBuyQtd, " SellQtd=", Position.nConsolSellQtd);
-  m_Queues->DailyPosition.Send(m_Queues->Arrived(std::move(Position)));
+  m_Queues->DailyPosition.Send(std::move(Position));
 }
 
 void TRoteamentoManager::SafeAddPositionFull(KrellOrderHistoryListRec Positions) {
   LogIntake("SafeAddPositionFull", Positions.nBrokerID, " Conta=", Positions.strAccountID,
             " SubConta=", Positions.strSubAccountID);
-  m_Queues->PositionFull.Send(
-      std::make_unique<TFullPositionList>(++m_Queues->nArrivals, std::move(Positions)));
+  m_Queues->PositionFull.Send(std::make_unique<TFullPositionList>(std::move(Positions)));
 }
 
 void TRoteamentoManager::SafeAddAccountPositionList(KrellAccountPositionReturnRec ReceivingPosition) {

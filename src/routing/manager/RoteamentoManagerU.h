@@ -21,6 +21,7 @@
 #include "records/BrokerRecords.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
+#include "routing/accounts/PendingPositions.h"
 #include "routing/accounts/RoteamentoGroupAccountU.h"
 #include "routing/broker/RoteamentoAlarmU.h"
 #include "routing/client/KrellReports.h"
@@ -301,16 +302,15 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TCorretora* FindDescribed(TBrokerID nBrokerID, std::string_view strHandler);
 
   // ---- Positions (RoteamentoPositionsU.cpp)
-  bool ArePositionsBlocked();
   template <class Queue, class Update>
   void ProcessPositions(Queue& queue, std::string_view strName, Update&& update);
   void ProcessAccountOpenPosition();
   void ProcessAccountDailyPosition();
+  TRotResultType UpdateDailyPosition(TRoteamentoAccount& Account, const AccountTotalPositionRec& Position);
   void ProcessAccountPositionFull();
   void AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, TFullPositionList& History);
   void HandleUpdateProcessFullPosition();
   void ApplyFullPosition(const TFullPositionJob& job);
-  void ApplyFullPositionStep(TCorretora& broker, TRoteamentoAccount& Account, const TFullPositionJob& job);
   void RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account);
   void ProcessAccountPositionList();
   void ProcessUpdateFinancialResult();
@@ -433,6 +433,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // What came before its account
   using TPositionListKey = std::pair<TAccountIds, bool>;  // true: of replays
   std::map<TPositionListKey, std::unique_ptr<TFullPositionList>> m_dctPendingPositionHistory;
+  std::map<std::pair<TBrokerID, std::string>, TPendingPositions> m_dctPendingPositions;
   std::map<std::pair<TBrokerID, std::string>, KrellAccountPositionReturnRec> m_lstPendingPositionList;
   std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
   std::map<std::pair<TBrokerID, std::string>, KrellBalanceReturnMsgRec> m_dctPendingFinancialBalance;
@@ -441,9 +442,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   std::map<std::pair<TBrokerID, std::string>, ActiveStrategyRec> m_dctPendingStrategy;  // by ClOrdID
   std::set<int64_t> m_RemovedOCOs;  // strategies that have ended
 
-  // Lists of all positions
-  std::map<TPositionListKey, uint64_t> m_dctLastPositionFull;          // when they came
-  std::set<std::pair<TBrokerID, std::string>> m_dctToRecalcAndNotify;  // accounts that are being updated
+  // Accounts to which a list of all positions is being applied, with the login that has brought it
+  std::map<std::pair<TBrokerID, std::string>, uint64_t> m_dctToRecalcAndNotify;
 
   TSecretText m_strSenha;
   bool m_bSavePassword = true, m_bPendingValidPass = false;

@@ -9,6 +9,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
@@ -17,15 +18,9 @@
 namespace kestro {
 namespace {
 
-constexpr size_t kPositionsPerMessage = 1'000;
+constexpr size_t kPositionsPerMessage = 1'000, kStepsPerMessage = 200;
 constexpr size_t kListsPerMessage = 50, kCustodyListsPerMessage = 1'000, kResultsPerMessage = 100;
-constexpr int32_t kPause = 100;             // ms between two batches, for everything else
 constexpr int64_t kSlowBatch = 30'000'000;  // ns
-
-bool IsReplay(uint8_t exchange) {
-  const TExchangeManager* const exchanges = g_ExchangeManager;
-  return exchanges && exchanges->IsReplay(exchange);
-}
 
 auto KeyOf(const KrellOrderHistoryListRec& list) {
   return std::pair(std::tuple(list.nBrokerID, list.strAccountID, list.strSubAccountID),
@@ -34,30 +29,24 @@ auto KeyOf(const KrellOrderHistoryListRec& list) {
 
 }  // namespace
 
-// ---- One by one: after the reports of the orders that caused them, and never in the middle of a whole list
-
-bool TRoteamentoManager::ArePositionsBlocked() {
-  return m_Queues->PositionFull.GetCount() > 0 || m_Queues->AddFullPosition.GetCount() > 0 ||
-         !HasProcessAllPendingOrders();
-}
+// ---- One by one: after the reports of the orders that caused them. Lists may be on their way: the newest
+// word on an asset holds, whichever comes first.
 
 template <class Queue, class Update>
 void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName, Update&& update) {
-  if (ArePositionsBlocked()) {
-    queue.Resend(kPause);
+  if (!HasProcessAllPendingOrders()) {
+    queue.Resend();
     return;
   }
   std::vector<std::pair<TAccountIds, TAssetHedgeIdentifier>> changed;  // each once, in their order
   std::set<std::tuple<TAccountIds, std::string, int32_t>> known;
   const std::string where = "TRoteamentoManager." + std::string(strName);
-  ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& arrived) {
-    const auto& position = arrived.Record;
-    TAccountIds ids{position.nBrokerID, position.strAccountID, position.strSubAccountID};
-    const auto last = m_dctLastPositionFull.find({ids, IsReplay(position.AssetID.nBolsa)});
-    if (last != m_dctLastPositionFull.end() && arrived.nArrival < last->second) return;  // the list had it
+  ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& position) {
     TCorretora& broker = *GetCorretoraByID(position.nBrokerID, true);
     TRoteamentoAccount* const account = FindReported(broker, position.strAccountID, strName);
-    if (!account || update(*account, position) != TRotResultType::rrSucess) return;
+    if (!account) return m_dctPendingPositions[{position.nBrokerID, position.strAccountID}].Keep(position);
+    if (update(*account, position) != TRotResultType::rrSucess) return;
+    TAccountIds ids{position.nBrokerID, position.strAccountID, position.strSubAccountID};
     if (known.emplace(ids, position.AssetID.ToString(), position.nHedgeID).second)
       changed.push_back({std::move(ids), {position.AssetID, position.nHedgeID}});
   });
@@ -83,18 +72,29 @@ void TRoteamentoManager::ProcessAccountOpenPosition() {
 
 void TRoteamentoManager::ProcessAccountDailyPosition() {
   ProcessPositions(m_Queues->DailyPosition, "ProcessAccountDailyPosition",
-                   [](TRoteamentoAccount& account, const AccountTotalPositionRec& position) {
-                     return account.UpdateDailyPosition(position);
+                   [this](TRoteamentoAccount& account, const AccountTotalPositionRec& position) {
+                     return UpdateDailyPosition(account, position);
                    });
 }
 
-// ---- All positions of an account. They are applied in batches; what the list lacks is gone.
+// Limits go by the result of all positions, which a part of a list does not tell.
+TRotResultType TRoteamentoManager::UpdateDailyPosition(TRoteamentoAccount& Account,
+                                                       const AccountTotalPositionRec& Position) {
+  const bool isPartial = m_dctToRecalcAndNotify.contains({Account.CorretoraID(), Account.AccountID()});
+  const TRoteamentoBasicAccount* owner = &Account;
+  if (!Position.strSubAccountID.empty()) owner = Account.GetSubAccountByID(Position.strSubAccountID);
+  return isPartial && owner && owner->Position() ? owner->Position()->UpdateDailyPosition(Position)
+                                                 : Account.UpdateDailyPosition(Position);
+}
+
+// ---- All positions of an account. Each replaces what was known in one step, and what the list lacks goes at
+// its end: hosts, which are let in between, never see one that is held as gone.
 
 void TRoteamentoManager::ProcessAccountPositionFull() {
   ApplyWaiting(
       m_Queues->PositionFull, kListsPerMessage, 0, "TRoteamentoManager.ProcessAccountPositionFull : Error=",
       [this](std::unique_ptr<TFullPositionList> arrived) {
-        const KrellOrderHistoryListRec& list = *arrived->List;
+        const KrellOrderHistoryListRec& list = arrived->List->Positions;
         const std::string text = RecordText("BrokerID=", list.nBrokerID, " Conta=", list.strAccountID,
                                             " SubConta=", list.strSubAccountID);
         TRoteamentoAccount* const account =
@@ -110,27 +110,30 @@ void TRoteamentoManager::ProcessAccountPositionFull() {
 
 void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Account,
                                                         TFullPositionList& History) {
-  const KrellOrderHistoryListRec& list = *History.List;
+  const KrellOrderHistoryListRec& list = History.List->Positions;
   Account.SetFullUpdatedPosition(false);
-  m_dctLastPositionFull[KeyOf(list)] = History.nArrival;
   LogRotOptional(RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", list.nBrokerID,
                             " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID,
                             " Open=", list.lstOpen.size(), " Daily=", list.lstDaily.size()));
-  // The old positions go when their turn comes, behind what is left of an earlier list.
   m_Queues->AddFullPosition.Send(std::move(History.lstSteps));
 }
 
 void TRoteamentoManager::HandleUpdateProcessFullPosition() {
+  if (!HasProcessAllPendingOrders()) {
+    m_Queues->AddFullPosition.Resend();
+    return;
+  }
   const size_t count = m_Queues->AddFullPosition.GetCount();
   if (m_dctToRecalcAndNotify.empty())
     LogRoteamento("TRoteamentoManager.HandleUpdateProcessFullPosition Start=" + std::to_string(count));
-  const bool isMore = ApplyWaiting(m_Queues->AddFullPosition, std::max<size_t>(100, count / 100), kPause,
+  const bool isMore = ApplyWaiting(m_Queues->AddFullPosition, kStepsPerMessage, 0,
                                    "TRoteamentoManager.HandleUpdateProcessFullPosition : ",
                                    [this](const TFullPositionJob& job) { ApplyFullPosition(job); });
   if (isMore) return;
   LogRoteamento("TRoteamentoManager.HandleUpdateProcessFullPosition: [End] | AccountCount=" +
                 std::to_string(m_dctToRecalcAndNotify.size()));
-  for (const auto& [id, accountID] : std::exchange(m_dctToRecalcAndNotify, {})) {
+  for (const auto& [ids, login] : std::exchange(m_dctToRecalcAndNotify, {})) {
+    const auto& [id, accountID] = ids;
     TCorretora* const broker = GetCorretoraByID(id);
     if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(accountID) : nullptr) {
       RecalcOpenBrokerage(*broker, *account);
@@ -138,41 +141,26 @@ void TRoteamentoManager::HandleUpdateProcessFullPosition() {
         position->UpdateMaxPositionValue();
         position->EvaluateControlRiskProximit();
       }
-      account->SetFullUpdatedPosition(true);
+      account->SetFullUpdatedPosition(login == g_nRoutingLogin);
     }
     g_RoutingLock.LetOthersIn();
   }
 }
 
 void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
-  const KrellOrderHistoryListRec& list = *job.List;
-  const bool isLast = job.nStep == std::max(list.lstOpen.size(), list.lstDaily.size());
-  if (isLast) m_Notices.Tell([kept = job.List] {});  // and freed when no host waits for it
+  const KrellOrderHistoryListRec& list = job.List->Positions;
+  const size_t open = list.lstOpen.size(), daily = list.lstDaily.size();
+  const bool isEnd = job.nStep == std::max(open, daily);
+  if (isEnd) m_Notices.Tell([kept = job.List] {});  // and freed when no host waits for it
   TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(list.strAccountID) : nullptr;
   if (!account) return;
-  m_dctToRecalcAndNotify.emplace(list.nBrokerID, list.strAccountID);
-  ApplyFullPositionStep(*broker, *account, job);
-  if (isLast && list.ResultType == TReportEndType::PositionEnd) account->PositionsCame(list.strSubAccountID);
-}
-
-void TRoteamentoManager::ApplyFullPositionStep(TCorretora& broker, TRoteamentoAccount& Account,
-                                               const TFullPositionJob& job) {
-  const KrellOrderHistoryListRec& list = *job.List;
-  if (job.nStep == 0) return Account.ClearAccountPositions(list.strSubAccountID, list.ResultType);
-  const size_t place = job.nStep - 1;
-  if (place < list.lstOpen.size()) Account.UpdateOpenPosition(list.lstOpen[place]);
-  if (place >= list.lstDaily.size()) return;
-  // Limits go by the result of all positions, which a part of the list does not tell.
-  const AccountTotalPositionRec& day = list.lstDaily[place];
-  const TRoteamentoBasicAccount* const owner =
-      day.strSubAccountID.empty() ? &Account
-                                  : broker.GetBasicAccountByID(list.strAccountID, day.strSubAccountID);
-  if (owner && owner->Position()) {
-    owner->Position()->UpdateDailyPosition(day);
-  } else {
-    Account.UpdateDailyPosition(day);  // which keeps it for later
-  }
+  m_dctToRecalcAndNotify[{list.nBrokerID, list.strAccountID}] = list.Age.nLogin;
+  if (job.nStep < open) account->UpdateOpenPosition(list.lstOpen[job.nStep]);
+  if (job.nStep < daily) UpdateDailyPosition(*account, list.lstDaily[job.nStep]);
+  if (!isEnd) return;
+  for (const std::string& subAccount : job.List->lstOwners)
+    account->EndPositionList(subAccount, job.List->End);
 }
 
 void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account) {

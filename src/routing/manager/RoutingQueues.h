@@ -1,10 +1,10 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,29 +19,34 @@
 
 namespace kestro {
 
-// With its place among all positions that came: a list of all positions makes those before it obsolete.
-template <class T>
-struct TArrived {
-  uint64_t nArrival = 0;
-  T Record;
-};
+// All positions of an account or of a sub-account. Each step applies one of either kind, the last one the
+// end.
+struct TPositionList {
+  explicit TPositionList(KrellOrderHistoryListRec positions)
+      : Positions(std::move(positions)),
+        End(Positions.ResultType, Positions.lstOpen, Positions.lstDaily, Positions.Age) {
+    lstOwners.insert(Positions.strSubAccountID);
+    for (const auto& position : Positions.lstOpen) lstOwners.insert(position.strSubAccountID);
+    for (const auto& position : Positions.lstDaily) lstOwners.insert(position.strSubAccountID);
+  }
 
-// One step of a list of all positions of an account: with step 0 they are cleared, then they come one by one.
+  KrellOrderHistoryListRec Positions;
+  TPositionListEnd End;
+  std::set<std::string> lstOwners;  // the sub-accounts that it is about; empty: the account itself
+};
 struct TFullPositionJob {
-  std::shared_ptr<KrellOrderHistoryListRec> List;
+  std::shared_ptr<TPositionList> List;
   size_t nStep = 0;
 };
 // Such a list with its steps. They are made before it is queued: hosts would wait for long ones.
 struct TFullPositionList {
-  explicit TFullPositionList(uint64_t arrival, KrellOrderHistoryListRec positions)
-      : nArrival(arrival),
-        List(std::make_shared<KrellOrderHistoryListRec>(std::move(positions))),
-        lstSteps(1 + std::max(List->lstOpen.size(), List->lstDaily.size()), {List}) {
+  explicit TFullPositionList(KrellOrderHistoryListRec positions)
+      : List(std::make_shared<TPositionList>(std::move(positions))),
+        lstSteps(1 + std::max(List->Positions.lstOpen.size(), List->Positions.lstDaily.size()), {List}) {
     for (size_t step = 0; step < lstSteps.size(); ++step) lstSteps[step].nStep = step;
   }
 
-  uint64_t nArrival;
-  std::shared_ptr<KrellOrderHistoryListRec> List;
+  std::shared_ptr<TPositionList> List;
   std::vector<TFullPositionJob> lstSteps;
 };
 
@@ -52,13 +57,8 @@ struct TRoutingQueues {
 
   template <class T>
   using TOfBroker = std::pair<TBrokerID, T>;
-  template <class T>
-  TArrived<T> Arrived(T record) {
-    return {++nArrivals, std::move(record)};
-  }
 
   const platform::WindowId nWindow;
-  std::atomic<uint64_t> nArrivals = 0;
 
   TOrderSignalQueue OrderSignals{nWindow, WM_KRELL_ORDER_RETURN};
   TMessageQueueHandler<TOfBroker<AccountDesc>> AccDesc{nWindow, WM_KRELL_ACCOUNT_DESC};
@@ -67,9 +67,8 @@ struct TRoutingQueues {
   TMessageQueueHandler<TKrellExposureUpdate> RealTimeBalance{nWindow, WM_KRELL_REALTIME_BALANCE};
 
   // Positions
-  TMessageQueueHandler<TArrived<AccountOpenPositionRec>> OpenPosition{nWindow, WM_KRELL_OPEN_POSITION_RETURN};
-  TMessageQueueHandler<TArrived<AccountTotalPositionRec>> DailyPosition{nWindow,
-                                                                        WM_KRELL_DAILY_POSITION_RETURN};
+  TMessageQueueHandler<AccountOpenPositionRec> OpenPosition{nWindow, WM_KRELL_OPEN_POSITION_RETURN};
+  TMessageQueueHandler<AccountTotalPositionRec> DailyPosition{nWindow, WM_KRELL_DAILY_POSITION_RETURN};
   TMessageQueueHandler<std::unique_ptr<TFullPositionList>> PositionFull{nWindow, WM_KRELL_POSITION_FULL};
   TMessageQueueHandler<TFullPositionJob> AddFullPosition{nWindow, WM_ADD_FULL_POSITION};
   TMessageQueueHandler<KrellAccountPositionReturnRec> AccountPositionList{nWindow,

@@ -12,6 +12,7 @@
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/WorkingDaysU.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingSettings.h"
@@ -56,6 +57,9 @@ void TRoteamentoBasicAsset::Init() {
   }
   if (ITradedAssets* const assets = g_TradedAssets) assets->AddSubscriber(m_AssetID, this);
   if (m_Position.ArePositionsAwaited()) AwaitPosition();
+  m_LastTold = m_Position.LastList(IsReplay());
+  m_LastTold.ID = {m_AssetID, m_nHedgeID};
+  m_LastDailyTold = m_LastTold.Age;
 }
 
 bool TRoteamentoBasicAsset::IsReplay() const {
@@ -300,13 +304,17 @@ void TRoteamentoBasicAsset::DropOldFills() {
 
 bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
   if (IsOutdated(Position)) return false;
-  if (Position.nLastEventID > 0) m_LastTold = TToldPosition(Position);
-  m_LastTold.Age.nArrival = Position.Age.nArrival;
+  TToldPosition told(Position);
+  const bool isOfSameNumbers = told.ID == m_LastTold.ID && told.Age.HasNumbersOf(m_LastTold.Age);
+  if (told.nEventID <= 0 && isOfSameNumbers) told.nEventID = m_LastTold.nEventID;
+  m_LastTold = std::move(told);
+
   using enum TPositionType;
   DropOldFills();
   const int64_t intraday = GetQtdOpenPosition(ptIntraday), all = GetQtdOpenPosition(ptConsolidated);
   const bool hasChanged = TakeOpenPosition(Position);
   m_bTold = true;
+  if (IsPositionAwaited() && Position.Age.nLogin != g_nRoutingLogin) return hasChanged;  // it is still old
   const int64_t change = SubtractWrapping(GetQtdOpenPosition(ptConsolidated), all);
   // Not every server tells what was carried over.
   const bool isDayOnly = all == 0 && change == 0;
@@ -338,34 +346,48 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
   const bool isSame = intraday == m_Intraday && total == m_Total &&
                       m_psPriceStatus == Position.tpPriceStatus && m_sqsQtdStatus == Position.sqsQtdStatus &&
                       m_dtLastTrade == Position.dtLastTrade;
-  const auto carried = [this] {
-    return std::pair(SubtractWrapping(m_Total.nBuyQtd, m_Intraday.nBuyQtd),
-                     SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd));
-  };
-  const auto before = carried();
-  m_Intraday = intraday;
-  m_Total = total;
-  if (carried() != before) RecalcStatistics();  // they begin with what was carried over
+  SetDayTotals(intraday, total);
   m_psPriceStatus = Position.tpPriceStatus;
   m_sqsQtdStatus = Position.sqsQtdStatus;
   m_dtLastTrade = Position.dtLastTrade;
   return !isSame;
 }
 
-void TRoteamentoBasicAsset::ClearAccountPosition() {
-  m_Intraday = m_Total = {};
+void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
+  if (End.IsNewerThan(m_LastTold)) {
+    AccountOpenPositionRec none;
+    const TAccountDescription& account = GetAccountDesc();
+    none.nBrokerID = account.nCorretoraID;
+    none.strAccountID = account.strAccountID;
+    none.strSubAccountID = account.strSubAccountID;
+    none.AssetID = m_LastTold.ID.AssetID;
+    none.nHedgeID = m_LastTold.ID.nHedgeID;
+    none.nLastEventID = -1;
+    none.Age = End.Begin.Age;
+    UpdateOpenPosition(none);
+  }
+  if (!m_LastDailyTold.IsOlderThan(End.Begin.Age) || End.Begin.HasEarlierEventThan(m_LastTold)) return;
+  m_LastDailyTold = End.Begin.Age;
+  SetDayTotals({}, {});
   m_psPriceStatus = {};
   m_sqsQtdStatus = {};
   m_dtLastTrade = 0;
-  m_OpenPosition.reset();
-  m_LastTold = {};  // whatever comes next is news
-  m_LastDailyTold = {};
-  AwaitPosition();
 }
 
 void TRoteamentoBasicAsset::ClearPosition() {
   m_Custody = {.AssetID = m_AssetID};
   m_bInCustody = false;
+}
+
+void TRoteamentoBasicAsset::SetDayTotals(const TSideTotals& Intraday, const TSideTotals& Total) {
+  const auto carried = [this] {
+    return std::pair(SubtractWrapping(m_Total.nBuyQtd, m_Intraday.nBuyQtd),
+                     SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd));
+  };
+  const auto before = carried();
+  m_Intraday = Intraday;
+  m_Total = Total;
+  if (carried() != before) RecalcStatistics();  // they begin with what was carried over
 }
 
 void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
@@ -383,8 +405,16 @@ void TRoteamentoBasicAsset::DateChanged() {
     m_dtRefToday = DatePartOf(events->ServerClock(false));
   MoveTradesToHistory();
   m_OpenOperations.Clear();
-  ClearPosition();
-  ClearAccountPosition();
+  // What is held stays, and all of it was held before today.
+  m_Intraday = m_Total = {};
+  if (m_OpenPosition) {
+    m_OpenPosition->apIntraday = {.Side = TKrellOrderSide::Unknown};
+    const int64_t held = GetQtdOpenPosition(TPositionType::ptConsolidated);
+    const double price = m_OpenPosition->apConsolidated.dAvgPrice;
+    if (held > 0) m_Total = {.nBuyQtd = held, .dBuyAvgPrice = price};
+    if (held < 0) m_Total = {.nSellQtd = -held, .dSellAvgPrice = price};
+    if (!HasPosition(*m_OpenPosition)) m_OpenPosition.reset();
+  }
   m_curTodayBrokerage = {};
   m_FillsAhead.BeginDay();
   RecalcStatistics();

@@ -91,7 +91,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool IsPositionAwaited() const { return m_FillsAhead.IsPositionAwaited(); }
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
   virtual bool UpdateDailyPosition(const AccountTotalPositionRec& Position);
-  void ClearAccountPosition();                            // what the server has said
+  // The server has told all positions. Where they lack this one there is none.
+  void EndPositionList(const TPositionListEnd& End);
   void AddPosition(const KrellAccountPositionRec& Line);  // of custody
   void ClearPosition();
   virtual void DateChanged();
@@ -240,6 +241,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
   void DropOldFills();  // and log it
   bool SameOpenPosition(const TOpenPositionState& Position) const;
+  void SetDayTotals(const TSideTotals& Intraday, const TSideTotals& Total);
   void UpdateTradesToday(const TRoteamentoOrder& Order);
   size_t FirstTradeOf(const TRoteamentoOrder& Order) const;
   bool InsertTrade(PositionTradeRec Trade);

@@ -9,6 +9,8 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
+#include "routing/client/IKrellSession.h"
+#include "routing/orders/RoutingLock.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/RoutingAssets.h"
 
@@ -158,12 +160,16 @@ TRotResultType TRoteamentoBasicPosition::UpdateOpenPosition(const AccountOpenPos
   return hasChanged ? TRotResultType::rrSucess : TRotResultType::rrFail;
 }
 
-void TRoteamentoBasicPosition::ClearAccountPositions(TReportEndType EndType) {
-  ForEachAsset([&](TRoteamentoBasicAsset& asset) {
-    const TReportEndType kind =
-        asset.IsReplay() ? TReportEndType::PositionReplayEnd : TReportEndType::PositionEnd;
-    if (EndType == kind) asset.ClearAccountPosition();
-  });
+void TRoteamentoBasicPosition::EndPositionList(const TPositionListEnd& End) {
+  for (const bool isReplay : {false, true}) {
+    if (End.IsOf(isReplay)) m_LastLists[isReplay] = End.Begin;
+  }
+  for (size_t i = 0; i < m_dctAssets.Count(); ++i) {
+    TRoteamentoBasicAsset& asset = *m_dctAssets.GetValueByIndex(i);
+    if (End.IsOf(asset.IsReplay())) asset.EndPositionList(End);
+    g_RoutingLock.LetOthersIn();
+  }
+  if (End.IsOf(false) && End.Begin.Age.nLogin == g_nRoutingLogin) PositionsCame();
 }
 
 bool TRoteamentoBasicPosition::HasAnyOpenPosition() const {

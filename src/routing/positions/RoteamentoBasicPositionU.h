@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -13,6 +14,7 @@
 #include "core/ListMapU.h"
 #include "records/AccountDescription.h"
 #include "records/AssetDataTypesU.h"
+#include "records/PositionRecords.h"
 #include "records/RiskRecords.h"
 
 namespace kestro {
@@ -20,8 +22,6 @@ namespace kestro {
 class IAccountBroker;
 class TRoteamentoBasicAsset;
 class TRoteamentoOrder;
-struct AccountOpenPositionRec;
-struct AccountTotalPositionRec;
 struct TFill;
 
 // Amounts of money in the currency of the asset and in the one that the user looks at.
@@ -93,8 +93,10 @@ class TRoteamentoBasicPosition {
 
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
-  // Before all positions come again: PositionEnd, or PositionReplayEnd for those of replays.
-  void ClearAccountPositions(TReportEndType EndType);
+  // After all positions have come.
+  void EndPositionList(const TPositionListEnd& End);
+  // When the last such list began, and its last event: what is older and not in it is gone.
+  const TToldPosition& LastList(bool bReplay) const { return m_LastLists[bReplay]; }
   bool HasAnyOpenPosition() const;  // bought and sold differ today
   virtual void DateChanged();
 
@@ -210,6 +212,8 @@ class TRoteamentoBasicPosition {
   int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
 
   int64_t m_nClockAwaited = 0;  // since when all positions are awaited; 0: they have come
+
+  std::array<TToldPosition, 2> m_LastLists;  // the second one of replays
 
   bool m_bHasRiskInnerInfo = false;  // limits of the server were taken over
   bool m_bIsMerging = false;         // they differ from the user's, who has not decided

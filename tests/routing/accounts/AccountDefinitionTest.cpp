@@ -184,7 +184,7 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
   };
   EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
   EXPECT_EQ(m_strError.find("The connection is new"), 0u) << m_strError;
-  m_Account->PositionsCame({});
+  m_Account->Position()->PositionsCame();
   EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
   EXPECT_EQ(m_strError, "There is no position for this asset");
   EXPECT_FALSE(zero(kStock, -1, 0)) << "nobody buys for nothing";

@@ -6,6 +6,7 @@
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "support/PositionAge.h"
 
 namespace kestro {
 namespace {
@@ -22,6 +23,7 @@ AccountOpenPositionRec Position(int ticker, int64_t quantity, int64_t event) {
   position.bHasYeasterdayCons = true;
   position.nLastEventID = event;
   position.dtPositionDate = 45'000;
+  position.Age = test::NextPositionAge();
   return position;
 }
 
@@ -37,6 +39,7 @@ KrellOrderHistoryListRec AllPositions(int count, int64_t quantity, int64_t event
   list.strAccountID = "ACC1";
   list.ResultType = TReportEndType::PositionEnd;
   for (int i = 0; i < count; ++i) list.lstOpen.push_back(Position(i, quantity, event));
+  list.Age = test::NextPositionAge();
   return list;
 }
 
@@ -47,13 +50,21 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
     world.LogIn();
     world.Manager->SafeAddPositionFull(AllPositions(3'000, 1, 1));
     world.Settle();
-    ASSERT_EQ(Held(world, 0), 1);
-    ASSERT_EQ(Held(world, 2'999), 0);                        // still on its way
+    ASSERT_EQ(Held(world, 2'999), 1);
+    const AccountOpenPositionRec late = Position(8, 80, 1);
     world.Manager->SafeAddOpenPosition(Position(5, 50, 2));  // older than the next list
     world.Manager->SafeAddPositionFull(AllPositions(1'000, 3, 3));
     world.Manager->SafeAddOpenPosition(Position(7, 70, 4));
     world.Manager->SafeAddOpenPosition(Position(2'000, 20, 4));
-    world.Settle([&] { return Held(world, 7) == 70 && Held(world, 2'000) == 20; });
+    world.Manager->SafeAddOpenPosition(late);
+    platform::Message message;
+    while (platform::PeekMessage(message)) {
+      platform::DispatchMessage(message);
+      ASSERT_NE(Held(world, 999), 0) << "none is gone while the list is applied";
+    }
+    EXPECT_EQ(Held(world, 7), 70);
+    EXPECT_EQ(Held(world, 2'000), 20);
+    EXPECT_EQ(Held(world, 8), 3);
     EXPECT_EQ(Held(world, 5), 3);
     EXPECT_EQ(Held(world, 999), 3);
     EXPECT_EQ(Held(world, 1'000), 0);
@@ -63,12 +74,13 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
 
     // The line is cut in the middle of a list; the next login brings another one.
     world.Manager->SafeAddPositionFull(AllPositions(3'000, 9, 5));
-    world.Settle();
+    while (Held(world, 0) != 9 && platform::PeekMessage(message)) platform::DispatchMessage(message);
+    ASSERT_EQ(Held(world, 2'999), 0);
     world.Manager->Disconnect();
     EXPECT_FALSE(world.Account()->GetFullUpdatedPosition());
-    world.LogIn();
     world.Manager->SafeAddPositionFull(AllPositions(2, 4, 6));
-    world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
+    world.LogIn();
+    EXPECT_TRUE(world.Account()->GetFullUpdatedPosition());
     EXPECT_EQ(Held(world, 0), 4);
     EXPECT_EQ(Held(world, 2), 0);
 

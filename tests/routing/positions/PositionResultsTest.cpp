@@ -122,7 +122,7 @@ TEST_F(AccountResults, AreRenewedByWhateverTheServerChanges) {
 TEST_F(AccountResults, FollowTheLastEventOfTheServer) {
   struct TCase {
     int64_t quantity, event;
-    uint64_t arrival, numbering;
+    uint64_t arrival, login;
     int32_t hedge;
     bool isNews;
   };
@@ -139,7 +139,7 @@ TEST_F(AccountResults, FollowTheLastEventOfTheServer) {
   for (const TCase& told : cases) {
     SCOPED_TRACE(&told - cases);
     AccountOpenPositionRec open = Open(told.quantity, 10, told.event);
-    open.Age = {told.arrival, told.numbering};
+    open.Age = {told.arrival, told.login};
     open.nHedgeID = told.hedge;
     open.dOpenServerBrokerage = static_cast<double>(told.quantity);
     const bool isNews = Account.Position->UpdateOpenPosition(open) == TRotResultType::rrSucess;
@@ -197,9 +197,12 @@ TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {
   isLong.nSellOpenQtd = 40;
   Account.Position->UpdateOpenPosition(isLong);
   EXPECT_EQ(Stock().GetQtdAvailablePosition(TPositionType::ptUndefined), 60);
-  Account.Position->ClearAccountPositions(TReportEndType::PositionReplayEnd);
+  const auto endList = [&](TReportEndType type) {
+    Account.Position->EndPositionList({type, {}, {}, NextPositionAge()});
+  };
+  endList(TReportEndType::PositionReplayEnd);
   EXPECT_TRUE(Stock().HasOpenPosition(TPositionType::ptUndefined));
-  Account.Position->ClearAccountPositions(TReportEndType::PositionEnd);
+  endList(TReportEndType::PositionEnd);
   EXPECT_FALSE(Stock().HasOpenPosition(TPositionType::ptUndefined));
   EXPECT_FALSE(Account.Position->GetPositionAsset({"VALE3", 'B', 0}, 0));  // queries make nothing
 }

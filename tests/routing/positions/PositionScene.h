@@ -18,6 +18,7 @@
 #include "routing/positions/IPositionAccount.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "support/IdleRouting.h"
+#include "support/PositionAge.h"
 #include "support/Support.h"
 
 namespace kestro::test {
@@ -224,7 +225,7 @@ class TPositionTest : public testing::Test {
     if (quantity == 0) position.apConsolidated = {};
     position.apIntraday = position.apConsolidated;
     position.nLastEventID = event;
-    position.Age.nNumbering = static_cast<uint64_t>(Events.dtNow);  // events count anew each day
+    position.Age = NextPositionAge(static_cast<int64_t>(Events.dtNow));
     return position;
   }
   AccountTotalPositionRec Daily(int64_t bought, double buyPrice, int64_t sold, double sellPrice) const {

@@ -115,7 +115,8 @@ TEST_F(PositionZero, IsNotHeldUpByTheDayBefore) {
   Report(order, Order("z", kSell, {Trade(100, 10)}));
   Events.dtNow += 1;
   Account.Position->DateChanged();
-  Account.Position->UpdateOpenPosition(Open(100, 10, 1));
+  Account.Position->UpdateOpenPosition(Open(0, 0, 1));
+  Account.Position->UpdateOpenPosition(Open(100, 10, 2));
   EXPECT_TRUE(CanZero());
 }
 

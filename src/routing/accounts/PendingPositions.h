@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "records/PositionRecords.h"
+
+namespace kestro {
+
+// Positions that came before their account, sub-account or wallet: the newest in each asset.
+class TPendingPositions final {
+ public:
+  void Keep(const AccountOpenPositionRec& Position);
+  void Keep(const AccountTotalPositionRec& Position);
+  // Those that are older than a list of all and not in it are gone.
+  void EndPositionList(const TPositionListEnd& End);
+
+  // Hands them to a callable that takes both kinds.
+  template <class Take>
+  void ForEach(Take&& take) const {
+    for (const auto& [key, pending] : m_Positions) {
+      if (pending.Daily) take(*pending.Daily);
+      if (pending.Open) take(*pending.Open);
+    }
+  }
+
+ private:
+  struct TPending {
+    std::optional<AccountOpenPositionRec> Open;
+    std::optional<AccountTotalPositionRec> Daily;
+  };
+
+  std::map<std::string, TPending> m_Positions;  // by sub-account, asset and hedge id
+};
+
+}  // namespace kestro
