@@ -680,7 +680,9 @@ TEST_F(TradingExports, TellOfHistoriesPositionsAndTexts) {
   Buy(300, 38.5);
   EXPECT_TRUE(TTold::Heard("account 1000 Stand-in broker ACC1 TESTER"));  // its position has changed
   TTold::Forget();
+  const size_t connected = TradingHost::CountStates(1, 5);
   Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > connected; }));
   EXPECT_TRUE(TTold::Heard("orders of 1000 ACC1"));
   for (const std::string& line : TTold::Lines()) EXPECT_FALSE(line.starts_with("history")) << line;
   Routing.Send(
