@@ -41,6 +41,14 @@ THistoryMerge MergeWithBatched(DataSerieRequest& request, DataSerieRequest& batc
 
 }  // namespace
 
+TQuoteIdentifier LastWanted(const DataSerieRequest& request) {
+  constexpr TDateTime kYear = 366;
+  const TDateTime end = request.qidEnd.dtDate;
+  const bool isNextBatch = IsBatched(request) && !request.lstBatches->empty();
+  return {end < 0 || IsEmptyDate(end) ? Now() + kYear : end,
+          isNextBatch ? request.qidEnd.nQuoteNumber : kLastQuoteNumber};
+}
+
 THistoryMerge MergeWithWaiting(DataSerieRequest& request, DataSerieRequest& waiting) {
   if (IsBatched(waiting)) {
     return MergeWithBatched(

@@ -12,6 +12,10 @@ namespace kestro {
 // everything up to qidOriginalEnd.
 inline bool IsBatched(const DataSerieRequest& request) { return request.lstBatches.has_value(); }
 
+// The last item that a request can bring. Dates bound the items; numbers only where the batch after this one
+// begins.
+TQuoteIdentifier LastWanted(const DataSerieRequest& request);
+
 struct THistoryMerge {
   std::string_view strStep;  // for the log; empty when the two do not touch
   bool bCovered = false;     // the other request fetches all of the new one

@@ -22,7 +22,6 @@
 namespace kestro {
 namespace {
 
-constexpr uint32_t kTimeout = 25'000;                     // ms
 constexpr int32_t kQuickRetries = 3, kLongestPause = 24;  // time-outs
 
 // The calculation's comparison of series has asked for it, and not somebody who wants to see it.
@@ -37,8 +36,8 @@ auto IsOf(const TDataSerieIdentifier& serie) {
 THistoryRequests::THistoryRequests(IRequestLine& line)
     : m_Line(line),
       m_tmrDataSerieTimer(
-          "TLumeranClientProcessor.m_tmrDataSerieTimer", kTimeout, [this] { OnDataSerieTimerProc(); },
-          false) {}
+          "TLumeranClientProcessor.m_tmrDataSerieTimer", static_cast<uint32_t>(AnswerTime.count()),
+          [this] { OnDataSerieTimerProc(); }, false) {}
 
 THistoryRequests::~THistoryRequests() = default;
 
@@ -52,7 +51,6 @@ void THistoryRequests::RequestDataSerie(DataSerieRequest request) {
 void THistoryRequests::AddRequestToQueue(THistory history, bool bLast) {
   DataSerieRequest& request = history.Request;
   request.bWaitOthers = request.bLocallySent = false;
-  history.Answer.reset();
   const std::string text = request.ToString();
   if (IsChecksum(request)) {
     if (!IsBatched(request)) {
@@ -129,7 +127,6 @@ void THistoryRequests::RemoveRequestsFromQueue(const TDataSerieIdentifier& serie
   if (serie.IsTradeSerie() && m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory)) {
     m_Line.LogRequest("TLumeranClientProcessor.RemoveRequestFromQueue: [Current] | " +
                       m_RequestDataSerieHistory->Request.ToString());
-    ++m_LateAnswers[serie];
     m_RequestDataSerieHistory.reset();
   }
 }
@@ -139,12 +136,11 @@ std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryReque
   const auto isDue = [now](const THistory& history) { return history.nNotBefore <= now; };
   for (THistories* const queue : {&m_lstHistoryDataSeries, &m_lstHistoryCheckSum}) {
     const auto next = std::ranges::find_if(*queue, [&](const THistory& history) {
-      // One may have to wait for others of its series. Any goes behind one whose answer may still come, since
-      // that would be taken for its own.
+      // One may have to wait for others of its series. Any goes behind one whose answer may still come.
       return isDue(history) && std::ranges::none_of(*queue, [&](const THistory& other) {
                return isDue(other) && !other.Request.bWaitOthers &&
                       IsOf(history.Request.DataSerieID)(other) &&
-                      (history.Request.bWaitOthers || other.nFailures > history.nFailures);
+                      (history.Request.bWaitOthers || (other.nQuestion != 0 && history.nQuestion == 0));
              });
     });
     if (next == queue->end()) continue;
@@ -192,7 +188,12 @@ void THistoryRequests::SendHistory(THistory history) {
   const std::string frame = lumeran::SerieHistory(request, isReplay ? ToServerAsset(asset) : asset);
   history.nStart = HighResNowNs();
   history.nEmptyPackages = history.nDeletedCotations = 0;
-  history.bHasForeign = history.bIgnoredAnswer = false;
+  if (m_Questions.Empty()) m_nLastSign = history.nStart;
+  // Nothing would tell its answer from that to another of its series: only one may wait for answers.
+  for (THistory& other : m_lstHistoryDataSeries) {
+    if (IsOf(request.DataSerieID)(other)) other.nQuestion = 0;
+  }
+  history.nQuestion = m_Questions.Ask(request.DataSerieID, LastWanted(request), history.nQuestion);
   ReportProgress(history, request.nProgress);
   m_RequestDataSerieHistory = std::move(history);
   m_Line.SendRequest(frame);
@@ -207,11 +208,13 @@ void THistoryRequests::SessionBegins() {
   std::erase_if(m_lstHistoryDataSeries, [](const THistory& history) { return !IsBatched(history.Request); });
   m_lstHistoryCheckSum.clear();
   m_lstTimeoutedRequests.clear();
-  m_LateAnswers.clear();
+  SetPatience(0);
 }
 
 void THistoryRequests::SessionEnded() {
   m_tmrDataSerieTimer.SetEnabled(false);
+  m_Questions.Clear();
+  for (THistory& waiting : m_lstHistoryDataSeries) waiting.nQuestion = 0;
   std::optional<THistory> history = std::exchange(m_RequestDataSerieHistory, std::nullopt);
   if (!history || IsChecksum(history->Request)) return;
   TPageDataSerie* const answer = history->Answer.get();
@@ -225,6 +228,7 @@ void THistoryRequests::SessionEnded() {
   }
   m_Line.LogRequestTime(text, HighResNowNs() - history->nStart);
   if (IsBatched(history->Request)) {
+    history->nQuestion = 0;
     AskAgain(std::move(*history));
   } else {
     HandOver(std::move(*history), true);
@@ -250,7 +254,7 @@ void THistoryRequests::AskAgain(THistory history) {
   const int32_t failures = std::max(history.nFailures, history.nDamages);
   if (failures >= kQuickRetries) {
     const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
-    history.nNotBefore = HighResNowNs() + pauses * m_tmrDataSerieTimer.Interval() * 1'000'000;
+    history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime).count();
   }
   AddRequestToQueue(std::move(history), failures > 0);
 }
@@ -258,8 +262,6 @@ void THistoryRequests::AskAgain(THistory history) {
 void THistoryRequests::OnTimeout(THistory history) {
   const DataSerieRequest& request = history.Request;
   const TDataSerieIdentifier serie = request.DataSerieID;
-  // The answer that was ignored may have been its own. Then none is to come, and the next counts.
-  if (!history.bIgnoredAnswer) ++m_LateAnswers[serie];
   if (IsChecksum(request)) {
     HandOver(std::move(history), true);
   } else if (IsBatched(request)) {
@@ -297,6 +299,7 @@ void THistoryRequests::ReportProgress(THistory& history, int32_t percent) const 
 
 void THistoryRequests::ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille) {
   constexpr double kShare = 0.09;  // of a thousandth; the rest is for the download
+  NoteSign();
   if (m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory))
     ReportProgress(*m_RequestDataSerieHistory,
                    static_cast<int32_t>(std::llrint(std::min(permille, 1'000) * kShare)));

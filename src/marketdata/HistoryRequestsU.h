@@ -1,16 +1,17 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "core/KestroTimerU.h"
 #include "marketdata/HistoryMergeU.h"
+#include "marketdata/HistoryQuestionsU.h"
 #include "marketdata/IRequestLine.h"
 #include "pages/PageDataSerieU.h"
 #include "records/LumeranProtocolDataTypesU.h"
@@ -24,10 +25,16 @@ class TBinaryReader;
 // beginning, and survives lost connections and answers that do not come: what is missing is asked for again,
 // behind the other requests and ever more seldom, until it comes. Everything runs on the client thread.
 //
+// An answer may be for a request that waits to be asked again, or for one that nobody waits for any more (see
+// THistoryQuestions).
+//
 // What is complete goes to the data manager, and what the calculation's comparison of series asked for to the
 // thread that asked.
 class THistoryRequests final {
  public:
+  // How long the server may be silent. One that needs longer gets it.
+  static inline constinit std::chrono::milliseconds AnswerTime = std::chrono::seconds(25);
+
   explicit THistoryRequests(IRequestLine& line);
   ~THistoryRequests();
   THistoryRequests(const THistoryRequests&) = delete;
@@ -39,10 +46,7 @@ class THistoryRequests final {
 
   void SessionBegins();
   void SessionEnded();
-  void SetTimeout(uint32_t milliseconds) {
-    m_tmrDataSerieTimer.SetInterval(milliseconds);
-  }                                                            // 25 s unless set
-  void AnswerLiesUnread() { m_tmrDataSerieTimer.Restart(); }   // it is not the server that is late
+  void AnswerLiesUnread() { NoteSign(); }                      // it is not the server that is late
   void StopTimer() { m_tmrDataSerieTimer.SetEnabled(false); }  // for the end of the thread
 
   // An answer: whole packets as they lie in the frame. Throws for one that is damaged, which ends the
@@ -56,23 +60,23 @@ class THistoryRequests final {
  private:
   struct THistory {
     DataSerieRequest Request;
+    int64_t nQuestion = 0;   // that waits for its answer; 0: none
     int32_t nReported = -1;  // percent
     int32_t nFailures = 0;   // answers that did not come, in a row
     int32_t nDamages = 0;    // damaged answers since the last whole one
     int64_t nNotBefore = 0;  // ns; when it may be asked for again
-    // The answer to what was sent last.
+    // The answer, as far as it has come.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns
     int64_t nEmptyPackages = 0;     // without items, though there are some
-    bool bHasForeign = false;       // items outside the range
-    bool bIgnoredAnswer = false;    // one of these alone, taken for the answer to an earlier request
     int64_t nDeletedCotations = 0;  // items that went backwards
   };
   struct TPacket {
     TDataSerieIdentifier DataSerieID;
     int32_t nExpected = 0;  // items of the whole answer
     TDataSerieDataType DataType{};
-    TQuoteIdentifier qidLastTrade;  // of the series
+    TQuoteIdentifier qidLastTrade;             // of the series
+    std::optional<TQuoteIdentifier> qidFirst;  // of its items
   };
   using THistories = std::vector<THistory>;
 
@@ -90,9 +94,12 @@ class THistoryRequests final {
   THistories::iterator FindTimeouted(const TDataSerieIdentifier& serie);
 
   // Answers
+  void NoteSign();                    // the server is at work
+  void SetPatience(int64_t nNeeded);  // with a server that needed so many ns
   static TPacket ReadPacket(TBinaryReader& reader);
-  bool TakeLateAnswer(const TDataSerieIdentifier& serie);    // false when none is expected
-  THistory* FindHistory(const TDataSerieIdentifier& serie);  // whose answer this is; null for none
+  THistory* FindHistory(int64_t nQuestion);  // null when nobody waits for the answer
+  THistory TakeHistory(THistory* history);
+  void BeginAnswer(THistory* history);
   void StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader);
   void FinishAnswer(THistory history, const TPacket& packet);
   static int32_t PercentOf(const THistory& history, int32_t nExpected);
@@ -105,9 +112,9 @@ class THistoryRequests final {
   THistories m_lstHistoryCheckSum;                    // for other threads; they come after all the others
   std::optional<THistory> m_RequestDataSerieHistory;  // under way
   THistories m_lstTimeoutedRequests;                  // given up, but their answers are still welcome
-  // Answers that may still come to requests that wait for them no more.
-  std::unordered_map<TDataSerieIdentifier, int32_t> m_LateAnswers;
+  THistoryQuestions m_Questions;
   TKestroTimer m_tmrDataSerieTimer;
+  int64_t m_nLastSign = 0;  // of the server's work, ns
 };
 
 }  // namespace kestro

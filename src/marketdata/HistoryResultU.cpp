@@ -120,7 +120,7 @@ class TIntake final {
  public:
   TIntake(const DataSerieRequest& request, TPageDataSerie& answer, int64_t& nDeleted)
       : m_Begin({request.qidBegin.dtDate, 0}),
-        m_End(EndOf(request)),
+        m_End(LastWanted(request)),
         m_Answer(answer),
         m_Newest(answer.LastQuoteID()),
         m_nDeleted(nDeleted) {}
@@ -138,7 +138,6 @@ class TIntake final {
       } else if (isInside && ++m_nDeleted < kMostLines) {
         Refuse(StoredText<Item>(m_Answer) + " >= " + ShortText(item));
       }
-      bIsForeign |= !isInside;
       if (!isInside && !std::is_same_v<Item, IntraSignal>) continue;
       if (!qidFirst) qidFirst = quote;
       qidLast = quote;
@@ -161,19 +160,10 @@ class TIntake final {
   }
 
   std::optional<TQuoteIdentifier> qidFirst, qidLast;  // of what was received
-  bool bIsForeign = false;                            // some of it lies outside the range
 
  private:
   static constexpr int64_t kMostLines = 10;
 
-  // Dates bound the items; numbers only where the batch after this one begins.
-  static TKey EndOf(const DataSerieRequest& request) {
-    constexpr TDateTime kYear = 366;
-    const TDateTime end = request.qidEnd.dtDate;
-    const bool isNextBatch = IsBatched(request) && !request.lstBatches->empty();
-    return TKey({end < 0 || IsEmptyDate(end) ? Now() + kYear : end,
-                 isNextBatch ? request.qidEnd.nQuoteNumber : kLastQuoteNumber});
-  }
   void Refuse(const std::string& text) const {
     LogError(std::string(kMethod) + ": " + m_Answer.DataSerieID().ToString() + " Deleted Quote" + text);
   }
@@ -198,40 +188,27 @@ bool IsOnReplay(const TDataSerieIdentifier& serie) {
 void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) {
   constexpr int64_t kSlow = 100'000'000;
   const int64_t start = HighResNowNs();
-  const bool isExpected =
-      m_RequestDataSerieHistory || !m_lstTimeoutedRequests.empty() || !m_LateAnswers.empty();
-  if (!isExpected) return m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
+  if (m_Questions.Empty()) return m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
   const std::optional<std::string> block = Inflate(packed);
   TBinaryReader reader(block ? std::string_view(*block) : std::string_view());
-  THistory* history = nullptr;
   TPacket packet;
+  THistoryQuestions::TAnswered answered;
+  THistory* history = nullptr;
   try {
     packet = ReadPacket(reader);
-    history = FindHistory(packet.DataSerieID);
+    answered = m_Questions.Receive(packet.DataSerieID, packet.qidFirst, bLastPacket);
+    history = FindHistory(answered.nID);
+    if (answered.bBegins) BeginAnswer(history);
     if (history) StoreItems(*history, packet, reader);
   } catch (...) {
     // The connection ends now. What is asked for again and damaged each time must not end it for ever.
     if (m_RequestDataSerieHistory) ++m_RequestDataSerieHistory->nDamages;
     throw;
   }
-  if (history && history->Answer->Count() > 0) history->nFailures = 0;
-  const bool isLate =
-      bLastPacket &&
-      (!history || (history->Answer->Count() == 0 && std::exchange(history->bHasForeign, false)));
-  if (isLate && TakeLateAnswer(packet.DataSerieID)) {
-    // To a request that was withdrawn, or repeated since. The one to this request is still to come.
+  if (bLastPacket && history) {
+    FinishAnswer(TakeHistory(history), packet);
+  } else if (bLastPacket && answered.nID != 0) {
     m_Line.LogRequest(std::string(kMethod) + " : Late answer : " + packet.DataSerieID.ToString());
-    if (history) history->bIgnoredAnswer = true;
-  } else if (history && bLastPacket) {
-    const bool isCurrent = m_RequestDataSerieHistory && history == &*m_RequestDataSerieHistory;
-    THistory finished = std::move(*history);
-    if (isCurrent) {
-      m_RequestDataSerieHistory.reset();
-    } else {
-      m_lstTimeoutedRequests.erase(FindTimeouted(packet.DataSerieID));
-      TakeLateAnswer(packet.DataSerieID);
-    }
-    FinishAnswer(std::move(finished), packet);
   } else if (bLastPacket && m_RequestDataSerieHistory) {
     m_Line.LogRequest(fmt::format("{} : [Error:LastHistoryWrong] : Exptected: {} Received: {}", kMethod,
                                   m_RequestDataSerieHistory->Request.DataSerieID.ToString(),
@@ -240,9 +217,53 @@ void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) 
     m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
   }
   if (!m_RequestDataSerieHistory && bLastPacket) SendRequestDataSerie();
-  m_tmrDataSerieTimer.Restart();  // the server is at work
+  NoteSign();
   if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow)
     m_Line.LogRequestTime(std::string(kMethod) + " : ", elapsed);
+}
+
+void THistoryRequests::NoteSign() {
+  m_nLastSign = HighResNowNs();
+  m_tmrDataSerieTimer.Restart();
+}
+
+void THistoryRequests::SetPatience(int64_t nNeeded) {
+  constexpr int64_t kMostTimes = 12;
+  const int64_t least = AnswerTime.count();
+  m_tmrDataSerieTimer.SetInterval(
+      static_cast<uint32_t>(std::clamp(2 * nNeeded / 1'000'000, least, kMostTimes * least)));
+}
+
+THistoryRequests::THistory* THistoryRequests::FindHistory(int64_t nQuestion) {
+  const auto isIt = [nQuestion](const THistory& history) { return history.nQuestion == nQuestion; };
+  if (nQuestion == 0) return nullptr;
+  if (m_RequestDataSerieHistory && isIt(*m_RequestDataSerieHistory)) return &*m_RequestDataSerieHistory;
+  for (THistories* const histories : {&m_lstHistoryDataSeries, &m_lstTimeoutedRequests}) {
+    const auto found = std::ranges::find_if(*histories, isIt);
+    if (found != histories->end()) return &*found;
+  }
+  return nullptr;
+}
+
+THistoryRequests::THistory THistoryRequests::TakeHistory(THistory* history) {
+  THistory taken = std::move(*history);
+  taken.nQuestion = 0;
+  const auto isIt = [history](const THistory& other) { return &other == history; };
+  if (m_RequestDataSerieHistory && isIt(*m_RequestDataSerieHistory)) {
+    m_RequestDataSerieHistory.reset();
+  } else if (std::erase_if(m_lstHistoryDataSeries, isIt) == 0) {
+    std::erase_if(m_lstTimeoutedRequests, isIt);
+  }
+  return taken;
+}
+
+void THistoryRequests::BeginAnswer(THistory* history) {
+  SetPatience(HighResNowNs() - m_nLastSign);  // it may need as long for the next one
+  if (!history) return;
+  history->Answer.reset();
+  if (!m_RequestDataSerieHistory || history != &*m_RequestDataSerieHistory)
+    m_Line.LogRequest(std::string(kMethod) + ": Receiving timeouted request | " +
+                      history->Request.ToString());
 }
 
 THistoryRequests::TPacket THistoryRequests::ReadPacket(TBinaryReader& reader) {
@@ -259,24 +280,13 @@ THistoryRequests::TPacket THistoryRequests::ReadPacket(TBinaryReader& reader) {
   packet.qidLastTrade.nQuoteNumber = reader.ReadCardinal();
   const TLumeranManager* const lumeran = g_LumeranManager;
   if (lumeran && IsOnReplay(serie)) serie.AssetID = lumeran->TranslateAssetID(serie.AssetID);
+  constexpr size_t kDateAndNumber = 12;
+  if (packet.DataType != TDataSerieDataType::dstVolumeQuote && reader.Remaining() >= kDateAndNumber) {
+    TBinaryReader item = reader;
+    packet.qidFirst.emplace().dtDate = item.ReadDouble();
+    if (packet.DataType != TDataSerieDataType::dstDaily) packet.qidFirst->nQuoteNumber = item.ReadCardinal();
+  }
   return packet;
-}
-
-bool THistoryRequests::TakeLateAnswer(const TDataSerieIdentifier& serie) {
-  const auto expected = m_LateAnswers.find(serie);
-  if (expected == m_LateAnswers.end()) return false;
-  if (--expected->second == 0) m_LateAnswers.erase(expected);
-  return true;
-}
-
-THistoryRequests::THistory* THistoryRequests::FindHistory(const TDataSerieIdentifier& serie) {
-  if (m_RequestDataSerieHistory && m_RequestDataSerieHistory->Request.DataSerieID == serie)
-    return &*m_RequestDataSerieHistory;
-  const auto late = FindTimeouted(serie);
-  if (late == m_lstTimeoutedRequests.end()) return nullptr;
-  if (!late->Answer)
-    m_Line.LogRequest(std::string(kMethod) + ": Receiving timeouted request | " + late->Request.ToString());
-  return &*late;
 }
 
 void THistoryRequests::StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader) {
@@ -311,7 +321,6 @@ void THistoryRequests::StoreItems(THistory& history, const TPacket& packet, TBin
       throw EStreamError("A history of other items than " + serie + " has");
     }
   }
-  history.bHasForeign |= (IsBatched(request) || request.ThreadID != 0) && intake.bIsForeign;
 
   const auto& [first, last] = std::tie(intake.qidFirst, intake.qidLast);
   if (first && *first > *last) {
@@ -391,7 +400,7 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
     }
   }
   if (more) {
-    history.nDamages = 0;
+    history.nFailures = history.nDamages = 0;
     request.qidEnd = first.Prior();
     return AddRequestToQueue(std::move(history));
   }

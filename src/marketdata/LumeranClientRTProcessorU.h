@@ -43,7 +43,6 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   // ---- Histories and checksums
   void RequestDataSerie(DataSerieRequest Request) { m_Histories.RequestDataSerie(std::move(Request)); }
   void AnswersLieUnread() { m_Histories.AnswerLiesUnread(); }
-  void SetHistoryTimeout(uint32_t nMilliseconds) { m_Histories.SetTimeout(nMilliseconds); }
   void RemoveRequestsFromQueue(const TDataSerieIdentifier& a_DataSerieID) {
     m_Histories.RemoveRequestsFromQueue(a_DataSerieID);
   }

@@ -3,24 +3,12 @@
 #include <mutex>
 
 #include "core/KestroDateUtils.h"
-#include "marketdata/LumeranClientRTProcessorU.h"
+#include "marketdata/HistoryRequestsU.h"
 #include "marketdata/MarketDataScene.h"
 #include "platform/Files.h"
 
 namespace kestro {
 namespace {
-
-// Does not wait 25 seconds for an answer.
-struct THastyClient final : TLumeranClient {
-  template <class... Arguments>
-  explicit THastyClient(Arguments&&... arguments) : TLumeranClient(std::forward<Arguments>(arguments)...) {
-    Processor().SetHistoryTimeout(500);
-  }
-  ~THastyClient() override {
-    Release();
-    WaitFor();
-  }
-};
 
 struct TReceiver final : test::TIdleDataManager {
   ICalcDaemon* calculation;
@@ -49,7 +37,8 @@ struct TReceiver final : test::TIdleDataManager {
 TEST(HistoryDownload, BringsEveryTradeOnceAndInOrderWhateverHappens) {
   test::RunOnThread([] {
     constexpr uint32_t kTrades = 1000;
-    test::TMarketDataScene scene(true, std::type_identity<THastyClient>());
+    THistoryRequests::AnswerTime = std::chrono::milliseconds(500);
+    test::TMarketDataScene scene;
     TReceiver receiver(scene.daemon);
     g_DataManager = &receiver;
     const standin::Moment start = standin::At(2024, 3, 15, 10);

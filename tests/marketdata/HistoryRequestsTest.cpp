@@ -58,6 +58,9 @@ struct TLine final : IRequestLine {
   void LogRequestTime(std::string_view, int64_t) const override {}
 };
 
+using std::chrono_literals::operator""ms;
+using std::chrono_literals::operator""s;
+
 struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
   struct TResult {
     DataSerieRequest request;
@@ -68,12 +71,12 @@ struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
   std::vector<TResult> results;
   std::vector<int32_t> progress;
   std::vector<TDataSerieIdentifier> madeHere;
-  THistoryRequests histories{line};
+  THistoryRequests histories;
 
-  TScene() {
+  explicit TScene(std::chrono::milliseconds answerTime = 20ms)
+      : histories((THistoryRequests::AnswerTime = answerTime, line)) {
     g_DataManager = this;
     g_CalcDaemonIntf = this;
-    histories.SetTimeout(20);
   }
   ~TScene() {
     histories.StopTimer();
@@ -123,19 +126,17 @@ uint32_t AskedUpTo(const TLine& line) {
   return number;
 }
 
-TEST(HistoryRequests, LateAnswersNeitherEndADownloadNorDoubleIt) {
+TEST(HistoryRequests, AnAnswerThatComesLateCountsOnce) {
   test::RunOnThread([] {
     TScene scene;
     scene.Request(kTrades);
     scene.histories.ProcessResult(TradePacket(201, 250, 100), false);
     ASSERT_TRUE(test::WaitFor([&] { return scene.line.sent.size() == 2; }));  // the rest did not come
-    // Now it does, and then all of it once more, and again.
+    // Now it does, and then all of it once more.
     scene.histories.ProcessResult(TradePacket(251, 300, 100), true);
-    EXPECT_EQ(AskedUpTo(scene.line), 250u);
-    scene.histories.ProcessResult(TradePacket(201, 300, 100), true);
     EXPECT_EQ(AskedUpTo(scene.line), 200u);
     scene.histories.ProcessResult(TradePacket(201, 300, 100), true);
-    EXPECT_EQ(scene.line.sent.size(), 4u);
+    EXPECT_EQ(scene.line.sent.size(), 3u);
     scene.histories.ProcessResult(TradePacket(1, 200, 200), true);
     scene.histories.ProcessResult(TradePacket(1, 0, 0), true);
     EXPECT_EQ(scene.Numbers(), UpTo(300));
@@ -172,8 +173,7 @@ TEST(HistoryRequests, TheAnswerToAWithdrawnRequestEndsNoOther) {
 // A server may know no trade in the range, and send the one before it.
 TEST(HistoryRequests, TradesOutsideTheRangeAloneAreAnAnswer) {
   test::RunOnThread([] {
-    TScene scene;
-    scene.histories.SetTimeout(25'000);
+    TScene scene(25s);
     scene.Request(kTrades, 0, kMonday + 500 / 86'400'000.0);
     scene.histories.ProcessResult(TradePacket(1, 1, 1), true);
     EXPECT_TRUE(scene.Numbers().empty());

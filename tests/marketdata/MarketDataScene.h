@@ -3,7 +3,6 @@
 #include <atomic>
 #include <memory>
 #include <string>
-#include <type_traits>
 #include <vector>
 
 #include "api/ConnectorSenderU.h"
@@ -45,15 +44,14 @@ struct TMarketDataScene {
   standin::MarketDataServer server;
   std::unique_ptr<TLumeranClient> client;
 
-  template <class TClient = TLumeranClient>
-  explicit TMarketDataScene(bool login = true, std::type_identity<TClient> = {}) {
+  explicit TMarketDataScene(bool login = true) {
     platform::SetHostArguments({{"-m", "127.0.0.1", std::to_string(server.Port())}});
     g_LoginManagerHandle = window.Id();
     g_DataFeeder = &feed;
     dataManager.calculation = &daemon;
     g_DataManager = &dataManager;
-    client =
-        std::make_unique<TClient>(0, nullptr, TConnectionMode::cmDefault, TServerExchangeRec{'B', 1, 0}, 0);
+    client = std::make_unique<TLumeranClient>(0, nullptr, TConnectionMode::cmDefault,
+                                              TServerExchangeRec{'B', 1, 0}, 0);
     feed.client = daemon.client = client.get();
     client->Start();
     if (login) Login();

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
+#include <deque>
 #include <mutex>
 #include <optional>
 #include <ranges>
@@ -211,6 +212,7 @@ struct MarketDataServer::Impl {
   std::map<std::string, Asset> assets;
   std::set<std::string> active;
   std::map<std::string, size_t> asked;
+  std::deque<std::string> heldHistories;  // requests without an answer
   bool loggedIn = false;
 
   Server server;
@@ -229,6 +231,7 @@ struct MarketDataServer::Impl {
     assets.clear();
     active.clear();
     asked.clear();
+    heldHistories.clear();
     loggedIn = false;
   }
 
@@ -262,7 +265,7 @@ struct MarketDataServer::Impl {
       case 'T':
         return Information(frame);
       case 'L':
-        return History(frame);
+        return faults.holdsHistories ? heldHistories.push_back(frame) : History(frame);
       case 'E':
         return Replay(frame);
       case 'F':
@@ -494,6 +497,19 @@ void MarketDataServer::LimitHistory(size_t items, size_t itemsInPacket) {
   std::lock_guard lock(m_Impl->mutex);
   m_Impl->historyItems = items;
   m_Impl->historyPacketItems = itemsInPacket;
+}
+
+size_t MarketDataServer::HeldHistories() const {
+  std::lock_guard lock(m_Impl->mutex);
+  return m_Impl->heldHistories.size();
+}
+
+void MarketDataServer::ReleaseHistories(size_t count) {
+  std::lock_guard lock(m_Impl->mutex);
+  for (; count > 0 && !m_Impl->heldHistories.empty(); --count) {
+    m_Impl->History(m_Impl->heldHistories.front());
+    m_Impl->heldHistories.pop_front();
+  }
 }
 
 std::vector<std::string> MarketDataServer::Subscriptions() const {

@@ -75,6 +75,7 @@ struct MarketDataFaults {
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   size_t historyPackets = SIZE_MAX;        // after that many the line drops, once
   size_t historyAnswers = SIZE_MAX;        // after that many a request for a history gets none, once
+  bool holdsHistories = false;             // their requests wait for ReleaseHistories()
 };
 
 // How values travel.
@@ -100,6 +101,8 @@ class MarketDataServer final {
   void Misbehave(MarketDataFaults faults);
   // Of a history answer: at most this many items, this many in a packet.
   void LimitHistory(size_t items, size_t itemsInPacket);
+  size_t HeldHistories() const;
+  void ReleaseHistories(size_t count = SIZE_MAX);  // the oldest first
 
   // What the client has subscribed, sorted: "trades PETR4:B", "series PETR4:B 2 1 1" (level, offset, factor),
   // "tiny PETR4:B", "offers PETR4:B", "prices PETR4:B".
