@@ -76,7 +76,10 @@ void TPlayerTradeSerie::UpdatePlayer(const TPlayerTrade& trade) {
   constexpr int32_t kDuplicatesPerLine = 500;
   int32_t position = -1;
   if (!m_lstMessages.Find(trade.AssetID, trade.qidQuoteID, position)) {
-    if (m_lstMessages.Add(trade) >= 0) Count(trade, 1);
+    position = m_lstMessages.Add(trade);
+    if (position < 0) return;
+    Count(trade, 1);
+    if (position < m_nLastNotify) m_bNotifyAll = true;
   } else if (++m_nCountDuplicates == 1 || m_nCountDuplicates % kDuplicatesPerLine == 0) {
     LogError("TPlayerTradeSerie.UpdatePlayer : DUPLICATES : nTotal=" + std::to_string(m_nCountDuplicates) +
              " PlayerSerieID=" + m_PlayerSerieID.ToString() + " ptTrade.AssetID=" + trade.AssetID.ToString());
@@ -85,6 +88,7 @@ void TPlayerTradeSerie::UpdatePlayer(const TPlayerTrade& trade) {
 
 void TPlayerTradeSerie::AddHistory(std::vector<TPlayerTrade> trades) {
   m_lstMessages.Merge(std::move(trades));
+  m_bNotifyAll = true;
   m_dctCounts.clear();
   for (int32_t index = 0; index < m_lstMessages.Count(); ++index) Count(*m_lstMessages.GetItem(index), 1);
 }
@@ -94,6 +98,21 @@ void TPlayerTradeSerie::CancelTrade(const TPlayerTradeCancel& cancel) {
   if (!m_lstMessages.Find(cancel.AssetID, cancel.qidQuoteID, position)) return;
   Count(*m_lstMessages.GetItem(position), -1);
   m_lstMessages.Delete(position);
+  if (position >= m_nLastNotify) return;
+  --m_nLastNotify;
+  IPlayerTradeNotifiable* const notifier = g_PlayerTradeNotifier;
+  if (notifier && !m_bNotifyAll) notifier->PlayerTradeCancelled(m_PlayerSerieID, position);
+}
+
+void TPlayerTradeSerie::NotifyMainNew() {
+  IPlayerTradeNotifiable* const notifier = g_PlayerTradeNotifier;
+  if (!notifier || (!m_bNotifyAll && m_nLastNotify == m_lstMessages.Count())) return;
+  std::vector<TPlayerTrade> trades;
+  for (int32_t index = m_bNotifyAll ? 0 : m_nLastNotify; index < m_lstMessages.Count(); ++index)
+    trades.push_back(*m_lstMessages.GetItem(index));
+  m_nLastNotify = m_lstMessages.Count();
+  if (m_nLastNotify > 0)
+    notifier->PlayerTraded(m_PlayerSerieID, std::move(trades), std::exchange(m_bNotifyAll, false));
 }
 
 void TPlayerTradeSerie::Count(const TPlayerTrade& trade, int32_t change) {
@@ -158,10 +177,7 @@ void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
             if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(std::move(*history));
             return;
           case WM_PLAYER_NEW:
-            if (const auto id = message.Take<TPlayerSerieIdentifier>(); id && !GetPlayerTrade(*id)) {
-              m_lstPlayerSeries.push_back(std::make_unique<TPlayerTradeSerie>(*id));
-              m_bHasSeries = true;
-            }
+            if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessNewPlayer(*id);
             return;
           case WM_PLAYER_REMOVE:
             if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessRemovePlayer(*id);
@@ -180,6 +196,7 @@ void TPlayerTradeManager::ProcessNewPlayerTrade(size_t limit) {
                                if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
                              }
                            });
+  for (const auto& serie : m_lstPlayerSeries) serie->NotifyMainNew();
 }
 
 // The server sends the days before. What came today before anybody followed the agent is in the series.
@@ -188,6 +205,7 @@ void TPlayerTradeManager::ProcessHistory(PlayerHistory history) {
   if (!serie) return;
   if (m_Loader) AddTradesOfToday(history);
   serie->AddHistory(std::move(history.lstTrades));
+  serie->NotifyMainNew();
 }
 
 void TPlayerTradeManager::AddTradesOfToday(PlayerHistory& history) const {
@@ -207,6 +225,13 @@ void TPlayerTradeManager::AddTradesOfToday(PlayerHistory& history) const {
                                    .TradeType = item.TradeType});
     }
   }
+}
+
+void TPlayerTradeManager::ProcessNewPlayer(const TPlayerSerieIdentifier& id) {
+  if (GetPlayerTrade(id)) return;
+  m_lstPlayerSeries.push_back(std::make_unique<TPlayerTradeSerie>(id));
+  m_bHasSeries = true;
+  if (IPlayerTradeNotifiable* const notifier = g_PlayerTradeNotifier) notifier->PlayerFollowed(id);
 }
 
 void TPlayerTradeManager::ProcessRemovePlayer(const TPlayerSerieIdentifier& id) {

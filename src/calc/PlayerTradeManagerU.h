@@ -47,6 +47,7 @@ class TPlayerTradeSerie final {
   void UpdatePlayer(const TPlayerTrade& trade);  // a trade that is there already is refused
   void AddHistory(std::vector<TPlayerTrade> trades);
   void CancelTrade(const TPlayerTradeCancel& cancel);
+  void NotifyMainNew();  // tells whoever follows the agent what he hasn't heard yet
 
   struct TCounts {
     int32_t nBuy = 0, nSell = 0, nBoth = 0;
@@ -60,6 +61,8 @@ class TPlayerTradeSerie final {
   TPlayerTradeHistory m_lstMessages;
   std::unordered_map<TAssetIdentifier, TCounts> m_dctCounts;
   int32_t m_nCountDuplicates = 0;
+  int32_t m_nLastNotify = 0;  // so many trades, from the first on, have been told
+  bool m_bNotifyAll = true;   // others came between them since
 };
 
 // Collects the trades of the agents that somebody follows. While nobody does, trades cost nothing here. It
@@ -86,6 +89,7 @@ class TPlayerTradeManager final : public IPlayerTradeManager {
   void ProcessNewPlayerTrade(size_t limit);
   void ProcessHistory(PlayerHistory history);
   void AddTradesOfToday(PlayerHistory& history) const;
+  void ProcessNewPlayer(const TPlayerSerieIdentifier& id);
   void ProcessRemovePlayer(const TPlayerSerieIdentifier& id);
 
   const TCalcDataLoader* const m_Loader;

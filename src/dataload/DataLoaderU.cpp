@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "assets/TickerInfoManagerU.h"
@@ -16,6 +17,7 @@
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "marketdata/IReplayManager.h"
+#include "platform/Clock.h"
 #include "reference/HolidayManagerU.h"
 
 namespace kestro {
@@ -68,6 +70,7 @@ TBaseDataLoader::TBaseDataLoader()
     : m_AfterDateManager(
           std::make_unique<TAfterDateManager>(*g_ExchangeManager.load(), SharedHolidayManager())),
       m_dtDelaySend(HighResNowNs()),
+      m_nClockAhead(platform::UnixMilliseconds() - platform::MillisecondTicks()),
       m_Window([this](platform::Message& message) { ProcessMessage(message); }),
       m_Queues(m_Window.Id()),
       m_SerieResults(m_Window.Id(), [this](const TAssetIdentifier& asset) { return FindAsset(asset); }) {
@@ -127,6 +130,14 @@ void TBaseDataLoader::Dispatch(uint32_t message) {
     default:
       m_SerieResults.ProcessMessage(message);
   }
+}
+
+// Keeping in step with a time server moves the clock by less.
+void TBaseDataLoader::ProcessTimeChange() {
+  constexpr int64_t kLeastStep = 1000;  // ms
+  const int64_t ahead = platform::UnixMilliseconds() - platform::MillisecondTicks();
+  if (std::abs(ahead - std::exchange(m_nClockAhead, ahead)) >= kLeastStep)
+    LogActivity("TBaseDataLoader.ProcessTimeChange: User changed Windows time");
 }
 
 // What assets and quotes ask for

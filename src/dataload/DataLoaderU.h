@@ -10,6 +10,7 @@
 #include "assets/AfterDateManagerU.h"
 #include "assets/AssetU.h"
 #include "assets/ITickerInfoManager.h"
+#include "core/KestroTimerU.h"
 #include "core/MergedJobs.h"
 #include "dataload/IDataLoader.h"
 #include "dataload/QuoteChangeNotifier.h"
@@ -108,6 +109,7 @@ class TBaseDataLoader final : public IDataLoader {
   void ProcessAssetInvalid(const TAssetIdentifier& AssetID);
   void ProcessCreateAsset();
   void CountDelay(const QuoteTimeStampTrack& track);
+  void ProcessTimeChange();
 
   void AddAssetToDictionary(const TAssetIdentifier& AssetID, std::unique_ptr<TAsset> asset);
   void ApplyTickerInfo(TAsset& asset);
@@ -130,6 +132,9 @@ class TBaseDataLoader final : public IDataLoader {
     int64_t nCount = 0;
   } m_Delays;
   int64_t m_dtDelaySend;
+
+  int64_t m_nClockAhead;  // ms: how far the user's clock is ahead of that which nobody sets
+  TKestroTimer m_tmrTimeChange{"TBaseDataLoader.m_tmrTimeChange", 10'000, [this] { ProcessTimeChange(); }};
 
   platform::Window m_Window;
   TQueues m_Queues;

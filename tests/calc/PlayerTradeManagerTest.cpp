@@ -68,6 +68,50 @@ TEST(PlayerTradeManager, CollectsTheTradesOfFollowedAgents) {
   });
 }
 
+// Who is only told the changes knows at each moment what the agent did.
+TEST(PlayerTradeManager, TellsWhoeverFollowsAnAgentWhatHeDoes) {
+  struct TFollower final : IPlayerTradeNotifiable {
+    TFollower() { g_PlayerTradeNotifier = this; }
+    ~TFollower() { g_PlayerTradeNotifier = nullptr; }
+    void PlayerFollowed(const TPlayerSerieIdentifier& id) override { m_Agent = id.nAgent; }
+    void PlayerTraded(const TPlayerSerieIdentifier&, std::vector<TPlayerTrade> lstTrades,
+                      bool bAll) override {
+      if (bAll) m_Trades.clear();
+      for (const TPlayerTrade& trade : lstTrades) m_Trades.push_back(trade.qidQuoteID.nQuoteNumber);
+    }
+    void PlayerTradeCancelled(const TPlayerSerieIdentifier&, int32_t nPosition) override {
+      m_Trades.erase(m_Trades.begin() + nPosition);
+    }
+    int32_t m_Agent = 0;
+    std::vector<uint32_t> m_Trades;
+  };
+  test::RunOnThread([] {
+    TFollower follower;
+    TPlayerTradeManager manager;
+    const auto handle = [] {
+      platform::Message message;
+      while (platform::PeekMessage(message)) platform::DispatchMessage(message);
+    };
+    SafePostMessage(g_PlayerTradeHandle, WM_PLAYER_NEW,
+                    std::make_unique<TPlayerSerieIdentifier>(TPlayerSerieIdentifier{8, 'B'}));
+    handle();
+    EXPECT_EQ(follower.m_Agent, 8);
+    const std::vector<std::vector<uint32_t>> kSteps = {{5, 6}, {8}, {7}, {9}};  // 7 comes late
+    for (const auto& numbers : kSteps) {
+      for (const uint32_t number : numbers) manager.AddNewPlayerTrade(Trade(kDay, number, 8, 3));
+      handle();
+    }
+    EXPECT_EQ(follower.m_Trades, (std::vector<uint32_t>{5, 6, 7, 8, 9}));
+    manager.AddNewPlayerTrade(Trade(kDay, 10, 8, 3));
+    for (const uint32_t number : {6u, 10u}) manager.AddPlayerTradeCancel({kPetr, 8, {kDay, number}});
+    handle();
+    SafePostMessage(g_PlayerTradeHandle, WM_PLAYER_SERVER_HISTORY,
+                    std::make_unique<PlayerHistory>(PlayerHistory{8, 'B', {Trade(kDay, 2, 8, 3)}}));
+    handle();
+    EXPECT_EQ(follower.m_Trades, (std::vector<uint32_t>{2, 5, 7, 8, 9}));
+  });
+}
+
 // A trade of two agents since each day's beginning.
 struct TTrades final : test::TIdleCalcData {
   std::vector<TSerieValues> TradesSince(TDateTime dtDay) const override {
