@@ -150,14 +150,20 @@ class TradingSession : public testing::Test {
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(Login->Port()), "-m",
                                                         "127.0.0.1", port(Market.Port()), "-h", "127.0.0.1",
                                                         port(Routing.Port())});
+    StartHost();
+  }
+  ~TradingSession() override { EXPECT_EQ(DLLFinalize(), BX_OK); }
+
+  // Again after DLLFinalize()
+  static void StartHost() {
+    const size_t ready = TradingHost::CountStates(1, 5);
     EXPECT_EQ(DLLInitializeLogin(u"a@b.c", u"secret", TradingHost::OnState, nullptr, nullptr, nullptr,
                                  nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
               BX_OK);
     EXPECT_TRUE(WaitFor([] { return SetOrderCallback(TradingHost::OnOrder) == BX_OK; }));
     EXPECT_EQ(SetKrellResultCallback(TradingHost::OnResult), BX_OK);
-    EXPECT_TRUE(WaitFor([] { return TradingHost::CountStates(1, 5) > 0 && GetAccountCount() > 0; }));
+    EXPECT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready && GetAccountCount() > 0; }));
   }
-  ~TradingSession() override { EXPECT_EQ(DLLFinalize(), BX_OK); }
 
   static constexpr TConnectorAccountIdentifier kAccount{0, 1000, u"ACC1", nullptr, 0};
   static constexpr TConnectorAssetIdentifier kPetr{0, u"PETR4", u"B", 0};

@@ -468,6 +468,12 @@ struct RoutingServer::Impl {
   void AnswerOrder(OrderRequest request) {
     constexpr uint8_t kTaken = 4, kRejected = 5, kCanceled = 4, kReplace = 5;
     request.line = lineNumber;
+    request.step = book.Steps().size();
+    request.alike = static_cast<size_t>(std::ranges::count_if(orders, [&](const RoutingOrder& order) {
+      return order.closed == 0 && order.side == request.side && order.validity == request.validity &&
+             order.broker == request.broker && order.account == request.account &&
+             order.subAccount == request.subAccount && order.ticker == request.ticker;
+    }));
     requests.push_back(request);
     OrderPlan its = plan;
     if (!nextPlans.empty()) {
@@ -478,6 +484,7 @@ struct RoutingServer::Impl {
     RoutingOrder* order =
         request.kind == OrderRequest::New ? nullptr : Find(request.broker, request.account, request.clOrdId);
     const bool isImpossible = request.kind != OrderRequest::New && (!order || order->closed);
+    if (isImpossible && its.answer == OrderPlan::DropLine) return newest->Reset();
     if (its.answer == OrderPlan::Refuse || isImpossible) {
       return Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
     }
@@ -656,6 +663,13 @@ std::vector<OrderRequest> RoutingServer::Requests() const {
 std::vector<RoutingOrder> RoutingServer::Orders() const {
   std::lock_guard lock(m_Impl->mutex);
   return {m_Impl->orders.begin(), m_Impl->orders.end()};
+}
+std::vector<RoutingOrder> RoutingServer::OpenOrders() const {
+  std::lock_guard lock(m_Impl->mutex);
+  std::vector<RoutingOrder> open;
+  std::ranges::copy_if(m_Impl->orders, std::back_inserter(open),
+                       [](const RoutingOrder& order) { return order.closed == 0; });
+  return open;
 }
 std::vector<std::string> RoutingServer::Received(uint8_t type) const {
   std::lock_guard lock(m_Impl->mutex);

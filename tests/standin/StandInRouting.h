@@ -75,7 +75,9 @@ struct OrderRequest {
   double validityDate = 0;
   uint16_t strategy = 0;
   int64_t localId = 0;
-  size_t line = 0;  // the connection that it came on, from 0
+  size_t line = 0;   // the connection that it came on, from 0
+  size_t step = 0;   // of the book that it found
+  size_t alike = 0;  // orders that were open then: of the same side, asset and validity
 };
 
 // What becomes of a request about an order.
@@ -123,6 +125,7 @@ class RoutingServer final {
 
   std::vector<OrderRequest> Requests() const;  // in the order in which they came
   std::vector<RoutingOrder> Orders() const;
+  std::vector<RoutingOrder> OpenOrders() const;
   std::vector<std::string> Received(uint8_t type) const;          // frames, over all connections
   std::vector<std::string> ReceivedRequests(uint8_t code) const;  // frames of type 4 with this code
 
