@@ -6,7 +6,6 @@
 #include <stdexcept>
 
 #include "background/IconManagerU.h"
-#include "core/BrevantiComponentsExceptionU.h"
 #include "core/BufferUtilsU.h"
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
@@ -54,11 +53,8 @@ std::string IconPath(const TServerIconFileData& icon) { return GetIconFolder(ico
 void NotifyIconFile(const TServerIconFileData& icon) {
   TIconManager* const icons = g_IconManager;
   if (!icons) return;
-  const std::string path = IconPath(icon);
-  CallReported(nullptr, "TFileIconManager.NotifyIconFile: " + path + " Error=", [&] {
-    if (TPicture picture = LoadPicture(platform::ReadWholeFile(path)))
-      icons->ProcessReadyIcon({KeyOf(icon), std::move(picture)});
-  });
+  icons->ProcessReadyIcon(
+      {KeyOf(icon), std::make_shared<const std::string>(platform::ReadWholeFile(IconPath(icon)))});
 }
 
 // The file that tells which files belong to which icons has had three forms. The last one has texts in
@@ -168,7 +164,7 @@ TFileIconManager::TLogoInfo* TFileIconManager::FindLogoInfo(const TIconKey& key,
     if (info->File.bCompleted) info->strResource = strResource;
     return info;
   }
-  if (!LoadResource(strResource)) return nullptr;
+  if (!LoadResourceIntoImage(strResource)) return nullptr;
   return &m_lstLogoInfos.emplace_back(
       TLogoInfo{.File = IconOf(key), .strResource = strResource, .bTestLocal = true});
 }
@@ -205,7 +201,7 @@ bool TFileIconManager::NeedsDownload(const TServerIconFileData& answer) {
   TLogoInfo* const info = FindLogoInfo(KeyOf(answer));
   if (!info) return true;
   if (info->bTestLocal && !info->strResource.empty()) {
-    const auto own = LoadResource(info->strResource);
+    const TPicture own = LoadResourceIntoImage(info->strResource);
     if (!own || BufferByteSum(*own) != answer.nChecksum) return true;
     info->File.bCompleted = true;
     info->bTestLocal = false;

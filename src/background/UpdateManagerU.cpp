@@ -119,8 +119,6 @@ void TNewUpdateManager::WMVerifyUpdate(bool bAutoUpdate) {
 
 void TNewUpdateManager::OnVersionDone(const platform::HttpsAnswer& answer, bool bAutoUpdate) {
   if (answer.status != 200 || !answer.error.empty()) {
-    SendStatistic(TStatisticType::stUpdateHttpFail, answer.isUntrusted ? "CertError" : "UnknownError",
-                  std::to_string(answer.errorCode));
     return VersionFailed("StatusCode=" + std::to_string(answer.status) + " ResponseText=" + answer.reason +
                          " " + answer.error);
   }
@@ -164,8 +162,7 @@ void TNewUpdateManager::ProcessUpdateInfo(std::optional<TKestroVersion> version)
   } else if (version->bIsLatest) {
     m_UpdateResult = uqNotAvailable;
   } else {
-    const bool isNecessary = version->bBugVersion && !IsDevelopmentVersion(GetProgramVersion());
-    m_UpdateResult = isNecessary ? uqNecessary : uqAvailable;
+    m_UpdateResult = version->bBugVersion ? uqNecessary : uqAvailable;
     info.strNewVersion = version->Version.ToString();
     m_lstFeatures = std::move(version->lstChanges);
     if (m_lstFeatures.empty()) m_lstFeatures = {UserText("StandardMessage")};

@@ -63,10 +63,12 @@ void ClearTempFolder() {
 
 namespace {
 
+bool IsDeveloperBuild(std::string_view version) { return version == "6.0.0.0" || version == "2.0.0.0"; }
+
 void ReportUpdate(const std::string& before, const std::string& wanted) {
   const std::string running = GetProgramVersion();
   const std::string line = "TInitializationManager.VerifyInstall : (Novo Updater) ";
-  if (IsDevelopmentVersion(running)) {
+  if (IsDeveloperBuild(running)) {
     LogUpdater(line + "DEV");
     return ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, "DEV");
   }
@@ -80,7 +82,7 @@ void ReportUpdate(const std::string& before, const std::string& wanted) {
 void ReportOldUpdate(const std::string& before) {
   const std::string running = GetProgramVersion();
   const std::string line = "TInitializationManager.VerifyInstall : (Antigo Updater) ";
-  if (IsDevelopmentVersion(running)) {
+  if (IsDeveloperBuild(running)) {
     LogUpdater(line + "DEV");
     ComponentSendStatistic(TStatisticType::stUpdateOldSuccess, before, running, "DEV");
   } else if (running != before) {

@@ -64,7 +64,6 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
 void TRoteamentoAccount::ClearCancelThenZero() {
   m_lstWaitingToCancelOrders.clear();
   m_strPasswordToCancel = {};
-  m_strSubAccoToCancel.clear();
   m_ostOrderSourceToCancel = {};
 }
 
@@ -72,8 +71,7 @@ void TRoteamentoAccount::ClearCancelThenZero() {
 void TRoteamentoAccount::AbortCancelThenZero(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) return;
   bool isAborted = false;
-  for (TRoteamentoAccountAsset* const asset :
-       {GetPositionAsset(Order.AssetID(), 0), GetSubPositionAsset(Order.SubConta(), Order.AssetID(), 0)}) {
+  for (TRoteamentoAccountAsset* const asset : PositionsOf(Order)) {
     if (asset && asset->ClearCancelThenZero()) isAborted = true;
   }
   if (!isAborted) return;

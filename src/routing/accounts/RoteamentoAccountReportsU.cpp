@@ -238,9 +238,8 @@ bool TRoteamentoAccount::IsOrder(const TOrderIDs& waiting, const TRoteamentoOrde
   return IsSameOrder(waiting.strClOrdID, Order.ClOrdID(), waiting.nKestroID, Order.KestroID());
 }
 
-TRoteamentoAccountAsset* TRoteamentoAccount::AssetToCancel(const TAssetIdentifier& AssetID) const {
-  return m_strSubAccoToCancel.empty() ? GetPositionAsset(AssetID, 0)
-                                      : GetSubPositionAsset(m_strSubAccoToCancel, AssetID, 0);
+std::array<TRoteamentoAccountAsset*, 2> TRoteamentoAccount::PositionsOf(const TRoteamentoOrder& Order) const {
+  return {GetPositionAsset(Order.AssetID(), 0), GetSubPositionAsset(Order.SubConta(), Order.AssetID(), 0)};
 }
 
 void TRoteamentoAccount::VerifyWaitingToCancel(const TRoteamentoOrder& Order) {
@@ -272,8 +271,9 @@ void TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
   LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel SendCancel : CorretoraID=",
                            m_nCorretoraID, " AccountID=", m_strAccountID, " ClOrdID=", Order.ClOrdID(),
                            " KestroID=", Order.KestroID(), " Status=", status));
-  if (TRoteamentoAccountAsset* const asset = AssetToCancel(Order.AssetID()))
-    asset->AddToPendingCancelResponse(Order.ClOrdID());
+  for (TRoteamentoAccountAsset* const asset : PositionsOf(Order)) {
+    if (asset) asset->AddToPendingCancelResponse(Order.ClOrdID());
+  }
 }
 
 void TRoteamentoAccount::RemovePendingCancelOrder(const TRoteamentoOrder& Order) {
@@ -292,7 +292,9 @@ void TRoteamentoAccount::UpdateAssetCancelOrders(const TRoteamentoOrder& Order) 
     const TOpenPosition wallet = FindOpenPosition(Order.AccDesc(), Order.AssetID(), 0);
     if (wallet.Asset) wallet.Asset->UpdateCancelOrders(Order);
   }
-  if (TRoteamentoAccountAsset* const asset = AssetToCancel(Order.AssetID())) asset->UpdateCancelOrders(Order);
+  for (TRoteamentoAccountAsset* const asset : PositionsOf(Order)) {
+    if (asset) asset->UpdateCancelOrders(Order);
+  }
 }
 
 }  // namespace kestro

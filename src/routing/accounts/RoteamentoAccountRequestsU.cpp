@@ -126,7 +126,6 @@ void TRoteamentoAccount::AddPendingCancelOrders(const std::vector<TRoteamentoOrd
   if (lstOrders.empty()) return;
   m_ostOrderSourceToCancel = Origin;
   m_strPasswordToCancel = strSenha;
-  m_strSubAccoToCancel = strSubAccountID;
   std::string ids;
   for (const TRoteamentoOrder* const order : lstOrders) {
     ids += " " + IdToStr(order->KestroID());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -331,7 +332,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   // ---- Cancelling before closing
   static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
-  TRoteamentoAccountAsset* AssetToCancel(const TAssetIdentifier& AssetID) const;
+  // Of the account and of the order's sub-account; null where there is none.
+  std::array<TRoteamentoAccountAsset*, 2> PositionsOf(const TRoteamentoOrder& Order) const;
   void VerifyWaitingToCancel(const TRoteamentoOrder& Order);  // after each change that the server has told
   void SendPendingCancel(const TRoteamentoOrder& Order);
   void RemovePendingCancelOrder(const TRoteamentoOrder& Order);
@@ -375,7 +377,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::vector<TOrderIDs> m_lstWaitingToCancelOrders;  // to be cancelled at their next report
   TOrderSourceType m_ostOrderSourceToCancel{};
   TSecretText m_strPasswordToCancel;
-  std::string m_strSubAccoToCancel;
 
   TSubAccounts m_dctSubAccounts;
   std::vector<SubAccountPlanDesc> m_lstSubAccountsPlans;
