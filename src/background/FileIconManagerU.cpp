@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "background/IconManagerU.h"
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/BufferUtilsU.h"
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
@@ -53,8 +54,11 @@ std::string IconPath(const TServerIconFileData& icon) { return GetIconFolder(ico
 void NotifyIconFile(const TServerIconFileData& icon) {
   TIconManager* const icons = g_IconManager;
   if (!icons) return;
-  icons->ProcessReadyIcon(
-      {KeyOf(icon), std::make_shared<const std::string>(platform::ReadWholeFile(IconPath(icon)))});
+  const std::string path = IconPath(icon);
+  CallReported(nullptr, "TFileIconManager.NotifyIconFile: " + path + " Error=", [&] {
+    if (TPicture picture = LoadPicture(platform::ReadWholeFile(path)))
+      icons->ProcessReadyIcon({KeyOf(icon), std::move(picture)});
+  });
 }
 
 // The file that tells which files belong to which icons has had three forms. The last one has texts in
@@ -164,7 +168,7 @@ TFileIconManager::TLogoInfo* TFileIconManager::FindLogoInfo(const TIconKey& key,
     if (info->File.bCompleted) info->strResource = strResource;
     return info;
   }
-  if (!LoadResourceIntoImage(strResource)) return nullptr;
+  if (!LoadResource(strResource)) return nullptr;
   return &m_lstLogoInfos.emplace_back(
       TLogoInfo{.File = IconOf(key), .strResource = strResource, .bTestLocal = true});
 }
@@ -201,7 +205,7 @@ bool TFileIconManager::NeedsDownload(const TServerIconFileData& answer) {
   TLogoInfo* const info = FindLogoInfo(KeyOf(answer));
   if (!info) return true;
   if (info->bTestLocal && !info->strResource.empty()) {
-    const TPicture own = LoadResourceIntoImage(info->strResource);
+    const auto own = LoadResource(info->strResource);
     if (!own || BufferByteSum(*own) != answer.nChecksum) return true;
     info->File.bCompleted = true;
     info->bTestLocal = false;

@@ -19,8 +19,8 @@ class TBlur final {
  public:
   TBlur(TBitmap32& bitmap, TBlurRect rect)
       : m_Bitmap(bitmap),
-        m_Rect{std::max(rect.nLeft, 0), std::max(rect.nTop, 0), std::min(rect.nRight, bitmap.nWidth - 1),
-               std::min(rect.nBottom, bitmap.nHeight - 1)} {}
+        m_Rect{std::max(rect.nLeft, 0), std::max(rect.nTop, 0), std::min(rect.nRight, bitmap.width - 1),
+               std::min(rect.nBottom, bitmap.height - 1)} {}
 
   int32_t Width() const { return m_Rect.nRight - m_Rect.nLeft + 1; }
   int32_t Height() const { return m_Rect.nBottom - m_Rect.nTop + 1; }
@@ -54,7 +54,7 @@ class TBlur final {
   }
   void BlurColumns(TBox box) {
     for (int32_t x = m_Rect.nLeft; x <= m_Rect.nRight; ++x)
-      BlurLine(&m_Bitmap.At(x, m_Rect.nTop), m_Bitmap.nWidth, Height(), box);
+      BlurLine(&m_Bitmap.At(x, m_Rect.nTop), m_Bitmap.width, Height(), box);
   }
 
   // The sum moves along with the box, so that a pixel costs the same however large that is.

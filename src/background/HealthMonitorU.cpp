@@ -63,6 +63,7 @@ void THealthMonitor::OnMemoryLogTimer() {
   try {
     const bool isNewMinute = m_nMemoryTimerCount == 0;
     LogMemory();
+    LogPowerMode();
     if (isNewMinute) LogProcessorAndObjects();
     if (isNewMinute || m_nLogicalCoreCount > 2) LogDiskUsage();
     m_nMemoryTimerCount = (m_nMemoryTimerCount + 1) % kTicksPerMinute;
@@ -82,6 +83,13 @@ void THealthMonitor::LogMemory() {
       "Total Memory Used by Process=%d bytes (%d MB) | Page Faults=%d",
       available, available >> 20, usage.workingSet, usage.workingSet >> 20, usage.committed,
       usage.committed >> 20, usage.pageFaults - std::exchange(m_nLastPageFaultCount, usage.pageFaults)));
+}
+
+void THealthMonitor::LogPowerMode() {
+  std::string mode = GetPowerMode();
+  if (mode.empty() || mode == m_strPowerMode) return;
+  LogKestro("TFilesThread.PowerModeCallback: " + mode);
+  m_strPowerMode = std::move(mode);
 }
 
 void THealthMonitor::LogProcessorAndObjects() const {

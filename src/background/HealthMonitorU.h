@@ -24,6 +24,7 @@ class THealthMonitor final {
 
  private:
   void LogMemory();
+  void LogPowerMode();  // when it has changed
   void LogProcessorAndObjects() const;
   void LogDiskUsage();
 
@@ -35,6 +36,7 @@ class THealthMonitor final {
   int64_t m_nLastDiskCheck;
   int64_t m_nLogSizeLastChecked;
   bool m_bLogSizeExceeded = false;
+  std::string m_strPowerMode;
   std::set<std::string> m_RunningProcStat;  // the programs already counted
   TKestroTimer m_TimerMemoryLog, m_TimerProcRunning;
 };

@@ -1,5 +1,8 @@
 #include "background/IconManagerU.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "background/FilesThreadU.h"
 #include "core/WindowMessages.h"
 #include "logging/HandleMessageU.h"
@@ -33,6 +36,24 @@ TPicture TIconManager::GetLogo(TIconKey key, const std::string& strResource, boo
 void TIconManager::RequestServerIcon(const TIconKey& key, const std::string& strResource) {
   TFilesThread* const files = g_FilesThread;
   if (files && m_lstRequests.emplace(key, strResource).second) files->RequestIconToServer({key, strResource});
+}
+
+TPicture TIconManager::AssetDecorateIcon(const TPicture& asset, const TPicture& currency) {
+  if (!asset || !currency) return asset;
+  constexpr int32_t kWidth = 24, kHeight = 14, kIcon = 14;
+  auto icon = std::make_shared<TBitmap32>(kWidth, kHeight);
+  DrawPicture(*icon, {kWidth - kIcon - 1, 0, kIcon, kIcon}, *currency, platform::Drawing::Over);
+  // A clear ring, smooth at its edge, keeps the two apart.
+  constexpr double kCentre = 6.5, kRadius = 8.5;
+  for (int32_t y = 0; y < kHeight; ++y) {
+    for (int32_t x = 0; x < kWidth; ++x) {
+      const double outside = std::hypot(x + 0.5 - kCentre, y + 0.5 - kCentre) - kRadius + 0.5;
+      uint8_t& alpha = icon->At(x, y)[3];
+      alpha = static_cast<uint8_t>(std::lround(alpha * std::clamp(outside, 0.0, 1.0)));
+    }
+  }
+  DrawPicture(*icon, {0, 0, kIcon, kIcon}, *asset, platform::Drawing::Over);
+  return icon;
 }
 
 void TIconManager::HandleProcessReadyIcon(const TNotifyIcon& icon) {

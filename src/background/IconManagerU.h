@@ -37,6 +37,10 @@ class TIconManager final {
   // picture for it meanwhile. Exchanges go by their number.
   TPicture GetLogo(TIconKey key, const std::string& strResource, bool bDefault, bool bRequest);
 
+  // The icon of an asset with that of its currency behind, 24 by 14 pixels. The asset's own where one is
+  // missing.
+  static TPicture AssetDecorateIcon(const TPicture& asset, const TPicture& currency);
+
   void ProcessReadyIcon(TNotifyIcon icon) { m_mhUpdateIcons.Send(std::move(icon)); }  // from any thread
 
  private:

@@ -4,19 +4,21 @@
 
 namespace kestro {
 
-int32_t TImageAtlas::AddImage(int32_t width, int32_t height) {
+int32_t TImageAtlas::AddImage(const TBitmap32& image, int32_t width, int32_t height) {
   const auto free = std::ranges::find(m_arItems, false, &TAtlasItem::InUse);
   const auto item = static_cast<int32_t>(free - m_arItems.begin());
   const int32_t cells = m_nCellsPerSide * m_nCellsPerSide, cell = item % cells;
-  if (free == m_arItems.end()) m_arItems.resize(m_arItems.size() + static_cast<size_t>(cells));
-  m_arItems[static_cast<size_t>(item)] = {
-      .InUse = true,
-      .Place = {.nPage = item / cells,
-                .X = cell / m_nCellsPerSide * m_nCellWidth,
-                .Y = cell % m_nCellsPerSide * m_nCellHeight,
-                .Width = width < 0 ? m_nCellWidth : std::min(width, m_nCellWidth),
-                .Height = height < 0 ? m_nCellHeight : std::min(height, m_nCellHeight)},
-      .nUsers = 1};
+  if (free == m_arItems.end()) {
+    m_arPages.emplace_back(m_nCellsPerSide * m_nCellWidth, m_nCellsPerSide * m_nCellHeight);
+    m_arItems.resize(m_arItems.size() + static_cast<size_t>(cells));
+  }
+  const TPlace place{.nPage = item / cells,
+                     .Rect = {.x = cell / m_nCellsPerSide * m_nCellWidth,
+                              .y = cell % m_nCellsPerSide * m_nCellHeight,
+                              .width = width < 0 ? m_nCellWidth : std::min(width, m_nCellWidth),
+                              .height = height < 0 ? m_nCellHeight : std::min(height, m_nCellHeight)}};
+  DrawPicture(m_arPages[static_cast<size_t>(place.nPage)], place.Rect, image, platform::Drawing::Replace);
+  m_arItems[static_cast<size_t>(item)] = {.InUse = true, .Place = place, .nUsers = 1};
   return item;
 }
 

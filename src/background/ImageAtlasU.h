@@ -4,11 +4,11 @@
 #include <cstdint>
 #include <vector>
 
+#include "background/PictureU.h"
+
 namespace kestro {
 
-// Shares out the cells of a few large pictures, the pages, among many icons, for programs built around the
-// library that draw them so. The program has the pages and draws there; this keeps who lies where. Pages are
-// never given up.
+// Packs many small icons into the cells of a few large pictures, the pages. Those are never given up.
 //
 // Belongs to one thread.
 class TImageAtlas final {
@@ -17,15 +17,18 @@ class TImageAtlas final {
   TImageAtlas(int32_t cellWidth, int32_t cellHeight, int32_t cellsPerSide)
       : m_nCellWidth(cellWidth), m_nCellHeight(cellHeight), m_nCellsPerSide(cellsPerSide) {}
 
-  // Where an icon is to be drawn, in pixels.
   struct TPlace {
-    int32_t nPage = 0, X = 0, Y = 0, Width = 0, Height = 0;
+    int32_t nPage = 0;
+    platform::Area Rect;
     bool operator==(const TPlace&) const = default;
   };
 
-  // Gives an icon of that size a cell and one user; the answer is the cell's number. What is larger than a
-  // cell has to be drawn smaller; a negative size means that of a cell.
-  int32_t AddImage(int32_t width = -1, int32_t height = -1);
+  // Draws the icon in that size into a cell of its own, which has one user then; the answer is the cell's
+  // number. What is larger than a cell becomes smaller; a negative size means that of a cell.
+  int32_t AddImage(const TBitmap32& image, int32_t width = -1, int32_t height = -1);
+  const TBitmap32& PageOf(int32_t item) const {
+    return m_arPages.at(static_cast<size_t>(PlaceOf(item).nPage));
+  }
   TPlace PlaceOf(int32_t item) const { return m_arItems.at(static_cast<size_t>(item)).Place; }
   int32_t GetUsers(int32_t item) const {
     return Has(item) ? m_arItems[static_cast<size_t>(item)].nUsers : -1;
@@ -43,6 +46,7 @@ class TImageAtlas final {
   bool Has(int32_t item) const { return item >= 0 && static_cast<size_t>(item) < m_arItems.size(); }
 
   const int32_t m_nCellWidth, m_nCellHeight, m_nCellsPerSide;
+  std::vector<TBitmap32> m_arPages;
   std::vector<TAtlasItem> m_arItems;  // one for each cell, page by page and there column by column
 };
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "core/FileUtilsU.h"
+#include "core/Format.h"
 #include "core/RegistryUtilsU.h"
 #include "logging/LogU.h"
 #include "platform/Clock.h"
@@ -25,7 +26,56 @@ std::string FindFallbackFileToPlay(std::string_view file) {
   return platform::FileExists(own) ? own : std::string();
 }
 
+// Which chunks a WAV file has beside its format and its samples doesn't matter to who plays it.
+std::optional<platform::SoundSamples> ReadWav(std::string_view bytes, bool bSkipOthers) {
+  constexpr uint16_t kPlainSamples = 1;
+  platform::SoundSamples samples;
+  try {
+    TBinaryReader reader(bytes);
+    if (reader.ReadBytes(4) != "RIFF") return std::nullopt;
+    reader.ReadCardinal();
+    if (reader.ReadBytes(4) != "WAVE") return std::nullopt;
+    for (bool hasFormat = false, hasData = false; !hasFormat || !hasData;) {
+      const std::string_view id = reader.ReadBytes(4);
+      TBinaryReader chunk(reader.ReadBytes(reader.ReadCardinal()));
+      if (id == "data") {
+        samples.bytes = chunk.ReadBytes(chunk.Remaining());
+        hasData = true;
+      } else if (id == "fmt " && (bSkipOthers || chunk.Remaining() == 16)) {
+        if (chunk.ReadWord() != kPlainSamples) return std::nullopt;
+        samples.channels = chunk.ReadWord();
+        samples.perSecond = chunk.ReadCardinal();
+        chunk.ReadBytes(6);  // the size of a second and of a moment
+        samples.bits = chunk.ReadWord();
+        hasFormat = true;
+      } else if (!bSkipOthers) {
+        return std::nullopt;
+      }
+    }
+  } catch (const EStreamError&) {
+    return std::nullopt;
+  }
+  return samples.channels > 0 && samples.bits >= 8 ? std::optional(std::move(samples)) : std::nullopt;
+}
+
 }  // namespace
+
+TSoundManager::TSoundManager()
+    : m_Player([this](const std::string& strFile) {
+        std::optional<platform::SoundSamples> samples = LoadWavFile(platform::ReadWholeFile(strFile));
+        return samples && m_Output.Play(*std::move(samples));
+      }) {}
+
+// So that it can be found out why somebody hears nothing.
+void TSoundManager::LogAudioDevice() {
+  const platform::SoundDevice device = platform::GetSoundDevice();
+  if (device.failedStep.empty()) {
+    return LogKestro(Format("TSoundManager.AudioDevice: Device=\"%s\" Volume=%d Muted=%s", device.name,
+                            device.volume, BoolToText(device.isMuted)));
+  }
+  LogError(Format("TSoundManager.AudioDevice: [Failed] | Step=\"%s\" HR=%.8x", device.failedStep,
+                  static_cast<uint32_t>(device.error)));
+}
 
 void TSoundManager::QueueWavToPlay(TWavSound sound) {
   if (m_lstWavQueue.size() < kQueueLimit) return m_lstWavQueue.push_back(std::move(sound));
@@ -71,9 +121,9 @@ void TSoundManager::ProcessQueue() {
 }
 
 TSoundManager::TPlayStatus TSoundManager::PlayWavNow(const std::string& strFile, int64_t nMsToPlay) {
+  LogAudioDevice();
   if (!platform::FileExists(strFile)) return TPlayStatus::pstFileNotExists;
-  const TSoundPlayer player = g_SoundPlayer;
-  if (!player || !player(strFile)) return TPlayStatus::pstBusy;
+  if (!m_Player(strFile)) return TPlayStatus::pstBusy;
   m_strPlaying = strFile;
   m_dtLastPlay = platform::MillisecondTicks();
   m_nLastMsToPlay = nMsToPlay;
@@ -95,39 +145,13 @@ std::optional<int64_t> TSoundManager::EstimateMillisecondsToPlay(const std::stri
   return info.nMilliToPlay;
 }
 
+std::optional<platform::SoundSamples> LoadWavFile(std::string_view bytes) { return ReadWav(bytes, true); }
+
 std::optional<int64_t> WavMilliseconds(std::string_view bytes) {
-  struct {
-    uint16_t tag, channels;
-    uint32_t samplesPerSecond, bytesPerSecond;
-    uint16_t blockSize, bitsPerSample;
-  } format{};
-  try {
-    TBinaryReader reader(bytes);
-    if (reader.ReadBytes(4) != "RIFF") return std::nullopt;
-    reader.ReadCardinal();
-    if (reader.ReadBytes(4) != "WAVE") return std::nullopt;
-    std::optional<uint32_t> dataSize;
-    while (!dataSize || format.tag == 0) {
-      const std::string_view id = reader.ReadBytes(4);
-      const uint32_t size = reader.ReadCardinal();
-      if (id == "data") {
-        dataSize = size;
-        reader.ReadBytes(size);
-      } else if (id == "fmt " && size == 16) {
-        format = {reader.ReadWord(),     reader.ReadWord(), reader.ReadCardinal(),
-                  reader.ReadCardinal(), reader.ReadWord(), reader.ReadWord()};
-        if (format.tag != 1) return std::nullopt;
-      } else {
-        return std::nullopt;
-      }
-    }
-    const uint32_t bytesPerSample = format.bitsPerSample / 8;
-    if (format.channels == 0 || bytesPerSample == 0) return std::nullopt;
-    const uint32_t frames = *dataSize / format.channels / bytesPerSample;
-    return std::llrint(1000.0 * frames / std::max(format.samplesPerSecond, 1u));
-  } catch (const EStreamError&) {
-    return std::nullopt;
-  }
+  const std::optional<platform::SoundSamples> samples = ReadWav(bytes, false);
+  if (!samples) return std::nullopt;
+  const size_t frames = samples->bytes.size() / samples->channels / (samples->bits / 8);
+  return std::llrint(1000.0 * static_cast<double>(frames) / std::max(samples->perSecond, 1u));
 }
 
 }  // namespace kestro

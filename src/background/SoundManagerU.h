@@ -1,29 +1,33 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <utility>
 
 #include "core/KestroTimerU.h"
+#include "platform/Sound.h"
 
 namespace kestro {
-
-// Plays a file and returns at once; false while it can't, as during another sound. This library has no voice:
-// the player is brought along by programs that want to be heard.
-using TSoundPlayer = bool (*)(const std::string& strFile);
-inline constinit std::atomic<TSoundPlayer> g_SoundPlayer{nullptr};
 
 struct TWavSound {
   std::string strFile;
   bool bPlayAnyway = false;  // the file of that name in the library's own folder "sons/" instead
 };
 
-// Plays short sounds one after the other. Lives on the files thread.
+// Plays short sounds one after the other, for programs that want to be heard. Lives on the files thread.
 class TSoundManager final {
  public:
+  // Plays a file and returns at once; false while it can't, as during another sound.
+  using TPlayer = std::function<bool(const std::string& strFile)>;
+
+  TSoundManager();  // the machine's own voice
+  explicit TSoundManager(TPlayer player) : m_Player(std::move(player)) {}
+
   void QueueWavToPlay(TWavSound sound);
   void ProcessQueue();
   size_t CountWaiting() const { return m_lstWavQueue.size(); }
@@ -39,6 +43,10 @@ class TSoundManager final {
   TPlayStatus PlayWavNow(const std::string& strFile, int64_t nMsToPlay);
   std::optional<int64_t> EstimateMillisecondsToPlay(const std::string& strFile);
 
+  static void LogAudioDevice();
+
+  platform::SoundOutput m_Output;
+  const TPlayer m_Player;
   std::deque<TWavSound> m_lstWavQueue;
   std::map<std::string, TWavFileInfo> m_dicWavFiles;
   std::string m_strPlaying;  // the last sound that began, like the next two
@@ -47,7 +55,9 @@ class TSoundManager final {
   TKestroTimer m_tmPlayTimer{"TSoundManager.m_tmPlayTimer", 1000, [this] { ProcessQueue(); }, false};
 };
 
-// How long a WAV file of plain samples (PCM) plays. Nothing for any other.
+// The samples of a WAV file, or nothing when they aren't plain ones (PCM).
+std::optional<platform::SoundSamples> LoadWavFile(std::string_view bytes);
+// How long it plays. Only for files of these samples and nothing else.
 std::optional<int64_t> WavMilliseconds(std::string_view bytes);
 
 }  // namespace kestro

@@ -119,6 +119,8 @@ void TNewUpdateManager::WMVerifyUpdate(bool bAutoUpdate) {
 
 void TNewUpdateManager::OnVersionDone(const platform::HttpsAnswer& answer, bool bAutoUpdate) {
   if (answer.status != 200 || !answer.error.empty()) {
+    SendStatistic(TStatisticType::stUpdateHttpFail, answer.isUntrusted ? "CertError" : "UnknownError",
+                  std::to_string(answer.errorCode));
     return VersionFailed("StatusCode=" + std::to_string(answer.status) + " ResponseText=" + answer.reason +
                          " " + answer.error);
   }
@@ -162,7 +164,8 @@ void TNewUpdateManager::ProcessUpdateInfo(std::optional<TKestroVersion> version)
   } else if (version->bIsLatest) {
     m_UpdateResult = uqNotAvailable;
   } else {
-    m_UpdateResult = version->bBugVersion ? uqNecessary : uqAvailable;
+    const bool isNecessary = version->bBugVersion && !IsDevelopmentVersion(GetProgramVersion());
+    m_UpdateResult = isNecessary ? uqNecessary : uqAvailable;
     info.strNewVersion = version->Version.ToString();
     m_lstFeatures = std::move(version->lstChanges);
     if (m_lstFeatures.empty()) m_lstFeatures = {UserText("StandardMessage")};

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -39,6 +40,7 @@ struct UpdateInfoRec {
   TUpdateStatus UpdateStatus = TUpdateStatus::usUnknown;
   std::string strNewVersion;  // the running one when there is no other
   std::string strLastVideo;
+  int32_t nDownloadSize = std::numeric_limits<int32_t>::max();  // known only once a download begins
 };
 
 // Asks the update server for a newer version and, when the program around the library wants it, fetches the

@@ -69,6 +69,7 @@ bool IsComputerInListedDomain() {
 }
 
 std::string GetProgramVersion() { return KESTRO_VERSION; }
+bool IsDevelopmentVersion(std::string_view version) { return version == "6.0.0.0" || version == "2.0.0.0"; }
 
 int64_t NextSequenceNumber() {
   static constinit std::atomic<int64_t> last = 0;

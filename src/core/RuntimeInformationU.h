@@ -49,6 +49,8 @@ TRunModeSettings GetRunModeSettings();
 void SetRunModeSettings(const TRunModeSettings& settings);
 
 std::string GetProgramVersion();  // "1.0.0.1"
+// Whether developers built it for themselves: such a program is never told that it has to be replaced.
+bool IsDevelopmentVersion(std::string_view version);
 int64_t NextSequenceNumber();     // 1, 2, 3 ... for the whole process
 // Whether the machine belongs to the corporate network that the setting "ListedDomain" names.
 bool IsComputerInListedDomain();

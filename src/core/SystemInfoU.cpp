@@ -93,6 +93,22 @@ std::string GetVideoControllersText() {
   return text;
 }
 
+std::string GetPowerMode() {
+  static constexpr std::pair<std::string_view, std::string_view> kModes[] = {
+      {"low-power", "BatterySaver"},
+      {"quiet", "BetterBattery"},
+      {"cool", "BetterBattery"},
+      {"balanced", "Balanced"},
+      {"balanced-performance", "HighPerformance"},
+      {"performance", "MaxPerformance"},
+  };
+  const std::string profile = platform::PowerProfile();
+  if (profile.empty()) return {};
+  const auto* const mode =
+      std::ranges::find(kModes, profile, &std::pair<std::string_view, std::string_view>::first);
+  return mode == std::end(kModes) ? "UnknownPowerMode" : "EffectivePowerMode" + std::string(mode->second);
+}
+
 std::string GetCurrentStackText(size_t skip) {
   std::array<platform::CodeAddress, 64> frames;
   const size_t count = platform::CaptureStack(frames, skip + 1);

@@ -31,6 +31,7 @@ inline std::string GetComputerNetBIOSName() { return platform::ComputerName(); }
 std::string GetPhysicalAdapterMAC();            // of the first adapter in use; empty: none
 std::string GetConnectedNetworkAdaptersText();  // their types, in lines
 std::string GetVideoControllersText();          // their names, in lines
+std::string GetPowerMode();  // "EffectivePowerModeBalanced"; empty where the machine has none to choose from
 
 // The return addresses of the caller without its `skip` innermost frames: 16 digits a line.
 std::string GetCurrentStackText(size_t skip);

@@ -142,6 +142,8 @@ void Transfer::Conclude(CURLcode result) {
   answer.received = received;
   answer.announced = announced;
   if (result != CURLE_OK) answer.error = error[0] ? error : curl_easy_strerror(result);
+  answer.errorCode = result;
+  answer.isUntrusted = result == CURLE_PEER_FAILED_VERIFICATION;
 }
 
 // The thread that makes all requests.

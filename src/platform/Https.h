@@ -38,6 +38,8 @@ struct HttpsAnswer {
   int64_t received = 0;              // bytes of the body
   int64_t announced = -1;            // what the server said it would send; -1: it did not say
   std::string error;                 // why there was no answer, or not a whole one; else empty
+  int errorCode = 0;                 // libcurl's number of it
+  bool isUntrusted = false;          // the server could not prove its name
 
   bool Good() const { return error.empty() && status >= 200 && status < 300; }
   // What the header says, in whatever case its name is written; nothing when there is none.

@@ -239,6 +239,8 @@ std::vector<VideoController> GetVideoControllers(std::string_view systemFolder) 
   return controllers;
 }
 
+std::string PowerProfile() { return std::string(Trimmed(ReadText("/sys/firmware/acpi/platform_profile"))); }
+
 std::string ComputerName() { return HostAndDomain().first; }
 
 std::string DnsDomain() {

@@ -55,6 +55,8 @@ struct VideoController {
 };
 std::vector<VideoController> GetVideoControllers(std::string_view systemFolder = "/sys");
 
+std::string PowerProfile();  // between saving and performance, as the firmware calls it; may be empty
+
 std::string ComputerName();  // without its domain
 std::string DnsDomain();     // without the computer's name
 

@@ -63,12 +63,10 @@ void ClearTempFolder() {
 
 namespace {
 
-bool IsDeveloperBuild(std::string_view version) { return version == "6.0.0.0" || version == "2.0.0.0"; }
-
 void ReportUpdate(const std::string& before, const std::string& wanted) {
   const std::string running = GetProgramVersion();
   const std::string line = "TInitializationManager.VerifyInstall : (Novo Updater) ";
-  if (IsDeveloperBuild(running)) {
+  if (IsDevelopmentVersion(running)) {
     LogUpdater(line + "DEV");
     return ComponentSendStatistic(TStatisticType::stUpdateRestart, before, wanted, "DEV");
   }
@@ -82,7 +80,7 @@ void ReportUpdate(const std::string& before, const std::string& wanted) {
 void ReportOldUpdate(const std::string& before) {
   const std::string running = GetProgramVersion();
   const std::string line = "TInitializationManager.VerifyInstall : (Antigo Updater) ";
-  if (IsDeveloperBuild(running)) {
+  if (IsDevelopmentVersion(running)) {
     LogUpdater(line + "DEV");
     ComponentSendStatistic(TStatisticType::stUpdateOldSuccess, before, running, "DEV");
   } else if (running != before) {

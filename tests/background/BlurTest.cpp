@@ -1,10 +1,16 @@
 #include <gtest/gtest.h>
+#include <xcb/xcb.h>
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <random>
+#include <string>
 
+#include "background/BlurredScreenU.h"
 #include "background/GBlur2.h"
+#include "support/Support.h"
 
 namespace kestro {
 namespace {
@@ -32,9 +38,9 @@ TBitmap32 Average(TBitmap32 bitmap, TBlurRect rect, bool alongRows, int32_t befo
 }
 
 TEST(Blur, AveragesOverBoxesInsideItsRectangle) {
-  TBitmap32 picture{100, 90, std::vector<TPixel>(9000)};
+  TBitmap32 picture(100, 90);
   std::mt19937 random(1);
-  for (TPixel& pixel : picture.arPixels)
+  for (TPixel& pixel : picture.pixels)
     pixel = {static_cast<uint8_t>(random()), static_cast<uint8_t>(random()), static_cast<uint8_t>(random()),
              255};
   const struct {
@@ -54,8 +60,76 @@ TEST(Blur, AveragesOverBoxesInsideItsRectangle) {
     for (int pass = 0; pass < passes; ++pass)
       expected = Average(expected, inside, pass % 2 == 0, before, after);
     k == 0 ? FastBlurCopy(blurred, rect, true) : FastBlurParam(blurred, rect, k, true);
-    EXPECT_EQ(blurred.arPixels, expected.arPixels) << rect.nLeft;
+    EXPECT_EQ(blurred.pixels, expected.pixels) << rect.nLeft;
   }
+}
+
+// A screen that nobody sees. It ends with the last program that is connected to it.
+class TVirtualScreen final {
+ public:
+  TVirtualScreen()
+      : m_Server(popen("exec Xvfb -displayfd 1 -screen 0 640x480x24 -nolisten tcp -terminate", "r")) {
+    int number = -1;
+    if (!m_Server || std::fscanf(m_Server, "%d", &number) != 1) return;
+    setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+    m_Display = xcb_connect(nullptr, nullptr);
+  }
+  ~TVirtualScreen() {
+    if (m_Display) xcb_disconnect(m_Display);
+    if (m_Server) pclose(m_Server);
+    unsetenv("DISPLAY");
+  }
+  bool IsThere() const { return m_Display && !xcb_connection_has_error(m_Display); }
+  void Fill(uint32_t colour) {
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(m_Display)).data->root;
+    const xcb_gcontext_t pen = xcb_generate_id(m_Display);
+    xcb_create_gc(m_Display, pen, root, XCB_GC_FOREGROUND, &colour);
+    const xcb_rectangle_t all{0, 0, 640, 480};
+    xcb_poly_fill_rectangle(m_Display, root, pen, 1, &all);
+    std::free(
+        xcb_get_input_focus_reply(m_Display, xcb_get_input_focus(m_Display), nullptr));  // now it is done
+  }
+
+ private:
+  FILE* const m_Server;
+  xcb_connection_t* m_Display = nullptr;
+};
+
+TEST(BlurredScreen, FollowsWhatTheScreenShows) {
+  TVirtualScreen screen;
+  ASSERT_TRUE(screen.IsThere());
+  screen.Fill(0x102030);
+  test::RunOnThread([&] {
+    int changes = 0;
+    TBlurredScreen blurred(true, [&] { ++changes; });
+    blurred.PopulateMonitors();
+    ASSERT_EQ(blurred.Monitors().size(), 1u);
+    const TMonitorRec& monitor = blurred.Monitors()[0];
+    EXPECT_EQ(monitor.Monitor.place, (platform::Area{0, 0, 640, 480}));
+    EXPECT_EQ(monitor.bmpBlur, TBitmap32(640, 480, {0x33, 0x33, 0x33, 255}));
+    blurred.RequestRefresh();
+    blurred.Run();
+    ASSERT_TRUE(test::WaitFor([&] { return changes == 2; }));
+    const TBitmap32 first(640, 480, {0x30, 0x20, 0x10, 255});
+    EXPECT_EQ(monitor.bmpBlur, first);
+
+    screen.Fill(0xFFFFFF);
+    blurred.SetWaitMode(true);
+    blurred.Run();
+    ASSERT_TRUE(test::WaitFor([&] { return blurred.IsWaitReady(); }));
+    EXPECT_EQ(monitor.bmpWait, TBitmap32(640, 480, {255, 255, 255, 255}));
+    EXPECT_EQ(monitor.bmpBlur, first) << "is shown on";
+    EXPECT_TRUE(blurred.IsEnabled());
+  });
+}
+
+TEST(BlurredScreen, HasNoMonitorsWithoutAScreen) {
+  unsetenv("DISPLAY");
+  test::RunOnThread([] {
+    TBlurredScreen blurred(false, nullptr);
+    blurred.PopulateMonitors();
+    EXPECT_TRUE(blurred.Monitors().empty());
+  });
 }
 
 }  // namespace

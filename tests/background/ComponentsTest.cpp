@@ -17,21 +17,25 @@ using testing::ElementsAre;
 using TPlace = TImageAtlas::TPlace;
 
 TEST(ImageAtlas, FillsPagesColumnByColumnAndCellsAgain) {
+  const TBitmap32 image(8, 8, {0, 0, 255, 255});
   TImageAtlas atlas(28, 16, 2);
-  for (int32_t item = 0; item < 5; ++item) EXPECT_EQ(atlas.AddImage(), item);
-  EXPECT_EQ(atlas.PlaceOf(1), (TPlace{0, 0, 16, 28, 16}));
-  EXPECT_EQ(atlas.PlaceOf(2), (TPlace{0, 28, 0, 28, 16}));
-  EXPECT_EQ(atlas.PlaceOf(4), (TPlace{1, 0, 0, 28, 16}));
+  for (int32_t item = 0; item < 5; ++item) EXPECT_EQ(atlas.AddImage(image), item);
+  EXPECT_EQ(atlas.PlaceOf(1), (TPlace{0, {0, 16, 28, 16}}));
+  EXPECT_EQ(atlas.PlaceOf(2), (TPlace{0, {28, 0, 28, 16}}));
+  EXPECT_EQ(atlas.PlaceOf(4), (TPlace{1, {0, 0, 28, 16}}));
 
   EXPECT_TRUE(atlas.AddUsers(2, 2));
   atlas.Release(2);
   EXPECT_EQ(atlas.GetUsers(2), 2);
-  EXPECT_EQ(atlas.AddImage(40, 10), 5) << "the cell is still in use";
-  EXPECT_EQ(atlas.PlaceOf(5), (TPlace{1, 0, 16, 28, 10})) << "drawn smaller, never larger";
+  EXPECT_EQ(atlas.AddImage(image, 40, 10), 5) << "the cell is still in use";
+  EXPECT_EQ(atlas.PlaceOf(5), (TPlace{1, {0, 16, 28, 10}})) << "drawn smaller, never larger";
+  TBitmap32 page = atlas.PageOf(5);
+  EXPECT_EQ(page.At(27, 25), image.pixels[0]);
+  EXPECT_EQ(page.At(27, 26)[3], 0);
   EXPECT_TRUE(atlas.AddUsers(2, -9));
   EXPECT_EQ(atlas.GetUsers(2), 0);
   atlas.Release(2);
-  EXPECT_EQ(atlas.AddImage(1, 1), 2);
+  EXPECT_EQ(atlas.AddImage(image, 1, 1), 2);
   for (const int32_t item : {-1, 8}) {
     EXPECT_FALSE(atlas.AddUsers(item, 1));
     EXPECT_EQ(atlas.GetUsers(item), -1);

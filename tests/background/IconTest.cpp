@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "background/ExchangeIconsU.h"
 #include "background/FileIconManagerU.h"
 #include "background/FilesThreadU.h"
 #include "background/IconManagerU.h"
@@ -10,6 +11,8 @@
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "platform/Files.h"
+#include "records/MarketDataRecords.h"
+#include "reference/ExchangeManagerU.h"
 #include "support/IdleDataFeed.h"
 #include "support/Support.h"
 
@@ -22,6 +25,12 @@ using test::WaitFor;
 const TIconKey kKey{"PETR4", TIconType::itCurrency, TIconFormat::ifPNG, TIconDimension::id32x32,
                     TIconTheme::ithColor};
 const std::string kFolder = "database/asseticon/Currency/PNG/32x32/Colored/";
+
+const TBitmap32 kPicture(3, 2, {0, 0, 255, 255});
+const std::string& PictureFile() {
+  static const std::string file = platform::EncodePicture(kPicture);
+  return file;
+}
 
 // Notes what the Info server is asked for.
 class TFeed final : public test::TIdleDataFeed {
@@ -99,28 +108,28 @@ TEST(FileIconManager, AsksInTheNextRunForWhatTheServerDidNotHave) {
 
 // A program can bring pictures along; the server says whether one of them is still the icon.
 TEST(FileIconManager, FetchesNothingThatTheProgramHas) {
-  g_PictureSource = [](std::string_view name) {
-    return name == "own" ? std::make_shared<const std::string>("own picture") : nullptr;
+  g_ResourceSource = [](std::string_view name) {
+    return name == "own" ? std::make_shared<const std::string>(PictureFile()) : nullptr;
   };
-  for (const char* const server : {"own picture", "newer picture"}) {
+  for (const std::string& server : {PictureFile(), std::string("newer picture")}) {
     platform::DeleteFile(GetModuleFolder() + "database/asseticon/AssetIconV2.dat");
     TFeed feed;
     TFileIconManager icons;
     icons.HandleRequestIconToServer({kKey, "own"});
     ASSERT_EQ(feed.Count(WM_SERVER_ICON_INFO), 1u);
     icons.HandleIconInfoData(Describe(feed, server));
-    EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), server == std::string("own picture") ? 0u : 1u);
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), server == PictureFile() ? 0u : 1u);
   }
   RunOnThread([] {
     CreateFilesThread();
     TIconManager icons;
     EXPECT_EQ(icons.GetLogo(kKey, "own", false, true), nullptr);
     const TPicture picture = icons.GetLogo(kKey, "other", true, true);
-    EXPECT_TRUE(picture && *picture == "own picture") << "as it was asked for first";
+    EXPECT_TRUE(picture && *picture == kPicture) << "as it was asked for first";
     StopFilesThread();
     DestroyFilesThread();
   });
-  g_PictureSource = nullptr;
+  g_ResourceSource = nullptr;
 }
 
 TEST(FileIconManager, GivesUpAfterSixDamagedDownloads) {
@@ -186,9 +195,9 @@ TEST(IconManager, AsksOnceAndTellsItsSubscribers) {
     TSubscriber subscriber;
     icons.AddSubscriber(&subscriber);
     EXPECT_EQ(icons.GetLogo(kKey, "", true, true), nullptr);
-    const auto picture = std::make_shared<const std::string>("picture");
+    const auto picture = std::make_shared<const TBitmap32>(kPicture);
     icons.ProcessReadyIcon({kKey, picture});
-    icons.ProcessReadyIcon({kKey, std::make_shared<const std::string>("later")});
+    icons.ProcessReadyIcon({kKey, std::make_shared<const TBitmap32>(1, 1)});
     ASSERT_TRUE(WaitFor([&] { return subscriber.m_Icons.size() == 2; }));
     EXPECT_EQ(subscriber.m_Icons[1].second, picture) << "the first one stays";
     EXPECT_EQ(icons.GetLogo(kKey, "", false, false), picture);
@@ -206,13 +215,13 @@ TEST(IconManager, GetsIconsFromTheFilesThread) {
         auto icon = message.Take<TServerIconFileData>();
         icon->strFileName = icon->strName + ".png";
         icon->strTempFileName = "temp_" + icon->strFileName;
-        icon->nChecksum = BufferByteSum("picture");
+        icon->nChecksum = BufferByteSum(PictureFile());
         if (message.id == WM_SERVER_ICON_INFO) {
           ++asked;
           return SafePostThreadMessage(g_nFilesThreadID, WM_SERVER_ICON_INFO_RETURN, std::move(icon));
         }
         SafePostThreadMessage(g_nFilesThreadID, WM_SERVER_ICON_FILE_RETURN,
-                              std::make_unique<TServerIconProcessData>(*icon, "picture", true));
+                              std::make_unique<TServerIconProcessData>(*icon, PictureFile(), true));
       }
       TConnectionState GetInfoState() const override { return TConnectionState::csConnectedLogged; }
     } info;
@@ -231,11 +240,50 @@ TEST(IconManager, GetsIconsFromTheFilesThread) {
       return there == kIcons;
     }));
     EXPECT_EQ(asked, kIcons);
-    EXPECT_EQ(*logo(7), "picture");
+    EXPECT_EQ(*logo(7), kPicture);
     StopFilesThread();
     g_IconManager = nullptr;
     DestroyFilesThread();
     g_DataFeeder = nullptr;
+  });
+}
+
+TEST(IconManager, ShowsTheCurrencyBehindTheAsset) {
+  const TPicture asset = std::make_shared<const TBitmap32>(16, 16, TPixel{0, 0, 255, 255});
+  const TPicture currency = std::make_shared<const TBitmap32>(32, 32, TPixel{255, 0, 0, 255});
+  TBitmap32 both = *TIconManager::AssetDecorateIcon(asset, currency);
+  EXPECT_EQ(both.width, 24);
+  EXPECT_EQ(both.height, 14);
+  EXPECT_EQ(both.At(7, 7), asset->pixels[0]);
+  EXPECT_EQ(both.At(14, 6)[3], 0) << "the ring between them";
+  EXPECT_EQ(both.At(20, 7), currency->pixels[0]);
+  EXPECT_EQ(TIconManager::AssetDecorateIcon(asset, nullptr), asset);
+}
+
+TEST(ExchangeIcons, AreDrawnAnewWhenTheServersComeOrDataGetsLate) {
+  struct TSubscriber final : IExchangeIconNotifiable {
+    void ExchangeIconReady(uint8_t nExchange) override { m_Exchanges.push_back(nExchange); }
+    std::vector<uint8_t> m_Exchanges;
+  };
+  RunOnThread([] {
+    TIconManager icons;
+    TExchangeManager exchanges;
+    TExchangeIcons drawn(icons, exchanges);
+    TSubscriber subscriber;
+    drawn.AddSubscriber(&subscriber);
+    EXPECT_EQ(drawn.GetItem('B'), -1);
+    icons.ProcessReadyIcon({{"Exchange66", TIconType::itExchange, TIconFormat::ifPNG, TIconDimension::id16x16,
+                             TIconTheme::ithColor},
+                            std::make_shared<const TBitmap32>(kPicture)});
+    ASSERT_TRUE(WaitFor([&] { return !subscriber.m_Exchanges.empty(); }));
+    EXPECT_EQ(subscriber.m_Exchanges, std::vector<uint8_t>{'B'});
+    EXPECT_EQ(drawn.Atlas().PlaceOf(drawn.GetItem('B')).Rect, (platform::Area{0, 0, 3, 2}));
+    exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(
+        ExchangeInfoRec{.strName = "Bovespa", .nExchange = 'B', .bIsDeferred = true}));
+    const int32_t item = drawn.GetItem('B');
+    EXPECT_EQ(drawn.Atlas().PlaceOf(item).Rect.width, 18) << "room for a mark";
+    EXPECT_EQ(drawn.Atlas().PageOf(item).pixels[0], kPicture.pixels[0]);
+    drawn.RemoveSubscriber(&subscriber);
   });
 }
 

@@ -47,15 +47,14 @@ std::vector<std::string>& Played() {
 
 TEST(SoundManager, PlaysOneAfterTheOther) {
   static bool isReady = true;
-  g_SoundPlayer = [](const std::string& file) {
-    if (isReady) Played().push_back(std::string(file.back() == 'a' ? "a" : "b"));
-    return isReady;
-  };
   const std::string a = test::HomeFolder() + "/a", b = test::HomeFolder() + "/b";
   platform::WriteWholeFile(a, Wav(Format(1, 1, 8'000, 8) + Data(800)));
   platform::WriteWholeFile(b, Wav(Format(1, 1, 8'000, 8) + Data(80)));
   test::RunOnThread([&] {
-    TSoundManager sounds;
+    TSoundManager sounds([](const std::string& file) {
+      if (isReady) Played().push_back(std::string(file.back() == 'a' ? "a" : "b"));
+      return isReady;
+    });
     sounds.QueueWavToPlay({a});
     sounds.QueueWavToPlay({test::HomeFolder() + "/missing"});
     sounds.QueueWavToPlay({b});
@@ -68,14 +67,34 @@ TEST(SoundManager, PlaysOneAfterTheOther) {
     EXPECT_TRUE(test::WaitFor([] { return Played().size() == 2; }));
     EXPECT_THAT(Played(), ElementsAre("a", "b"));
   });
-  g_SoundPlayer = nullptr;
+}
+
+// ALSA can write to a file what a device would get.
+TEST(SoundManager, PlaysEachSampleOnTheMachinesDevice) {
+  const std::string home = test::HomeFolder(), heard = home + "/heard";
+  platform::WriteWholeFile(home + "/alsa.conf", "pcm.!default { type file file \"" + heard +
+                                                    "\" format raw slave.pcm { type null } }\n");
+  setenv("ALSA_CONFIG_PATH", (home + "/alsa.conf").c_str(), 1);
+  std::string samples;
+  for (uint32_t value = 0; value < 20'000; ++value) samples += Number(value, 2);
+  const std::string list = "LIST" + Number(4, 4) + "INFO";  // as many programs write it
+  platform::WriteWholeFile(home + "/sound.wav",
+                           Wav(Format(1, 2, 44'100, 16) + list + "data" +
+                               Number(static_cast<uint32_t>(samples.size()), 4) + samples));
+  test::RunOnThread([&] {
+    TSoundManager sounds;
+    sounds.QueueWavToPlay({home + "/sound.wav"});
+    sounds.ProcessQueue();
+    EXPECT_TRUE(test::WaitFor(
+        [&] { return platform::FileExists(heard) && platform::ReadWholeFile(heard).starts_with(samples); }));
+  });
 }
 
 TEST(SoundManager, WithoutAPlayerNothingWaitsForEver) {
   const std::string file = test::HomeFolder() + "/a";
   platform::WriteWholeFile(file, "no sound");
   test::RunOnThread([&] {
-    TSoundManager sounds;
+    TSoundManager sounds([](const std::string&) { return false; });
     for (int count = 0; count < 17; ++count) sounds.QueueWavToPlay({file});  // one too many
     EXPECT_EQ(sounds.CountWaiting(), 16u);
     for (size_t left = 16; left > 0; --left) {
