@@ -710,8 +710,9 @@ KESTRO_API int32_t KCALL SendCancelAllOrders(const char16_t *account, const char
 KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *cancel);
 
 /* Closes the position of an account in an asset with an order of the opposite side, and returns that order's
- * local id. While such an order works a second one is refused. Other orders stay as they are: cancel a stop
- * that protected the position, or it opens a new one.
+ * local id. While such an order works a second one is refused, and any in the moment after a login until the
+ * server has told what is held. Other orders stay as they are: cancel a stop that protected the position, or
+ * it opens a new one.
  *
  * At the market's price that is a market order. Where the broker has none, and in an auction, it is a limit
  * order so far from the last price that it should be filled at once, and refused while no price is known. */
@@ -741,7 +742,8 @@ KESTRO_API int32_t KCALL GetSubAccounts(const TConnectorAccountIdentifier *maste
                                         TConnectorAccountIdentifierOut *array);
 
 /* The position of an account in an asset; BX_NOT_FOUND without one, and until the server has told of it after
- * the login. The account callback tells of each change. */
+ * the login. The account callback tells of each change. A fill is told before the position that contains it;
+ * SendZeroPosition counts both. */
 KESTRO_API int32_t KCALL GetPositionV2(TConnectorTradingAccountPosition *position);
 /* The same, of the day, as a packed block that you give back with FreePointer: int32 number of positions (0
  * or 1), int32 size in bytes, int32 broker; account, holder and ticker, each as uint16 length and bytes

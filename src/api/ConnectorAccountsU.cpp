@@ -99,9 +99,11 @@ std::vector<TAccountName> ListSubAccounts(const TRoutingModel& model,
   return subAccounts;
 }
 
-// The position in an asset, or null.
+// The position in an asset, or null while the server has not told of it.
 TRoteamentoAccountAsset* FindPosition(const TRoteamentoBasicAccount& account, const TAssetIdentifier& asset) {
-  return account.Position() ? account.Position()->GetPositionAsset(asset, 0) : nullptr;
+  TRoteamentoAccountAsset* const found =
+      account.Position() ? account.Position()->GetPositionAsset(asset, 0) : nullptr;
+  return found && found->IsKnown() ? found : nullptr;
 }
 
 // The block of GetPosition: packed, little-endian, texts with their length in front.

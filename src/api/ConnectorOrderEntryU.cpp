@@ -19,7 +19,6 @@ namespace kestro {
 namespace {
 
 constexpr double kNoPrice = -1;
-constexpr TOrderSourceType kFromHost{99};
 constexpr auto kKeep = -1;  // a change leaves what it doesn't name
 
 // The routing server knows order passwords by their digest alone.
@@ -72,7 +71,7 @@ int64_t SendOrderForAccount(const TRoutingModel& model, const TRoteamentoBasicAc
   request.TipoOrdem = order.Type;
   request.Side = order.Side;
   request.sotPrice = 200;
-  request.ostOrderSource = kFromHost;
+  request.ostOrderSource = kOrderFromHost;
   request.Strategy = DayTradeMark(account, asset);
   request.nCallID = -1;
   const TRoteamentoOrder* const sent = model->SendOrder(std::move(request));
@@ -105,7 +104,7 @@ CancelOrderRec CancelRequest(const TRoteamentoBasicAccount& account, std::string
   request.AccDesc = account.GetAccountDescription();
   request.strClOrdID = std::move(strClOrdID);
   request.strPassword = PasswordDigest(password);
-  request.ostOrderSource = kFromHost;
+  request.ostOrderSource = kOrderFromHost;
   return request;
 }
 
@@ -115,7 +114,7 @@ CancelOrdersRec CancelRequest(const TRoteamentoBasicAccount& account, const TAss
   request.AccDesc = account.GetAccountDescription();
   request.AssetID = asset;
   request.strPassword = PasswordDigest(password);
-  request.ostOrderSource = kFromHost;
+  request.ostOrderSource = kOrderFromHost;
   request.bosSide = TKrellOrderSide::Unknown;  // both
   request.bConfirm = true;
   return request;
@@ -133,7 +132,7 @@ ChangeOrderRec ChangeRequest(const TRoteamentoBasicAccount& account, std::string
   request.nNewQtd = quantity;
   request.nNewMaxFloor = kKeep;
   request.dtNewDate = kKeep;
-  request.ostOrderSource = kFromHost;
+  request.ostOrderSource = kOrderFromHost;
   return request;
 }
 
@@ -144,7 +143,7 @@ int64_t ZeroPosition(const TRoutingModel& model, const TRoteamentoBasicAccount& 
   request.AccDesc = account.GetAccountDescription();
   request.AssetID = asset;
   request.strPassword = PasswordDigest(password);
-  request.ostOrderSource = kFromHost;
+  request.ostOrderSource = kOrderFromHost;
   request.Strategy = DayTradeMark(account, asset);
   request.nParcQtd = -1;  // the whole position
   request.bConfirmOperation = confirm;
@@ -365,7 +364,7 @@ int32_t KCALL SendCancelAllOrders(const char16_t* account, const char16_t* broke
     const TRoutingModel model(BX_NOT_INITIALIZED);
     return Answer(
         model->CancelAllOrders(model.Account(broker, account, BX_NOT_INITIALIZED).GetAccountDescription(),
-                               PasswordDigest(password), kFromHost, nullptr));
+                               PasswordDigest(password), kOrderFromHost, nullptr));
   });
 }
 
@@ -374,7 +373,7 @@ int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders* cancel) {
       "ConnectorLibraryU.SendCancelAllOrdersV2", cancel, 0,
       [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
         return Answer(model->CancelAllOrders(account.GetAccountDescription(),
-                                             PasswordDigest(cancel->Password), kFromHost, nullptr));
+                                             PasswordDigest(cancel->Password), kOrderFromHost, nullptr));
       });
 }
 

@@ -33,11 +33,17 @@ struct KrellTradeRec {
 };
 using BrokerOrderTradeRec = KrellTradeRec;
 
+struct KrellFillRec {
+  int64_t nCumQtd = 0;  // executed by then
+  int64_t nEventID = 0;
+};
+
 // An order report: one state of one order, with its executions.
 struct KrellOrderRec {
   TBrokerID nBrokerID{};
   std::string strAccountID, strSubAccountID;
   std::vector<KrellTradeRec> lstTrade;
+  std::vector<KrellFillRec> lstReplaced;  // earlier reports that this one stands for
   TAssetIdentifier AssetID;
   std::string strClOrdID;
   std::string strOrderID, strSecondaryOrderID;  // at the exchange

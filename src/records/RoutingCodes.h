@@ -65,6 +65,7 @@ KESTRO_CODES(TOrderSourceType, Unknown, CustomBoletaRotForm, OrderListRotForm, B
              MobileOptionModule, MobileConverter, HBBoleta = 150, HBFastOrder, HBOrderList, Ostrel = 200,
              Krell, RiskMonitor, ostCorretora, B3, Vellund, CopyTrade, ConversionForm, Test, ostFixServer,
              ostOMSRisk);
+constexpr TOrderSourceType kOrderFromHost{99};                 // sent through the exported functions
 std::string OrderSourceTypeToString(TOrderSourceType source);  // ostCorretora is in the user's language
 
 // How an order affects the position that it closes.

@@ -55,6 +55,7 @@ class Crossings : public test::TradingSession {
     ASSERT_EQ(isCancel ? Cancel(id) : Change(id, 38.6), BX_OK);
     ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
   }
+  void SellFromThreads();
 
   int64_t m_nOther = 900'000;
 };
@@ -306,7 +307,7 @@ TEST_F(Crossings, CancelAllOrdersThatALoginBrings) {
 }
 
 // Each order that closes it is filled in part and cancelled. Whoever sells once too often is short.
-TEST_F(NumberedCrossings, SellWhatIsLeftHoweverManyThreadsAskForIt) {
+void Crossings::SellFromThreads() {
   Routing.PlanNext({});
   ASSERT_TRUE(TradingHost::Heard(Buy(1000, 38.51), Filled));
   std::atomic<bool> isOver{false};
@@ -341,6 +342,8 @@ TEST_F(NumberedCrossings, SellWhatIsLeftHoweverManyThreadsAskForIt) {
   }
   EXPECT_EQ(left, 0);
 }
+TEST_F(Crossings, SellWhatIsLeftHoweverManyThreadsAskForIt) { SellFromThreads(); }
+TEST_F(NumberedCrossings, SellWhatIsLeftHoweverManyThreadsAskForIt) { SellFromThreads(); }
 
 }  // namespace
 }  // namespace kestro

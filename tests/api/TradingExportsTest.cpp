@@ -271,7 +271,9 @@ TEST_F(TradingExports, TellTheHostWhyTheyRefuse) {
     const std::string text = TTranslator::Translate("RoteamentoUtilsU", key);
     return result < 0 && WaitFor([&] { return std::ranges::count(TradingHost::Results(), text) == 1; });
   };
-  EXPECT_TRUE(refused(SendZeroPosition(u"ACC1", kBroker, kTicker, kB, kPassword, 20), "ErrorNoPosition"));
+  const auto close = [] { return SendZeroPosition(u"ACC1", kBroker, kTicker, kB, kPassword, 20); };
+  KnowPositions();
+  EXPECT_TRUE(refused(close(), "ErrorNoPosition"));
 
   // The server says nothing of this order: it can't be cancelled or changed, and is open all the same.
   Routing.PlanNext({.answer = OrderPlan::Ignore});

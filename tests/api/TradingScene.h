@@ -16,6 +16,8 @@
 #include "core/Text.h"
 #include "platform/HostArguments.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/orders/RoutingLock.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 #include "standin/StandInInfo.h"
 #include "standin/StandInMarketData.h"
 #include "standin/StandInRouting.h"
@@ -171,6 +173,17 @@ class TradingSession : public testing::Test {
   static int64_t Buy(int64_t quantity, double price) {
     const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 1, price, 0, quantity};
     return SendOrder(&order);
+  }
+
+  // After a login the server sends positions and orders: before, none may be closed.
+  static void KnowPositions(int32_t broker = kAccount.BrokerID) {
+    EXPECT_TRUE(WaitFor([broker] {
+      const TRoutingGuard guard(g_RoutingLock);
+      const TRoteamentoAccount* const account =
+          TRoteamentoAccount::GetAccountOfDescription(TAccountDescription::Create(TBrokerID{broker}, "ACC1"));
+      std::string text;
+      return account && !account->Position()->IsOld(nullptr, text);
+    }));
   }
 
   // At the servers' midnight orders that are done leave their accounts.

@@ -566,7 +566,7 @@ struct RoutingServer::Impl {
   // For each account: what is open, what was traded, and the end of both lists.
   void SendPositions(int32_t id) {
     const RoutingBroker* const broker = FindBroker(id);
-    if (!broker) return;
+    if (!broker || faults.silentPositions) return;
     if (!broker->numbersPositions) TellPositions();  // nobody could tell that they are older
     std::vector<std::string> list;
     for (const RoutingAccount& account : broker->accounts) {

@@ -101,7 +101,7 @@ enum class PositionsTold { BehindFills, AheadOfFills, WhenAsked };
 struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
-  bool silentHistories = false;
+  bool silentHistories = false, silentPositions = false;
   bool cutHistories = false;  // the orders in them end too early
   int wrongSums = 0;          // of the next answers to checksums: clients ask for all orders again
   std::chrono::milliseconds listPause{0};  // between two positions of a list, for whatever happens meanwhile

@@ -61,6 +61,10 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
   });
 }
 
+bool TRoteamentoAccount::AreOrdersAwaited() const {
+  return !HasHistory() && TRoteamentoBasicPosition::IsWithinPatience(m_nClockHistoryAsked);
+}
+
 void TRoteamentoAccount::ClearCancelThenZero() {
   m_lstWaitingToCancelOrders.clear();
   m_strPasswordToCancel = {};

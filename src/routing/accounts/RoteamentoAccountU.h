@@ -131,6 +131,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool GetHasOpensOrders(const TAssetIdentifier& AssetID) const;
   bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
   bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const override;
+  bool AreOrdersAwaited() const override;
   void ClearCancelThenZero();
   void AbortCancelThenZero(const TRoteamentoOrder& Order);
   void ClearZeroOrders(bool bPasswordError);

@@ -11,6 +11,7 @@
 #include "routing/broker/CorretoraU.h"
 #include "routing/broker/EachAccount.h"
 #include "routing/client/DamagedLists.h"
+#include "routing/positions/RoteamentoBasicPositionU.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
@@ -181,12 +182,16 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
   link = {NewState, link.State};
   m_bCanEraseRisk = true;
   m_bHasTesouro = false;
+  m_tmrPositions.reset();
   if (isDown) {
     m_bCanEraseAcc = m_bCanUpdateLastConsistent = m_bPositionRequested = m_bBackOfficeRequested = false;
     ForEachAccount(*this, forget);
   } else if (hasComeUp) {
     SubscribePositions();
     SubscribeBackOffice();
+    m_tmrPositions = std::make_unique<TKestroTimer>(
+        "TCorretora.m_tmrPositions", static_cast<uint32_t>(TRoteamentoBasicPosition::AnswerTime.count()),
+        [this] { AskForMissingPositions(); });
   }
   ForEachAccount(*this, [&](TRoteamentoAccount& account) {
     account.ExpectNewLists();

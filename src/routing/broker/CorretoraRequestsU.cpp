@@ -52,6 +52,16 @@ void TCorretora::SubscribePositions() {
                            " | Requested Currency Position=", isRerize ? "-1" : "0"));
 }
 
+void TCorretora::AskForMissingPositions() {
+  const TRoutingGuard guard(g_RoutingLock);
+  m_tmrPositions.reset();
+  const bool isMissing = std::ranges::any_of(m_dctAccounts.Values(), [](const auto& account) {
+    const TRoteamentoAccountPosition* const position = account->Position();
+    return position && position->AssetCount() > 0 && position->ArePositionsAwaited();
+  });
+  if (isMissing) SubscribePositions();
+}
+
 void TCorretora::SubscribeBackOffice() {
   if (m_bBackOfficeRequested || !m_BackOffice.bHasBackOffice || !CanSendKrellRequest()) return;
   WithDataFeed([&](IDataFeedManager& feed) {

@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/KestroTimerU.h"
 #include "core/ListMapU.h"
 #include "records/AccountRecords.h"
 #include "records/BrokerRecords.h"
@@ -253,6 +254,7 @@ class TCorretora final : public IAccountBroker {
   void RequestAccountData(TRoteamentoAccount& Account);
   void RequestAccountOstrelData(TRoteamentoAccount& Account);
   void SubscribePositions();
+  void AskForMissingPositions();  // some time after a login
   bool PositionRequested() const { return m_bPositionRequested; }
   void SetPositionRequested(bool value) { m_bPositionRequested = value; }
   void SubscribeBackOffice();
@@ -379,6 +381,7 @@ class TCorretora final : public IAccountBroker {
   TLeverageRequests m_dctLeverageRequests;
 
   bool m_bPositionRequested = false, m_bBackOfficeRequested = false;
+  std::unique_ptr<TKestroTimer> m_tmrPositions;  // asks again for those that did not come after a login
   TDateTime m_dtLastConsistent = 0;
   bool m_bCanUpdateLastConsistent = false;
 };

@@ -11,16 +11,14 @@ namespace {
 constexpr uint64_t kSameClosing = static_cast<uint64_t>(TKrellClosingType::Unknown);
 constexpr int64_t kSameStrategy = -2;  // both: the report leaves what the order has
 
-// Whether a report does more to its order than to tell how much of it has traded: it answers a request, and
-// what waits for that answer must hear of it.
+// Whether a report does more to its order than to tell how much more of it has traded: it takes trades back,
+// or it answers a request, and what waits for that answer must hear of it.
 bool IsAnswer(const KrellOrderRec& report) {
   switch (report.ExecType) {
     using enum TKrellExecType;
     case PartialFill:
     case Fill:
     case Trade:
-    case TradeCorrect:
-    case TradeCancel:
     case OrderStatus:
       return false;
     default:
@@ -44,6 +42,9 @@ bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
   if (next.nEventID < waiting.nEventID || dates < 0) return false;
   if (static_cast<uint64_t>(next.octClosing) == kSameClosing) next.octClosing = waiting.octClosing;
   if (next.nStrategyID == kSameStrategy) next.nStrategyID = waiting.nStrategyID;
+  // Positions follow fill by fill.
+  next.lstReplaced = std::move(waiting.lstReplaced);
+  if (waiting.nCumQtd != next.nCumQtd) next.lstReplaced.push_back({waiting.nCumQtd, waiting.nEventID});
   std::swap(waiting, next);
   return true;
 }

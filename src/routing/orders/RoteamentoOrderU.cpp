@@ -244,6 +244,7 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   if (next.nStrategyID == kKeepStrategy) next.nStrategyID = m_Rec.nStrategyID;
   next.nBrokerID = m_Rec.nBrokerID;
   next.strAccountID = m_Rec.strAccountID;
+  next.lstReplaced = {};
   // These belong to the request.
   next.dtSchedule = 0;
   next.strDeskID.clear();

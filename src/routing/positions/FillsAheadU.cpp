@@ -13,22 +13,30 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   const TKrellExecType type = Report.ExecType;
   const bool isTakenBack = type == TradeCancel || type == TradeCorrect;
   const bool isTrade = isTakenBack || type == PartialFill || type == Fill || type == Trade;
-  if (!nKnownQtd && (!isTrade || Report.lstTrade.empty())) return {};
-  int64_t left = nKnownQtd ? SubtractWrapping(Report.nCumQtd, *nKnownQtd) : Report.lstTrade.back().nQtd;
-  const bool isSide = Report.Side == TKrellOrderSide::Buy || Report.Side == TKrellOrderSide::Sell;
-  if (!isSide || left == 0 || (left < 0 && !isTakenBack)) return {};  // a late report takes nothing back
-
+  if (Report.Side != TKrellOrderSide::Buy && Report.Side != TKrellOrderSide::Sell) return {};
   const int64_t sign = Report.Side == TKrellOrderSide::Buy ? 1 : -1;
+
   std::vector<TFill> fills;
+  int64_t known = nKnownQtd.value_or(Report.nCumQtd);
+  if (!nKnownQtd && isTrade && !Report.lstTrade.empty()) known -= Report.lstTrade.back().nQtd;
+  for (const KrellFillRec& replaced : Report.lstReplaced) {
+    if (replaced.nCumQtd <= known) continue;
+    fills.push_back({sign * (replaced.nCumQtd - known), replaced.nEventID});
+    known = replaced.nCumQtd;
+  }
+  int64_t left = SubtractWrapping(Report.nCumQtd, known);
+  if (left == 0 || (left < 0 && !isTakenBack)) return fills;  // a late report takes nothing back
+
+  std::vector<TFill> last;  // the newest first
   for (auto trade = Report.lstTrade.rbegin(); trade != Report.lstTrade.rend(); ++trade) {
     if (trade->nQtd <= 0 || trade->nQtd >= left) break;
     if (trade->TradeType != TExecutionType::extTrade) continue;
-    fills.push_back({sign * trade->nQtd});
+    last.push_back({sign * trade->nQtd});
     left -= trade->nQtd;
   }
-  fills.push_back({sign * left});
-  if (isTrade) fills.front().nEventID = Report.nEventID;  // the newest
-  std::ranges::reverse(fills);
+  last.push_back({sign * left});
+  if (isTrade) last.front().nEventID = Report.nEventID;
+  fills.insert(fills.end(), last.rbegin(), last.rend());
   return fills;
 }
 

@@ -8,6 +8,7 @@
 #include "records/RecordText.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/OrderListU.h"
 #include "routing/positions/IPositionAccount.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
@@ -77,6 +78,20 @@ bool TRoteamentoAccountAsset::UpdateDailyPosition(const AccountTotalPositionRec&
 
 bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
   return m_Account.HasPendingCancelOrders(m_AssetID, 0);
+}
+
+// Of all orders that hosts can send only those that close a position are valid until they are cancelled.
+const TRoteamentoOrder* TRoteamentoAccountAsset::FindZeroOrder() const {
+  const int64_t held = GetQtdHeld(TPositionType::ptUndefined);
+  const TKrellOrderSide closing = held > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+  for (const TRoteamentoOrder& order : m_Account.PositionOrders(IsReplay()).OpenOrders()) {
+    if (order.Origin() == kOrderFromHost && order.Validade() == TOrderValidity::GoodTillCancel &&
+        order.Side() == closing && order.SubConta() == GetAccountDesc().strSubAccountID &&
+        order.WalletID() == 0 && m_Position.GetBasicAsset(order.AssetID(), m_nHedgeID) == this) {
+      return &order;
+    }
+  }
+  return nullptr;
 }
 
 double TRoteamentoAccountAsset::GetLeverage() const {

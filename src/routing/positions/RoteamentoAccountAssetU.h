@@ -28,6 +28,7 @@ class TRoteamentoAccountAsset final : public TRoteamentoBasicAsset {
   bool ComputesBrokerage() const override { return m_bComputeBrokerage; }
   void TakeServerBrokerage() override;
   bool HasPendingCancelOrders() const override;
+  const TRoteamentoOrder* FindZeroOrder() const override;
   double GetLeverage() const override;
   bool TakeServerValue(Currency& curHeld, double dValue);  // whether it is another one
 

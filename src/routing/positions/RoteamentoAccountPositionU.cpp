@@ -34,6 +34,8 @@ bool TRoteamentoAccountPosition::HasDayTrade(uint8_t a_Exchange) const {
 }
 bool TRoteamentoAccountPosition::IsDayTrade() const { return m_BasicAccount.Corretora().IsDayTrade(); }
 
+bool TRoteamentoAccountPosition::AreOrdersAwaited() const { return m_BasicAccount.AreOrdersAwaited(); }
+
 std::string TRoteamentoAccountPosition::GetPathControlRisk(bool a_bFromLoad) const {
   const TAccountDescription& account = GetAccDesc();
   if (account.strAccountID.empty()) return {};

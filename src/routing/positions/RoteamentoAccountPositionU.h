@@ -66,6 +66,7 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
   std::optional<double> GetDailyRiskResult(TPositionType ptPositionType) const override;
+  bool AreOrdersAwaited() const override;
   bool CountsInResults(const TRoteamentoBasicAsset& Asset) const override { return Asset.IsVisible(); }
 
   IPositionAccount& m_BasicAccount;

@@ -171,6 +171,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   virtual void TakeServerBrokerage() {}
   // Whether orders wait to be cancelled before the position is closed.
   virtual bool HasPendingCancelOrders() const = 0;
+  // An open order that an earlier session has sent to close the position, or null.
+  virtual const TRoteamentoOrder* FindZeroOrder() const { return nullptr; }
   virtual void AssetCotationChange(const TTradedAsset& asset) override;
   void RequestFinancialResultUpdate();  // once for all changes until it is carried out
 
@@ -224,6 +226,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
     TLocalOrderID nKestroID = TLocalOrderID::None;
     TKrellOrderStatus Status{};
 
+    explicit TZeroOrder(const TRoteamentoOrder& Order);
     bool Is(const TRoteamentoOrder& Order) const;
   };
 
@@ -246,6 +249,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   size_t FirstTradeOf(const TRoteamentoOrder& Order) const;
   bool InsertTrade(PositionTradeRec Trade);
   void MoveTradesToHistory();
+  std::optional<TZeroOrder> ZeroOrder() const;
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
   void AddCustodyOperation();
 

@@ -49,8 +49,9 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
 }
 
 bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage) const {
-  if (!m_ZeroOrder) return false;
-  strMessage = AssetText(IsWorking(m_ZeroOrder->Status) ? "ErrorZeroExec" : "ErrorZeroSent");
+  const std::optional<TZeroOrder> order = ZeroOrder();
+  if (!order) return false;
+  strMessage = AssetText(IsWorking(order->Status) ? "ErrorZeroExec" : "ErrorZeroSent");
   return true;
 }
 
@@ -61,23 +62,31 @@ bool TRoteamentoBasicAsset::HasPendingCancel(std::string& strMessage) const {
 }
 
 std::optional<std::string> TRoteamentoBasicAsset::CanAbortZeroOrder() const {
-  if (!m_ZeroOrder || !IsWorking(m_ZeroOrder->Status)) return std::nullopt;
-  return m_ZeroOrder->strClOrdID;
+  const std::optional<TZeroOrder> order = ZeroOrder();
+  if (!order || !IsWorking(order->Status)) return std::nullopt;
+  return order->strClOrdID;
 }
+
+TRoteamentoBasicAsset::TZeroOrder::TZeroOrder(const TRoteamentoOrder& Order)
+    : strClOrdID(Order.ClOrdID()), nKestroID(Order.KestroID()), Status(Order.Status()) {}
 
 bool TRoteamentoBasicAsset::TZeroOrder::Is(const TRoteamentoOrder& Order) const {
   return IsSameOrder(strClOrdID, Order.ClOrdID(), nKestroID, Order.KestroID());
 }
 
 void TRoteamentoBasicAsset::AddZeroPositionOrder(const TRoteamentoOrder& Order) {
-  m_ZeroOrder = {Order.ClOrdID(), Order.KestroID(), Order.Status()};
+  m_ZeroOrder.emplace(Order);
+}
+
+std::optional<TRoteamentoBasicAsset::TZeroOrder> TRoteamentoBasicAsset::ZeroOrder() const {
+  const TRoteamentoOrder* const earlier = m_ZeroOrder ? nullptr : FindZeroOrder();
+  return earlier ? TZeroOrder(*earlier) : m_ZeroOrder;
 }
 
 void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
   if (!m_ZeroOrder || !m_ZeroOrder->Is(Order)) return;
   if (Order.IsClosed()) return m_ZeroOrder.reset();
-  m_ZeroOrder->strClOrdID = Order.ClOrdID();
-  m_ZeroOrder->Status = Order.Status();
+  m_ZeroOrder.emplace(Order);
 }
 
 void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClOrdID) {

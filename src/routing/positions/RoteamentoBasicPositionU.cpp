@@ -127,13 +127,14 @@ void TRoteamentoBasicPosition::PositionsCame() {
   ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
 }
 
-bool TRoteamentoBasicPosition::ArePositionsAwaited() const {
-  constexpr int64_t kPatience = 20'000'000'000;  // ns
-  return m_nClockAwaited != 0 && HighResNowNs() - m_nClockAwaited < kPatience;
+bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
+  const std::chrono::nanoseconds patience = 2 * AnswerTime;  // it is asked twice
+  return nClockAsked != 0 && HighResNowNs() - nClockAsked < patience.count();
 }
 
 bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {
-  if (!ArePositionsAwaited() || (Asset && !Asset->IsPositionAwaited())) return false;
+  const bool isOld = ArePositionsAwaited() && (!Asset || Asset->IsPositionAwaited());
+  if (!isOld && !AreOrdersAwaited()) return false;
   strMessage = TTranslator::Translate("RoteamentoBasicAssetU", "ErrorPositionOld");
   return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -83,11 +84,14 @@ class TRoteamentoBasicPosition {
 
   // ---- What the server says
 
-  // After a login the server sends all positions. Until then each is old, unless the server has told of it
-  // since: it may not be closed. When nothing comes for long, it counts as it was.
+  // After a login the server sends all positions, and orders that may close them. Until then each position is
+  // old, unless the server has told of it since, and may not be closed. When nothing comes for long, what is
+  // known has to do: nobody may be kept from getting out.
+  static inline constinit std::chrono::milliseconds AnswerTime{10'000};  // changed by tests alone
+  static bool IsWithinPatience(int64_t nClockAsked);                      // 0: not asked
   void AwaitPositions();  // the line was lost, or is there again
   void PositionsCame();   // all that there are
-  bool ArePositionsAwaited() const;
+  bool ArePositionsAwaited() const { return IsWithinPatience(m_nClockAwaited); }
   // Whether this one is old; then `strMessage` tells the user. Null: an asset of which nothing is known.
   bool IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const;
 
@@ -167,6 +171,7 @@ class TRoteamentoBasicPosition {
   virtual std::optional<double> GetDailyRiskResult(TPositionType /*ptPositionType*/) const {
     return std::nullopt;
   }
+  virtual bool AreOrdersAwaited() const { return false; }
   virtual bool CountsInResults(const TRoteamentoBasicAsset& /*Asset*/) const { return true; }
 
   // Makes the orders of all assets that are meant count again.

@@ -307,7 +307,9 @@ TEST(BrokerOrders, ClosingAPositionNeedsAPriceOrNone) {
     bought.strAccountID = "4711";
     bought.AssetID = kStock;
     bought.apConsolidated = {.Side = TKrellOrderSide::Buy, .nQtd = 100};
+    world.Broker->GetAccountByID("4711")->OrderHistory({});
     world.Broker->GetAccountByID("4711")->UpdateOpenPosition(bought);
+    world.Feed.Take();
 
     const auto zero = [&](double price) {
       return world.Broker->ZeroPosition(TAccountDescription::Create(kBroker, "4711"), "digest", kStock, 0, {},
@@ -351,6 +353,7 @@ void Hold(TBrokerWorld& world, const std::string& trader, TKrellOrderSide side, 
   open.strSubAccountID = trader;
   open.AssetID = kStock;
   open.apConsolidated = {side, quantity, 30};
+  world.Broker->GetAccountByID("4711")->OrderHistory({});
   world.Broker->GetAccountByID("4711")->UpdateOpenPosition(open);
 }
 

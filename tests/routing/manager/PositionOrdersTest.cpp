@@ -31,6 +31,7 @@ void Hold(TManagerWorld& world, const TAssetIdentifier& asset, int64_t quantity)
   position.apIntraday = position.apConsolidated = {TKrellOrderSide::Buy, quantity, 10};
   position.bHasYeasterdayCons = true;
   position.dtPositionDate = 45'000;
+  world.Manager->SafeAddOrderHistory({.nBrokerID = kBroker, .strAccountID = "ACC1"});  // no orders yet
   world.Manager->SafeAddOpenPosition(position);
   world.Settle();
 }

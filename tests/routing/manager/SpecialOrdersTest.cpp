@@ -398,6 +398,7 @@ TEST(SpecialOrders, GuardAnOpenPosition) {
     open.strAccountID = "ACC1";
     open.AssetID = kPetr;
     open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+    world.Manager->SafeAddOrderHistory({.nBrokerID = test::kBroker, .strAccountID = "ACC1"});
     world.Manager->SafeAddOpenPosition(open);
     world.Settle();
     EXPECT_FALSE(guard()) << "the service is not there";
