@@ -33,7 +33,7 @@ class TWireDates final {
 };
 
 // Lets the changes of a book through once the whole book has come. That comes in parts, and those of a
-// subscription before this one may still be on their way.
+// subscription before this one may still be on their way: then nothing tells where the new book begins.
 template <class Update>
 class TBookIntake final {
  public:
@@ -45,37 +45,30 @@ class TBookIntake final {
   void Unsubscribe() { m_bSubscribed = m_bWhole = false; }
   void Reset() { *this = {}; }  // for a new connection
   bool TakesChanges() const { return m_bSubscribed && m_bWhole; }
+  // True once when the book that has just ended may be the new one: it has to be asked for again.
+  bool TakeDoubt() { return std::exchange(m_bDoubtful, false); }
 
-  // Answers the book with its last part. The entries are of one side, the best first.
+  // Answers the book with its last part. The entries are of one side.
   template <class Entry>
   std::unique_ptr<Update> Add(std::unique_ptr<Update> empty, TBookSide side, std::vector<Entry> entries,
                               bool bLast) {
-    const auto listOf = [side](Update& book) -> std::vector<Entry>& {
-      return side == TBookSide::Buy ? book.lstBuy : book.lstSell;
-    };
-    if (m_bOld && !entries.empty() && !listOf(*m_Parts).empty()) {
-      const double price = entries.front().dPrice, last = listOf(*m_Parts).back().dPrice;
-      const bool isBetter = side == TBookSide::Buy ? price > last : price < last;
-      if (isBetter || price == listOf(*m_Parts).front().dPrice) {  // another book begins
-        m_Parts.reset();
-        m_bOld = false;
-      }
-    }
     if (!m_Parts) m_Parts = std::move(empty);
-    std::vector<Entry>& all = listOf(*m_Parts);
+    std::vector<Entry>& all = side == TBookSide::Buy ? m_Parts->lstBuy : m_Parts->lstSell;
     if (all.size() + entries.size() <= kMostEntries) all.insert(all.end(), entries.begin(), entries.end());
     if (!bLast) return nullptr;
     std::unique_ptr<Update> book = std::move(m_Parts);
-    if (std::exchange(m_bOld, false) || !m_bSubscribed) return nullptr;
-    m_bWhole = true;
-    return book;
+    const bool isOld = std::exchange(m_bOld, false);
+    m_bDoubtful = m_bSubscribed && isOld;
+    m_bWhole = m_bSubscribed && !isOld;
+    return m_bWhole ? std::move(book) : nullptr;
   }
 
  private:
   static constexpr size_t kMostEntries = 1'000'000;  // of a side
 
   bool m_bSubscribed = false, m_bWhole = false;
-  bool m_bOld = false;  // the parts so far are of an earlier subscription
+  bool m_bOld = false;  // the first parts are of an earlier subscription
+  bool m_bDoubtful = false;
   std::unique_ptr<Update> m_Parts;
 };
 

@@ -220,6 +220,7 @@ void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder)
                      text);
     return TExceptionObject::SilentException(this, text);
   }
+  if (asset->OfferBook().TakeDoubt()) RefreshSubscribeBook(asset->m_AssetTranslateID);
   if (!update || decoder.Failed()) return;
   if (update->Action == TActionType::atFullBook) {
     Log("TLumeranClientRTProcessor.ProcessFullBook: " + asset->m_AssetID.ToString() + " | BuyCount=" +
@@ -236,6 +237,7 @@ void TLumeranClientRTProcessor::ProcessPriceBook(TProtocolFieldDecoder& decoder)
   TLumeranProtocolAsset* const asset = ReadAsset(decoder);
   if (!asset) return;
   std::unique_ptr<BookPriceDepthUpdateSignal> update = (asset->*Decode)(decoder);
+  if (asset->PriceBook().TakeDoubt()) RefreshSubscribeMiniBook(asset->m_AssetTranslateID);
   if (!update || decoder.Failed()) return;
   if (update->Action == TActionType::atFullBook) {
     Log("TLumeranClientRTProcessor.ProcessFullBookPriceDepth: " + asset->m_AssetID.ToString() +

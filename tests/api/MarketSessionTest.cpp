@@ -420,6 +420,23 @@ TEST_F(MarketSession, BooksStayThoseOfTheServer) {
   }
 }
 
+// The server has sent half of the book, and begins anew when it is subscribed again.
+TEST_F(MarketSession, ABookThatIsRenewedInTheMiddleComesWhole) {
+  using namespace standin;
+  SetPriceBookCallbackV2(OnLevels);
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  m_Market.Answer({.buyLevels = {{3'850, 100, 1}}, .sellLevels = {{3'851, 100, 1}}});
+  m_Market.Misbehave({.halfPriceBook = true});
+  EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return m_Market.Subscribed("prices PETR4:B"); }));
+  ASSERT_TRUE(WaitFor([&] { return m_Market.PushTrades("PETR4:B", {{.price = 3'850}}); }));
+  ASSERT_TRUE(WaitFor([] { return !MarketHost::Lines("trade").empty(); }));  // which came behind the half
+  m_Market.Answer({.buyLevels = {{3'840, 100, 1}}, .sellLevels = {{3'860, 100, 1}}});
+  EXPECT_EQ(UnsubscribePriceBook(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(g_Levels.Becomes({{{{38.4, 100, 1}}, {{38.6, 100, 1}}}}));
+}
+
 // Nothing may hang, and nothing is called after the end.
 TEST_F(MarketSession, EndsWhileItIsUsed) {
   std::atomic<bool> done{false};

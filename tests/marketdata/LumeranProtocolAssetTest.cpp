@@ -141,23 +141,20 @@ TEST_F(ProtocolAsset, ABookBeginsWholeAndWithNothingOfTheOneBefore) {
     TProtocolFieldDecoder decoder(remove);
     return m_Asset.ProcessPriceDepthBookDeleteGroup(decoder) != nullptr;
   };
-  for (const bool isRestSent : {true, false}) {
-    m_Asset.PriceBook().Subscribe();
-    EXPECT_FALSE(takesChange());
-    EXPECT_FALSE(receive(sell));
-    m_Asset.PriceBook().Unsubscribe();
-    m_Asset.PriceBook().Subscribe();
-    if (isRestSent) {
-      EXPECT_FALSE(receive(buy));
-    }
-    EXPECT_FALSE(takesChange());
-    EXPECT_FALSE(receive(sell));
-    const auto book = receive(buy);
-    ASSERT_TRUE(book);
-    EXPECT_EQ(book->lstSell.size(), 1u);
-    EXPECT_TRUE(takesChange());
-    m_Asset.PriceBook().Unsubscribe();
-  }
+  m_Asset.PriceBook().Subscribe();
+  EXPECT_FALSE(takesChange());
+  EXPECT_FALSE(receive(sell));
+  m_Asset.PriceBook().Unsubscribe();
+  m_Asset.PriceBook().Subscribe();
+  EXPECT_FALSE(receive(buy));  // of which book?
+  EXPECT_FALSE(takesChange());
+  EXPECT_TRUE(m_Asset.PriceBook().TakeDoubt());
+  EXPECT_FALSE(receive(sell));
+  const auto book = receive(buy);
+  ASSERT_TRUE(book);
+  EXPECT_EQ(book->lstSell.size(), 1u);
+  EXPECT_TRUE(takesChange());
+  EXPECT_FALSE(m_Asset.PriceBook().TakeDoubt());
 }
 
 TEST_F(ProtocolAsset, PutsAPriceBookTogether) {

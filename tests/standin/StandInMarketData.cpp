@@ -373,8 +373,9 @@ struct MarketDataServer::Impl {
     const Ticker ticker = BookTicker(frame);
     if (!Note("prices " + AssetText(ticker.name, ticker.exchange), subscribe, ticker)) return;
     const std::string number = StopBit(Introduce(ticker));
-    Send(MarketDataFrame(44, number + LevelsPayload(false, false, ticker.sellLevels)) +
-         MarketDataFrame(44, number + LevelsPayload(true, true, ticker.buyLevels)));
+    Send(MarketDataFrame(44, number + LevelsPayload(false, false, ticker.sellLevels)));
+    if (!std::exchange(faults.halfPriceBook, false))
+      Send(MarketDataFrame(44, number + LevelsPayload(true, true, ticker.buyLevels)));
   }
 
   void Information(const std::string& frame) {

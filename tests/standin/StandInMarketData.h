@@ -75,6 +75,7 @@ struct MarketDataFaults {
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   size_t historyPackets = SIZE_MAX;        // after that many the line drops, once
   size_t historyAnswers = SIZE_MAX;        // after that many a request for a history gets none, once
+  bool halfPriceBook = false;              // the next one ends after its first part, once
   bool holdsHistories = false;             // their requests wait for ReleaseHistories()
 };
 
