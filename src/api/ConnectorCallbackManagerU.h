@@ -153,7 +153,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void Add(THostSubject subject, const TAssetIdentifier& asset);
   void Remove(THostSubject subject, const TAssetIdentifier& asset);
   void AddAsset(TDLLAssetRegister& asset);
-  static void SubscribeToServer(const TDLLAssetRegister& asset);
+  void SubscribeToServer(const TDLLAssetRegister& asset);
   void RemoveQuoteSubscriptions(TDLLAssetRegister& asset);
   void WaitForInfoTicker(THostSubject, const TAssetIdentifier& asset);
   void TellInitializedAfterLogin(THostSubject, const TAssetIdentifier&);
@@ -187,6 +187,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   // Of the connector thread
   TDLLAssetRegisters m_dctAssets;
   std::unordered_set<TAssetIdentifier> m_lstWaitingInfoTicker;
+  std::unordered_set<TAssetIdentifier> m_lstNoRoom;  // of which the server refused a part
   bool m_bInitializedAfterLogin = false;
   TCallback m_ToldOfLogin = nullptr;  // the callback that heard of the last login
   THostDateText m_DateText;

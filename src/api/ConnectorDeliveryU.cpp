@@ -88,9 +88,14 @@ void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TRefusedTicker
   if (refused.bInformation) {
     if (m_lstWaitingInfoTicker.erase(refused.AssetID) == 0) return;
   } else {
+    if (refused.bNoRoom) m_lstNoRoom.insert(refused.AssetID);
     TDLLAssetRegister* const wanted = m_dctAssets.Find(refused.AssetID);
     if (!wanted) return;
     wanted->m_bRefused = true;
+    if (refused.bNoRoom) {  // a ticker comes whole or not at all
+      if (!wanted->IsActive(THostSubject::Ticker)) return;
+      Remove(THostSubject::Ticker, refused.AssetID);
+    }
   }
   const THostAssetID asset(refused.AssetID);
   CallHost("TConnectorCallbackManager.InvokeInvalidTickerCallback", m_InvalidTickerCallback.load(),

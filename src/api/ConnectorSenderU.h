@@ -30,6 +30,7 @@ struct THistoryTrades {
 struct TRefusedTicker {
   TAssetIdentifier AssetID;
   bool bInformation = false;  // there is none; else the server sends no data
+  bool bNoRoom = false;       // the server knows it, but does not send all that belongs to it
 };
 
 // Takes market data for the host, from any thread and without waiting. While there is one, data of these

@@ -95,7 +95,8 @@ void TConnectorCallbackManager::SubscribeToServer(const TDLLAssetRegister& asset
     dataFeed.SubscribeDataSerie(serie, TFrequencySerieUpdate::fsuRealTime);
   };
   subscribe(TDataSerieIdentifier::CreateTrade(asset.m_AssetID));
-  if (asset.m_Asset->IsValid()) return;  // the rest came with the asset
+  const bool wasRefused = m_lstNoRoom.erase(asset.m_AssetID) > 0;
+  if (asset.m_Asset->IsValid() && !wasRefused) return;  // the rest came with the asset
   subscribe({asset.m_AssetID, TDataSerieLevel::Day, 1, 1});
   dataFeed.SubscribeTinyBook(asset.m_AssetID);
 }

@@ -156,9 +156,6 @@ void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& de
     answered = job->DataSerieID.AssetID;
     subject = "[DataSerie] | " + job->ToString();
     if (!accepted) {
-      IConnectorSender* const host = g_ConnectorSender;
-      if (host && job->DataSerieID.IsTradeSerie() && result != TSubscribeResult::UnknownAsset)
-        host->AddInvalidTicker({*answered});  // for unknown ones DoAssetRemove() does
       PostSubscribeFail(job->DataSerieID);
       TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
       if (asset && asset->m_dctDataSeries.contains(job->DataSerieID))
@@ -175,6 +172,8 @@ void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& de
   }
   if (!answered) return;
   if (result == TSubscribeResult::UnknownAsset) return DoAssetRemove(*answered);
+  IConnectorSender* const host = g_ConnectorSender;
+  if (host && !accepted) host->AddInvalidTicker({.AssetID = *answered, .bNoRoom = true});
   TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
   // The asset is valid after all; what is known of it has to say so, too.
   if (accepted && asset && std::exchange(asset->m_bRefused, false)) RequestNewInfoTickerDynamic(*answered);

@@ -74,6 +74,25 @@ TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
   EXPECT_TRUE(Comes(1));
 }
 
+// One of its parts was one too many.
+TEST_F(MarketRecovery, ATickerThatTheServerHadNoRoomFor) {
+  const auto partsOf = [](const std::string& ticker) {
+    return std::vector<std::string>{"trades " + ticker, "series " + ticker + " 2 1 1", "tiny " + ticker};
+  };
+  for (size_t part = 0; part < 3; ++part) {
+    const std::string name = "PART" + std::to_string(part), ticker = name + ":B";
+    const std::u16string hostName = Utf16FromText(name);
+    m_Market.Misbehave({.noRoomFor = {partsOf(ticker)[part]}});
+    EXPECT_EQ(SubscribeTicker(hostName.c_str(), u"B"), BX_OK);
+    EXPECT_TRUE(MarketHost::Heard("invalid " + ticker));
+    EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades " + ticker); }));
+    m_Market.Misbehave({});
+    EXPECT_EQ(SubscribeTicker(hostName.c_str(), u"B"), BX_OK);
+    for (const std::string& subscription : partsOf(ticker))
+      EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed(subscription); })) << subscription;
+  }
+}
+
 TEST_F(MarketRecovery, ALoginWhoseTokensWereRefusedForAWhile) {
   EXPECT_TRUE(Subscribes(BX_OK));
   EXPECT_TRUE(Comes(1));

@@ -189,6 +189,7 @@ TEST_F(MarketSession, TellsOfEveryRefusal) {
   EXPECT_EQ(GetLastDailyClose(u"CDI", u"E", &close, 0), BX_INVALID_TICKER);
   EXPECT_EQ(GetHistoryTrades(u"SELIC", u"E", u"11/03/2024 10:00:00", u"11/03/2024 18:00:00"), BX_OK);
   EXPECT_TRUE(MarketHost::Heard("progress SELIC:E 100"));
+  EXPECT_EQ(MarketHost::Lines("invalid LIMIT3").size(), 1u);
 }
 
 TEST_F(MarketSession, ABookAloneSubscribesNothingElse) {

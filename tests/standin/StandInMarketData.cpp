@@ -291,10 +291,13 @@ struct MarketDataServer::Impl {
     SendClock();
   }
 
-  Ticker Find(const std::string& asset) const {
+  Ticker Find(const std::string& asset, const std::string& subscription = {}) const {
     const auto found = tickers.find(asset);
-    if (found != tickers.end()) return found->second;
-    return {.name = asset.substr(0, asset.size() - 2), .exchange = asset.back()};
+    Ticker ticker = found != tickers.end()
+                        ? found->second
+                        : Ticker{.name = asset.substr(0, asset.size() - 2), .exchange = asset.back()};
+    if (faults.noRoomFor.count(subscription)) ticker.result = 4;
+    return ticker;
   }
 
   // The client learns an asset's number before anything else about it.
@@ -331,10 +334,10 @@ struct MarketDataServer::Impl {
     const std::string asset = AssetText(std::string_view(frame).substr(8, n), frame[5]);
     const int level = ReadRaw<uint8_t>(frame, 8 + n);
     const auto number = [&](size_t at) { return std::to_string(ReadRaw<int32_t>(frame, at + n)); };
-    const Ticker ticker = Find(asset);
     const std::string text =
         level == 0 ? "trades " + asset
                    : "series " + asset + ' ' + std::to_string(level) + ' ' + number(9) + ' ' + number(13);
+    const Ticker ticker = Find(asset, text);
     const bool subscribe = frame[4] == 1;
     if (Note(text, subscribe, ticker)) Introduce(ticker);
     if (subscribe) Respond(ReadRaw<int64_t>(frame, 18 + n), ticker.result);
@@ -342,8 +345,9 @@ struct MarketDataServer::Impl {
 
   void TinyBook(const std::string& frame, bool subscribe) {
     const size_t n = ReadRaw<uint16_t>(frame, 5);
-    const Ticker ticker = Find(AssetText(std::string_view(frame).substr(7, n), frame[4]));
-    const bool holds = Note("tiny " + AssetText(ticker.name, ticker.exchange), subscribe, ticker);
+    const std::string asset = AssetText(std::string_view(frame).substr(7, n), frame[4]);
+    const Ticker ticker = Find(asset, "tiny " + asset);
+    const bool holds = Note("tiny " + asset, subscribe, ticker);
     const int64_t number = holds ? Introduce(ticker) : 0;
     if (subscribe) Respond(ReadRaw<int64_t>(frame, 7 + n), ticker.result);
     if (!holds) return;

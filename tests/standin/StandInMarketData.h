@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -72,6 +73,7 @@ struct Ticker {
 struct MarketDataFaults {
   std::string silentOn = {};               // client messages (by id) that get no answer
   size_t pieceSize = 0;                    // of everything sent; 0: whole
+  std::set<std::string> noRoomFor = {};    // subscriptions that are refused for their number
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   size_t historyPackets = SIZE_MAX;        // after that many the line drops, once
   size_t historyAnswers = SIZE_MAX;        // after that many a request for a history gets none, once
