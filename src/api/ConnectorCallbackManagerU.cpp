@@ -176,8 +176,8 @@ void TConnectorCallbackManager::AddOfferBookSafe(std::unique_ptr<BookOfferUpdate
 void TConnectorCallbackManager::AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) {
   m_Queues->m_mhPriceBook.Send(std::move(update));
 }
-void TConnectorCallbackManager::AddAdjustment(TAdjustmentRec adjustment) {
-  m_Queues->m_mhAdjustHistory.Send(std::move(adjustment));
+void TConnectorCallbackManager::AddAdjustments(AdjustMessageResultRec adjustments) {
+  m_Queues->m_mhAdjustHistory.Send(std::move(adjustments));
 }
 void TConnectorCallbackManager::AddInvalidTicker(TRefusedTicker ticker) {
   m_Queues->m_mhInvalidTicker.Send(std::move(ticker));
@@ -223,10 +223,8 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
     case WM_CONNECTOR_PRICE_BOOK:
       return drain(queues.m_mhPriceBook, [this](auto& update) { InvokePriceBook(*update); });
     case WM_CONNECTOR_ADJUST_HIST:
-      return drain(queues.m_mhAdjustHistory, [this](const TAdjustmentRec& adjustment) {
-        const TDLLAssetRegister* const asset = FindActive(THostSubject::Adjusts, adjustment.AssetID);
-        if (asset) InvokeAdjustHistory(asset->m_HostID, adjustment);
-      });
+      return drain(queues.m_mhAdjustHistory,
+                   [this](const AdjustMessageResultRec& adjustments) { InvokeAdjustHistory(adjustments); });
     case WM_CONNECTOR_INVALID_TICKER:
       return drain(queues.m_mhInvalidTicker,
                    [this](const TRefusedTicker& refused) { InvokeInvalidTickerCallback(refused); });

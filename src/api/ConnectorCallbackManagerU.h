@@ -113,7 +113,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     TMessageQueueHandler<std::variant<THistoryTrades, TDataSerieProgress>> m_mhQuoteHistory;
     TMessageQueueHandler<std::unique_ptr<BookOfferUpdateSignal>> m_mhOfferBook;
     TMessageQueueHandler<std::unique_ptr<BookPriceDepthUpdateSignal>> m_mhPriceBook;
-    TMessageQueueHandler<TAdjustmentRec> m_mhAdjustHistory;
+    TMessageQueueHandler<AdjustMessageResultRec> m_mhAdjustHistory;
     TMessageQueueHandler<TRefusedTicker> m_mhInvalidTicker;
   };
 
@@ -122,7 +122,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void AddProgressSafe(TDataSerieProgress progress) override;
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override;
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) override;
-  void AddAdjustment(TAdjustmentRec adjustment) override;
+  void AddAdjustments(AdjustMessageResultRec adjustments) override;
   void AddInvalidTicker(TRefusedTicker ticker) override;
   size_t CountWaiting() const override;
 
@@ -174,6 +174,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void InvokeInvalidTickerCallback(const TRefusedTicker& refused);
   void InvokeOfferBook(BookOfferUpdateSignal& update);
   void InvokePriceBook(const BookPriceDepthUpdateSignal& update);
+  void InvokeAdjustHistory(const AdjustMessageResultRec& adjustments);
   void InvokeAdjustHistory(const THostAssetID& asset, const TAdjustmentRec& adjustment);
   void InvokeTinyBookCallback(const TDLLAssetRegister& asset, TBookSide side);
   void AssetCotationChange(IAssetSender& sender) override;

@@ -162,6 +162,19 @@ void TConnectorCallbackManager::InvokePriceBook(const BookPriceDepthUpdateSignal
 
 // Reference data
 
+// Once for a subscription: a host applies each event as it hears of it. More answers can come when the
+// subscription was renewed, or when the library has asked for itself.
+void TConnectorCallbackManager::InvokeAdjustHistory(const AdjustMessageResultRec& adjustments) {
+  TDLLAssetRegister* const asset = m_dctAssets.Find(adjustments.AssetID);
+  if (!asset || !asset->IsActive(THostSubject::Adjusts) || !std::exchange(asset->m_bWaitsForAdjusts, false))
+    return;
+  for (const TAdjustmentRec& adjustment : adjustments.lstAdjusts) {
+    const TDLLAssetRegister* const wanted = FindWanted(THostSubject::Adjusts, adjustments.AssetID);
+    if (!wanted || wanted->m_bWaitsForAdjusts) return;  // the last callback has ended or renewed it
+    InvokeAdjustHistory(wanted->m_HostID, adjustment);
+  }
+}
+
 void TConnectorCallbackManager::InvokeAdjustHistory(const THostAssetID& asset,
                                                     const TAdjustmentRec& adjustment) {
   const std::u16string type = Utf16FromText(AdjustTypeToString(adjustment.atTipo));

@@ -44,7 +44,7 @@ class IConnectorSender {
   virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;
   virtual void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) = 0;
-  virtual void AddAdjustment(TAdjustmentRec adjustment) = 0;
+  virtual void AddAdjustments(AdjustMessageResultRec adjustments) = 0;  // all that an asset has
   virtual void AddInvalidTicker(TRefusedTicker ticker) = 0;
   // Trades and book changes that the host has not taken yet.
   virtual size_t CountWaiting() const = 0;

@@ -70,6 +70,7 @@ void TConnectorCallbackManager::Add(THostSubject subject, const TAssetIdentifier
     case THostSubject::OfferBook:
       return dataFeed->SubscribeBook(AssetID);
     default:
+      asset.m_bWaitsForAdjusts = true;
       return dataFeed->SubscribeAdjustHistory(AssetID, 0, false);
   }
 }

@@ -29,6 +29,7 @@ struct TDLLAssetRegister {
   TAsset* m_Asset = nullptr;               // the data loader's, while the ticker is subscribed
   std::optional<IntraSignal> m_LastTrade;  // that the host received
   bool m_bRefused = false;                 // by the server, which sends no trades then
+  bool m_bWaitsForAdjusts = false;         // has not heard of its corporate events yet
 
  private:
   std::array<bool, 5> m_Active{};

@@ -269,9 +269,10 @@ void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
   const int64_t checksum = decoder.GetInt64FromBuffer();
   if (decoder.Failed()) return;
   asset = FromServerAsset(asset);
-  std::vector<TAdjustmentRec>& received = m_ReceivingAdjusts[asset];
+  std::optional<std::vector<TAdjustmentRec>>& received =
+      m_ReceivingAdjusts.try_emplace(asset, std::in_place).first->second;
   try {
-    while (decoder.RemainingSize() >= kSmallestEvent) {
+    while (received && decoder.RemainingSize() >= kSmallestEvent) {
       TAdjustmentRec adjust{.AssetID = asset, .atTipo = static_cast<AdjustType>(decoder.GetByteFromBuffer())};
       adjust.strObserv = decoder.GetStringFromBuffer();
       adjust.strValue = decoder.GetStringFromBuffer();
@@ -282,28 +283,25 @@ void TLumeranClientRTProcessor::ProcessAdjusts(TProtocolFieldDecoder& decoder) {
       adjust.dtPagamento = decoder.GetDateFromBuffer(0, date);
       adjust.bAfetaPreco = decoder.GetByteFromBuffer();
       adjust.bSoma = decoder.GetByteFromBuffer();
-      if (decoder.Failed()) break;
-      received.push_back(std::move(adjust));
+      decoder.Failed() ? received.reset() : received->push_back(std::move(adjust));
     }
   } catch (const std::exception& error) {
     Log("TLumeranClientRTProcessor.ProcessAdjusts : ERROR : " + std::string(error.what()));
-    received.clear();
+    received.reset();
   }
   if (!last) return;
+  std::optional<std::vector<TAdjustmentRec>> whole = std::move(m_ReceivingAdjusts.extract(asset).mapped());
+  if (!whole) return;  // a part was damaged; the next login asks again
   ForgetAdjusts(asset);
-  std::vector<TAdjustmentRec> adjusts = std::move(m_ReceivingAdjusts.extract(asset).mapped());
-  // Whole answers only: a host applies each event as it hears of it.
-  if (IConnectorSender* const host = g_ConnectorSender) {
-    for (const TAdjustmentRec& adjust : adjusts) host->AddAdjustment(adjust);
-  }
+  AdjustMessageResultRec adjusts{std::move(*whole), asset, static_cast<uint32_t>(checksum)};
   std::string text;
-  if (!adjusts.empty()) {
-    text = " First=" + DateToLogString(adjusts.front().dtAjuste) +
-           " Last=" + DateToLogString(adjusts.back().dtAjuste) +
-           " Price=" + FloatToStr(adjusts.back().dValue);
+  if (!adjusts.lstAdjusts.empty()) {
+    text = " First=" + DateToLogString(adjusts.lstAdjusts.front().dtAjuste) +
+           " Last=" + DateToLogString(adjusts.lstAdjusts.back().dtAjuste) +
+           " Price=" + FloatToStr(adjusts.lstAdjusts.back().dValue);
   }
-  if (IDataManager* const dataManager = g_DataManager)
-    dataManager->AddAdjustSafe({std::move(adjusts), asset, static_cast<uint32_t>(checksum)});
+  if (IConnectorSender* const host = g_ConnectorSender) host->AddAdjustments(adjusts);
+  if (IDataManager* const dataManager = g_DataManager) dataManager->AddAdjustSafe(std::move(adjusts));
   Log("TLumeranClientRTProcessor.ProcessAdjusts: [" + asset.ToString() + "] | " + text);
 }
 

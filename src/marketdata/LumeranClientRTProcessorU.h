@@ -199,7 +199,8 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   bool m_bSentStat = false;
   bool m_bLogFastTicker = true, m_bLogNewDailySignal = true;
 
-  std::unordered_map<TAssetIdentifier, std::vector<TAdjustmentRec>> m_ReceivingAdjusts;
+  // Of the answers so far; none when a part was damaged.
+  std::unordered_map<TAssetIdentifier, std::optional<std::vector<TAdjustmentRec>>> m_ReceivingAdjusts;
   std::unordered_map<TAssetIdentifier, std::pair<TDateTime, bool>> m_RequestedAdjusts;
 };
 

@@ -221,11 +221,13 @@ TEST(HostMarketData, AdjustmentsTellWhatTheyDo) {
     callbacks.Subscribe(THostSubject::Adjusts, kPetr);
     TAdjustmentRec adjust{.AssetID = kPetr, .atTipo = AdjustType::ajtDividendo, .dValue = 0.5};
     adjust.dtAjuste = MakeDateTime(2026, 1, 2);
+    AdjustMessageResultRec adjusts{.AssetID = kPetr};
     for (const auto& [affectsPrice, isSum] : {std::pair(true, true), std::pair(false, true)}) {
       adjust.bAfetaPreco = affectsPrice;
       adjust.bSoma = isSum;
-      static_cast<IConnectorSender&>(callbacks).AddAdjustment(adjust);
+      adjusts.lstAdjusts.push_back(adjust);
     }
+    static_cast<IConnectorSender&>(callbacks).AddAdjustments(std::move(adjusts));
     Serve();
   });
   EXPECT_THAT(g_Heard, ElementsAre("adjust 0.5 Dividendo 02/01/2026 00:00:00.000 3 -9999",

@@ -159,7 +159,9 @@ TEST_F(MarketSession, CorporateEventsComeOnce) {
   const auto isAsked = [&] { return !m_Market.Received('(').empty(); };
   ASSERT_TRUE(WaitFor(isAsked));
   m_Market.Send(AdjustFrame(0));
-  m_Market.DropLine();  // the rest did not come
+  m_Market.Send(
+      standin::MarketDataFrame(54, standin::WireText("PETR4") + "B\1\x81\3" + standin::WireText("no val")));
+  m_Market.DropLine();
   ASSERT_TRUE(WaitFor([&] { return m_Market.Logins() == 2 && isAsked(); }));
   m_Market.Send(AdjustFrame(0));
   m_Market.Send(AdjustFrame(1));
@@ -169,6 +171,29 @@ TEST_F(MarketSession, CorporateEventsComeOnce) {
   ASSERT_TRUE(WaitFor([&] { return m_Market.Logins() == 3 && m_Market.Subscribed("trades PETR4:B"); }));
   EXPECT_FALSE(isAsked());
   EXPECT_EQ(MarketHost::Lines("adjust").size(), 2u);
+}
+
+TEST_F(MarketSession, CorporateEventsComeOnceToEachSubscription) {
+  const auto isAsked = [&](size_t times) {
+    return WaitFor([&] { return m_Market.Received('(').size() == times; });
+  };
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(SubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  ASSERT_TRUE(isAsked(1));
+  m_Market.Send(AdjustFrame(0));
+  EXPECT_EQ(UnsubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(SubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  ASSERT_TRUE(isAsked(2));
+  for (const uint8_t last : {1, 0, 1}) m_Market.Send(AdjustFrame(last));  // of both answers
+  ASSERT_TRUE(WaitFor([&] { return m_Market.PushTrades("PETR4:B", {{.price = 3'850}}); }));
+  EXPECT_TRUE(WaitFor([] { return !MarketHost::Lines("trade").empty(); }));
+  EXPECT_EQ(MarketHost::Lines("adjust").size(), 2u);
+
+  EXPECT_EQ(UnsubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(SubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
+  ASSERT_TRUE(isAsked(3));
+  m_Market.Send(AdjustFrame(1));
+  EXPECT_TRUE(WaitFor([] { return MarketHost::Lines("adjust").size() == 3; }));
 }
 
 TEST_F(MarketSession, TellsOfEveryRefusal) {

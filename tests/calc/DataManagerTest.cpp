@@ -219,7 +219,7 @@ class THost final : public IConnectorSender {
   void AddQuoteRTSafe(std::vector<TRealtimeTrade>&&) override {}
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
-  void AddAdjustment(TAdjustmentRec) override {}
+  void AddAdjustments(AdjustMessageResultRec) override {}
   void AddInvalidTicker(TRefusedTicker) override {}
   size_t CountWaiting() const override { return 0; }
 

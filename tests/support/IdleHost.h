@@ -12,7 +12,7 @@ class TIdleHost : public IConnectorSender {
   void AddProgressSafe(TDataSerieProgress) override {}
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
-  void AddAdjustment(TAdjustmentRec) override {}
+  void AddAdjustments(AdjustMessageResultRec) override {}
   void AddInvalidTicker(TRefusedTicker) override {}
   size_t CountWaiting() const override { return 0; }
 
