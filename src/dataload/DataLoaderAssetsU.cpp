@@ -142,6 +142,11 @@ void TBaseDataLoader::RefreshCotations() {
   ForEachAsset([](TAsset& asset) { asset.RefreshCotations(); });
 }
 
+void TBaseDataLoader::SetSyntheticAssets(uint8_t nExchange, const TSecurityAssetIDList& lstAssets) {
+  std::erase_if(m_lstSyntheticAsset, [&](const TAssetIdentifier& id) { return id.nBolsa == nExchange; });
+  for (const TSecurityAssetID& security : lstAssets) m_lstSyntheticAsset.insert(security.AssetID);
+}
+
 void TBaseDataLoader::SetShowIntraAfter(bool value) {
   if (g_bShowIntraAfter.exchange(value) == value) return;
   ForEachAsset([](TAsset& asset) {

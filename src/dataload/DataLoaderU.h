@@ -49,7 +49,6 @@ class TBaseDataLoader final : public IDataLoader {
                       bool a_bManualTinyBookSubs);
   std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const override;
   size_t GetCount() const { return m_dctAssets.size(); }
-  void RefreshCotations();             // tells the subscribers of all quotes again
   void SetShowIntraAfter(bool value);  // whether intraday series have an after-market
 
   ITickerInfoManager* GetTickerInfoManager() override { return m_TickerInfoManager.get(); }
@@ -57,6 +56,7 @@ class TBaseDataLoader final : public IDataLoader {
   void SubscribeTinyBook(const TAssetIdentifier& a_AssetID) override;
   void RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
                                  TIVRankSubscribeType a_stType, TDateTime dtMaturity) override;
+  void RefreshCotations() override;
   void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) override;
   void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) override;
   void RemoveReleaseSubscriber(IAssetReleasable* subscriber) override;
@@ -64,6 +64,7 @@ class TBaseDataLoader final : public IDataLoader {
   void UnloadSerieQuotes(const TDataSerieIdentifier& a_DataSerieID) override {
     m_SerieResults.UnloadSerieQuotes(a_DataSerieID);
   }
+  void SetSyntheticAssets(uint8_t nExchange, const TSecurityAssetIDList& lstAssets) override;
   void ReloadAfterFile(uint8_t nExchange, std::string_view strData) override;
 
   void Add(TQuoteSignal Signal) override { m_Queues.Signals.Send(std::move(Signal)); }

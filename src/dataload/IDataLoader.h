@@ -12,6 +12,7 @@
 #include "records/CorporateEventRecords.h"
 #include "records/DataSerieRecords.h"
 #include "records/MarketDataRecords.h"
+#include "records/MarketRequestRecords.h"
 #include "records/TickerInfoRecords.h"
 
 namespace kestro {
@@ -46,6 +47,7 @@ class IDataLoader {
   virtual void SubscribeTinyBook(const TAssetIdentifier& a_AssetID) = 0;
   virtual void RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
                                          TIVRankSubscribeType a_stType, TDateTime dtMaturity) = 0;
+  virtual void RefreshCotations() = 0;  // tells the subscribers of all quotes again
   // Tells the quote's subscribers a little later, together with what else changes until then.
   virtual void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) = 0;
   virtual void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) = 0;
@@ -53,6 +55,8 @@ class IDataLoader {
   virtual void ReleasePending() = 0;
   virtual void UnloadSerieQuotes(
       const TDataSerieIdentifier& a_DataSerieID) = 0;  // nobody wants them any more
+  // Those that an exchange makes up itself, in place of the ones known before: no quotes come of them.
+  virtual void SetSyntheticAssets(uint8_t nExchange, const TSecurityAssetIDList& lstAssets) = 0;
   // Stores the hours of an exchange as the Info server sends them, and goes by them from now on.
   virtual void ReloadAfterFile(uint8_t nExchange, std::string_view strData) = 0;
 

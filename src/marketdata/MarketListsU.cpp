@@ -266,7 +266,7 @@ void TMarketLists::ProcessSecurityList(TProtocolFieldDecoder& decoder) {
                         " AssetsReceived=" + std::to_string(result.AssetList->size()) +
                         " RequestID=" + std::to_string(id),
                     HighResNowNs() - result.nStart);
-  Post(g_MainWindowHandle, WM_ASSET_SECURITY_LIST, std::move(result));
+  Post(g_hSecurityListWnd, WM_ASSET_SECURITY_LIST, std::move(result));
   m_dctPendingSecurityList.erase(pending);
 }
 

@@ -40,8 +40,8 @@ struct TScene {
   std::vector<platform::Message> posted;
   platform::Window window{[this](platform::Message& message) { posted.push_back(std::move(message)); }};
 
-  TScene() { g_MainWindowHandle = window.Id(); }
-  ~TScene() { g_MainWindowHandle = 0; }
+  TScene() { g_MainWindowHandle = g_hSecurityListWnd = window.Id(); }
+  ~TScene() { g_MainWindowHandle = g_hSecurityListWnd = 0; }
 
   void Receive(void (TLists::*handle)(TProtocolFieldDecoder&), const std::string& payload) {
     TProtocolFieldDecoder decoder(payload);

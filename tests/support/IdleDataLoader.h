@@ -13,10 +13,12 @@ class TIdleDataLoader : public IDataLoader {
   void UpdateInfo(const TNewTickerInfo&) override {}
   void SubscribeTinyBook(const TAssetIdentifier&) override {}
   void RequestIVRankSubscription(const TAssetIdentifier&, bool, TIVRankSubscribeType, TDateTime) override {}
+  void RefreshCotations() override {}
   void AddQuoteChangeToNotify(TAssetQuote&, bool) override {}
   void AddReleaseSubscriber(IAssetReleasable*, const TAssetIdentifier&) override {}
   void RemoveReleaseSubscriber(IAssetReleasable*) override {}
   void ReleasePending() override {}
+  void SetSyntheticAssets(uint8_t, const TSecurityAssetIDList&) override {}
   void ReloadAfterFile(uint8_t, std::string_view) override {}
   void Add(TQuoteSignal) override {}
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>>) override {}

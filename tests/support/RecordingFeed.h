@@ -23,11 +23,16 @@ class TRecordingFeed : public TIdleDataFeed {
 
   std::vector<TLetter> Take() { return std::exchange(m_Letters, {}); }
   TConnectionState m_InfoState = TConnectionState::csConnectedLogged;
+  std::vector<std::string> m_MarketRequests;  // "RequestInfoTicker PETR4", in their order
 
   void TellInfo(platform::Message request) override { m_Letters.push_back({"Info", std::move(request)}); }
   bool TellKrell(platform::Message request) override {
     m_Letters.push_back({"Krell", std::move(request)});
     return true;
+  }
+  void RequestFromLumeran(const TServerRequest& request, TLumeranCall) override {
+    const std::string_view ticker = request.AssetID.strTicker;
+    m_MarketRequests.push_back(std::string(request.strName) + " " + std::string(ticker));
   }
   bool HasKrellClient() const override { return true; }
   TConnectionState GetInfoState() const override { return m_InfoState; }

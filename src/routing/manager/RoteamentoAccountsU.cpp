@@ -5,6 +5,7 @@
 
 #include "api/IHostRouting.h"
 #include "core/RegistryUtilsU.h"
+#include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "platform/Files.h"
 #include "records/RecordText.h"
@@ -198,7 +199,11 @@ void TRoteamentoManager::EndAccountList(TCorretora& broker, bool isChanged) {
     isChanged = broker.EndAccountList() || isChanged;
   });
   if (isChanged) m_Subscribers.NotifyBrokerAccountListChanged(broker);
-  m_bHeavyLoading = false;
+  if (std::exchange(m_bHeavyLoading, false)) {  // no result followed its quotes meanwhile
+    m_Notices.Tell([] {
+      if (IDataLoader* const loader = g_DataLoader) loader->RefreshCotations();
+    });
+  }
   LogPerformance(RecordText("TRoteamentoManager.ProcessAccounts: Last : ", m_nAccountListProcessed, "/",
                             m_nAccountListTotal),
                  0, PerformanceLogType::pltRoteamento);
@@ -206,6 +211,7 @@ void TRoteamentoManager::EndAccountList(TCorretora& broker, bool isChanged) {
   RefreshSimulationMode();
   const TBrokerID ids[] = {broker.CorretoraID()};
   ProcessPendingList(ids);
+  m_BrokerSecurityLists.Request(broker);
   RefreshTickerConfig();
   LoadGroupAccounts();
 }

@@ -91,7 +91,10 @@ void TRoteamentoManager::AfterCreate() {
     LogRoteamento("TRoteamentoManager.AfterCreate LoadFromFile");
     LoadCorretorasFromFile();
     LogRoteamento("TRoteamentoManager.AfterCreate PopulateDictionaryWithLoadedAccountsFromFile");
-    for (const auto& broker : m_dctCorretora.Values()) broker->PopulateDictionaryWithLoadedAccountsFromFile();
+    for (const auto& broker : m_dctCorretora.Values()) {
+      broker->PopulateDictionaryWithLoadedAccountsFromFile();
+      m_BrokerSecurityLists.Request(*broker);
+    }
     LoadGroupAccounts();
     m_Subscribers.AddRoteamentoSubscriber(&m_RoteamentoAlarm);
     if (TRotConfigManager* const settings = g_RotConfigManager) settings->AddSubscriber(this);

@@ -25,6 +25,7 @@
 #include "routing/accounts/RoteamentoGroupAccountU.h"
 #include "routing/broker/RoteamentoAlarmU.h"
 #include "routing/client/KrellReports.h"
+#include "routing/manager/BrokerSecurityListsU.h"
 #include "routing/manager/IRoteamentoManager.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/manager/RoutingNotices.h"
@@ -417,6 +418,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TSpecialOrderManager m_OrderStrategyManager;
 
   TBrokers m_dctCorretora;
+  TBrokerSecurityLists m_BrokerSecurityLists;
   std::unordered_map<TBrokerID, int64_t> m_dctAccountCountByBrokerID;
   bool m_bShowBackoffice = false;
   bool m_bHasFutures = false, m_bHasOptions = false;

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "core/WindowMessages.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "platform/Files.h"
@@ -116,6 +119,16 @@ std::optional<TSecurityAssetIDList> LoadSecurityList(TSecurityListType slType, s
   return list;
 }
 
+TSecurityListManager::TSecurityListManager()
+    : m_Window([this](platform::Message& message) {
+        if (message.id != WM_ASSET_SECURITY_LIST) return;
+        if (auto result = message.Take<TResultSecurityList>()) AddResult(std::move(*result));
+      }) {
+  g_hSecurityListWnd = m_Window.Id();
+}
+
+TSecurityListManager::~TSecurityListManager() { g_hSecurityListWnd = 0; }
+
 TSecurityAssetIDList* TSecurityListManager::FindList(const SecurityList& Request) {
   const std::optional<std::string> id = ListID(Request);
   if (!id) return nullptr;
@@ -123,10 +136,16 @@ TSecurityAssetIDList* TSecurityListManager::FindList(const SecurityList& Request
   if (isNew && (Request.slType == slslExchangeTickers || Request.slType == slSearch))
     list->second = LoadSecurityList(Request.slType, *id).value_or(TSecurityAssetIDList{});
   if (!list->second.empty()) return &list->second;
-  // Both kinds of options hold either of them.
-  const bool isOption = Request.slType == slOptionBuy || Request.slType == slOptionSell;
-  const auto both = isOption ? m_dctLists.find({slOptionBuyAndSell, *id}) : m_dctLists.end();
-  return both != m_dctLists.end() && !both->second.empty() ? &both->second : nullptr;
+  const auto known = [&](TSecurityListType type) {
+    const auto found = m_dctLists.find({type, *id});
+    return found != m_dctLists.end() && !found->second.empty() ? &found->second : nullptr;
+  };
+  // Both kinds of options hold either of them, and the two make up both.
+  if (Request.slType == slOptionBuy || Request.slType == slOptionSell) return known(slOptionBuyAndSell);
+  if (Request.slType != slOptionBuyAndSell || !known(slOptionBuy) || !known(slOptionSell)) return nullptr;
+  list->second = *known(slOptionBuy);
+  std::ranges::copy(*known(slOptionSell), std::back_inserter(list->second));
+  return &list->second;
 }
 
 // Of both kinds of options only the one is asked for that is not there.
@@ -146,10 +165,31 @@ void TSecurityListManager::RequestSecurityList(ISecurityListNotifiable* Requeste
   }
   SecurityList asked = Request;
   asked.slType = TypeToAsk(Request);
-  if (std::ranges::count(m_lstPending, asked) > 0) return LogRequest("HasPendingResult", asked);
-  LogRequest("Request", asked);
-  if (IDataFeedManager* const feed = g_DataFeeder) feed->RequestSecurityList(asked);
-  m_lstPending.push_back(std::move(asked));
+  const bool isOnItsWay = std::ranges::count(m_lstPending, asked, &TPendingResult::Asked) > 0;
+  m_lstPending.push_back({asked, Request, Requester});
+  LogRequest(isOnItsWay ? "HasPendingResult" : "Request", asked);
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (feed && !isOnItsWay) feed->RequestSecurityList(asked);
+}
+
+void TSecurityListManager::RemoveSubscriber(const ISecurityListNotifiable* Requester) {
+  std::erase_if(m_lstPending, [&](const TPendingResult& pending) { return pending.Requester == Requester; });
+}
+
+void TSecurityListManager::AddResult(TResultSecurityList Result) {
+  const std::optional<std::string> id = ListID(Result.Security);
+  if (!id || !Result.AssetList) return;
+  m_dctLists[{Result.Security.slType, *id}] = *Result.AssetList;
+  for (;;) {  // each may ask for more, or leave
+    const auto next = std::ranges::find_if(m_lstPending, [&](const TPendingResult& pending) {
+      return FindList(pending.Request) || (pending.Asked == Result.Security && Result.AssetList->empty());
+    });
+    if (next == m_lstPending.end()) return;
+    const TPendingResult told = std::move(*next);
+    m_lstPending.erase(next);
+    const TSecurityAssetIDList* const list = FindList(told.Request);
+    told.Requester->OnSecurityList(list ? *list : *Result.AssetList, told.Request);
+  }
 }
 
 const TSecurityAssetIDList* TSecurityListManager::TryGetAllTickers(uint8_t nBolsa) const {

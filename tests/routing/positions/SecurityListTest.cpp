@@ -1,9 +1,13 @@
 #include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
 #include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
 #include "platform/Files.h"
 #include "routing/positions/RoteamentoAccountOCOPreviewU.h"
 #include "routing/positions/SecurityListManagerU.h"
 #include "support/RecordingFeed.h"
+#include "support/Support.h"
 
 namespace kestro::test {
 namespace {
@@ -56,16 +60,33 @@ TEST(SecurityLists, AreAskedForOnce) {
   } feed;
   g_DataFeeder = &feed;
   Store("slslExchangeTickers66_ntSpot", CurrentDate(), Entry("PETR4", ""));
-  TSecurityListManager manager;
-  manager.RequestSecurityList(&asker,
-                              {"", 66, TSecurityListType::slslExchangeTickers, TBrevantiType::ntSpot});
-  EXPECT_EQ(asker.nCount, 1);
-  for (int i = 0; i < 2; ++i)
-    manager.RequestSecurityList(&asker, {"PETR4", 66, TSecurityListType::slOptionBuy});
-  EXPECT_EQ(feed.nAsked, 1);
-  manager.RequestSecurityList(&asker, {"PETR4", 66, TSecurityListType::slOptionBuyAndSell});
-  manager.RequestSecurityList(&asker, {"PETR4", 66, TSecurityListType::slOptionSell});  // is on its way
-  EXPECT_EQ(feed.nAsked, 2);
+  RunOnThread([&] {
+    TSecurityListManager manager;
+    manager.RequestSecurityList(&asker,
+                                {"", 66, TSecurityListType::slslExchangeTickers, TBrevantiType::ntSpot});
+    EXPECT_EQ(asker.nCount, 1);
+    for (int i = 0; i < 2; ++i)
+      manager.RequestSecurityList(&asker, {"PETR4", 66, TSecurityListType::slOptionBuy});
+    EXPECT_EQ(feed.nAsked, 1);
+    manager.RequestSecurityList(&asker, {"PETR4", 66, TSecurityListType::slOptionBuyAndSell});
+    manager.RequestSecurityList(&asker, {"PETR4", 66, TSecurityListType::slOptionSell});  // is on its way
+    EXPECT_EQ(feed.nAsked, 2);
+
+    // Whoever wants both waits for both.
+    const auto answer = [](TSecurityListType type, const char* ticker) {
+      auto result = std::make_unique<TResultSecurityList>();
+      result->Security = {"PETR4", 66, type};
+      result->AssetList = TSecurityAssetIDList{{.AssetID = {ticker, 66, 0}}};
+      SafePostMessage(g_hSecurityListWnd, WM_ASSET_SECURITY_LIST, std::move(result));
+      platform::Message message;
+      while (platform::PeekMessage(message)) platform::DispatchMessage(message);
+    };
+    asker.nCount = 0;
+    answer(TSecurityListType::slOptionSell, "PETRO385");
+    EXPECT_EQ(asker.nCount, 1);
+    answer(TSecurityListType::slOptionBuy, "PETRC385");
+    EXPECT_EQ(asker.nCount, 1 + 2 * 1 + 2);
+  });
   g_DataFeeder = nullptr;
 }
 
