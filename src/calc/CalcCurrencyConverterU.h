@@ -3,6 +3,7 @@
 #include "calc/CalcAssetU.h"
 #include "calc/CalcDataLoaderU.h"
 #include "dataload/CurrencyConverterBaseU.h"
+#include "indicators/ICalcIndicatorManager.h"
 
 namespace kestro {
 
@@ -15,7 +16,9 @@ class TCalcCurrencyConverter final : public TCurrencyConverterBase {
   TConversionRate GetQuote(const TAssetIdentifier& AssetID, const TConversionMoment&) override {
     TCalcAsset* const asset = m_Loader.GetAsset(AssetID);
     if (!asset) return {};
-    const double price = KnownPrice(asset->GetQuote());
+    ICalcData* const data = asset->Data();
+    const ICalcIndicatorManager* const indicators = data ? data->Indicators() : nullptr;
+    const double price = KnownPrice(asset->GetQuote(), indicators ? indicators->AdjustmentPrice() : 0);
     if (price == 0) return {.ccrRes = TCurrencyConvertResult::ccrWait};
     return {TCurrencyConvertResult::ccrOK, price};
   }

@@ -131,8 +131,11 @@ auto TCurrencyConverter::GetClose(const TAssetIdentifier& AssetID, const TConver
   double price = 0;
   if (day != moment.dtDate) price = GetSerieClose(*asset, TDataSerieLevel::Minute, moment.dtDate);
   if (price == 0) price = GetSerieClose(*asset, TDataSerieLevel::Day, day);
-  if (price == 0) price = today;
-  return {price != 0 ? ccrOK : ccrWait, price};
+  const TAssetQuote& quote = asset->GetQuote();
+  const bool isEarlier = day < DatePartOf(quote.Day().dtDate);
+  if (price == 0 && isEarlier && !quote.IsParked()) price = quote.Closes().dAdjustedLastDayClose;
+  if (price != 0) return {ccrOK, price};
+  return {today == 0 ? ccrWait : isEarlier ? ccrFallBackMoment : ccrOK, today};
 }
 
 double TCurrencyConverter::GetSerieClose(const TAsset& asset, TDataSerieLevel Interval, TDateTime dtDate) {

@@ -5,6 +5,7 @@
 
 #include "assets/AssetU.h"
 #include "assets/LumeranDataTypesU.h"
+#include "core/KestroDateUtils.h"
 #include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
@@ -82,6 +83,11 @@ TConversionRate TCurrencyConverter::GetConversionRate(ICurrencyConverterNotifiab
   }
   nExchange = exchanges->GetReplayOrigExchange(nExchange);
 
+  const TStoredRates::TRateDate key{strCurrencySource, strCurrencyDest, nExchange, moment.dtDate};
+  if (!IsEmptyDate(moment.dtDate)) {  // what a rate was does not change any more
+    if (const std::optional<double> stored = m_StoredRates.GetConversionRate(key))
+      return {ccrFromFile, *stored, std::string(strCurrencySource).append("->").append(strCurrencyDest)};
+  }
   const TWatch watch{a_iNotifiable, sctSource};
   TConversionRate rate;
   if (hasMarket) {
@@ -98,7 +104,6 @@ TConversionRate TCurrencyConverter::GetConversionRate(ICurrencyConverterNotifiab
       m_Watchers.AddNotify(a_iNotifiable, GetMainAsset({pair, kExchangeRates, 0}), moment.dtDate, sctSource);
   }
 
-  const TStoredRates::TRateDate key{strCurrencySource, strCurrencyDest, nExchange, moment.dtDate};
   if (rate.IsOK()) {
     m_StoredRates.SetConversionRate(key, rate.dRate);
   } else if (const std::optional<double> stored = m_StoredRates.GetConversionRate(key)) {

@@ -29,6 +29,7 @@ class TCalcIndicatorManager final : public ICalcIndicatorManager {
   void FullProgressAll() override;
   void ContinueCalc(int32_t a_nID) override;
   size_t IndicatorCount() const override { return m_lstRequests.size(); }
+  double AdjustmentPrice() const override { return m_AdjustmentData ? m_AdjustmentData->AdjustPrice() : 0; }
   std::map<IndicatorType, bool> CalcIndicatorCompare(const std::vector<IndicatorType>& a_lstIndType) override;
   void NotifyFrequencyChanged(const TDataSerieIdentifier& a_DataSerieID,
                               TFrequencySerieUpdate a_fsuFrequency) override;

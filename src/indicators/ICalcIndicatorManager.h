@@ -30,6 +30,7 @@ class ICalcIndicatorManager {
   virtual void FullProgressAll() = 0;            // says once more that all are complete
   virtual void ContinueCalc(int32_t a_nID) = 0;  // does the next step of one that is computed in steps
   virtual size_t IndicatorCount() const = 0;
+  virtual double AdjustmentPrice() const = 0;  // for the settlement; 0: nobody wants it, or there is none
   // Whether the indicators of these kinds follow changes as they should.
   virtual std::map<IndicatorType, bool> CalcIndicatorCompare(
       const std::vector<IndicatorType>& a_lstIndType) = 0;

@@ -38,13 +38,7 @@ std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
 
 void TRoteamentoWalletAsset::UpdateFinancialResult() {
   m_bHasSendUpdate = false;
-  using enum TPositionType;
-  const TFinancialResultChangeType type =
-      HasOpenPosition(ptConsolidated) ? TFinancialResultChangeType::frcBoth
-      : HasOpenPosition(ptIntraday)   ? TFinancialResultChangeType::frcIntraday
-      : HasOpenPosition(ptCustody)    ? TFinancialResultChangeType::frcCustody
-                                      : TFinancialResultChangeType::frcBoth;
-  m_Wallet.Subscribers().NotifyWalletFinancialResultChange(m_Wallet, this, type);
+  m_Wallet.Subscribers().NotifyWalletFinancialResultChange(m_Wallet, this, ResultChangeType());
 }
 
 double TRoteamentoWalletAsset::GetLeverage() const {

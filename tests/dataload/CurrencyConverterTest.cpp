@@ -151,6 +151,8 @@ TEST(CurrencyConverter, KeepsRatesForTheNextRun) {
       const TConversionRate past = converter.GetConversionRate(nullptr, "USD", "BRL", 'B', {45'291.5});
       EXPECT_EQ(past.ccrRes, ccrFromFile);
       EXPECT_EQ(past.dRate, 5.1);
+      TMarket::SetPrice("USD/BRL", 'O', 6);  // today, which says nothing of then
+      EXPECT_EQ(converter.GetConversionRate(nullptr, "USD", "BRL", 'B', {45'291.5}).dRate, 5.1);
       TMarket::SetPrice("CHF/BRL", 'O', 0.1 + 0.2);
       converter.GetConversionRate(nullptr, "CHF", "BRL", 'B');
     }
@@ -192,6 +194,11 @@ TEST(CurrencyConverter, PricesThePast) {
     // Other assets have series, where there are any: the minute, the day, today.
     TMarket::SetPrice("PETR4", 'B', 5);
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 5);
+    EXPECT_EQ(close("PETR4", 'B', 44'999).ccrRes, ccrFallBackMoment);
+    FullLastCloseAssetSignal earlier;
+    earlier.dAdjustedLastDayClose = 4.9;
+    TMarket::Asset("PETR4", 'B').GetQuote().Add(earlier);
+    EXPECT_EQ(close("PETR4", 'B', 44'999).dPrice, 4.9);
     g_bAllowAssetData = true;
     const TRequests requests;
     TAsset& asset = *g_DataLoader.load()->GetAsset({"PETR4", 'B', 0}, "", {.bCreateData = true});
@@ -209,7 +216,7 @@ TEST(CurrencyConverter, PricesThePast) {
     };
     load(TDataSerieLevel::Day, {{44'999, 4.1}, {45'000, 4.2}});
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 4.2);
-    EXPECT_EQ(close("PETR4", 'B', 44'998).dPrice, 5);
+    EXPECT_EQ(close("PETR4", 'B', 44'998).dPrice, 4.9);
     load(TDataSerieLevel::Minute, {{45'000.4, 4.3}, {45'000.5, 4.4}, {45'000.6, 4.5}});
     EXPECT_EQ(close("PETR4", 'B', kMoment).dPrice, 4.4);
     EXPECT_EQ(close("PETR4", 'B', 45'000.55).dPrice, 4.4);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "calc/CalcCurrencyConverterU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "indicators/CalcScene.h"
@@ -51,6 +52,19 @@ TEST(CalcAdjustmentData, AveragesTheLastMinutesUntilThePriceIsSet) {
     adjustment.reset();
     EXPECT_EQ(serie.TotalSubscriberCount(), 0);
     EXPECT_GT(serie.ReleaseTime(), 0) << "freed after a while";
+  });
+}
+
+TEST(CalcAdjustmentData, GivesTheRateOfAPairThatHasNoOtherPrice) {
+  RunOnThread([] {
+    TIndicatorScene scene;
+    TCalcData& data = scene.Data("USD/BRL", 'F');
+    TCalcCurrencyConverter converter(scene.Daemon.Loader());
+    converter.AddConversion(data.Asset().GetAssetID());
+    EXPECT_EQ(converter.GetConvertRate("USD", "BRL", 'F', {}).ccrRes, TCurrencyConvertResult::ccrWait);
+    scene.Indicators(data).RequestAdjustmentData();
+    scene.Add(data, kMinutes, kDay + 0.5, 5, 5);
+    EXPECT_EQ(converter.GetConvertRate("USD", "BRL", 'F', {}).dRate, 1'234'567.5 / 1'500) << "the average";
   });
 }
 

@@ -80,6 +80,7 @@ class TIdleRoutingEvents : public IRoutingEvents {
                              TFinancialResultChangeType, bool) override {}
   void SafeAddUpdateFinancialResult(RotBasicAssetInfo) override {}
   void PositionChange() override {}
+  void PositionChange(const TAccountDescription&) override {}
   void AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) override {}
   void RemoveAssetReference(const TAssetIdentifier&) override {}
   void AddPendingStrategies(TRoteamentoOrder&) override {}

@@ -49,7 +49,8 @@ class IRoutingEvents {
                                      TRoteamentoBasicAsset* Asset, TFinancialResultChangeType ChangeType,
                                      bool bBrokerage) = 0;
   virtual void SafeAddUpdateFinancialResult(RotBasicAssetInfo Info) = 0;
-  virtual void PositionChange() = 0;
+  virtual void PositionChange() = 0;  // of all accounts
+  virtual void PositionChange(const TAccountDescription& AccDesc) = 0;
   virtual void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) = 0;
   virtual void RemoveAssetReference(const TAssetIdentifier& MainAssetID) = 0;
   virtual void AddPendingStrategies(TRoteamentoOrder& Order) = 0;

@@ -249,6 +249,12 @@ void TRoteamentoManager::PositionChange() {
   });
 }
 
+void TRoteamentoManager::PositionChange(const TAccountDescription& AccDesc) {
+  TCorretora* const broker = GetCorretoraByID(AccDesc.nCorretoraID);
+  if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(AccDesc.strAccountID) : nullptr)
+    m_Subscribers.NotifyPositionChange(*broker, *account);
+}
+
 // Which assets value which positions: nobody in this library asks for that.
 void TRoteamentoManager::AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) {}
 void TRoteamentoManager::RemoveAssetReference(const TAssetIdentifier&) {}

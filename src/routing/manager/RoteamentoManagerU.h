@@ -191,6 +191,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
                              bool bBrokerage) override;
   void SafeAddUpdateFinancialResult(RotBasicAssetInfo Info) override;
   void PositionChange() override;
+  void PositionChange(const TAccountDescription& AccDesc) override;
   void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) override;
   void RemoveAssetReference(const TAssetIdentifier& MainAssetID) override;
   void AddPendingStrategies(TRoteamentoOrder& Order) override;

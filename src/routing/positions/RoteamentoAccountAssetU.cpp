@@ -1,11 +1,14 @@
 #include "routing/positions/RoteamentoAccountAssetU.h"
 
+#include <atomic>
 #include <utility>
 
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
+#include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
+#include "reference/WorkingDaysU.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/OrderListU.h"
@@ -51,6 +54,8 @@ bool TRoteamentoAccountAsset::UpdateOpenPosition(const AccountOpenPositionRec& P
     m_curOpenServerBrokerage = {};
   }
   if (hasChanged && !ComputesBrokerage()) TakeServerBrokerage();
+  if (hasChanged) FetchAvgPrice();
+  CountZeroPrice();
   LogStructured(TFmtBlock(
       "TRoteamentoAccountAsset.UpdateOpenPosition: BrokerID=%d AccountID=%s SubAccountID=%s "
       "AssetID=%s HedgeID=%d Intraday=%s HasChanged=%d BuyOpenQtd=%d SellOpenQtd=%d",
@@ -73,7 +78,23 @@ bool TRoteamentoAccountAsset::UpdateDailyPosition(const AccountTotalPositionRec&
                    " SellQtd=", m_Total.nSellQtd, " AvgPriceBuy=", m_Total.dBuyAvgPrice,
                    " AvgPriceSell=", m_Total.dSellAvgPrice, " TodayBrokerage=", m_curTodayServerBrokerage));
   }
+  // After a login thousands come at once.
+  if (hasChanged && !m_Position.ArePositionsAwaited())
+    LogDailyResult(m_curTodayServerBrokerage, m_curOpenServerBrokerage);
   return hasChanged;
+}
+
+// A coin that has been held since before today was bought at some price. One that the server does not know is
+// told to the maker, once.
+void TRoteamentoAccountAsset::CountZeroPrice() const {
+  static constinit std::atomic<bool> s_bTold = false;
+  if (!IsRerize() || !HasOpenPosition(TPositionType::ptConsolidated) ||
+      m_OpenPosition->apConsolidated.dAvgPrice != 0 ||
+      CompareTruncatedDays(m_OpenPosition->dtPositionDate, GetSynchronizedNow()) >= 0 ||
+      s_bTold.exchange(true)) {
+    return;
+  }
+  SendStatistic(TStatisticType::stOpenPositionZeroPrice);
 }
 
 bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
@@ -102,11 +123,8 @@ void TRoteamentoAccountAsset::UpdateFinancialResult() {
   m_bHasSendUpdate = false;
   IRoutingEvents* const events = g_RoutingEvents;
   if (!events) return;
-  const bool isIntraday =
-      !HasOpenPosition(TPositionType::ptConsolidated) && HasOpenPosition(TPositionType::ptIntraday);
-  events->UpdateFinancialResult(
-      &m_Account.Corretora(), events->FindAccount(GetAccountDesc()), this,
-      isIntraday ? TFinancialResultChangeType::frcIntraday : TFinancialResultChangeType::frcBoth, false);
+  events->UpdateFinancialResult(&m_Account.Corretora(), events->FindAccount(GetAccountDesc()), this,
+                                ResultChangeType(), false);
 }
 
 }  // namespace kestro

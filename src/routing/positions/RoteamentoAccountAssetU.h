@@ -30,6 +30,7 @@ class TRoteamentoAccountAsset final : public TRoteamentoBasicAsset {
   bool HasPendingCancelOrders() const override;
   const TRoteamentoOrder* FindZeroOrder() const override;
   double GetLeverage() const override;
+  void CountZeroPrice() const;
   bool TakeServerValue(Currency& curHeld, double dValue);  // whether it is another one
 
   IPositionAccount& m_Account;

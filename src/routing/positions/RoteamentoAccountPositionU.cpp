@@ -6,6 +6,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/TextUtilsU.h"
 #include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
@@ -163,6 +164,11 @@ void TRoteamentoAccountPosition::UpdatePositionList(const KrellAccountPositionRe
   LogRoteamento(RecordText("TRoteamentoAccountPosition.UpdatePositionList : ", GetAccDesc().ToLogString(),
                            " TotalPosition=", AccountPosition.lstPosition.size(), " LastCheck=",
                            DateTimeToStr(m_dtLastCheck), " LastChange=", DateTimeToStr(m_dtLastChange)));
+  const IAccountBroker& broker = m_BasicAccount.Corretora();
+  if (!broker.HasBackOffice()) {
+    SendStatistic(TStatisticType::stWarnToDeveloper, "Corretora sem custódia e com lista de ativos",
+                  IdToStr(broker.CorretoraID()));
+  }
 }
 
 bool TRoteamentoAccountPosition::UpdateAccountBalance(const KrellBalanceReturnRec& FinancialBalance) {

@@ -1,16 +1,21 @@
 // What the position in one asset is worth and has earned.
 #include <algorithm>
+#include <cmath>
 
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
+#include "logging/SemiStructuredLogU.h"
 #include "records/CurrencyTable.h"
+#include "records/RecordText.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "reference/WorkingDaysU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/PositionResultsU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/ContractResults.h"
+#include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingSettings.h"
 
 namespace kestro {
@@ -68,26 +73,30 @@ TResultTerms TRoteamentoBasicAsset::ResultTerms(const TTradedAsset& ref, Currenc
           .bPointsPerUnit = g_RoutingSettings.UseResultPtsAvg};
 }
 
+TConversionRate TRoteamentoBasicAsset::ResultRate(const TTradedAsset& ref,
+                                                  std::string_view strConversionCoin) const {
+  if (!ref.IsRerize()) return GetTradedRate(GetCurrencyOrigin(), strConversionCoin, m_AssetID.nBolsa);
+  // Inverse contracts earn the coin that they are about.
+  return GetRateAt(ref.IsInverseContract() ? ref.Info().strBaseAsset : ref.CurrencyAsset(), strConversionCoin,
+                   GetDateLastTrade());
+}
+
 TCurrencyConvertResult TRoteamentoBasicAsset::Convert(const TTradedAsset& ref,
                                                       std::string_view strConversionCoin,
                                                       Currency curBrokerage, TPositionResult& Result) const {
   const std::string coin = strConversionCoin.empty() ? ViewCurrency() : std::string(strConversionCoin);
+  const TConversionRate rate = ResultRate(ref, coin);
   if (!ref.IsRerize()) {
     Result.dResult = RoundToDecimals(Result.dResult, std::max(ref.FloatDigits(), 2));
-    TCurrencyConvertResult ccrRes{};
-    Result.dResultRS = GetRateToVisual(coin, Result.dResult, &ccrRes);
-    return ccrRes;
+    Result.dResultRS = Result.dResult * rate.dRate;
+    return rate.ccrRes;
   }
-  // Inverse contracts earn the coin that they are about.
-  const bool isInverse = ref.IsInverseContract();
-  const TConversionRate rate =
-      GetTradedRate(isInverse ? ref.Info().strBaseAsset : ref.CurrencyAsset(), coin, ref.Bolsa());
   if (ref.IsRerizeFuture()) {
     const double leverage = GetLeverage();
     for (double* value : {&Result.dResultPt, &Result.dResultPip, &Result.dResultPerc, &Result.dResultTick})
       *value *= leverage;
     const int decimals = g_RoutingSettings.IsCurrencyViewRerize() && coin != "USDT" ? 6 : 4;
-    const double money = isInverse ? Result.dResult : RoundToDecimals(Result.dResult, decimals);
+    const double money = ref.IsInverseContract() ? Result.dResult : RoundToDecimals(Result.dResult, decimals);
     Result.dResultRS = RoundToDecimals(money * rate.dRate, decimals);
   } else {
     Result.dResultRS = Result.dResult * rate.dRate;
@@ -138,34 +147,40 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateDailyResult(
     TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes) const {
   const TPositionType kind = ResolvePositionType(ptPositionType);
   const TTradedAsset* const ref = GetAssetRef(kind);
-  if (!ref) return std::nullopt;
-  const TSideTotals day = TradedTotals(kind, *ref);
-  if ((day.nBuyQtd <= 0 && day.nSellQtd <= 0) || !CanCalculateResult(*ref) || !IsMarketOpen(*ref))
-    return std::nullopt;
-  const int64_t open = day.nBuyQtd - day.nSellQtd;
-  double close = MarketPrice(*ref, open > 0);
-  if (close == 0 && open != 0) return std::nullopt;
-  if (IsOver(*ref)) close = 0;
+  if (!ref || !IsMarketOpen(*ref)) return std::nullopt;
+  return DayResult(*ref, TradedTotals(kind, *ref), strConversionCoin, m_curTodayBrokerage, ccrRes);
+}
 
-  TResultTerms terms = ResultTerms(*ref, m_curTodayBrokerage);
-  if (ref->IsContractBased()) {
+std::optional<TPositionResult> TRoteamentoBasicAsset::DayResult(const TTradedAsset& ref,
+                                                                const TSideTotals& Day,
+                                                                std::string_view strConversionCoin,
+                                                                Currency curBrokerage,
+                                                                TCurrencyConvertResult& ccrRes) const {
+  if ((Day.nBuyQtd <= 0 && Day.nSellQtd <= 0) || !CanCalculateResult(ref)) return std::nullopt;
+  const int64_t open = Day.nBuyQtd - Day.nSellQtd;
+  double close = MarketPrice(ref, open > 0);
+  if (close == 0 && open != 0) return std::nullopt;
+  if (IsOver(ref)) close = 0;
+
+  TResultTerms terms = ResultTerms(ref, curBrokerage);
+  if (ref.IsContractBased()) {
     // What was closed today, and what is open at the close
     const auto contract = [&](bool percent) {
       const double closed =
-          open < 0 ? ContractResult(*ref, -day.nBuyQtd, day.dSellAvgPrice, day.dBuyAvgPrice, percent)
-                   : ContractResult(*ref, day.nSellQtd, day.dBuyAvgPrice, day.dSellAvgPrice, percent);
+          open < 0 ? ContractResult(ref, -Day.nBuyQtd, Day.dSellAvgPrice, Day.dBuyAvgPrice, percent)
+                   : ContractResult(ref, Day.nSellQtd, Day.dBuyAvgPrice, Day.dSellAvgPrice, percent);
       return closed +
-             ContractResult(*ref, open, open < 0 ? day.dSellAvgPrice : day.dBuyAvgPrice, close, percent);
+             ContractResult(ref, open, open < 0 ? Day.dSellAvgPrice : Day.dBuyAvgPrice, close, percent);
     };
     terms.Contract = {.dMoney = contract(false), .dPercent = contract(true)};
   }
   TPositionResult result = DailyPositionResult(terms,
-                                               {.nBuyQtd = day.nBuyQtd,
-                                                .nSellQtd = day.nSellQtd,
-                                                .Buy = PriceOf(*ref, day.dBuyAvgPrice),
-                                                .Sell = PriceOf(*ref, day.dSellAvgPrice)},
-                                               PriceOf(*ref, close));
-  ccrRes = Convert(*ref, strConversionCoin, m_curTodayBrokerage, result);
+                                               {.nBuyQtd = Day.nBuyQtd,
+                                                .nSellQtd = Day.nSellQtd,
+                                                .Buy = PriceOf(ref, Day.dBuyAvgPrice),
+                                                .Sell = PriceOf(ref, Day.dSellAvgPrice)},
+                                               PriceOf(ref, close));
+  ccrRes = Convert(ref, strConversionCoin, curBrokerage, result);
   return result;
 }
 
@@ -209,19 +224,109 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomOpenResult(
   return result;
 }
 
-std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomDailyResult(TPositionType ptPositionType,
-                                                                                 int64_t nCustomQtd) const {
+std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomDailyResult(
+    TPositionType ptPositionType, int64_t nCustomQtd, const TSideTotals& Day) const {
+  const bool isOwn = Day == TSideTotals();
+  const TSideTotals day = isOwn ? DayTotals(ptPositionType) : Day;
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
   TCurrencyConvertResult ccrRes{};
-  std::optional<TPositionResult> result = CalculateDailyResult(ptPositionType, {}, ccrRes);
+  std::optional<TPositionResult> result;
+  if (isOwn) {
+    result = CalculateDailyResult(ptPositionType, {}, ccrRes);
+  } else if (ref) {
+    result = DayResult(*ref, Day, {}, m_curTodayBrokerage, ccrRes);
+  }
   if (!result) return std::nullopt;
   // By what is still open, or by all that was traded when nothing is
-  const TSideTotals day = DayTotals(ptPositionType);
   const int64_t open = std::abs(day.nBuyQtd - std::abs(day.nSellQtd)), all = open != 0 ? open : day.nBuyQtd;
   if (all == 0) return std::nullopt;
   const double share = static_cast<double>(std::abs(nCustomQtd)) / static_cast<double>(all);
   result->dResult *= share;
   result->dResultRS *= share;
   return result;
+}
+
+// Ways to show a result
+
+std::optional<double> TRoteamentoBasicAsset::GetOpenPercentegeResult(TPositionType ptPositionType) const {
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+  const auto result = ref ? CalculateOpenResult(ResolvePositionType(ptPositionType)) : std::nullopt;
+  if (!result || ref->IsContractBased()) return result ? std::optional(result->dResultPerc) : std::nullopt;
+  const TResultTerms terms = ResultTerms(*ref, m_curOpenBrokerage);
+  const double quantity = std::fabs(static_cast<double>(GetQtdOpenPosition(ptPositionType)));
+  const double engaged = quantity * terms.LotFactor() * PriceOf(*ref, AveragePrice(ptPositionType)).dPrice +
+                         (terms.bNetMoney ? terms.dBrokerage : 0);
+  return engaged != 0 ? result->dResult / engaged * 100 * (ref->IsRerizeFuture() ? GetLeverage() : 1) : 0;
+}
+
+std::optional<double> TRoteamentoBasicAsset::GetDailyPercentegeResult(TPositionType ptPositionType) const {
+  const TPositionType kind = ResolvePositionType(ptPositionType);
+  const TTradedAsset* const ref = GetAssetRef(kind);
+  if (!ref || !IsMarketOpen(*ref)) return std::nullopt;
+  TCurrencyConvertResult ccrRes{};
+  const auto result = DayResult(*ref, TradedTotals(kind, *ref), {}, {}, ccrRes);
+  return result ? std::optional(ref->IsContractBased() ? 0 : result->dResultPerc) : std::nullopt;
+}
+
+double TRoteamentoBasicAsset::SelectResultByMode(const TPositionResult& Result, TResultMode rmMode) const {
+  switch (rmMode) {
+    case TResultMode::rmPercent:
+      return Result.dResultPerc;
+    case TResultMode::rmPip:
+      return Result.dResultPip;
+    case TResultMode::rmTick:
+      return Result.dResultTick;
+    case TResultMode::rmPt:
+      return Result.dResultPt;
+    default:
+      break;
+  }
+  const TTradedAsset* const asset = Asset();
+  if (IsForexAsset(asset)) return Result.dResultPip;
+  return IsFuturesAsset(asset) ? Result.dResultPt : Result.dResultPerc;
+}
+
+// How the day's result came about, for the log
+
+std::string TRoteamentoBasicAsset::DailyResultText(Currency curTodayServer, Currency curOpenServer) const {
+  const TPositionType kind = ResolvePositionType(TPositionType::ptUndefined);
+  const TTradedAsset* const ref = GetAssetRef(kind);
+  const TSideTotals day = ref ? TradedTotals(kind, *ref) : DayTotals(kind);
+  const bool hasTraded = day.nBuyQtd > 0 || day.nSellQtd > 0, canCalculate = ref && CanCalculateResult(*ref);
+  const std::string fail = hasTraded ? " CalculateDaily=Fail " : "";
+  std::string text = GetAccountDesc().ToLogString() + " AssetID=" + m_AssetID.ToString();
+  if (!hasTraded || !canCalculate) {
+    return fail + text +
+           RecordText(" AssetRef=", ref != nullptr, " IsD1=", m_bIsDI1, " nBuyQtdToday=", day.nBuyQtd,
+                      " nSellQtdToday=", day.nSellQtd, " ptPositionType=", CustodyPositionTypeToString(kind),
+                      " CanCalculateResult=", canCalculate);
+  }
+  const std::string asset = RecordText(" AssetRef=", ref->GetAssetID().ToString(), " IsD1=", m_bIsDI1);
+  if (!IsMarketOpen(*ref)) return fail + text + " bIsMarketOpen=False" + asset;
+  TCurrencyConvertResult ccrRes{};
+  const auto result = CalculateDailyResult(kind, {}, ccrRes);
+  text += asset + RecordText(" UseOpposite=", g_RoutingSettings.UseOppositeValues, " Close=", GetClose(*ref),
+                             " BidPrice=", ref->Quote().BuyOfferPrice(),
+                             " AskPrice=", ref->Quote().SellOfferPrice(),
+                             " CloseActual=", MarketPrice(*ref, day.nBuyQtd > day.nSellQtd),
+                             " Result=", result.has_value());
+  if (!result) return fail + text;
+  return text + RecordText(" Result=True dResult=", result->dResult, " dResultRS=", result->dResultRS,
+                           " ccrRes=", CurrencyConvertResultToStr(ccrRes),
+                           " dConversionRate=", ResultRate(*ref, ViewCurrency()).dRate,
+                           " CurrencyAsset=", ref->CurrencyAsset(), " dResultPt=", result->dResultPt,
+                           " dResultPip=", result->dResultPip, " dResultPerc=", result->dResultPerc,
+                           " dResultTick=", result->dResultTick, " dContractMult=", ref->ContractMultiplier(),
+                           " dRotInc=", ref->QtdRotIncrement(), " curTodayBrokerage=", m_curTodayBrokerage,
+                           " curOpenBrokerage=", m_curOpenBrokerage,
+                           " curTodayServerBrokerage=", curTodayServer,
+                           " curOpenServerBrokerage=", curOpenServer);
+}
+
+void TRoteamentoBasicAsset::LogDailyResult(Currency curTodayServer, Currency curOpenServer) const {
+  const std::string text = DailyResultText(curTodayServer, curOpenServer);
+  LogStructured(TFmtBlock("TRoteamentoBasicAsset.LogDailyResult: %s", text));
+  LogRoteamento("TRoteamentoBasicAsset.LogDailyResult: " + text);
 }
 
 }  // namespace kestro

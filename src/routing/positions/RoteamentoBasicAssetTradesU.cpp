@@ -5,6 +5,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
@@ -153,7 +154,8 @@ void TRoteamentoBasicAsset::ClearOrders(bool bClearTrades) {
 }
 
 void TRoteamentoBasicAsset::RecalcStatistics() {
-  m_Statistics = {};
+  const TTradeStatistics before = std::exchange(m_Statistics, {});
+  int custodyTrades = 0;
   // What was carried over from before today is the first lot.
   if (g_RoutingSettings.PositionType == TPositionType::ptConsolidated && !IsReplay()) {
     const auto carry = [&](TKrellOrderSide side, int64_t total, double totalPrice, int64_t today,
@@ -162,6 +164,7 @@ void TRoteamentoBasicAsset::RecalcStatistics() {
       if (carried <= 0) return false;
       const double value = totalPrice * static_cast<double>(total) - todayPrice * static_cast<double>(today);
       m_Statistics.Add(side, carried, value / static_cast<double>(carried));
+      ++custodyTrades;
       return true;
     };
     if (!carry(TKrellOrderSide::Buy, m_Total.nBuyQtd, m_Total.dBuyAvgPrice, m_Intraday.nBuyQtd,
@@ -172,6 +175,21 @@ void TRoteamentoBasicAsset::RecalcStatistics() {
   }
   for (const PositionTradeRec& trade : m_lstTradesToday)
     m_Statistics.Add(trade.Side, trade.nQtd, trade.dPrice);
+
+  constexpr int64_t kMostLoggedOrders = 1'000;
+  if (!g_bLogRotOptional || m_Statistics == before || RotOrderCount > kMostLoggedOrders) return;
+  std::string lot;
+  if (m_Statistics.nLotQtd != 0) {
+    lot = RecordText(" FinancialControlQtd=", m_Statistics.nLotQtd,
+                     " FinancialControlSide=", KrellOrderSideToString(m_Statistics.LotSide),
+                     " FinancialControlPrice=", m_Statistics.dLotPrice);
+  }
+  LogRotOptional(RecordText("TRoteamentoAccountAsset.RecalcStatistics: Changes on AddToStatistics ",
+                            GetAccountDesc().ToLogString(), " Ticker=", m_AssetID.ToString(),
+                            " ConscutiveGain=", m_Statistics.nConsecutiveGain, " ConscutiveLoss=",
+                            m_Statistics.nConsecutiveLoss, " NumberOfTrades=", m_Statistics.nNumberTrades,
+                            " CustodyTradesAdded=", custodyTrades) +
+                 lot);
 }
 
 }  // namespace kestro

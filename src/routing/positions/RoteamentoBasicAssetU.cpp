@@ -152,14 +152,16 @@ int64_t TRoteamentoBasicAsset::GetQtdAvailablePosition(TPositionType ptPositionT
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
   if (asset && (asset->IsRerizeFuture() || asset->IsRerizeOption())) return open;
-  switch (GetSideOpenPosition(ptPositionType)) {
-    case TKrellOrderSide::Buy:
-      return SubtractWrapping(open, GetQtdOpenOrders(TKrellOrderSide::Sell));
-    case TKrellOrderSide::Sell:
-      return SubtractWrapping(open, GetQtdOpenOrders(TKrellOrderSide::Buy));
-    default:
-      return 0;
+  const TKrellOrderSide side = GetSideOpenPosition(ptPositionType);
+  if (!IsSide(side)) return 0;
+  const int64_t available = SubtractWrapping(
+      open, GetQtdOpenOrders(side == TKrellOrderSide::Buy ? TKrellOrderSide::Sell : TKrellOrderSide::Buy));
+  if (const int64_t last = std::exchange(m_LastQtdAvailable, available); last != available) {
+    LogRoteamento(RecordText(
+        "TRoteamentoBasicAsset.GetQtdAvailablePosition : ", GetAccountDesc().ToLogString(),
+        " Ticker=", m_AssetID.ToString(), " NewQtdAvailable=", available, " LastQtdAvailable=", last));
   }
+  return available;
 }
 
 int64_t TRoteamentoBasicAsset::GetQtdDisp() const {
@@ -193,84 +195,6 @@ bool TRoteamentoBasicAsset::ClosingSwing() const {
   if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated || IsRerize() || m_Custody.nQtd == 0)
     return false;
   return std::abs(m_Custody.nQtd) >= std::abs(m_Custody.nQtd > 0 ? m_Intraday.nSellQtd : m_Intraday.nBuyQtd);
-}
-
-// Prices
-
-std::string TRoteamentoBasicAsset::ViewCurrency() {
-  return std::string(CurrencyIdToCode(g_RoutingSettings.nCurrency));
-}
-
-std::string TRoteamentoBasicAsset::GetCurrencyOrigin() const {
-  const TTradedAsset* const asset = Asset();
-  return asset ? asset->CurrencyAsset() : std::string(CurrencyIdToCode(0));
-}
-
-double TRoteamentoBasicAsset::GetRateToVisual(std::string_view strDest, double dPrice,
-                                              TCurrencyConvertResult* ccrRes) const {
-  const TConversionRate rate = GetTradedRate(GetCurrencyOrigin(), strDest, m_AssetID.nBolsa);
-  if (ccrRes) *ccrRes = rate.ccrRes;
-  return dPrice * rate.dRate;
-}
-
-double TRoteamentoBasicAsset::GetClose(const TTradedAsset& asset) {
-  const TTradedAssetQuote& quote = asset.Quote();
-  if (quote.GetClose() != 0) return quote.GetClose();
-  return quote.Day().curAjuste > 0 ? quote.Day().curAjuste : quote.Closes().dAdjustedLastDayClose;
-}
-
-double TRoteamentoBasicAsset::GetLastClose(const TTradedAsset& asset) {
-  return asset.Quote().Closes().dAdjustedLastDayClose;
-}
-
-TTradedAsset* TRoteamentoBasicAsset::GetAssetRef(TPositionType ptPositionType) const {
-  TTradedAsset* const asset = Asset();
-  if (!asset) return nullptr;
-  const TNewTickerInfo& info = asset->Info();
-  if (info.stSecurityType == TSecurityType::Forward &&
-      info.ssSecuritySubType == TSecuritySubType::CommonForward && !info.arInfoUnderlying.empty()) {
-    const TExchangeManager* const exchanges = g_ExchangeManager;
-    const uint8_t exchange =
-        exchanges ? exchanges->GetReplayOrigExchange(m_AssetID.nBolsa) : m_AssetID.nBolsa;
-    TTradedAsset* const share =
-        FindTradedAsset({info.arInfoUnderlying.front().strTicker, exchange, m_AssetID.ftFeed});
-    return share ? share : asset;
-  }
-  const int64_t open = std::abs(GetQtdOpenPosition(ptPositionType));
-  if (open != 0 && open < asset->RotLote() && asset->HasFracionary()) {
-    TTradedAsset* const oddLots = FindTradedAsset(GetFracionaryAssetID(m_AssetID));
-    if (oddLots && oddLots->Quote().GetClose() != 0) return oddLots;
-  }
-  return asset;
-}
-
-double TRoteamentoBasicAsset::AveragePrice(TPositionType ptPositionType) const {
-  if (ResolvePositionType(ptPositionType) != TPositionType::ptCustody) {
-    const TAccPosRec* const open = OpenSide(ptPositionType);
-    return open ? open->dAvgPrice : 0;
-  }
-  const TTradedAsset* const asset = m_Custody.nQtd != 0 ? Asset() : nullptr;
-  if (!asset) return 0;
-  const double settlement = m_AssetID.nBolsa == 'F' ? asset->Quote().Day().curAjusteAnterior : 0;
-  return settlement != 0 ? settlement : GetLastClose(*asset);
-}
-
-double TRoteamentoBasicAsset::GetAvgPriceOpenPosition(TPositionType ptPositionType,
-                                                      std::string_view strDest) const {
-  const TTradedAsset* const asset = IsCollateral() || IsFutureCollateral() ? Asset() : nullptr;
-  if (!asset) return GetRateToVisual(strDest, AveragePrice(ptPositionType));
-  if (IsFutureCollateral()) return GetClose(*asset);
-  return GetTradedRate(asset->Info().strBaseAsset, ViewCurrency(), asset->Bolsa()).dRate;
-}
-
-double TRoteamentoBasicAsset::GetBuyAvgPriceDaily(TPositionType ptPositionType,
-                                                  std::string_view strDest) const {
-  return GetRateToVisual(strDest, DayTotals(ptPositionType).dBuyAvgPrice);
-}
-
-double TRoteamentoBasicAsset::GetSellAvgPriceDaily(TPositionType ptPositionType,
-                                                   std::string_view strDest) const {
-  return GetRateToVisual(strDest, DayTotals(ptPositionType).dSellAvgPrice);
 }
 
 // The server and the back office
@@ -443,6 +367,14 @@ void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset&) {
   const IRoutingEvents* const events = g_RoutingEvents;
   if (events && events->HasFinancialSubscribers() && !events->IsHeavyLoading())
     RequestFinancialResultUpdate();
+}
+
+TFinancialResultChangeType TRoteamentoBasicAsset::ResultChangeType() const {
+  using enum TPositionType;
+  if (HasOpenPosition(ptConsolidated)) return TFinancialResultChangeType::frcBoth;
+  if (HasOpenPosition(ptIntraday)) return TFinancialResultChangeType::frcIntraday;
+  return HasOpenPosition(ptCustody) ? TFinancialResultChangeType::frcCustody
+                                    : TFinancialResultChangeType::frcBoth;
 }
 
 void TRoteamentoBasicAsset::RequestFinancialResultUpdate() {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -74,7 +75,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool ClosingSwing() const;  // today's trades don't exceed the position carried over from before
   const KrellAccountPositionRec& Custody() const { return m_Custody; }
 
-  // ---- Prices. With a currency the price is converted into it.
+  // ---- Prices. With a currency the price is converted into it, at the rate of its day.
 
   double GetAvgPriceOpenPosition(TPositionType ptPositionType, std::string_view strDest = {}) const;
   double GetBuyAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
@@ -140,8 +141,14 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::optional<TPositionResult> CalculateCustomOpenResult(TPositionType ptPositionType, int64_t nCustomQtd,
                                                            double dCustomClose = -1,
                                                            double dCustomAvgPrice = -1) const;
-  std::optional<TPositionResult> CalculateCustomDailyResult(TPositionType ptPositionType,
-                                                            int64_t nCustomQtd) const;
+  // `Day`: as if that was bought and sold; all 0: what really was
+  std::optional<TPositionResult> CalculateCustomDailyResult(TPositionType ptPositionType, int64_t nCustomQtd,
+                                                            const TSideTotals& Day = {}) const;
+  // In percent of the money engaged, with which brokerage counts for open positions and not for the day's.
+  std::optional<double> GetOpenPercentegeResult(TPositionType ptPositionType) const;
+  std::optional<double> GetDailyPercentegeResult(TPositionType ptPositionType) const;
+  // The part of a result that is shown in this way; rmAuto: as the kind of asset is measured.
+  double SelectResultByMode(const TPositionResult& Result, TResultMode rmMode) const;
   // What the position, or a part of it, is worth now, and was when it was opened.
   std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType,
                                                        int64_t nCustomQtd = -1) const;
@@ -169,12 +176,15 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // Whether brokerage is worked out here, from the orders; else the server tells it.
   virtual bool ComputesBrokerage() const { return true; }
   virtual void TakeServerBrokerage() {}
+  // With the brokerage that the server has told.
+  void LogDailyResult(Currency curTodayServer, Currency curOpenServer) const;
   // Whether orders wait to be cancelled before the position is closed.
   virtual bool HasPendingCancelOrders() const = 0;
   // An open order that an earlier session has sent to close the position, or null.
   virtual const TRoteamentoOrder* FindZeroOrder() const { return nullptr; }
   virtual void AssetCotationChange(const TTradedAsset& asset) override;
-  void RequestFinancialResultUpdate();  // once for all changes until it is carried out
+  void RequestFinancialResultUpdate();                  // once for all changes until it is carried out
+  TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go
 
   // The server has said something newer.
   bool IsOutdated(const AccountOpenPositionRec& Position) const {
@@ -186,6 +196,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   // ---- For prices and results
 
+  // So that the rate of its day is known when a host asks.
+  void FetchAvgPrice() const {
+    if (IsCollateral()) GetAvgPriceOpenPosition(TPositionType::ptUndefined);
+  }
   static TPositionType ResolvePositionType(TPositionType ptPositionType);
   // Whose price values the position: the odd-lot market of a position below one lot, the share of a forward.
   TTradedAsset* GetAssetRef(TPositionType ptPositionType) const;
@@ -193,8 +207,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
   TSideTotals DayTotals(TPositionType ptPositionType) const;
   std::string GetCurrencyOrigin() const;  // of its prices
-  double GetRateToVisual(std::string_view strDest, double dPrice,
-                         TCurrencyConvertResult* ccrRes = nullptr) const;
+  TDateTime GetAvgDate() const { return m_OpenPosition ? m_OpenPosition->dtPositionDate : 0; }
+  double GetRateToVisual(std::string_view strDest, double dPrice) const;  // as of now
   static std::string ViewCurrency();
   static double GetClose(const TTradedAsset& asset);  // the best price that is known; 0 when there is none
   static double GetLastClose(const TTradedAsset& asset);
@@ -230,16 +244,31 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
     bool Is(const TRoteamentoOrder& Order) const;
   };
 
+  // What is earned with a coin is worth what it was when the position was closed; 0 while it is open.
+  TDateTime GetDateLastTrade() const;
+  TConversionRate GetRateAt(std::string_view strSource, std::string_view strDest,
+                            TDateTime dtDate) const;  // 0: now
+  bool GetBrokerIsVirtual() const;
+  double ConvertAvgPrice(std::string_view strDest, double dPrice) const;
+  double ConvertDayPrice(std::string_view strDest, double dPrice) const;
+  double UntoldBuyPrice() const;
+
   bool CanCalculateResult(const TTradedAsset& ref) const;
   TResultTerms ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const;
   TPriceOf PriceOf(const TTradedAsset& ref, double dPrice) const;
   double MarketPrice(const TTradedAsset& ref, bool bIsLong) const;  // at which the position could be closed
   TSideTotals TradedTotals(TPositionType ptPositionType, const TTradedAsset& ref) const;
+  std::optional<TPositionResult> DayResult(const TTradedAsset& ref, const TSideTotals& Day,
+                                           std::string_view strConversionCoin, Currency curBrokerage,
+                                           TCurrencyConvertResult& ccrRes) const;
+  std::string DailyResultText(Currency curTodayServer, Currency curOpenServer) const;
+  TConversionRate ResultRate(const TTradedAsset& ref, std::string_view strConversionCoin) const;
   // Works out what the money of a result is in another currency, the user's without one.
   TCurrencyConvertResult Convert(const TTradedAsset& ref, std::string_view strConversionCoin,
                                  Currency curBrokerage, TPositionResult& Result) const;
 
-  void AssetInfoChange(const TTradedAsset&) override {}
+  void AssetInfoChange(const TTradedAsset&) override { FetchAvgPrice(); }
+  void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
   void DropOldFills();  // and log it
@@ -253,6 +282,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
   void AddCustodyOperation();
 
+  mutable std::map<std::string, double> m_dctAvgConversions;  // the last one by currency, for the log
+  mutable int64_t m_LastQtdAvailable = 0;                     // the same
   TFillsAhead m_FillsAhead;
   bool m_bTold = false;       // by the routing server
   bool m_bInCustody = false;  // by the back office

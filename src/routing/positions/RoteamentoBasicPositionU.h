@@ -52,6 +52,7 @@ class TRoteamentoBasicPosition {
   // ---- Whose it is
 
   virtual const TAccountDescription& GetAccDesc() const = 0;
+  virtual IAccountBroker* GetCorretora() const = 0;  // null when unknown
   virtual bool GetBrokerIsTest() const { return false; }
   virtual bool HasDayTrade(uint8_t /*a_Exchange*/) const { return false; }
   virtual bool IsDayTrade() const { return false; }
@@ -164,7 +165,6 @@ class TRoteamentoBasicPosition {
   // Today's orders of this position, or those of replays.
   virtual void ForEachOrder(bool bReplay,
                             const std::function<void(const TRoteamentoOrder&)>& visit) const = 0;
-  virtual IAccountBroker* GetCorretora() const = 0;  // null when unknown
   // The settings key of the limits; empty when they cannot be kept. Loading may find it under an older name.
   virtual std::string GetPathControlRisk(bool a_bFromLoad) const = 0;
   // The day's result by which the limits go. Nothing while an asset waits for a rate.

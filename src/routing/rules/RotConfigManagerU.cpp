@@ -36,37 +36,6 @@ std::string KeyOf(TRotSettingSection section) {
   }
 }
 
-// What the confirmations are called in logs.
-struct TNamedSetting {
-  std::string_view strName;
-  TRotSetting Setting;
-};
-constexpr TNamedSetting kConfirmations[] = {
-    {"DOMOrder", "ConfirmDOMOrder"},
-    {"DOMCancel", "ConfirmDOMCancel"},
-    {"DOMChange", "ConfirmDOMChange"},
-    {"Order", "ConfirmOrder"},
-    {"Cancel", "ConfirmCancel"},
-    {"Change", "ConfirmChange"},
-    {"Basket", "ConfirmBasket"},
-    {"MoveToBreakeven", "ConfirmMoveBreakeven"},
-    {"Zerar", "ConfirmZerar"},
-    {"Inverter", "ConfirmInverter"},
-    {"CancelAll", "ConfirmCancelAll"},
-    {"CancelThenZero", "ConfirmCancelThenZero"},
-    {"ConfirmButtonIsOK", "DefaultConfirmationButton"},
-    {"CancelRerizeOrders", "ConfirmCancelRerizeOrders"},
-    {"PopupFollowCopy", "ConfirmFollowCopy"},
-    {"PopupPlayCopy", "ConfirmPlayCopy"},
-    {"TransferWallet", "ConfirmTransferWallet"},
-    {"GraphOrder", "ConfirmGraphOrder"},
-    {"GraphCancel", "ConfirmGraphCancel"},
-    {"GraphChange", "ConfirmGraphChange"},
-    {"FxOrder", "ConfirmFXOrder"},
-    {"AddOCOPosition", "ConfirmAddOCOPosition"},
-    {"StopTurnOff", "ConfirmStopTurnOff"},
-};
-
 }  // namespace
 
 TRotConfigManager::TRotConfigManager() {
@@ -103,8 +72,9 @@ TRotConfigManager::~TRotConfigManager() {
 bool TRotConfigManager::Set(TRotSetting Setting, double dValue) {
   if (Setting == TRotSetting("LastPopulateAccountType") && !(dValue >= 0 && dValue <= 5)) dValue = 0;
   double& value = m_arNumbers[Setting.Index()];
-  if (value == dValue) return false;
-  value = dValue;
+  const bool isSame = std::exchange(value, dValue) == dValue;
+  if (!isSame || Setting == TRotSetting("LastMarket")) LogChange(Setting);
+  if (isSame) return false;
   Store(Setting);
   Changed(Setting);
   return true;
@@ -164,15 +134,6 @@ void TRotConfigManager::Publish() const {
   settings.GraphicTrades = GetBool("GraphicTrades");
   settings.SavePassword = GetBool("SavePassword");
   settings.nCurrency = static_cast<uint8_t>(GetInteger("Currency"));
-}
-
-std::string TRotConfigManager::GetConfirmConfigText() const {
-  std::string text = "Confirm Config : ";
-  for (const auto& [name, setting] : kConfirmations) {
-    if (!text.ends_with(' ')) text += ", ";
-    text += RecordText(name, "=", GetBool(setting));
-  }
-  return text;
 }
 
 void TRotConfigManager::SetAccountDesc(TAccountDescription Value) {
@@ -296,6 +257,7 @@ void TRotConfigManager::LoadAllConfigs() {
   LogRoteamento(RecordText("TRotConfigManager.LoadAllConfigs : DefaultAccountEnabled=",
                            GetBool("DefaultAccountEnabled"), " DefaultAccountDescription=",
                            TAccountDescription::CreateFromKey(GetText("DefaultAccDesc")).ToLogString()));
+  LogRoteamento(GetGraphicConfigText());
   LogRoteamento(GetConfirmConfigText());
 }
 
@@ -303,9 +265,17 @@ void TRotConfigManager::LoadAllConfigs() {
 
 void TRotConfigManager::LoadLastPeriods() {
   const RegistryKey key(RoutingKey()), section = key.Subkey("LastPeriods");
+  constexpr std::string_view kAreDeleted = "DeprecatedLastPeriodKeys_Deleted";
+  int32_t deleted = 0;
   for (const std::string& name : key.ValueNames()) {  // where older versions kept them
-    if (LowerCase(name).starts_with("lastperiod") || SameText(name, "lstLastPeriodCount"))
-      DeleteRegistryValue(key, name);
+    if (!LowerCase(name).starts_with("lastperiod") && !SameText(name, "lstLastPeriodCount")) continue;
+    DeleteRegistryValue(key, name);
+    ++deleted;
+  }
+  if (!RegistryEntryExists(key, kAreDeleted)) {
+    RegWriteBool(key, kAreDeleted, true);
+    LogError(
+        RecordText("TRotConfigManager.LoadAllConfigs: ", deleted, " Deprecated Last Period Keys Deleted"));
   }
   m_lstLastPeriods.clear();
   const int32_t count = RegReadIntegerDefault(section, "lstLastPeriodCount", 0);

@@ -98,6 +98,8 @@ class TRotConfigManager final {
   void LoadSetting(TRotSetting Setting);
   void Store(TRotSetting Setting) const;
   void Changed(TRotSetting Setting);
+  void LogChange(TRotSetting Setting) const;
+  std::string GetGraphicConfigText() const;
   void Publish() const;
   void LoadLastPeriods();
   void LoadTextLists(std::string_view strName, TTextLists& lists) const;

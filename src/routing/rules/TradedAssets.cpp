@@ -10,8 +10,11 @@
 
 #include "assets/AssetU.h"
 #include "core/BrevantiComponentsExceptionU.h"
+#include "core/KestroDateUtils.h"
+#include "core/KestroTimerU.h"
 #include "dataload/CurrencyConverterU.h"
 #include "dataload/IDataLoader.h"
+#include "records/ItemTime.h"
 #include "routing/orders/RoutingLock.h"
 
 namespace kestro {
@@ -83,8 +86,56 @@ class TTradedAssets final : public ITradedAssets {
                                      : TConversionRate{.ccrRes = TCurrencyConvertResult::ccrWait};
   }
 
+  TConversionRate GetPastRate(std::string_view strCurrencySource, std::string_view strCurrencyDest,
+                              const TAssetIdentifier& AssetID, TDateTime dtDate) override {
+    if (strCurrencySource.empty() || strCurrencyDest.empty() || strCurrencySource == strCurrencyDest)
+      return {.ccrRes = TCurrencyConvertResult::ccrOK};
+    const TConversionRate past = GetPast(
+        {std::string(strCurrencySource), std::string(strCurrencyDest), AssetID.nBolsa, MinuteOf(dtDate)},
+        AssetID);
+    if (past.IsMarketRate()) return past;
+    TConversionRate today = GetConversionRate(strCurrencySource, strCurrencyDest, AssetID.nBolsa);
+    if (today.IsOK()) today.ccrRes = TCurrencyConvertResult::ccrFallBackMoment;
+    return today;
+  }
+  TConversionRate GetPastPrice(const TAssetIdentifier& AssetID, TDateTime dtDate) override {
+    return GetPast({AssetID.strTicker, {}, AssetID.nBolsa, MinuteOf(dtDate)}, AssetID);
+  }
+
+  // On the connector thread. Prices of the past come from the market-data server, when it can be reached.
+  void AskPastRates(uint32_t nPause) {
+    const TRoutingGuard guard(g_RoutingLock);
+    if (m_dctPastRates.size() > kMostPastRates)
+      std::erase_if(m_dctPastRates, [](const auto& entry) { return entry.second.bKnown; });
+    bool isComplete = true;
+    for (auto& [key, past] : m_dctPastRates) {
+      if (past.bKnown) continue;
+      AskPast(key, past);
+      if (past.bKnown) {
+        for (const TAssetIdentifier& id : std::exchange(past.lstAssets, {})) GetEntry(id).TellPastRate();
+      } else {
+        isComplete = false;
+      }
+      g_RoutingLock.LetOthersIn();
+    }
+    m_PastRatesTimer.SetInterval(nPause);
+    m_PastRatesTimer.SetEnabled(!isComplete);
+  }
+
  private:
   using TRateKey = std::tuple<std::string, std::string, uint8_t>;
+  // Currencies, exchange and minute; the second currency of a price is empty
+  using TPastKey = std::tuple<std::string, std::string, uint8_t, int64_t>;
+  struct TPastRate {
+    TConversionRate Rate{.ccrRes = TCurrencyConvertResult::ccrWait};
+    bool bKnown = false;
+    std::vector<TAssetIdentifier> lstAssets;  // whose subscribers wait for it
+  };
+
+  static constexpr size_t kMostPastRates = 10'000;
+  static constexpr uint32_t kFirstPause = 250, kLongestPause = 60'000;  // ms between two questions
+  static constexpr int64_t kMinutesOfADay = 1'440;
+  static int64_t MinuteOf(TDateTime date) { return TItemTime(date).WholeMilliseconds() / 60'000; }
 
   // Follows one asset of the connector thread.
   struct TEntry final : private IAssetInfoNotifiable, private IAssetCotationNotifiable {
@@ -100,6 +151,9 @@ class TTradedAssets final : public ITradedAssets {
       asset.AddInfoSubscriber(this);
       asset.GetQuote().AddCotationSubscriber(this, "TTradedAssets");
       Tell(&ITradedAssetNotifiable::AssetInfoChange);
+    }
+    void TellPastRate() {
+      if (Asset) Tell(&ITradedAssetNotifiable::PastRateChange);
     }
     void CleanUp() {
       if (nTelling == 0) std::erase(lstSubscribers, nullptr);
@@ -165,9 +219,48 @@ class TTradedAssets final : public ITradedAssets {
                : TConversionRate{};
   }
 
+  TConversionRate GetPast(TPastKey key, const TAssetIdentifier& AssetID) {
+    const auto [entry, isNew] = m_dctPastRates.try_emplace(std::move(key));
+    TPastRate& past = entry->second;
+    if (!past.bKnown && std::ranges::count(past.lstAssets, AssetID) == 0) past.lstAssets.push_back(AssetID);
+    if (!isNew) return past.Rate;
+    if (platform::CurrentThreadId() == m_Thread) {
+      AskPast(entry->first, past);
+      m_PastRatesTimer.SetInterval(kFirstPause);
+      m_PastRatesTimer.SetEnabled(true);
+    } else {
+      platform::PostTask(m_Thread, [] {
+        if (ITradedAssets* const assets = g_TradedAssets)
+          static_cast<TTradedAssets*>(assets)->AskPastRates(kFirstPause);
+      });
+    }
+    return past.Rate;
+  }
+
+  static void AskPast(const TPastKey& key, TPastRate& past) {
+    TCurrencyConverter* const converter = g_CurrencyConverter;
+    if (!converter) return;
+    const auto& [source, dest, exchange, minute] = key;
+    const TConversionMoment moment{static_cast<double>(minute) / kMinutesOfADay};
+    if (dest.empty()) {
+      const TCurrencyConverter::TClose close = converter->GetClose({source, exchange, 0}, moment);
+      past.Rate = {close.ccrRes, close.dPrice};
+    } else {
+      past.Rate = converter->GetConversionRate(nullptr, source, dest, exchange, moment);
+    }
+    // What an earlier run has found out is true for ever.
+    if (past.Rate.ccrRes == TCurrencyConvertResult::ccrFromFile)
+      past.Rate.ccrRes = TCurrencyConvertResult::ccrOK;
+    past.bKnown = past.Rate.IsOK();
+  }
+
   const platform::ThreadId m_Thread = platform::LoopThread();
   std::unordered_map<TAssetIdentifier, std::unique_ptr<TEntry>> m_dctAssets;
   std::map<TRateKey, TConversionRate> m_dctRates;
+  std::map<TPastKey, TPastRate> m_dctPastRates;
+  TKestroTimer m_PastRatesTimer{
+      "TTradedAssets.m_PastRatesTimer", kFirstPause,
+      [this] { AskPastRates(std::min(2 * m_PastRatesTimer.Interval(), kLongestPause)); }, false};
 };
 
 }  // namespace

@@ -55,6 +55,7 @@ class ITradedAssetNotifiable {
  public:
   virtual void AssetInfoChange(const TTradedAsset& asset) = 0;
   virtual void AssetCotationChange(const TTradedAsset& asset) = 0;  // last price, best offers, state
+  virtual void PastRateChange(const TTradedAsset&) {}               // one that was asked for it has come
 
  protected:
   ~ITradedAssetNotifiable() = default;
@@ -70,6 +71,12 @@ class ITradedAssets {
   // a host's thread the last answer, at first ccrWait. Where the amount decides about something, look at it.
   virtual TConversionRate GetConversionRate(std::string_view strCurrencySource,
                                             std::string_view strCurrencyDest, uint8_t nExchange) = 0;
+  // What it was at a moment of the past, for the position in an asset. It is worked out once. Until it is
+  // known today's rate stands in its place (ccrFallBackMoment); then the subscribers of the asset are told.
+  virtual TConversionRate GetPastRate(std::string_view strCurrencySource, std::string_view strCurrencyDest,
+                                      const TAssetIdentifier& AssetID, TDateTime dtDate) = 0;
+  // The same for the price of the asset itself. Today's is not put in its place.
+  virtual TConversionRate GetPastPrice(const TAssetIdentifier& AssetID, TDateTime dtDate) = 0;
   // The subscriber is told of every change from now on, also when the asset gets known later.
   virtual void AddSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) = 0;
   virtual void RemoveSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) = 0;

@@ -17,6 +17,11 @@ class OrderOCO : public testing::Test, private ITradedAssets {
 
   TTradedAsset* Find(const TAssetIdentifier&) override { return &m_Asset; }
   TConversionRate GetConversionRate(std::string_view, std::string_view, uint8_t) override { return {}; }
+  TConversionRate GetPastRate(std::string_view, std::string_view, const TAssetIdentifier&,
+                              TDateTime) override {
+    return {};
+  }
+  TConversionRate GetPastPrice(const TAssetIdentifier&, TDateTime) override { return {}; }
   void AddSubscriber(const TAssetIdentifier&, ITradedAssetNotifiable*) override {}
   void RemoveSubscriber(const TAssetIdentifier&, ITradedAssetNotifiable*) override {}
 

@@ -67,6 +67,10 @@ TEST_F(AccountResults, OfAPartOfThePosition) {
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomOpenResult(kView, 40)->dResultRS, 40);
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomOpenResult(kView, 40, 12, 9)->dResultRS, 120);
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 50);
+  EXPECT_DOUBLE_EQ(*Stock().GetOpenPercentegeResult(kView), 10);
+  EXPECT_DOUBLE_EQ(*Stock().GetDailyPercentegeResult(kView), 10);
+  const TSideTotals wished{100, 100, 10, 12};
+  EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50, wished)->dResultRS, 100);
   Account.Position->UpdateDailyPosition(Daily(100, 10, 100, 10.5));  // nothing is open
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 25);
   EXPECT_TRUE(Stock().GetDailyResult(TPositionType::ptCustody));
@@ -163,6 +167,54 @@ TEST_F(AccountResults, OfCoinsAreNetOfBrokerage) {
   EXPECT_DOUBLE_EQ(result->dResultRS, 498);
 }
 
+// What was earned with a coin does not follow its price once the position is closed.
+TEST_F(AccountResults, OfClosedCoinsCountAtTheRateOfTheLastTrade) {
+  AccountTotalPositionRec day = Daily(10, 1'000, 10, 1'100);  // one coin
+  day.AssetID = AddCoin(1'100);
+  day.dtLastTrade = Events.dtNow - 0.1;
+  Assets.Rates["USDT/BRL"] = 5;
+  Assets.PastRates[{"USDT/BRL", day.dtLastTrade}] = 4;
+  Account.Position->UpdateDailyPosition(day);
+  EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult(day.AssetID)->dResultRS, 400);
+  AccountOpenPositionRec open = Open(10, 1'000);
+  open.AssetID = day.AssetID;
+  Account.Position->UpdateOpenPosition(open);
+  EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult(day.AssetID)->dResultRS, 500);
+}
+
+TEST_F(AccountResults, PriceGuaranteesByTheirDay) {
+  const TDateTime yesterday = DatePartOf(Events.dtNow) - 1;
+  TNewTickerInfo info;
+  info.AssetID = {"BTC/USD", '6', 0};
+  info.strCurrency = "USD";
+  info.strBaseAsset = "BTC";
+  Assets.SetPrice(info.AssetID, 60'000, &info, 50'000);
+  Assets.Rates = {{"BTC/BRL", 300'000}, {"USD/BRL", 5}};
+  Assets.PastRates = {{{"BTC/BRL", yesterday}, 200'000}, {{"USD/BRL", yesterday}, 4}};
+  AccountOpenPositionRec open = Open(10, 0);
+  open.AssetID = info.AssetID;
+  open.bIsCollateral = true;
+  open.dtPositionDate = yesterday;
+  Account.Position->UpdateOpenPosition(open);
+  const TRoteamentoAccountAsset& guarantee = *Account.Position->GetPositionAsset(info.AssetID, 0);
+  constexpr TPositionType kView = TPositionType::ptConsolidated;
+  EXPECT_DOUBLE_EQ(guarantee.GetAvgPriceOpenPosition(kView), 200'000);
+  EXPECT_DOUBLE_EQ(guarantee.GetBuyAvgPriceDaily(kView), 200'000) << "the last close: 50,000 dollars";
+  AccountTotalPositionRec day = Daily(10, 123, 0, 0);
+  day.AssetID = info.AssetID;
+  Account.Position->UpdateDailyPosition(day);
+  EXPECT_DOUBLE_EQ(guarantee.GetBuyAvgPriceDaily(kView), 123) << "as the server says";
+}
+
+TEST_F(AccountResults, OfTheLocalBrokerAreInDollars) {
+  Assets.SetPrice(kStock, 11);
+  Assets.Rates["USD/BRL"] = 5;
+  Account.Position->UpdateOpenPosition(Open(100, 10));
+  EXPECT_DOUBLE_EQ(Stock().GetAvgPriceOpenPosition(TPositionType::ptConsolidated), 10);
+  Broker.bMocked = true;
+  EXPECT_DOUBLE_EQ(Stock().GetAvgPriceOpenPosition(TPositionType::ptConsolidated), 50);
+}
+
 TEST_F(AccountResults, FollowQuotesOnlyForThoseWhoWatch) {
   Account.Position->UpdateOpenPosition(Open(100, 10));
   Assets.SetPrice(kStock, 11);
@@ -186,6 +238,8 @@ TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {
   EXPECT_EQ(std::tie(custody.nQtd, custody.nQtdDisp, custody.nQtdD1, custody.nQtdProvision),
             std::make_tuple(150, 80, 20, 9));
   EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptCustody), 150);
+  Stock().UpdateFinancialResult();
+  EXPECT_EQ(Events.LastChange, TFinancialResultChangeType::frcCustody);
 
   AccountOpenPositionRec isShort = Open(-100, 10);
   isShort.nBuyOpenQtd = 30;

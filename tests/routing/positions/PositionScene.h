@@ -43,6 +43,17 @@ class TTestAssets final : public ITradedAssets {
     if (rate == Rates.end()) return {.ccrRes = TCurrencyConvertResult::ccrWait};
     return {.ccrRes = TCurrencyConvertResult::ccrOK, .dRate = rate->second};
   }
+  TConversionRate GetPastRate(std::string_view source, std::string_view dest, const TAssetIdentifier& id,
+                              TDateTime date) override {
+    const auto rate = PastRates.find({CurrencyPair(source, dest), date});
+    if (rate == PastRates.end()) return GetConversionRate(source, dest, id.nBolsa);
+    return {.ccrRes = TCurrencyConvertResult::ccrOK, .dRate = rate->second};
+  }
+  TConversionRate GetPastPrice(const TAssetIdentifier& id, TDateTime date) override {
+    const auto price = PastRates.find({CurrencyPair(id.strTicker, {}), date});
+    if (price == PastRates.end()) return {.ccrRes = TCurrencyConvertResult::ccrWait};
+    return {.ccrRes = TCurrencyConvertResult::ccrOK, .dRate = price->second};
+  }
   void AddSubscriber(const TAssetIdentifier& id, ITradedAssetNotifiable* subscriber) override {
     Subscribers.emplace(id.ToString(), subscriber);
   }
@@ -50,7 +61,8 @@ class TTestAssets final : public ITradedAssets {
     Subscribers.erase(id.ToString());
   }
 
-  void SetPrice(const TAssetIdentifier& id, double price, const TNewTickerInfo* info = nullptr) {
+  void SetPrice(const TAssetIdentifier& id, double price, const TNewTickerInfo* info = nullptr,
+                double lastClose = 0) {
     const std::unique_ptr<TAsset> asset = m_Scene.Make(id.strTicker, id.nBolsa);
     if (info) asset->AddDescription(*info);
     FullQuoteAssetSignal quote;
@@ -59,12 +71,16 @@ class TTestAssets final : public ITradedAssets {
     quote.curClose = price;
     quote.AssetState = TTickerState::tsOpened;
     asset->GetQuote().Add(quote);
+    FullLastCloseAssetSignal closes;
+    closes.dAdjustedLastDayClose = lastClose;
+    asset->GetQuote().Add(closes);
     m_Assets[id.ToString()] = std::make_unique<TTradedAsset>(*asset);
     const auto subscriber = Subscribers.find(id.ToString());
     if (subscriber != Subscribers.end()) subscriber->second->AssetCotationChange(*m_Assets[id.ToString()]);
   }
 
-  std::map<std::string, double> Rates;  // by pair
+  std::map<std::string, double> Rates;                            // by pair
+  std::map<std::pair<std::string, TDateTime>, double> PastRates;  // "BTC/" has the prices of BTC
   std::map<std::string, ITradedAssetNotifiable*> Subscribers;
 
  private:
@@ -95,20 +111,27 @@ class TTestEvents final : public TIdleRoutingEvents {
   }
   bool HasFinancialSubscribers() const override { return bFollowed; }
   void SafeAddUpdateFinancialResult(RotBasicAssetInfo) override { ++nRefreshes; }
+  void UpdateFinancialResult(IAccountBroker*, TRoteamentoBasicAccount*, TRoteamentoBasicAsset*,
+                             TFinancialResultChangeType type, bool) override {
+    LastChange = type;
+  }
   void ZeroAfterCancels(ZeroOrderRec zero) override { lstZeros.push_back(std::move(zero)); }
 
   TDateTime dtNow = CurrentDate() + 14.0 / 24;  // today, 14:00
   int64_t nOpenOrders = 0;
   bool bFollowed = false;
   int nRefreshes = 0;
+  TFinancialResultChangeType LastChange{};
   std::vector<ZeroOrderRec> lstZeros;
 };
 
 class TTestBroker final : public TIdleAccountBroker {
  public:
+  bool IsMocked() const override { return bMocked; }
   void SendKestroRiskInnerAction(const TAccountDescription&, TKestroRiskActionType) override { ++nAsked; }
   void SendKestroRiskInnerCreate(TKestroRiskInner rule) override { lstRules.push_back(std::move(rule)); }
 
+  bool bMocked = false;
   int nAsked = 0;
   std::vector<TKestroRiskInner> lstRules;
 };

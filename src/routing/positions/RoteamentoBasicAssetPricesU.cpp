@@ -1,0 +1,168 @@
+// At which price a position in one asset was opened and stands, in the currencies in which it is looked at.
+#include <cmath>
+#include <utility>
+
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "core/TextUtilsU.h"
+#include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
+#include "records/CurrencyTable.h"
+#include "records/RecordText.h"
+#include "reference/ExchangeManagerU.h"
+#include "routing/accounts/IAccountBroker.h"
+#include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
+#include "routing/rules/RoutingAssets.h"
+#include "routing/rules/RoutingSettings.h"
+
+namespace kestro {
+
+std::string TRoteamentoBasicAsset::ViewCurrency() {
+  return std::string(CurrencyIdToCode(g_RoutingSettings.nCurrency));
+}
+
+std::string TRoteamentoBasicAsset::GetCurrencyOrigin() const {
+  const TTradedAsset* const asset = Asset();
+  return asset ? asset->CurrencyAsset() : std::string(CurrencyIdToCode(0));
+}
+
+double TRoteamentoBasicAsset::GetRateToVisual(std::string_view strDest, double dPrice) const {
+  return dPrice * GetTradedRate(GetCurrencyOrigin(), strDest, m_AssetID.nBolsa).dRate;
+}
+
+double TRoteamentoBasicAsset::GetClose(const TTradedAsset& asset) {
+  const TTradedAssetQuote& quote = asset.Quote();
+  if (quote.GetClose() != 0) return quote.GetClose();
+  return quote.Day().curAjuste > 0 ? quote.Day().curAjuste : quote.Closes().dAdjustedLastDayClose;
+}
+
+double TRoteamentoBasicAsset::GetLastClose(const TTradedAsset& asset) {
+  return asset.Quote().Closes().dAdjustedLastDayClose;
+}
+
+TTradedAsset* TRoteamentoBasicAsset::GetAssetRef(TPositionType ptPositionType) const {
+  TTradedAsset* const asset = Asset();
+  if (!asset) return nullptr;
+  const TNewTickerInfo& info = asset->Info();
+  if (info.stSecurityType == TSecurityType::Forward &&
+      info.ssSecuritySubType == TSecuritySubType::CommonForward && !info.arInfoUnderlying.empty()) {
+    const TExchangeManager* const exchanges = g_ExchangeManager;
+    const uint8_t exchange =
+        exchanges ? exchanges->GetReplayOrigExchange(m_AssetID.nBolsa) : m_AssetID.nBolsa;
+    TTradedAsset* const share =
+        FindTradedAsset({info.arInfoUnderlying.front().strTicker, exchange, m_AssetID.ftFeed});
+    return share ? share : asset;
+  }
+  const int64_t open = std::abs(GetQtdOpenPosition(ptPositionType));
+  if (open != 0 && open < asset->RotLote() && asset->HasFracionary()) {
+    TTradedAsset* const oddLots = FindTradedAsset(GetFracionaryAssetID(m_AssetID));
+    if (oddLots && oddLots->Quote().GetClose() != 0) return oddLots;
+  }
+  return asset;
+}
+
+double TRoteamentoBasicAsset::AveragePrice(TPositionType ptPositionType) const {
+  if (ResolvePositionType(ptPositionType) != TPositionType::ptCustody) {
+    const TAccPosRec* const open = OpenSide(ptPositionType);
+    return open ? open->dAvgPrice : 0;
+  }
+  const TTradedAsset* const asset = m_Custody.nQtd != 0 ? Asset() : nullptr;
+  if (!asset) return 0;
+  const double settlement = m_AssetID.nBolsa == 'F' ? asset->Quote().Day().curAjusteAnterior : 0;
+  return settlement != 0 ? settlement : GetLastClose(*asset);
+}
+
+TDateTime TRoteamentoBasicAsset::GetDateLastTrade() const {
+  const TTradedAsset* const asset = Asset();
+  return asset && asset->IsInternational() && !HasOpenPosition(TPositionType::ptUndefined) ? m_dtLastTrade
+                                                                                           : 0;
+}
+
+TConversionRate TRoteamentoBasicAsset::GetRateAt(std::string_view strSource, std::string_view strDest,
+                                                 TDateTime dtDate) const {
+  ITradedAssets* const assets = g_TradedAssets;
+  if (IsEmptyDate(dtDate) || !assets) return GetTradedRate(strSource, strDest, m_AssetID.nBolsa);
+  return assets->GetPastRate(strSource, strDest, m_AssetID, dtDate);
+}
+
+// The local broker trades everything in dollars.
+bool TRoteamentoBasicAsset::GetBrokerIsVirtual() const {
+  const IAccountBroker* const broker = m_Position.GetCorretora();
+  return broker && broker->IsMocked();
+}
+
+double TRoteamentoBasicAsset::ConvertAvgPrice(std::string_view strDest, double dPrice) const {
+  const std::string origin = GetBrokerIsVirtual() ? "USD" : GetCurrencyOrigin();
+  if (strDest.empty() || strDest == origin) return dPrice;
+  const TConversionRate rate = GetRateAt(origin, strDest, GetAvgDate());
+  const double converted = dPrice * rate.dRate;
+  const TTradedAsset* const asset = m_OpenPosition ? Asset() : nullptr;
+  if (!asset || !asset->IsRerizeSpot()) return converted;
+  const auto [last, isNew] = m_dctAvgConversions.try_emplace(std::string(strDest), dPrice);
+  if (std::exchange(last->second, converted) == converted) return converted;
+
+  const std::string status = CurrencyConvertResultToStr(rate.ccrRes);
+  LogRoteamento(RecordText("TRoteamentoBasicAsset.GetAvgPriceOpenPosition : ", GetAccountDesc().ToLogString(),
+                           " AssetPosition=", m_AssetID.ToString(), " CurrencyOri=", origin,
+                           " CurrencyDest=", strDest, " Price=", dPrice, " Rate=", rate.dRate,
+                           " PriceVis=", converted, " Date=", DateTimeToStr(GetAvgDate()),
+                           " Path=", rate.strPath, " Status=", status));
+  const std::string value = InvariantFloatToStr(rate.dRate);
+  SendStatistic(TStatisticType::stConversionRate, origin + "->" + std::string(strDest), value, status);
+  SendStatistic(TStatisticType::stConversionRatePath, rate.strPath, value, status);
+  return converted;
+}
+
+// Guarantees were not bought: what counts is their worth on the day from which they have been held.
+double TRoteamentoBasicAsset::GetAvgPriceOpenPosition(TPositionType ptPositionType,
+                                                      std::string_view strDest) const {
+  const bool isFuture = IsFutureCollateral();
+  const TTradedAsset* const asset = isFuture || IsCollateral() ? Asset() : nullptr;
+  if (!asset) {
+    return ConvertAvgPrice(GetBrokerIsVirtual() ? ViewCurrency() : std::string(strDest),
+                           AveragePrice(ptPositionType));
+  }
+  if (!isFuture) return GetRateAt(asset->Info().strBaseAsset, ViewCurrency(), GetAvgDate()).dRate;
+  ITradedAssets* const assets = g_TradedAssets;
+  const TConversionRate past =
+      IsEmptyDate(GetAvgDate()) ? TConversionRate{} : assets->GetPastPrice(m_AssetID, GetAvgDate());
+  return past.IsMarketRate() ? past.dRate : GetClose(*asset);
+}
+
+// What the server does not tell is made up from the last close.
+double TRoteamentoBasicAsset::UntoldBuyPrice() const {
+  const TTradedAsset* const asset = IsCollateral() || GetBrokerIsVirtual() ? Asset() : nullptr;
+  if (!asset) return 0;
+  const bool isCurrency = asset->IsRerizeSpot() && asset->Info().strBaseAsset == asset->CurrencyAsset();
+  const double close = isCurrency ? 1 : GetLastClose(*asset);
+  return close * GetRateAt(asset->CurrencyAsset(), ViewCurrency(), GetAvgDate()).dRate;
+}
+
+// Prices from before today count at the rate with which yesterday has ended.
+double TRoteamentoBasicAsset::ConvertDayPrice(std::string_view strDest, double dPrice) const {
+  if (strDest.empty()) return dPrice;
+  constexpr double kSecond = 1.0 / 86'400;
+  const TDateTime today = DatePartOf(GetSynchronizedNow()), date = GetAvgDate();
+  return dPrice * GetRateAt(GetCurrencyOrigin(), strDest, date < today ? today - kSecond : date).dRate;
+}
+
+double TRoteamentoBasicAsset::GetBuyAvgPriceDaily(TPositionType ptPositionType,
+                                                  std::string_view strDest) const {
+  const double price = DayTotals(ptPositionType).dBuyAvgPrice;
+  const bool isUntold = price == 0 && ResolvePositionType(ptPositionType) == TPositionType::ptConsolidated;
+  return ConvertDayPrice(strDest, isUntold ? UntoldBuyPrice() : price);
+}
+
+double TRoteamentoBasicAsset::GetSellAvgPriceDaily(TPositionType ptPositionType,
+                                                   std::string_view strDest) const {
+  return ConvertDayPrice(strDest, DayTotals(ptPositionType).dSellAvgPrice);
+}
+
+// The results and what hosts are told of the position go by it.
+void TRoteamentoBasicAsset::PastRateChange(const TTradedAsset&) {
+  m_Position.OnPriceChange();
+  if (IRoutingEvents* const events = g_RoutingEvents) events->PositionChange(GetAccountDesc());
+}
+
+}  // namespace kestro

@@ -1,0 +1,105 @@
+#include <algorithm>
+#include <future>
+
+#include "core/WindowMessages.h"
+#include "dataload/CurrencyConverterU.h"
+#include "records/MarketRequestRecords.h"
+#include "routing/manager/ManagerWorld.h"
+#include "routing/positions/RoteamentoAccountAssetU.h"
+#include "support/PositionAge.h"
+
+namespace kestro {
+namespace {
+
+const TAssetIdentifier kCoin{"BTC", '6', 0}, kPair{"BTC/BRL", '6', 0};
+constexpr TDateTime kYesterday = 44'999.5;
+
+// What the market-data server knows of the pair's past.
+void TellPrice(TDateTime date, double price) {
+  auto answer = std::make_unique<TAssetMomentPrice>();
+  answer->strTicker = kPair.strTicker;
+  answer->nBolsa = kPair.nBolsa;
+  answer->dtDate = date;
+  answer->dPrice = price;
+  SafePostMessage(g_hCurrencyConverterWnd, WM_ASSET_MOMENT_PRICE_RESULT, std::move(answer));
+}
+
+template <class Call>
+auto OnHostThread(Call&& call) {
+  return std::async(std::launch::async,
+                    [&] {
+                      const TRoutingGuard guard(g_RoutingLock);
+                      return call();
+                    })
+      .get();
+}
+
+class CoinPositions : public testing::Test {
+ protected:
+  // The coin is worth 300,000 today.
+  template <class Body>
+  void Run(Body&& body) {
+    test::RunOnThread([&] {
+      test::TManagerWorld world;
+      CreateCurrencyConverter();
+      test::TTradedMarket::Describe({.AssetID = kPair, .strCurrency = "BRL", .strBaseAsset = "BTC"});
+      test::TTradedMarket::SetPrice(kPair, 300'000);
+      world.LogIn();
+      body(world);
+      DestroyCurrencyConverter();
+    });
+  }
+  static auto TimesAsked(test::TManagerWorld& world) {
+    return std::ranges::count(world.Feed.m_MarketRequests, "RequestAssetMomentPrice BTC/BRL");
+  }
+};
+
+// Its worth must not move with the market.
+TEST_F(CoinPositions, GuaranteesAreWorthWhatTheyWereWhenTheyWereGiven) {
+  Run([](test::TManagerWorld& world) {
+    AccountOpenPositionRec position;
+    position.nBrokerID = test::kBroker;
+    position.strAccountID = "ACC1";
+    position.AssetID = kCoin;
+    position.apConsolidated = {TKrellOrderSide::Buy, 10, 0};
+    position.bIsCollateral = true;
+    position.dtPositionDate = kYesterday;
+    position.Age = test::NextPositionAge();
+    world.Manager->SafeAddOpenPosition(position);
+    world.Settle();
+    const auto price = [&] {
+      return OnHostThread([&] {
+        return world.Account()->GetPositionAsset(kCoin, 0)->GetAvgPriceOpenPosition(
+            TPositionType::ptConsolidated);
+      });
+    };
+    EXPECT_EQ(price(), 300'000) << "until the server has answered";
+    world.Host.Positions.clear();
+    TellPrice(kYesterday, 200'000);
+    world.Settle([&] { return !world.Host.Positions.empty(); });
+    EXPECT_EQ(world.Host.Positions, std::vector<std::string>{"ACC1"});
+    EXPECT_EQ(price(), 200'000);
+    test::TTradedMarket::SetPrice(kPair, 310'000);
+    EXPECT_EQ(price(), 200'000);
+    EXPECT_EQ(TimesAsked(world), 1);
+  });
+}
+
+TEST_F(CoinPositions, RatesOfThePastAreAskedForOnceAndNeverWaitedFor) {
+  Run([](test::TManagerWorld& world) {
+    const auto rate = [](TDateTime date) {
+      return OnHostThread([&] { return g_TradedAssets.load()->GetPastRate("BTC", "BRL", kPair, date); });
+    };
+    for (int i = 0; i < 3; ++i) EXPECT_NE(rate(kYesterday).ccrRes, TCurrencyConvertResult::ccrOK);
+    world.Settle([&] { return TimesAsked(world) == 1; });
+    EXPECT_EQ(rate(kYesterday).ccrRes, TCurrencyConvertResult::ccrFallBackMoment);
+    TellPrice(kYesterday, 200'000);
+    world.Settle([&] { return rate(kYesterday).ccrRes == TCurrencyConvertResult::ccrOK; });
+    EXPECT_EQ(rate(kYesterday).dRate, 200'000);
+    EXPECT_EQ(rate(kYesterday + 10 / 86'400.0).dRate, 200'000) << "in the same minute";
+    EXPECT_EQ(TimesAsked(world), 1);
+  });
+}
+
+}  // namespace
+}  // namespace kestro
