@@ -308,10 +308,11 @@ struct RoutingServer::Impl {
   void SendTo(Line& line, std::string_view bytes) const {
     faults.pieceSize > 0 ? line.SendInPieces(bytes, faults.pieceSize) : line.Send(bytes);
   }
-  void SendToAll(std::string_view bytes) {
+  void SendToAll(std::string_view bytes) { SendToAll(clients, bytes); }
+  void SendToAll(std::vector<Line>& lines, std::string_view bytes) {
     if (gathered) return Send(bytes);
-    std::erase_if(clients, [](const Line& line) { return line.Ended(); });
-    for (Line& line : clients) SendTo(line, bytes);
+    std::erase_if(lines, [](const Line& line) { return line.Ended(); });
+    for (Line& line : lines) SendTo(line, bytes);
   }
   const RoutingBroker* FindBroker(int32_t id) const {
     const auto found = std::ranges::find(brokers, id, &RoutingBroker::id);
@@ -389,7 +390,7 @@ struct RoutingServer::Impl {
   size_t TellPositions(size_t count = -1) {
     const size_t end = nextTold + std::min(count, book.Steps().size() - nextTold);
     const size_t before = nextTold;
-    for (; nextTold < end; ++nextTold) SendToAll(PositionReport(book.Steps()[nextTold].position));
+    for (; nextTold < end; ++nextTold) SendToAll(followers, PositionReport(book.Steps()[nextTold].position));
     return nextTold - before;
   }
 
@@ -449,7 +450,9 @@ struct RoutingServer::Impl {
       case 7:
         return AnswerChecksum(broker, fields.ShortText());
       case 27:
-        return SendPositions(broker);
+        SendPositions(broker);
+        if (std::ranges::count(followers, *asking) == 0) followers.push_back(*asking);
+        return;
       case 29:  // the password is right
         return Send(BrokerMessage(broker, 0, Byte(0) + Byte(1)));
       case 67:
@@ -622,6 +625,7 @@ struct RoutingServer::Impl {
   std::optional<Line> newest;           // the newest that has logged in
   std::optional<Line> asking;           // while its request is answered
   std::vector<Line> clients;            // all that are logged in
+  std::vector<Line> followers;          // those that have asked for positions
   std::optional<std::string> gathered;  // what leaves in one write
   size_t nextToFill = 0;
   size_t lineNumber = 0, logins = 0, trades = 0;

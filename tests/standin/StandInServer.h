@@ -43,6 +43,7 @@ class Line final {
 
   std::vector<std::string> Frames() const;  // received so far
   bool Ended() const;                       // closed by either side
+  bool operator==(const Line&) const = default;
 
   struct Impl;
   explicit Line(std::shared_ptr<Impl> impl) : m_Impl(std::move(impl)) {}
