@@ -580,9 +580,12 @@ struct RoutingServer::Impl {
       list.push_back(PositionsEnd(id, account.id));
     }
     std::chrono::milliseconds pause{0};
-    if (faults.listPause == pause) return Send(std::accumulate(list.begin(), list.end(), std::string()));
+    if (faults.listPause == pause || !broker->numbersPositions)
+      return Send(std::accumulate(list.begin(), list.end(), std::string()));
+    inList += list.size();
     for (std::string& frame : list) {
       Later(pause += faults.listPause, [this, line = lineNumber, frame = std::move(frame)] {
+        --inList;
         if (line == lineNumber) Send(frame);
       });
     }
@@ -619,6 +622,7 @@ struct RoutingServer::Impl {
   PositionBook book;
   PositionsTold told = PositionsTold::BehindFills;
   size_t nextTold = 0;  // step of the book
+  size_t inList = 0;    // positions of a list that are still to be sent
   OrderPlan plan;
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;
@@ -748,7 +752,7 @@ size_t RoutingServer::TellPositions(size_t count) {
 }
 void RoutingServer::SendPositions(int32_t broker) {
   std::lock_guard lock(m_Impl->mutex);
-  m_Impl->SendPositions(broker);
+  if (m_Impl->inList == 0) m_Impl->SendPositions(broker);
 }
 
 void RoutingServer::Send(std::string_view bytes) {

@@ -144,7 +144,7 @@ class RoutingServer final {
   size_t BookSize() const;
   void Tell(PositionsTold when);            // from now on
   size_t TellPositions(size_t count = -1);  // the oldest that wait for it. Answers how many there were
-  void SendPositions(int32_t broker);       // all of all accounts, without being asked
+  void SendPositions(int32_t broker);       // all of all accounts, unless such a list is on its way already
 
   void Send(std::string_view bytes);  // as they stand
   void SendHistory();                 // of today, for the first account, without being asked
