@@ -77,10 +77,8 @@ bool TRoteamentoAccountAsset::UpdateDailyPosition(const AccountTotalPositionRec&
                    " AvgPriceSell=", m_Intraday.dSellAvgPrice, " Consolidado BuyQtd=", m_Total.nBuyQtd,
                    " SellQtd=", m_Total.nSellQtd, " AvgPriceBuy=", m_Total.dBuyAvgPrice,
                    " AvgPriceSell=", m_Total.dSellAvgPrice, " TodayBrokerage=", m_curTodayServerBrokerage));
-  }
-  // After a login thousands come at once.
-  if (hasChanged && !m_Position.ArePositionsAwaited())
     LogDailyResult(m_curTodayServerBrokerage, m_curOpenServerBrokerage);
+  }
   return hasChanged;
 }
 

@@ -172,6 +172,33 @@ TServerTimeMarker ClockAt(TDateTime time) {
   return MakeServerTimeMarker(DateTimeToServerTime(time), CaptureTimeMarker());
 }
 
+// No result follows its quote while a long list is applied.
+TEST(RoutingAccounts, LetQuotesBeToldAgainAfterALongList) {
+  struct TQuoteWatcher final : IAssetCotationNotifiable {
+    void AssetTinyBookChange(IAssetSender&) override {}
+    void AssetCotationChange(IAssetSender&) override { ++nTold; }
+    void AssetTheoreticalChange(IAssetSender&) override {}
+    int nTold = 0;
+  };
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TQuoteWatcher watcher;
+    TAssetQuote& quote = world.Market.Asset(test::kPetr).GetQuote();
+    FullQuoteAssetSignal price;
+    price.dtDate = 45'000;
+    price.qidLastSession = TQuoteIdentifier::FromDate(price.dtDate);
+    price.curClose = 30;
+    quote.Add(price);
+    quote.AddCotationSubscriber(&watcher);
+    world.LogIn(kBroker, Names(10));
+    EXPECT_EQ(watcher.nTold, 0);
+    world.LogIn(kBroker, Names(1'000));
+    world.Settle([&] { return !world.Manager->IsHeavyLoading(); });
+    world.Settle([&] { return watcher.nTold > 0; });
+    quote.RemoveCotationSubscriber(&watcher);
+  });
+}
+
 TEST(RoutingAccounts, LastThroughADayALostLineAndMidnight) {
   test::RunOnThread([] {
     constexpr int kAccounts = 2'500;
