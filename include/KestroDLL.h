@@ -10,8 +10,8 @@
  *      SetInitializedAfterLoginCallback follows when everything is ready.
  *      Subscribe from then on. Market data connects with the first subscription: don't wait for its state.
  *   4. DLLFinalize ends the session and returns when every thread of the library has ended. Call it before
- *      the next try after a refused login, too. It waits for a callback that is under way: where callbacks run
- *      on the main thread, as in Node.js, call it on another one.
+ *      the next try after a refused login, too. It waits for a callback that is under way: where callbacks
+ * run on the main thread, as in Node.js, call it on another one.
  *
  * Threads
  *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out.
@@ -294,9 +294,9 @@ typedef struct TConnectorTradingAccountPosition {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
   TConnectorAssetIdentifier AssetID;
-  KestroInt64 OpenQuantity; /* negative when sold short */
-  KestroDouble OpenAveragePrice;
-  uint8_t OpenSide; /* 1 bought, 2 sold; says nothing while OpenQuantity is 0 */
+  KestroInt64 OpenQuantity;      /* negative when sold short */
+  KestroDouble OpenAveragePrice; /* of a coin held as a guarantee: its worth in reals when it was given */
+  uint8_t OpenSide;              /* 1 bought, 2 sold; says nothing while OpenQuantity is 0 */
   KestroDouble DailyAverageSellPrice;
   KestroInt64 DailySellQuantity;
   KestroDouble DailyAverageBuyPrice;
@@ -569,8 +569,8 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
  * BX_OK means that the server is being asked. What you have subscribed is asked for again after each lost
  * connection. A ticker that the server refuses is told by the invalid-ticker callback, and so is one of an
  * exchange that your login does not have. One that the server does not know is then answered with
- * BX_INVALID_TICKER: for the rest of the day, or until the library has logged in to that server anew and asked
- * again for what you have subscribed. While the server is silent no callback comes; the log tells why.
+ * BX_INVALID_TICKER: for the rest of the day, or until the library has logged in to that server anew and
+ * asked again for what you have subscribed. While the server is silent no callback comes; the log tells why.
  *
  * These functions never wait, and may be called from callbacks too. */
 
@@ -605,8 +605,8 @@ KESTRO_API int32_t KCALL GetSerieHistory(const char16_t *pwcTicker, const char16
  * is BX_NOT_INITIALIZED. */
 KESTRO_API int32_t KCALL RequestTickerInfo(const char16_t *pwcTicker, const char16_t *pwcExchange);
 /* The last close before today, by the server's clock: after midnight that of the session just ended. 0 for an
- * asset that was never traded. Adjusted for corporate events unless bAdjusted is 0; for those that take effect
- * today once the server has told the closes of the new day, which may be with its first trade.
+ * asset that was never traded. Adjusted for corporate events unless bAdjusted is 0; for those that take
+ * effect today once the server has told the closes of the new day, which may be with its first trade.
  * BX_WAITING_SERVER while the close is on its way: ask again a little later. */
 KESTRO_API int32_t KCALL GetLastDailyClose(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                            double *pClose, int32_t bAdjusted);
