@@ -45,6 +45,18 @@ class TListMap final {
     return true;
   }
 
+  // Puts the pairs of these keys first, in this order.
+  void PutFirst(const std::vector<K>& keys) {
+    size_t next = 0;
+    for (const K& key : keys) {
+      const auto index = m_Indexes.find(key);
+      if (index == m_Indexes.end() || index->second < next) continue;  // unknown or repeated
+      std::swap(m_Values[next], m_Values[index->second]);
+      m_Indexes.at(m_Values[index->second].first) = index->second;
+      index->second = next++;
+    }
+  }
+
   void Clear() {
     m_Indexes.clear();
     m_Values.clear();

@@ -764,10 +764,10 @@ TEST_F(ManyAccounts, AreListedInPieces) {
            std::to_string(accounts[i].AccountIDLength) + " " + std::to_string(accounts[i].BrokerID);
   };
   ASSERT_EQ(GetAccounts(0, 0, 6, accounts.data()), 5);
-  std::vector<std::string> all;  // in the order in which they became known
+  std::vector<std::string> all;
   for (size_t i = 0; i < 5; ++i) all.push_back(nameOf(i));
-  EXPECT_THAT(all, testing::UnorderedElementsAre("A1 1000", "B1 1000", "C1 1000", "D1 2000", "E120 2000"));
-  EXPECT_EQ(accounts[std::ranges::find(all, "E120 2000") - all.begin()].AccountID[99], u'E');
+  EXPECT_THAT(all, testing::ElementsAre("A1 1000", "B1 1000", "C1 1000", "D1 2000", "E120 2000"));
+  EXPECT_EQ(accounts[4].AccountID[99], u'E');
 
   accounts.assign(6, {});
   EXPECT_EQ(GetAccounts(3, 1, 10, accounts.data()), 2);
@@ -784,6 +784,22 @@ TEST_F(ManyAccounts, AreListedInPieces) {
   EXPECT_EQ(GetAccounts(0, -1, 1, accounts.data()), BX_INVALID_ARGS);
   EXPECT_EQ(GetAccounts(9, -1, 1, accounts.data()), BX_INVALID_ARGS) << "also where nothing would be written";
   EXPECT_EQ(GetAccounts(0, 0, 1, nullptr), BX_INVALID_ARGS);
+}
+
+// Whoever trades at the first account of a broker means the broker's first.
+TEST_F(ManyAccounts, KeepTheOrderOfTheirBrokersLatestList) {
+  for (const char account : {'C', 'F', 'A'}) {
+    const std::string text = '\1' + std::string(1, account), flags = {1, 1, account == 'A'};
+    Routing.Send(standin::BrokerMessage(1000, 1, text + text + flags));
+  }
+  std::string names;
+  EXPECT_TRUE(WaitFor([&] {
+    TConnectorAccountIdentifierOut accounts[5] = {};
+    names.clear();
+    for (int32_t i = 0; i < GetAccounts(0, 0, 5, accounts); ++i)
+      names += static_cast<char>(accounts[i].AccountID[0]);
+    return names == "CFADE";
+  })) << names;
 }
 
 TEST_F(TradingExports, KnowSubAccounts) {

@@ -228,6 +228,7 @@ bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerC
 
 void TCorretora::BeginAccountList() {
   m_bCanEraseAcc = true;
+  m_lstListedAccounts.clear();
   for (const auto& account : m_dctAccounts.Values()) account->SetIsValid(false);
 }
 
@@ -254,6 +255,7 @@ bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef
         ++added;
       }
       account->SetIsValid(true);
+      m_lstListedAccounts.push_back(definition.strContaID);
     });
   }
   if (added > 0) {
@@ -280,6 +282,7 @@ bool TCorretora::EndAccountList() {
     RemoveAccountByID(id);
     g_RoutingLock.LetOthersIn();
   }
+  m_dctAccounts.PutFirst(std::exchange(m_lstListedAccounts, {}));
   ForEachAccount(*this, [this](TRoteamentoAccount& account) {
     if (!account.IsPending() && account.IsValid()) StartAccountData(account);
   });

@@ -138,7 +138,8 @@ class TCorretora final : public IAccountBroker {
   // Of all services but the routing link
   bool ChangeServiceState(TBrokerConnectionService csService, TBrokerConnectionState NewState);
   // All accounts of the broker, in any number of slices. What the list lacks is removed at its end, unless
-  // the link was lost meanwhile. Accounts that are there then ask for their data, once.
+  // the link was lost meanwhile. The others take its order, whatever that of the last session was, and ask
+  // for their data, once.
   void BeginAccountList();
   bool UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef);
   bool EndAccountList();
@@ -368,7 +369,8 @@ class TCorretora final : public IAccountBroker {
   bool m_bHasStoredOrders = false;  // they were read
   bool m_bReadsOldFiles = false;    // there is no file of them: accounts had files of their own once
   TOperators m_dctOperatorGHP;
-  bool m_bCanEraseAcc = false;  // the list that comes was begun since the last login
+  bool m_bCanEraseAcc = false;                   // the list that comes was begun since the last login
+  std::vector<std::string> m_lstListedAccounts;  // what has come of it
   bool m_bCanEraseRisk = true;
 
   TLocalOrderID m_nLastKestroID;

@@ -166,10 +166,10 @@ void TRoteamentoManager::ProcessAccounts() {
     const auto list = m_dctAccountHistory.find(id);
     if (list == m_dctAccountHistory.end()) break;
     std::vector<AccountDesc>& waiting = list->second.lstAccounts;
+    size_t& applied = list->second.nApplied;
     std::vector<AccountDesc> next;
-    if (!waiting.empty()) {
-      next.push_back(std::move(waiting.back()));
-      waiting.pop_back();
+    if (applied < waiting.size()) {
+      next.push_back(std::move(waiting[applied++]));
       ++m_nAccountListProcessed;
     }
 
@@ -183,7 +183,7 @@ void TRoteamentoManager::ProcessAccounts() {
       m_bHasOptions = m_bHasOptions || account.AllowsOptions();
     }
     list->second.bChanged = isChanged;
-    if (waiting.empty()) {
+    if (applied == waiting.size()) {
       FreeLater(waiting);
       m_dctAccountHistory.erase(list);
       EndAccountList(broker, isChanged);

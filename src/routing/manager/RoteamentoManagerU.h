@@ -240,7 +240,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // An account, or a sub-account, by the ids that name it in reports.
   using TAccountIds = std::tuple<TBrokerID, std::string, std::string>;
   struct TAccountList {
-    std::vector<AccountDesc> lstAccounts;  // not applied yet
+    std::vector<AccountDesc> lstAccounts;
+    size_t nApplied = 0;  // of them
     bool bBegun = false, bChanged = false;
   };
   using TAnswerOperation = TMessageID (TCorretora::*)(std::string_view, std::string_view, bool, std::string&);
