@@ -65,7 +65,7 @@ int32_t AccountExport(std::string_view context, Call&& call) {
   return Export(
       context,
       [&] {
-        const TSessionLease session;
+        const TReadingLease session;
         const TRoutingModel model;
         return call(model);
       },
@@ -78,7 +78,7 @@ int32_t AccountExport(std::string_view context, Read&& read, Use&& use) {
       context,
       [&] {
         const auto copy = [&] {
-          const TSessionLease session;
+          const TReadingLease session;
           const TRoutingModel model;
           return read(model);
         };
@@ -150,7 +150,7 @@ int32_t KCALL GetAccount(void) {
     std::vector<TOfBroker> brokers;
     TAccountCallback callback = nullptr;
     {
-      const TSessionLease session(TSessionState::Started);
+      const TReadingLease session(TSessionState::Started);
       const TRoutingModel model;
       callback = g_ConnectorCallback.load()->m_AccountCallback;
       for (const auto& broker : model->Brokers().Values()) {
@@ -228,7 +228,7 @@ int32_t KCALL GetSubAccounts(const TConnectorAccountIdentifier* master, int32_t 
 void* KCALL GetPosition(const char16_t* account, const char16_t* broker, const char16_t* ticker,
                         const char16_t* exchange) {
   return Export<void*>("ConnectorLibraryU.GetPosition", [&] {
-    const TSessionLease session(TSessionState::Started);
+    const TReadingLease session(TSessionState::Started);
     const TAssetIdentifier assetID = AssetArgument(ticker, exchange);
     RequireTexts(account, broker, ticker, exchange);
     const TRoutingModel model;

@@ -87,7 +87,7 @@ using TSetCallbacks = std::function<void(TConnectorCallbackManager& callbacks)>;
 
 // False when a session runs already: it stays as it is.
 bool StartSession(TConnectorSettings settings, const TSetCallbacks& setCallbacks) {
-  const auto runs = [] { return GetSessionState() != TSessionState::None; };
+  const auto runs = [] { return GetSessionState() >= TSessionState::Started; };
   if (platform::CurrentThreadId() == g_hConnectorThread && runs()) return false;
   const TSessionLock lock;
   if (runs()) return false;

@@ -127,7 +127,7 @@ using TAgentName = std::string (TAgentManager::*)(int32_t nAgentID) const;
 
 const char16_t* AgentText(std::string_view name, TAgentName get, int32_t agent) {
   const char16_t* const text = Export<const char16_t*>(name, [&] {
-    const TSessionLease session;
+    const TReadingLease session;
     const TAgentManager* const agents = g_AgentManager;
     return agents ? KeepForHost((agents->*get)(agent)) : nullptr;
   });
@@ -220,7 +220,7 @@ int32_t KCALL RequestTickerInfo(const char16_t* pwcTicker, const char16_t* pwcEx
 int32_t KCALL GetLastDailyClose(const char16_t* pwcTicker, const char16_t* pwcExchange, double* pClose,
                                 int32_t bAdjusted) {
   return Export("ConnectorLibraryU.GetLastDailyClose", [&] {
-    const TSessionLease session;
+    const TReadingLease session;
     RequireArgument(pClose);
     TAssetIdentifier asset = TickerArgument(pwcTicker, pwcExchange);
     RequireDataLoader();
@@ -245,7 +245,7 @@ const char16_t* KCALL GetAgentShortNameByID(int32_t nID) {
 int32_t KCALL GetServerClock(double* dtDate, int32_t* nYear, int32_t* nMonth, int32_t* nDay, int32_t* nHour,
                              int32_t* nMin, int32_t* nSec, int32_t* nMilisec) {
   return Export("ConnectorLibrary.GetServerClock", [&] {
-    const TSessionLease session(TSessionState::Started);
+    const TReadingLease session(TSessionState::Started);
     RequireArgument(dtDate && nYear && nMonth && nDay && nHour && nMin && nSec && nMilisec);
     *dtDate = GetSynchronizedNow(false);
     const SYSTEMTIME time = DateTimeToSystemTime(*dtDate);
@@ -262,7 +262,7 @@ int32_t KCALL GetServerClock(double* dtDate, int32_t* nYear, int32_t* nMonth, in
 
 int32_t KCALL TranslateTrade(void* a_pTrade, TConnectorTrade* a_Trade) {
   const int32_t result = Export("ConnectorMarketDataLibraryU.TranslateTrade", [&] {
-    const TSessionLease session;
+    const TReadingLease session;
     RequireArgument(a_pTrade && a_Trade);
     if (a_Trade->Version != 0) return BX_VERSION_NOT_SUPPORTED;
     const auto& trade = *static_cast<const IntraSignal*>(a_pTrade);

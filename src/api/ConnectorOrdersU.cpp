@@ -30,7 +30,7 @@ int32_t TellOrder(const std::string& strClOrdID, TLocalOrderID nKestroID) {
   std::optional<THostOrderCallbacks> callbacks;
   TOrderValues order;
   {
-    const TSessionLease session(TSessionState::Started);
+    const TReadingLease session(TSessionState::Started);
     const TRoutingModel model(BX_NOT_INITIALIZED);
     const TRoteamentoOrder* const found = model->GetOrder(strClOrdID, nKestroID);
     RequireArgument(found);
@@ -147,7 +147,7 @@ int32_t KCALL GetOrders(const char16_t* account, const char16_t* broker, const c
     std::optional<THostOrderCallbacks> callbacks;
     std::list<TOrderValues> orders;
     {
-      const TSessionLease session(TSessionState::Started);
+      const TReadingLease session(TSessionState::Started);
       orders = CopyInterval([&] {
         const TRoutingModel model(BX_NOT_INITIALIZED);
         RequireTexts(account, broker, startDate, endDate);
@@ -172,7 +172,7 @@ int32_t KCALL GetOrderDetails(TConnectorOrderOut* details) {
   return Export(
       "ConnectorLibraryU.GetOrderDetails",
       [&] {
-        const TSessionLease session;
+        const TReadingLease session;
         const TRoutingModel model;
         RequireArgument(details);
         RequireArgument(details->Version == 0, BX_VERSION_NOT_SUPPORTED);
@@ -205,7 +205,7 @@ int32_t KCALL HasOrdersInInterval(const TConnectorAccountIdentifier* accountID, 
                                   const SYSTEMTIME* end) {
   constexpr std::string_view kContext = "ConnectorTradingLibraryU.HasOrdersInInterval";
   return LoggedExport(kContext, [&] {
-    const TSessionLease session;
+    const TReadingLease session;
     const TRoutingModel model;
     RequireArgument(accountID);
     TRoteamentoAccount& account = model.MasterAccount(*accountID);
@@ -222,7 +222,7 @@ int32_t KCALL EnumerateOrdersByInterval(const TConnectorAccountIdentifier* accou
   return LoggedExport(kContext, [&] {
     std::list<TOrderValues> orders;
     {
-      const TSessionLease session;
+      const TReadingLease session;
       orders = CopyInterval([&] {
         const TRoutingModel model;
         RequireArgument(accountID && procedure);
@@ -241,7 +241,7 @@ int32_t KCALL EnumerateAllOrders(const TConnectorAccountIdentifier* accountID, u
   return LoggedExport("ConnectorTradingLibraryU.EnumerateAllOrders", [&] {
     std::list<TOrderValues> orders;
     {
-      const TSessionLease session;
+      const TReadingLease session;
       orders = CopyOrders([&] {
         const TRoutingModel model;
         RequireArgument(accountID && procedure);

@@ -133,11 +133,12 @@ void TConnectorThread::RunMessageLoop() {
 }
 
 void TConnectorThread::ShutDown() {
-  SetSessionState(TSessionState::None);
+  SetSessionState(TSessionState::Ending);
   RunStep([] {
     if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SendLogout(false);
   });
   RunStep(DisconnectRoteamento);
+  SetSessionState(TSessionState::None);
   RunStep([this] {
     if (TLoginManager* const loginManager = g_LoginManager) loginManager->RemoveLoginSubscriber(this);
   });

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <string>
 
+#include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 
 namespace kestro {
@@ -14,6 +15,10 @@ constexpr int kStateShift = 30;
 constexpr uint32_t kLeases = (1u << kStateShift) - 1;
 constinit std::atomic<uint32_t> g_Session{0};
 
+bool IsLastCallback() {
+  return GetSessionState() == TSessionState::Ending && platform::CurrentThreadId() == g_hConnectorThread;
+}
+
 }  // namespace
 
 TSessionLease::TSessionLease(TSessionState needed) {
@@ -24,8 +29,11 @@ TSessionLease::TSessionLease(TSessionState needed) {
 }
 
 TSessionLease::~TSessionLease() {
-  if (--g_Session == 0) g_Session.notify_all();
+  if ((--g_Session & kLeases) == 0) g_Session.notify_all();
 }
+
+TReadingLease::TReadingLease(TSessionState needed)
+    : TSessionLease(IsLastCallback() ? TSessionState::Ending : needed) {}
 
 TSessionState GetSessionState() { return static_cast<TSessionState>(g_Session >> kStateShift); }
 
@@ -34,8 +42,8 @@ void SetSessionState(TSessionState state) {
   uint32_t session = g_Session;
   while (!g_Session.compare_exchange_weak(session, (session & kLeases) | bits)) {
   }
-  if (state != TSessionState::None) return;
-  while ((session = g_Session) != 0) g_Session.wait(session);
+  if (state >= TSessionState::Started) return;
+  while (((session = g_Session) & kLeases) != 0) g_Session.wait(session);
 }
 
 void LogExportFailure(std::string_view context, const std::exception& error) {

@@ -27,12 +27,13 @@ struct TResultCode {
   int32_t nCode;
 };
 
-// How far the session has come.
-enum class TSessionState : uint32_t { None, Started, Initialized };
+// How far the session has come. While it ends, the host still hears of its last requests, and may read what
+// became of them.
+enum class TSessionState : uint32_t { None, Ending, Started, Initialized };
 
 // While one lives, the session and its managers do not end. Throws BX_NOT_INITIALIZED when the session is not
 // as far as the export needs it. Call no code of the host meanwhile: it may want to end the session.
-class TSessionLease final {
+class TSessionLease {
  public:
   explicit TSessionLease(TSessionState needed = TSessionState::Initialized);
   ~TSessionLease();
@@ -40,8 +41,14 @@ class TSessionLease final {
   TSessionLease& operator=(const TSessionLease&) = delete;
 };
 
+// For an export that only reads: a callback gets an answer while the session ends, too.
+class TReadingLease final : public TSessionLease {
+ public:
+  explicit TReadingLease(TSessionState needed = TSessionState::Initialized);
+};
+
 TSessionState GetSessionState();
-// For the connector thread. None: also waits until no export uses the session any more.
+// For the connector thread. Ending and None: also waits until no export uses the session any more.
 void SetSessionState(TSessionState state);
 
 // How a failure is told. HandleApiException is the other way: it also calls the host's error callback.

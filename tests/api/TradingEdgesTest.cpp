@@ -1,5 +1,8 @@
 // Trading where a session begins or ends in an unusual way.
+#include <atomic>
 #include <filesystem>
+#include <set>
+#include <thread>
 
 #include "api/TradingScene.h"
 
@@ -8,6 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using test::TradingHost;
+using test::WaitFor;
 
 // As after a start by another user, who then owns the file.
 struct TUnreadableSettings {
@@ -24,7 +28,45 @@ struct TUnreadableSettings {
 
 class TradingWithoutSettings : TUnreadableSettings, public test::TradingSession {};
 
-TEST_F(TradingWithoutSettings, GoesByTheDefaults) { EXPECT_TRUE(TradingHost::Heard(Buy(100, 38.51), Filled)); }
+TEST_F(TradingWithoutSettings, GoesByTheDefaults) {
+  EXPECT_TRUE(TradingHost::Heard(Buy(100, 38.51), Filled));
+}
+
+class TradingEnds : public test::TradingSession {
+ protected:
+  static void KCALL SendAnother(TConnectorOrderIdentifier id) {
+    TradingHost::OnOrder(id);
+    if (const int64_t other = s_IsEnding ? Buy(100, 38.51) : 0; other > 0) {
+      s_Sent.push_back(other);
+    } else if (other < 0) {
+      s_Refusals.insert(other);
+    }
+  }
+  static inline std::atomic<bool> s_IsEnding{false};
+  static inline std::vector<int64_t> s_Sent;
+  static inline std::set<int64_t> s_Refusals;
+};
+
+// It goes on sending until that is refused, from its callbacks, too.
+TEST_F(TradingEnds, TellsWhatBecameOfEachOrder) {
+  ASSERT_EQ(SetOrderCallback(SendAnother), BX_OK);
+  std::vector<int64_t> sent;
+  std::atomic<size_t> count{0};
+  std::thread trader([&] {
+    for (int64_t id = Buy(100, 38.51); id > 0; id = Buy(100, 38.51), ++count) sent.push_back(id);
+  });
+  EXPECT_TRUE(WaitFor([&] { return count > 50; }));
+  s_IsEnding = true;
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  trader.join();
+  sent.insert(sent.end(), s_Sent.begin(), s_Sent.end());
+  for (const int64_t id : sent) {
+    const std::vector<test::HostOrder> told = TradingHost::Orders(id);
+    ASSERT_FALSE(told.empty()) << id;
+    for (const test::HostOrder& order : told) ASSERT_EQ(order.quantity, 100) << order.status;
+  }
+  EXPECT_THAT(s_Refusals, testing::ElementsAre(BX_NOT_INITIALIZED));
+}
 
 }  // namespace
 }  // namespace kestro

@@ -188,19 +188,6 @@ TEST_F(Trading, SaysWhyAnOrderWasRefused) {
   EXPECT_EQ(Routing.Requests().size(), 1u);
 }
 
-// It goes on sending until that is refused.
-TEST_F(Trading, HearsOfAllItsOrdersBeforeTheSessionEnds) {
-  std::vector<int64_t> sent;
-  std::atomic<size_t> count{0};
-  std::thread trader([&] {
-    for (int64_t id = Buy(100, 38.51); id > 0; id = Buy(100, 38.51), ++count) sent.push_back(id);
-  });
-  EXPECT_TRUE(WaitFor([&] { return count > 50; }));
-  EXPECT_EQ(DLLFinalize(), BX_OK);
-  trader.join();
-  for (const int64_t id : sent) EXPECT_FALSE(TradingHost::Orders(id).empty()) << id;
-}
-
 // Whatever happens to the line, an order is sent once, and the host learns what became of it.
 class TradingWithoutPatience : test::TNoPatience, public Trading {};
 
