@@ -109,6 +109,11 @@ bool TDataFeedManager::TellKrell(platform::Message request) {
   return m_KrellClient && m_KrellClient->Request(std::move(request));
 }
 
+bool TDataFeedManager::IsKrellLogged() const {
+  std::lock_guard lock(m_KrellMutex);
+  return m_KrellClient && m_KrellClient->GetLogged();
+}
+
 void TDataFeedManager::LogSocketsRcvBytes() const {
   uint64_t marketData = 0;
   for (const TLumeranClientPtr& client : LumeranClients()) marketData += client->GetBytesReceived();

@@ -44,6 +44,7 @@ class TDataFeedManager final : public IDataFeedManager {
   bool HasKrellClient() const override { return KrellClient() != nullptr; }
   TConnectionState GetLumeranState() const override;
   TConnectionState GetKrellState() const override { return m_KrellState; }
+  bool IsKrellLogged() const override;
   TConnectionState GetInfoState() const override { return m_InfoState; }
 
   // Logins (LoginOrchestrationU.cpp)

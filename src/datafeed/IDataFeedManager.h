@@ -39,6 +39,7 @@ class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections, pub
   virtual bool GetInfoReady() const = 0;
   virtual TConnectionState GetLumeranState() const = 0;  // of the first market-data connection
   virtual TConnectionState GetKrellState() const = 0;
+  virtual bool IsKrellLogged() const = 0;  // at this moment: its loss may be told a little later
 
  protected:
   ~IDataFeedManager() = default;

@@ -68,5 +68,34 @@ TEST_F(TradingEnds, TellsWhatBecameOfEachOrder) {
   EXPECT_THAT(s_Refusals, testing::ElementsAre(BX_NOT_INITIALIZED));
 }
 
+// Its callback holds up everything else that the host is to be told.
+class TradingSlowly : test::TNoPatience, public test::TradingSession {
+ protected:
+  static void KCALL TakeTime(TConnectorOrderIdentifier id) {
+    TradingHost::OnOrder(id);
+    s_IsBusy = true;
+    s_MayGoOn.wait(false);
+  }
+  static inline std::atomic<bool> s_IsBusy{false}, s_MayGoOn{false};
+};
+
+TEST_F(TradingSlowly, SendsNothingOnceTheLineIsGone) {
+  ASSERT_EQ(SetOrderCallback(TakeTime), BX_OK);
+  std::vector<int64_t> sent{Buy(100, 38.51)};
+  ASSERT_TRUE(WaitFor([] { return s_IsBusy.load(); }));
+  Routing.DropLine();
+  EXPECT_TRUE(WaitFor([&] {
+    const int64_t id = Buy(100, 38.51);
+    if (id > 0) sent.push_back(id);
+    return id < 0;
+  }));
+  s_MayGoOn = true;
+  s_MayGoOn.notify_all();
+  for (const int64_t id : sent) {
+    const bool hasArrived = std::ranges::count(Routing.Requests(), id, &standin::OrderRequest::localId) > 0;
+    EXPECT_TRUE(TradingHost::Heard(id, hasArrived ? Filled : NotCreated));
+  }
+}
+
 }  // namespace
 }  // namespace kestro

@@ -73,6 +73,7 @@ class TIdleDataFeed : public IDataFeedManager {
   bool HasKrellClient() const override { return {}; }
   TConnectionState GetLumeranState() const override { return {}; }
   TConnectionState GetKrellState() const override { return {}; }
+  bool IsKrellLogged() const override { return true; }
   TConnectionState GetInfoState() const override { return {}; }
 
  protected:

@@ -110,8 +110,16 @@ TBrokerConnectionState TCorretora::GetLastStatusConnection(TBrokerConnectionServ
   return Service(csService).LastState;
 }
 
+// The connection to the server knows first that it is lost: its brokers hear of it behind the reports that
+// came before.
+bool TCorretora::IsServerGone() const {
+  const IDataFeedManager* const feed = g_DataFeeder;
+  return feed && !feed->IsKrellLogged();
+}
+
 bool TCorretora::IsUp(TBrokerConnectionService csService) const {
-  return GetStatusConnection(csService) == TBrokerConnectionState::hcsBrokerConnected;
+  return GetStatusConnection(csService) == TBrokerConnectionState::hcsBrokerConnected &&
+         (csService != TBrokerConnectionService::csKrell || !IsServerGone());
 }
 
 bool TCorretora::CanSendKrellRequest() const {
@@ -120,7 +128,7 @@ bool TCorretora::CanSendKrellRequest() const {
 }
 
 std::string TCorretora::GetMsgErrorConnection(TBrokerConnectionService csService) const {
-  if (GetStatusConnection(csService) <= TBrokerConnectionState::hcsConnecting)
+  if (GetStatusConnection(csService) <= TBrokerConnectionState::hcsConnecting || IsServerGone())
     return BrokerText("ErrorServerOffline");
   switch (csService) {
     case TBrokerConnectionService::csKrell: {

@@ -318,6 +318,7 @@ class TCorretora final : public IAccountBroker {
     TBrokerConnectionState State{}, LastState{};
   };
   const TServiceState& Service(TBrokerConnectionService csService) const;
+  bool IsServerGone() const;
   bool IsUp(TBrokerConnectionService csService) const;
   const BrokerPermissionRec* FindPermission(uint8_t nBolsa) const;  // the first of its group
   // Visits all of a group until a visit answers false; false when there are none.
