@@ -298,9 +298,12 @@ int32_t KCALL SetEnabledHistOrder(int32_t bEnabled) {
 
 const char16_t* KCALL GetLocationInfo(void* pCodeAddress) {
   return Export<const char16_t*>("ConnectorLibrary.GetLocationInfo", [&] {
-    static thread_local std::u16string text;
-    text = Utf16FromText(LocationText(reinterpret_cast<CodeAddress>(pCodeAddress), false));
-    return text.c_str();
+    // Needs no destructor: a thread may ask once more when its other objects are gone.
+    static constinit thread_local char16_t text[512] = {};
+    const std::u16string location =
+        Utf16FromText(LocationText(reinterpret_cast<CodeAddress>(pCodeAddress), false));
+    text[location.copy(text, std::size(text) - 1)] = 0;
+    return text;
   });
 }
 

@@ -2,17 +2,17 @@
 
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
+
+#include "platform/Digest.h"
 
 // MD5, for keys and check values only: it protects nothing.
 namespace kestro {
 
 class TMD5 final {
  public:
-  TMD5();
-  void Update(std::string_view bytes);
+  void Update(std::string_view bytes) { m_Digest.Update(bytes); }
 
   // Each of these ends the message; the next Update() begins a new one.
   std::array<uint8_t, 16> Final();
@@ -20,7 +20,7 @@ class TMD5 final {
   std::string AsGUID();    // the same as {8-4-4-4-12}
 
  private:
-  std::unique_ptr<void, void (*)(void*)> m_Context;
+  platform::Digest m_Digest{platform::Digest::Kind::MD5};
 };
 
 // Of the text in Windows-1252, in lower case.

@@ -1,11 +1,11 @@
 #include "core/SecurityUtilsU.h"
 
 #include <fmt/format.h>
-#include <openssl/sha.h>
 
 #include <exception>
 
 #include "core/BrevantiComponentsExceptionU.h"
+#include "platform/Digest.h"
 
 namespace kestro {
 
@@ -30,9 +30,10 @@ std::optional<std::string> UnprotectText(std::string_view protectedBytes) {
 }
 
 TSecretText HashPasswordSHA1Hex(std::string_view password) {
-  unsigned char digest[SHA_DIGEST_LENGTH];
-  SHA1(reinterpret_cast<const unsigned char*>(password.data()), password.size(), digest);
-  return fmt::format("{:02X}", fmt::join(digest, ""));
+  platform::Digest sha1(platform::Digest::Kind::SHA1);
+  sha1.Update(password);
+  const auto digest = sha1.Final();
+  return fmt::format("{:02X}", fmt::join(digest.begin(), digest.begin() + 20, ""));
 }
 
 }  // namespace kestro

@@ -1,7 +1,6 @@
 #include "logging/EventWriterU.h"
 
 #include <fmt/format.h>
-#include <openssl/evp.h>
 
 #include <algorithm>
 #include <array>
@@ -15,6 +14,7 @@
 #include "core/PseudoRNGU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "platform/Digest.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -48,12 +48,10 @@ class TLineIntegrity final {
     const uint64_t high = random.Next(kLowest, kHighest);
     const uint64_t block = (high << 32 | low) ^ m_nPrevChecksum;
 
-    std::array<uint8_t, 8> bytes;
-    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(block >> 8 * i);
-    std::array<uint8_t, 32> digest{};
-    EVP_DigestInit_ex2(m_SHA256.get(), m_Algorithm.get(), nullptr);
-    EVP_DigestUpdate(m_SHA256.get(), bytes.data(), bytes.size());
-    EVP_DigestFinal_ex(m_SHA256.get(), digest.data(), nullptr);
+    std::array<char, 8> bytes;
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(block >> 8 * i);
+    m_SHA256.Update({bytes.data(), bytes.size()});
+    const std::array<uint8_t, 32> digest = m_SHA256.Final();
     return digest[28] | digest[29] << 8 | digest[30] << 16 | uint32_t{digest[31]} << 24;
   }
 
@@ -61,9 +59,7 @@ class TLineIntegrity final {
 
  private:
   uint64_t m_nPrevChecksum = 0;
-  std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> m_SHA256{EVP_MD_CTX_new(), EVP_MD_CTX_free};
-  std::unique_ptr<EVP_MD, void (*)(EVP_MD*)> m_Algorithm{EVP_MD_fetch(nullptr, "SHA256", nullptr),
-                                                         EVP_MD_free};
+  platform::Digest m_SHA256{platform::Digest::Kind::SHA256};
 };
 
 // The writer's half that lives on its thread.

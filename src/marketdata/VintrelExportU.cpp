@@ -21,7 +21,7 @@ struct TLineTexts {
   std::string Time = Translated("Time"), Bid = Translated("Bid"), Ask = Translated("Ask");
 };
 const TLineTexts& LineTexts() {
-  static const TLineTexts texts;
+  static const auto& texts = *new TLineTexts;
   return texts;
 }
 

@@ -9,6 +9,7 @@
 #include <stdexcept>
 
 #include "platform/Files.h"
+#include "platform/Tls.h"
 
 namespace kestro::platform {
 namespace {
@@ -66,6 +67,8 @@ SecretText::SecretText(std::string_view secret, int) {
 
 // The result is the nonce, the tag and the encrypted bytes.
 std::string ProtectSecret(std::string_view secret) {
+  const TlsUse use;
+  if (!use) throw std::runtime_error("The program is ending");
   const std::string key = UserKey(), nonce = RandomBytes(kNonceSize);
   std::string encrypted(secret.size(), '\0'), tag(kTagSize, '\0');
   const Cipher cipher = NewCipher();
@@ -80,6 +83,8 @@ std::string ProtectSecret(std::string_view secret) {
 
 std::optional<std::string> UnprotectSecret(std::string_view protectedBytes) {
   if (protectedBytes.size() < kNonceSize + kTagSize) return std::nullopt;
+  const TlsUse use;
+  if (!use) throw std::runtime_error("The program is ending");
   const std::string key = UserKey();
   std::string tag(protectedBytes.substr(kNonceSize, kTagSize));
   const std::string_view encrypted = protectedBytes.substr(kNonceSize + kTagSize);

@@ -21,13 +21,13 @@ class Programs : public testing::Test {
   // One that runs, with its data folder.
   class Program {
    public:
-    Program(const Programs& scene, const std::string& home)
+    Program(const Programs& scene, const std::string& home, const std::string& argument = {})
         : m_strOutput(fmt::format("{}/{}.txt", test::HomeFolder(), ++s_nCount)) {
       platform::CreateFolders(home);
       const std::string command =
-          fmt::format("KESTRO_HOME={} exec {} -i 127.0.0.1 {} -m 127.0.0.1 {} -h 127.0.0.1 {} > {}", home,
+          fmt::format("KESTRO_HOME={} exec {} -i 127.0.0.1 {} -m 127.0.0.1 {} -h 127.0.0.1 {} {} > {}", home,
                       KESTRO_ORDER_HOST, scene.m_Login.Port(), scene.m_Market.Port(), scene.m_Routing.Port(),
-                      m_strOutput);
+                      argument, m_strOutput);
       m_Input = popen(command.c_str(), "w");
     }
     Program(Program&& other) noexcept
@@ -125,6 +125,22 @@ TEST_F(Programs, KnowTheirOwnOrders) {
                std::to_string(order.localId) == id;
       }));
     }
+  }
+}
+
+// In the destructor of a global object, which may come behind the end of the program's TLS library.
+TEST_F(Programs, MayEndTheirSessionsLast) {
+  for (const char* const first : {"", "tls"}) {
+    SCOPED_TRACE(first);
+    Program program(*this, Home("last") + first, first);
+    ASSERT_TRUE(program.Says("ready"));
+    program.Say("buy ACC1 1 100");
+    ASSERT_TRUE(program.Says("change "));
+    program.Say("leave");
+    EXPECT_EQ(program.End(), 0);
+    const std::string folder = Home("last") + first + "/roteamento/";
+    for (const char* const kept : {"Brokers.dat", "*.broker", "*.accsd"})
+      EXPECT_EQ(platform::FindFiles(folder, kept).size(), 1u) << kept;
   }
 }
 

@@ -4,19 +4,33 @@
 //   ask ID                       GetOrderKestroID
 //   cancel ID                    at the account ACC1
 //   die                          without any notice
-// At the end of its input it ends as it should.
+//   leave                        from main(), and ends the session in the last exit handler
+// At the end of its input it ends as it should. With the argument "tls" it has used that library before.
+#include <dlfcn.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <iostream>
 #include <string>
+#include <string_view>
 #include <thread>
 
 #include "KestroDLL.h"
 
 namespace {
+
+// Registered before the program and its libraries have made anything, so that all of it is gone when this
+// runs. A program that opens the library later ends in the same way from the destructor of any global object.
+bool g_IsLeaving = false;
+void EndLast() {
+  if (g_IsLeaving) _exit(GetLocationInfo(nullptr) && DLLFinalize() == BX_OK ? 0 : 1);
+}
+void RegisterFirst() { std::atexit(EndLast); }
+[[gnu::section(".preinit_array"), gnu::used]] void (*const g_First)() = RegisterFirst;
 
 std::atomic<bool> g_IsReady;
 thread_local const char* t_What = "change";
@@ -54,7 +68,10 @@ void Ask(int64_t id) {
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+  using TStartTls = int (*)(uint64_t options, const void* settings);
+  const auto startTls = reinterpret_cast<TStartTls>(dlsym(RTLD_DEFAULT, "OPENSSL_init_ssl"));
+  if (std::string_view(argv[argc - 1]) == "tls" && startTls(0, nullptr) != 1) return 2;
   std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
   DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                      nullptr, nullptr, nullptr, nullptr);
@@ -68,6 +85,7 @@ int main() {
     if (command == "ask" && std::cin >> id) Ask(id);
     if (command == "cancel" && std::cin >> id) Cancel(id);
     if (command == "die") raise(SIGKILL);
+    if (command == "leave") return g_IsLeaving = GetLocationInfo(reinterpret_cast<void*>(&DLLFinalize)), 3;
   }
   return DLLFinalize() == BX_OK ? 0 : 1;
 }

@@ -121,6 +121,7 @@ void TApiRoutingClient::OnReqAccountTimer() {
 }
 
 void TApiRoutingClient::SaveToReg() {
+  if (m_lstAccountRequests.empty()) return;
   const std::string user = m_strUserKey.empty() ? CurrentUserKey() : m_strUserKey;
   const platform::GatheredChanges changes;
   for (const auto& [request, until] : m_lstAccountRequests) {
