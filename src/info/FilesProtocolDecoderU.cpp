@@ -24,11 +24,11 @@ enum : uint8_t {  // messages of the server
   kTimezoneFile = 7,
   kServerConfigFile = 8,
   kHolidayFile = 9,
-  kQuotationGridFile = 10,
+  kQuotationGridFile = 10,  // for programs that show one
   kMarketHoursFile = 20,
   kServerConfigAck = 43,
 };
-constexpr size_t kMaxFileSize = 64 << 20;
+constexpr size_t kMaxSize = 64 << 20;  // of all files that are on their way
 
 std::string DataFile(std::string_view name) { return GetModuleFolder() + std::string(name); }
 
@@ -209,7 +209,7 @@ void TFilesProtocolDecoder::HandleExchangeInfo(ExchangeInfoRec info) {
 
 void TFilesProtocolDecoder::ProcessMessage(std::string_view frame) {
   const auto id = static_cast<uint8_t>(frame[1]);
-  if (id == kAfterFile) return;
+  if (id == kAfterFile || id == kQuotationGridFile) return;
   TProtocolFieldDecoder fields = FieldsOf(frame);
   id == kServerConfigAck ? ProcessServerConfigAck(fields) : ProcessFileMessage(id, fields);
   if (fields.Failed()) m_Parent.ReportBadFrame("TFilesProtocolDecoder.ProcessFileMessage", frame);
@@ -234,7 +234,9 @@ void TFilesProtocolDecoder::ProcessFileMessage(uint8_t id, TProtocolFieldDecoder
   const std::string digest = id == kAgentsFile && last ? ReadDigest(fields) : std::string();
 
   std::optional<std::string>& buffer = m_dictBuffers.try_emplace(file, std::string()).first->second;
-  if (!data || (buffer && buffer->size() + data->size() > kMaxFileSize)) fields.Fail();
+  size_t held = data ? data->size() : 0;
+  for (const auto& [key, bytes] : m_dictBuffers) held += bytes ? bytes->size() : 0;
+  if (!data || held > kMaxSize) fields.Fail();
   if (fields.Failed()) buffer.reset();
   if (buffer) *buffer += *data;
   if (last) {
@@ -264,8 +266,6 @@ void TFilesProtocolDecoder::ProcessFileReceived(TFileKey file, const std::string
       return PostToFilesManager(WM_NEW_HOLIDAY_FILE, TextFromBytes(bytes));
     case kServerConfigFile:
       return ProcessServerConfigReceived(static_cast<BrevantiServiceType>(file.second), bytes);
-    case kQuotationGridFile:
-      return ProcessCotGridFileReceived(bytes);
     default:
       return;
   }
@@ -282,15 +282,6 @@ void TFilesProtocolDecoder::UpdateServerConfigVersion(BrevantiServiceType servic
   if (file == m_arFilesVersions.end()) return;
   TServerVersion::TryParse(line, file->svVersion);
   m_Parent.Log("TFilesProtocolDecoder.UpdateServerConfigVersion: " + VersionToStr(service, file->svVersion));
-}
-
-// Nobody in this library uses the grid.
-void TFilesProtocolDecoder::ProcessCotGridFileReceived(std::string_view bytes) {
-  try {
-    platform::AppendToFile(DataFile("Cotgridfiletemp.dat"), bytes);
-  } catch (const std::exception& error) {
-    ReportError("TInfoClientProcessor.ProcessCotGridFileReceived : ", error);
-  }
 }
 
 // The server has no newer list of the servers of a service.

@@ -49,7 +49,6 @@ class TFilesProtocolDecoder final : public IInfoDecoder {
   void ProcessFileReceived(TFileKey file, const std::string& bytes, std::string_view digest);
   void ProcessServerConfigReceived(BrevantiServiceType service, std::string_view text);
   void UpdateServerConfigVersion(BrevantiServiceType service, std::string_view line);
-  void ProcessCotGridFileReceived(std::string_view bytes);
   void ProcessServerConfigAck(TProtocolFieldDecoder& fields);
 
   TInfoClientProcessor& m_Parent;

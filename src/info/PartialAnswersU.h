@@ -12,7 +12,8 @@
 namespace kestro {
 
 // The records of answers that come in several frames, until the last one is there. Each kind of record is
-// collected on its own.
+// collected on its own. Answers that never end fill no memory: when there is too much of them, all but the
+// one that goes on are forgotten.
 template <class... Records>
 class TPartialAnswers {
  public:
@@ -33,7 +34,11 @@ class TPartialAnswers {
   // Adds the records of a frame. Gives all of the answer when the frame was its last.
   template <class T, class Join = TAppend>
   std::optional<std::vector<T>> Add(const TKey& key, bool last, std::vector<T> records, Join join = {}) {
-    join(Of<T>()[key], std::move(records));
+    if (m_nFrames == kMostFrames) ForgetOthers<T>(key);
+    TAnswer<T>& answer = Of<T>()[key];
+    ++answer.nFrames;
+    ++m_nFrames;
+    join(answer.lstRecords, std::move(records));
     if (!last) return std::nullopt;
     return Take<T>(key);
   }
@@ -46,23 +51,50 @@ class TPartialAnswers {
   template <class T>
   std::vector<T> Take(const TKey& key) {
     const auto node = Of<T>().extract(key);
-    return node ? std::move(node.mapped()) : std::vector<T>();
+    if (!node) return {};
+    m_nFrames -= node.mapped().nFrames;
+    return std::move(node.mapped().lstRecords);
   }
 
   void Forget(int64_t nRequestID) {
-    const auto isOfRequest = [nRequestID](const auto& item) { return item.first.nRequestID == nRequestID; };
+    const auto isOfRequest = [&](const auto& item) {
+      if (item.first.nRequestID != nRequestID) return false;
+      m_nFrames -= item.second.nFrames;
+      return true;
+    };
     std::apply([&](auto&... lists) { (std::erase_if(lists, isOfRequest), ...); }, m_Lists);
   }
 
-  void Clear() { m_Lists = {}; }
-
- private:
-  template <class T>
-  auto& Of() {
-    return std::get<std::map<TKey, std::vector<T>>>(m_Lists);
+  void Clear() {
+    m_Lists = {};
+    m_nFrames = 0;
   }
 
-  std::tuple<std::map<TKey, std::vector<Records>>...> m_Lists;
+ private:
+  static constexpr size_t kMostFrames = 10'000;  // of all answers that have not ended
+
+  template <class T>
+  struct TAnswer {
+    std::vector<T> lstRecords;
+    size_t nFrames = 0;
+  };
+
+  template <class T>
+  auto& Of() {
+    return std::get<std::map<TKey, TAnswer<T>>>(m_Lists);
+  }
+
+  template <class T>
+  void ForgetOthers(const TKey& key) {
+    auto own = Of<T>().extract(key);
+    Clear();
+    if (!own || own.mapped().nFrames == kMostFrames) return;  // that one never ends
+    m_nFrames = own.mapped().nFrames;
+    Of<T>().insert(std::move(own));
+  }
+
+  std::tuple<std::map<TKey, TAnswer<Records>>...> m_Lists;
+  size_t m_nFrames = 0;
 };
 
 }  // namespace kestro

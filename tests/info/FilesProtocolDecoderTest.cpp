@@ -116,6 +116,7 @@ TEST(ServerFiles, ComeWholeAlsoWhenTheConnectionWasLostMidway) {
     const auto sendFiles = [&](Line& line, size_t count) {
       for (size_t index = 0; index < count; ++index) {  // the files take turns
         const auto part = [&](const std::string& file) { return Cut(file, 1'000).at(index); };
+        line.Send(FilePart(10, part(zones)));  // a grid that nobody reads
         line.Send(AgentsPart(part(agents), "D1GE5T"));
         line.Send(FilePart(7, part(zones)));
         line.Send(FilePart(9, part(holidays)));
@@ -147,6 +148,23 @@ TEST(ServerFiles, ComeWholeAlsoWhenTheConnectionWasLostMidway) {
     for (const std::string& line : owners.m_ServerLists[static_cast<int64_t>(Krell)])
       received += line + "\r\n";
     EXPECT_EQ(received, servers);
+    EXPECT_TRUE(platform::FindFiles(GetModuleFolder(), "*temp.dat").empty());
+  });
+}
+
+// A server that begins many of them, or sends without an end, fills no memory.
+TEST(ServerFiles, AreLimitedTogether) {
+  RunOnThread([] {
+    TOwners owners;
+    test::TInfoSession session;
+    const std::string part = Deflate(std::string(3'500'000, ' '), 9);
+    for (const char* const exchange : {"A", "B"}) {
+      for (int i = 0; i < 10; ++i) session.Line().Send(HoursPart(exchange, {part, false}));
+    }
+    for (const char* const exchange : {"B", "A", "C"}) session.Line().Send(HoursPart(exchange, {part, true}));
+    ASSERT_TRUE(WaitFor([&] { return owners.m_MarketHours.contains('C'); }));
+    EXPECT_EQ(owners.m_MarketHours['A'].size(), 11u * 3'500'000);
+    EXPECT_FALSE(owners.m_MarketHours.contains('B')) << "together they were too long";
   });
 }
 
