@@ -38,9 +38,11 @@ void LogLostPost(TReceiverId receiver, uint32_t message, PostResult reason) {
 }
 
 void WritePostMessageErrorLog(std::string_view text) noexcept {
+  constexpr int64_t kMostSize = 1 << 20;  // then the file begins anew
   try {
-    platform::AppendToFile(platform::ModuleFolder() + "PostMessageError.log",
-                           fmt::format("{} : {}\r\n", LocalTimeText(), text));
+    const std::string path = platform::ModuleFolder() + "PostMessageError.log";
+    if (platform::FileSize(path).value_or(0) > kMostSize) platform::DeleteFile(path);
+    platform::AppendToFile(path, fmt::format("{} : {}\r\n", LocalTimeText(), text));
   } catch (...) {  // NOLINT(bugprone-empty-catch): a failing log must not fail its caller
   }
 }

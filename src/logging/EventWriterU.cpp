@@ -14,6 +14,7 @@
 #include "core/PseudoRNGU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "logging/RepeatedLines.h"
 #include "platform/Digest.h"
 #include "platform/Files.h"
 
@@ -24,7 +25,8 @@ constexpr uint32_t kLineMessage = 1524;  // a number of the writers' own
 constexpr size_t kBlockSize = 32'768;
 constexpr size_t kMaxHeldBytes = 4 << 20;
 constexpr TMillisecond kIdleBeforeWrite = 4'000;
-constexpr size_t kThreadTextLength = 5;  // "#1A2B"
+constexpr int kPingsBetweenReports = 120;  // ten minutes
+constexpr size_t kThreadTextLength = 5;    // "#1A2B"
 
 struct TEventMessageRec {
   TWindowsTick Time = 0;
@@ -77,6 +79,7 @@ class TDailyLog final {
   void HandlePing();
   void SetClock(const TServerTimeMarker& marker) { m_stmLastServerTime = marker; }
   void Flush();
+  void ReportRepeated();
 
  private:
   void OpenLogFile();
@@ -103,6 +106,8 @@ class TDailyLog final {
   bool m_bHasEntries = false;
   TWindowsTick m_nLastWrite = 0;
   TLineIntegrity m_Integrity;
+  TRepeatedLines m_Repeated;
+  int m_nPings = 0;  // since the last report of these
 
   // Lines that the file does not have yet. They get their codes when they go there, so that each file can be
   // checked by itself.
@@ -127,12 +132,20 @@ void TDailyLog::HandleEventMessage(const TEventMessageRec& record) {
   if (const int64_t refused = m_Target.TakeRefused()) {
     AppendOwnLine(record.Time, fmt::format("TEventWriter: {} lines lost, too many were waiting", refused));
   }
-  AppendLine(record.Time, record.ThreadID, record.Msg);
+  if (m_Repeated.Admit(record.Msg)) AppendLine(record.Time, record.ThreadID, record.Msg);
+}
+
+void TDailyLog::ReportRepeated() {
+  m_nPings = 0;
+  m_Repeated.Report([this](std::string_view line, int64_t count) {
+    AppendOwnLine(platform::MillisecondTicks(), fmt::format("{} | Repeated={}", line, count));
+  });
 }
 
 void TDailyLog::HandlePing() {
   const TWindowsTick now = platform::MillisecondTicks();
   if (m_File && !m_File->IsAt(m_strPath)) StartFile(now);  // somebody removed or renamed it
+  if (++m_nPings == kPingsBetweenReports) ReportRepeated();
   if (now - m_nLastWrite >= kIdleBeforeWrite) Flush();
   StartNewDay(now);
 }
@@ -145,6 +158,8 @@ void TDailyLog::Flush() {
 bool TDailyLog::StartNewDay(TWindowsTick tick) {
   if (LogDateText(m_stmLastServerTime) == m_strAtualLog) return false;
   StartFile(tick);
+  // One of the logs has those of earlier days packed and removed.
+  if (&m_Target == &g_DesktopLog) platform::PostToThread(g_nFilesThreadID, {.id = WM_ROTATE_LOGS});
   return true;
 }
 
@@ -284,6 +299,7 @@ TEventWriter::TEventWriter(TLogTarget& target, const std::string& strRadical,
         const platform::TimerId ping = platform::StartTimer(pingInterval, [&log] { log.HandlePing(); });
         RunWriter(log);
         platform::StopTimer(ping);
+        log.ReportRepeated();
         log.Flush();
       }) {}
 

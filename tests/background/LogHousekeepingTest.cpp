@@ -11,6 +11,8 @@
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "logging/LogStartU.h"
+#include "logging/LogU.h"
 #include "platform/Files.h"
 #include "support/Support.h"
 
@@ -107,6 +109,20 @@ TEST(LogHousekeeping, LeavesALogThatAnotherProcessWrites) {
   RotateLogs();
   EXPECT_FALSE(FileExists(old));
   EXPECT_FALSE(FileExists(recent));
+}
+
+// A host may run for weeks.
+TEST(LogHousekeeping, ComesWithEachNewDay) {
+  const std::string old = LogPath("LogMessages", 60);
+  platform::WriteWholeFile(old, "text");
+  InitializeLogs();
+  CreateFilesThread();
+  PostClockToEventWriters(MakeServerTimeMarker(DateTimeToServerTime(Now() + 1), CaptureTimeMarker()));
+  WriteDesktopLog("Good morning");
+  EXPECT_TRUE(test::WaitFor([&] { return !FileExists(old); }));
+  StopFilesThread();
+  DestroyFilesThread();
+  FinalizeLogs();
 }
 
 // The end of the library must not wait until a huge log is packed: this one would take a minute.

@@ -89,6 +89,28 @@ TEST_F(EventWriterTest, FollowsTheServersDay) {
   test::CheckLogs(folder);
 }
 
+TEST_F(EventWriterTest, CountsWhatComesAgainAndAgain) {
+  constexpr int kLines = 10'000;
+  {
+    TEventWriter writer(g_TestLog, "Test", folder, false, std::chrono::milliseconds(1));
+    writer.Start();
+    for (int i = 0; i < kLines; ++i) {
+      Log("no server");
+      Log(std::to_string(i));
+    }
+  }
+  const std::string repeated = "#Log#Test        no server", count = repeated + " | Repeated=";
+  int written = 0, leftOut = 0, others = 0;
+  for (const std::string& line : test::LogTexts(TodaysPath())) {
+    written += line == repeated;
+    leftOut += line.starts_with(count) ? std::stoi(line.substr(count.size())) : 0;
+    others += !line.starts_with(repeated);
+  }
+  EXPECT_LT(written, 100);
+  EXPECT_EQ(written + leftOut, kLines);
+  EXPECT_EQ(others, kLines + 3);
+}
+
 TEST_F(EventWriterTest, KeepsLinesWhileTheDiskTakesOnlyPartOfThem) {
   constexpr int kLines = 5'000;
   {
