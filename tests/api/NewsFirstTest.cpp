@@ -7,6 +7,7 @@
 #include "api/ConnectorSenderU.h"
 #include "api/TradingScene.h"
 #include "core/CompressionU.h"
+#include "core/RegistryUtilsU.h"
 #include "net/ProtocolFieldDecoderU.h"
 #include "platform/Files.h"
 
@@ -116,10 +117,12 @@ TEST_F(ManyReferenceFiles, LetNewsThrough) {
   const size_t before = Written();
   std::string files;
   for (int exchange = 100; exchange < 100 + kCount; ++exchange) files += HoursOf(exchange);
-  const std::string grid = Deflate("grid", 6);  // the library stores it as soon as it comes
-  files += TFrameWriter(10).Byte(1).Word(static_cast<uint16_t>(grid.size())).Bytes(grid).Finish();
+  const std::string agents = Deflate("none", 6);  // whose digest the library stores as soon as it comes
+  files +=
+      TFrameWriter(5).Byte(1).Word(static_cast<uint16_t>(agents.size())).Bytes(agents).Text8("LAST").Finish();
   Login->At(0).Send(files);
-  ASSERT_TRUE(WaitFor([] { return platform::FileExists(test::HomeFolder() + "/Cotgridfiletemp.dat"); }));
+  ASSERT_TRUE(
+      WaitFor([] { return RegReadStringPath(RegistryPaths().strBaseKey, "INFO_AGENT_MD5", "") == "LAST"; }));
   Market.PushTrades("PETR4:B", {{.number = 2}});
   ASSERT_TRUE(WaitFor([] { return g_ConnectorSender.load()->CountWaiting() > 0; }));
   s_bGoOn = true;  // now the library has all of them for the host's thread
