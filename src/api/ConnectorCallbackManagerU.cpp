@@ -114,8 +114,11 @@ void TConnectorCallbackManager::LoginResult(const LoginRec&, const LoginInfoType
   InvokeStateCallback(THostState::Login, static_cast<int32_t>(RoutingResult(result.LoginResult)));
 }
 
-void TConnectorCallbackManager::ServerConnectionChange(TConnectionState state, int32_t,
+// Each attempt to connect tells that there is one. The host is told of changes.
+void TConnectorCallbackManager::ServerConnectionChange(TConnectionState state, int32_t clientIndex,
                                                        BrevantiServiceType service) {
+  const auto [told, isFirst] = m_dctConnections.try_emplace({service, clientIndex}, state);
+  if (!isFirst && std::exchange(told->second, state) == state) return;
   const auto value = static_cast<int32_t>(state);
   switch (service) {
     case BrevantiServiceType::Lumeran:

@@ -2,9 +2,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <unordered_set>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -189,6 +191,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   TDLLAssetRegisters m_dctAssets;
   std::unordered_set<TAssetIdentifier> m_lstWaitingInfoTicker;
   std::unordered_set<TAssetIdentifier> m_lstNoRoom;  // of which the server refused a part
+  std::map<std::pair<BrevantiServiceType, int32_t>, TConnectionState> m_dctConnections;  // as last told
   bool m_bInitializedAfterLogin = false;
   TCallback m_ToldOfLogin = nullptr;  // the callback that heard of the last login
   THostDateText m_DateText;

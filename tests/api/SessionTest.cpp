@@ -11,6 +11,11 @@
 #include <thread>
 
 #include "KestroDLL.h"
+#include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
+#include "core/WindowMessages.h"
+#include "net/ClientDataTypesU.h"
+#include "net/LoginManagerU.h"
 #include "platform/Files.h"
 #include "platform/HostArguments.h"
 #include "platform/Machine.h"
@@ -238,6 +243,28 @@ TEST_F(Session, CannotBeStartedOrEndedByACallback) {
   EXPECT_EQ(DLLFinalize(), BX_OK);
   EXPECT_EQ(answers, 3);
   EXPECT_THAT(THost::Heard(), ElementsAre("initialized"));
+}
+
+// While a server is away, the connection to it says again and again that it tries.
+TEST_F(Session, TellsChangesOfConnectionsOnly) {
+  using enum BrevantiServiceType;
+  EXPECT_EQ(InitializeCustom(THost::OnState), BX_OK);
+  ASSERT_TRUE(THost::WaitForCalls(1));
+  constexpr auto kConnecting = TConnectionState::csConnecting, kAway = TConnectionState::csDisconnected;
+  for (const auto& [service, index, state] : {std::tuple{Krell, -1, kConnecting},
+                                              {Lumeran, 0, kConnecting},
+                                              {Krell, -1, kConnecting},
+                                              {Lumeran, 0, kConnecting},
+                                              {Lumeran, 1, kConnecting},
+                                              {Krell, -1, kAway},
+                                              {Krell, -1, kConnecting}}) {
+    SafePostMessage(g_LoginManagerHandle, WM_CONNECTION_STATE,
+                    std::make_unique<ConnectionStateRec>(ConnectionStateRec{
+                        .strServer = "", .csState = state, .nstClient = service, .nClientIndex = index}));
+  }
+  RunOnConnectorThread([] {});
+  EXPECT_THAT(THost::Heard(), ElementsAre("initialized", "1 1", "2 1", "2 1", "1 0", "1 1"));
+  EXPECT_EQ(DLLFinalize(), BX_OK);
 }
 
 TEST_F(Session, EndsWhenFailuresPileUpAndCanStartAgain) {
