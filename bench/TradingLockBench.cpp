@@ -77,17 +77,25 @@ class TTrader {
  public:
   // The first account has had so many orders today.
   TTrader(std::vector<standin::RoutingAccount> accounts, int orders)
-      : m_nAccounts(static_cast<int32_t>(accounts.size())), m_Routing({{.accounts = std::move(accounts)}}) {
+      : m_nAccounts(static_cast<int32_t>(accounts.size())),
+        m_Routing({{.id = m_nBroker, .accounts = std::move(accounts)}}) {
+    // Each is filled in two parts, the second one after many other orders.
+    const standin::Moment start = standin::Now() - orders - 10'000;
     for (int number = 0; number < orders; ++number) {
-      m_Routing.Add({.account = "A10000",
+      const standin::Moment created = start + number, closed = created + int64_t{7'919} * number % 10'000;
+      m_Routing.Add({.broker = m_nBroker,
+                     .account = "A10000",
                      .ticker = "TICK0",
                      .price = 38.5,
                      .filled = 100,
                      .average = 38.5,
                      .status = 2,
-                     .closed = standin::Now(),
+                     .created = created,
+                     .updated = closed,
+                     .closed = closed,
                      .localId = 1 + number,
-                     .trades = {{.price = 38.5, .quantity = 100, .id = "E" + std::to_string(number)}}});
+                     .trades = {{38.5, 60, created, "E" + std::to_string(number)},
+                                {38.5, 40, closed, "F" + std::to_string(number)}}});
     }
     const auto port = [](const auto& server) { return std::to_string(server.Port()); };
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(m_Login), "-m", "127.0.0.1",
@@ -110,6 +118,17 @@ class TTrader {
       isBusy = !g_bReady || GetAccountCount() < m_nAccounts || Work(g_Connector) - before > kBusy;
     }
   }
+  // Those of the first account. Answers how many.
+  int64_t ListOrders() const {
+    const TConnectorAccountIdentifier account{0, m_nBroker, u"A10000", u"", 0};
+    int64_t orders = 0;
+    EnumerateAllOrders(&account, 0, reinterpret_cast<intptr_t>(&orders),
+                       [](PConnectorOrder, intptr_t count) KCALL -> int32_t {
+                         ++*reinterpret_cast<int64_t*>(count);
+                         return 1;
+                       });
+    return orders;
+  }
   void LoseLine() {
     g_bReady = false;
     m_Routing.DropLine();
@@ -122,11 +141,34 @@ class TTrader {
       standin::TrustTestAuthority();
     }
   } m_Home;
-  int32_t m_nAccounts;
+  static inline int32_t s_nBrokers = 1000;
+  const int32_t m_nBroker = ++s_nBrokers;  // the library knows the orders of those before
+  const int32_t m_nAccounts;
   standin::Server m_Login{standin::InfoServer(standin::LoginAccepted())};
   standin::MarketDataServer m_Market;
   standin::RoutingServer m_Routing;
 };
+
+// What each order of today costs a session: the work of the connector thread until the login has brought them
+// all, and the time that the end takes. Neither may depend on how many there are.
+void OrdersOfASession(benchmark::State& state) {
+  const auto orders = static_cast<double>(state.range(0));
+  for (auto _ : state) {
+    const TTrader trader({{.id = "A10000"}}, static_cast<int>(state.range(0)));
+    while (trader.ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    state.counters["login_us"] = Work(g_Connector) / orders;
+    const Clock::time_point start = Clock::now();
+    DLLFinalize();
+    state.counters["end_us"] =
+        std::chrono::duration<double, std::micro>(Clock::now() - start).count() / orders;
+  }
+}
+BENCHMARK(OrdersOfASession)
+    ->ArgName("orders")
+    ->Arg(10'000)
+    ->Arg(100'000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
 
 // Logins, the first at the start and the others after a lost line. Each account has a position and the first
 // one the rest, or the first one has all of them.
@@ -150,28 +192,17 @@ BENCHMARK(WaitForTheModel)
     ->Iterations(3)
     ->Unit(benchmark::kMillisecond);
 
-int64_t ListOrders() {
-  const TConnectorAccountIdentifier account{0, 1000, u"A10000", u"", 0};
-  int64_t orders = 0;
-  EnumerateAllOrders(&account, 0, reinterpret_cast<intptr_t>(&orders),
-                     [](PConnectorOrder, intptr_t count) KCALL -> int32_t {
-                       ++*reinterpret_cast<int64_t*>(count);
-                       return 1;
-                     });
-  return orders;
-}
-
 // The time is that of a list.
 void WaitWhileOrdersAreListed(benchmark::State& state) {
   const TTrader trader({{.id = "A10000"}}, static_cast<int>(state.range(0)));
-  while (ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  while (trader.ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(100));
   TCalls calls;
   for (auto _ : state) {
     std::atomic<clockid_t> worker{CLOCK_MONOTONIC};
     std::atomic<bool> isListed{false};
     std::thread lister([&] {
       worker = ClockOfThisThread();
-      ListOrders();
+      trader.ListOrders();
       isListed = true;
     });
     while (worker == CLOCK_MONOTONIC) std::this_thread::yield();

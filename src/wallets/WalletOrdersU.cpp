@@ -26,7 +26,6 @@ TWalletPosition* TWalletManager::FindOrderWallet(const TRoteamentoOrder& Order) 
 }
 
 void TWalletManager::NewOrderFull(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull) {
-  const auto isOfOrder = [&](const PositionTradeRec& trade) { return trade.strClOrdID == Order.ClOrdID(); };
   CallReported(this, "TWalletManager.NewOrderFull : ", [&] {
     TWalletPosition* const wallet = FindOrderWallet(Order);
     const bool hasTrades = !Order.ExecutionList().empty();
@@ -34,7 +33,7 @@ void TWalletManager::NewOrderFull(TRoteamentoOrder& Order, Currency curOldBroker
     bool isTakenOver = false;
     if (wallet && hasTrades && Order.PrevTradedQtd() != 0) {
       const TRoteamentoWalletAsset* const asset = wallet->GetPositionAsset(Order.AssetID());
-      isTakenOver = !asset || std::ranges::none_of(std::views::reverse(asset->TodayTrades()), isOfOrder);
+      isTakenOver = !asset || !asset->TodayTrades().Has(Order.ClOrdID());
     }
     if (wallet) wallet->UpdateOrder(Order, curOldBrokerage, bUpdateFull);
     if (isTakenOver) wallet->RecountOrders();

@@ -101,7 +101,7 @@ class Wallets : public test::AccountServer {
     const TRoteamentoWalletAsset* const asset = wallet->GetPositionAsset(kStock);
     ASSERT_TRUE(asset || traded == 0);
     if (!asset) return;
-    for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
+    for (const PositionTradeRec& trade : asset->TodayTrades().All()) held += trade.nQtd;
     EXPECT_EQ(held, traded);
     EXPECT_EQ(asset->TodayBrokerage().raw, brokerage);
     // All of them buy, so all make up the position.
@@ -181,7 +181,7 @@ TEST_F(Wallets, KeepTheirBrokerageOverReconnects) {
       ASSERT_TRUE(asset);
       EXPECT_EQ(asset->TodayBrokerage().raw, 500);
       EXPECT_EQ(asset->OpenBrokerage().raw, 500);
-      EXPECT_EQ(asset->TodayTrades().size(), 1u);
+      EXPECT_EQ(asset->TodayTrades().All().size(), 1u);
       ASSERT_EQ(asset->OpenOperations().Count(), 1u);
       EXPECT_EQ(asset->OpenOperations()[0].nQtd, 100);
       EXPECT_EQ(m_Manager->FindOwnWallet(2)->AssetCount(), 0u);

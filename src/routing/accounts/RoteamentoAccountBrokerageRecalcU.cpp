@@ -75,9 +75,8 @@ void TRoteamentoAccount::RefreshLastClosing() {
   const int month = MonthOfDate(GetSynchronizedNow());
   m_Position->ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
     std::vector<const PositionTradeRec*> trades;
-    for (const auto* const list : {&asset.TradesHistory(), &asset.TodayTrades()}) {
-      for (const PositionTradeRec& trade : *list) trades.push_back(&trade);
-    }
+    for (const PositionTradeRec& trade : asset.TradesHistory()) trades.push_back(&trade);
+    for (const PositionTradeRec& trade : asset.TodayTrades().All()) trades.push_back(&trade);
     if (trades.empty() || CompareDateTimeMs(trades.back()->dtDate, m_dtLastClosing) <= 0) return;
     for (size_t i = trades.size() - 1; i-- > 1;) {
       if (MonthOfDate(trades[i]->dtDate) != month) return;

@@ -78,7 +78,7 @@ class TOrderList final {
   friend class TOrderSnapshot;
   using TOrders = std::map<TRoteamentoOrder::TPlace, std::unique_ptr<TRoteamentoOrder>>;
   template <class Id>
-  using TIndex = std::unordered_multimap<Id, TRoteamentoOrder*>;
+  using TIndex = std::multimap<Id, TRoteamentoOrder*>;
 
   static TRoteamentoOrder& Order(const std::unique_ptr<TRoteamentoOrder>& order) { return *order; }
 

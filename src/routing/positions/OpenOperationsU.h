@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <string>
-#include <unordered_map>
 #include <utility>
 
 #include "core/Currency.h"
@@ -37,7 +37,7 @@ class TOpenOperations final {
   void CountBrokerage(const OperationOrderRec& Operation, int64_t nTimes);
 
   std::deque<OperationOrderRec> m_lstOperations;
-  std::unordered_map<std::string, size_t> m_dctIndexes;  // by ClOrdID, counting those removed from the front
+  std::map<std::string, size_t> m_dctIndexes;  // by ClOrdID, counting those removed from the front
   size_t m_nRemoved = 0;
   Currency m_curBrokerage, m_curServerBrokerage;
 };

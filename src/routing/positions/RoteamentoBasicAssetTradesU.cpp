@@ -33,12 +33,6 @@ bool IsTradeOf(const PositionTradeRec& trade, const BrokerOrderTradeRec& executi
          trade.nQtd == execution.nQtd && trade.dPrice == execution.dPrice;
 }
 
-// Whether a trade stands before another: by its time, those of one order as they were reported.
-bool Precedes(const PositionTradeRec& trade, const PositionTradeRec& other) {
-  return trade.strClOrdID == other.strClOrdID ? trade.nPos < other.nPos
-                                              : CompareDateTimeMs(trade.dtDate, other.dtDate) <= 0;
-}
-
 }  // namespace
 
 void TRoteamentoBasicAsset::UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage,
@@ -47,8 +41,9 @@ void TRoteamentoBasicAsset::UpdateOrder(const TRoteamentoOrder& Order, Currency 
     if (CompareTruncatedDays(Order.Date(), m_dtRefToday) > 0) {  // the first order of a new day
       m_OpenOperations.Clear();
       DeleteOrder(Order, false);
-      MoveTradesToHistory();
-      RecalcStatistics();
+      const auto before = LoggedStatistics();
+      m_TradesToday.MoveTo(m_lstTradesHistory);
+      RecalcStatistics(before);
     }
     UpdateTradesToday(Order);
   }
@@ -61,18 +56,6 @@ void TRoteamentoBasicAsset::UpdateOrder(const TRoteamentoOrder& Order, Currency 
   }
   UpdateZeroOrder(Order);
   UpdateCancelOrders(Order);
-}
-
-// The place from which on the trades of the order stand: behind all that are older than its first execution.
-size_t TRoteamentoBasicAsset::FirstTradeOf(const TRoteamentoOrder& Order) const {
-  const TDateTime first = Order.ExecutionList().front().dtDate;
-  size_t place = m_lstTradesToday.size();
-  while (place > 0) {
-    const PositionTradeRec& trade = m_lstTradesToday[place - 1];
-    if (trade.strClOrdID != Order.ClOrdID() && CompareDateTimeMs(trade.dtDate, first) < 0) break;
-    --place;
-  }
-  return place;
 }
 
 void TRoteamentoBasicAsset::UpdateTradesToday(const TRoteamentoOrder& Order) {
@@ -90,33 +73,18 @@ void TRoteamentoBasicAsset::UpdateTradesToday(const TRoteamentoOrder& Order) {
   };
 
   // Those that are here already stay, up to the first one that the server has changed.
+  const auto before = LoggedStatistics();
   size_t next = skipOthers(0);
-  const auto isVoid = [&](const PositionTradeRec& trade) {
-    if (trade.strClOrdID != Order.ClOrdID()) return false;
-    if (next == executions.size() || !IsTradeOf(trade, executions[next], next)) return true;
+  bool hasChanged = m_TradesToday.KeepWhile(Order.ClOrdID(), [&](const PositionTradeRec& trade) {
+    if (next == executions.size() || !IsTradeOf(trade, executions[next], next)) return false;
     next = skipOthers(next + 1);
-    return false;
-  };
-  const auto from = m_lstTradesToday.begin() + static_cast<ptrdiff_t>(FirstTradeOf(Order));
-  const auto end = std::remove_if(from, m_lstTradesToday.end(), isVoid);
-  bool hasChanged = end != m_lstTradesToday.end();
-  m_lstTradesToday.erase(end, m_lstTradesToday.end());
-
+    return true;
+  });
   for (; next < executions.size(); next = skipOthers(next + 1)) {
-    if (!InsertTrade(MakeTrade(Order, next))) hasChanged = true;
-    if (!hasChanged) m_Statistics.Add(Order.Side(), executions[next].nQtd, executions[next].dPrice);
+    m_dtRefToday = std::max(m_dtRefToday, DatePartOf(executions[next].dtDate));
+    if (!m_TradesToday.Add(MakeTrade(Order, next))) hasChanged = true;
   }
-  if (hasChanged) RecalcStatistics();
-}
-
-// Whether it came behind others, as a rule.
-bool TRoteamentoBasicAsset::InsertTrade(PositionTradeRec Trade) {
-  m_dtRefToday = std::max(m_dtRefToday, DatePartOf(Trade.dtDate));
-  auto place = m_lstTradesToday.end();
-  while (place != m_lstTradesToday.begin() && !Precedes(*std::prev(place), Trade)) --place;
-  const bool isLast = place == m_lstTradesToday.end() && !m_lstTradesToday.empty();
-  m_lstTradesToday.insert(place, std::move(Trade));
-  return isLast;
+  if (hasChanged) RecalcStatistics(before);
 }
 
 bool TRoteamentoBasicAsset::DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder) {
@@ -125,46 +93,41 @@ bool TRoteamentoBasicAsset::DeleteOrder(const TRoteamentoOrder& Order, bool bRem
     std::erase(m_lstPendingCancelResponse, Order.ClOrdID());  // nobody will tell of it here
     UpdateCancelOrders(Order);
   }
-  if (Order.ExecutionList().empty()) return false;
-  const auto from = m_lstTradesToday.begin() + static_cast<ptrdiff_t>(FirstTradeOf(Order));
-  const auto end = std::remove_if(from, m_lstTradesToday.end(), [&](const PositionTradeRec& trade) {
-    return trade.strClOrdID == Order.ClOrdID();
-  });
-  if (end == m_lstTradesToday.end()) return false;
-  m_lstTradesToday.erase(end, m_lstTradesToday.end());
-  RecalcStatistics();
+  const auto before = LoggedStatistics();
+  if (!m_TradesToday.KeepWhile(Order.ClOrdID(), [](const PositionTradeRec&) { return false; })) return false;
+  RecalcStatistics(before);
   return true;
-}
-
-void TRoteamentoBasicAsset::MoveTradesToHistory() {
-  m_lstTradesHistory.insert(m_lstTradesHistory.end(), std::move_iterator(m_lstTradesToday.begin()),
-                            std::move_iterator(m_lstTradesToday.end()));
-  m_lstTradesToday.clear();
 }
 
 void TRoteamentoBasicAsset::ClearOrders(bool bClearTrades) {
   LogRoteamento(RecordText("TRoteamentoAccountAsset.ClearOrdersData ", GetAccountDesc().ToLogString(),
                            " Asset=", m_AssetID.ToString(), " bClearTrades=", bClearTrades));
-  m_lstTradesToday.clear();
+  const auto before = LoggedStatistics();
+  m_TradesToday.Clear();
   if (bClearTrades) m_lstTradesHistory.clear();
   m_curTodayBrokerage = m_curOpenBrokerage = {};
   m_OpenOperations.Clear();
-  RecalcStatistics();
+  RecalcStatistics(before);
   ClearCancelThenZero();
 }
 
-void TRoteamentoBasicAsset::RecalcStatistics() {
-  const TTradeStatistics before = std::exchange(m_Statistics, {});
-  int custodyTrades = 0;
-  // What was carried over from before today is the first lot.
+// How the trades went, for the log; nothing where that would take long.
+std::optional<TTradeStatistics> TRoteamentoBasicAsset::LoggedStatistics() const {
+  constexpr int64_t kMostLoggedOrders = 1'000;
+  if (!g_bLogRotOptional || RotOrderCount > kMostLoggedOrders) return std::nullopt;
+  return Statistics();
+}
+
+// What was carried over from before today is the first lot.
+void TRoteamentoBasicAsset::RecalcStatistics(const std::optional<TTradeStatistics>& Before) {
+  TTradeStatistics carried;
   if (g_RoutingSettings.PositionType == TPositionType::ptConsolidated && !IsReplay()) {
     const auto carry = [&](TKrellOrderSide side, int64_t total, double totalPrice, int64_t today,
                            double todayPrice) {
-      const int64_t carried = SubtractWrapping(total, today);
-      if (carried <= 0) return false;
+      const int64_t quantity = SubtractWrapping(total, today);
+      if (quantity <= 0) return false;
       const double value = totalPrice * static_cast<double>(total) - todayPrice * static_cast<double>(today);
-      m_Statistics.Add(side, carried, value / static_cast<double>(carried));
-      ++custodyTrades;
+      carried.Add(side, quantity, value / static_cast<double>(quantity));
       return true;
     };
     if (!carry(TKrellOrderSide::Buy, m_Total.nBuyQtd, m_Total.dBuyAvgPrice, m_Intraday.nBuyQtd,
@@ -173,22 +136,21 @@ void TRoteamentoBasicAsset::RecalcStatistics() {
             m_Intraday.dSellAvgPrice);
     }
   }
-  for (const PositionTradeRec& trade : m_lstTradesToday)
-    m_Statistics.Add(trade.Side, trade.nQtd, trade.dPrice);
+  m_TradesToday.BeginWith(carried);
 
-  constexpr int64_t kMostLoggedOrders = 1'000;
-  if (!g_bLogRotOptional || m_Statistics == before || RotOrderCount > kMostLoggedOrders) return;
+  if (!Before || Statistics() == *Before) return;
+  const TTradeStatistics& now = Statistics();
   std::string lot;
-  if (m_Statistics.nLotQtd != 0) {
-    lot = RecordText(" FinancialControlQtd=", m_Statistics.nLotQtd,
-                     " FinancialControlSide=", KrellOrderSideToString(m_Statistics.LotSide),
-                     " FinancialControlPrice=", m_Statistics.dLotPrice);
+  if (now.nLotQtd != 0) {
+    lot = RecordText(" FinancialControlQtd=", now.nLotQtd,
+                     " FinancialControlSide=", KrellOrderSideToString(now.LotSide),
+                     " FinancialControlPrice=", now.dLotPrice);
   }
   LogRotOptional(RecordText("TRoteamentoAccountAsset.RecalcStatistics: Changes on AddToStatistics ",
                             GetAccountDesc().ToLogString(), " Ticker=", m_AssetID.ToString(),
-                            " ConscutiveGain=", m_Statistics.nConsecutiveGain, " ConscutiveLoss=",
-                            m_Statistics.nConsecutiveLoss, " NumberOfTrades=", m_Statistics.nNumberTrades,
-                            " CustodyTradesAdded=", custodyTrades) +
+                            " ConscutiveGain=", now.nConsecutiveGain,
+                            " ConscutiveLoss=", now.nConsecutiveLoss, " NumberOfTrades=", now.nNumberTrades,
+                            " CustodyTradesAdded=", carried.nLotQtd != 0 ? 1 : 0) +
                  lot);
 }
 

@@ -311,7 +311,7 @@ void TRoteamentoBasicAsset::SetDayTotals(const TSideTotals& Intraday, const TSid
   const auto before = carried();
   m_Intraday = Intraday;
   m_Total = Total;
-  if (carried() != before) RecalcStatistics();  // they begin with what was carried over
+  if (carried() != before) RecalcStatistics(LoggedStatistics());  // they begin with what was carried over
 }
 
 void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
@@ -327,7 +327,8 @@ void TRoteamentoBasicAsset::DateChanged() {
   if (IsReplay()) return;
   if (const IRoutingEvents* const events = g_RoutingEvents)
     m_dtRefToday = DatePartOf(events->ServerClock(false));
-  MoveTradesToHistory();
+  const auto statistics = LoggedStatistics();
+  m_TradesToday.MoveTo(m_lstTradesHistory);
   m_OpenOperations.Clear();
   // What is held stays, and all of it was held before today.
   m_Intraday = m_Total = {};
@@ -341,7 +342,7 @@ void TRoteamentoBasicAsset::DateChanged() {
   }
   m_curTodayBrokerage = {};
   m_FillsAhead.BeginDay();
-  RecalcStatistics();
+  RecalcStatistics(statistics);
 }
 
 // Results

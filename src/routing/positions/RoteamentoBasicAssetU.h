@@ -13,10 +13,10 @@
 #include "records/AccountRecords.h"
 #include "records/OrderRequestRecords.h"
 #include "records/PositionRecords.h"
+#include "routing/positions/DayTradesU.h"
 #include "routing/positions/FillsAheadU.h"
 #include "routing/positions/OpenOperationsU.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
-#include "routing/positions/TradeStatisticsU.h"
 #include "routing/rules/TradedAssets.h"
 
 namespace kestro {
@@ -32,9 +32,6 @@ struct TSideTotals {
 
   bool operator==(const TSideTotals&) const = default;
 };
-
-// Thousands in a day: none of them moves when another one comes.
-using TPositionTrades = std::deque<PositionTradeRec>;
 
 // The order that is to leave once the open orders of an asset have been cancelled.
 using TPendingPositionOrder = std::variant<std::monostate, ZeroOrderRec, ReverseOrderRec>;
@@ -104,12 +101,11 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull);
   bool DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);  // whether it had trades
   void ClearOrders(bool bClearTrades);                                     // with the earlier trades?
-  const TPositionTrades& TodayTrades() const { return m_lstTradesToday; }
-  const TPositionTrades& TradesHistory() const { return m_lstTradesHistory; }
+  const TDayTrades& TodayTrades() const { return m_TradesToday; }
+  const std::deque<PositionTradeRec>& TradesHistory() const { return m_lstTradesHistory; }
   void AddHistoryTrade(PositionTradeRec Trade) { m_lstTradesHistory.push_back(std::move(Trade)); }
   void ClearHistoryTrades() { m_lstTradesHistory.clear(); }
-  const TTradeStatistics& Statistics() const { return m_Statistics; }
-  void RecalcStatistics();
+  const TTradeStatistics& Statistics() const { return m_TradesToday.Statistics(); }
 
   // ---- Closing the position. One order at a time may do so, until it is over.
 
@@ -228,8 +224,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TDateTime m_dtLastTrade = 0;
   TDateTime m_dtRefToday = 0;  // the day that is "today" for this asset
 
-  TPositionTrades m_lstTradesToday, m_lstTradesHistory;
-  TTradeStatistics m_Statistics;
+  TDayTrades m_TradesToday;
+  std::deque<PositionTradeRec> m_lstTradesHistory;
   TOpenOperations m_OpenOperations;
   Currency m_curTodayBrokerage, m_curOpenBrokerage;
   bool m_bHasSendUpdate = false;  // a refresh of the results is on its way
@@ -275,9 +271,9 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool SameOpenPosition(const TOpenPositionState& Position) const;
   void SetDayTotals(const TSideTotals& Intraday, const TSideTotals& Total);
   void UpdateTradesToday(const TRoteamentoOrder& Order);
-  size_t FirstTradeOf(const TRoteamentoOrder& Order) const;
-  bool InsertTrade(PositionTradeRec Trade);
-  void MoveTradesToHistory();
+  std::optional<TTradeStatistics> LoggedStatistics() const;
+  // With those from before the change that has called for it.
+  void RecalcStatistics(const std::optional<TTradeStatistics>& Before);
   std::optional<TZeroOrder> ZeroOrder() const;
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
   void AddCustodyOperation();

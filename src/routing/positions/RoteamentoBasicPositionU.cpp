@@ -91,8 +91,8 @@ void TRoteamentoBasicPosition::DeleteOrder(const TRoteamentoOrder& Order, bool b
 TDateTime TRoteamentoBasicPosition::GetLastOrderTraded() const {
   TDateTime last = 0;
   ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
-    if (!asset.IsReplay() && !asset.TodayTrades().empty())
-      last = std::max(last, asset.TodayTrades().back().dtDate);
+    const auto trades = asset.TodayTrades().All();
+    if (!asset.IsReplay() && !trades.empty()) last = std::max(last, trades.back().dtDate);
   });
   return last;
 }

@@ -501,7 +501,7 @@ TEST_F(AccountOrders, ResetsOneSubAccount) {
   m_Account->AddPendingCancelOrders({order}, {}, "digest", "A");
   EXPECT_EQ(m_Account->GetSubAccountByID("A")->GetQtdOpensOrders(a.AssetID, TKrellOrderSide::Buy, 0), 60);
   m_Account->ClearAccountReset("A");
-  EXPECT_EQ(asset.TodayTrades().size(), 1U);
+  EXPECT_EQ(asset.TodayTrades().All().size(), 1U);
   EXPECT_EQ(asset.OpenOperations().Count(), 1U);
   EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
   EXPECT_FALSE(m_Account->HasPendingCancelOrders());

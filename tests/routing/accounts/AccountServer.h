@@ -170,7 +170,7 @@ class AccountServer : public AccountWorld {
     const TRoteamentoAccountAsset* const asset = account->Position()->GetPositionAsset(stock, 0);
     ASSERT_TRUE(asset || traded == 0);
     if (!asset) return;
-    for (const PositionTradeRec& trade : asset->TodayTrades()) held += trade.nQtd;
+    for (const PositionTradeRec& trade : asset->TodayTrades().All()) held += trade.nQtd;
     for (size_t i = 0; i < asset->OpenOperations().Count(); ++i) open += asset->OpenOperations()[i].nQtd;
     EXPECT_EQ(held, tradedToday);
     EXPECT_EQ(open, traded);

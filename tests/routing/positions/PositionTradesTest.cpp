@@ -86,11 +86,11 @@ TEST_F(PositionTrades, EqualAPlainRecountOverRandomFills) {
     }
 
     const TRoteamentoAccountAsset& asset = Stock(account);
-    ASSERT_EQ(asset.TodayTrades().size(), fills.size());
-    for (size_t i = 0; i < fills.size(); ++i) {
-      const PositionTradeRec& trade = asset.TodayTrades()[i];
+    ASSERT_EQ(asset.TodayTrades().All().size(), fills.size());
+    for (size_t i = 0; const PositionTradeRec& trade : asset.TodayTrades().All()) {
       ASSERT_EQ(std::tie(trade.strClOrdID, trade.nQtd, trade.dPrice),
                 std::tie(fills[i].strOrder, fills[i].Trade.nQtd, fills[i].Trade.dPrice));
+      ++i;
     }
     const TTradeStatistics expected = Recount(fills), actual = asset.Statistics();
     EXPECT_EQ(actual.nNumberTrades, expected.nNumberTrades);
@@ -111,7 +111,7 @@ TEST_F(PositionTrades, FollowWhatTheServerCorrects) {
   Account.Report(Order("b", kSell, {Trade(4, 12, 2)}));
   const auto quantities = [&] {
     std::vector<int64_t> list;
-    for (const PositionTradeRec& trade : Stock().TodayTrades()) list.push_back(trade.nQtd);
+    for (const PositionTradeRec& trade : Stock().TodayTrades().All()) list.push_back(trade.nQtd);
     return list;
   };
   EXPECT_EQ(quantities(), (std::vector<int64_t>{5, 4, 5}));  // by time
@@ -162,10 +162,10 @@ TEST_F(PositionTrades, MoveToHistoryOnANewDay) {
   Account.Report(Order("a", kBuy, {Trade(5, 10)}));
   Events.dtNow += 1;
   Account.Report(Order("b", kSell, {Trade(2, 12)}));  // before the day change was told
-  EXPECT_EQ(Stock().TodayTrades().size(), 1);
+  EXPECT_EQ(Stock().TodayTrades().All().size(), 1);
   EXPECT_EQ(Stock().TradesHistory().size(), 1);
   Account.Position->DateChanged();
-  EXPECT_EQ(Stock().TodayTrades().size(), 0);
+  EXPECT_EQ(Stock().TodayTrades().All().size(), 0);
   EXPECT_EQ(Account.Position->TradesCount(), 2);
   EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
 }
@@ -182,9 +182,9 @@ TEST_F(PositionTrades, LeaveOutWhatAnOrderHasTradedBefore) {
     next.lstTrade.insert(next.lstTrade.end(), today.begin(), today.end());
     next.dtCreationDate = order.dtCreationDate;
     Account.Report(next);
-    ASSERT_EQ(Stock().TodayTrades().size(), today.size());
+    ASSERT_EQ(Stock().TodayTrades().All().size(), today.size());
   }
-  EXPECT_EQ(Stock().TodayTrades()[0].nQtd, 3);
+  EXPECT_EQ(Stock().TodayTrades().All().front().nQtd, 3);
   EXPECT_EQ(Stock().Statistics().nLotQtd, 3);
   EXPECT_EQ(Stock().TradesHistory().size(), 1);
 }
@@ -209,8 +209,8 @@ TEST_F(PositionTrades, AreLeftOutOfReplays) {
   EXPECT_EQ(Account.Position->ConsecutiveLoss(), 1);
   EXPECT_EQ(Account.Position->TotalNumberTrades(), 1);
   Account.Position->ClearReplay();
-  EXPECT_EQ(Account.Position->GetPositionAsset(report.AssetID, 0)->TodayTrades().size(), 0);
-  EXPECT_EQ(Stock().TodayTrades().size(), 2);
+  EXPECT_EQ(Account.Position->GetPositionAsset(report.AssetID, 0)->TodayTrades().All().size(), 0);
+  EXPECT_EQ(Stock().TodayTrades().All().size(), 2);
 }
 
 }  // namespace
