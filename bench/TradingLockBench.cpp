@@ -149,18 +149,16 @@ class TTrader {
   standin::RoutingServer m_Routing;
 };
 
-// What each order of today costs a session: the work of the connector thread until the login has brought them
-// all, and the time that the end takes. Neither may depend on how many there are.
+// What the orders of today cost a session: the work of the connector thread until the login has brought them
+// all, and the time that the end takes. Neither may grow faster than their number.
 void OrdersOfASession(benchmark::State& state) {
-  const auto orders = static_cast<double>(state.range(0));
   for (auto _ : state) {
     const TTrader trader({{.id = "A10000"}}, static_cast<int>(state.range(0)));
-    while (trader.ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    state.counters["login_us"] = Work(g_Connector) / orders;
+    while (trader.ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(250));
+    state.counters["login_ms"] = Work(g_Connector) / 1e3;
     const Clock::time_point start = Clock::now();
     DLLFinalize();
-    state.counters["end_us"] =
-        std::chrono::duration<double, std::micro>(Clock::now() - start).count() / orders;
+    state.counters["end_ms"] = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
   }
 }
 BENCHMARK(OrdersOfASession)

@@ -6,7 +6,6 @@
 #include <memory>
 #include <ranges>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "routing/orders/RoteamentoOrderU.h"
@@ -77,6 +76,7 @@ class TOrderList final {
   };
   friend class TOrderSnapshot;
   using TOrders = std::map<TRoteamentoOrder::TPlace, std::unique_ptr<TRoteamentoOrder>>;
+  // Hash tables would be faster, but whoever sends the order for which they grow would wait for milliseconds.
   template <class Id>
   using TIndex = std::multimap<Id, TRoteamentoOrder*>;
 

@@ -6,6 +6,11 @@
 #include "routing/orders/RoutingLock.h"
 
 namespace kestro {
+namespace {
+
+constexpr int kAtOnce = 16;  // some ten microseconds
+
+}  // namespace
 
 TOrderSnapshot::TOrderSnapshot(TOrderSelection selection)
     : m_List(selection.List),
@@ -44,7 +49,9 @@ std::list<TOrderValues> CopyOrders(const std::function<std::vector<TOrderSelecti
     std::list<TOrderSnapshot> snapshots;
     for (TOrderSelection& selection : select()) snapshots.emplace_back(std::move(selection));
     for (TOrderSnapshot& snapshot : snapshots) {
-      while (snapshot.CopyNext()) g_RoutingLock.LetOthersIn();
+      for (int copied = 1; snapshot.CopyNext(); ++copied) {
+        if (copied % kAtOnce == 0) g_RoutingLock.LetOthersIn();
+      }
     }
     if (std::ranges::any_of(snapshots, &TOrderSnapshot::IsLost)) continue;
     std::list<TOrderValues> orders;

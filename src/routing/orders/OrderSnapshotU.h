@@ -18,7 +18,7 @@ struct TOrderSelection {
 };
 
 // Copies what is selected, as it all is at one moment. Takes the routing lock for it, but lets in whoever
-// waits after each order. Should a list be emptied meanwhile, all begins anew with another selection.
+// waits every few orders. Should a list be emptied meanwhile, all begins anew with another selection.
 std::list<TOrderValues> CopyOrders(const std::function<std::vector<TOrderSelection>()>& select);
 
 // A list as it is when this is made, copied order by order. Others may use the model in between: what they

@@ -65,8 +65,7 @@ void TRoteamentoOrder::NewOCOStrategyResult(const StrategyResultRec& StrategyRes
       break;
     case StrategyRequestStatus::srRejected:
       strategy = std::exchange(m_OCO->Backup, std::nullopt);
-      if (m_otOCOType != TOCOType::ocoExit)
-        m_otOCOType = strategy ? TOCOType::ocoStart : TOCOType::ocoNone;
+      if (m_otOCOType != TOCOType::ocoExit) m_otOCOType = strategy ? TOCOType::ocoStart : TOCOType::ocoNone;
       UpdatePreviewOrdersOCO(true);
       break;
     case StrategyRequestStatus::srWarning:

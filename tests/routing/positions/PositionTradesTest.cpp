@@ -103,6 +103,18 @@ TEST_F(PositionTrades, EqualAPlainRecountOverRandomFills) {
       EXPECT_EQ(asset.OpenOperations()[i].nQtd, opened[i].nQtd);
     }
     EXPECT_EQ(account.Position->TotalNumberTrades(), expected.nNumberTrades);
+
+    // A login tells of one order after the other, though their trades alternate.
+    TTestAccount next(Broker);
+    for (const auto& [id, order] : orders) {
+      next.Report(Order(id, order.first, order.second, 1'000));
+      Stock(next).Statistics();
+    }
+    const auto sameTrade = [](const PositionTradeRec& a, const PositionTradeRec& b) {
+      return std::tie(a.strClOrdID, a.nPos) == std::tie(b.strClOrdID, b.nPos);
+    };
+    EXPECT_TRUE(std::ranges::equal(Stock(next).TodayTrades().All(), asset.TodayTrades().All(), sameTrade));
+    EXPECT_EQ(Stock(next).Statistics(), actual);
   }
 }
 
