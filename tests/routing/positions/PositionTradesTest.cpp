@@ -108,7 +108,7 @@ TEST_F(PositionTrades, EqualAPlainRecountOverRandomFills) {
     TTestAccount next(Broker);
     for (const auto& [id, order] : orders) {
       next.Report(Order(id, order.first, order.second, 1'000));
-      Stock(next).Statistics();
+      if (roll(0, 1)) Stock(next).Statistics();
     }
     const auto sameTrade = [](const PositionTradeRec& a, const PositionTradeRec& b) {
       return std::tie(a.strClOrdID, a.nPos) == std::tie(b.strClOrdID, b.nPos);
