@@ -392,10 +392,13 @@ void TCalcAssetQuote::SendCloses() {
 
 // On the day after the latest one that is known. Sessions that pass while the line is down are not seen here.
 std::optional<TDailyClose> TCalcAssetQuote::CloseOfDay() const {
-  const bool wasTraded = m_MarketSession.dtMarket >= m_dtClosesBefore && m_Day.curClose != 0;
-  if (wasTraded ? m_nUpdateDaily == 0 : !m_bCloseIsNew) return std::nullopt;
-  if (!wasTraded) return m_LastClose;
-  return TDailyClose{m_Day.curClose, m_Day.curAdjustedClose != 0 ? m_Day.curAdjustedClose : m_Day.curClose};
+  const bool isQuoted = m_nUpdateDaily > 0;  // on this connection
+  if (m_MarketSession.dtMarket >= m_dtClosesBefore && m_Day.curClose != 0) {
+    if (!isQuoted) return std::nullopt;
+    return TDailyClose{m_Day.curClose, m_Day.curAdjustedClose != 0 ? m_Day.curAdjustedClose : m_Day.curClose};
+  }
+  const bool isOfDayBefore = isQuoted && m_MarketSession.dtMarket < m_dtClosesBefore;  // not traded since
+  return isOfDayBefore || m_bCloseIsNew ? std::optional(m_LastClose) : std::nullopt;
 }
 
 void TCalcAssetQuote::TakeLastClose(const AssetCloseRec& AssetClose) {
@@ -408,7 +411,8 @@ void TCalcAssetQuote::TakeLastClose(const AssetCloseRec& AssetClose) {
   if (isOld) return;
   m_LastClose = {AssetClose.dLastDayClose, AssetClose.dAdjustedLastDayClose};
   m_dtClosesBefore = std::max(m_MarketSession.dtMarket, day);
-  m_bCloseIsNew = true;
+  // Of a day that has ended the quote tells the close. It can come later, but not for what was never traded.
+  m_bCloseIsNew = m_nUpdateDaily > 0 || day >= today || AssetClose.dLastDayClose == 0;
 }
 
 // Another day has begun. The server may tell its closes only with the first trade.

@@ -16,6 +16,14 @@ class LastClose : public test::MarketSession {
 
   static Moment At(unsigned day, int hour) { return standin::At(2026, 12, day, hour, 1); }
   void ClockShows(unsigned day, int hour) { m_Market.ShiftClock(At(day, hour) - standin::Now()); }
+  static bool KnowsTheDay(unsigned day) {
+    return WaitFor([&] {
+      double date = 0;
+      int32_t year = 0, month = 0, today = 0, time = 0;
+      return GetServerClock(&date, &year, &month, &today, &time, &time, &time, &time) == BX_OK &&
+             today == static_cast<int32_t>(day);
+    });
+  }
   void Tell(unsigned day, int hour, int64_t close) {
     EXPECT_TRUE(
         WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = At(day, hour), .close = close}); }));
@@ -66,6 +74,38 @@ TEST_F(LastClose, IsThatOfTheSessionJustEnded) {
   EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
   Tell(kTuesday, 17, 3'950);
   EXPECT_TRUE(Becomes(BX_OK, 39.5));
+}
+
+TEST_F(LastClose, StaysWhileNothingIsTraded) {
+  const auto tellMonday = [&] {
+    Tell(kMonday, 15, 3'850);
+    m_Market.Push("PETR4:B", 55, Closes(3'700, At(kMonday, 15)));
+  };
+  ClockShows(kMonday, 15);
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  tellMonday();
+  EXPECT_TRUE(Becomes(BX_OK, 37));
+  ClockShows(kTuesday, 5);
+  EXPECT_TRUE(Becomes(BX_OK, 38.5));
+  Reconnect();
+  tellMonday();
+  ClockShows(kWednesday, 0);
+  EXPECT_TRUE(KnowsTheDay(kWednesday));
+  EXPECT_TRUE(Becomes(BX_OK, 38.5));
+}
+
+// A host takes the first answer that it gets.
+TEST_F(LastClose, WaitsForTheQuoteOfTheSessionJustEnded) {
+  ClockShows(kTuesday, 0);
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("tiny PETR4:B"); }));
+  m_Market.Push("PETR4:B", 55, Closes(3'700, At(kMonday, 15)));
+  m_Market.PushTinyBook("PETR4:B", true, {3'849, 100, 1});
+  EXPECT_TRUE(test::MarketHost::Heard("best PETR4:B 38.49 100 0"));  // it came behind the closes
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  Tell(kMonday, 15, 3'850);
+  EXPECT_TRUE(Becomes(BX_OK, 38.5));
 }
 
 TEST_F(LastClose, IsZeroForWhatWasNeverTraded) {
