@@ -32,6 +32,9 @@ TLumeranClientProcessor::TLumeranClientProcessor(TCustomLumeranClient& parent)
       m_Client(parent),
       m_tmrNewToken(
           "TLumeranClientProcessor.m_tmrNewToken", kFirstTokenPause, [this] { OnNewTokenTimer(); }, false),
+      m_tmrRefusedAssets(
+          "TLumeranClientProcessor.m_tmrRefusedAssets", kFirstRefusedPause, [this] { AskForRefusedAssets(); },
+          false),
       m_tmrSubscriberCountStats(
           "TLumeranClientProcessor.m_tmrSubscriberCountStats", 300'000, [this] { OnSubscriberStatsTimer(); },
           false) {}
@@ -55,6 +58,7 @@ void TLumeranClientProcessor::ExecuteCreate() {
 void TLumeranClientProcessor::ExecuteDestroy() {
   m_tmrSubscriberCountStats.SetEnabled(false);
   m_tmrNewToken.SetEnabled(false);
+  m_tmrRefusedAssets.SetEnabled(false);
   m_ssrTinyBook.reset();
   m_ssrDataSerie.reset();
   m_ssrInfoTicker.reset();

@@ -130,8 +130,10 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   // Registers
   TTickerRegister& GetAssetRegister(const TAssetIdentifier& serverID);  // one is made when there is none
   // Whether a server has refused the asset. What is wanted of it is remembered all the same, and asked for
-  // after the next login.
+  // again: after pauses that grow, and after the next login.
   static bool IsRefused(const TAssetIdentifier& AssetID);
+  void PartRefused(const TAssetIdentifier& AssetID, bool bNoRoom);
+  void AskForRefusedAssets();
   void DropAssetRegister(const TAssetIdentifier& serverID);
   void MarkAllUnsubscribed();
   void SubscribeAll();
@@ -157,6 +159,8 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   TKestroTimer m_tmrNewToken;   // runs while the server refuses tokens; its interval grows
 
   TListMap<TAssetIdentifier, TTickerRegister> m_dctSubcridedAssets;
+  static constexpr uint32_t kFirstRefusedPause = 2'000;  // ms
+  TKestroTimer m_tmrRefusedAssets;  // runs while the server refuses any; its interval grows
 
   std::unordered_map<int64_t, std::optional<TInfoHolderRec>> m_dctPendingRequests;  // and what came so far
   std::vector<TickerListItem> m_lstTickerList;                                      // of the answer so far

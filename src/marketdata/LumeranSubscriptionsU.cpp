@@ -70,8 +70,13 @@ void TLumeranClientProcessor::MarkAllUnsubscribed() {
     if (dataManager && asset.m_ssTinyBookState == TSubscriptionState::ssSubscribed)
       dataManager->Add(
           TinyBookAggregatedData{.AssetID = FromServerAsset(asset.m_AssetID), .bLineLost = true});
+    asset.m_bIncomplete = false;
+    asset.m_bWasHeld |=
+        std::ranges::any_of(asset.m_dctDataSeries, [](const auto& serie) { return serie.second; });
     asset.MarkUnsubscribed();
   }
+  m_tmrRefusedAssets.SetEnabled(false);
+  m_tmrRefusedAssets.SetInterval(kFirstRefusedPause);
 }
 
 void TLumeranClientProcessor::SubscribeAll() {
@@ -130,8 +135,37 @@ void TLumeranClientProcessor::DoAssetRemove(const TAssetIdentifier& AssetID) {
     if (host && isNews) host->AddInvalidTicker({AssetID});
     asset->MarkUnsubscribed();
     asset->m_bRefused = true;
+    asset->m_bAskedAgain = false;
+    m_tmrRefusedAssets.SetEnabled(true);
   }
   if (IDataManager* const dataManager = g_DataManager) dataManager->SetAssetInvalid(AssetID);
+}
+
+// The server knows the asset, and does not send all of it. What came until the line was lost comes back by
+// itself; of another ticker the host has to decide.
+void TLumeranClientProcessor::PartRefused(const TAssetIdentifier& AssetID, bool bNoRoom) {
+  IConnectorSender* const host = g_ConnectorSender;
+  TTickerRegister* const asset = FindRegister(ToServerAsset(AssetID));
+  const bool comesBack = asset && (asset->m_bWasHeld || !bNoRoom);
+  if (comesBack) m_tmrRefusedAssets.SetEnabled(true);
+  if (comesBack && std::exchange(asset->m_bIncomplete, true)) return;
+  if (host) host->AddInvalidTicker({.AssetID = AssetID, .bNoRoom = !comesBack});
+}
+
+// A server that has just started may not know all assets yet, or count those of the lost line.
+void TLumeranClientProcessor::AskForRefusedAssets() {
+  constexpr uint32_t kLongestPause = 300'000;  // ms
+  m_tmrRefusedAssets.SetInterval(std::min(2 * m_tmrRefusedAssets.Interval(), kLongestPause));
+  std::vector<TSubscribeActionRec> wishes;
+  for (TTickerRegister& asset : m_dctSubcridedAssets.Values()) {
+    if (!asset.m_bRefused && !asset.m_bIncomplete) continue;
+    std::vector<TSubscribeActionRec> open = asset.OpenWishes();
+    asset.m_bAskedAgain = asset.m_bRefused;
+    asset.m_bIncomplete &= !open.empty();
+    std::ranges::move(open, std::back_inserter(wishes));
+  }
+  if (wishes.empty()) m_tmrRefusedAssets.SetEnabled(false);
+  Subscribe(wishes);
 }
 
 void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& decoder) {
@@ -172,11 +206,14 @@ void TLumeranClientProcessor::ProcessSubscribeResponse(TProtocolFieldDecoder& de
   }
   if (!answered) return;
   if (result == TSubscribeResult::UnknownAsset) return DoAssetRemove(*answered);
-  IConnectorSender* const host = g_ConnectorSender;
-  if (host && !accepted) host->AddInvalidTicker({.AssetID = *answered, .bNoRoom = true});
+  if (!accepted) return PartRefused(*answered, result == TSubscribeResult::SubscribeLimit);
   TTickerRegister* const asset = FindRegister(ToServerAsset(*answered));
+  if (!asset || !std::exchange(asset->m_bRefused, false)) return;
   // The asset is valid after all; what is known of it has to say so, too.
-  if (accepted && asset && std::exchange(asset->m_bRefused, false)) RequestNewInfoTickerDynamic(*answered);
+  asset->m_bAskedAgain = false;
+  if (TLumeranManager* const lumeran = g_LumeranManager) lumeran->SetValidAsset(*answered, &m_Client);
+  RequestNewInfoTickerDynamic(*answered);
+  Subscribe(asset->OpenWishes());
 }
 
 void TLumeranClientProcessor::PostSubscribeFail(const TDataSerieIdentifier& serie) const {
@@ -216,7 +253,7 @@ TSendAnswer TLumeranClientProcessor::OnSubscribeDataSerie(int64_t requestID,
   if (CanSendMessage() && serie.IsDailySerie() && !asset.m_bRequested)
     RequestNewInfoTickerDynamic(serie.AssetID);
   bool& subscribed = asset.m_dctDataSeries.try_emplace(serie, false).first->second;
-  if (IsRefused(serie.AssetID)) {
+  if (IsRefused(serie.AssetID) && !asset.m_bAskedAgain) {
     Log(text + "[InvalidAsset] | " + serie.ToString() + id);
     PostSubscribeFail(serie);
     if (IDataManager* const dataManager = g_DataManager) dataManager->SetAssetInvalid(serie.AssetID);

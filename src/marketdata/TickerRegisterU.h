@@ -26,8 +26,11 @@ struct TTickerRegister {
   TSubscriptionState m_ssTinyBookState = TSubscriptionState::ssInactive;
   TSubscriptionState m_TunnelState = TSubscriptionState::ssInactive;
   std::unordered_map<TIVRankKey, TSubscriptionState> m_dctIVRankState;
-  bool m_bRequested = false;  // its ticker information was asked for
-  bool m_bRefused = false;    // the last that the server said is that it does not know the asset
+  bool m_bRequested = false;   // its ticker information was asked for
+  bool m_bRefused = false;     // the last that the server said is that it does not know the asset
+  bool m_bAskedAgain = false;  // all the same
+  bool m_bIncomplete = false;  // the server had no room for all of it; the host knows
+  bool m_bWasHeld = false;     // at some time when the line was lost
 };
 
 }  // namespace kestro

@@ -59,6 +59,33 @@ TEST_F(MarketRecovery, ATickerThatTheServerDidNotKnowForAMoment) {
   EXPECT_TRUE(Comes(3));
 }
 
+TEST_F(MarketRecovery, ATickerThatTheServerKnowsLaterOnTheSameConnection) {
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(Comes(1));
+  Restart(m_Unknown);
+  EXPECT_TRUE(MarketHost::Heard("invalid PETR4:B"));
+  m_Market.Answer({.buyLevels = {{3'849, 100, 1}}});
+  EXPECT_TRUE(Comes(2));
+  EXPECT_TRUE(MarketHost::Heard("best PETR4:B 38.49 100 0"));
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("series PETR4:B 2 1 1"); }));
+  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(m_Market.Logins(), 2u);
+  EXPECT_EQ(MarketHost::Lines("invalid").size(), 1u);
+}
+
+// It still counted the subscriptions of the lost line.
+TEST_F(MarketRecovery, ATickerThatTheServerHadNoRoomForAtFirst) {
+  EXPECT_TRUE(Subscribes(BX_OK));
+  EXPECT_TRUE(Comes(1));
+  m_Market.Misbehave({.noRoomFor = {"trades PETR4:B", "tiny PETR4:B"}});
+  m_Market.DropLine();
+  EXPECT_TRUE(MarketHost::Heard("invalid PETR4:B"));
+  m_Market.Misbehave({});
+  EXPECT_TRUE(Comes(2));
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("tiny PETR4:B"); }));
+  EXPECT_EQ(MarketHost::Lines("invalid").size(), 1u);
+}
+
 // The machine's clock can be wrong by a year.
 TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
   constexpr standin::Moment kDay = 86'400'000;
