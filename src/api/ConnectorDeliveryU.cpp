@@ -94,7 +94,7 @@ void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TRefusedTicker
     wanted->m_bRefused = true;
     if (refused.bNoRoom) {  // a ticker comes whole or not at all
       if (!wanted->IsActive(THostSubject::Ticker)) return;
-      Remove(THostSubject::Ticker, refused.AssetID);
+      if (!refused.bComesBack) Remove(THostSubject::Ticker, refused.AssetID);
     }
   }
   const THostAssetID asset(refused.AssetID);

@@ -31,6 +31,7 @@ struct TRefusedTicker {
   TAssetIdentifier AssetID;
   bool bInformation = false;  // there is none; else the server sends no data
   bool bNoRoom = false;       // the server knows it, but does not send all that belongs to it
+  bool bComesBack = false;    // it does so for now, and will be asked again
 };
 
 // Takes market data for the host, from any thread and without waiting. While there is one, data of these

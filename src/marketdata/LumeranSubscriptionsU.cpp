@@ -149,7 +149,7 @@ void TLumeranClientProcessor::PartRefused(const TAssetIdentifier& AssetID, bool 
   const bool comesBack = asset && (asset->m_bWasHeld || !bNoRoom);
   if (comesBack) m_tmrRefusedAssets.SetEnabled(true);
   if (comesBack && std::exchange(asset->m_bIncomplete, true)) return;
-  if (host) host->AddInvalidTicker({.AssetID = AssetID, .bNoRoom = !comesBack});
+  if (host) host->AddInvalidTicker({.AssetID = AssetID, .bNoRoom = true, .bComesBack = comesBack});
 }
 
 // A server that has just started may not know all assets yet, or count those of the lost line.

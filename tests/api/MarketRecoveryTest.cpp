@@ -86,6 +86,21 @@ TEST_F(MarketRecovery, ATickerThatTheServerHadNoRoomForAtFirst) {
   EXPECT_EQ(MarketHost::Lines("invalid").size(), 1u);
 }
 
+// Its books come all the same.
+TEST_F(MarketRecovery, ABookOfATickerThatTheServerHasNoRoomFor) {
+  const std::string series = "series PETR4:B 2 1 1";
+  double close = 0;
+  EXPECT_EQ(SubscribePriceBook(u"PETR4", u"B"), BX_OK);
+  EXPECT_EQ(GetLastDailyClose(u"PETR4", u"B", &close, 0), BX_WAITING_SERVER);
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed(series); }));
+  m_Market.Misbehave({.noRoomFor = {series, "trades VALE3:B"}});
+  Restart({});
+  EXPECT_TRUE(WaitFor([&] { return !m_Market.Received('M').empty(); }));
+  EXPECT_EQ(SubscribeTicker(u"VALE3", u"B"), BX_OK);
+  EXPECT_TRUE(MarketHost::Heard("invalid VALE3:B"));
+  EXPECT_EQ(MarketHost::Lines("invalid").size(), 1u);
+}
+
 // The machine's clock can be wrong by a year.
 TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
   constexpr standin::Moment kDay = 86'400'000;
