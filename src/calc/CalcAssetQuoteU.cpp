@@ -51,6 +51,7 @@ void TCalcAssetQuote::ConnectionChanged() {
 
 void TCalcAssetQuote::NothingIsNew() {
   m_nUpdateDaily = m_nUpdateLastClose = 0;
+  m_acDelayedCloseSignal.reset();
   m_bCloseIsNew = false;
   PublishClose();
 }

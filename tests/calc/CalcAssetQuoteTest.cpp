@@ -92,6 +92,15 @@ TEST_F(CalcAssetQuote, ClosesWaitForTheFirstDailyQuoteOfAConnection) {
   EXPECT_NEAR(m_Quote.GetVariation(), 100.0 / 9, 1e-9);
 }
 
+TEST_F(CalcAssetQuote, ClosesThatWaitedEndWithTheirConnection) {
+  const TDateTime today = DatePartOf(GetSynchronizedNow());
+  m_Quote.Add(Close(today - 1, 8));
+  m_Quote.ConnectionChanged();
+  Add({Day(today, 10)});
+  EXPECT_TRUE(m_Main.Closes.empty());
+  EXPECT_FALSE(GetDailyClose(m_Asset.GetAssetID()));
+}
+
 // What was still on its way when the server was told to stop must not pass for current.
 TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
   struct TFeed final : test::TIdleDataFeed {
