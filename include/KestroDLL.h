@@ -655,8 +655,9 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * them in the asset's own step.
  *
  * An order that has left stays at the exchange when the connection or the program ends. It is never sent a
- * second time. After a reconnection the order callbacks tell what became of it meanwhile. One that the server
- * knows nothing of a minute after it was sent gets status 204: whether to send another is up to you. */
+ * second time. After a reconnection the order callbacks tell what became of it meanwhile, on the next day too.
+ * One that the server knows nothing of a minute after it was sent gets status 204: whether to send another is
+ * up to you. One whose time is over and that the server lists no more gets status 12. */
 KESTRO_API int64_t KCALL SendBuyOrder(const char16_t *account, const char16_t *broker,
                                       const char16_t *password, const char16_t *ticker,
                                       const char16_t *exchange, double price, int32_t quantity);
@@ -759,7 +760,12 @@ KESTRO_API void *KCALL GetPosition(const char16_t *account, const char16_t *brok
 
 /* What earlier sessions and other programs have sent is known once the history of the account has come, a
  * moment after state (1, 5). Don't conclude from a list without an order that there is none before
- * HasOrdersInInterval has answered BX_OK for today. */
+ * HasOrdersInInterval has answered BX_OK for today.
+ *
+ * On a new day open orders stay; those that are over, filled ones too, leave. GetOrder, GetOrderKestroID and
+ * GetOrderDetails refuse them until you have asked for their day and HasOrdersInInterval answers BX_OK for it.
+ * The day is that of GetServerClock. At coin brokers it is that of universal time, in which their orders are
+ * dated. */
 
 /* Calls the order-change callbacks for one order, on this thread, before it returns. */
 KESTRO_API int32_t KCALL GetOrder(const char16_t *clOrdID);
@@ -775,7 +781,7 @@ KESTRO_API int32_t KCALL GetOrders(const char16_t *account, const char16_t *brok
 
 /* Whether all orders of these days are there: BX_OK, or BX_WAITING_SERVER while they are being fetched. A
  * start of all zeros means twelve months ago; the end may not lie in the future: GetServerClock tells the
- * latest. */
+ * latest, at coin brokers the universal time. */
 KESTRO_API int32_t KCALL HasOrdersInInterval(const TConnectorAccountIdentifier *account,
                                              const SYSTEMTIME *start, const SYSTEMTIME *end);
 /* Calls the procedure for each order that was sent or ended between these moments, or is open at the end, on

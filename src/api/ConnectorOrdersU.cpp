@@ -45,11 +45,12 @@ struct TInterval {
   TDateTime dtStart, dtEnd;
 };
 
-// Whole days, none of which lies in the future.
-TInterval IntervalArgument(const SYSTEMTIME* start, const SYSTEMTIME* end) {
+// Whole days, none of which lies in the future where the account's orders are.
+TInterval IntervalArgument(const TRoteamentoAccount& account, const SYSTEMTIME* start,
+                           const SYSTEMTIME* end) {
   RequireArgument(start && end);
   const TDateTime dtStart = SystemTimeToDateTime(*start), dtEnd = SystemTimeToDateTime(*end);
-  const TDateTime now = GetSynchronizedNow();
+  const TDateTime now = account.Clock();
   RequireArgument(dtEnd > 0 && CompareDateTimes(dtEnd, now) <= 0 && CompareDateTimes(dtStart, now) <= 0 &&
                       CompareDateTimes(dtEnd, dtStart) >= 0,
                   BX_OUT_OF_RANGE);
@@ -209,7 +210,7 @@ int32_t KCALL HasOrdersInInterval(const TConnectorAccountIdentifier* accountID, 
     const TRoutingModel model;
     RequireArgument(accountID);
     TRoteamentoAccount& account = model.MasterAccount(*accountID);
-    const TInterval interval = IntervalArgument(start, end);
+    const TInterval interval = IntervalArgument(account, start, end);
     return account.HasOrdersInInterval(interval.dtStart, interval.dtEnd, kContext) ? BX_OK
                                                                                    : BX_WAITING_SERVER;
   });
@@ -227,7 +228,7 @@ int32_t KCALL EnumerateOrdersByInterval(const TConnectorAccountIdentifier* accou
         const TRoutingModel model;
         RequireArgument(accountID && procedure);
         TRoteamentoAccount& account = model.MasterAccount(*accountID);
-        const TInterval interval = IntervalArgument(start, end);
+        const TInterval interval = IntervalArgument(account, start, end);
         return account.GetOrdersInInterval(interval.dtStart, interval.dtEnd, kContext);
       });
     }

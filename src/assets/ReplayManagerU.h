@@ -35,7 +35,7 @@ class TReplayManager final : public IReplayManager, public IServerConnectionNoti
   void ReplayStatus(uint8_t nBolsa, int32_t nReplayID);
   void ClearlstAssets();  // forgets them all
 
-  bool HasActiveReplay() const;
+  bool HasActiveReplay() const override;
   bool HasActiveReplay(const TAssetIdentifier& AssetID, bool bFromRef) const override;
   std::optional<TDateTime> GetReplayDate(const TAssetIdentifier& AssetID) const;
   const ActiveReplayRec* GetReplay(int32_t nReplayID) const;

@@ -21,7 +21,8 @@ int64_t Nanoseconds(clockid_t clock) {
 
 }  // namespace
 
-int64_t MillisecondTicks() { return Nanoseconds(CLOCK_BOOTTIME) / 1'000'000; }
+int64_t MillisecondTicks() { return BootNanoseconds() / 1'000'000; }
+int64_t BootNanoseconds() { return Nanoseconds(CLOCK_BOOTTIME); }
 int64_t MonotonicNanoseconds() { return Nanoseconds(CLOCK_MONOTONIC); }
 int64_t CoarseNanoseconds() { return Nanoseconds(CLOCK_MONOTONIC_COARSE); }
 int64_t ThreadCpuNanoseconds() { return Nanoseconds(CLOCK_THREAD_CPUTIME_ID); }

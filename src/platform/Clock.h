@@ -10,7 +10,9 @@ namespace kestro::platform {
 int64_t MillisecondTicks();
 // Nanoseconds of a clock that never goes back.
 int64_t MonotonicNanoseconds();
-// The same clock as it stood a few milliseconds ago at most. Costs next to nothing.
+// The same, but it runs on while the machine sleeps.
+int64_t BootNanoseconds();
+// The monotonic clock as it stood a few milliseconds ago at most. Costs next to nothing.
 int64_t CoarseNanoseconds();
 // Nanoseconds that the calling thread has run on a processor.
 int64_t ThreadCpuNanoseconds();

@@ -246,6 +246,7 @@ struct KrellOrderHistoryListRec {
   TPositionAge Age;             // of the end of a list of positions
   TReportEndType ResultType{};  // the part of the history that this is
   bool bHistory = false;
+  TMessageID nMessageID = TMessageID::None;  // of the request that it answers
 };
 
 struct KrellTradeHistoryRec {

@@ -150,6 +150,10 @@ struct TOrderRequestRec {
   bool bReplay = false, bHistory = false;
   TOrderRequestStatus orsStatus{};
   bool bRestore = false;  // the answer replaces the orders of today
+  TMessageID nMessageID = TMessageID::None;
+  int64_t nClockAsked = 0;  // platform::BootNanoseconds()
+
+  bool IsOnItsWay() const { return orsStatus == TOrderRequestStatus::orsRequested; }
 
   std::string ToString() const;
 };

@@ -288,6 +288,7 @@ void TWalletPosition::ClearHistoryTradesAll() {
 
 void TWalletPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
+  ReapplyOrders();  // those that are still open
   m_Subscribers.NotifyWalletFinancialResultChange(*this, nullptr, TFinancialResultChangeType::frcBoth);
   m_Report.DateChanged();
 }

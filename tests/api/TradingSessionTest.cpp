@@ -38,8 +38,8 @@ class Trading : public test::TradingSession {
     Routing.Misbehave({.cutHistories = cutHistories, .wrongSums = 1});
     Routing.DropLine();
     meanwhile();
-    // Those of today, of replays, and all of today
-    ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() >= histories + 3; }));
+    // What has changed today, and all of today
+    ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() >= histories + 2; }));
     HearAnother();
   }
 

@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
@@ -22,8 +23,6 @@ using namespace std::chrono_literals;
 
 constexpr int64_t kDay = 86'400'000;
 constexpr auto kFirstDay = std::chrono::sys_days(std::chrono::year(1899) / 12 / 30);
-
-constexpr int32_t kTimeZone = -180;  // in minutes: the servers' day may be another than the machine's
 
 template <class T>
 std::string Raw(T value) {
@@ -125,6 +124,8 @@ std::string AssetText(std::string_view ticker, char exchange) { return std::stri
 constexpr int kReplayReady = 1, kReplayGone = 2, kReplayPaused = 3, kReplayPlaying = 4;
 constexpr int kStopReplay = 2;
 
+std::atomic<Moment> s_Ahead = 0;  // of the machine's clock
+
 // What the server remembers of an asset while a connection lasts.
 struct Asset {
   std::string name;
@@ -136,8 +137,9 @@ struct Asset {
 
 Moment Now() {
   const auto time = std::chrono::system_clock::now() + std::chrono::minutes(kTimeZone) - kFirstDay;
-  return std::chrono::duration_cast<std::chrono::milliseconds>(time).count();
+  return std::chrono::duration_cast<std::chrono::milliseconds>(time).count() + s_Ahead;
 }
+void SetClock(Moment now) { s_Ahead = now == 0 ? 0 : s_Ahead + now - Now(); }
 
 Moment At(int year, unsigned month, unsigned day, int hour, int minute, int second, int ms) {
   const auto date = std::chrono::sys_days(std::chrono::year(year) / month / day);

@@ -16,7 +16,11 @@ namespace kestro::standin {
 
 // Milliseconds since 30 December 1899 on the servers' clock, three hours behind UTC.
 using Moment = int64_t;
+inline constexpr int32_t kTimeZone = -180;  // minutes: the servers' day may be another than the machine's
 Moment Now();
+// From now on the clock shows this moment, and goes on. Clients hear of it with the next sign of the clock. 0:
+// the machine's time again.
+void SetClock(Moment now);
 Moment At(int year, unsigned month, unsigned day, int hour = 0, int minute = 0, int second = 0, int ms = 0);
 
 // Prices and volumes are whole numbers, as they travel: 38.50 with two decimals is 3850, and the volume of a

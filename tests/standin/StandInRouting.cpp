@@ -147,10 +147,6 @@ uint32_t OrderSum(const RoutingOrder& order, uint8_t version) {
   return sum;
 }
 
-bool IsOfToday(const RoutingOrder& order) {
-  return order.closed == 0 || std::floor(Days(order.closed)) == std::floor(Days(Now()));
-}
-
 }  // namespace
 
 // Frames
@@ -322,6 +318,13 @@ struct RoutingServer::Impl {
     const RoutingBroker* const its = FindBroker(broker);
     return its ? its->version : uint8_t{3};
   }
+  Moment TimeAt(int32_t broker) const {
+    const RoutingBroker* const its = FindBroker(broker);
+    return its && its->usesUTC ? Now() - kTimeZone * 60'000 : Now();
+  }
+  bool IsOfToday(const RoutingOrder& order) const {
+    return order.closed == 0 || std::floor(Days(order.closed)) == std::floor(Days(TimeAt(order.broker)));
+  }
   // Ids repeat from account to account and from broker to broker.
   RoutingOrder* Find(int32_t broker, const std::string& account, const std::string& clOrdId) {
     std::vector<RoutingOrder*>& same = byId[clOrdId];
@@ -357,7 +360,7 @@ struct RoutingServer::Impl {
     return added;
   }
   void Touch(RoutingOrder& order) {
-    order.updated = Now();
+    order.updated = TimeAt(order.broker);
     ++events;
     const RoutingBroker* const broker = FindBroker(order.broker);
     if (broker && broker->numbersEvents) order.event = events;
@@ -378,7 +381,8 @@ struct RoutingServer::Impl {
         (order.average * static_cast<double>(order.filled) + price * static_cast<double>(quantity)) /
         static_cast<double>(order.filled + quantity);
     order.filled += quantity;
-    order.trades.push_back({.price = price, .quantity = quantity, .id = "E" + std::to_string(++trades)});
+    order.trades.push_back(
+        {.price = price, .quantity = quantity, .time = order.updated, .id = "E" + std::to_string(++trades)});
     order.execType = kTrade;
     order.status = kPartlyFilled;
     if (order.filled >= order.quantity) Close(order, kFilled);
@@ -505,6 +509,7 @@ struct RoutingServer::Impl {
                     .validity = request.validity,
                     .origin = request.origin,
                     .strategy = request.strategy,
+                    .created = TimeAt(request.broker),
                     .localId = request.localId});
     }
     order->messageId = request.messageId;
@@ -532,7 +537,7 @@ struct RoutingServer::Impl {
   }
 
   void AnswerHistory(int32_t broker, int64_t messageId, Reader& fields) {
-    if (faults.silentHistories) return;
+    if (faults.silentHistories || (faults.lostHistories > 0 && faults.lostHistories-- > 0)) return;
     const std::string account = fields.ShortText();
     const double start = std::floor(fields.Number<double>()), end = std::floor(fields.Number<double>()) + 1;
     const bool isReplay = fields.Number<uint8_t>() != 0;

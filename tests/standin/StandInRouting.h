@@ -31,6 +31,7 @@ struct RoutingBroker {
   bool tellsState = true;
   bool numbersEvents = false;    // of orders
   bool numbersPositions = true;  // says which event is the last one that a position contains
+  bool usesUTC = false;          // its orders are dated in universal time
   std::vector<uint8_t> validities = {0, 1}, orderTypes = {1, 2, 4};  // of orders at exchanges of the group B
   std::vector<RoutingAccount> accounts = {{}};
 };
@@ -102,6 +103,7 @@ struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   bool silentHistories = false, silentPositions = false;
+  int lostHistories = 0;      // of the next requests for one: they get no answer
   bool cutHistories = false;  // the orders in them end too early
   int wrongSums = 0;          // of the next answers to checksums: clients ask for all orders again
   std::chrono::milliseconds listPause{0};  // between two positions of a list, for whatever happens meanwhile

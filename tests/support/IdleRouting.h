@@ -120,6 +120,10 @@ class TIdleAccountBroker : public IAccountBroker {
   TMarginType MarginAllowed() const override { return {}; }
   TPositionMode PositionAllowed() const override { return {}; }
   TDateTime LastConsistent() const override { return {}; }
+  TDateTime Clock() const override {
+    const IRoutingEvents* const events = g_RoutingEvents;
+    return events ? events->ServerClock(false) : 0;
+  }
   bool CanSendOrder(uint8_t, TKrellOrderType) const override { return true; }
   bool CanEditStop(uint8_t) const override { return true; }
   bool HasMarketOrder(uint8_t) const override { return true; }

@@ -19,6 +19,9 @@ struct TAccountDescription;
 struct TAssetIdentifier;
 struct TKestroRiskInner;
 
+// The day of a moment as a number.
+inline int64_t DayOf(TDateTime date) { return static_cast<int64_t>(date); }
+
 // What accounts, positions and orders ask the broker that owns them.
 class IAccountBroker {
  public:
@@ -42,6 +45,9 @@ class IAccountBroker {
   virtual TMarginType MarginAllowed() const = 0;
   virtual TPositionMode PositionAllowed() const = 0;
   virtual TDateTime LastConsistent() const = 0;  // from when on its history is complete
+  // Now, as its orders are dated: by the server's clock, at some brokers in universal time. Its day is today
+  // for orders, their histories and whoever asks for them.
+  virtual TDateTime Clock() const = 0;
 
   // What it accepts on an exchange. The lists are texts for the user.
   virtual bool CanSendOrder(uint8_t nBolsa, TKrellOrderType OrderType) const = 0;

@@ -234,15 +234,16 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
   }
 }
 
-// Orders that were closed on an earlier day belong to the history, which the server has.
+// Orders that were closed on an earlier day belong to the history, which the server has. Since the last
+// change of any order those that are open may have changed, too.
 void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  const TDateTime now = events ? events->ServerClock(false) : Now();
+  int64_t last = 0;
   std::vector<TRoteamentoOrder*> old;
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
-    if (!order.IsClosed() || CompareTruncatedDays(order.CloseDate(), now) >= 0) break;
-    old.push_back(&order);
+    if (order.IsReported()) last = std::max(last, DayOf(order.LastUpdate()));
+    if (order.IsClosed() && DayOf(order.CloseDate()) < m_nLiveDay) old.push_back(&order);
   }
+  if (last > 0 && last < m_nLiveDay) m_nMissedSince = last;
   for (TRoteamentoOrder* const order : old) {
     if (g_bLogRotOptional)
       LogRotOptional("TRoteamentoAccount.LoadOrdersFromFileV2 : REMOVE " + order->ToStringShort());

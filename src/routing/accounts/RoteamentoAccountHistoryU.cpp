@@ -27,68 +27,31 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kMostDaysPerRequest = 8;
-constexpr TDateTime kFirstDay = 34'335;     // 1994
-constexpr int64_t kSecond = 1'000'000'000;  // ns
-
-int64_t DayOf(TDateTime date) { return static_cast<int64_t>(DatePartOf(date)); }
-
-// 0 before the server has told its time.
-TDateTime ServerClock() {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  return events ? events->ServerClock(false) : 0;
-}
-int64_t Today() {
-  const TDateTime clock = ServerClock();
-  return DayOf(clock > 0 ? clock : GetSynchronizedNow());
-}
+constexpr TDateTime kFirstDay = 34'335;  // 1994
 
 TDateTime YearBefore(TDateTime date) {
   const int year = YearOfDate(date) - 1, month = MonthOfDate(date);
   return MakeDateTime(year, month, std::min(DayOfDate(date), DaysInMonthOf(year, month)));
 }
 
+// Takes a request off the list once its answer is applied, however that ends.
+struct TAnswered {
+  std::vector<TOrderRequestRec>& Requests;
+  TMessageID nMessageID;
+  ~TAnswered() {
+    std::erase_if(Requests, [this](const TOrderRequestRec& window) {
+      return window.IsOnItsWay() && window.nMessageID == nMessageID;
+    });
+  }
+};
+
 bool IsWithin(TDateTime date, TDateTime start, TDateTime end) {
   return CompareDateTimeMs(date, start) >= 0 && CompareDateTimeMs(date, end) <= 0;
 }
 
-// Takes the first request off the list once its answer is applied, however that ends.
-struct TAnswered {
-  std::vector<TOrderRequestRec>* pRequests;  // null: nobody has asked
-  ~TAnswered() {
-    if (pRequests && !pRequests->empty()) pRequests->erase(pRequests->begin());
-  }
-};
-
 }  // namespace
 
 // ---- Requests
-
-void TRoteamentoAccount::AddWindow(const TOrderRequestRec& window) {
-  // What repairs the orders of today comes first, behind the one that is on its way.
-  const bool isBusy =
-      !m_lstDatesPending.empty() && m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested;
-  m_lstDatesPending.insert(window.bRestore ? m_lstDatesPending.begin() + isBusy : m_lstDatesPending.end(),
-                           window);
-  RequestOrders();
-}
-
-void TRoteamentoAccount::RequestOrderHistory() {
-  const TDateTime clock = ServerClock(), now = clock > 0 ? clock : GetSynchronizedNow();
-  if (clock <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
-  // What became of a request is known for sure only when the answer has the whole day: the order may have
-  // been changed before others whose reports have come. It may also have been sent before midnight.
-  const std::vector<TRoteamentoOrder*> unanswered = UnansweredOrders();
-  const bool isWhole = m_bRestoreOrders || clock <= 0 || !unanswered.empty();
-  TDateTime first = now;
-  for (const TRoteamentoOrder* const order : unanswered)
-    first = std::min(first, AddSecondsTo(now, -(HighResNowNs() - order->ClockLastStatus()) / kSecond));
-  first = std::max(first, now - 1);
-  m_bWaitingHistory = true;
-  AddWindow({.dtStart = isWhole ? DatePartOf(first) : GetLastOrderUpdate(),
-             .dtEnd = DayEndOfDate(now),
-             .bRestore = m_bRestoreOrders});
-}
 
 void TRoteamentoAccount::RequestedOrderHistory(TDateTime a_dtRef) {
   m_lstDatesPending.push_back({.dtStart = DatePartOf(a_dtRef),
@@ -107,32 +70,6 @@ KrellTradeHistoryRec TRoteamentoAccount::TradeRequest() {
   return {.nBrokerID = m_nCorretoraID,
           .strAccountID = m_strAccountID,
           .nMessageID = m_Corretora.GetNewMessageID(m_strAccountID)};
-}
-
-// One window at a time is at the server; the next one leaves when its answer has come.
-void TRoteamentoAccount::RequestOrders() {
-  IDataFeedManager* const feed = g_DataFeeder;
-  if (!feed) return;
-  if (!m_lstDatesPending.empty() && m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsPending) {
-    TOrderRequestRec& window = m_lstDatesPending.front();
-    window.orsStatus = TOrderRequestStatus::orsRequested;
-    if (!window.bReplay && DayOf(window.dtEnd) >= Today()) m_nClockHistoryAsked = HighResNowNs();
-    KrellOrderHistoryRec request = HistoryRequest();
-    request.dtStart = window.bHistory ? DatePartOf(window.dtStart) : window.dtStart;
-    request.dtEnd = window.bHistory && !window.bReplay ? DayEndOfDate(window.dtEnd) : window.dtEnd;
-    request.bReplay = window.bReplay;
-    request.bHistory = window.bHistory;
-    const IRoutingEvents* const events = g_RoutingEvents;
-    request.bPriority = events && events->IsAccountUsed(GetAccountDescription());
-    if (g_bLogRotOptional) {
-      LogRotOptional(RecordText(
-          "TRoteamentoAccount.RequestOrders : Corretora=", CorretoraName(), " BrokerID=", m_nCorretoraID,
-          " Conta=", m_strAccountID, " Start=", DateToLogString(request.dtStart),
-          " End=", DateToLogString(request.dtEnd), " History=", window.bHistory, " Replay=", window.bReplay));
-    }
-    RoteamentoOrderHistory(*feed, std::move(request));
-  }
-  if (m_bHighPriority) RoteamentoIncreaseHistoryPriority(*feed, HistoryRequest());
 }
 
 void TRoteamentoAccount::RequestTradeHistory() {
@@ -161,82 +98,52 @@ void TRoteamentoAccount::RequestActiveOCOStrategies() {
 
 // ---- Orders
 
-bool TRoteamentoAccount::IsRestoring() const {
-  return !m_lstDatesPending.empty() && m_lstDatesPending.front().bRestore &&
-         m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested;
-}
-
 bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
-  const int64_t today = Today();
   const bool isReplay = History.ResultType == TReportEndType::ReplayFinal;
   const bool isEndAll = History.ResultType == TReportEndType::OrderHistoryEndAll;
   const bool isDamaged = History.ResultType == kDamagedList;
   const bool isFirst = std::exchange(m_bFirstNotify, false);
-  bool isNews = isFirst;
 
-  // Without a window that is on its way the server speaks of today by itself.
-  TOrderRequestRec window{.dtStart = static_cast<TDateTime>(today), .dtEnd = static_cast<TDateTime>(today)};
-  const bool isAnswer =
-      !m_lstDatesPending.empty() && m_lstDatesPending.front().orsStatus == TOrderRequestStatus::orsRequested;
-  if (isAnswer) {
-    window = m_lstDatesPending.front();
-    isNews = true;
-  } else if (isEndAll) {
-    window.dtStart = m_Corretora.LastConsistent();
-  }
-  // An answer to what was asked before the line was lost shifts the others: a replay's may be that of today.
-  const bool coversToday =
-      !isReplay && (window.bReplay ? m_bWaitingHistory : !window.bHistory || DayOf(window.dtEnd) >= today);
+  // Without a request the server speaks of today by itself, unless it answers an old one.
+  const TOrderRequestRec* const asked = FindWindow(History);
+  const auto today = static_cast<TDateTime>(m_nLiveDay);
+  TOrderRequestRec window{.dtStart = isEndAll ? m_Corretora.LastConsistent() : today, .dtEnd = today};
+  if (asked) window = *asked;
+  const bool isAnswer = asked, isLate = !asked && !isEndAll && History.nMessageID != TMessageID::None;
+  const bool coversToday = !isReplay && !isLate && DayOf(window.dtEnd) >= m_nLiveDay;
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(
         "TRoteamentoAccount.OrderHistory: Corretora=\"", CorretoraName(), "\" BrokerID=", m_nCorretoraID,
         " Conta=", m_strAccountID, " SubConta=", m_strSubAccountID,
         " Start=", DateToLogString(window.dtStart), " End=", DateToLogString(window.dtEnd),
         " ResultType=", ReportEndTypeToString(History.ResultType), " WaitingHistory=", m_bWaitingHistory,
-        " Roteamento.ServerClock=", DateToLogString(static_cast<TDateTime>(today)),
-        " FirstNotify=", isFirst));
+        " Roteamento.ServerClock=", DateToLogString(today), " FirstNotify=", isFirst));
   }
 
-  const std::vector<KrellOrderRec> none;
-  const int64_t asked = m_nClockHistoryAsked;  // hosts may ask for other days meanwhile
+  bool isNews = isFirst || isAnswer;
   {
     // Until all orders are here, hosts that are let in and ask for these days have to wait.
-    const TAnswered answered{isAnswer ? &m_lstDatesPending : nullptr};
+    std::optional<TAnswered> answered;
+    if (isAnswer) answered.emplace(m_lstDatesPending, window.nMessageID);
     if (isReplay) {
       isNews |= ProcessReplayOrders(History.lstOrderReplay);
-    } else {
-      isNews |= ProcessTodayOrders(isEndAll ? none : History.lstOrderToday,
-                                   coversToday && !isEndAll && !isDamaged, window.bRestore);
-      isNews |= ProcessHistoryOrders(isEndAll ? none : History.lstOrderHistory);
+    } else if (!isEndAll) {
+      isNews |= ProcessTodayOrders(History, coversToday && !isDamaged, window.bRestore);
+      isNews |= ProcessHistoryOrders(History);
     }
   }
-  if (!isReplay && window.bHistory && !window.bReplay) {
+  if (!isReplay && window.bHistory) {
     for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
       m_lstDatesRequested.insert(day);
   }
   if (coversToday) {
-    m_lstDatesRequested.insert(m_nLiveDay = today);
-    m_bWaitingHistory = m_bHighPriority = false;
-    if (window.bRestore) {
-      m_bRestoreOrders = false;
-    } else {
-      IDataFeedManager* const feed = g_DataFeeder;
-      if (feed) RequestOrderChecksum(*feed);
-      LogStructured(
-          TFmtBlock("TRoteamentoAccount.OrderHistory: BrokerID=%d AccountID=%s SubAccountID=%s DateStart=%s "
-                    "DateEnd=%s Type=%s",
-                    m_nCorretoraID, m_strAccountID, m_strSubAccountID, DateToLogString(window.dtStart),
-                    DateToLogString(window.dtEnd), ReportEndTypeToString(History.ResultType)));
+    isNews |= TodayReceived(window, History.ResultType);
+    const bool isWhole = isAnswer && !window.bHistory && !m_bWaitingHistory && window.dtStart <= today;
+    if (isWhole && History.ResultType == TReportEndType::Final) {
+      m_nMissedSince = 0;
+      isNews |= TellExpiredOrders(History, window.nClockAsked);
     }
-    for (const KrellOrderRec& report : std::exchange(m_lstPendingOrderFull, {})) {
-      LogRotOptional("TRoteamentoAccount.OrderHistory : RestoreOrders - Ordem atualizada : ClOrdID=" +
-                     report.strClOrdID);
-      TellOrder(NewOrderFull(report).Order);
-      isNews = true;
-    }
-    const int64_t askedAgain = std::exchange(m_nClockHistoryAsked, asked);
-    if (!isDamaged) isNews |= TellLostOrders();
-    m_nClockHistoryAsked = askedAgain;
+    if (!isDamaged) isNews |= TellLostOrders(window.nClockAsked);
     ForgetLostOrders();
     if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
   }
@@ -244,58 +151,71 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   return isNews;
 }
 
-void TRoteamentoAccount::ClearTodayOrders(bool bNewDay,
-                                          const std::function<void(TRoteamentoAccountPosition&)>& clear) {
-  // The server cannot know yet what was sent a moment ago, and its lists leave out what was refused.
-  std::vector<TRoteamentoOrder*> own = UnansweredOrders();
-  std::erase_if(own, [](const TRoteamentoOrder* order) { return order->IsReported(); });
-  if (!bNewDay) {
-    for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
-      if (order.IsRefused()) own.push_back(&order);
-    }
+bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEndType type) {
+  m_lstDatesRequested.insert(m_nLiveDay);
+  m_bHighPriority = false;
+  m_bWaitingHistory = std::ranges::any_of(
+      m_lstDatesPending, [](const TOrderRequestRec& other) { return !other.bHistory && !other.bReplay; });
+  if (window.bRestore) {
+    m_bRestoreOrders = false;
+  } else {
+    IDataFeedManager* const feed = g_DataFeeder;
+    if (feed) RequestOrderChecksum(*feed);
+    LogStructured(
+        TFmtBlock("TRoteamentoAccount.OrderHistory: BrokerID=%d AccountID=%s SubAccountID=%s DateStart=%s "
+                  "DateEnd=%s Type=%s",
+                  m_nCorretoraID, m_strAccountID, m_strSubAccountID, DateToLogString(window.dtStart),
+                  DateToLogString(window.dtEnd), ReportEndTypeToString(type)));
   }
-  std::vector<std::unique_ptr<TRoteamentoOrder>> kept;
-  for (TRoteamentoOrder* const order : own) {
-    kept.push_back(TOrderList::Remove(*order));
-    kept.back()->SetUnlisted();
+  return ApplyHeldReports();
+}
+
+// Reports that came while all orders of today were on their way. Positions know of their fills.
+bool TRoteamentoAccount::ApplyHeldReports() {
+  const std::vector<KrellOrderRec> reports = std::exchange(m_lstPendingOrderFull, {});
+  for (const KrellOrderRec& report : reports) {
+    LogRotOptional("TRoteamentoAccount.OrderHistory : RestoreOrders - Ordem atualizada : ClOrdID=" +
+                   report.strClOrdID);
+    if (IsWanted(report.AssetID)) TellOrder(ApplyReport(report).Order);
   }
-  m_lstOrdersToday.Clear();
-  if (m_Position) clear(*m_Position);
-  for (const auto& subAccount : m_dctSubAccounts.Values()) clear(*subAccount->Position());
-  for (auto& order : kept) UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
+  return !reports.empty();
 }
 
 // Between two orders hosts are let in, but not while the orders of today are replaced: some would be missing.
 // Those that are open come first and at once, since who cancels all orders means each of them.
-bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday,
+bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday,
                                             bool bRestore) {
   if (bReplaceToday) {
     if (bRestore) {
       if (IWalletManager* const wallets = g_WalletManager)
         wallets->RestoreTradesByAccID(m_nCorretoraID, m_strAccountID);
-      ClearTodayOrders(false, [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
+      ClearTodayOrders([](const TRoteamentoOrder& order) { return order.IsRefused(); },  // no list has these
+                       [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
     } else {
       ClearZeroOrders(false);
     }
   }
-  bool isNews = bRestore;
-  const auto apply = [&](const KrellOrderRec& report) {
-    const TMerged merged = MergeReport(m_lstOrdersToday, report, true);
-    if (merged.bChanged) {
-      isNews = true;
-      if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*merged.Order);
-      UpdatePositions(merged);
+  bool isNews = bRestore, hasOrders = false;
+  const auto apply = [&](bool areUrgent) {
+    for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
+      for (const KrellOrderRec& report : *list) {
+        const bool isUrgent = bRestore || report.dtCloseDate == 0;
+        if (isUrgent != areUrgent || !IsOfToday(report)) continue;
+        if (!isUrgent) g_RoutingLock.LetOthersIn();
+        hasOrders = true;
+        const TMerged merged = MergeReport(m_lstOrdersToday, report, true);
+        if (merged.bChanged) {
+          isNews = true;
+          if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*merged.Order);
+          UpdatePositions(merged);
+        }
+        VerifyWaitingToCancel(*merged.Order);
+      }
     }
-    VerifyWaitingToCancel(*merged.Order);
   };
-  const auto isUrgent = [&](const KrellOrderRec& report) { return !bRestore && report.dtCloseDate == 0; };
-  std::ranges::for_each(lstOrders | std::views::filter(isUrgent), apply);
-  for (const KrellOrderRec& report : lstOrders) {
-    if (isUrgent(report)) continue;
-    if (!bRestore) g_RoutingLock.LetOthersIn();
-    apply(report);
-  }
-  if (bRestore && m_Position && !lstOrders.empty()) {
+  apply(true);
+  if (!bRestore) apply(false);
+  if (bRestore && m_Position && hasOrders) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.ProcessTodayOrders");
     RefreshAccountBrokerage();
@@ -304,14 +224,30 @@ bool TRoteamentoAccount::ProcessTodayOrders(const std::vector<KrellOrderRec>& ls
   return isNews;
 }
 
-bool TRoteamentoAccount::ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders) {
-  for (const KrellOrderRec& report : lstOrders) {
-    g_RoutingLock.LetOthersIn();
-    const bool isToday = m_lstOrdersToday.Find(report.strClOrdID, TMessageID::None, TLocalOrderID::None);
-    const TMerged merged = MergeReport(isToday ? m_lstOrdersToday : m_lstOrdersHistory, report, true);
-    if (isToday && merged.bChanged) UpdatePositions(merged);
+// Orders that were over before today. One that is open here has ended while nobody listened; all others are
+// kept for who has asked for their day.
+bool TRoteamentoAccount::ProcessHistoryOrders(const KrellOrderHistoryListRec& History) {
+  const bool isWanted = WantsHistory();
+  bool isNews = false, hasTraded = false;
+  for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
+    for (const KrellOrderRec& report : *list) {
+      if (IsOfToday(report)) continue;
+      g_RoutingLock.LetOthersIn();
+      if (TRoteamentoOrder* const order = FindListed(report)) {
+        UpdatePositions(MergeReport(*order, report));
+        VerifyWaitingToCancel(*order);
+        hasTraded |= order->TradedQtd() != 0;
+        if (order->IsClosed()) m_lstOrdersHistory.Add(TOrderList::Remove(*order));
+      } else if (isWanted) {
+        MergeReport(m_lstOrdersHistory, report, true);
+      } else {
+        continue;
+      }
+      isNews = true;
+    }
   }
-  return !lstOrders.empty();
+  if (hasTraded) RecountOrders();
+  return isNews;
 }
 
 bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders) {
@@ -329,16 +265,21 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
 // ---- Checksums
 
 void TRoteamentoAccount::RequestOrderChecksum(IDataFeedManager& feed) {
-  m_nClockChecksumAsked = HighResNowNs();
+  m_lstChecksumsAsked.push_back(platform::BootNanoseconds());
   RoteamentoRequestOrderChecksum(feed, HistoryRequest());
 }
 
 bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum) {
+  int64_t asked = 0;
+  if (!m_lstChecksumsAsked.empty()) {
+    asked = m_lstChecksumsAsked.front();
+    m_lstChecksumsAsked.erase(m_lstChecksumsAsked.begin());
+  }
   const uint32_t local = m_lstOrdersToday.Checksum();
-  if (Checksum.nChecksum == local) return false;
+  if (Checksum.nChecksum == local || Checksum.nChecksum == local - OlderChecksum()) return false;
   // What was reported since the question may be missing in the answer: it must not be thrown away.
-  const bool hasNews = std::ranges::any_of(m_lstOrdersToday.Orders(), [this](const TRoteamentoOrder& order) {
-    return order.IsReported() && order.ClockLastStatus() > m_nClockChecksumAsked;
+  const bool hasNews = std::ranges::any_of(m_lstOrdersToday.Orders(), [&](const TRoteamentoOrder& order) {
+    return order.IsReported() && order.ClockLastStatus() > asked;
   });
   const bool hasOrders = Checksum.nChecksum != 0 || Checksum.nOrderCount > 0 || hasNews;
   if (hasOrders) {
@@ -346,8 +287,8 @@ bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Check
     RequestOrderHistory();
   } else {
     ProcessTodayOrders({}, true, true);
+    TellExpiredOrders({}, asked);
     ForgetLostOrders();
-    m_bWaitingHistory = false;
   }
   LogRoteamento(RecordText("TRoteamentoAccount.OrderChecksum : Checksum error - ",
                            hasOrders ? "REQUEST" : "CLEAR", " Corretora=", CorretoraName(),
@@ -358,10 +299,8 @@ bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Check
 
 std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnansweredOrders() const {
   std::vector<TRoteamentoOrder*> orders;
-  for (const TOrderList* const list : {&m_lstOrdersToday, &m_lstOrdersHistory}) {
-    for (TRoteamentoOrder& order : list->OpenOrders()) {
-      if (!order.IsReported() || order.IsRequestPending()) orders.push_back(&order);
-    }
+  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    if (!order.IsReported() || order.IsRequestPending()) orders.push_back(&order);
   }
   if (m_dctRequestedOrders.empty()) return orders;
   std::unordered_set<const TRoteamentoOrder*> known(orders.begin(), orders.end());
@@ -383,7 +322,7 @@ void TRoteamentoAccount::TellOrder(TRoteamentoOrder* Order) {
 
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
 // to change or cancel it. It is never sent again: whether to do so is up to the user.
-bool TRoteamentoAccount::TellLostOrders() {
+bool TRoteamentoAccount::TellLostOrders(int64_t nClockAsked) {
   std::unordered_map<const TRoteamentoOrder*, int64_t> asked;  // when for the last time
   std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
     const TRoteamentoOrder* const order = GetOrder(request.second.strClOrdID, TLocalOrderID::None);
@@ -393,12 +332,12 @@ bool TRoteamentoAccount::TellLostOrders() {
     return false;
   });
   std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count(), now = HighResNowNs();
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count(), now = platform::BootNanoseconds();
   int64_t oldest = now;  // of those that the server may still tell of
   const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
     const auto found = asked.find(order);
     const int64_t clock = found != asked.end() ? found->second : order->ClockLastStatus();
-    const bool isYoung = m_nClockHistoryAsked - clock < limit;
+    const bool isYoung = nClockAsked - clock < limit;
     if (isYoung) oldest = std::min(oldest, clock);
     return isYoung;
   });
@@ -489,12 +428,13 @@ void TRoteamentoAccount::RefreshWallet(const TAccountDescription& AccDesc) const
 
 bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd, std::string_view strOrigem) {
   if (IsEmptyDate(dtStart)) {
-    dtStart = YearBefore(CurrentDate());
+    dtStart = YearBefore(DatePartOf(m_Corretora.Clock()));
   } else {
     dtStart = std::max(dtStart, kFirstDay);
   }
   // The orders of today come by themselves once they were asked for, and there are none of tomorrow.
-  const int64_t today = Today(), first = DayOf(dtStart), last = std::min(DayOf(dtEnd), today);
+  const int64_t today = m_nLiveDay, first = std::min(DayOf(dtStart), today),
+                last = std::min(DayOf(dtEnd), today);
   std::vector<int64_t> missing;
   for (int64_t day = first; day <= last; ++day) {
     if (!m_lstDatesRequested.contains(day) && (day < today || day == first)) missing.push_back(day);
@@ -506,7 +446,8 @@ bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd,
   if (missing.back() != last && !m_lstDatesRequested.contains(last)) missing.push_back(last);
   for (const int64_t day : missing) {
     const auto isIn = [&](const TOrderRequestRec& window) {
-      return !window.bReplay && DayOf(window.dtStart) <= day && day <= DayOf(window.dtEnd);
+      const bool isLoaded = window.bHistory ? DayOf(window.dtStart) <= day : day == today;
+      return !window.bReplay && isLoaded && day <= DayOf(window.dtEnd);
     };
     if (std::ranges::any_of(m_lstDatesPending, isIn)) continue;
     TOrderRequestRec* const previous = m_lstDatesPending.empty() ? nullptr : &m_lstDatesPending.back();
@@ -536,7 +477,8 @@ std::optional<std::vector<TOrderSelection>> TRoteamentoAccount::GetOrdersInInter
     return isWithin(order) || (!order.IsClosed() && CompareDateTimeMs(order.Date(), a_dtEnd) <= 0);
   };
   std::vector<TOrderSelection> selected;
-  if (CompareDateTimeMs(a_dtStart, ServerClock()) < 0) selected.push_back({&m_lstOrdersHistory, isWithin});
+  if (CompareDateTimeMs(a_dtStart, m_Corretora.Clock()) < 0)
+    selected.push_back({&m_lstOrdersHistory, isWithin});
   selected.push_back({&m_lstOrdersReplay});
   selected.push_back({&m_lstOrdersToday, isWithinOrOpen});
   return selected;

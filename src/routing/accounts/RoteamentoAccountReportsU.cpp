@@ -67,7 +67,7 @@ TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list, const
   TRoteamentoOrder* order = list.Find(KrellOrder, bHistory);
   if (order || &list != &m_lstOrdersToday || KrellOrder.strClOrdID.empty()) return order;
   order = m_lstOrdersHistory.Find(KrellOrder.strClOrdID, TMessageID::None, TLocalOrderID::None);
-  return order && !order->IsClosed() ? order : nullptr;
+  return order && !order->IsReported() ? order : nullptr;
 }
 
 // What was traded is held from now on, though its position comes later. Reports may be held back: positions
@@ -114,19 +114,22 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list, co
       asked != m_dctRequestedOrders.end() && asked->second.strClOrdID == KrellOrder.strClOrdID;
   if (isAnswer) m_dctRequestedOrders.erase(asked);
   TRoteamentoOrder* order = FindReported(list, KrellOrder, bHistory);
-  // One of an earlier day that is still open goes on here. It never stands in two lists.
+  // One that was taken for expired goes on here. It never stands in two lists.
   if (order && !list.Has(*order)) list.Add(TOrderList::Remove(*order));
-  if (!order) {
-    order = &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder));
-    return {order, TOrderUpdateType::outNew, {}, order->SubConta(), true};
-  }
-  TMerged merged{order, TOrderUpdateType::outUpdate, order->Brokerage(), order->SubConta(), false};
-  const uint32_t checksum = order->Checksum();
-  const int64_t wallet = order->WalletID();
-  TOrderList::Update(*order, [&] { order->UpdateOrder(KrellOrder); });
+  if (order) return MergeReport(*order, KrellOrder);
+  order = &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder));
+  return {order, TOrderUpdateType::outNew, {}, order->SubConta(), true};
+}
+
+TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TRoteamentoOrder& Order,
+                                                            const KrellOrderRec& KrellOrder) {
+  TMerged merged{&Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), false};
+  const uint32_t checksum = Order.Checksum();
+  const int64_t wallet = Order.WalletID();
+  TOrderList::Update(Order, [&] { Order.UpdateOrder(KrellOrder); });
   // Checksums don't tell whose it is.
-  merged.bChanged = order->Checksum() != checksum || order->WalletID() != wallet ||
-                    order->SubConta() != merged.strOldSubAccountID;
+  merged.bChanged = Order.Checksum() != checksum || Order.WalletID() != wallet ||
+                    Order.SubConta() != merged.strOldSubAccountID;
   return merged;
 }
 
@@ -204,11 +207,6 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   };
   TRoteamentoOrder* order = find(m_lstOrdersToday);
   if (!order) order = find(m_lstOrdersReplay);
-  if (!order) {
-    // One of an earlier day that is still open can be changed and cancelled, too.
-    order = find(m_lstOrdersHistory);
-    if (order && !order->IsRequestPending()) order = nullptr;
-  }
   if (!order) return nullptr;
 
   const Currency brokerage = order->Brokerage();

@@ -45,6 +45,7 @@ TRoteamentoAccount::~TRoteamentoAccount() {
 void TRoteamentoAccount::Init() {
   CallTimed("TRoteamentoAccount.Create : ", kSlowStart, PerformanceLogType::pltKestro, [&] {
     TRoteamentoBasicAccount::Init();
+    m_nLiveDay = DayOf(m_Corretora.Clock());
     LoadFromReg();
     LogRoteamento(RecordText("TRoteamentoAccount.Create : ", IdentityText(true), " Currency=",
                              AccCurrencyStr(), " Visible=", m_bVisible, " Allowed=", AllowedText()));
@@ -80,35 +81,22 @@ std::string TRoteamentoAccount::AllowedText() const {
   return text;
 }
 
-void TRoteamentoAccount::DateChanged() {
-  ClearRequests();
-  ClearTodayOrders(true, [](TRoteamentoAccountPosition& position) { position.DateChanged(); });
-  m_lstPendingOrderFull.clear();
-  m_bRestoreOrders = false;
-  // The day that has ended is to be loaded as history.
-  std::erase_if(m_lstDatesRequested, [&](int64_t day) { return day >= m_nLiveDay; });
-  if (m_Position) {
-    m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
-    m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.DateChanged");
-  }
-  m_bFullUpdatedPosition = false;
-  if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
-  RequestOrderHistory();
-  if (g_RoutingSettings.GraphicTrades) RequestTradeHistory();
-}
-
 void TRoteamentoAccount::ClearRequests() {
   TRoteamentoBasicAccount::ClearRequests();
   m_lstDatesPending.clear();
-  for (TRoteamentoOrder* const order : UnansweredOrders()) order->SetLineLost();
-  // What was to be cancelled stays as it is, and whoever wanted that hears of it.
-  for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
-    TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);
-    if (!order || order->IsClosed()) continue;
-    order->SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
-    TellOrder(order);
+  m_bWaitingHistory = true;
+  if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) {
+    for (TRoteamentoOrder* const order : UnansweredOrders()) order->SetLineLost();
+    // What was to be cancelled stays as it is, and whoever wanted that hears of it.
+    for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
+      TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);
+      if (!order || order->IsClosed()) continue;
+      order->SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
+      TellOrder(order);
+    }
+    ClearCancelThenZero();
+    m_lstChecksumsAsked.clear();
   }
-  ClearCancelThenZero();
   m_lstWaitingModeConfig.clear();
   m_bWaitingExtrato = false;
 }
@@ -126,11 +114,7 @@ void TRoteamentoAccount::ClearAccountReset(std::string_view strSubAccountID) {
     }
     for (TRoteamentoOrder* const order : orders) DeleteOrder(*order);
   }
-  if (!isWhole && m_Position) m_Position->RecountOrders();
-  if (IWalletManager* const wallets = g_WalletManager) {
-    for (TRoteamentoBasicPosition* const wallet : wallets->TryGetWallets(m_nCorretoraID, m_strAccountID))
-      wallet->RecountOrders();
-  }
+  RecountOrders();
   LogRoteamento(RecordText("TRoteamentoBasicAccount.ClearAllOrders: BrokerID=", m_nCorretoraID,
                            " AccountID=", m_strAccountID));
 }
@@ -171,6 +155,16 @@ void TRoteamentoAccount::UpdatePositions(const TMerged& Merged) {
   for (TRoteamentoAccountPosition* const position : {old, SubPosition(order.SubConta())}) {
     if (position) position->RecountOrders();
   }
+}
+
+// Whatever counts the orders of today begins anew: some have left.
+void TRoteamentoAccount::RecountOrders() {
+  if (m_Position) m_Position->RecountOrders();
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->RecountOrders();
+  IWalletManager* const wallets = g_WalletManager;
+  if (!wallets) return;
+  for (TRoteamentoBasicPosition* const wallet : wallets->TryGetWallets(m_nCorretoraID, m_strAccountID))
+    wallet->RecountOrders();
 }
 
 void TRoteamentoAccount::DeleteOrder(TRoteamentoOrder& Order) {

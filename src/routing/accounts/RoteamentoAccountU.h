@@ -49,7 +49,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   bool CanSave() const { return m_bCanSave; }
   void SetCanSave(bool value) { m_bCanSave = value; }
-  void DateChanged() override;
   void ClearRequests() override;
   void FillAccountRec(TAccountRec& a_Account) const override;
 
@@ -94,19 +93,30 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // Null when the result belongs to no order of this account.
   TRoteamentoOrder* NewMessageResult(const KrellMessageResultRec& MessageResult);
 
+  // ---- Days (RoteamentoAccountDaysU.cpp)
+
+  void DateChanged() override;
+  // Begins the day that it is for the broker, without asking the server; false when that was done.
+  bool BeginDay();
+  void RequestOrderHistory();  // of today, and of the days since the line was lost with open orders
+  // Whether an order of a list is open or has ended today, and which order of today that is; null for none.
+  bool IsOfToday(const KrellOrderRec& KrellOrder) const;
+  TRoteamentoOrder* FindListed(const KrellOrderRec& KrellOrder) const;
+
   // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
 
-  // How long the server may take to tell of an order before that counts as lost. Changed by tests alone.
-  static inline constinit std::chrono::milliseconds ConfirmationTime{60'000};
+  // How long the server may take to tell of an order before that counts as lost, and to answer for one
+  // history before others are asked for. Changed by tests alone.
+  static inline constinit std::chrono::milliseconds ConfirmationTime{60'000}, HistoryPatience{60'000};
 
-  void RequestOrderHistory();
   void RequestedOrderHistory(TDateTime a_dtRef);  // the broker has asked for that day
   void RequestReplayHistory();
   void RequestTradeHistory();
   void RequestSubAccounts();
   void RequestActiveOCOStrategies();
   bool HasHistory() const { return !m_bFirstNotify; }
-  bool IsRestoring() const;  // the next history replaces the orders of today
+  bool IsRestoring() const;   // all orders of today are on their way
+  bool WantsHistory() const;  // all orders of earlier days are
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
   bool TradeHistory(KrellTradeHistoryListRec History);
@@ -288,7 +298,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   };
   struct TRequestedOrder {
     std::string strClOrdID;
-    int64_t nClock = HighResNowNs();
+    int64_t nClock = platform::BootNanoseconds();
   };
 
   std::string IdentityText(bool bFeed) const;
@@ -300,6 +310,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   const TOrderList& ListOf(const TAssetIdentifier& AssetID) const;
   void UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bWalletFirst);
   void UpdatePositions(const TMerged& Merged);
+  void RecountOrders();
   void DeleteOrder(TRoteamentoOrder& Order);  // with all that is known of it
   TRoteamentoOrder& AddLocalOrder(const KrellNewOrderRec& Order, bool bOCOExit);
   TOpenPosition FindOpenPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
@@ -308,27 +319,37 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                                      std::string& strMessage);
   std::string NoPositionText() const;
   bool IsWanted(const TAssetIdentifier& AssetID) const;
-  // The order that a report is about, in a list or among those of earlier days that are still open. Or null.
+  // The order that a report is about, in a list or among those that were taken for expired. Or null.
   TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder,
                                  bool bHistory) const;
   void TellFills(const KrellOrderRec& KrellOrder);
   void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID);
   TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder, bool bHistory);
+  TMerged MergeReport(TRoteamentoOrder& Order, const KrellOrderRec& KrellOrder);
   TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);
   void ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const;
 
   // ---- Histories
+  static constexpr int64_t kMostDaysPerRequest = 8;
   KrellOrderHistoryRec HistoryRequest();
   KrellTradeHistoryRec TradeRequest();
   void AddWindow(const TOrderRequestRec& window);
   void RequestOrders();
-  void ClearTodayOrders(bool bNewDay, const std::function<void(TRoteamentoAccountPosition&)>& clear);
-  bool ProcessTodayOrders(const std::vector<KrellOrderRec>& lstOrders, bool bReplaceToday, bool bRestore);
-  bool ProcessHistoryOrders(const std::vector<KrellOrderRec>& lstOrders);
+  void GoOnWithoutAnswer();
+  void SendWindow(IDataFeedManager& feed, TOrderRequestRec& window);
+  const TOrderRequestRec* FindWindow(const KrellOrderHistoryListRec& History) const;
+  void ClearTodayOrders(const std::function<bool(const TRoteamentoOrder&)>& isKept,
+                        const std::function<void(TRoteamentoAccountPosition&)>& clear);
+  bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
+  bool ApplyHeldReports();
+  bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
+  bool ProcessHistoryOrders(const KrellOrderHistoryListRec& History);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
   std::vector<TRoteamentoOrder*> UnansweredOrders() const;
   void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
-  bool TellLostOrders();
+  bool TellExpiredOrders(const KrellOrderHistoryListRec& History, int64_t nClockAsked);
+  bool TellLostOrders(int64_t nClockAsked);
+  uint32_t OlderChecksum() const;
   void RequestOrderChecksum(IDataFeedManager& feed);
 
   // ---- Cancelling before closing
@@ -366,10 +387,12 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   bool m_bRestoreOrders = false;                     // the next orders of today replace all
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while they are on their way
-  int64_t m_nLiveDay = 0;                            // whose orders are those of today
-  int64_t m_nClockHistoryAsked = 0;                  // HighResNowNs() of the last request for today
-  int64_t m_nClockChecksumAsked = 0;
+  int64_t m_nLiveDay = 0;                            // the last one that has begun here
+  int64_t m_nClockHistoryAsked = 0;  // platform::BootNanoseconds() of the last request for today
+  int64_t m_nMissedSince = 0;        // the first day on which open orders may have changed unheard; 0: none
+  std::vector<int64_t> m_lstChecksumsAsked;         // that have no answer yet: platform::BootNanoseconds()
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
+  std::unique_ptr<TKestroTimer> m_tmrHistory;       // goes on behind a request without an answer
 
   // By the id of the request, the orders whose change or cancellation was not answered yet. Fills may come in
   // between, and a history may replace the order.

@@ -164,7 +164,7 @@ bool TRoteamentoBasicAccount::HasMessage(TMessageID nMessageID) const {
 }
 
 TDateTime TRoteamentoBasicAccount::GetLastOrderUpdate() const {
-  TDateTime last = GetExchangeDateAjusted(false);
+  TDateTime last = DatePartOf(m_Corretora.Clock());
   // Behind the newest order come the open ones, and behind these the closed one that was last changed. What
   // the server has not told of yet says nothing of its clock.
   bool isNewest = true;
@@ -175,24 +175,6 @@ TDateTime TRoteamentoBasicAccount::GetLastOrderUpdate() const {
     isNewest = false;
   }
   return last;
-}
-
-TDateTime TRoteamentoBasicAccount::GetExchangeDateAjusted(bool a_bLog) const {
-  const uint8_t exchange = GetBrokerExchange(m_nCorretoraID, false);
-  const TExchangeManager* const exchanges = g_ExchangeManager;
-  const TQuorvTimeZoneManager* const zones = g_TimeZoneManager;
-  const IRoutingEvents* const events = g_RoutingEvents;
-  const bool hasOwnDate =
-      exchanges && zones && (exchanges->IsRerize(exchange) || exchanges->IsTallowmere(exchange));
-  const TDateTime now = hasOwnDate ? zones->GetExchangeDate(exchange)
-                        : events   ? events->ServerClock(false)
-                                   : Now();
-  if (a_bLog) {
-    LogRoteamento(
-        RecordText("TRoteamentoBasicAccount.GetExchangeDateAjusted: Bolsa=", ExchangeToStr(exchange),
-                   " dtExchange=", DateTimeToStr(now), " dtResult=", DateTimeToStr(DatePartOf(now))));
-  }
-  return DatePartOf(now);
 }
 
 TDateTime TRoteamentoBasicAccount::GetLastTradeUpdate() const {

@@ -51,6 +51,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   bool BrokerIsSimulator() const { return m_Corretora.IsSimulator(); }
   uint8_t GetProtocolVersion() const final { return m_Corretora.ProtocolVersion(); }
   bool CanEditStopPrice(uint8_t nBolsa) const final { return m_Corretora.CanEditStop(nBolsa); }
+  TDateTime Clock() const final { return m_Corretora.Clock(); }
   bool HasBalance() const { return m_Corretora.HasRealTimeBalance(); }
   bool HasMargin() const { return m_Corretora.HasRealTimeMargin(); }
 
@@ -122,8 +123,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   // Also among those of the master.
   TRoteamentoOrder* TryQueryOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
   bool HasMessage(TMessageID nMessageID) const;         // an order of today or a replay has it
-  TDateTime GetLastOrderUpdate() const;                 // from when on orders are asked for
-  TDateTime GetExchangeDateAjusted(bool a_bLog) const;  // today, for this account
+  TDateTime GetLastOrderUpdate() const;          // today's start before any
 
   virtual int64_t GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                     int64_t WalletID) const = 0;  // quantity; side Unknown: both
@@ -222,9 +222,9 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   TOrderList m_lstOrdersToday, m_lstOrdersHistory, m_lstOrdersReplay;
   std::vector<PositionTradeRec> m_lstTrades;
   std::unordered_set<int64_t> m_lstDatesRequested;  // days whose orders are loaded
-  std::vector<TOrderRequestRec> m_lstDatesPending;  // the first one may be on its way
+  std::vector<TOrderRequestRec> m_lstDatesPending;  // what is asked for, or will be
   bool m_bRestoreTrades = false;                    // the next trades replace all
-  bool m_bWaitingHistory = false;                   // the orders of today were asked for
+  bool m_bWaitingHistory = true;                    // the orders of today have not come yet
   bool m_bHighPriority = false;                     // somebody waits for a history
 
   TAccountExposure m_AccountCredit, m_AccountMargin;

@@ -1,5 +1,6 @@
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
+#include "marketdata/IReplayManager.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
@@ -25,10 +26,12 @@ void TCorretora::RequestAccountOstrelData(TRoteamentoAccount& Account) {
 
 void TCorretora::RequestAccountData(TRoteamentoAccount& Account) {
   if (!Account.CanRequestData() || !CanSendKrellRequest()) return;
+  Account.BeginDay();  // the server may tell its time only later
   Account.RequestPendingConfigTicker();
   Account.RequestOrderHistory();
   Account.RequestPendingExtrato();
-  Account.RequestReplayHistory();
+  const IReplayManager* const replays = g_ReplayManager;
+  if (replays && replays->HasActiveReplay()) Account.RequestReplayHistory();
   if (g_RoutingSettings.GraphicTrades) Account.RequestTradeHistory();
   Account.RequestSubAccounts();
 }
@@ -117,9 +120,7 @@ void TCorretora::OrderHistoryReceived() {
 }
 
 void TCorretora::UpdateLastConsistent() {
-  IRoutingEvents* const routing = g_RoutingEvents;
-  if (routing && m_bCanUpdateLastConsistent && IsUp(TBrokerConnectionService::csKrell))
-    m_dtLastConsistent = routing->ServerClock(false);
+  if (m_bCanUpdateLastConsistent && IsUp(TBrokerConnectionService::csKrell)) m_dtLastConsistent = Clock();
 }
 
 void TCorretora::DateChanged() {

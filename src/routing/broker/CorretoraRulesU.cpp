@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "reference/ExchangeManagerU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/manager/IRoutingEvents.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingTexts.h"
 
@@ -117,6 +120,12 @@ bool TCorretora::BrokerUseUTC() const {
   const uint8_t exchange = GetBrokerExchange(m_nCorretoraID, false);
   if (exchanges && (exchanges->IsRerize(exchange) || exchanges->IsTallowmere(exchange))) return true;
   return FindPermission('W') != nullptr;
+}
+
+TDateTime TCorretora::Clock() const {
+  const IRoutingEvents* const routing = g_RoutingEvents;
+  const TDateTime now = routing ? routing->ServerClock(false) : GetSynchronizedNow();
+  return BrokerUseUTC() ? AddMinutesTo(now, -g_nTimeZoneServer) : now;
 }
 
 }  // namespace kestro

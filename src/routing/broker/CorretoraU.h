@@ -111,6 +111,7 @@ class TCorretora final : public IAccountBroker {
   TMarginType MarginAllowed() const override { return m_Definition.mtMarginAllowed; }
   TPositionMode PositionAllowed() const override { return m_Definition.pmPositionAllowed; }
   TDateTime LastConsistent() const override { return m_dtLastConsistent; }
+  TDateTime Clock() const override;
   bool IsPending() const { return m_bIsPending; }  // known, but not described yet
   void SetIsPending(bool value) { m_bIsPending = value; }
   bool CanSave() const { return m_bCanSave; }

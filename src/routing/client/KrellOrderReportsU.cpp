@@ -401,6 +401,7 @@ void TKrellProtocolDecoder::EndOrderHistory(TBroker& broker, const std::string& 
                    broker.nBrokerID, " nMessageID=", nMessageID));
   }
   list.bHistory = ended.bHistory;
+  list.nMessageID = nMessageID;
   if (account && broker.Damaged[kOrder] && list.ResultType != TReportEndType::ReplayFinal)
     list.ResultType = kDamagedList;
   HandOver(&IRoteamentoManager::SafeAddOrderHistory, std::move(list));

@@ -144,23 +144,26 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
   const bool wantsOrders = host->WantsHistoryOrders();
   const std::string holder = account ? account->NomeTitular() : "";
   std::vector<TOrderValues> orders;
-  for (const KrellOrderRec& report : history.lstOrderToday) {
-    g_RoutingLock.LetOthersIn();  // the account stays
-    const TRoteamentoOrder* const known = account ? account->OrdersToday().Find(report, true) : nullptr;
-    const bool isNews = !known || known->IsNews(report);
-    if (!isNews && (!wantsOrders || account->IsRestoring())) continue;
-    TOrderValues values = ValuesOf(report, holder);
-    if (known && IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
-    if (isNews && account && account->HasHistory())
-      m_Notices.TellHost([values](IHostRouting& told) { told.OnMissedChange(values); });
-    if (wantsOrders) orders.push_back(std::move(values));
+  const bool wantsHistory = !account || account->WantsHistory();
+  for (const auto* const list : {&history.lstOrderToday, &history.lstOrderHistory}) {
+    for (const KrellOrderRec& report : *list) {
+      g_RoutingLock.LetOthersIn();  // the account stays
+      const bool isOfToday = !account || account->IsOfToday(report);
+      const TRoteamentoOrder* const known = account ? account->FindListed(report) : nullptr;
+      const bool isNews = known ? known->IsNews(report) : isOfToday;
+      const bool isWanted = wantsOrders && (isOfToday ? !account || !account->IsRestoring() : wantsHistory);
+      if (!isNews && !isWanted) continue;
+      TOrderValues values = ValuesOf(report, holder);
+      if (known && IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
+      if (isNews && account && account->HasHistory())
+        m_Notices.TellHost([values](IHostRouting& told) { told.OnMissedChange(values); });
+      if (wantsOrders) orders.push_back(std::move(values));
+    }
   }
   if (wantsOrders) {
-    for (const auto* const list : {&history.lstOrderHistory, &history.lstOrderReplay}) {
-      for (const KrellOrderRec& report : *list) {
-        g_RoutingLock.LetOthersIn();
-        orders.push_back(ValuesOf(report, holder));
-      }
+    for (const KrellOrderRec& report : history.lstOrderReplay) {
+      g_RoutingLock.LetOthersIn();
+      orders.push_back(ValuesOf(report, holder));
     }
   }
   m_Notices.TellHost([nBrokerID = history.nBrokerID, strAccountID = history.strAccountID,

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/GlobalTimeUtilsU.h"
 #include "core/ListMapU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/RoutingCodes.h"
@@ -36,6 +37,7 @@ class IOrderAccount {
   virtual bool CanEditStopPrice(uint8_t nBolsa) const = 0;
   virtual uint8_t GetProtocolVersion() const = 0;
   virtual const TBrokerageTables& Brokerage() const = 0;
+  virtual TDateTime Clock() const = 0;  // now, as its orders are dated
 
  protected:
   ~IOrderAccount() = default;

@@ -19,7 +19,6 @@
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/WorkingDaysU.h"
-#include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/IOrderAccount.h"
 #include "routing/rules/ContractResults.h"
 #include "routing/rules/RoutingSettings.h"
@@ -54,11 +53,6 @@ bool EndsChange(TKrellExecType type) {
   const auto answers = {
       New, Canceled, Replace, Rejected, ScheduleReplace, ScheduledOrderReplace, RequestRejected};
   return std::ranges::find(answers, type) != answers.end();
-}
-
-TDateTime ServerClock() {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  return events ? events->ServerClock(false) : Now();
 }
 
 bool IsOriginally(uint8_t exchange, char original) {
@@ -133,7 +127,7 @@ bool IsRefusal(TOrderEventStatus result) {
 TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account)
     : m_Account(Account),
       m_bRoundedPrices(Account.GetProtocolVersion() < 3),
-      m_dtLastQueueEvent(ServerClock()) {
+      m_dtLastQueueEvent(Account.Clock()) {
   m_CancelingAssetID = m_Rec.AssetID = TAssetIdentifier::Empty();
   m_Rec.nBrokerID = Account.CorretoraID();
   m_Rec.strAccountID = Account.AccountID();
@@ -290,7 +284,7 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
 }
 
 void TRoteamentoOrder::SetStatus(TKrellOrderStatus NewStatus) {
-  const int64_t now = HighResNowNs(), elapsed = now - std::exchange(m_nClockLastStatus, now);
+  const int64_t now = platform::BootNanoseconds(), elapsed = now - std::exchange(m_nClockLastStatus, now);
   const TKrellOrderStatus last = std::exchange(m_Status, NewStatus);
   const std::string_view owner = StatusOwnerText(last);
   if (last == NewStatus || owner == "Broker" || elapsed <= kSlowStatus) return;
@@ -366,7 +360,7 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
     const TKrellOrderStatus last = m_Status;
     SetStatus(m_Rec.Status = OrderNotCreated);
     m_Rec.strMessage = m_strMessage;
-    m_Rec.dtCloseDate = ServerClock();
+    m_Rec.dtCloseDate = m_Account.Clock();
     if (g_bLogRotOptional) {
       LogRotOptional(RecordText(
           "TRoteamentoOrder.NewMessageResult: Cant Undo ClOrdID=", ClOrdID(), " nKestroID=", KestroID(),
@@ -395,6 +389,15 @@ bool TRoteamentoOrder::IsRefused() const {
 void TRoteamentoOrder::SetUnlisted() {
   m_bReported = false;
   RefreshChecksum();
+}
+
+// Nobody tells of it any more. Should the server do so all the same, it is right.
+void TRoteamentoOrder::SetExpired(TDateTime dtClose) {
+  ForgetRequest();
+  SetStatus(m_Rec.Status = TradedQtd() > 0 ? bstPartiallyFilledExpired : Expired);
+  m_Rec.nLeavesQtd = 0;
+  m_Rec.dtCloseDate = dtClose;
+  SetUnlisted();
 }
 
 void TRoteamentoOrder::SetNotCreated() {

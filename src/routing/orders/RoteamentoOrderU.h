@@ -64,6 +64,8 @@ class TRoteamentoOrder final {
   bool AddCancel(TMessageID nMessageID);
   bool AddOrderChange(TMessageID nMessageID, int64_t nNewQtd, double dNewPrice, double dNewStopPrice);
   void SetNotCreated();  // the server does not know it
+  // Nor does it know this one any more, whose time is over.
+  void SetExpired(TDateTime dtClose);
   void ForgetRequest();  // its answer will not come: the order is as it was reported
   void SetLineLost() { m_bLineLost = true; }
   void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
@@ -126,7 +128,7 @@ class TRoteamentoOrder final {
   // Whether the server takes such a request now; else the next report has to be awaited.
   bool CanBeChanged() const;
   bool CanBeCancelled() const;
-  int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // HighResNowNs() of the last change
+  int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // of the last change (BootNanoseconds)
   TKrellExecType ExecType() const { return m_Rec.ExecType; }
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
   uint8_t RejectReason() const { return m_Rec.brrRejectReason; }
@@ -250,7 +252,7 @@ class TRoteamentoOrder final {
   bool m_bReported = false, m_bRequestPending = false, m_bLineLost = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
-  int64_t m_nClockLastStatus = HighResNowNs();
+  int64_t m_nClockLastStatus = platform::BootNanoseconds();
   int64_t m_nPrevTradedQtd = 0, m_nMostTradedQtd = 0;
   bool m_bNewTrade = false;
   TDateTime m_dtLastQueueEvent = 0;

@@ -325,8 +325,7 @@ void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
 
 void TRoteamentoBasicAsset::DateChanged() {
   if (IsReplay()) return;
-  if (const IRoutingEvents* const events = g_RoutingEvents)
-    m_dtRefToday = DatePartOf(events->ServerClock(false));
+  m_dtRefToday = DatePartOf(m_Position.Clock());
   const auto statistics = LoggedStatistics();
   m_TradesToday.MoveTo(m_lstTradesHistory);
   m_OpenOperations.Clear();

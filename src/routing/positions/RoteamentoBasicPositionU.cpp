@@ -9,6 +9,7 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
+#include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
@@ -178,6 +179,11 @@ bool TRoteamentoBasicPosition::HasAnyOpenPosition() const {
     return asset->GetBuyQtdDaily(TPositionType::ptUndefined) !=
            asset->GetSellQtdDaily(TPositionType::ptUndefined);
   });
+}
+
+TDateTime TRoteamentoBasicPosition::Clock() const {
+  const IAccountBroker* const broker = GetCorretora();
+  return broker ? broker->Clock() : Now();
 }
 
 void TRoteamentoBasicPosition::DateChanged() {

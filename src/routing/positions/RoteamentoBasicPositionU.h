@@ -104,6 +104,7 @@ class TRoteamentoBasicPosition {
   const TToldPosition& LastList(bool bReplay) const { return m_LastLists[bReplay]; }
   bool HasAnyOpenPosition() const;  // bought and sold differ today
   virtual void DateChanged();
+  TDateTime Clock() const;  // now, as the orders of its account are dated
 
   // ---- Results over all assets or of one; nothing when none can be worked out. Points add up over futures,
   // pips over currency pairs and percents over the rest.

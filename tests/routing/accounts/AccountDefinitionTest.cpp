@@ -334,15 +334,17 @@ TEST_F(AccountDefinition, AsksForOneStatementAtATime) {
 }
 
 TEST_F(AccountDefinition, BeginsANewDay) {
-  m_Account->NewOrderFull(Report(Request(), TKrellOrderStatus::New));
+  m_Account->NewOrderFull(Report(Request(), TKrellOrderStatus::Filled, 100));
+  const KrellOrderRec open = Report(Request(), TKrellOrderStatus::New);
+  m_Account->NewOrderFull(open);
   m_Account->RequestOrderHistory();
   m_Account->OrderHistory({});
   m_Account->SetFullUpdatedPosition(true);
   m_Feed.Take();
   m_Events.m_dtNow += 1;
   m_Account->DateChanged();
-  EXPECT_EQ(m_Account->GetOrderCount(false), 0U);
-  EXPECT_EQ(m_Account->OrdersToday().Checksum(), 0U);
+  EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+  EXPECT_TRUE(m_Account->GetOrder(open.strClOrdID, TLocalOrderID::None));
   EXPECT_FALSE(m_Account->GetFullUpdatedPosition());
   EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
   EXPECT_FALSE(m_Account->HasOrdersInInterval(test::kToday, test::kToday, "Test"))

@@ -81,6 +81,7 @@ TEST_F(AccountFiles, BringBackTheDayAfterARestart) {
   EXPECT_EQ(m_Account->GetSubAccountByID("A")->SubAccountPlanoID(), 4);
 
   m_Events.m_dtNow += 1;  // what was closed yesterday is history
+  NewAccount(TUserType::utPropOffice);
   m_Account->LoadOrdersFromStreamV2(section);
   EXPECT_EQ(m_Account->GetOrderCount(false), 2U);
 }

@@ -180,7 +180,10 @@ TEST_F(AccountOrders, CancelsLaterWhatCannotBeCancelledYet) {
 TEST_F(AccountOrders, TellsOfACancellationThatCannotBeSentAnyMore) {
   const KrellNewOrderRec request = Request();
   m_Account->AddPendingCancelOrders({Send(request)}, {}, "digest", "");
-  m_Account->ClearRequests();  // the line is lost
+  m_Account->ClearRequests();
+  EXPECT_TRUE(m_Events.m_lstTold.empty()) << "the line holds";
+  m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
+  m_Account->ClearRequests();
   ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
   EXPECT_EQ(m_Events.m_lstTold[0].nKestroID, request.nKestroID);
   EXPECT_EQ(m_Events.m_lstTold[0].strTextMessage, "Unable to send order cancel");
@@ -287,12 +290,15 @@ TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
   m_Account->OrderHistory({});  // asks for the checksum
   m_Feed.Take();
   EXPECT_TRUE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
-  EXPECT_EQ(m_Account->GetOrderCount(false), 0U);
+  EXPECT_TRUE(m_Account->OrdersToday().OpenOrders().empty());
+  EXPECT_EQ(m_Account->OrdersToday().Checksum(), 0U);
+  ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
+  EXPECT_EQ(m_Events.m_lstTold[0].Status, Expired);
   EXPECT_TRUE(m_Feed.Take().empty());
 
   m_Account->NewOrderFull(Report(Request(), New));  // has overtaken the answer
   EXPECT_FALSE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
-  EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+  EXPECT_FALSE(m_Account->OrdersToday().OpenOrders().empty());
   EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
 }
 
@@ -427,7 +433,6 @@ TEST_F(AccountOrders, HasAnOrderOnceThatGoesOnToday) {
   history.lstOrderHistory = {report};
   m_Account->HasOrdersInInterval(kToday - 2, kToday, "Test");
   m_Account->OrderHistory(history);
-  EXPECT_EQ(m_Account->OrdersHistory().Count(), 1U);
   EXPECT_TRUE(m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {}));
   m_Account->NewOrderFull(Report(request, Canceled));
   m_Account->OrderHistory(history);  // late

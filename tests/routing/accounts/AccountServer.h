@@ -85,11 +85,16 @@ class AccountServer : public AccountWorld {
       const auto request = letter.Message.Take<KrellOrderHistoryRec>();
       if (letter.Message.id == WM_KRELL_ORDER_HISTORY) {
         KrellOrderHistoryListRec history;
-        const bool isWhole = request->dtStart == DatePartOf(m_Events.m_dtNow);
+        const bool isWhole = request->dtStart <= DatePartOf(m_Events.m_dtNow);
         for (const KrellOrderRec& order : m_Orders) {
           if (isWhole || order.dtLastUpdate >= request->dtStart) history.lstOrderToday.push_back(order);
         }
-        m_Histories.push_back([this, history] { m_Account->OrderHistory(history); });
+        for (const KrellOrderRec& order : m_Past) {
+          if (order.dtLastUpdate >= request->dtStart) history.lstOrderHistory.push_back(order);
+        }
+        history.nMessageID = request->nMessageID;
+        // Never before a report that is older
+        m_Reports.push_back([this, history] { m_Account->OrderHistory(history); });
       } else if (letter.Message.id == WM_KRELL_ORDER_CHECKSUM) {
         const KrellOrderHistoryChecksumRec checksum{.nChecksum = Checksum(),
                                                     .nOrderCount = static_cast<int32_t>(m_Orders.size())};
@@ -123,13 +128,15 @@ class AccountServer : public AccountWorld {
   }
   // Orders that are closed are none of the new day. The others go on.
   void Midnight() {
+    std::ranges::copy_if(m_Orders, std::back_inserter(m_Past),
+                         [](const KrellOrderRec& order) { return IsClosedStatus(order.Status); });
     std::erase_if(m_Orders, [](const KrellOrderRec& order) { return IsClosedStatus(order.Status); });
     m_Events.m_dtNow = DatePartOf(m_Events.m_dtNow) + 1;
     m_Account->DateChanged();
   }
   // What was on its way to the account is lost; what it had sent may still arrive.
   void Reconnect() {
-    for (auto* const queue : {&m_Reports, &m_Results, &m_Histories, &m_Checksums}) queue->clear();
+    for (auto* const queue : {&m_Reports, &m_Results, &m_Checksums}) queue->clear();
     m_Feed.Take();
     m_Account->ClearRequests();
     m_Account->RequestOrderHistory();
@@ -139,7 +146,7 @@ class AccountServer : public AccountWorld {
   bool Deliver() {
     Serve();
     std::vector<std::deque<TDelivery>*> queues;
-    for (auto* const queue : {&m_Requests, &m_Reports, &m_Results, &m_Histories, &m_Checksums}) {
+    for (auto* const queue : {&m_Requests, &m_Reports, &m_Results, &m_Checksums}) {
       if (!queue->empty()) queues.push_back(queue);
     }
     if (queues.empty()) return false;
@@ -195,14 +202,15 @@ class AccountServer : public AccountWorld {
     for (const TOrderValues& told : m_Events.m_lstTold) {
       EXPECT_NE(told.Status == OrderNotCreated, m_Created.contains(told.nKestroID))
           << "told of a living order that it does not exist";
+      EXPECT_NE(told.Status, Expired) << "told of a living order that its time is over";
     }
   }
 
   std::mt19937 m_Random;
-  std::vector<KrellOrderRec> m_Orders;
+  std::vector<KrellOrderRec> m_Orders, m_Past;  // of today, and those that were over before
   std::set<TLocalOrderID> m_Created;  // on all days
   std::vector<std::string> m_SubAccounts{""};  // the empty one: the account itself
-  std::deque<TDelivery> m_Requests, m_Reports, m_Results, m_Histories, m_Checksums;
+  std::deque<TDelivery> m_Requests, m_Reports, m_Results, m_Checksums;
 };
 
 }  // namespace kestro::test

@@ -20,6 +20,7 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
     SCOPED_TRACE(seed);
     m_Random.seed(seed);
     m_Orders.clear();
+    m_Past.clear();
     m_Created.clear();
     m_Events.m_lstTold.clear();
     TRoteamentoAccount::ConfirmationTime = std::chrono::minutes(1);
@@ -52,7 +53,7 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
         m_Account->UpdateSubAccountDefinition(subAccounts);
       } else if (action < 48) {
         Reconnect();
-      } else if (Pick(300) == 0) {
+      } else if (Pick(40) == 0) {
         Midnight();
       } else {
         Deliver();

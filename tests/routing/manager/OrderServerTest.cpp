@@ -55,7 +55,7 @@ class TOrderWorld {
   bool KnowsAllOrders() {
     World.Settle([&] {  // what each login asks for
       const size_t logins = Server.Logins();
-      return Server.ReceivedRequests(4).size() >= 2 * logins && Server.ReceivedRequests(7).size() >= logins;
+      return Server.ReceivedRequests(4).size() >= logins && Server.ReceivedRequests(7).size() >= logins;
     });
     const size_t histories = Server.ReceivedRequests(4).size(), sums = Server.ReceivedRequests(7).size();
     RoteamentoRequestOrderChecksum(m_Feed, {.nBrokerID = test::kBroker, .strAccountID = "ACC1"});

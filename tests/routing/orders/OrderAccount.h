@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "core/KestroDateUtils.h"
 #include "routing/orders/IOrderAccount.h"
 
 namespace kestro::test {
@@ -23,6 +24,7 @@ class TOrderAccount final : public IOrderAccount {
   bool CanEditStopPrice(uint8_t) const override { return true; }
   uint8_t GetProtocolVersion() const override { return 3; }
   const TBrokerageTables& Brokerage() const override { return m_Tables; }
+  TDateTime Clock() const override { return Now(); }
 
   TBrokerageTables m_Tables;
 

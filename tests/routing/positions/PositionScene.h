@@ -157,6 +157,7 @@ class TTestAccount final : public IOrderAccount, public IPositionAccount {
   bool CanEditStopPrice(uint8_t) const override { return false; }
   uint8_t GetProtocolVersion() const override { return 3; }
   const TBrokerageTables& Brokerage() const override { return m_Brokerage; }
+  TDateTime Clock() const override { return m_Broker.Clock(); }
 
   const TAccountDescription& GetAccountDescription() const override { return m_Description; }
   IAccountBroker& Corretora() const override { return m_Broker; }

@@ -1,0 +1,308 @@
+// Orders of a host while the day changes: with the line up or down, over a weekend, and from one run of the
+// program to the next.
+#include "api/TradingScene.h"
+#include "core/KestroDateUtils.h"
+#include "records/ConnectorRecords.h"
+
+namespace kestro {
+namespace {
+
+using standin::Moment;
+using standin::OrderPlan;
+using test::TradingHost;
+using test::WaitFor;
+
+constexpr Moment kMinute = 60'000, kHour = 60 * kMinute, kDay = 24 * kHour;
+
+// The servers' clock at the beginning of a session. A base before the session.
+struct TClock {
+  explicit TClock(Moment timeOfDay) { standin::SetClock(standin::Now() / kDay * kDay + timeOfDay); }
+  ~TClock() { standin::SetClock(0); }
+};
+
+class TradingDays : test::TNoPatience, TClock, public test::TradingSession {
+ protected:
+  explicit TradingDays(Moment timeOfDay = kDay - 10 * kMinute, const standin::RoutingBroker& broker = {})
+      : TClock(timeOfDay), TradingSession({broker}), m_nBroker(broker.id), m_IsUTC(broker.usesUTC) {
+    KnowToday(1);
+    Routing.Plan({.answer = OrderPlan::Accept});
+  }
+
+  // The sum of today's orders is asked for once they have come.
+  void KnowToday(size_t times) {
+    ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(7).size() >= times; }));
+  }
+  // The servers' clock jumps, and the library knows.
+  void Wait(Moment time) {
+    standin::SetClock(standin::Now() + time);
+    Market.SendClock();
+    ASSERT_TRUE(WaitFor([] {
+      double date = 0;
+      int32_t part = 0;
+      GetServerClock(&date, &part, &part, &part, &part, &part, &part, &part);
+      return std::abs(date * kDay - static_cast<double>(standin::Now())) < 2'000;
+    }));
+  }
+  // The same on a line that holds: a new day may begin. Another order says that this is done.
+  int64_t WaitOnLine(Moment time) {
+    Wait(time);
+    Routing.SendClock();
+    Routing.Report({.broker = m_nBroker, .created = Clock(), .updated = Clock(), .localId = ++m_nOther});
+    EXPECT_TRUE(TradingHost::Heard(m_nOther, New));
+    return m_nOther;
+  }
+  static Moment UntilMidnight() { return kDay - standin::Now() % kDay; }
+  // While it is down nobody hears what happens. The next login comes so much later.
+  void LoseLine(Moment time, const std::function<void()>& meanwhile) {
+    const size_t logins = Routing.Logins(), sums = Routing.ReceivedRequests(7).size();
+    meanwhile();
+    Wait(time);
+    Routing.DropLine();
+    ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+    KnowToday(sums + 1);
+  }
+
+  // What an order of the server is after a moment, without a word to the client.
+  void Change(size_t index, Moment after, uint8_t status) {
+    standin::RoutingOrder order = Routing.Orders().at(index);
+    order.updated = order.closed = order.updated + after;
+    order.status = status;
+    if (status == Filled) {
+      order.filled = order.quantity;
+      order.average = order.price;
+      order.trades = {{.price = order.price, .quantity = order.quantity, .time = order.updated, .id = "E"}};
+    }
+    Routing.Add(order);
+  }
+  // The order of a request that got no answer.
+  standin::RoutingOrder Unheard(Moment created) const {
+    const standin::OrderRequest request = Routing.Requests().back();
+    return {.broker = request.broker,
+            .ticker = request.ticker,
+            .price = request.price,
+            .quantity = request.quantity,
+            .created = created,
+            .updated = created,
+            .localId = request.localId,
+            .messageId = request.messageId};
+  }
+
+  Moment Clock() const { return m_IsUTC ? standin::Now() - standin::kTimeZone * kMinute : standin::Now(); }
+  // The local ids of the orders that a day has, so many days ago; what the library says until it has them
+  // all.
+  std::vector<int64_t> OrdersOf(int daysAgo) const {
+    const TConnectorAccountIdentifier account{0, m_nBroker, u"ACC1", nullptr, 0};
+    const Moment now = Clock(), day = (now / kDay - daysAgo) * kDay;
+    const auto time = [](Moment moment) {
+      return DateTimeToSystemTime(static_cast<double>(moment) / static_cast<double>(kDay));
+    };
+    const SYSTEMTIME start = time(day), end = time(std::min(now - 100, day + kDay - 1));
+    std::vector<int64_t> ids;
+    const int32_t result = EnumerateOrdersByInterval(
+        &account, 0, &start, &end, reinterpret_cast<intptr_t>(&ids),
+        [](PConnectorOrder order, intptr_t list) KCALL -> int32_t {
+          reinterpret_cast<std::vector<int64_t>*>(list)->push_back(order->OrderID.LocalOrderID);
+          return 1;
+        });
+    return result == BX_OK ? ids : std::vector<int64_t>{result};
+  }
+  // These among others, once they are there.
+  testing::AssertionResult HasOrders(int daysAgo, const std::vector<int64_t>& expected) const {
+    std::vector<int64_t> orders;
+    const bool isThere =
+        WaitFor([&] { return (orders = OrdersOf(daysAgo)) != std::vector<int64_t>{BX_WAITING_SERVER}; });
+    const auto isListed = [&](int64_t id) { return std::ranges::count(orders, id) == 1; };
+    if (isThere && std::ranges::all_of(expected, isListed)) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << testing::PrintToString(orders);
+  }
+
+  int64_t m_nOther = 900'000;
+  const int32_t m_nBroker;
+  const bool m_IsUTC;
+};
+
+// The next login may come on the next day or after a weekend.
+TEST_F(TradingDays, TellWhatBecameOfAnOrderWithoutAnAnswer) {
+  for (const Moment pause : {kHour, 3 * kDay}) {
+    SCOPED_TRACE(pause / kHour);
+    const size_t before = Routing.Requests().size();
+    Routing.PlanNext({.answer = OrderPlan::Ignore});
+    const int64_t id = Buy(200, 38.51);
+    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > before; }));
+    LoseLine(pause, [&] {
+      Routing.Add(Unheard(standin::Now()));
+      Change(before, kMinute, Filled);
+    });
+    ASSERT_TRUE(TradingHost::Heard(id, Filled));
+    EXPECT_EQ(test::ReadOrder(id).traded, 200);
+    EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+  }
+}
+
+// Ids of messages begin anew each day. The order that was lost is not the one of another program.
+TEST_F(TradingDays, TakeNoOrderForAnotherWhoseMessageHadTheSameId) {
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  LoseLine(kHour, [&] {
+    standin::RoutingOrder other = Unheard(standin::Now() - kHour);
+    other.localId = -1;
+    Routing.Add(other);
+    Change(0, kMinute, Filled);
+  });
+  ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
+  EXPECT_EQ(TradingHost::Count(id, Filled), 0u);
+}
+
+TEST_F(TradingDays, TellHowAnOrderEndedWhileTheLineWasDown) {
+  for (const uint8_t status : {Filled, Cancelled}) {
+    const int64_t id = Buy(200, 38.51);
+    ASSERT_TRUE(TradingHost::Heard(id, New));
+    LoseLine(kDay, [&] { Change(Routing.Orders().size() - 1, kMinute, status); });
+    ASSERT_TRUE(TradingHost::Heard(id, status));
+    EXPECT_EQ(test::ReadOrder(id).status, status);
+    WaitOnLine(UntilMidnight() + kMinute);
+    EXPECT_EQ(TradingHost::Count(id, status), 1u);
+  }
+}
+
+// The server lists no order of an earlier day. What it doesn't list is over with its day, unless it goes on.
+TEST_F(TradingDays, KeepWhatIsOpenAtMidnight) {
+  constexpr int64_t kUntilCancelled = 4711;
+  const int64_t id = Buy(200, 38.51);
+  Routing.Report({.validity = 1, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(id, New) && TradingHost::Heard(kUntilCancelled, New));
+  Routing.Misbehave({.silentHistories = true});
+  Wait(20 * kMinute);
+  const size_t histories = Routing.ReceivedRequests(4).size();
+  Routing.SendClock();
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  for (const int64_t order : {id, kUntilCancelled}) EXPECT_EQ(test::ReadOrder(order).status, New);
+
+  Routing.PlanNext({.answer = OrderPlan::Refuse, .text = "closed"});
+  const TConnectorCancelOrder cancel{0, kAccount, {0, kUntilCancelled, nullptr}, u"order password"};
+  EXPECT_EQ(SendCancelOrderV2(&cancel), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(kUntilCancelled).back().text == "closed"; }));
+
+  for (const char* const list : {"of the new day", "after a wrong sum"}) {
+    SCOPED_TRACE(list);
+    Routing.Misbehave({.wrongSums = 1});
+    LoseLine(0, [] {});
+    ASSERT_TRUE(TradingHost::Heard(id, Expired));
+    EXPECT_EQ(test::ReadOrder(id).status, Expired);
+    EXPECT_EQ(test::ReadOrder(kUntilCancelled).status, New);
+  }
+  EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Cancelled));
+  EXPECT_EQ(TradingHost::Count(id, Expired), 1u);
+}
+
+// The list of the new day comes before the library has begun it, or the host asks for that day.
+TEST_F(TradingDays, HaveTheOrdersOfTheDayBefore) {
+  Routing.Plan({});
+  for (const bool isLost : {true, false}) {
+    SCOPED_TRACE(isLost);
+    const int64_t id = Buy(100, 38.51);
+    ASSERT_TRUE(TradingHost::Heard(id, Filled));
+    const int64_t last = WaitOnLine(UntilMidnight() - 4'000);
+    Wait(6'000);
+    isLost ? LoseLine(0, [] {}) : (void)OrdersOf(0);
+    WaitOnLine(kMinute);
+    EXPECT_TRUE(HasOrders(1, {id, last}));
+    Wait(23 * kHour);
+  }
+}
+
+// Whose orders were open or without an answer when the program ended.
+TEST_F(TradingDays, TellAtTheNextStartHowOrdersEnded) {
+  const int64_t open = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(open, New));
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t unheard = Buy(300, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Change(0, kMinute, Filled);
+  Routing.Add(Unheard(standin::Now()));
+  Change(1, kMinute, Filled);
+  TradingHost::Forget();
+  standin::SetClock(standin::Now() + kHour);
+  StartHost();
+  for (const int64_t id : {open, unheard}) {
+    EXPECT_TRUE(TradingHost::Heard(id, Filled));
+    EXPECT_EQ(test::ReadOrder(id).status, Filled);
+    EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+  }
+}
+
+// ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are
+
+class CoinDays : public TradingDays {
+ protected:
+  static constexpr Moment kMidnight = kDay + standin::kTimeZone * kMinute;
+  CoinDays() : TradingDays(kMidnight + 10 * kMinute, {.id = 88, .usesUTC = true}) {}
+
+  int64_t Buy(int64_t quantity) {
+    const TConnectorSendOrder order{1, {0, 88, u"ACC1", nullptr, 0}, kPetr, u"p", 2, 1, 38.5, 0, quantity};
+    return SendOrder(&order);
+  }
+};
+
+TEST_F(CoinDays, GoByUniversalTime) {
+  const int64_t open = Buy(200);
+  ASSERT_TRUE(TradingHost::Heard(open, New));
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t unheard = Buy(300);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  LoseLine(kHour, [&] {
+    Change(0, kMinute, Filled);
+    Routing.Add(Unheard(Clock()));
+    Change(1, kMinute, Filled);
+  });
+  for (const int64_t id : {open, unheard}) {
+    EXPECT_TRUE(TradingHost::Heard(id, Filled));
+    EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+  }
+  EXPECT_TRUE(HasOrders(0, {open, unheard}));
+
+  // A new session has them too.
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  TradingHost::Forget();
+  StartHost();
+  EXPECT_TRUE(HasOrders(0, {open, unheard}));
+
+  // Its midnight tells nothing anew, nor does that of the servers.
+  ASSERT_TRUE(TradingHost::Heard(open, Filled));
+  const size_t told = TradingHost::Orders(open).size();
+  const int64_t local = WaitOnLine(3 * kHour);
+  WaitOnLine(21 * kHour);
+  EXPECT_EQ(TradingHost::Orders(open).size(), told);
+  EXPECT_TRUE(HasOrders(1, {open, unheard, local}));
+}
+
+// ---- Requests without an answer
+
+class TradingWithoutHistories : public TradingDays {
+ protected:
+  TradingWithoutHistories() { TRoteamentoAccount::HistoryPatience = std::chrono::milliseconds(200); }
+  ~TradingWithoutHistories() override { TRoteamentoAccount::HistoryPatience = std::chrono::minutes(1); }
+};
+
+TEST_F(TradingWithoutHistories, HasOtherDaysThoughOneNeverComes) {
+  EXPECT_EQ(Routing.ReceivedRequests(4).size(), 1u) << "no replay runs";
+  Routing.Misbehave({.lostHistories = 1});
+  EXPECT_EQ(OrdersOf(5), std::vector<int64_t>{BX_WAITING_SERVER});
+  EXPECT_TRUE(HasOrders(2, {}));
+}
+
+TEST_F(TradingWithoutHistories, HearsOfFillsThoughTheListOfAllOrdersNeverComes) {
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  Routing.Misbehave({.silentHistories = true});
+  Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1 sum" + std::string(5, '\0')));  // is wrong
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() == 2; }));
+  Routing.FillOrder(Routing.Orders().back().clOrdId, 200, 38.5);
+  EXPECT_TRUE(TradingHost::Heard(id, Filled));
+}
+
+}  // namespace
+}  // namespace kestro
