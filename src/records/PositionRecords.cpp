@@ -34,6 +34,8 @@ TPositionListEnd::TPositionListEnd(TReportEndType EndType, const std::vector<Acc
                                    const TPositionAge& Age)
     : Type(EndType) {
   Begin.Age = Age;
+  // Nobody knows when the server made an empty one. What it has told since the login stays.
+  if (lstOpen.empty() && lstDaily.empty()) Begin.Age.nArrival = Age.nLogin;
   const auto begin = [this](const TPositionAge& first) {
     if (first.IsOlderThan(Begin.Age)) Begin.Age = first;
   };

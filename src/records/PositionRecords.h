@@ -50,7 +50,7 @@ struct TOpenPositionState {
 // When the routing server told of a position.
 struct TPositionAge {
   uint64_t nArrival = 0;  // its place among all that came
-  uint64_t nLogin = 0;    // events are numbered anew with each login
+  uint64_t nLogin = 0;    // that of the login; events are numbered anew with each
   int64_t nDay = 0;       // and each day
 
   bool IsOlderThan(const TPositionAge& Other) const { return nArrival < Other.nArrival; }
@@ -131,10 +131,6 @@ struct TPositionListEnd {
   bool IsOf(bool bReplay) const {
     return Type == (bReplay ? TReportEndType::PositionReplayEnd : TReportEndType::PositionEnd);
   }
-  bool IsNewerThan(const TToldPosition& Told) const {
-    return Told.Age.IsOlderThan(Begin.Age) && !Begin.HasEarlierEventThan(Told);
-  }
-
   TReportEndType Type;
   TToldPosition Begin;  // with the last event in the list
 };

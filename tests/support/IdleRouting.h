@@ -79,6 +79,7 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void UpdateFinancialResult(IAccountBroker*, TRoteamentoBasicAccount*, TRoteamentoBasicAsset*,
                              TFinancialResultChangeType, bool) override {}
   void SafeAddUpdateFinancialResult(RotBasicAssetInfo) override {}
+  void MovePosition(RotBasicAssetInfo) override {}
   void PositionChange() override {}
   void PositionChange(const TAccountDescription&) override {}
   void AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) override {}

@@ -10,4 +10,11 @@ inline TPositionAge NextPositionAge(int64_t nDay = 0) {
   return {.nArrival = ++arrivals, .nDay = nDay};
 }
 
+// After a login that the positions before it do not know of.
+inline TPositionAge NextLogin() {
+  TPositionAge age = NextPositionAge();
+  age.nLogin = age.nArrival;
+  return age;
+}
+
 }  // namespace kestro::test

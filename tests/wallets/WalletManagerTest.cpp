@@ -295,7 +295,7 @@ TEST_F(Wallets, FollowTheServer) {
           WalletHistoryListRec full{.nWalletID = id, .ResultType = TReportEndType::PositionEnd};
           const bool isFlat = Pick(3) == 0;
           if (!isFlat) full.lstOpen.push_back(Open(id, quantity));
-          full.Age = test::NextPositionAge();
+          full.Age = test::NextLogin();
           m_Manager->SafeAddWalletPositionFull(std::move(full));
           hold(id, isFlat ? 0 : quantity);
           if (Pick(2) == 0) {

@@ -68,7 +68,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddOrderChange(std::string_view strClOrdID
   strMessage.clear();
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
   if (!order || !order->CanBeChanged()) {
-    strMessage = !order                     ? MissingOrderText(strClOrdID)
+    strMessage = !order                      ? MissingOrderText(strClOrdID)
                  : order->IsClosed()         ? RoutingText("ErrorOrderClosed")
                  : order->IsRequestPending() ? RoutingText("ErrorOrderUnanswered")
                                              : UserText("ErrorOrderInvalidStateEdit");

@@ -19,10 +19,9 @@ namespace {
 
 bool IsDown(TBrokerConnectionState state) { return state <= TBrokerConnectionState::hcsConnecting; }
 
-// Whether a service can be asked now and could not before.
-bool HasComeUp(TBrokerConnectionState state, TBrokerConnectionState before) {
-  using enum TBrokerConnectionState;
-  return !IsDown(state) && before != hcsConnected && before != hcsBrokerConnected;
+// Of a service.
+bool CanBeAsked(TBrokerConnectionState state) {
+  return state == TBrokerConnectionState::hcsConnected || state == TBrokerConnectionState::hcsBrokerConnected;
 }
 
 bool SamePermission(const BrokerPermissionRec& a, const BrokerPermissionRec& b) {
@@ -223,7 +222,12 @@ bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerC
   service = {NewState, service.State};
   // Strategies can be asked for from the last state on only.
   if (csService == csOstrel && NewState == TBrokerConnectionState::hcsBrokerConnected) RequestOstrelData();
-  if (csService == csBackOffice && HasComeUp(NewState, service.LastState)) SubscribeBackOffice();
+  if (csService != csBackOffice) return true;
+  if (!CanBeAsked(NewState)) {
+    m_bBackOfficeRequested = false;  // it forgets who has asked
+  } else if (!CanBeAsked(service.LastState)) {
+    SubscribeBackOffice();
+  }
   return true;
 }
 

@@ -49,6 +49,8 @@ class IRoutingEvents {
                                      TRoteamentoBasicAsset* Asset, TFinancialResultChangeType ChangeType,
                                      bool bBrokerage) = 0;
   virtual void SafeAddUpdateFinancialResult(RotBasicAssetInfo Info) = 0;
+  // The balance line of an asset has changed. Soon, when nobody uses them, its position moves there.
+  virtual void MovePosition(RotBasicAssetInfo Info) = 0;
   virtual void PositionChange() = 0;  // of all accounts
   virtual void PositionChange(const TAccountDescription& AccDesc) = 0;
   virtual void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) = 0;

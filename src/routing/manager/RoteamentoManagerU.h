@@ -190,6 +190,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
                              TRoteamentoBasicAsset* Asset, TFinancialResultChangeType ChangeType,
                              bool bBrokerage) override;
   void SafeAddUpdateFinancialResult(RotBasicAssetInfo Info) override;
+  void MovePosition(RotBasicAssetInfo Info) override;
   void PositionChange() override;
   void PositionChange(const TAccountDescription& AccDesc) override;
   void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) override;

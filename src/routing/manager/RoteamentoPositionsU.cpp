@@ -170,6 +170,14 @@ void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAcco
   m_Subscribers.NotifyPositionChange(broker, Account);
 }
 
+void TRoteamentoManager::MovePosition(RotBasicAssetInfo Info) {
+  m_Notices.Tell([this, Info = std::move(Info)] {
+    const TRoutingGuard guard(g_RoutingLock);
+    if (TRoteamentoBasicAsset* const asset = FindPosition(Info.AccDesc, Info.AssetID, 0))
+      asset->ParentPosition().MoveAsset(Info.AssetID);
+  });
+}
+
 // ---- Custody
 
 void TRoteamentoManager::ProcessAccountPositionList() {

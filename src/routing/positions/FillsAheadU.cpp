@@ -91,6 +91,11 @@ void TFillsAhead::BeginDay() {
   for (TStep& step : m_Fills) step.Fill.nEventID = -1;
 }
 
+void TFillsAhead::Take(const TFillsAhead& Other) {
+  m_Fills.insert(m_Fills.end(), Other.m_Fills.begin(), Other.m_Fills.end());
+  m_Expected.insert(m_Expected.end(), Other.m_Expected.begin(), Other.m_Expected.end());
+}
+
 int64_t TFillsAhead::Sum(int64_t nClock) const {
   int64_t sum = 0;
   for (const TStep& step : m_Fills) {

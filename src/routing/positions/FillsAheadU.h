@@ -38,7 +38,8 @@ class TFillsAhead final {
   bool IsPositionAwaited() const { return m_nClockAwaited != 0; }
   // It does not come, since nothing is held.
   void PositionLacks();
-  void BeginDay();  // events are numbered anew
+  void BeginDay();                      // events are numbered anew
+  void Take(const TFillsAhead& Other);  // of another asset that turns out to be the same one
 
   int64_t Sum(int64_t nClock) const;
   // Forgets what no position has come to contain in time, and answers how much that was.

@@ -1,6 +1,7 @@
 // What a position in one asset holds, and what the server and the back office say of it.
 #include "routing/positions/RoteamentoBasicAssetU.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -44,10 +45,14 @@ TRoteamentoBasicAsset::TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position,
 }
 
 TRoteamentoBasicAsset::~TRoteamentoBasicAsset() {
-  if (ITradedAssets* const assets = g_TradedAssets) assets->RemoveSubscriber(m_AssetID, this);
+  ITradedAssets* const assets = g_TradedAssets;
+  if (!assets) return;
+  assets->RemoveSubscriber(m_AssetID, this);
+  assets->RemoveSubscriber(m_Name, this);
 }
 
-void TRoteamentoBasicAsset::Init() {
+void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
+  m_Name = std::move(Name);
   const IRoutingEvents* const events = g_RoutingEvents;
   if (events) m_dtRefToday = DatePartOf(events->ServerClock(IsReplay()));
   if (g_bLogRotOptional) {
@@ -55,7 +60,10 @@ void TRoteamentoBasicAsset::Init() {
                               " Ticker=", m_AssetID.ToString(), " Hedge=", m_nHedgeID,
                               " RefDate=", DateTimeToStr(m_dtRefToday)));
   }
-  if (ITradedAssets* const assets = g_TradedAssets) assets->AddSubscriber(m_AssetID, this);
+  if (ITradedAssets* const assets = g_TradedAssets) {
+    assets->AddSubscriber(m_AssetID, this);
+    assets->AddSubscriber(m_Name, this);
+  }
   if (m_Position.ArePositionsAwaited()) AwaitPosition();
   m_LastTold = m_Position.LastList(IsReplay());
   m_LastTold.ID = {m_AssetID, m_nHedgeID};
@@ -232,6 +240,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   const bool isOfSameNumbers = told.ID == m_LastTold.ID && told.Age.HasNumbersOf(m_LastTold.Age);
   if (told.nEventID <= 0 && isOfSameNumbers) told.nEventID = m_LastTold.nEventID;
   m_LastTold = std::move(told);
+  m_bToldBeforeToday = false;
 
   using enum TPositionType;
   DropOldFills();
@@ -278,7 +287,9 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
 }
 
 void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
-  if (End.IsNewerThan(m_LastTold)) {
+  if (End.Begin.HasEarlierEventThan(m_LastTold)) return;
+  const bool isOfEarlierDay = m_bToldBeforeToday;
+  if (isOfEarlierDay || m_LastTold.Age.IsOlderThan(End.Begin.Age)) {
     AccountOpenPositionRec none;
     const TAccountDescription& account = GetAccountDesc();
     none.nBrokerID = account.nCorretoraID;
@@ -288,9 +299,10 @@ void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
     none.nHedgeID = m_LastTold.ID.nHedgeID;
     none.nLastEventID = -1;
     none.Age = End.Begin.Age;
+    none.Age.nArrival = std::max(none.Age.nArrival, m_LastTold.Age.nArrival);
     UpdateOpenPosition(none);
   }
-  if (!m_LastDailyTold.IsOlderThan(End.Begin.Age) || End.Begin.HasEarlierEventThan(m_LastTold)) return;
+  if (!isOfEarlierDay && !m_LastDailyTold.IsOlderThan(End.Begin.Age)) return;
   m_LastDailyTold = End.Begin.Age;
   SetDayTotals({}, {});
   m_psPriceStatus = {};
@@ -329,7 +341,8 @@ void TRoteamentoBasicAsset::DateChanged() {
   const auto statistics = LoggedStatistics();
   m_TradesToday.MoveTo(m_lstTradesHistory);
   m_OpenOperations.Clear();
-  // What is held stays, and all of it was held before today.
+  // What is held stays until the list of the new day lacks it. All of it was held before today.
+  m_bToldBeforeToday = true;
   m_Intraday = m_Total = {};
   if (m_OpenPosition) {
     m_OpenPosition->apIntraday = {.Side = TKrellOrderSide::Unknown};

@@ -43,9 +43,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   virtual ~TRoteamentoBasicAsset();
   TRoteamentoBasicAsset(const TRoteamentoBasicAsset&) = delete;
   TRoteamentoBasicAsset& operator=(const TRoteamentoBasicAsset&) = delete;
-  void Init();  // to be called by whoever made it
+  void Init(TAssetIdentifier Name);  // to be called by whoever made it
 
   const TAssetIdentifier& AssetID() const { return m_AssetID; }
+  const TAssetIdentifier& Name() const { return m_Name; }  // by which the server or an order first named it
   int32_t HedgeID() const { return m_nHedgeID; }
   TRoteamentoBasicPosition& ParentPosition() const { return m_Position; }
   const TAccountDescription& GetAccountDesc() const { return m_Position.GetAccDesc(); }
@@ -94,6 +95,12 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void AddPosition(const KrellAccountPositionRec& Line);  // of custody
   void ClearPosition();
   virtual void DateChanged();
+
+  // ---- What is known of its ticker has changed its balance line (RoteamentoBasicAssetMoveU.cpp)
+
+  void MoveTo(TAssetIdentifier AssetID);
+  // Another position turns out to be in this asset, too. The newest word of the server holds for both.
+  void TakeOver(TRoteamentoBasicAsset& Other);
 
   // ---- Orders and their trades
 
@@ -210,9 +217,9 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   static double GetLastClose(const TTradedAsset& asset);
 
   TRoteamentoBasicPosition& m_Position;
-  const TAssetIdentifier m_AssetID;
+  TAssetIdentifier m_AssetID, m_Name;
   const int32_t m_nHedgeID;
-  const bool m_bIsDI1;  // an interest-rate future
+  bool m_bIsDI1;  // an interest-rate future
 
   KrellAccountPositionRec m_Custody;
   std::optional<TOpenPositionState> m_OpenPosition;  // as the server knows it
@@ -263,7 +270,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TCurrencyConvertResult Convert(const TTradedAsset& ref, std::string_view strConversionCoin,
                                  Currency curBrokerage, TPositionResult& Result) const;
 
-  void AssetInfoChange(const TTradedAsset&) override { FetchAvgPrice(); }
+  void AssetInfoChange(const TTradedAsset&) override {
+    FetchAvgPrice();
+    m_Position.CheckBalanceAsset(*this);
+  }
   void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
@@ -281,7 +291,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   mutable std::map<std::string, double> m_dctAvgConversions;  // the last one by currency, for the log
   mutable int64_t m_LastQtdAvailable = 0;                     // the same
   TFillsAhead m_FillsAhead;
-  bool m_bTold = false;       // by the routing server
+  bool m_bTold = false;  // by the routing server
+  bool m_bToldBeforeToday = false;
   bool m_bInCustody = false;  // by the back office
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs

@@ -11,6 +11,7 @@
 #include "marketdata/IReplayManager.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
+#include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/RoutingAssets.h"
@@ -53,19 +54,59 @@ TAssetIdentifier TRoteamentoBasicPosition::GetBalanceAssetID(const TAssetIdentif
 
 TRoteamentoBasicAsset* TRoteamentoBasicPosition::GetBasicAsset(const TAssetIdentifier& AssetID,
                                                                int32_t nHedgeID) const {
-  const auto* const found = m_dctAssets.Find({GetBalanceAssetID(AssetID), nHedgeID});
-  return found ? found->get() : nullptr;
+  const TAssetHedgeIdentifier key{GetBalanceAssetID(AssetID), nHedgeID};
+  if (const auto* const found = m_dctAssets.Find(key)) return found->get();
+  if (nHedgeID != 0) return nullptr;
+  const auto named = m_dctNames.find(AssetID);
+  if (named != m_dctNames.end()) return named->second;
+  const auto moving = std::ranges::find_if(
+      m_lstMoving, [&](const TAssetIdentifier& name) { return GetBalanceAssetID(name) == key.AssetID; });
+  return moving != m_lstMoving.end() ? m_dctNames.at(*moving) : nullptr;
 }
 
 TRoteamentoBasicAsset* TRoteamentoBasicPosition::GetAsset(const TAssetIdentifier& AssetID) {
+  if (TRoteamentoBasicAsset* const known = GetBasicAsset(AssetID, 0)) return known;
   TAssetHedgeIdentifier key = TAssetHedgeIdentifier::FromAssetID(GetBalanceAssetID(AssetID));
-  if (const auto* const found = m_dctAssets.Find(key)) return found->get();
   if (key.AssetID.strTicker.empty()) return nullptr;
   std::unique_ptr<TRoteamentoBasicAsset> made = MakeAsset(key.AssetID);
   if (!made) return nullptr;
   TRoteamentoBasicAsset& asset = *m_dctAssets.Add(std::move(key), std::move(made));
-  asset.Init();
+  m_dctNames[AssetID] = &asset;
+  asset.Init(AssetID);
   return &asset;
+}
+
+void TRoteamentoBasicPosition::CheckBalanceAsset(const TRoteamentoBasicAsset& Asset) {
+  const TAssetIdentifier& name = Asset.Name();
+  IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || GetBalanceAssetID(name) == Asset.AssetID() || std::ranges::count(m_lstMoving, name) > 0)
+    return;
+  m_lstMoving.push_back(name);
+  events->MovePosition({.AssetID = name, .AccDesc = GetAccDesc()});
+}
+
+void TRoteamentoBasicPosition::MoveAsset(const TAssetIdentifier& AssetID) {
+  std::erase(m_lstMoving, AssetID);
+  const auto named = m_dctNames.find(AssetID);
+  if (named == m_dctNames.end()) return;
+  const TAssetHedgeIdentifier from{named->second->AssetID(), 0}, to{GetBalanceAssetID(AssetID), 0};
+  if (to == from || to.AssetID.strTicker.empty()) return;
+  LogRoteamento("TRoteamentoBasicPosition.MoveAsset : " + GetAccDesc().ToLogString() +
+                " From=" + from.AssetID.ToString() + " To=" + to.AssetID.ToString());
+  std::unique_ptr<TRoteamentoBasicAsset> moving = std::move(*m_dctAssets.Find(from));
+  m_dctAssets.Remove(from);
+  std::unique_ptr<TRoteamentoBasicAsset>* there = m_dctAssets.Find(to);
+  if (!there) {
+    moving->MoveTo(to.AssetID);
+    there = &m_dctAssets.Add(to, std::move(moving));
+  } else {
+    (*there)->TakeOver(*moving);
+    for (auto& [name, asset] : m_dctNames) {
+      if (asset == moving.get()) asset = there->get();
+    }
+  }
+  const TRoteamentoBasicAsset* const moved = there->get();
+  RecountOrders([moved](const TRoteamentoBasicAsset& asset) { return &asset == moved; });
 }
 
 // Orders

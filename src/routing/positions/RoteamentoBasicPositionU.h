@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "core/Currency.h"
@@ -66,6 +67,12 @@ class TRoteamentoBasicPosition {
   void ForEachAsset(Call&& call) const {
     for (const auto& asset : m_dctAssets.Values()) call(*asset);
   }
+
+  // What is known of a ticker says which balance line its asset belongs to. The first is called when that may
+  // have changed, the second then moves the position, soon, when nobody uses it. Meanwhile it is found as
+  // before, and as it will be.
+  void CheckBalanceAsset(const TRoteamentoBasicAsset& Asset);
+  void MoveAsset(const TAssetIdentifier& AssetID);
 
   // ---- Orders
 
@@ -179,6 +186,8 @@ class TRoteamentoBasicPosition {
   void Recount(bool bOperations, const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant);
 
   TListMap<TAssetHedgeIdentifier, std::unique_ptr<TRoteamentoBasicAsset>> m_dctAssets;
+  std::unordered_map<TAssetIdentifier, TRoteamentoBasicAsset*> m_dctNames;  // by what they were made for
+  std::vector<TAssetIdentifier> m_lstMoving;                                // names of those that are to move
 
  private:
   // Which limit an order has met.

@@ -149,6 +149,10 @@ TEST(Corretora, BackOfficeIsFollowedOncePerLoginAndDay) {
     EXPECT_EQ(asked(), 1);
     world.Broker->ChangeServiceState(csBackOffice, hcsBrokerConnected);
     EXPECT_EQ(asked(), 0);
+    world.Broker->ChangeServiceState(csBackOffice, hcsBrokerDisconnected);
+    EXPECT_EQ(asked(), 0);
+    world.Broker->ChangeServiceState(csBackOffice, hcsBrokerConnected);
+    EXPECT_EQ(asked(), 1) << "it was away";
     world.Broker->DateChanged();
     EXPECT_EQ(asked(), 1);
     world.Broker->ChangeConnectionState(hcsDisconnected, 0);

@@ -58,10 +58,13 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
     world.Manager->SafeAddOpenPosition(Position(2'000, 20, 4));
     world.Manager->SafeAddOpenPosition(late);
     platform::Message message;
+    bool isKnownEarly = false;
     while (platform::PeekMessage(message)) {
       platform::DispatchMessage(message);
       ASSERT_NE(Held(world, 999), 0) << "none is gone while the list is applied";
+      isKnownEarly |= Held(world, 7) == 70 && Held(world, 2'999) != 0;
     }
+    EXPECT_TRUE(isKnownEarly) << "what has changed waits for no list";
     EXPECT_EQ(Held(world, 7), 70);
     EXPECT_EQ(Held(world, 2'000), 20);
     EXPECT_EQ(Held(world, 8), 3);
@@ -151,12 +154,30 @@ TEST(RoutingPositions, WaitForTheirAccount) {
     KrellAccountPositionReturnRec custody{.nBrokerID = kBroker, .strAccountID = "ACC1"};
     custody.lstPosition = {{.AssetID = {"TICK9", 'B', 0}, .nQtd = 90}};
     world.Manager->SafeAddAccountPositionList(custody);
+    custody.nBrokerID = TBrokerID{1001};  // has an account of that name, too
+    custody.lstPosition[0].nQtd = 80;
+    world.Manager->SafeAddAccountPositionList(custody);
     world.Settle();
     EXPECT_FALSE(world.Account());
     world.LogIn();
     world.Settle([&] { return Held(world, 2) == 1; });
     ASSERT_TRUE(world.Account()->GetPositionAsset({"TICK9", 'B', 0}, 0));
     EXPECT_EQ(world.Account()->GetPositionAsset({"TICK9", 'B', 0}, 0)->Custody().nQtd, 90);
+
+    // Lists tell of sub-accounts, too.
+    world.Account()->UpdateSubAccountDefinition({{.strSubAccountID = "S", .bValid = true}});
+    KrellOrderHistoryListRec list = AllPositions(3, 1, 1);
+    list.lstDaily = {{.nBrokerID = kBroker,
+                      .strAccountID = "ACC1",
+                      .strSubAccountID = "S",
+                      .AssetID = {"TICK0", 'B', 0},
+                      .nConsolBuyQtd = 7,
+                      .Age = test::NextPositionAge()}};
+    world.Manager->SafeAddPositionFull(list);
+    world.Settle();
+    const auto* const held = world.Account()->GetSubPositionAsset("S", {"TICK0", 'B', 0}, 0);
+    ASSERT_TRUE(held);
+    EXPECT_EQ(held->GetBuyQtdDaily(TPositionType::ptConsolidated), 7);
   });
 }
 
@@ -295,6 +316,35 @@ TEST(RoutingAccounts, AreThereAtTheNextStart) {
     EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{262}));
     EXPECT_TRUE(platform::FindFiles(folder, "Broker_262*").empty());
     EXPECT_EQ(platform::FindFiles(folder, "Broker_1000*").size(), 1u);
+  });
+}
+
+// What was held before is held on the new day, until its list lacks it.
+TEST(RoutingClock, TakesNoPositionAway) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    const auto tell = [&](TDateTime time) {
+      SetServerTimeMarker(ClockAt(time));
+      world.Report<WM_KRELL_ALIVE>({}, ClockAt(time));
+      world.Settle();
+    };
+    tell(45'000.95);
+    world.Manager->SafeAddOpenPosition(Position(0, 100, 1));
+    world.Manager->SafeAddAccountPositionList({.nBrokerID = kBroker,
+                                               .strAccountID = "ACC1",
+                                               .lstPosition = {{.AssetID = {"TICK0", 'B', 0}, .nQtd = 90}}});
+    tell(45'001.01);
+    const TRoteamentoBasicAsset* const held = world.Account()->GetPositionAsset({"TICK0", 'B', 0}, 0);
+    ASSERT_TRUE(held);
+    EXPECT_EQ(held->GetQtdOpenPosition(TPositionType::ptConsolidated), 100);
+    EXPECT_EQ(held->GetBuyQtdDaily(TPositionType::ptConsolidated), 100);
+    EXPECT_EQ(held->GetQtdOpenPosition(TPositionType::ptIntraday), 0);
+    EXPECT_EQ(held->Custody().nQtd, 90);
+    world.Manager->SafeAddPositionFull(AllPositions(0, 0, 0));
+    world.Settle();
+    EXPECT_EQ(held->GetQtdOpenPosition(TPositionType::ptConsolidated), 0);
+    EXPECT_EQ(held->GetBuyQtdDaily(TPositionType::ptConsolidated), 0);
   });
 }
 

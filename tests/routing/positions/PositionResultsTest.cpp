@@ -32,6 +32,9 @@ TEST(PositionResults, OfADay) {
   EXPECT_DOUBLE_EQ(isShort.dResultPt, 0.5);
   EXPECT_DOUBLE_EQ(isShort.dResultPerc, 5);
   EXPECT_NEAR(isShort.dResultTick, 50, 1e-9);
+  const TPositionResult contracts =
+      DailyPositionResult({.dContractMultiplier = 10}, {.nSellQtd = 100, .Sell = {10, 10}}, {9.5, 9.5});
+  EXPECT_DOUBLE_EQ(contracts.dResult, 500);
   const TPositionResult flat = DailyPositionResult(
       stock, {.nBuyQtd = 100, .nSellQtd = 100, .Buy = {10, 10}, .Sell = {10.2, 10.2}}, {});
   EXPECT_NEAR(flat.dResult, 20, 1e-9);
@@ -54,6 +57,7 @@ TEST_F(AccountResults, AddUpOverAssets) {
   EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultRS, 110);
   EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultPerc, 15);
   EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult(kStock)->dResultRS, 100);
+  EXPECT_DOUBLE_EQ(Stock().GetSellAvgPriceDaily(TPositionType::ptUndefined), 10.5);
   EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult()->dResultRS, 125);
   EXPECT_DOUBLE_EQ(Stock().GetActualValuePosition(TPositionType::ptUndefined)->dResultRS, 1100);
 }
@@ -252,7 +256,7 @@ TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {
   Account.Position->UpdateOpenPosition(isLong);
   EXPECT_EQ(Stock().GetQtdAvailablePosition(TPositionType::ptUndefined), 60);
   const auto endList = [&](TReportEndType type) {
-    Account.Position->EndPositionList({type, {}, {}, NextPositionAge()});
+    Account.Position->EndPositionList({type, {}, {}, NextLogin()});
   };
   endList(TReportEndType::PositionReplayEnd);
   EXPECT_TRUE(Stock().HasOpenPosition(TPositionType::ptUndefined));
