@@ -413,7 +413,8 @@ void TCalcAssetQuote::TakeLastClose(const AssetCloseRec& AssetClose) {
   m_LastClose = {AssetClose.dLastDayClose, AssetClose.dAdjustedLastDayClose};
   m_dtClosesBefore = std::max(m_MarketSession.dtMarket, day);
   // Of a day that has ended the quote tells the close. It can come later, but not for what was never traded.
-  m_bCloseIsNew = m_nUpdateDaily > 0 || day >= today || AssetClose.dLastDayClose == 0;
+  const bool wasTraded = AssetClose.dLastDayClose != 0 || AssetClose.dtLastTrade != 0;
+  m_bCloseIsNew = m_nUpdateDaily > 0 || day >= today || !wasTraded;
 }
 
 // Another day has begun. The server may tell its closes only with the first trade.

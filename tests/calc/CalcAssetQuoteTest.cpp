@@ -101,6 +101,16 @@ TEST_F(CalcAssetQuote, ClosesThatWaitedEndWithTheirConnection) {
   EXPECT_FALSE(GetDailyClose(m_Asset.GetAssetID()));
 }
 
+TEST_F(CalcAssetQuote, TheCloseIsZeroOnlyForWhatWasNeverTraded) {
+  const TDateTime yesterday = DatePartOf(GetSynchronizedNow()) - 1;
+  AssetCloseRec closes = Close(yesterday, 0);
+  m_Quote.Add(closes);
+  EXPECT_EQ(GetDailyClose(m_Asset.GetAssetID()), TDailyClose{});
+  closes.dtLastTrade = yesterday + 0.5;  // the first; its price comes with the quote
+  m_Quote.Add(closes);
+  EXPECT_FALSE(GetDailyClose(m_Asset.GetAssetID()));
+}
+
 // What was still on its way when the server was told to stop must not pass for current.
 TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
   struct TFeed final : test::TIdleDataFeed {
