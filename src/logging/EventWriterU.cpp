@@ -266,10 +266,10 @@ void TDailyLog::EncodeBlock() {
   }
 }
 
-void RunWriter(TDailyLog& log) {
+void RunWriter(TLogTarget& target, TDailyLog& log) {
   bool isFailing = false;
   platform::Message message;
-  while (platform::ReadMessage(message)) {
+  while (platform::PeekMessage(message) || (target.Rest(), platform::ReadMessage(message))) {
     try {
       if (const auto record = message.Take<TEventMessageRec>()) {
         log.HandleEventMessage(*record);
@@ -297,7 +297,7 @@ TEventWriter::TEventWriter(TLogTarget& target, const std::string& strRadical,
         log.HandleEventMessage({platform::MillisecondTicks(), id,
                                 fmt::format("TEventWriter.Execute Started | ThreadID={0} (#{0:08X})", id)});
         const platform::TimerId ping = platform::StartTimer(pingInterval, [&log] { log.HandlePing(); });
-        RunWriter(log);
+        RunWriter(target, log);
         platform::StopTimer(ping);
         log.ReportRepeated();
         log.Flush();

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -30,6 +32,12 @@ class TLogTarget final {
   }
   void PostClock(const TServerTimeMarker& marker) {
     Post(WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
+  }
+
+  // For the writer, when it has taken all: records gather for 10 ms, so that whoever logs much does not wake
+  // it for each. The end of the log ends that, too.
+  void Rest() const {
+    for (int ms = 0; ms < 10 && HasWriter(); ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
   // How many records the writer was too busy to take since the last call.

@@ -257,21 +257,23 @@ bool TStructuredLog::WriteOwn(const TFmtBlock& block) {
 
 TSemiStructuredLogWriter::TSemiStructuredLogWriter(const std::string& strBasePath,
                                                    std::chrono::milliseconds pingInterval)
-    : TLogThread(g_StructuredLog, "Kestro.TSemiStructuredLogWriter", platform::Thread::Priority::Normal,
-                 [strBasePath, pingInterval] {
-                   TStructuredLog log(strBasePath);
-                   CallReported(nullptr, "TSemiStructuredLogWriter.Execute: File creation Exception=", [&] {
-                     log.InitializeLogFiles();
-                   });
-                   const auto run = [](auto&& step) {
-                     CallReported(nullptr, "TSemiStructuredLogWriter.Execute: Exception=", step);
-                   };
-                   const platform::TimerId ping =
-                       platform::StartTimer(pingInterval, [&] { run([&] { log.HandlePing(); }); });
-                   platform::Message message;
-                   while (platform::ReadMessage(message)) run([&] { log.HandleMessage(message); });
-                   platform::StopTimer(ping);
-                   log.FinalizeLogFiles();
-                 }) {}
+    : TLogThread(
+          g_StructuredLog, "Kestro.TSemiStructuredLogWriter", platform::Thread::Priority::Normal,
+          [strBasePath, pingInterval] {
+            TStructuredLog log(strBasePath);
+            CallReported(nullptr, "TSemiStructuredLogWriter.Execute: File creation Exception=", [&] {
+              log.InitializeLogFiles();
+            });
+            const auto run = [](auto&& step) {
+              CallReported(nullptr, "TSemiStructuredLogWriter.Execute: Exception=", step);
+            };
+            const platform::TimerId ping =
+                platform::StartTimer(pingInterval, [&] { run([&] { log.HandlePing(); }); });
+            platform::Message message;
+            while (platform::PeekMessage(message) || (g_StructuredLog.Rest(), platform::ReadMessage(message)))
+              run([&] { log.HandleMessage(message); });
+            platform::StopTimer(ping);
+            log.FinalizeLogFiles();
+          }) {}
 
 }  // namespace kestro
