@@ -45,11 +45,14 @@ void PositionBook::Count(const RoutingOrder& order, int64_t quantity, double mon
   if (!order.subAccount.empty()) count(order.subAccount);
 }
 
-std::vector<RoutingPosition> PositionBook::Of(int32_t broker, const std::string& account) const {
+std::vector<RoutingPosition> PositionBook::Of(int32_t broker, const std::string& account,
+                                              const std::string& subAccount) const {
   std::vector<RoutingPosition> positions;
   const auto found = m_Positions.find({broker, account});
   if (found == m_Positions.end()) return positions;
-  for (const auto& [asset, position] : found->second) positions.push_back(position);
+  for (const auto& [asset, position] : found->second) {
+    if (position.subAccount == subAccount) positions.push_back(position);
+  }
   return positions;
 }
 
@@ -72,9 +75,9 @@ std::string DayReport(const RoutingPosition& position, bool isInList) {
   return BrokerMessage(position.broker, 25, Head(position, isInList) + traded + Byte(1) + Byte(1) + traded);
 }
 
-std::string PositionsEnd(int32_t broker, const std::string& account) {
+std::string PositionsEnd(int32_t broker, const std::string& account, const std::string& subAccount) {
   constexpr uint8_t kPositions = 4;
-  return BrokerMessage(broker, 10, Text(account) + Byte(kPositions) + Text("") + Raw(int64_t{0}));
+  return BrokerMessage(broker, 10, Text(account) + Byte(kPositions) + Text(subAccount) + Raw(int64_t{0}));
 }
 
 }  // namespace kestro::standin

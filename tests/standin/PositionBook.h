@@ -42,7 +42,8 @@ class PositionBook final {
   void Count(const RoutingOrder& order, int64_t quantity, double money, int64_t event);
 
   const std::vector<BookStep>& Steps() const { return m_Steps; }
-  std::vector<RoutingPosition> Of(int32_t broker, const std::string& account) const;
+  std::vector<RoutingPosition> Of(int32_t broker, const std::string& account,
+                                  const std::string& subAccount = {}) const;
 
  private:
   RoutingPosition& Find(const RoutingPosition& position);
@@ -55,6 +56,6 @@ class PositionBook final {
 
 std::string PositionReport(const RoutingPosition& position, bool isInList = false);
 std::string DayReport(const RoutingPosition& position, bool isInList = false);  // what was traded
-std::string PositionsEnd(int32_t broker, const std::string& account);
+std::string PositionsEnd(int32_t broker, const std::string& account, const std::string& subAccount = {});
 
 }  // namespace kestro::standin

@@ -572,18 +572,22 @@ struct RoutingServer::Impl {
     Send(BrokerMessage(broker, 6, Text(account) + Raw(sum) + Text("") + Raw(count)));
   }
 
-  // For each account: what is open, what was traded, and the end of both lists.
+  // For each account and each sub-account: what is open, what was traded, and the end of both lists.
   void SendPositions(int32_t id) {
     const RoutingBroker* const broker = FindBroker(id);
     if (!broker || faults.silentPositions) return;
     if (!broker->numbersPositions) TellPositions();  // nobody could tell that they are older
     std::vector<std::string> list;
     for (const RoutingAccount& account : broker->accounts) {
-      for (const RoutingPosition& position : book.Of(id, account.id)) {
-        if (position.Held() != 0) list.push_back(PositionReport(position, true));
-        list.push_back(DayReport(position, true));
+      std::vector<std::string> owners = account.subAccounts;
+      owners.insert(owners.begin(), "");
+      for (const std::string& subAccount : owners) {
+        for (const RoutingPosition& position : book.Of(id, account.id, subAccount)) {
+          if (position.Held() != 0) list.push_back(PositionReport(position, true));
+          list.push_back(DayReport(position, true));
+        }
+        list.push_back(PositionsEnd(id, account.id, subAccount));
       }
-      list.push_back(PositionsEnd(id, account.id));
     }
     std::chrono::milliseconds pause{0};
     if (faults.listPause == pause || !broker->numbersPositions)
