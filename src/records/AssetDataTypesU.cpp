@@ -101,7 +101,8 @@ std::string ExchangeToStr(uint8_t exchange) {
 
 uint8_t StrToExchange(std::string_view text) {
   if (text.size() == 1 && text[0] >= 32 && text[0] <= 126) return static_cast<uint8_t>(text[0]);
-  return static_cast<uint8_t>(TextToInt32(text).value_or('0'));
+  const int32_t code = TextToInt32(text).value_or('0');
+  return code > 0 && code <= 0xFF ? static_cast<uint8_t>(code) : uint8_t{'0'};
 }
 
 uint8_t BrokerageExchangeCode(uint8_t exchange) { return Contains("R\\`", exchange) ? 'R' : exchange; }

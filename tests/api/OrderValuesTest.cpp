@@ -15,8 +15,9 @@ class OrderValues : public test::TradingSession {};
 
 TEST_F(OrderValues, AreRefusedWithoutAnAsset) {
   const std::pair<const char16_t*, const char16_t*> assets[] = {
-      {nullptr, kB},   {u"", kB},       {u"  ", kB},          {kTicker, nullptr},
-      {kTicker, u" "}, {kTicker, u"0"}, {kTicker, u"BOVESPA"}};
+      {nullptr, kB},         {u"", kB},         {u"  ", kB},
+      {kTicker, nullptr},    {kTicker, u" "},   {kTicker, u"0"},
+      {kTicker, u"BOVESPA"}, {kTicker, u"322"}, {kTicker, u"00"}};
   for (const auto& [ticker, exchange] : assets) {
     SCOPED_TRACE(testing::Message() << TextFromHost(ticker) << ':' << TextFromHost(exchange));
     const auto expect = [&](auto send, auto... values) {
