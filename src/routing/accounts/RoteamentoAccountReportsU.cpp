@@ -85,8 +85,9 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
   const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
   if (m_bWaitingHistory && !IsRestoring() && isUnseen) known.reset();
 
-  const std::vector<TFill> fills = NewFills(KrellOrder, known);
+  std::vector<TFill> fills = NewFills(KrellOrder, known);
   if (fills.empty()) return;
+  for (TFill& fill : fills) fill.nClockSent = order ? order->ClockSent() : 0;
   if (m_Position) m_Position->AddFills(asset, fills);
   if (TRoteamentoAccountPosition* const position = SubPosition(KrellOrder.strSubAccountID))
     position->AddFills(asset, fills);

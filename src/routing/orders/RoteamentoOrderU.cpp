@@ -149,6 +149,7 @@ TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account, const KrellOrde
 TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account, const KrellNewOrderRec& Request,
                                    bool bOCOExit)
     : TRoteamentoOrder(Account) {
+  m_nClockSent = HighResNowNs();
   m_CancelingAssetID = m_Rec.AssetID = Request.AssetID;
   m_Rec.strSubAccountID = Request.strSubAccountID;
   m_nMessageID = m_nCreationID = m_Rec.nMessageID = Request.nMessageID;

@@ -128,6 +128,7 @@ class TRoteamentoOrder final {
   // Whether the server takes such a request now; else the next report has to be awaited.
   bool CanBeChanged() const;
   bool CanBeCancelled() const;
+  int64_t ClockSent() const { return m_nClockSent; }  // HighResNowNs(); 0: it was not sent from here
   int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // of the last change (BootNanoseconds)
   TKrellExecType ExecType() const { return m_Rec.ExecType; }
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
@@ -252,6 +253,7 @@ class TRoteamentoOrder final {
   bool m_bReported = false, m_bRequestPending = false, m_bLineLost = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
+  int64_t m_nClockSent = 0;
   int64_t m_nClockLastStatus = platform::BootNanoseconds();
   int64_t m_nPrevTradedQtd = 0, m_nMostTradedQtd = 0;
   bool m_bNewTrade = false;

@@ -41,16 +41,19 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
 }
 
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
-  if (!Lacks(Fill) && (WasExpected(Fill.nQtd, nClock) || Contains(Fill))) return;
+  if (!Lacks(Fill) && (WasExpected(Fill, nClock) || Contains(Fill))) return;
   m_Fills.push_back({Fill, nClock});
 }
 
-bool TFillsAhead::WasExpected(int64_t nQtd, int64_t nClock) {
+bool TFillsAhead::WasExpected(const TFill& Fill, int64_t nClock) {
   while (!m_Expected.empty() && nClock - m_Expected.front().nClock > kReportTime) m_Expected.pop_front();
-  if (m_Expected.empty()) return false;
-  int64_t& left = m_Expected.front().Fill.nQtd;  // a position may have changed by several at once
-  left = SubtractWrapping(left, nQtd);
-  if (left == 0) m_Expected.pop_front();
+  // A position that came before the order was sent has nothing of it: else who closes sells it all again.
+  const auto change =
+      std::ranges::find_if(m_Expected, [&](const TStep& step) { return step.nClock >= Fill.nClockSent; });
+  if (change == m_Expected.end()) return false;
+  int64_t& left = change->Fill.nQtd;  // a position may have changed by several at once
+  left = SubtractWrapping(left, Fill.nQtd);
+  if (left == 0) m_Expected.erase(change);
   return true;
 }
 

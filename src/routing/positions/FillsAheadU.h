@@ -11,8 +11,9 @@ struct KrellOrderRec;
 
 // How a report has changed what an order has traded.
 struct TFill {
-  int64_t nQtd = 0;       // bought; negative when sold
-  int64_t nEventID = -1;  // that told of it, where that is known
+  int64_t nQtd = 0;        // bought; negative when sold
+  int64_t nEventID = -1;   // that told of it, where that is known
+  int64_t nClockSent = 0;  // when its order was sent from here; 0: by another program
 };
 
 // What a live report tells of trades that were not known yet, one by one as far as it lists them. `nKnownQtd`
@@ -59,7 +60,7 @@ class TFillsAhead final {
   }
   // By their event; else the quantities tell.
   bool Lacks(const TFill& Fill) const { return m_nLastEventID > 0 && Fill.nEventID > m_nLastEventID; }
-  bool WasExpected(int64_t nQtd, int64_t nClock);
+  bool WasExpected(const TFill& Fill, int64_t nClock);
 
   std::deque<TStep> m_Fills;     // that the position lacks, as they were reported
   std::deque<TStep> m_Expected;  // changes of the position that no report has told of

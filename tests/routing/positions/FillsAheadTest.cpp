@@ -183,5 +183,14 @@ TEST(FillsAhead, BeginAnewAfterALogin) {
   EXPECT_EQ(fills.Sum(kNow), 50);
 }
 
+TEST(FillsAhead, CountWhatAnOrderTradesThatWasSentBehindThePosition) {
+  TFillsAhead fills;
+  fills.PositionChanged(100, -1, 1);  // by a fill whose report is under way
+  for (const int64_t clock : {2, 3, 4}) fills.Add({-500, -1, clock}, clock + 1);
+  EXPECT_EQ(fills.Sum(5), -1'500);
+  fills.Add({100}, 5);
+  EXPECT_EQ(fills.Sum(5), -1'500) << "that is the one";
+}
+
 }  // namespace
 }  // namespace kestro
