@@ -322,8 +322,15 @@ bool TCopyTradingManager::SendFavoriteWallet(const FavoriteStrat& Strategy) {
     m_lstFavorites.push_back(Strategy);
   }
   m_bFavoritesChanged = true;
-  m_ParentManager.Subscribers().NotifyTradeFollowChange(
-      Strategy.nUserID, Strategy.nWalletID, GetStrategyByID(Strategy.nUserID, Strategy.nWalletID));
+  TWalletSubscribers& subscribers = m_ParentManager.Subscribers();
+  if (TWalletStrategy* const strategy = GetStrategyByID(Strategy.nUserID, Strategy.nWalletID)) {
+    subscribers.NotifyTradeFollowChange(Strategy.nUserID, Strategy.nWalletID, strategy);
+  } else {  // as a wallet, it may be known
+    const auto description = TAccountDescription::Create(Strategy.nBrokerID, Strategy.strAccountID,
+                                                         Strategy.strSubAccountID, Strategy.nWalletID);
+    subscribers.NotifyWalletDefinitionChange(description, m_ParentManager.FindOwnWallet(Strategy.nWalletID),
+                                             TWalletUpdateType::wutUpdated);
+  }
   return true;
 }
 

@@ -1,9 +1,11 @@
 // Wallets as the wallet service lists them: how they come, change and go.
 #include <algorithm>
+#include <string>
 #include <unordered_set>
 #include <utility>
 
 #include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/accounts/RoteamentoAccountU.h"
@@ -153,6 +155,7 @@ void TWalletManager::ApplyPendingCopyUpdate(TWalletPosition& Wallet) {
 // ---- Lists
 
 void TWalletManager::ProcessWalletHistoryFull() {
+  SendStatistic(TStatisticType::stWalletPosition, "Count", std::to_string(m_lstWalletFull.GetCount()));
   m_lstWalletFull.Drain(
       kBatch, 0, "TWalletManager.ProcessWalletHistoryFull : Error=", [this](WalletHistoryListRec list) {
         LogRoteamento("TWalletManager.ProcessWalletHistoryFull :" + AccountText(list));
@@ -163,6 +166,8 @@ void TWalletManager::ProcessWalletHistoryFull() {
 }
 
 void TWalletManager::ProcessWalletStrategyHistoryFull() {
+  SendStatistic(TStatisticType::stWalletPosition, "Count",
+                std::to_string(m_lstWalletStrategyFull.GetCount()));
   m_lstWalletStrategyFull.Drain(
       kBatch, 0,
       "TWalletManager.ProcessWalletStrategyHistoryFull : Error=", [this](WalletHistoryListRec list) {

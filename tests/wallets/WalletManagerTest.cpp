@@ -403,11 +403,24 @@ TEST_F(Wallets, KeepStrategiesAndFavourites) {
     EXPECT_TRUE(copies.SendFavoriteWallet(favorite));
     EXPECT_FALSE(copies.SendStartTrading(TAccountDescription::Create(TBrokerID{7}, "4711"), 5));
   });
+  // In the next run, before the store has told of the strategies: its wallet is not gone, it has changed.
+  struct TWatcher final : IWalletNotifiable {
+    void WalletListChange() override {}
+    void WalletDefinitionChange(const TAccountDescription& AccDesc, TWalletPosition*,
+                                TWalletUpdateType wutType) override {
+      m_Changes.emplace_back(AccDesc.nWalletID, wutType);
+    }
+    void WalletPositionChange(const TAccountDescription&, TWalletPosition&,
+                              TRoteamentoWalletAsset*) override {}
+    std::vector<std::pair<int64_t, TWalletUpdateType>> m_Changes;
+  } watcher;
   Run([&] {
+    m_Manager->Subscribers().m_lstWallet.Add(&watcher);
     TCopyTradingManager& copies = m_Manager->CopyTradings();
     EXPECT_TRUE(copies.IsFavorite(favorite));
     copies.SendFavoriteWallet(favorite);
     EXPECT_FALSE(copies.IsFavorite(favorite));
+    EXPECT_EQ(watcher.m_Changes, (decltype(watcher.m_Changes){{23, TWalletUpdateType::wutUpdated}}));
   });
 }
 
