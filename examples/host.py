@@ -59,9 +59,9 @@ def main():
     if library.DLLInitializeMarketLogin(user, password, on_state, *nothing) != 0:
         sys.exit("The library could not start.")
 
-    # However the program ends: Python frees the callbacks, and the library would call them still.
+    # However the program ends. Python frees callbacks that nobody holds, and the library would call them still.
     @atexit.register
-    def finish():
+    def finish(_held=(on_state, on_ready, on_trade)):
         library.SetStateCallback(None)  # the last states only say that the session ends
         library.DLLFinalize()
 

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include "api/TradingScene.h"
 #include "platform/Files.h"
@@ -75,7 +76,10 @@ TEST_F(Programs, GiveNoIdTwiceInAllTheirLives) {
     ASSERT_TRUE(program.Says("ready"));
     program.Say(fmt::format("buy {} {} 100", account, kOrders));
     sent += kOrders;
-    ASSERT_TRUE(WaitFor([&] { return m_Routing.Requests().size() == sent; }));
+    ASSERT_TRUE(WaitFor([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the server can't go on while it is asked
+      return m_Routing.Requests().size() == sent;
+    }));
     if (sent == kOrders) program.Say("die");
     EXPECT_EQ(program.End() == 0, sent != kOrders);
   }

@@ -281,11 +281,11 @@ TEST_F(CoinDays, GoByUniversalTime) {
 
 // ---- Requests without an answer
 
-class TradingWithoutHistories : public TradingDays {
- protected:
-  TradingWithoutHistories() { TRoteamentoAccount::HistoryPatience = std::chrono::milliseconds(200); }
-  ~TradingWithoutHistories() override { TRoteamentoAccount::HistoryPatience = std::chrono::minutes(1); }
+// Set before the host starts, and for good: each test has a process of its own.
+struct TShortPatience {
+  TShortPatience() { TRoteamentoAccount::HistoryPatience = std::chrono::milliseconds(200); }
 };
+class TradingWithoutHistories : TShortPatience, public TradingDays {};
 
 TEST_F(TradingWithoutHistories, HasOtherDaysThoughOneNeverComes) {
   EXPECT_EQ(Routing.ReceivedRequests(4).size(), 1u) << "no replay runs";

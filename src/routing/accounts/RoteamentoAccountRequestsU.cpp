@@ -114,7 +114,8 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
         strMessage = RoutingText("ErrorOrderUnanswered");
         break;
       default:
-        strMessage = UserText("ErrorOrderInvalidStateCancel");
+        strMessage = order->IsRequestPending() ? RoutingText("ErrorOrderUnanswered")
+                                               : UserText("ErrorOrderInvalidStateCancel");
     }
   }
   return false;

@@ -308,8 +308,9 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
   const size_t orders = account ? account->lstOrderToday.size() : 0;
   using enum TReportEndType;
   switch (kind) {
-    case Final:
     case Partial:
+      break;  // a page: who would take it for the list would miss the orders of the next one
+    case Final:
     case ReplayFinal:
     case OrderHistoryEndAll:
       EndOrderHistory(broker, strAccount, list(), messageID);

@@ -112,6 +112,7 @@ TEST(KrellDecoder, GathersTheOrdersOfAHistory) {
     scene.Say(3, TRaw{OrderBody("early", kNoon - 0.1, kNoon, kNo, kYes)});
     scene.Say(3, TRaw{OrderBody("yesterday", kNoon - 1, kNoon - 1, kNo, kYes)});
     EXPECT_TRUE(scene.manager.Orders().empty());
+    scene.Say(10, "ACC1"s, uint8_t{1});  // a page ends, not the list
     scene.Say(10, "ACC1"s, kYes);
     ASSERT_EQ(scene.manager.Histories().size(), 1u);
     const KrellOrderHistoryListRec list = scene.manager.Histories()[0];
