@@ -77,7 +77,8 @@ TEST_F(Programs, GiveNoIdTwiceInAllTheirLives) {
     program.Say(fmt::format("buy {} {} 100", account, kOrders));
     sent += kOrders;
     ASSERT_TRUE(WaitFor([&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the server can't go on while it is asked
+      std::this_thread::sleep_for(
+          std::chrono::milliseconds(100));  // the server can't go on while it is asked
       return m_Routing.Requests().size() == sent;
     }));
     if (sent == kOrders) program.Say("die");

@@ -113,14 +113,14 @@ TEST(KrellDecoder, GathersTheOrdersOfAHistory) {
     scene.Say(3, TRaw{OrderBody("yesterday", kNoon - 1, kNoon - 1, kNo, kYes)});
     EXPECT_TRUE(scene.manager.Orders().empty());
     scene.Say(10, "ACC1"s, uint8_t{1});  // a page ends, not the list
-    scene.Say(10, "ACC1"s, kYes);
+    scene.Say(10, "ACC1"s, uint8_t{0});
     ASSERT_EQ(scene.manager.Histories().size(), 1u);
     const KrellOrderHistoryListRec list = scene.manager.Histories()[0];
     ASSERT_EQ(list.lstOrderToday.size(), 3u);
     EXPECT_EQ(list.lstOrderToday[0].strClOrdID, "early");
     EXPECT_EQ(list.lstOrderToday[2].strClOrdID, "open") << "closed orders come first";
     EXPECT_EQ(list.lstOrderHistory.size(), 1u);
-    scene.Say(10, "ACC1"s, kYes);
+    scene.Say(10, "ACC1"s, uint8_t{0});
     EXPECT_TRUE(scene.manager.Histories().at(1).lstOrderToday.empty()) << "it is told once";
   });
 }
