@@ -154,7 +154,8 @@ TEST_F(AccountOrders, ChangesAndCancelsWhatTheServerHasAccepted) {
   ASSERT_TRUE(change());
   EXPECT_EQ(m_strError, "");
   EXPECT_FALSE(cancel()) << "one request at a time";
-  EXPECT_EQ(m_strError, "Order status does not allow cancel");
+  EXPECT_EQ(m_strError,
+            "The last request for this order has no answer yet. Try again once the order has changed.");
   m_Account->NewMessageResult(Refusal(TMessageID{51}, "S1001"));
   EXPECT_TRUE(cancel());
   m_Account->NewOrderFull(Report(request, Canceled));
