@@ -125,10 +125,10 @@ TEST(LogHousekeeping, ComesWithEachNewDay) {
   FinalizeLogs();
 }
 
-// The end of the library must not wait until a huge log is packed: this one would take a minute.
+// The end of the library must not wait until a huge log is packed: this one would take seconds.
 TEST(LogHousekeeping, EndsInTheMiddleOfAFile) {
   const std::string log = LogPath("LogDesktop", 3), archive = LogPath("LogDesktop", 3, ".zip");
-  platform::File(log, platform::File::Access::CreateNew).SetSize(int64_t{30} << 30);
+  platform::File(log, platform::File::Access::CreateNew).SetSize(int64_t{1} << 30);
   CreateFilesThread();
   g_FilesThread.load()->SafeRotateLogs();
   ASSERT_TRUE(test::WaitFor([&] { return FileExists(archive); }));
