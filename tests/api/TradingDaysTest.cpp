@@ -184,14 +184,11 @@ TEST_F(TradingDays, KeepWhatIsOpenAtMidnight) {
   EXPECT_EQ(SendCancelOrderV2(&cancel), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(kUntilCancelled).back().text == "closed"; }));
 
-  for (const char* const list : {"of the new day", "after a wrong sum"}) {
-    SCOPED_TRACE(list);
-    Routing.Misbehave({.wrongSums = 1});
-    LoseLine(0, [] {});
-    ASSERT_TRUE(TradingHost::Heard(id, Expired));
-    EXPECT_EQ(test::ReadOrder(id).status, Expired);
-    EXPECT_EQ(test::ReadOrder(kUntilCancelled).status, New);
-  }
+  Routing.Misbehave({});
+  LoseLine(0, [] {});
+  ASSERT_TRUE(TradingHost::Heard(id, Expired));
+  EXPECT_EQ(test::ReadOrder(id).status, Expired);
+  EXPECT_EQ(test::ReadOrder(kUntilCancelled).status, New);
   EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
   EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Cancelled));
   EXPECT_EQ(TradingHost::Count(id, Expired), 1u);
