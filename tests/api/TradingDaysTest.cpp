@@ -264,7 +264,9 @@ TEST_F(CoinDays, GoByUniversalTime) {
   // A new session has them too.
   ASSERT_EQ(DLLFinalize(), BX_OK);
   TradingHost::Forget();
+  const size_t sums = Routing.ReceivedRequests(7).size();
   StartHost();
+  KnowToday(sums + 1);
   EXPECT_TRUE(HasOrders(0, {open, unheard}));
 
   // Its midnight tells nothing anew, nor does that of the servers.
