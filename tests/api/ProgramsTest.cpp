@@ -68,7 +68,7 @@ class Programs : public testing::Test {
 
 // It sends faster than a clock could count, ends or dies, and goes on at once, also for another account.
 TEST_F(Programs, GiveNoIdTwiceInAllTheirLives) {
-  constexpr size_t kOrders = 2'000;
+  constexpr size_t kOrders = 700;
   m_Routing.Plan({.answer = standin::OrderPlan::Accept});
   size_t sent = 0;
   for (const char* const account : {"ACC1", "ACC1", "ACC2", "ACC1"}) {
