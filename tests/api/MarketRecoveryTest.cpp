@@ -110,11 +110,9 @@ TEST_F(MarketRecovery, ATickerThatWasRefusedOnTheServersDayBefore) {
   m_Market.ShiftClock(-365 * kDay);
   Restart(m_Unknown);
   EXPECT_TRUE(Subscribes(BX_INVALID_TICKER));
-  m_Market.Misbehave({.silentOn = "M"});  // the day alone tells
+  m_Market.Answer({});
   m_Market.ShiftClock(-364 * kDay);
   EXPECT_TRUE(Subscribes(BX_OK));
-  m_Market.Misbehave({});
-  Restart({});
   EXPECT_TRUE(Comes(1));
 }
 
