@@ -30,9 +30,11 @@ struct SendOrderRec {
   TOrderSourceType ostOrderSource{};
   TKrellTradeStrategy Strategy{};
   TSender Sender = nullptr;
-  std::optional<StrategyDefinitionRec> ClientDefinition;  // to attach to the order
-  bool bIsFinancial = false;                              // the quantity is an amount of money
-  TDateTime dtSchedule = 0;                               // when to send it, 0 for at once
+  // The strategy to attach to the order, or the name of one that the user has defined
+  std::string strEntyExitStrategy;
+  std::optional<StrategyDefinitionRec> ClientDefinition;
+  bool bIsFinancial = false;  // the quantity is an amount of money
+  TDateTime dtSchedule = 0;   // when to send it, 0 for at once
   std::string strDeskID, strMEMO;
   int64_t nCallID = 0;
 };

@@ -9,7 +9,6 @@
 #include "routing/broker/CorretoraParts.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/client/RoutingRequests.h"
-#include "routing/manager/ISpecialOrderManager.h"
 #include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingSettings.h"
@@ -83,11 +82,6 @@ TRoteamentoOrder* TCorretora::ReversePosition(const TAccountDescription& AccDesc
       ostOrderSource, Strategy, nQtd, ptPositionType);
   if (!known) return nullptr;
 
-  ISpecialOrderManager* const strategies = g_SpecialOrderManager;
-  if (!OCODefinition && !strStrategyName.empty() && strategies) {
-    if (const auto* const definition = strategies->GetStrategyDefinition(strStrategyName))
-      OCODefinition = *definition;
-  }
   KrellNewOrderRec order = OrderRecord(*known, strPassword);
   order.strSubAccountID = AccDesc.strSubAccountID;
   order.AssetID = AssetID;

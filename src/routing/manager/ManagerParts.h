@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -8,6 +9,8 @@
 
 #include "core/TranslatorU.h"
 #include "platform/SteadySettings.h"
+#include "records/SpecialOrderDataTypesU.h"
+#include "routing/manager/ISpecialOrderManager.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 
@@ -46,6 +49,16 @@ bool ApplyWaiting(Queue& queue, size_t limit, int32_t resendAfter, std::string_v
 // The user's text of that key.
 inline std::string ManagerText(std::string_view key) {
   return TTranslator::Translate("RoteamentoManagerU", key);
+}
+
+// The strategy that a request carries or names. Nothing when there is none of that name.
+template <class Request>
+std::optional<StrategyDefinitionRec> StrategyOf(const Request& request) {
+  const ISpecialOrderManager* const strategies = g_SpecialOrderManager;
+  if (request.ClientDefinition || request.strEntyExitStrategy.empty() || !strategies)
+    return request.ClientDefinition;
+  const StrategyDefinitionRec* const known = strategies->GetStrategyDefinition(request.strEntyExitStrategy);
+  return known ? std::optional(*known) : std::nullopt;
 }
 
 // Why an account that follows another one sends no orders.

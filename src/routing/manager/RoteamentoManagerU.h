@@ -392,6 +392,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessLoadedForm() { ReplayPendingConfirmation(); }
   void ReplayPendingConfirmation();
   void KeepPassword(const TSecretText& strPassword);
+  void TellMissingStrategy();  // one that an order names; it has left without
   TRoteamentoOrder* FindOrderOf(const TAccountDescription& AccDesc, std::string_view strClOrdID);
   bool HoldConfirmation(platform::Message& message);
   bool Answer(std::string_view strName, TAnswerOperation operation, TBrokerID nCorretora,

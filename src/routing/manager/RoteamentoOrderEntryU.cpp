@@ -64,6 +64,10 @@ void TRoteamentoManager::KeepPassword(const TSecretText& strPassword) {
   if (!strPassword.empty()) SetPassword(strPassword);
 }
 
+void TRoteamentoManager::TellMissingStrategy() {
+  SetConnectorRoutingError(TTranslator::Translate("SpecialOrderManagerU", "CantFindStrategy"));
+}
+
 void TRoteamentoManager::SetStrategyStopOrderType(StrategyDefinitionRec& Strategy, const TAccountDescription&,
                                                   const TAssetIdentifier&) const {
   for (StrategyOrderRule& rule : Strategy.lstLossRules) {
@@ -79,6 +83,8 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     TExceptionObject::SilentException(
         this, "TRoteamentoManager.SendOrder : Password not in MD5: " + std::to_string(digest));
   }
+  soOrderRec.ClientDefinition = StrategyOf(soOrderRec);
+  const bool isStrategyMissing = !soOrderRec.ClientDefinition && !soOrderRec.strEntyExitStrategy.empty();
   if (soOrderRec.AssetID.IsCrypto()) {
     if (IsStopOrder(soOrderRec.TipoOrdem)) soOrderRec.TipoOrdem = GetStopOrderType();
     if (soOrderRec.ClientDefinition)
@@ -109,6 +115,7 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
       }
     }
     if (order) m_bShowLoginMessage = true;
+    if (order && isStrategyMissing) TellMissingStrategy();
     KeepPassword(soOrderRec.strPassword);
     if (TRotConfigManager* const settings = g_RotConfigManager) {
       settings->OperationSummary().UpdateOperationSummary(soOrderRec.AssetID, soOrderRec.nQtd,
@@ -193,7 +200,8 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
   bool isSent = false;
   std::string text;
   if (!order) {
-    text = coOrderRec.strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : ManagerText("CannotChangeStop");
+    text =
+        coOrderRec.strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : ManagerText("CannotChangeStop");
   } else if (!broker) {
     text = ManagerText("ErrorSendModify");
   } else {

@@ -7,7 +7,6 @@
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
-#include "routing/manager/ISpecialOrderManager.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
@@ -149,15 +148,17 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
 TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
   const TAssetIdentifier asset = GetRoutingAssetID(Reverse.AssetID);
   LogOperation("ConfirmeReverse", Reverse.ostOrderSource);
+  std::optional<StrategyDefinitionRec> strategy = StrategyOf(Reverse);
+  const bool isStrategyMissing = !strategy && !Reverse.strEntyExitStrategy.empty();
   std::string text;
   TRoteamentoOrder* order = nullptr;
   if (TCorretora* const broker =
           FindTradingBroker(Reverse.AccDesc, Reverse.strSenha, "ErrorSendReverse", text)) {
     order = broker->ReversePosition(Reverse.AccDesc, Reverse.strSenha, asset, Reverse.ostOrderSource, text,
-                                    Reverse.Strategy, Reverse.strEntyExitStrategy,
-                                    std::move(Reverse.ClientDefinition), Reverse.nParcQtd,
-                                    Reverse.ptPositionType);
+                                    Reverse.Strategy, Reverse.strEntyExitStrategy, std::move(strategy),
+                                    Reverse.nParcQtd, Reverse.ptPositionType);
   }
+  if (order && isStrategyMissing) TellMissingStrategy();
   if (order) return order;
   LogRefusal("ReversePosition", GetCorretoraByID(Reverse.AccDesc.nCorretoraID), Reverse.AccDesc,
              " Ativo=", asset.strTicker, " Bolsa=", ExchangeToStr(asset.nBolsa),
@@ -301,12 +302,7 @@ bool TRoteamentoManager::IsInSession(const TAssetIdentifier& AssetID, bool bRepl
 }
 
 bool TRoteamentoManager::AddOCOToPosition(OCOToPositionRec& opOCO) {
-  const ISpecialOrderManager* const strategies = g_SpecialOrderManager;
-  std::optional<StrategyDefinitionRec> definition = opOCO.ClientDefinition;
-  if (!definition && strategies && !opOCO.strEntyExitStrategy.empty()) {
-    if (const auto* const known = strategies->GetStrategyDefinition(opOCO.strEntyExitStrategy))
-      definition = *known;
-  }
+  std::optional<StrategyDefinitionRec> definition = StrategyOf(opOCO);
   std::string text;
   TCorretora* const broker = FindTradingBroker(opOCO.AccDesc, opOCO.strPassword, "ErrorAddOCO", text);
   const TRoteamentoBasicAsset* const position =

@@ -376,6 +376,61 @@ TEST(SpecialOrders, GoWithTheirOrder) {
   });
 }
 
+// Without the strategy that it names an order leaves all the same, but nobody takes it for guarded.
+TEST(SpecialOrders, GoWithAnOrderThatNamesThem) {
+  test::RunOnThread([] {
+    TFile(2, 1).Strategy(Strategy("Mine", {Rule(10)}, {Rule(-10, paTick, "trail")})).Save(kStrategies);
+    TFile(4, 1).Stop("Trail", 7).Save(kStops);
+    const std::vector<std::string> names = {"mine", "", "none"};
+    TManagerWorld world;
+    const auto accountOf = [](const std::string& name) { return "A" + name; };  // each is reversed once
+    world.LogIn(test::kBroker, {accountOf("mine"), accountOf(""), accountOf("none")});
+    world.Report<WM_OCO_STRATEGY_CONNECTION_STATE>(
+        test::kBroker, {test::kBroker, TBrokerConnectionState::hcsBrokerConnected, 3});
+    for (const std::string& name : names) {
+      const std::string account = accountOf(name);
+      AccountOpenPositionRec open{.nBrokerID = test::kBroker, .strAccountID = account, .AssetID = kPetr};
+      open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+      world.Manager->SafeAddOrderHistory({.nBrokerID = test::kBroker, .strAccountID = account});
+      world.Manager->SafeAddOpenPosition(open);
+    }
+    world.Settle();
+    const auto send = [&](const std::string& name) {
+      SendOrderRec order = world.Order();
+      order.AccDesc.strAccountID = accountOf(name);
+      order.strEntyExitStrategy = name;
+      return world.Manager->SendOrder(std::move(order)) != nullptr;
+    };
+    const auto reverse = [&](const std::string& name) {
+      ReverseOrderRec order{.AccDesc = TAccountDescription::Create(test::kBroker, accountOf(name)),
+                            .strSenha = test::kPassword,
+                            .AssetID = kPetr,
+                            .strEntyExitStrategy = name,
+                            .nParcQtd = -1,
+                            .ptPositionType = TPositionType::ptConsolidated};
+      return world.Manager->ReversePosition(std::move(order)) != nullptr;
+    };
+    for (const std::string& name : names) {
+      SCOPED_TRACE(name);
+      world.Host.Texts.clear();
+      world.Feed.Take();
+      {
+        const TRoutingGuard guard(g_RoutingLock);
+        ASSERT_TRUE(reverse(name)) << TKestroAPIPersistent::LastRoutingError();
+        ASSERT_TRUE(send(name)) << TKestroAPIPersistent::LastRoutingError();
+      }
+      world.Settle();
+      const auto guarded = world.Feed.Sent<KrellOrderStrategyRec>(WM_OCO_STRATEGY_ORDER);
+      EXPECT_EQ(guarded.size(), name == "mine" ? 2U : 0U);
+      for (const KrellOrderStrategyRec& order : guarded)
+        EXPECT_TRUE(order.OCODefinition.lstLossRules.at(0).bUseStopRule);
+      const size_t missing = name == "none" ? 2 : 0;
+      EXPECT_EQ(world.Host.Texts,
+                std::vector<std::string>(missing, "Error adding bracket. Could not find bracket."));
+    }
+  });
+}
+
 // What guards a position is sent for one that is open, with its rules filled in.
 TEST(SpecialOrders, GuardAnOpenPosition) {
   test::RunOnThread([] {
