@@ -154,6 +154,7 @@ void TAlgoritmosManager::ProcessVellundTaskFull(const TTaskRec& Task) {
   TVellundTask* const task = place.Store ? place.Store->ApplyTaskFull(Task) : nullptr;
   if (!task) return;
   TrackTaskNotification(Task);
+  task->ClearCopy();
   NotifyTaskChange(place, *task);
 }
 

@@ -12,6 +12,7 @@
 #include "routing/broker/AccountLookup.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/RoteamentoManagerU.h"
+#include "routing/orders/RoteamentoOrderU.h"
 #include "routing/rules/RoutingTexts.h"
 #include "routing/rules/TradedAssets.h"
 
@@ -114,6 +115,8 @@ void TVellundTask::UpdateTaskResp(const TTaskRec& Task) {
   }
 }
 
+bool TVellundTask::AddTaskChange(const TTaskRec&) { return Copy(); }
+
 std::string TVellundTask::GetTickersStr(bool bPretty, std::string_view strSymbol, bool bUseSource) const {
   constexpr int32_t kSharedLetters = 4;
   const bool isShort = bUseSource && m_Info.tsSource == TTaskSource::atsOptionsExecutionForm;
@@ -186,13 +189,66 @@ std::string TVellundTask::ToLog() const {
 
 // Care orders
 
+TTradedAsset* TVellundCareOrder::Asset() const { return FindTradedAsset(m_Info.AssetID); }
+
+void TVellundCareOrder::UpdateCareFull(TCareRec Care) {
+  m_Info = std::move(Care);
+  ClearCopy();
+}
+
 void TVellundCareOrder::UpdateCareResp(const TCareRec& Care) {
-  m_Info.strOperatorID = Care.strOperatorID;
-  m_Info.ccsStatus = Care.ccsStatus;
-  m_Info.nQtdExec = Care.nQtdExec;
-  m_Info.dAvgPrice = Care.dAvgPrice;
-  m_Info.strMessage = Care.strMessage;
-  m_Info.nAllocatedQtd = Care.nAllocatedQtd;
+  const auto take = [&Care](TCareRec& known) {
+    known.strOperatorID = Care.strOperatorID;
+    known.ccsStatus = Care.ccsStatus;
+    known.nQtdExec = Care.nQtdExec;
+    known.dAvgPrice = Care.dAvgPrice;
+    known.strMessage = Care.strMessage;
+    known.nAllocatedQtd = Care.nAllocatedQtd;
+  };
+  take(m_Info);
+  if (m_LastCopy) take(*m_LastCopy);
+}
+
+bool TVellundCareOrder::Copy() {
+  using enum TCareOrderStatus;
+  if (m_Info.ccsStatus == ccsCanceled || m_Info.ccsStatus == ccsRejected || m_Info.ccsStatus == ccsDone)
+    return false;
+  if (!m_LastCopy) m_LastCopy = m_Info;  // else it holds what the server knows, before an earlier change
+  return true;
+}
+
+bool TVellundCareOrder::AddCareChange(const TCareRec& Care) {
+  if (!Copy()) return false;
+  m_Info.nMessageID = Care.nMessageID;
+  if (Care.bCancel) {
+    m_Info.ccsStatus = TCareOrderStatus::ccsPendingCancel;
+    return true;
+  }
+  m_Info.ccsStatus = TCareOrderStatus::ccsPendingChange;
+  m_Info.nNewQtd = Care.nQtd;
+  m_Info.dNewPrice = Care.dPrice;
+  m_Info.strNewInstruction = Care.strInstruction;
+  return true;
+}
+
+void TVellundCareOrder::NewMessageResult(const KrellVellundResultRec& MessageResult) {
+  if (MessageResult.nMessageID != m_Info.nMessageID || !IsRefusal(MessageResult.ResultCode)) return;
+  UndoChange();
+  m_Info.strMessage = MessageResult.strMessage;
+}
+
+bool TVellundCareOrder::UndoChange() {
+  if (!m_LastCopy) return false;
+  UpdateCareFull(*std::move(m_LastCopy));
+  return true;
+}
+
+std::string TVellundCareOrder::AsFilterableStr() const {
+  return RecordText(m_Info.strSenderAccID, " ", m_Info.strOperatorID, " ", m_Info.strOperatorName, " ",
+                    m_Info.nCareID, " ", m_Info.strExternID, " ", m_Info.AssetID.strTicker, " ",
+                    GetOrderSideDisplayText(m_Info.bosSide), " ", m_Info.nQtd, " ", m_Info.dPrice, " ",
+                    CareStatusToStr(m_Info.ccsStatus), " ", m_Info.nQtdExec, " ", m_Info.dAvgPrice, " ",
+                    DateToLogString(m_Info.dtCreation), " ", m_Info.strInstruction, " ", m_Info.strMessage);
 }
 
 TCareRec TVellundCareOrder::AsRecord() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,6 +9,8 @@
 #include "algo/AlgoritmosDataTypesU.h"
 
 namespace kestro {
+
+class TTradedAsset;
 
 // One algorithmic task of an account, as its store keeps it. What its kind works out (its quantities, how far
 // it has come) stands in classes for each kind. Under the routing lock, as all of the trading model.
@@ -26,6 +29,13 @@ class TVellundTask {
   virtual double AveragePrice() const = 0;
   virtual double Progress() const = 0;
   virtual void NewMessageResult(const KrellVellundResultRec& MessageResult) = 0;
+  // Keeps in m_LastCopy how the task stands, before a change of it. False: it can't be changed.
+  virtual bool Copy() = 0;
+
+  // `Task` is about to be sent as a change of this task. Kinds that show it before it is accepted take it
+  // here.
+  virtual bool AddTaskChange(const TTaskRec& Task);
+  void ClearCopy() { m_LastCopy.reset(); }  // the server has told the task whole again
 
   // All that a record says of the task. Care orders are added, never taken away.
   virtual void UpdateTaskFull(const TTaskRec& Task);
@@ -51,6 +61,8 @@ class TVellundTask {
  protected:
   TVellundTask() = default;
 
+  std::optional<TTaskRec> m_LastCopy;
+
  private:
   TTaskRec m_Info;
   TAccountDescription m_AccDesc = TAccountDescription::Empty();
@@ -61,19 +73,32 @@ class TVellundTask {
   double m_dPnL = 0;
 };
 
-// One care order of an account.
+// One care order of an account. Under the routing lock, too.
 class TVellundCareOrder final {
  public:
   explicit TVellundCareOrder(TCareRec Care) : m_Info(std::move(Care)) {}
 
   const TCareRec& Info() const { return m_Info; }
-  void UpdateCareFull(TCareRec Care) { m_Info = std::move(Care); }
+  TTradedAsset* Asset() const;  // null as long as it isn't known
+  void UpdateCareFull(TCareRec Care);
   void UpdateCareResp(const TCareRec& Care);  // its status, and what was executed
+
+  // `Care` is about to be sent as a change of this order, or as its cancellation: shown as pending until the
+  // server tells the order whole again, or refuses. False: the order has ended.
+  bool AddCareChange(const TCareRec& Care);
+  void NewMessageResult(const KrellVellundResultRec& MessageResult);
+  bool UndoChange();  // false: nothing was to be changed
+  void ClearCopy() { m_LastCopy.reset(); }
+
+  std::string AsFilterableStr() const;  // what a user may look for
   TCareRec AsRecord() const;
   std::string ToLog() const;
 
  private:
+  bool Copy();
+
   TCareRec m_Info;
+  std::optional<TCareRec> m_LastCopy;  // without the change
 };
 
 }  // namespace kestro

@@ -20,6 +20,11 @@ struct TTestTask final : TVellundTask {
   double AveragePrice() const override { return 0; }
   double Progress() const override { return 0; }
   void NewMessageResult(const KrellVellundResultRec&) override {}
+  bool Copy() override {
+    m_LastCopy = AsRecord();
+    return true;
+  }
+  bool IsChanging() const { return m_LastCopy.has_value(); }
 };
 
 // Keeps one task.
@@ -153,10 +158,40 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
            KrellTaskHistoryListRec{.nBrokerID = TBrokerID{5}, .strAccountID = "X"});
     EXPECT_EQ(subscriber.told.size(), 6u);
 
+    EXPECT_TRUE(store.task.AddTaskChange(edited));
+    EXPECT_TRUE(store.task.IsChanging());
+    report(WM_VELLUND_TASK_FULL_RETURN, edited);
+    EXPECT_FALSE(store.task.IsChanging()) << "the server has told it whole";
+
     manager.DateChanged(true);
     manager.DateChanged(false);
     EXPECT_EQ(store.days, 1);
   });
+}
+
+TEST(AlgoritmosManager, ShowsAChangeOfACareOrderUntilItIsRefused) {
+  TVellundCareOrder care(TCareRec{
+      .nMessageID = TMessageID{1}, .ccsStatus = TCareOrderStatus::ccsAccepted, .nQtd = 400, .dPrice = 38.5});
+  const auto result = [&care](int64_t message, TOrderEventStatus code) {
+    care.NewMessageResult({.nMessageID = TMessageID{message}, .ResultCode = code, .strMessage = "no"});
+  };
+  EXPECT_FALSE(care.UndoChange());
+  ASSERT_TRUE(care.AddCareChange({.nMessageID = TMessageID{2}, .nQtd = 500, .dPrice = 39}));
+  ASSERT_TRUE(care.AddCareChange({.nMessageID = TMessageID{3}, .bCancel = true}));
+  result(2, TOrderEventStatus::RejectedBroker);
+  result(3, TOrderEventStatus::SentToBroker);
+  EXPECT_EQ(care.Info().ccsStatus, TCareOrderStatus::ccsPendingCancel);
+  EXPECT_EQ(care.Info().nQtd, 400);
+  EXPECT_EQ(care.Info().nNewQtd, 500);
+  care.UpdateCareResp({.ccsStatus = TCareOrderStatus::ccsExecuting, .nQtdExec = 100});
+  result(3, TOrderEventStatus::RejectedBroker);
+  EXPECT_EQ(care.Info().nNewQtd, 0);
+  EXPECT_EQ(care.Info().ccsStatus, TCareOrderStatus::ccsExecuting);
+  EXPECT_EQ(care.Info().nQtdExec, 100) << "it was executed all the same";
+  EXPECT_NE(care.AsFilterableStr().find(" 400 38,5 "), std::string::npos);
+
+  care.UpdateCareFull({.ccsStatus = TCareOrderStatus::ccsCanceled});
+  EXPECT_FALSE(care.AddCareChange({.nQtd = 500}));
 }
 
 // The form in which the decoder posts it.
