@@ -3,6 +3,7 @@
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
 #include <algorithm>
+#include <iterator>
 #include <memory>
 #include <stdexcept>
 #include <utility>
@@ -16,7 +17,7 @@ constexpr int kMaxSide = 4096;  // what comes from outside may claim any size
 
 struct Gdk {
   const LazyLibrary Library{"libgdk_pixbuf-2.0.so.0"};
-  KESTRO_LAZY_FUNCTION(gdk_pixbuf_loader_new);
+  KESTRO_LAZY_FUNCTION(gdk_pixbuf_loader_new_with_type);
   KESTRO_LAZY_FUNCTION(gdk_pixbuf_loader_set_size);
   KESTRO_LAZY_FUNCTION(gdk_pixbuf_loader_write);
   KESTRO_LAZY_FUNCTION(gdk_pixbuf_loader_close);
@@ -85,9 +86,24 @@ Owned<GdkPixbuf> ViewOf(const Bitmap& bitmap) {
       bitmap.height, bitmap.width * kBytes, nullptr, nullptr));
 }
 
-// Called before anything is reserved for the pixels. A size of 0 ends the loading.
-void RefuseHugePicture(GdkPixbufLoader* loader, int width, int height, void*) {
-  if (std::max(width, height) > kMaxSide) GetGdk().gdk_pixbuf_loader_set_size(loader, 0, 0);
+// The loader for a file that begins like this. Those of other kinds are never asked: some decode a picture
+// within the file whatever its size, and some write to the terminal.
+const char* FindLoader(std::string_view file) {
+  using namespace std::string_view_literals;
+  constexpr std::pair<std::string_view, const char*> kKinds[] = {
+      {"\x89PNG"sv, "png"}, {"\xFF\xD8\xFF"sv, "jpeg"}, {"GIF8"sv, "gif"},
+      {"BM"sv, "bmp"},      {"RIFF"sv, "webp"},         {"<"sv, "svg"}};
+  const auto* const kind =
+      std::ranges::find_if(kKinds, [file](const auto& k) { return file.starts_with(k.first); });
+  if (kind == std::end(kKinds)) throw std::runtime_error("The picture is of an unknown kind");
+  return kind->second;
+}
+
+// Called before anything is reserved for the pixels. A size of 0 ends the loading, or makes one pixel of it.
+void RefuseHugePicture(GdkPixbufLoader* loader, int width, int height, void* isHuge) {
+  if (std::max(width, height) <= kMaxSide) return;
+  *static_cast<bool*>(isHuge) = true;
+  GetGdk().gdk_pixbuf_loader_set_size(loader, 0, 0);
 }
 
 Bitmap CopyOf(const GdkPixbuf* pixbuf) {
@@ -111,13 +127,16 @@ bool HasPictures() { return LoadGdk().Library.IsThere(); }
 
 Bitmap DecodePicture(std::string_view file) {
   const Gdk& gdk = GetGdk();
-  const Owned<GdkPixbufLoader> loader(gdk.gdk_pixbuf_loader_new());
+  Error missing, written, closed;
+  const Owned<GdkPixbufLoader> loader(gdk.gdk_pixbuf_loader_new_with_type(FindLoader(file), &missing));
+  missing.Check(loader != nullptr);
+  bool isHuge = false;
   gdk.g_signal_connect_data(loader.get(), "size-prepared", reinterpret_cast<GCallback>(&RefuseHugePicture),
-                            nullptr, nullptr, GConnectFlags{});
-  Error written, closed;
+                            &isHuge, nullptr, GConnectFlags{});
   const bool isWritten = gdk.gdk_pixbuf_loader_write(
       loader.get(), reinterpret_cast<const guchar*>(file.data()), file.size(), &written);
   const bool isClosed = gdk.gdk_pixbuf_loader_close(loader.get(), &closed);  // always, before it is released
+  if (isHuge) throw std::runtime_error("The picture is too large");
   written.Check(isWritten);
   closed.Check(isClosed);
   const GdkPixbuf* const pixbuf = gdk.gdk_pixbuf_loader_get_pixbuf(loader.get());

@@ -19,8 +19,12 @@ TEST(Picture, KeepsEachPixelInItsFile) {
 
 TEST(Picture, RefusesWhatIsNoneOrTooLarge) {
   const std::string file = EncodePicture(Bitmap(20, 20, kRed));
+  const std::string withinAnother = std::string(2, '\0') + static_cast<char>((file.size() + 8) / 256) +
+                                    static_cast<char>(file.size() + 8) + "idat";
   for (const std::string& bytes :
-       {std::string(), std::string("no picture"), file.substr(0, 40), EncodePicture(Bitmap(4097, 1, kRed))}) {
+       {std::string(), std::string("no picture"), file.substr(0, 40), EncodePicture(Bitmap(4097, 1, kRed)),
+        std::string(R"(<svg xmlns="http://www.w3.org/2000/svg" width="4097" height="1"/>)"),
+        withinAnother + file}) {
     EXPECT_THROW(DecodePicture(bytes), std::runtime_error) << bytes.size();
   }
   EXPECT_THROW(EncodePicture(Bitmap(1, 1), "text/plain"), std::runtime_error);
