@@ -1,8 +1,10 @@
 #include "routing/services/AccountManagerU.h"
 
+#include "datafeed/IDataFeedManager.h"
 #include "logging/ExceptionObjectU.h"
 #include "net/LoginManagerU.h"
 #include "records/RecordText.h"
+#include "routing/client/RoutingRequests.h"
 
 namespace kestro {
 namespace {
@@ -26,6 +28,10 @@ void TAccountManager::RefreshBrokerList() {
 }
 void TAccountManager::RefreshAccountList() {
   SafePostThreadMessage(g_nFilesThreadID, WM_API_ROUTING_GET_ACCOUNT_LIST);
+}
+
+void TAccountManager::GenerateRSAKey(TApiKeyRSARequest Request) {
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) ApiKeyGenerateRSAKey(*dataFeed, Request);
 }
 
 bool TAccountManager::NeedLogin() const {

@@ -70,7 +70,7 @@ class TAccountManager final {
   void UpdateAccountName(TApiUpdateAccountName Account) {
     Ask(WM_API_ROUTING_UPDATE_ACCOUNT_NAME, std::move(Account));
   }
-  void GenerateRSAKey(TApiKeyRSARequest Request) { Ask(WM_API_ROUTING_RSA_REQUEST, std::move(Request)); }
+  void GenerateRSAKey(TApiKeyRSARequest Request);  // through the routing server alone
 
   const std::vector<TApiBrokerInfo>* BrokerInfoList() const { return m_lstBrokerInfo.get(); }
   const TApiAccountResponse* DornvaleRerizeStatus() const { return m_pDornvaleRerizeStatus.get(); }

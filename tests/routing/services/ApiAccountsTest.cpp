@@ -412,7 +412,7 @@ TEST(ApiKeys, BringListsAndKeys) {
     // What becomes of the second one is still open.
     EXPECT_EQ(scene.Received(5).at(4), Asked(5, 4, 2, Bytes(int32_t{85}), 6));
 
-    scene.krell.Ask(WM_API_ROUTING_RSA_REQUEST, TApiKeyRSARequest{7});
+    scene.accounts.Manager().GenerateRSAKey({7});
     EXPECT_EQ(scene.Received(6).at(5), Asked(7, 9, 1, Bytes(int32_t{7})));
     scene.Answer(9, Bytes(int64_t{4}, true) + Text("false"));  // nobody asked for it
     scene.Answer(9, Bytes(int64_t{7}, true) + Text("PUBLIC"));
