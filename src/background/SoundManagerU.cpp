@@ -6,6 +6,7 @@
 
 #include "core/FileUtilsU.h"
 #include "core/Format.h"
+#include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "logging/LogU.h"
 #include "platform/Clock.h"
@@ -103,19 +104,19 @@ void TSoundManager::ProcessQueue() {
     LogError("TSoundManager.ProcessQueue: [NotExists] | File=" + Quoted(file));
     wait = kShortestWaitMs;
   } else if (status == TPlayStatus::pstBusy) {
-    const int64_t left = m_nLastMsToPlay - (platform::MillisecondTicks() - m_dtLastPlay);
+    const int64_t left = m_nLastMsToPlay - (platform::MillisecondTicks() - m_nLastPlay);
     // The same sound twice is heard once, and a player that never gets ready holds up nobody.
     isDone = file == m_strPlaying || left <= -kPatienceMs;
     wait = isDone ? kUnknownMs : std::clamp(left, kShortestWaitMs, kLongestWaitMs);
     if (file == m_strPlaying) {
-      LogKestro("TSoundManager.ProcessQueue: [SameFile] | File=" + Quoted(file) +
-                " Duration=" + std::to_string(m_nLastMsToPlay) + "ms");
+      LogKestro("TSoundManager.ProcessQueue: [SameFile] | File=" + Quoted(file) + " LastPlayed=" +
+                DateTimeToStr(m_dtLastPlay) + " Duration=" + std::to_string(m_nLastMsToPlay) + "ms");
     }
   }
   if (isDone) m_lstWavQueue.pop_front();
   constexpr std::string_view kStatus[] = {"Ok", "FileNotExists", "Busy"};
-  LogKestro("TSoundManager.ProcessQueue: [Finish] | File=" + Quoted(file) +
-            " Status=" + std::string(kStatus[static_cast<size_t>(status)]));
+  LogKestro("TSoundManager.ProcessQueue: [Finish] | File=" + Quoted(file) + " Status=" +
+            std::string(kStatus[static_cast<size_t>(status)]) + " LastPlayed=" + DateTimeToStr(m_dtLastPlay));
   m_tmPlayTimer.SetInterval(static_cast<uint32_t>(wait));
   m_tmPlayTimer.SetEnabled(true);
 }
@@ -123,12 +124,17 @@ void TSoundManager::ProcessQueue() {
 TSoundManager::TPlayStatus TSoundManager::PlayWavNow(const std::string& strFile, int64_t nMsToPlay) {
   LogAudioDevice();
   if (!platform::FileExists(strFile)) return TPlayStatus::pstFileNotExists;
-  if (!m_Player(strFile)) return TPlayStatus::pstBusy;
+  bool isPlaying = false;
+  CallReported(this, "TSoundManager.ProcessQueue : Failed to process sound Queue Error=", [&] {
+    isPlaying = m_Player(strFile);
+  });
+  if (!isPlaying) return TPlayStatus::pstBusy;
   m_strPlaying = strFile;
-  m_dtLastPlay = platform::MillisecondTicks();
+  m_dtLastPlay = Now();
+  m_nLastPlay = platform::MillisecondTicks();
   m_nLastMsToPlay = nMsToPlay;
   LogKestro("TSoundManager.PlayWavNow: [Success] | File=" + Quoted(strFile) +
-            " Duration=" + std::to_string(nMsToPlay) + "ms");
+            " At=" + DateTimeToStr(m_dtLastPlay) + " Duration=" + std::to_string(nMsToPlay) + "ms");
   return TPlayStatus::pstOk;
 }
 

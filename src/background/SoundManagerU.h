@@ -9,6 +9,7 @@
 #include <string_view>
 #include <utility>
 
+#include "core/GlobalTimeUtilsU.h"
 #include "core/KestroTimerU.h"
 #include "platform/Sound.h"
 
@@ -49,8 +50,9 @@ class TSoundManager final {
   const TPlayer m_Player;
   std::deque<TWavSound> m_lstWavQueue;
   std::map<std::string, TWavFileInfo> m_dicWavFiles;
-  std::string m_strPlaying;  // the last sound that began, like the next two
-  int64_t m_dtLastPlay = -kPatienceMs;
+  std::string m_strPlaying;  // the last sound that began, like the next three
+  TDateTime m_dtLastPlay = 0;
+  int64_t m_nLastPlay = -kPatienceMs;  // the same by the machine's ticks
   int64_t m_nLastMsToPlay = 0;
   TKestroTimer m_tmPlayTimer{"TSoundManager.m_tmPlayTimer", 1000, [this] { ProcessQueue(); }, false};
 };

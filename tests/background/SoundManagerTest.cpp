@@ -94,7 +94,11 @@ TEST(SoundManager, WithoutAPlayerNothingWaitsForEver) {
   const std::string file = test::HomeFolder() + "/a";
   platform::WriteWholeFile(file, "no sound");
   test::RunOnThread([&] {
-    TSoundManager sounds([](const std::string&) { return false; });
+    bool fails = false;
+    TSoundManager sounds([&fails](const std::string&) {
+      fails = !fails;
+      return fails ? throw std::runtime_error("no file") : false;
+    });
     for (int count = 0; count < 17; ++count) sounds.QueueWavToPlay({file});  // one too many
     EXPECT_EQ(sounds.CountWaiting(), 16u);
     for (size_t left = 16; left > 0; --left) {
