@@ -139,6 +139,9 @@ void TFilesThread::TWork::Dispatch(platform::Message& message) {
       return HandleDirHousekeeping();
     case WM_CHECK_CLOSE_CRASH_REASON:
       return HandleCheckCloseCrashReason();
+    case WM_WINDOWS_OBJECT_COUNT_MONITOR_REQUEST:
+      if (m_Health) m_Health->MonitorWindows((message.wParam & 0xFF) != 0);
+      return;
     case WM_MEMORY_DEBUG_INFO:
       if (const auto violation = message.Take<TAllocationViolationRec>()) LogAllocationViolation(*violation);
       return;

@@ -7,11 +7,13 @@
 #include "background/LogHousekeepingU.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
+#include "core/MessageUtilsU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/SystemCriticalU.h"
 #include "core/SystemInfoU.h"
 #include "core/Text.h"
+#include "core/WindowMessages.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "platform/Files.h"
@@ -62,6 +64,11 @@ THealthMonitor::THealthMonitor()
 void THealthMonitor::OnMemoryLogTimer() {
   try {
     const bool isNewMinute = m_nMemoryTimerCount == 0;
+    if (m_bWindowsObjectCountMonitorFlag && IsDeveloper()) {
+      constexpr int64_t kDrawingObjects = 0;  // this system has none
+      SafePostMessage(g_MainWindowHandle, WM_WINDOWS_OBJECT_COUNT_MONITOR_RESPONSE, kDrawingObjects,
+                      platform::GetProcessUsage().windows);
+    }
     LogMemory();
     LogPowerMode();
     if (isNewMinute) LogProcessorAndObjects();

@@ -21,6 +21,8 @@ class THealthMonitor final {
 
   void OnMemoryLogTimer();       // every 10 s
   void OnLogProcRunningTimer();  // at once and every 5 minutes, until it has found something
+  // Whether g_MainWindowHandle is to hear, every 10 s, how many windows there are. Only developers are told.
+  void MonitorWindows(bool bOn) { m_bWindowsObjectCountMonitorFlag = bOn; }
 
  private:
   void LogMemory();
@@ -36,6 +38,7 @@ class THealthMonitor final {
   int64_t m_nLastDiskCheck;
   int64_t m_nLogSizeLastChecked;
   bool m_bLogSizeExceeded = false;
+  bool m_bWindowsObjectCountMonitorFlag = false;
   std::string m_strPowerMode;
   std::set<std::string> m_RunningProcStat;  // the programs already counted
   TKestroTimer m_TimerMemoryLog, m_TimerProcRunning;

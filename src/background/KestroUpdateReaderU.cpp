@@ -26,8 +26,9 @@ std::string KestroVersionPath(const TKestroVersionQuery& query) {
   const std::string_view wanted = KestroVersionTypeToText(query.Wanted);
   const TKestroLanguage language = TTranslator::CurrentLanguage();
   const auto files = LanguageToCode(language == TKestroLanguage::PT_BR ? language : TKestroLanguage::EN_US);
-  const std::string way =
-      running == wanted ? "/" + query.strRunningVersion + "/to/latest/" : "/to/" + std::string(wanted) + "/";
+  const std::string way = query.bMandatory    ? "/" + query.strRunningVersion + "/to/mandatory/"
+                          : running == wanted ? "/" + query.strRunningVersion + "/to/latest/"
+                                              : "/to/" + std::string(wanted) + "/";
   return "/version/" + query.strEdition + "/" + std::string(running) + way + std::string(files) +
          (query.bDevelopment ? "_dev" : "") + (Is64BitBuild ? "_x64" : "");
 }

@@ -15,6 +15,8 @@ enum class TKestroVersionType : uint8_t { putStable, putBeta, putAlpha };
 std::string_view KestroVersionTypeToText(TKestroVersionType type);  // "beta"
 // The release channel from which the installed version comes.
 inline constinit std::atomic<TKestroVersionType> g_RunningVersionType = TKestroVersionType::putBeta;
+// Whether the user gets new versions early. Set by programs that offer it.
+inline constinit std::atomic<bool> g_bEarlyAccessUser = false;
 
 struct TKestroVersionFile {
   std::string strFile;     // below the library's folder, with "/"; never leads out of it
@@ -40,6 +42,7 @@ struct TKestroVersionQuery {
   std::string strRunningVersion;
   TKestroVersionType Running{}, Wanted{};  // release channels
   bool bDevelopment = false;
+  bool bMandatory = false;  // for the version that the running one has to be replaced by
 };
 // The path of the question, which begins with "/".
 std::string KestroVersionPath(const TKestroVersionQuery& query);

@@ -106,12 +106,14 @@ void TNewUpdateManager::WMVerifyUpdate(bool bAutoUpdate) {
   if (m_nRetriesVerify == 0) SafePostMessage(g_MainWindowHandle, WM_WILL_VERIFY_UPDATE, 4);
   LogUpdater(
       "TNewUpdateManager.WMVerifyUpdate UpdateType=" + std::string(KestroVersionTypeToText(m_putUpdateType)) +
-      " AutoUpdate=" + BoolToText(bAutoUpdate) + " Developer=" + BoolToText(IsDeveloper()));
-  const std::string url = m_strBase + KestroVersionPath({.strEdition = RegistryPaths().strProductName,
-                                                         .strRunningVersion = GetProgramVersion(),
-                                                         .Running = g_RunningVersionType,
-                                                         .Wanted = m_putUpdateType,
-                                                         .bDevelopment = IsDeveloper()});
+      " AutoUpdate=" + BoolToText(bAutoUpdate) + " EarlyAccess=" + BoolToText(g_bEarlyAccessUser) +
+      " Developer=" + BoolToText(IsDeveloper()));
+  const std::string url =
+      m_strBase + KestroVersionPath({.strEdition = RegistryPaths().strProductName,
+                                     .strRunningVersion = GetProgramVersion(),
+                                     .Running = g_RunningVersionType,
+                                     .Wanted = m_putUpdateType,
+                                     .bDevelopment = g_bEarlyAccessUser || IsDeveloper()});
   m_Check = platform::StartHttps(
       {.url = url, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
       [=, this](const platform::HttpsAnswer& answer) { OnVersionDone(answer, bAutoUpdate); });
@@ -181,7 +183,8 @@ void TNewUpdateManager::ProcessUpdateInfo(std::optional<TKestroVersion> version)
   info.UpdateStatus = m_UpdateStatus;
   if (version) info.strLastVideo = version->strVideo;
   LogUpdater("TNewUpdateManager.WMProcessUpdateInfo : UpdateResult = " +
-             std::string(UpdateQueryResultToText(m_UpdateResult)) + " NewVersion=" + m_strNewVersion);
+             std::string(UpdateQueryResultToText(m_UpdateResult)) +
+             ". UpdateStatus = " + CodeToName(m_UpdateStatus));
   TellWindow(WM_VERIFY_UPDATE_RETURN, std::move(info));
 }
 
@@ -301,8 +304,8 @@ void TNewUpdateManager::WMInstallUpdate() {
   const bool success = error.empty();
   m_UpdateStatus = success ? TUpdateStatus::usInstalled : TUpdateStatus::usError;
   if (!success) MakeEmptyFolder(m_strPath);
-  LogUpdater("TNewUpdateManager.InstallUpdate : Install finalizado. Result = " + BoolToText(success) + " " +
-             error);
+  LogUpdater("TNewUpdateManager.InstallUpdate : Install finalizado. Result = " + BoolToText(success) +
+             ". UpdateStatus = " + CodeToName(m_UpdateStatus) + " " + error);
   SendStatistic(TStatisticType::stUpdateNewEnd, GetProgramVersion(), m_strNewVersion, BoolToText(success));
   TellWindow(WM_INSTALL_UPDATE_RETURN, error, success);
 }

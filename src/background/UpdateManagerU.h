@@ -13,6 +13,7 @@
 #include "core/KestroTimerU.h"
 #include "platform/Https.h"
 #include "platform/Thread.h"
+#include "records/CodeTable.h"
 
 namespace kestro {
 
@@ -24,15 +25,8 @@ enum class TUpdateQueryResult : uint8_t {
   uqError,
   uqUnknown
 };
-enum class TUpdateStatus : uint8_t {
-  usInstalled,
-  usInstalling,
-  usDownloading,
-  usAvailable,
-  usVerifying,
-  usError,
-  usUnknown
-};
+KESTRO_CODES(TUpdateStatus, usInstalled, usInstalling, usDownloading, usAvailable, usVerifying, usError,
+             usUnknown);
 
 // What came of a check (WM_VERIFY_UPDATE_RETURN).
 struct UpdateInfoRec {

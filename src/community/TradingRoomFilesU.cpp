@@ -3,6 +3,7 @@
 #include <span>
 
 #include "community/ChatReceivers.h"
+#include "community/TradingRoomDataVisualTypesU.h"
 #include "community/TradingRoomProtocolDecoderU.h"
 #include "core/TextUtilsU.h"
 #include "info/InfoClientProcessorU.h"
@@ -243,8 +244,8 @@ void TTradingRoomProtocolDecoder::ProcessFileHistoryChannel(TFields& fields) {
 
 void TTradingRoomProtocolDecoder::ProcessFileHistoryUser(TFields& fields) {
   const int64_t id = fields.GetInt64FromBuffer2();
-  std::vector<TChatFileHistory> files;
-  while (HasMore(fields)) files.push_back(ReadFileEntry(fields));
+  std::vector<TChatFileHistoryVisual> files;
+  while (HasMore(fields)) files.push_back({ReadFileEntry(fields)});
   if (fields.Failed()) return;
   const PendingSendMsg* const request = m_lstPendingMessages.Find(id);
   const auto* const user = request ? request->As<UserRequest>() : nullptr;

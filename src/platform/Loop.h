@@ -27,6 +27,9 @@ class SignalsBlocked final {
   sigset_t m_Before;
 };
 
+// Of all threads.
+size_t CountWindows();
+
 // The system's own number of the thread; 0 when it is gone or not started.
 int NativeThreadId(ThreadId thread);
 // The one signal that our threads do not block: it asks them for their stack.

@@ -20,6 +20,8 @@
 #include <sstream>
 #include <utility>
 
+#include "platform/Loop.h"
+
 namespace kestro::platform {
 namespace {
 
@@ -308,6 +310,7 @@ ProcessUsage GetProcessUsage() {
   });
   rusage counts{};
   if (getrusage(RUSAGE_SELF, &counts) == 0) usage.pageFaults = counts.ru_minflt + counts.ru_majflt;
+  usage.windows = static_cast<int64_t>(CountWindows());
   return usage;
 }
 

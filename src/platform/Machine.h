@@ -76,6 +76,7 @@ struct ProcessUsage {                     // of this process
   int64_t workingSet = 0, committed = 0;  // bytes in memory, and promised to it
   int64_t pageFaults = 0;                 // this and the rest since its start
   int64_t readOperations = 0, writeOperations = 0, readBytes = 0, writtenBytes = 0;
+  int64_t windows = 0;  // of platform/Thread.h, now
 };
 ProcessUsage GetProcessUsage();
 // How long the machine's disks have been at work, on average. Nothing where they are not to be seen.

@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
@@ -544,6 +545,11 @@ Window::~Window() {
 ThreadId WindowThread(WindowId window) {
   const uint64_t entry = g_Windows[window % kMaxWindows].load(std::memory_order_acquire);
   return window != 0 && entry >> 32 == window ? static_cast<ThreadId>(entry & 0xFFFFFFFF) : 0;
+}
+
+size_t CountWindows() {
+  return static_cast<size_t>(
+      std::ranges::count_if(g_Windows, [](const auto& window) { return window != 0; }));
 }
 
 // Timers. An id holds a running number and, in its low 16 bits, the thread.

@@ -231,6 +231,9 @@ TEST_F(UpdateTest, AsksForTheWantedChannelAndTakesHaste) {
                                   .Wanted = putStable};
   const std::string path = KestroVersionPath(query);
   EXPECT_THAT(path, testing::MatchesRegex("/version/[^/]+/beta/to/stable/en-US.*|.*/stable/pt-BR.*"));
+  TKestroVersionQuery mandatory = query;
+  mandatory.bMandatory = true;
+  EXPECT_THAT(KestroVersionPath(mandatory), HasSubstr("/beta/" + GetProgramVersion() + "/to/mandatory/"));
   RunOnThread([&] {
     TMainWindow window;
     TNewUpdateManager manager(m_Server.Host());

@@ -3,6 +3,7 @@
 
 #include "background/HealthMonitorU.h"
 #include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "logging/FunctionPatcher.h"
 #include "logging/LogStartU.h"
 #include "platform/Files.h"
@@ -48,6 +49,25 @@ TEST(HealthMonitor, WritesDownHowTheProcessIsDoing) {
   EXPECT_EQ(Count(log, "Kestro Cpu Usage= "), 2u);
   EXPECT_THAT(log, HasSubstr("ProcessRunning=" + own));
   EXPECT_THAT(log, ContainsRegex("Loaded modules:.*\\(Base="));
+}
+
+TEST(HealthMonitor, TellsDevelopersHowManyWindowsThereAre) {
+  test::RunOnThread([] {
+    std::vector<int64_t> counts;
+    const platform::Window main([&](platform::Message& message) { counts.push_back(message.lParam); });
+    g_MainWindowHandle = main.Id();
+    THealthMonitor health;
+    health.MonitorWindows(true);
+    health.OnMemoryLogTimer();  // not to everybody
+    g_bDeveloper = true;
+    health.OnMemoryLogTimer();
+    const platform::Window another([](platform::Message&) {});
+    health.OnMemoryLogTimer();
+    ASSERT_TRUE(test::WaitFor([&] { return counts.size() == 2; }));
+    EXPECT_EQ(counts[1], counts[0] + 1);
+    g_MainWindowHandle = 0;
+    g_bDeveloper = false;
+  });
 }
 
 TEST(HealthMonitor, SaysWhatEndedThePreviousRun) {
