@@ -151,6 +151,49 @@ TEST_F(Crossings, TakeNoOtherOrderForTheOneThatWaits) {
   EXPECT_EQ(TradingHost::Count(id, Filled), 0u);
 }
 
+// Other programs of the user count their messages, too. Some give no local id.
+TEST_F(CrossingsWithoutPatience, TakeNoOrderForAnotherWhoseMessageHadTheSameId) {
+  KnowToday();
+  for (const bool isMissed : {false, true}) {
+    SCOPED_TRACE(isMissed);
+    const size_t before = Routing.Requests().size();
+    Routing.PlanNext({.answer = OrderPlan::Ignore});
+    const int64_t id = Buy(300, 38.51);
+    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > before; }));
+    standin::RoutingOrder other{.ticker = "PETR4", .price = 38.51, .quantity = 300, .filled = 300};
+    other.status = Filled;
+    other.closed = other.updated;
+    other.messageId = Routing.Requests().back().messageId;
+    isMissed ? Routing.Add(other) : Routing.Report(other);
+    HearAnother();
+    EXPECT_EQ(test::ReadOrder(id).traded, 0);
+    Routing.DropLine();
+    ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
+    EXPECT_EQ(TradingHost::Count(id, Filled), 0u);
+  }
+}
+
+// It was changed elsewhere before anything was told of it: the first report names that request.
+TEST_F(CrossingsWithoutPatience, KnowAnOrderByItsLocalIdWhateverItsFirstReportAnswers) {
+  KnowToday();
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  standin::RoutingOrder order{.ticker = "PETR4", .price = 38.6, .quantity = 200, .filled = 200};
+  order.status = Filled;
+  order.closed = order.updated;
+  order.localId = id;
+  order.messageId = Routing.Requests()[0].messageId + 1'000'000;
+  Routing.Report(order);
+  ASSERT_TRUE(TradingHost::Heard(id, Filled));
+  EXPECT_EQ(test::ReadOrder(id).traded, 200);
+  EXPECT_EQ(ListedIds(), std::vector{id});
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(7).size() > 1; }));
+  HearAnother();
+  EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+}
+
 // While the line was down it may have been changed elsewhere: then the first report names that request.
 TEST_F(Crossings, KnowAnOrderByItsLocalIdAfterAnOutage) {
   KnowToday();
@@ -160,7 +203,10 @@ TEST_F(Crossings, KnowAnOrderByItsLocalIdAfterAnOutage) {
   const size_t ready = TradingHost::CountStates(1, 5);
   Routing.DropLine();
   ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready; }));
-  Routing.Report({.quantity = 200, .localId = id, .messageId = Routing.Requests()[0].messageId + 1'000'000});
+  Routing.Report({.ticker = "PETR4",
+                  .quantity = 200,
+                  .localId = id,
+                  .messageId = Routing.Requests()[0].messageId + 1'000'000});
   ASSERT_TRUE(TradingHost::Heard(id, New));
   EXPECT_EQ(test::ReadOrder(id).quantity, 200);
   EXPECT_EQ(ListedIds(), std::vector{id});

@@ -223,10 +223,7 @@ bool TRoteamentoAccount::IsOfToday(const KrellOrderRec& KrellOrder) const {
 }
 
 TRoteamentoOrder* TRoteamentoAccount::FindListed(const KrellOrderRec& KrellOrder) const {
-  // Ids of messages come again on the next day.
-  return IsOfToday(KrellOrder)
-             ? m_lstOrdersToday.Find(KrellOrder, true)
-             : m_lstOrdersToday.Find(KrellOrder.strClOrdID, TMessageID::None, KrellOrder.nKestroID);
+  return m_lstOrdersToday.Find(KrellOrder);
 }
 
 // Of open orders that were sent before today: as servers may leave these out of their lists, they may leave

@@ -203,7 +203,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
         if (isUrgent != areUrgent || !IsOfToday(report)) continue;
         if (!isUrgent) g_RoutingLock.LetOthersIn();
         hasOrders = true;
-        const TMerged merged = MergeReport(m_lstOrdersToday, report, true);
+        const TMerged merged = MergeReport(m_lstOrdersToday, report);
         if (merged.bChanged) {
           isNews = true;
           if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*merged.Order);
@@ -239,7 +239,7 @@ bool TRoteamentoAccount::ProcessHistoryOrders(const KrellOrderHistoryListRec& Hi
         hasTraded |= order->TradedQtd() != 0;
         if (order->IsClosed()) m_lstOrdersHistory.Add(TOrderList::Remove(*order));
       } else if (isWanted) {
-        MergeReport(m_lstOrdersHistory, report, true);
+        MergeReport(m_lstOrdersHistory, report);
       } else {
         continue;
       }
@@ -257,7 +257,7 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->ClearReplay();
   for (const KrellOrderRec& report : lstOrders) {
     if (!IsWanted(report.AssetID)) continue;
-    UpdatePositions(MergeReport(m_lstOrdersReplay, report, true));
+    UpdatePositions(MergeReport(m_lstOrdersReplay, report));
   }
   return isNews;
 }

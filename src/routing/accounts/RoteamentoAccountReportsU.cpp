@@ -62,11 +62,11 @@ bool TRoteamentoAccount::IsWanted(const TAssetIdentifier& AssetID) const {
   return replays && replays->HasActiveReplay(AssetID, false);
 }
 
-TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder,
-                                                   bool bHistory) const {
-  TRoteamentoOrder* order = list.Find(KrellOrder, bHistory);
-  if (order || &list != &m_lstOrdersToday || KrellOrder.strClOrdID.empty()) return order;
-  order = m_lstOrdersHistory.Find(KrellOrder.strClOrdID, TMessageID::None, TLocalOrderID::None);
+TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list,
+                                                   const KrellOrderRec& KrellOrder) const {
+  TRoteamentoOrder* order = list.Find(KrellOrder);
+  if (order || &list != &m_lstOrdersToday) return order;
+  order = m_lstOrdersHistory.Find(KrellOrder);
   return order && !order->IsReported() ? order : nullptr;
 }
 
@@ -75,7 +75,7 @@ TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list, const
 void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
   const TAssetIdentifier& asset = KrellOrder.AssetID;
   if (KrellOrder.TipoOrdem == TKrellOrderType::WalletTransfer || !IsWanted(asset)) return;
-  const TRoteamentoOrder* const order = FindReported(ListOf(asset), KrellOrder, false);
+  const TRoteamentoOrder* const order = FindReported(ListOf(asset), KrellOrder);
   if (order && order->IsOutdated(KrellOrder)) return;
   std::optional<int64_t> known = order ? order->MostTradedQtd() : 0;
   const auto last = std::ranges::find(m_lstPendingOrderFull | std::views::reverse, KrellOrder.strClOrdID,
@@ -108,13 +108,13 @@ void TRoteamentoAccount::MoveFills(const TRoteamentoOrder& Order, std::string_vi
     position->AddFills(Order.AssetID(), {{traded}});
 }
 
-TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder,
-                                                            bool bHistory) {
+TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
+                                                            const KrellOrderRec& KrellOrder) {
   const auto asked = m_dctRequestedOrders.find(KrellOrder.nMessageID);
   const bool isAnswer =
       asked != m_dctRequestedOrders.end() && asked->second.strClOrdID == KrellOrder.strClOrdID;
   if (isAnswer) m_dctRequestedOrders.erase(asked);
-  TRoteamentoOrder* order = FindReported(list, KrellOrder, bHistory);
+  TRoteamentoOrder* order = FindReported(list, KrellOrder);
   // One that was taken for expired goes on here. It never stands in two lists.
   if (order && !list.Has(*order)) list.Add(TOrderList::Remove(*order));
   if (order) return MergeReport(*order, KrellOrder);
@@ -135,7 +135,7 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TRoteamentoOrder& Or
 }
 
 TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrderRec& KrellOrder) {
-  const TMerged merged = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder, false);
+  const TMerged merged = MergeReport(ListOf(KrellOrder.AssetID), KrellOrder);
   TRoteamentoOrder* const order = merged.Order;
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(

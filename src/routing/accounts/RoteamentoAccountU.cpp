@@ -86,7 +86,6 @@ void TRoteamentoAccount::ClearRequests() {
   m_lstDatesPending.clear();
   m_bWaitingHistory = true;
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) {
-    for (TRoteamentoOrder* const order : UnansweredOrders()) order->SetLineLost();
     // What was to be cancelled stays as it is, and whoever wanted that hears of it.
     for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
       TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);

@@ -320,11 +320,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::string NoPositionText() const;
   bool IsWanted(const TAssetIdentifier& AssetID) const;
   // The order that a report is about, in a list or among those that were taken for expired. Or null.
-  TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder,
-                                 bool bHistory) const;
+  TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder) const;
   void TellFills(const KrellOrderRec& KrellOrder);
   void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID);
-  TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder, bool bHistory);
+  TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TRoteamentoOrder& Order, const KrellOrderRec& KrellOrder);
   TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);
   void ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const;

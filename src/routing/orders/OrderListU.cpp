@@ -23,13 +23,26 @@ void Forget(Index& index, const Id& id, const TRoteamentoOrder* order) {
   }
 }
 
-bool IsSame(const TRoteamentoOrder& order, std::string_view strClOrdID, TMessageID nMessageID,
-            TLocalOrderID nKestroID) {
-  if (!order.ClOrdID().empty() && !strClOrdID.empty()) return order.ClOrdID() == strClOrdID;
-  const bool haveLocalIDs = IsGiven(order.KestroID()) && IsGiven(nKestroID);
-  if (haveLocalIDs && order.KestroID() != nKestroID) return false;
-  if (haveLocalIDs && !(IsGiven(nMessageID) && order.IsFirstReportDue())) return true;
-  return IsGiven(nMessageID) && order.MessageID() == nMessageID;
+template <RoutingId Id>
+bool AreSame(Id a, Id b) {
+  return IsGiven(a) && a == b;
+}
+template <RoutingId Id>
+bool Differ(Id a, Id b) {
+  return IsGiven(a) && IsGiven(b) && a != b;
+}
+
+bool IsAbout(const KrellOrderRec& report, const TRoteamentoOrder& order) {
+  if (!order.ClOrdID().empty() && !report.strClOrdID.empty()) return order.ClOrdID() == report.strClOrdID;
+  // What was over before this one began is another. One that was given up, since the server knew nothing of
+  // it, may turn up all the same.
+  const bool isOver = order.IsClosed() && order.IsReported();
+  if (isOver && CompareDateTimeMs(order.LastUpdate(), report.dtCreationDate) < 0) return false;
+  if (!IsGiven(order.KestroID()) && !IsGiven(report.nKestroID))
+    return AreSame(order.MessageID(), report.nMessageID);
+  if (!AreSame(order.KestroID(), report.nKestroID)) return false;
+  return !Differ(order.MessageID(), report.nMessageID) ||
+         (order.AssetID().strTicker == report.AssetID.strTicker && order.Side() == report.Side);
 }
 
 }  // namespace
@@ -80,36 +93,42 @@ void TOrderList::UpdateProtocolVersion(uint8_t nProtocolVersion) {
 
 // ---- Look-up
 
-TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMessageID,
-                                   TLocalOrderID nKestroID, TDateTime dtLimit) const {
+template <class IsMeant>
+TRoteamentoOrder* TOrderList::Newest(std::string_view strClOrdID, TMessageID nMessageID,
+                                     TLocalOrderID nKestroID, const IsMeant& isMeant) const {
   TRoteamentoOrder* found = nullptr;
   // Ids of messages come again on the next day: one that waits for an answer is meant first.
   const auto waits = [&](const TRoteamentoOrder& order) {
-    return IsGiven(nMessageID) && order.MessageID() == nMessageID && !order.IsClosed() &&
+    return AreSame(order.MessageID(), nMessageID) && !order.IsClosed() &&
            (!order.IsReported() || order.IsRequestPending());
   };
-  const auto consider = [&](const auto& index, const auto& id, TDateTime limit) {
+  const auto consider = [&](const auto& index, const auto& id) {
     for (auto [entry, end] = index.equal_range(id); entry != end; ++entry) {
       TRoteamentoOrder& order = *entry->second;
-      if (!IsSame(order, strClOrdID, nMessageID, nKestroID)) continue;
-      // One that was given up, since the server knew nothing of it, may turn up all the same.
-      const bool isLate = !order.IsReported() && IsGiven(nKestroID) && order.KestroID() == nKestroID;
-      if (order.IsClosed() && !isLate && CompareDateTimeMs(order.LastUpdate(), limit) < 0) continue;
+      if (!isMeant(order)) continue;
       if (!found || std::pair(waits(*found), found->m_Place) < std::pair(waits(order), order.m_Place))
         found = &order;
     }
   };
-  if (!strClOrdID.empty()) consider(m_ByClOrdID, strClOrdID, 0);
+  if (!strClOrdID.empty()) consider(m_ByClOrdID, strClOrdID);
   if (found) return found;
-  if (IsGiven(nKestroID)) consider(m_ByKestroID, nKestroID, dtLimit);
-  if (IsGiven(nMessageID)) consider(m_ByMessageID, nMessageID, dtLimit);
+  if (IsGiven(nKestroID)) consider(m_ByKestroID, nKestroID);
+  if (IsGiven(nMessageID)) consider(m_ByMessageID, nMessageID);
   return found;
 }
 
-TRoteamentoOrder* TOrderList::Find(const KrellOrderRec& KrellOrder, bool bHistory) const {
-  const bool isLocalIDEnough = bHistory && IsGiven(KrellOrder.nKestroID);
-  return Find(KrellOrder.strClOrdID, isLocalIDEnough ? TMessageID::None : KrellOrder.nMessageID,
-              KrellOrder.nKestroID, KrellOrder.dtCreationDate);
+TRoteamentoOrder* TOrderList::Find(const KrellOrderRec& KrellOrder) const {
+  return Newest(KrellOrder.strClOrdID, KrellOrder.nMessageID, KrellOrder.nKestroID,
+                [&](const TRoteamentoOrder& order) { return IsAbout(KrellOrder, order); });
+}
+
+TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMessageID,
+                                   TLocalOrderID nKestroID) const {
+  return Newest(strClOrdID, nMessageID, nKestroID, [&](const TRoteamentoOrder& order) {
+    if (!order.ClOrdID().empty() && !strClOrdID.empty()) return order.ClOrdID() == strClOrdID;
+    if (IsGiven(order.KestroID()) && IsGiven(nKestroID)) return order.KestroID() == nKestroID;
+    return AreSame(order.MessageID(), nMessageID);
+  });
 }
 
 }  // namespace kestro

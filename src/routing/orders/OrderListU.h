@@ -40,17 +40,18 @@ class TOrderList final {
   bool Has(const TRoteamentoOrder& order) const { return order.m_List == this; }
   uint32_t Checksum() const { return m_nChecksum; }
 
-  // The order that a report or a request is about, the newest of several; null when there is none.
+  // The order that a report is about, wherever that comes from; null when it tells of another one.
   //
-  // Two ids of the server decide alone. An order that has none yet is known by its local id, and by the
-  // message id of its request where one side has no local id. While its first report is on its way that has
-  // to name both: another program may have given an order the same local id. An order that was closed before
-  // `dtLimit` is not meant by these.
-  TRoteamentoOrder* Find(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID,
-                         TDateTime dtLimit = 0) const;
-  // The order that a report is about. One in a history may have been changed before its first report came:
-  // then the message id is that of the change.
-  TRoteamentoOrder* Find(const KrellOrderRec& KrellOrder, bool bHistory) const;
+  // - Two ids of the server decide alone.
+  // - An order that has none yet is known by its local id. The server repeats that in all reports of an order
+  //   that was sent with one: who has none is not meant.
+  // - Another program may have given the same one all the same. Then the order is known by its request, or by
+  //   what it trades: it may have been changed before its first report, which then names that request.
+  // - Message ids alone prove nothing, since each program counts its own, anew each day. They only keep
+  //   together what has no other id.
+  TRoteamentoOrder* Find(const KrellOrderRec& KrellOrder) const;
+  // The order that these ids name, of which any may be missing: a request's, or the answer's to one.
+  TRoteamentoOrder* Find(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID) const;
 
   // In their order, and from the newest one back.
   auto Orders() const { return m_Orders | std::views::values | std::views::transform(Order); }
@@ -81,6 +82,10 @@ class TOrderList final {
   using TIndex = std::multimap<Id, TRoteamentoOrder*>;
 
   static TRoteamentoOrder& Order(const std::unique_ptr<TRoteamentoOrder>& order) { return *order; }
+  // The newest of those that may be meant, by any of their ids.
+  template <class IsMeant>
+  TRoteamentoOrder* Newest(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID,
+                           const IsMeant& isMeant) const;
 
   TOrders m_Orders;
   TIndex<std::string_view> m_ByClOrdID;  // the texts are those of the orders

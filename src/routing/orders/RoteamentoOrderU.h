@@ -67,7 +67,6 @@ class TRoteamentoOrder final {
   // Nor does it know this one any more, whose time is over.
   void SetExpired(TDateTime dtClose);
   void ForgetRequest();  // its answer will not come: the order is as it was reported
-  void SetLineLost() { m_bLineLost = true; }
   void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
   void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
@@ -116,10 +115,7 @@ class TRoteamentoOrder final {
   TKrellOrderStatus Status() const { return m_Status; }
   bool IsOrderActive() const { return IsActiveStatus(m_Status); }
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
-  bool IsReported() const { return m_bReported; }  // the server has told of it
-  // The server's next word is its first report, which names its request. After an outage it may name another:
-  // the order may have been changed meanwhile.
-  bool IsFirstReportDue() const { return m_nCreationID != TMessageID::None && !m_bReported && !m_bLineLost; }
+  bool IsReported() const { return m_bReported; }          // the server has told of it
   bool IsRefused() const;                                  // and nothing of it was ever traded
   bool IsOutdated(const KrellOrderRec& KrellOrder) const;  // the order has gone on since that report
   // Whether a report says what hosts cannot know yet.
@@ -250,7 +246,7 @@ class TRoteamentoOrder final {
   TMessageID m_nMessageID = TMessageID::None;
   TMessageID m_nCreationID = TMessageID::None;  // the request that created it, when that was sent from here
   TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
-  bool m_bReported = false, m_bRequestPending = false, m_bLineLost = false;
+  bool m_bReported = false, m_bRequestPending = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockSent = 0;

@@ -33,45 +33,61 @@ class OrderList : public testing::Test {
     return m_List.Add(std::make_unique<TRoteamentoOrder>(m_Account, report));
   }
   TRoteamentoOrder& AddLocal(int64_t localID, int64_t messageID) {
-    const KrellNewOrderRec request{.nMessageID = TMessageID{messageID}, .nKestroID = TLocalOrderID{localID}};
+    const KrellNewOrderRec request{.nMessageID = TMessageID{messageID},
+                                   .nKestroID = TLocalOrderID{localID},
+                                   .AssetID = {"PETR4", 'B', 0}};
     return m_List.Add(std::make_unique<TRoteamentoOrder>(m_Account, request, false));
   }
-  TRoteamentoOrder* Find(std::string_view clOrdID, int64_t messageID, int64_t localID, TDateTime limit = 0) {
-    return m_List.Find(clOrdID, TMessageID{messageID}, TLocalOrderID{localID}, limit);
+  TRoteamentoOrder* Find(std::string_view clOrdID, int64_t messageID, int64_t localID) {
+    return m_List.Find(clOrdID, TMessageID{messageID}, TLocalOrderID{localID});
   }
 
   test::TOrderAccount m_Account;
   TOrderList m_List;
 };
 
-// Ids repeat: each session of a day counts its messages anew.
+// Ids repeat: each program counts its messages anew each day, and may give a local id that another one gave.
 TEST_F(OrderList, FindsTheOrderThatIsMeant) {
   TRoteamentoOrder& old = Add(Report("A", 10, 1, 0, true));
   TRoteamentoOrder& inFlight = AddLocal(20, 1);
   TRoteamentoOrder& foreign = Add(Report("B", -1, 2, 5, false));
+  TRoteamentoOrder& unnamed = Add(Report("", -1, 3, 6, false));
   struct {
     const char* clOrdID;
     int64_t messageID, localID;
-    TRoteamentoOrder* expected;
+    TRoteamentoOrder* expected;          // of a report about PETR4
+    TRoteamentoOrder* other = expected;  // about an asset that none of these trades
   } const cases[] = {
-      {"A", 1, 10, &old},       // a fill of the older order, whose message id is that of the one in flight
-      {"A", -1, -1, &old},      //
-      {"N", 1, 20, &inFlight},  // its first report
-      {"N", 1, -1, &inFlight},  // without a local id the message id counts
-      {"N", 1, 30, nullptr},    // both have a local id, and these differ
-      {"", -1, 10, &old},       //
-      {"", 2, -1, &foreign},    //
-      {"A", 1, 20, &old},       // what the server calls A is A
-      {"Z", -1, 10, nullptr},   // and what it calls Z is not
-      {"", -1, -1, nullptr},    //
-      {"", 0, 0, nullptr},      // ids that nobody was given
-      {"B", 1, 20, &foreign},
+      {"A", 1, 10, &old},  // a fill of the older order, whose message id is that of the one in flight
+      {"A", -1, -1, &old},
+      {"A", 1, 20, &old},                // what the server calls A is A
+      {"Z", -1, 10, nullptr},            // and what it calls Z is not
+      {"N", 1, 20, &inFlight},           // its first report
+      {"N", -1, 20, &inFlight},          //
+      {"N", 7, 20, &inFlight, nullptr},  // after a change, or of another program
+      {"N", 1, -1, nullptr},             // who has no local id was not sent with one
+      {"N", 1, 30, nullptr},             // both have a local id, and these differ
+      {"N", 3, -1, &unnamed},            //
+      {"N", 3, 40, nullptr},             //
+      {"", -1, 10, &old},                //
+      {"", 2, -1, &foreign},             //
+      {"B", 1, 20, &foreign},            //
+      {"", -1, -1, nullptr},             //
+      {"", 0, 0, nullptr},               // ids that nobody was given
   };
-  for (const auto& [clOrdID, messageID, localID, expected] : cases)
-    EXPECT_EQ(Find(clOrdID, messageID, localID), expected) << clOrdID << ' ' << messageID << ' ' << localID;
+  for (const auto& [clOrdID, messageID, localID, expected, other] : cases) {
+    SCOPED_TRACE(testing::Message() << clOrdID << ' ' << messageID << ' ' << localID);
+    KrellOrderRec report = Report(clOrdID, localID, messageID, 9, false);
+    EXPECT_EQ(m_List.Find(report), expected);
+    report.AssetID.strTicker = "VALE3";
+    EXPECT_EQ(m_List.Find(report), other);
+  }
   // What was over before that order began cannot be it.
-  EXPECT_EQ(Find("", -1, 10, kMorning + 1), nullptr);
-  EXPECT_EQ(Find("A", -1, 10, kMorning + 1), &old);
+  KrellOrderRec later = Report("", 10, -1, 9, false);
+  later.dtCreationDate = kMorning + 1;
+  EXPECT_EQ(m_List.Find(later), nullptr);
+  later.strClOrdID = "A";
+  EXPECT_EQ(m_List.Find(later), &old);
 }
 
 // Against a plain list that is sorted and summed up anew each time.
