@@ -13,11 +13,11 @@ namespace {
 
 constexpr const char* kDevice = "default";
 
-void SayNothing(const char*, int, const char*, int, const char*, ...) {}
+void SayNothing(const char*, int, const char*, int, const char*, va_list) {}
 
 struct Alsa {
   const LazyLibrary Library{"libasound.so.2"};
-  KESTRO_LAZY_FUNCTION(snd_lib_error_set_handler);
+  KESTRO_LAZY_FUNCTION(snd_lib_error_set_local);
   KESTRO_LAZY_FUNCTION(snd_pcm_open);
   KESTRO_LAZY_FUNCTION(snd_pcm_set_params);
   KESTRO_LAZY_FUNCTION(snd_pcm_nonblock);
@@ -40,17 +40,16 @@ struct Alsa {
   KESTRO_LAZY_FUNCTION(snd_mixer_selem_has_playback_switch);
   KESTRO_LAZY_FUNCTION(snd_mixer_selem_get_playback_switch);
   KESTRO_LAZY_FUNCTION(snd_mixer_close);
-
-  // The program's terminal is not the library's: ALSA would write there.
-  Alsa() {
-    if (Library.IsThere()) snd_lib_error_set_handler(&SayNothing);
-  }
 };
 
-// Null where there is none.
+// Null where there is none. To be asked on each thread that uses it: ALSA writes errors to the terminal,
+// which is the program's, unless that thread says otherwise. What the program hears of its own errors is left
+// alone.
 const Alsa* GetAlsa() {
   static const Alsa& alsa = *new Alsa;
-  return alsa.Library.IsThere() ? &alsa : nullptr;
+  if (!alsa.Library.IsThere()) return nullptr;
+  alsa.snd_lib_error_set_local(&SayNothing);
+  return &alsa;
 }
 
 snd_pcm_format_t FormatOf(uint16_t bits) {
@@ -68,8 +67,8 @@ snd_pcm_format_t FormatOf(uint16_t bits) {
   }
 }
 
-void PlayTo(const Alsa& alsa, snd_pcm_t* device, const SoundSamples& samples,
-            const std::atomic<bool>& isWanted) {
+void PlayTo(snd_pcm_t* device, const SoundSamples& samples, const std::atomic<bool>& isWanted) {
+  const Alsa& alsa = *GetAlsa();
   const size_t frame = size_t{samples.channels} * samples.bits / 8;
   const size_t atOnce = std::max<size_t>(samples.perSecond / 20, 1);  // so that it ends soon when it has to
   size_t played = 0;
@@ -106,8 +105,8 @@ bool SoundOutput::Play(SoundSamples samples) {
   }
   alsa->snd_pcm_nonblock(device, 0);
   m_Player = std::make_unique<Thread>(
-      "Sound", [this, alsa, device, sound = std::make_shared<const SoundSamples>(std::move(samples))] {
-        PlayTo(*alsa, device, *sound, m_bIsWanted);
+      "Sound", [this, device, sound = std::make_shared<const SoundSamples>(std::move(samples))] {
+        PlayTo(device, *sound, m_bIsWanted);
       });
   m_Player->Start();
   return true;

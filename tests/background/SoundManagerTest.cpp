@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include "background/SoundManagerU.h"
@@ -88,6 +89,20 @@ TEST(SoundManager, PlaysEachSampleOnTheMachinesDevice) {
     EXPECT_TRUE(test::WaitFor(
         [&] { return platform::FileExists(heard) && platform::ReadWholeFile(heard).starts_with(samples); }));
   });
+}
+
+TEST(SoundManager, LeavesTheProgramsTerminalAndItsOwnSoundAlone) {
+  void* const alsa = dlopen("libasound.so.2", RTLD_NOW);
+  ASSERT_TRUE(alsa);
+  void* const* const reporter =
+      static_cast<void**>(dlsym(alsa, "snd_lib_error"));  // whom ALSA tells of errors
+  const void* const before = *reporter;
+  setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(platform::SoundOutput().Play({8'000, 1, 8, "12345678"}));
+  EXPECT_NE(platform::GetSoundDevice().failedStep, "");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_EQ(*reporter, before);
 }
 
 TEST(SoundManager, WithoutAPlayerNothingWaitsForEver) {
