@@ -1,5 +1,6 @@
 #include "background/BlurredScreenU.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
@@ -24,24 +25,22 @@ TBlurredScreen::TBlurredScreen(bool bDarkStyle, std::function<void()> evChanged)
 }
 
 void TBlurredScreen::PopulateMonitors(size_t nIndex) {
-  if (nIndex < m_lstMonitors.size()) return;
+  if (nIndex >= m_lstMonitors.size()) SetMonitors(platform::FindMonitors());
+}
+
+void TBlurredScreen::SetMonitors(const std::vector<platform::Monitor>& monitors) {
+  if (std::ranges::equal(monitors, m_lstMonitors, {}, {}, &TMonitorRec::Monitor)) return;
   m_lstMonitors.clear();
-  std::vector<platform::Area> places;
-  const std::vector<platform::Monitor> monitors = platform::FindMonitors();
   for (const platform::Monitor& monitor : monitors) {
     const platform::Area& place = monitor.place;
     // Here all coordinates are physical ones.
-    LogComponents(RecordText("GBlur2.PopulateMonitors | Count=", monitors.size(), " Index=", places.size(),
-                             " Primary=", monitor.isPrimary, " Scale=1\r     Left=", place.x,
-                             "     Top=", place.y, "     Width=", place.width, "     Height=", place.height,
-                             "\r RealLeft=", place.x, " RealTop=", place.y, " RealWidth=", place.width,
-                             " RealHeight=", place.height));
+    LogComponents(
+        RecordText("GBlur2.PopulateMonitors | Count=", monitors.size(), " Index=", m_lstMonitors.size(),
+                   " Primary=", monitor.isPrimary, " Scale=1\r     Left=", place.x, "     Top=", place.y,
+                   "     Width=", place.width, "     Height=", place.height, "\r RealLeft=", place.x,
+                   " RealTop=", place.y, " RealWidth=", place.width, " RealHeight=", place.height));
     m_lstMonitors.push_back({monitor, platform::Bitmap(place.width, place.height, m_Background), {}});
-    places.push_back(place);
   }
-  const std::lock_guard lock(m_Lock);
-  m_arPlaces = std::move(places);
-  m_arBlurred.clear();
 }
 
 void TBlurredScreen::ExecuteThreadBlur() {
@@ -49,29 +48,29 @@ void TBlurredScreen::ExecuteThreadBlur() {
   constexpr int32_t kRadiusExponent = 6;
   if (!m_bBlurEnabled) return;
   const int64_t start = HighResNowNs();
-  const auto places = (std::lock_guard(m_Lock), m_arPlaces);
-  std::vector<platform::Bitmap> pictures;
-  for (const platform::Area& place : places) {
-    auto captured = platform::CaptureScreen(place);
+  TPictures taken{platform::FindMonitors(), {}};  // users plug them in and out
+  for (const platform::Monitor& monitor : taken.arMonitors) {
+    auto captured = platform::CaptureScreen(monitor.place);
     if (!captured) {
       m_bBlurEnabled = false;
       return;
     }
-    pictures.push_back(*std::move(captured));
+    taken.arBlurred.push_back(*std::move(captured));
   }
-  for (platform::Bitmap& picture : pictures)
+  for (platform::Bitmap& picture : taken.arBlurred)
     FastBlurParam(picture, {0, 0, picture.width, picture.height}, kRadiusExponent, true);
   if (HighResNowNs() - start > kSlow && ++m_nSlowRuns > 2) m_bBlurEnabled = false;
   const std::lock_guard lock(m_Lock);
-  if (places == m_arPlaces) m_arBlurred = std::move(pictures);
+  m_Pictures = std::move(taken);
 }
 
 void TBlurredScreen::ThreadBlurReturn() {
   if (!m_bBlurEnabled) return PopulateMonitors();
-  std::vector<platform::Bitmap> pictures = (std::lock_guard(m_Lock), std::exchange(m_arBlurred, {}));
-  for (size_t index = 0; index < pictures.size(); ++index) {
+  TPictures taken = (std::lock_guard(m_Lock), std::exchange(m_Pictures, {}));
+  if (!taken.arMonitors.empty()) SetMonitors(taken.arMonitors);
+  for (size_t index = 0; index < taken.arBlurred.size(); ++index) {
     TMonitorRec& monitor = m_lstMonitors[index];
-    (m_bWaitMode ? monitor.bmpWait : monitor.bmpBlur) = std::move(pictures[index]);
+    (m_bWaitMode ? monitor.bmpWait : monitor.bmpBlur) = std::move(taken.arBlurred[index]);
   }
   m_bWaitReady = m_bWaitMode;
   if (!m_bWaitMode && m_evChanged) m_evChanged();

@@ -25,7 +25,7 @@ class TBlurredScreen final {
   // `evChanged` is called there when there are new pictures.
   TBlurredScreen(bool bDarkStyle, std::function<void()> evChanged);
 
-  // Makes the table of monitors anew when it has none with that index.
+  // Makes the table of monitors anew when it has none with that index. So does a run when they have changed.
   void PopulateMonitors(size_t nIndex = 0);
   const std::vector<TMonitorRec>& Monitors() const { return m_lstMonitors; }
 
@@ -36,6 +36,12 @@ class TBlurredScreen final {
   bool IsEnabled() const { return m_bBlurEnabled; }
 
  private:
+  struct TPictures {
+    std::vector<platform::Monitor> arMonitors;
+    std::vector<platform::Bitmap> arBlurred;
+  };
+
+  void SetMonitors(const std::vector<platform::Monitor>& monitors);
   void ExecuteThreadBlur();  // on the worker
   void ThreadBlurReturn();   // after it
 
@@ -46,9 +52,8 @@ class TBlurredScreen final {
   bool m_bRefreshPending = false, m_bWaitMode = false, m_bWaitReady = false;
   int m_nSlowRuns = 0;  // the worker's
   std::mutex m_Lock;
-  std::vector<platform::Area> m_arPlaces;     // of the monitors, for the worker
-  std::vector<platform::Bitmap> m_arBlurred;  // what it made of them
-  TMiniThread m_Thread;                       // ends before what it uses
+  TPictures m_Pictures;  // the worker's last ones
+  TMiniThread m_Thread;  // ends before what it uses
 };
 
 }  // namespace kestro

@@ -11,6 +11,7 @@ namespace kestro::platform {
 struct Monitor {
   Area place;
   bool isPrimary = false;
+  bool operator==(const Monitor&) const = default;
 };
 
 std::vector<Monitor> FindMonitors();  // none: there is no screen, or it can't be reached

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <xcb/randr.h>
 #include <xcb/xcb.h>
 
 #include <algorithm>
@@ -80,17 +81,28 @@ class TVirtualScreen final {
     unsetenv("DISPLAY");
   }
   bool IsThere() const { return m_Display && !xcb_connection_has_error(m_Display); }
+  void AddMonitor(uint16_t width, uint16_t height) {
+    const auto name = xcb_intern_atom_reply(m_Display, xcb_intern_atom(m_Display, 0, 6, "second"), nullptr);
+    xcb_randr_monitor_info_t monitor{.name = name->atom, .width = width, .height = height};
+    std::free(name);
+    xcb_randr_set_monitor(m_Display, Root(), &monitor);
+    WaitUntilDone();
+  }
   void Fill(uint32_t colour) {
-    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(m_Display)).data->root;
+    const xcb_window_t root = Root();
     const xcb_gcontext_t pen = xcb_generate_id(m_Display);
     xcb_create_gc(m_Display, pen, root, XCB_GC_FOREGROUND, &colour);
     const xcb_rectangle_t all{0, 0, 640, 480};
     xcb_poly_fill_rectangle(m_Display, root, pen, 1, &all);
-    std::free(
-        xcb_get_input_focus_reply(m_Display, xcb_get_input_focus(m_Display), nullptr));  // now it is done
+    WaitUntilDone();
   }
 
  private:
+  xcb_window_t Root() const { return xcb_setup_roots_iterator(xcb_get_setup(m_Display)).data->root; }
+  void WaitUntilDone() const {
+    std::free(xcb_get_input_focus_reply(m_Display, xcb_get_input_focus(m_Display), nullptr));
+  }
+
   FILE* const m_Server;
   xcb_connection_t* m_Display = nullptr;
 };
@@ -119,6 +131,16 @@ TEST(BlurredScreen, FollowsWhatTheScreenShows) {
     ASSERT_TRUE(test::WaitFor([&] { return blurred.IsWaitReady(); }));
     EXPECT_EQ(monitor.bmpWait, TBitmap32(640, 480, {255, 255, 255, 255}));
     EXPECT_EQ(monitor.bmpBlur, first) << "is shown on";
+
+    blurred.SetWaitMode(false);
+    screen.AddMonitor(320, 240);
+    blurred.Run();
+    ASSERT_TRUE(test::WaitFor([&] { return changes == 3; }));
+    ASSERT_EQ(blurred.Monitors().size(), 2u);
+    for (const TMonitorRec& each : blurred.Monitors()) {
+      const platform::Area& place = each.Monitor.place;
+      EXPECT_EQ(each.bmpBlur, TBitmap32(place.width, place.height, {255, 255, 255, 255})) << place.width;
+    }
     EXPECT_TRUE(blurred.IsEnabled());
   });
 }
