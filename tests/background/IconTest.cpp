@@ -10,6 +10,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "logging/LogStartU.h"
 #include "platform/Files.h"
 #include "records/MarketDataRecords.h"
 #include "reference/ExchangeManagerU.h"
@@ -130,6 +131,31 @@ TEST(FileIconManager, FetchesNothingThatTheProgramHas) {
     DestroyFilesThread();
   });
   g_ResourceSource = nullptr;
+}
+
+TEST(Picture, IsLookedForOnceUnderItsName) {
+  static int asked;
+  g_ResourceSource = [](std::string_view name) {
+    ++asked;
+    return name == "none" ? nullptr
+                          : std::make_shared<const std::string>(name == "own" ? PictureFile() : "damaged");
+  };
+  InitializeLogs();
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_EQ(*LoadResourceIntoImage("own"), kPicture);
+    for (const char* name : {"none", "broken"}) EXPECT_FALSE(LoadResourceIntoImage(name)) << name;
+  }
+  EXPECT_EQ(asked, 3);
+  EXPECT_EQ(*LoadResourceIntoGDIPImage("own"), kPicture);
+  FinalizeLogs();
+  g_ResourceSource = nullptr;
+  const std::string folder = GetModuleFolder() + "Logs/";
+  const std::string log = platform::ReadWholeFile(folder + platform::FindFiles(folder, "LogDesktop_*").at(0));
+  for (const std::string& line :
+       {std::string("Image: Name=none nil"), std::string("GDIPImage: Name=own Width=3 "),
+        "Image: Name=own Width=3 Height=2 Size=" + std::to_string(PictureFile().size())}) {
+    EXPECT_THAT(log, testing::HasSubstr("BrevantiComponentsImageUtilsU.LoadResourceInto" + line));
+  }
 }
 
 TEST(FileIconManager, GivesUpAfterSixDamagedDownloads) {

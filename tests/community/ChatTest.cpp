@@ -6,6 +6,7 @@
 #include "ChatAnswers.h"
 #include "ChatReceiver.h"
 #include "CommunitySession.h"
+#include "community/TradingRoomDataVisualTypesU.h"
 #include "community/TradingRoomProtocolDecoderU.h"
 #include "core/RegistryUtilsU.h"
 #include "platform/Files.h"
@@ -358,6 +359,30 @@ TEST(Chat, StartsTheNextDownloadAfterARefusalAndACancellation) {
     scene.session.Answer(FileDownload(TScene::IDOf(scene.Request(3)), 0, 10, "a", false, "half", true));
     ASSERT_TRUE(WaitFor([&] { return scene.receiver.Files().size() == 2; }));
     EXPECT_TRUE(scene.receiver.Files().at(1).bCanceled) << "it is not whole";
+  });
+}
+
+TEST(Chat, ListsTheFilesOfAChannelAndOfAUser) {
+  RunOnThread([] {
+    TScene scene;
+    const std::string file = T("a.png") + T("d1") + L(7) + D(2) + L(3) + L(4);
+    scene.session.Ask(WM_TRADINGROOM_CHANNEL_FILE_HISTORY, TChannelFileHistoryRequest{3, 9, 5});
+    const int64_t channel = TScene::IDOf(scene.Request(0));
+    for (const int last : {0, 1})
+      scene.session.Answer(Chat(19, B(0) + B(last) + L(channel) + W(1) + Entry(file) + I(12)));
+    const auto ofChannel =
+        scene.session.NextRecord<ChannelFileHistoryResultRec>(WM_CHANNELMANAGER_FILE_HISTORY);
+    EXPECT_EQ(ofChannel.lstFiles.size(), 2u);
+    EXPECT_EQ(ofChannel.nTotalCount, 12);
+
+    scene.session.Ask(WM_TRADINGROOM_USER_REQUEST, UserRequest{5, TUserRequestType::urtFileHistory});
+    scene.session.Answer(Chat(19, B(1) + L(TScene::IDOf(scene.Request(1))) + file + file));
+    const auto ofUser =
+        scene.session.NextRecord<std::vector<TChatFileHistoryVisual>>(WM_USERMANAGER_FILE_HISTORY);
+    ASSERT_EQ(ofUser.size(), 2u);
+    EXPECT_EQ(ofUser[0].strFileName, "a.png");
+    EXPECT_EQ(ofUser[0].nMsgID, 4);
+    EXPECT_FALSE(ofUser[0].picImagePreview);
   });
 }
 
