@@ -82,6 +82,8 @@ void TNewUpdateManager::ProcessMessage(const platform::Message& message) {
   switch (message.id) {
     case WM_REFRESH_UPDATE_TYPE:
       m_putUpdateType = static_cast<TKestroVersionType>(message.wParam);
+      LogUpdater("TNewUpdateManager.WMRefreshUpdateType: UpdateType=" +
+                 std::string(KestroVersionTypeToText(m_putUpdateType)));
       return WMVerifyUpdate(autoUpdate);
     case WM_VERIFY_UPDATE:
       return WMVerifyUpdate(autoUpdate);
@@ -206,6 +208,8 @@ void TNewUpdateManager::WMDownloadUpdate() {
   }
   FilterDownloadList();
   if (m_lstFiles.empty()) return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string(), 1);
+  LogUpdater("TNewUpdateManager.DownloadUpdate : UpdateResult=" +
+             std::string(UpdateQueryResultToText(m_UpdateResult)));
   m_UpdateStatus = TUpdateStatus::usDownloading;
   m_nRetriesDownload = 0;
   SendStatistic(TStatisticType::stUpdateNewStart, GetProgramVersion(), m_strNewVersion);
