@@ -131,11 +131,13 @@ class TDataFeedManager final : public IDataFeedManager {
   void PostPendingServerRequest();
   bool SendPendingRequest();
   void ApplyServerFileFallback();
-  void SetServerFileReady(BrevantiServiceType service);
-  bool IsServerFileReady(BrevantiServiceType service) const {
-    return m_bServerFileReady[ServiceIndex(service)];
+  // Where the server list of a service comes from.
+  enum class TServerFile : uint8_t { None, LastRun, InfoServer };
+  std::atomic<TServerFile>& ServerFile(BrevantiServiceType service) {
+    return m_ServerFiles[static_cast<uint8_t>(service)];
   }
-  static size_t ServiceIndex(BrevantiServiceType service) { return static_cast<uint8_t>(service); }
+  void SetServerFileReady(BrevantiServiceType service);
+  bool KnowsServers(uint8_t exchange);
 
   TClientPtr KrellClient() const;
   TClientPtr MakeKrellClient();
@@ -177,7 +179,8 @@ class TDataFeedManager final : public IDataFeedManager {
   std::atomic<TConnectionState> m_KrellState{TConnectionState::csDisconnected};
   std::atomic<TConnectionMode> m_cmPreferedMode;
 
-  std::array<std::atomic<bool>, 256> m_bServerFileReady{};  // by service: its server list is known
+  std::array<std::atomic<TServerFile>, 256> m_ServerFiles{};  // by service
+  std::atomic<int64_t> m_nLastRunUsed{0};                     // since when its lists have to do, ns
   std::mutex m_PendingMutex;
   std::deque<TPendingServerRequest> m_lstPendingRequests;
   bool m_bPendingNotice = false;  // a message is on its way to look at them

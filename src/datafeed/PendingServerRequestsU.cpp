@@ -1,5 +1,6 @@
 // Requests for market data find their client by the server lists. Right after the start the Info server may
-// still be sending these, and requests wait until they are there or 1.5 s have passed.
+// still be sending these, and requests wait until they are there or 1.5 s have passed. Then the lists of the
+// last run have to do.
 #include <algorithm>
 
 #include "core/WindowMessages.h"
@@ -9,7 +10,7 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kServerFileLimit = 1'500'000'000;
+constexpr int64_t kServerFileLimit = 1'500'000'000, kNewServerLimit = 30'000'000'000;
 constexpr std::chrono::milliseconds kRetryPause{100};
 
 }  // namespace
@@ -24,7 +25,7 @@ std::string TDataFeedManager::PendingServerRequestToStr(const TServerRequest& re
 }
 
 void TDataFeedManager::RequestFromLumeran(const TServerRequest& request, TLumeranCall call) {
-  if (!IsServerFileReady(ServiceOfExchange(request.nExchange))) {
+  if (!KnowsServers(request.nExchange)) {
     AddPendingRequest({request, std::move(call)});
   } else if (const TLumeranClientPtr client = FindLumeranClient(request, true)) {
     call(*client);
@@ -65,8 +66,17 @@ void TDataFeedManager::PostPendingServerRequest() {
 }
 
 void TDataFeedManager::SetServerFileReady(BrevantiServiceType service) {
-  m_bServerFileReady[ServiceIndex(service)] = true;
+  ServerFile(service) = TServerFile::InfoServer;
   ForgetUnservedAssets();
+}
+
+// An exchange without a server in the last run may have got one: that is worth waiting for longer.
+bool TDataFeedManager::KnowsServers(uint8_t exchange) {
+  const BrevantiServiceType service = ServiceOfExchange(exchange);
+  const TServerFile file = ServerFile(service);
+  if (file != TServerFile::LastRun) return file == TServerFile::InfoServer;
+  return exchange == ' ' || IsServed(service, GetExchange(exchange)) ||
+         HighResNowNs() - m_nLastRunUsed >= kNewServerLimit;
 }
 
 void TDataFeedManager::HandleServerFileOK(BrevantiServiceType service) {
@@ -75,10 +85,12 @@ void TDataFeedManager::HandleServerFileOK(BrevantiServiceType service) {
 }
 
 void TDataFeedManager::ApplyServerFileFallback() {
-  if (HighResNowNs() - m_nServerFileDelay < kServerFileLimit) return;
+  const int64_t now = HighResNowNs();
+  if (now - m_nServerFileDelay < kServerFileLimit) return;
+  if (m_nLastRunUsed == 0) m_nLastRunUsed = now;
   for (const BrevantiServiceType service : {BrevantiServiceType::Lumeran, BrevantiServiceType::Replay}) {
-    if (IsServerFileReady(service)) continue;
-    SetServerFileReady(service);
+    TServerFile file = TServerFile::None;
+    if (!ServerFile(service).compare_exchange_strong(file, TServerFile::LastRun)) continue;
     LogKestro("TDataFeedManager.HandlePendingServerRequest: Pending Server Fallback");
   }
 }
@@ -87,9 +99,9 @@ void TDataFeedManager::ApplyServerFileFallback() {
 // who takes a subscription back either finds it waiting, or comes after it.
 bool TDataFeedManager::SendPendingRequest() {
   std::lock_guard lock(m_PendingMutex);
-  if (!IsServerFileReady(BrevantiServiceType::Lumeran)) return false;
+  if (ServerFile(BrevantiServiceType::Lumeran) == TServerFile::None) return false;
   const auto next = std::ranges::find_if(m_lstPendingRequests, [this](const TPendingServerRequest& pending) {
-    return IsServerFileReady(ServiceOfExchange(pending.Request.nExchange));
+    return KnowsServers(pending.Request.nExchange);
   });
   if (next == m_lstPendingRequests.end()) return false;
   const TPendingServerRequest pending = std::move(*next);

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "net/ServerListManagerU.h"
 #include "reference/ExchangeManagerU.h"
 #include "startup/Scene.h"
 
@@ -228,6 +229,27 @@ TEST(DataFeed, AReplayWaitsNoLongerThanOthersAndIsNeverThePrimary) {
     EXPECT_EQ(primary, (std::vector<bool>{false, true}));
     EXPECT_EQ(TClientDiary::Read(), (std::vector<std::string>{"LumeranReplay0", "Lumeran1"}));
     g_ExchangeManager = nullptr;
+  });
+}
+
+// The list of the last run has no server for B, and the new one comes late.
+TEST(DataFeed, AnExchangeWithNewServersIsNotRefusedBeforeTheyAreKnown) {
+  const auto servers = [](const std::string& exchange) {
+    return std::vector<std::string>{"//05/03/2024 14:07:09.250",
+                                    "127.0.0.1:127.0.0.1:1:0:0:0:23:59:59:0:0:1:1:" + exchange};
+  };
+  TServerListManager::SetServerList(BrevantiServiceType::Lumeran, servers("70,1,0"));
+  RunOnThread([&] {
+    TScene scene(false);
+    std::string heard;
+    TServerRequest request = Request('B');
+    request.evRefused = [&] { heard += "refused "; };
+    scene.Feed().RequestFromLumeran(request, [&](TCustomLumeranClient&) { heard += "B "; });
+    scene.Feed().RequestFromLumeran(Request('F'), [&](TCustomLumeranClient&) { heard += "F "; });
+    ASSERT_TRUE(WaitFor([&] { return !heard.empty(); }));  // when the old list has to do
+    scene.Feed().ServerFileUpdate(BrevantiServiceType::Lumeran, servers("66,1,0"));
+    ASSERT_TRUE(WaitFor([&] { return heard.size() > 2; }));
+    EXPECT_EQ(heard, "F B ");
   });
 }
 
