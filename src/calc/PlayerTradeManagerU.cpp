@@ -164,14 +164,7 @@ void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
           case WM_PLAYER_TRADE:
             return ProcessNewPlayerTrade(kPerMessage);
           case WM_PLAYER_CANCEL_TRADE:
-            ProcessNewPlayerTrade(m_mhNewPlayerTrade.GetCount());  // what is cancelled may be among them
-            m_mhNewPlayerTradeCancel.Drain(
-                kPerMessage, 0, "PlayerTradeManager.ProcessNewPlayerTradeCancel : ",
-                [this](const TPlayerTradeCancel& cancel) {
-                  if (TPlayerTradeSerie* const serie = GetPlayerTrade({cancel.nAgent, cancel.AssetID.nBolsa}))
-                    serie->CancelTrade(cancel);
-                });
-            return;
+            return ProcessNewPlayerTradeCancel(std::min(kPerMessage, m_mhNewPlayerTradeCancel.GetCount()));
           case WM_PLAYER_SERVER_HISTORY:
           case WM_PLAYER_LOCAL_HISTORY:
             if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(std::move(*history));
@@ -197,6 +190,16 @@ void TPlayerTradeManager::ProcessNewPlayerTrade(size_t limit) {
                              }
                            });
   for (const auto& serie : m_lstPlayerSeries) serie->NotifyMainNew();
+}
+
+// What was cancelled may be among the trades that wait. Of later cancellations nobody knows that yet.
+void TPlayerTradeManager::ProcessNewPlayerTradeCancel(size_t count) {
+  ProcessNewPlayerTrade(m_mhNewPlayerTrade.GetCount());
+  m_mhNewPlayerTradeCancel.Drain(
+      count, 0, "PlayerTradeManager.ProcessNewPlayerTradeCancel : ", [this](const TPlayerTradeCancel& cancel) {
+        if (TPlayerTradeSerie* const serie = GetPlayerTrade({cancel.nAgent, cancel.AssetID.nBolsa}))
+          serie->CancelTrade(cancel);
+      });
 }
 
 // The server sends the days before. What came today before anybody followed the agent is in the series.

@@ -87,6 +87,7 @@ class TPlayerTradeManager final : public IPlayerTradeManager {
  private:
   void ProcessMessage(platform::Message& message);
   void ProcessNewPlayerTrade(size_t limit);
+  void ProcessNewPlayerTradeCancel(size_t count);
   void ProcessHistory(PlayerHistory history);
   void AddTradesOfToday(PlayerHistory& history) const;
   void ProcessNewPlayer(const TPlayerSerieIdentifier& id);

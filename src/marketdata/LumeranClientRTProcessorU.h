@@ -105,6 +105,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   }
   template <auto Handle>
   void ToAgents(TProtocolFieldDecoder& decoder) {
+    BufferDone();  // a trade comes before its cancellation
     (m_Agents.*Handle)(decoder);
   }
 

@@ -525,10 +525,10 @@ std::optional<TLumeranProtocolAsset::TSerieValue> TLumeranProtocolAsset::Process
   const bool hasFlag = value.bFirst || (serie.IsDailySerie() && mask & 2);
   value.bIsUpdate =
       value.DataType == TDataSerieDataType::dstDaily && hasFlag && next.Values[kUpdateFlag] != 0;
+  value.bNewSerie = !found;
   if (found) {
     *known = next;
   } else {
-    LogKestro("TLumeranProtocolAsset.ProcessDataSerieQuote: [FirstQuoteSubscribe] | " + serie.ToString());
     m_Series.push_back(next);
   }
   return value;

@@ -117,6 +117,7 @@ class TLumeranProtocolAsset final {
     TDataSerieDataType DataType{};
     TSerieSignalItem Item;
     bool bFirst = false;     // a full value, the first of a subscription
+    bool bNewSerie = false;  // the first one of the connection
     bool bIsUpdate = false;  // of the day so far, sent again
   };
   std::optional<TSerieValue> ProcessDataSerieQuote(TProtocolFieldDecoder& decoder);

@@ -31,6 +31,13 @@ void Count(Counters& counters, const TLumeranProtocolAsset::TMarket& market) {
   }
 }
 
+std::string ItemText(const TSerieSignalItem& item) {
+  if (const auto* const trade = std::get_if<IntraSignal>(&item)) return " Trade=[" + trade->ToString() + "]";
+  if (const auto* const day = std::get_if<QuoteUpdateRec>(&item)) return QuoteUpdateToString(*day);
+  if (const auto* const step = std::get_if<PriceActionRec>(&item)) return PriceActionItemToStringShort(*step);
+  return std::get<QuoteRec>(item).ToString();  // a connection brings no others
+}
+
 }  // namespace
 
 bool TLumeranClientRTProcessor::CheckSignalValidity(TDateTime date, double price) {
@@ -140,6 +147,10 @@ void TLumeranClientRTProcessor::ProcessDataSerieQuote(TProtocolFieldDecoder& dec
     CloseOnBadSignal(TCloseReasonType::crProcessNewDailySignal,
                      "TLumeranClientRTProcessor.ProcessDataSerieQuote : ERROR : CheckSignalValidity");
     return;
+  }
+  if (value->bNewSerie || (value->bFirst && std::holds_alternative<IntraSignal>(value->Item))) {
+    Log("TLumeranProtocolAsset.ProcessDataSerieQuote: [FirstQuoteSubscribe] | " +
+        value->DataSerieID.ToString() + ItemText(value->Item));
   }
   IDataManager* const dataManager = g_DataManager;
   if (value->DataType == TDataSerieDataType::dstTrade) {
@@ -301,6 +312,7 @@ void TLumeranClientRTProcessor::ProcessEvent(TProtocolFieldDecoder& decoder) {
   // The server tells the state of an asset with its book, too. That alone is no wish for its daily values.
   if (decoder.Failed() || !dataManager || !asset->m_bSubscribed) return;
   if constexpr (std::is_same_v<decltype(event), TradeCancel>) {
+    BufferDone();  // the trade comes first
     dataManager->AddTradeCancelSafe(std::move(event));
   } else {
     dataManager->Add(std::move(event));

@@ -7,6 +7,7 @@
 #include <limits>
 #include <mutex>
 
+#include "calc/IPlayerTradeManager.h"
 #include "core/CompressionU.h"
 #include "datafeed/ITickerInfoRepoManager.h"
 #include "marketdata/MarketDataScene.h"
@@ -243,6 +244,45 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
     });
     EXPECT_THAT(host.Heard(), ElementsAre("offer 4", "trade 1")) << static_cast<int>(reason);
   }
+}
+
+// Who keeps trades can take back only what has come.
+TEST(LumeranSession, TellsOfATradeBeforeItsCancellation) {
+  struct TKeeper final : test::TIdleDataManager, test::TIdleCalcDaemon, IPlayerTradeManager {
+    std::mutex mutex;
+    TTexts heard;
+    void Hear(const char* what) {
+      std::lock_guard lock(mutex);
+      heard.push_back(what);
+    }
+    ICalcDaemon* GetCalcDaemon() override { return this; }
+    void AddTradeSignalSafe(const TAssetIdentifier&, const IntraSignal&, int64_t) override { Hear("trade"); }
+    void AddTradeCancelSafe(TradeCancel) override { Hear("no trade"); }
+    IPlayerTradeManager* GetPlayerTradeManager() override { return this; }
+    bool FollowsAgents() const override { return true; }
+    void AddNewPlayerTrade(TPlayerTrade) override { Hear("agent's trade"); }
+    void AddPlayerTradeCancel(TPlayerTradeCancel) override { Hear("no agent's trade"); }
+  } keeper;
+  RunOnThread([&] {
+    TMarketDataScene scene;
+    Subscribe(scene, "PETR4");
+    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
+    g_DataManager = &keeper;
+    g_CalcDaemonIntf = &keeper;
+    const std::string one = scene.server.Encode("PETR4:B", {{.number = 1, .price = 1}});
+    const std::string two = scene.server.Encode("PETR4:B", {{.number = 2, .price = 1}});
+    const std::string cancelled = StopBit(standin::DateNumber(standin::Now())) + StopBit(1);
+    scene.server.Send(one + MarketDataFrame(7, StopBit(7) + cancelled) + two +
+                      MarketDataFrame(30, "B" + StopBit(8) + cancelled + standin::WireText("PETR4")));
+    EXPECT_TRUE(WaitFor([&] {
+      std::lock_guard lock(keeper.mutex);
+      return keeper.heard.size() == 6;
+    }));
+    scene.client.reset();
+    g_CalcDaemonIntf = nullptr;
+  });
+  EXPECT_THAT(keeper.heard, ElementsAre("agent's trade", "trade", "no trade", "agent's trade", "trade",
+                                        "no agent's trade"));
 }
 
 // ---- Ticker information and searches

@@ -52,8 +52,8 @@ std::string Deflate(std::string_view bytes) {
 }
 
 bool LengthInOneByte(uint8_t id) {
-  constexpr uint8_t kIds[] = {20, 21, 22, 25, 26, 27, 29, 30, 35, 36, 37,
-                              38, 39, 41, 42, 43, 46, 53, 55, 65, 97};
+  constexpr uint8_t kIds[] = {7,  20, 21, 22, 25, 26, 27, 29, 30, 35, 36,
+                              37, 38, 39, 41, 42, 43, 46, 53, 55, 65, 97};
   return std::find(std::begin(kIds), std::end(kIds), id) != std::end(kIds);
 }
 
