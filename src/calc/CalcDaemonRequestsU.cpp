@@ -112,6 +112,16 @@ void TCalcDaemon::CreateSerieLocally(const TDataSerieIdentifier& a_DataSerieID) 
   });
 }
 
+void TCalcDaemon::ResetCandleCloseTimers(const std::vector<TDataSerieIdentifier>& series) {
+  const std::string where = "TCalcDaemon.HandleResetDataSerieCandleCloseTimer: ";
+  LogCalc(where + "Count=" + std::to_string(series.size()));
+  for (const TDataSerieIdentifier& serie : series) {
+    const TCalcAsset* const asset = m_AssetManager.FindAsset(serie.AssetID);
+    const bool isFound = asset && asset->Data() && asset->Data()->ResetCandleCloseTimer(serie);
+    LogCalc(where + serie.ToString() + (!asset ? " Asset=nill" : isFound ? "" : " DataSerie=nill"));
+  }
+}
+
 bool TCalcDaemon::RequestQuoteSerieFromServer(const DataSerieRequest& request) {
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (!dataFeed || !m_dctInitialized[FindExchange(request.DataSerieID.AssetID.nBolsa)]) {

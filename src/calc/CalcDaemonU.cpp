@@ -212,6 +212,12 @@ bool TCalcDaemon::Handle(platform::Message& message) {
         if (ICalcData* const data = m_AssetManager.FindData(serie->AssetID)) data->SubscribeFail(*serie);
       }
       return true;
+    case WM_REQUEST_TUNNEL_SUBSCRIBE:  // lParam: 0 ends it
+      if (const auto AssetID = message.Take<TAssetIdentifier>()) {
+        TCalcAsset* const asset = m_AssetManager.FindAsset(*AssetID);
+        if (asset) asset->RequestTunnelSubscription(message.lParam != 0);
+      }
+      return true;
     case WM_CHECK_CHECKSUM_ASSET:
       if (const auto AssetID = message.Take<TAssetIdentifier>()) {
         if (ICalcData* const data = m_AssetManager.FindData(*AssetID)) data->ComputeChecksum();

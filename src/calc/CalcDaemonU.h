@@ -79,6 +79,8 @@ class TCalcDaemon final : public ICalcDaemon {
   void AddReplayAsset(const TAssetIdentifier& AssetID, TDateTime dtReplay);
   void RequestIVRankSubscription(const TIVRankRequest& request);
 
+  void ResetCandleCloseTimers(const std::vector<TDataSerieIdentifier>& series);
+
   // Books that somebody on the connector thread shows. Every client but the first gets a copy of the book.
   enum class TShownBook : uint8_t { Offer, Price };
   void SubscribeBook(TShownBook kind, const TAssetIdentifier& AssetID);

@@ -7,6 +7,8 @@
 #include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "records/IndicatorCatalogue.h"
+#include "reference/TimeZoneManagerU.h"
 
 namespace kestro {
 namespace {
@@ -246,15 +248,18 @@ void TDataManager::RequestIndicatorDataSerie(RequestSerieRec Request) {
   m_DataClient.Requests().Send(std::move(Request));
 }
 
+bool TDataManager::TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) {
+  return m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
+    return request.ReqType == TRequestSerieType::rstIndicator && request.bRequest && request.nID == nID &&
+           request.DataSerieID.AssetID == AssetID;
+  }) > 0;
+}
+
 void TDataManager::UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                                IndicatorType Indicator) {
-  const size_t removed = m_DataClient.Requests().RemoveIf([&](const RequestSerieRec& request) {
-    return request.ReqType == TRequestSerieType::rstIndicator && request.bRequest && request.nID == nID &&
-           request.DataSerieID.AssetID == DataSerieID.AssetID;
-  });
-  if (removed > 0) {
+  if (TryUnrequestIndicatorDataSerie(DataSerieID.AssetID, nID)) {
     return LogKestro("TCalcDaemon.UnrequestIndicatorDataSerie : Found : not unrequested " +
-                     std::to_string(static_cast<int>(Indicator)));
+                     GetIndicatorName(Indicator));
   }
   m_DataClient.Requests().Send({.ReqType = TRequestSerieType::rstIndicator,
                                 .bRequest = false,
@@ -274,6 +279,20 @@ void TDataManager::UnrequestAdjustmentData(const TAssetIdentifier& AssetID) {
                               request.DataSerieID.AssetID == AssetID);
   });
   if (!found) m_DataClient.Requests().Send(AdjustmentRequest(AssetID, false));
+}
+
+// Clocks
+
+void TDataManager::NotifyTimeZoneChange() {
+  m_DataClient.Call(WM_TIMEZONE_CHANGED, [] {
+    if (TQuorvTimeZoneManager* const zones = g_TimeZoneManager) zones->NotifyChangeLocalTime();
+  });
+}
+
+void TDataManager::NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) {
+  m_DataClient.Call(WM_RESET_DATASERIE_CANDLE_CLOSE_TIMER, [this, series = std::move(a_lstDataSerieID)] {
+    m_DataClient.ResetCandleCloseTimers(series);
+  });
 }
 
 // Replays

@@ -63,8 +63,12 @@ class TDataManager final : public IDataManager {
   void RequestIndicatorDataSerie(RequestSerieRec Request) override;
   void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                    IndicatorType Indicator) override;
+  bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) override;
   void RequestAdjustmentData(const TAssetIdentifier& AssetID) override;
   void UnrequestAdjustmentData(const TAssetIdentifier& AssetID) override;
+
+  void NotifyTimeZoneChange() override;
+  void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) override;
 
   void AddReplayAsset(const TAssetIdentifier& AssetID, const TAssetIdentifier& RefAssetID,
                       TDateTime dtReplay) override;

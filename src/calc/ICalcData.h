@@ -49,6 +49,8 @@ class ICalcData {
   virtual void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
   virtual void SubscribeFail(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) = 0;
+  // The timer that ends its candles looks at the clock again; false: there is no such series.
+  virtual bool ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) = 0;
   virtual void ComputeChecksum() = 0;  // has all series compared with the server
   virtual void UpdateAssetInfo() = 0;
   virtual void RefreshMarketTime(TDateTime dtNow) = 0;  // the hours of the exchange have changed

@@ -91,8 +91,15 @@ class IDataManager {
   // Gives it back when it has run already.
   virtual void UnrequestIndicatorDataSerie(int32_t nID, const TDataSerieIdentifier& DataSerieID,
                                            IndicatorType Indicator) = 0;
+  // Only while its request waits; whether it did.
+  virtual bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier& AssetID, int32_t nID) = 0;
   virtual void RequestAdjustmentData(const TAssetIdentifier& AssetID) = 0;
   virtual void UnrequestAdjustmentData(const TAssetIdentifier& AssetID) = 0;
+
+  // ---- Clocks
+  virtual void NotifyTimeZoneChange() = 0;  // of this machine
+  // The timers that end the candles of these series are to look at the clock again.
+  virtual void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier> a_lstDataSerieID) = 0;
 
   // ---- Replays
   virtual void AddReplayAsset(const TAssetIdentifier& AssetID, const TAssetIdentifier& RefAssetID,

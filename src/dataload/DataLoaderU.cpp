@@ -9,6 +9,7 @@
 #include "assets/TickerInfoManagerU.h"
 #include "calc/IDataManager.h"
 #include "core/Format.h"
+#include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
@@ -71,6 +72,7 @@ TBaseDataLoader::TBaseDataLoader()
           std::make_unique<TAfterDateManager>(*g_ExchangeManager.load(), SharedHolidayManager())),
       m_dtDelaySend(HighResNowNs()),
       m_nClockAhead(platform::UnixMilliseconds() - platform::MillisecondTicks()),
+      m_nUtcOffset(TTimeZone::GetUtcOffset()),
       m_Window([this](platform::Message& message) { ProcessMessage(message); }),
       m_Queues(m_Window.Id()),
       m_SerieResults(m_Window.Id(), [this](const TAssetIdentifier& asset) { return FindAsset(asset); }) {
@@ -138,6 +140,9 @@ void TBaseDataLoader::ProcessTimeChange() {
   const int64_t ahead = platform::UnixMilliseconds() - platform::MillisecondTicks();
   if (std::abs(ahead - std::exchange(m_nClockAhead, ahead)) >= kLeastStep)
     LogActivity("TBaseDataLoader.ProcessTimeChange: User changed Windows time");
+  IDataManager* const dataManager = g_DataManager;
+  const int32_t offset = TTimeZone::GetUtcOffset();
+  if (std::exchange(m_nUtcOffset, offset) != offset && dataManager) dataManager->NotifyTimeZoneChange();
 }
 
 // What assets and quotes ask for

@@ -135,6 +135,7 @@ class TBaseDataLoader final : public IDataLoader {
   int64_t m_dtDelaySend;
 
   int64_t m_nClockAhead;  // ms: how far the user's clock is ahead of that which nobody sets
+  int32_t m_nUtcOffset;   // seconds: how far this machine's time is ahead of universal time
   TKestroTimer m_tmrTimeChange{"TBaseDataLoader.m_tmrTimeChange", 10'000, [this] { ProcessTimeChange(); }};
 
   platform::Window m_Window;

@@ -387,6 +387,11 @@ void TCalcData::CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) {
   if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) return serie->CreateSerieValuesLocally();
   LogError("TCalcData.CreateSerieLocally: " + DataSerieID.ToString() + " not found");
 }
+bool TCalcData::ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) {
+  TCustomDataSerie* const serie = FindDataSerie(DataSerieID);
+  if (serie) serie->ResetCandleCloseTimerInterval();
+  return serie != nullptr;
+}
 
 void TCalcData::SaveSerie(const TDataSerieIdentifier& DataSerieID) {
   if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->SaveToFile();

@@ -65,6 +65,7 @@ class TCalcData final : public ICalcData,
   void AddQuoteSerieProgress(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) override;
   void SubscribeFail(const TDataSerieIdentifier& DataSerieID) override;
   void CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) override;
+  bool ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) override;
   void ComputeChecksum() override;
   void RecreateAllQuotes(bool bRealtime) override;
   void RecomputeIndicators(bool bRealtime) override;

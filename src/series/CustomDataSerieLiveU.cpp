@@ -250,6 +250,10 @@ void TCustomDataSerie::OnReplaySync(bool bPlaying) {
   m_tmrClose.SetEnabled(true);
 }
 
+void TCustomDataSerie::ResetCandleCloseTimerInterval() {
+  if (m_tmrClose.Enabled()) UpdateCandleCloseTimer(true);
+}
+
 void TCustomDataSerie::AssetStateChange(IAssetSender&, TTickerState previousState) {
   const TTickerState state = m_Data.Asset().GetQuote().TickerState();
   const bool isTrading = state == TTickerState::tsOpened || state == TTickerState::tsAuctioned ||

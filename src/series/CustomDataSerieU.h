@@ -135,6 +135,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   // ---- Time
 
   void OnReplaySync(bool bPlaying);
+  void ResetCandleCloseTimerInterval();  // the clock has changed
   void AssetStateChange(IAssetSender& sender, TTickerState previousState) override;
   bool ReleaseObjects() override;  // whether it waits for a first item no more
 

@@ -9,6 +9,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "pages/PageDataSerieU.h"
+#include "reference/TimeZoneManagerU.h"
 #include "support/IdleCalcData.h"
 
 namespace kestro {
@@ -42,6 +43,11 @@ class TRecordingData final : public test::TIdleCalcData {
     return {};
   }
   void Unrequest(const RequestSerieRec& request) override { Request(request); }
+  bool ResetCandleCloseTimer(const TDataSerieIdentifier& serie) override {
+    std::lock_guard lock(g_Records.Lock);
+    g_Records.Requests.push_back("ResetCandleCloseTimer " + serie.ToString());
+    return true;
+  }
   bool AddQuotes(const TSerieSignals& signals) override {
     std::lock_guard lock(g_Records.Lock);
     for (const TSerieSignal& signal : signals.lstSignals) {
@@ -270,6 +276,43 @@ TEST_F(DataManager, ParksWhatNobodyWatchesAndBringsItBack) {
   EXPECT_TRUE(wasAsked("SubscribeDataSerie", 2)());
 }
 
+TEST_F(DataManager, FollowsPriceBandsOnDemand) {
+  const TAssetIdentifier banded{"BTCUSD", 'c', 0};
+  TDataManager manager;
+  manager.Start();
+  manager.AddAsset(banded, {}, false, false);
+  Settle(manager);
+  const auto asked = [&] { return m_Scene.Feed.Count("SubscribeTunnel BTCUSD_c_0"); };
+  const int atStart = asked();
+  for (const TAssetIdentifier& asset : {banded, TAssetIdentifier{"ETHUSD", 'c', 0}}) {
+    SafePostThreadMessage(g_CalcDaemonThreadID, WM_REQUEST_TUNNEL_SUBSCRIBE,
+                          std::make_unique<TAssetIdentifier>(asset), 0, 1);
+  }
+  Settle(manager);
+  EXPECT_EQ(asked(), atStart + 1);
+}
+
+// Who shows local times, and series whose candles end with the clock, hear of it on their own thread.
+TEST_F(DataManager, TellsOfClocksThatWereSet) {
+  struct TListener final : ITimeZoneNotifiable {
+    void LocalTimeChanged() override { nThread = platform::CurrentThreadId(); }
+    std::atomic<uint32_t> nThread = 0;
+  } listener;
+  CreateTimeZoneManager();
+  g_TimeZoneManager.load()->AddSubscribe(&listener);
+  MakeSeries();
+  TDataManager manager;
+  manager.Start();
+  manager.AddAsset(kPetr, {}, true, false);
+  manager.NotifyTimeZoneChange();
+  const TDataSerieIdentifier minutes{kPetr, TDataSerieLevel::Minute, 1, 1};
+  manager.NotifyResetCandleCloseTimer({{{"NONE", 'B', 0}, TDataSerieLevel::Minute, 1, 1}, minutes});
+  Settle(manager);
+  EXPECT_EQ(listener.nThread, g_CalcDaemonThreadID);
+  EXPECT_THAT(g_Records.Requests, ElementsAre("ResetCandleCloseTimer " + minutes.ToString()));
+  DestroyTimeZoneManager();
+}
+
 TEST_F(DataManager, HostsSubscribeWhileAssetsAreMade) {
   constexpr int hosts = 4, assets = 500;
   TDataManager manager({.nUnwatched = std::chrono::milliseconds(1)});
@@ -372,7 +415,10 @@ TEST_F(DataManager, ARequestThatIsTakenBackNeverRuns) {
   manager.RequestAdjustmentData(kPetr);
   manager.UnrequestAdjustmentData(kPetr);
   auto& requests = static_cast<TCalcDaemon*>(manager.GetCalcDaemon())->Requests();
-  requests.Send({.ReqType = TRequestSerieType::rstIndicator, .DataSerieID = days, .nID = 7});
+  for (const int id : {6, 7})
+    requests.Send({.ReqType = TRequestSerieType::rstIndicator, .DataSerieID = days, .nID = id});
+  EXPECT_TRUE(manager.TryUnrequestIndicatorDataSerie(kPetr, 6));
+  EXPECT_FALSE(manager.TryUnrequestIndicatorDataSerie(kPetr, 6));
   for (const int id : {7, 8})
     manager.UnrequestIndicatorDataSerie(id, days, {});  // the second has run already
   manager.UnrequestDataSerie(minutes);

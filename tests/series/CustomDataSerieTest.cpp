@@ -213,6 +213,25 @@ TEST_F(CustomDataSerie, ClosesCandlesWithTheClock) {
   });
 }
 
+TEST_F(CustomDataSerie, ClosesCandlesByAClockThatWasSet) {
+  const auto setSecond = [](double second) {
+    SetServerTimeMarker(
+        MakeServerTimeMarker(DateTimeToServerTime(kOpening + second / 86'400), CaptureTimeMarker()));
+  };
+  test::RunOnThread([&] {
+    setSecond(1);
+    TCursor cursor;
+    TRootSerie serie(Owner, TDataSerieLevel::Minute);
+    const QuoteRec candle = Minute(0, 1);
+    serie.AddQuote(&candle, true);
+    serie.AddCandleCloseSGDB(&cursor);
+    setSecond(59.9);
+    serie.ResetCandleCloseTimerInterval();
+    EXPECT_TRUE(WaitFor([&] { return !cursor.Closed.empty(); }));  // within 30 seconds, not 59
+  });
+  SetServerTimeMarker(UnsyncServerTimeMarker());
+}
+
 TEST_F(CustomDataSerie, ClosesCandlesThatAreFollowed) {
   TCursor staying, leaving;
   TRootSerie trades(Owner, TDataSerieLevel::Trade);

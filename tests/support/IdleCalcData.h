@@ -24,6 +24,7 @@ class TIdleCalcData : public ICalcData {
   void AddQuoteSerieProgress(const TDataSerieIdentifier&, int32_t) override {}
   void SubscribeFail(const TDataSerieIdentifier&) override {}
   void CreateSerieLocally(const TDataSerieIdentifier&) override {}
+  bool ResetCandleCloseTimer(const TDataSerieIdentifier&) override { return false; }
   void ComputeChecksum() override {}
   void RecreateAllQuotes(bool) override {}
   void RecomputeIndicators(bool) override {}

@@ -66,8 +66,11 @@ class TIdleDataManager : public IDataManager {
   void RefreshDataSerieFrequency(const TDataSerieIdentifier&, TFrequencySerieUpdate) override {}
   void RequestIndicatorDataSerie(RequestSerieRec) override {}
   void UnrequestIndicatorDataSerie(int32_t, const TDataSerieIdentifier&, IndicatorType) override {}
+  bool TryUnrequestIndicatorDataSerie(const TAssetIdentifier&, int32_t) override { return {}; }
   void RequestAdjustmentData(const TAssetIdentifier&) override {}
   void UnrequestAdjustmentData(const TAssetIdentifier&) override {}
+  void NotifyTimeZoneChange() override {}
+  void NotifyResetCandleCloseTimer(std::vector<TDataSerieIdentifier>) override {}
   void AddReplayAsset(const TAssetIdentifier&, const TAssetIdentifier&, TDateTime) override {}
   void PrepareReplayAction(const TAssetIdentifier&) override {}
   void UpdateAllDataSeries(const TAssetIdentifier&) override {}
