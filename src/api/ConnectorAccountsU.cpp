@@ -230,7 +230,7 @@ void* KCALL GetPosition(const char16_t* account, const char16_t* broker, const c
   return Export<void*>("ConnectorLibraryU.GetPosition", [&] {
     const TReadingLease session(TSessionState::Started);
     const TAssetIdentifier assetID = AssetArgument(ticker, exchange);
-    RequireTexts(account, broker, ticker, exchange);
+    RequireTexts(account, broker);
     const TRoutingModel model;
     TPositionBlock block;
     const TRoteamentoAccount* const found = model.FindAccount(broker, account);

@@ -6,6 +6,7 @@
 #include "core/MessageDigest5.h"
 #include "core/SecurityUtilsU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "records/ConnectorRecords.h"
 #include "records/OrderRequestRecords.h"
@@ -21,6 +22,10 @@ namespace {
 constexpr double kNoPrice = -1;
 constexpr auto kKeep = -1;  // a change leaves what it doesn't name
 
+constexpr TReason kNoPassword{"RoteamentoManagerU", "PasswordMustNotBeEmpty"},
+    kUnknownOrder{"RoteamentoAccountU", "ErrorOrderNotFound"},
+    kInvalidPrice{"RoteamentoBasicAccountU", "ErrorOrderPriceInvalid"};
+
 // The routing server knows order passwords by their digest alone.
 TSecretText PasswordDigest(const char16_t* password) {
   return TSecretText(MD5HexLower(TextFromHost(password)));
@@ -32,6 +37,39 @@ TKrellTradeStrategy DayTradeMark(const TRoteamentoBasicAccount& account, const T
                                                                  : TKrellTradeStrategy::Normal;
 }
 
+// The older functions need these texts.
+void RequireRequest(const char16_t* account, const char16_t* broker, const char16_t* password) {
+  RequireTexts(kUnknownAccount, account, broker);
+  RequireTexts(kNoPassword, password);
+}
+
+// Answers the host, whose user is told why a request got no further than here. What the routing manager
+// refuses it has told itself.
+template <class Result, class Call>
+Result RequestExport(std::string_view context, Call&& call, TFailureReport report) {
+  TReason reason;
+  const Result result = Export<Result>(
+      context,
+      [&] {
+        try {
+          return call();
+        } catch (const TRefusal& refusal) {
+          reason = refusal.Reason;
+          throw;
+        }
+      },
+      report);
+  if (!reason.strKey.empty()) {
+    Export(context, [&] {
+      const TSessionLease session(TSessionState::Started);
+      const TRoutingModel model;
+      model->SetConnectorRoutingError(TTranslator::Translate(reason.strModule, reason.strKey));
+      return BX_OK;
+    });
+  }
+  return result;
+}
+
 // The reasons of the routing manager are in the log already. Not all calls get that far.
 void LogRefusal(std::string_view context, int64_t result, std::string_view broker, const char16_t* account) {
   LogDLL(RecordText(context, ": Result=", GetResultCodeName(static_cast<int32_t>(result)),
@@ -41,7 +79,7 @@ void LogRefusal(std::string_view context, int64_t result, std::string_view broke
 template <class Result = int32_t, class Call>
 Result OrderExport(std::string_view context, const char16_t* account, const char16_t* broker, Call&& call,
                    TFailureReport report = LogExportFailure) {
-  const Result result = Export<Result>(context, call, report);
+  const Result result = RequestExport<Result>(context, call, report);
   if (result < 0) LogRefusal(context, result, TextFromHost(broker), account);
   return result;
 }
@@ -87,7 +125,7 @@ int64_t SendLegacyOrder(std::string_view context, const char16_t* account, const
       [&] {
         const TSessionLease session;
         const TRoutingModel model;
-        RequireArgument(IsAssetNamed(ticker, exchange));
+        RequireArgument(IsAssetNamed(ticker, exchange), BX_INVALID_ARGS, kUnknownAsset);
         const TAssetIdentifier asset{UpperCase(TextFromHost(ticker)),
                                      StrToExchange(UpperCase(TextFromHost(exchange))), 0};
         return SendOrderForAccount(model, model.Account(broker, account, BX_INVALID_ARGS), password, asset,
@@ -164,7 +202,7 @@ int64_t LegacyZeroPosition(std::string_view context, const char16_t* account, co
   return OrderExport<int64_t>(context, account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     const TAssetIdentifier asset = AssetArgument(ticker, exchange);
-    RequireTexts(account, broker, ticker, exchange, password);
+    RequireRequest(account, broker, password);
     const TRoutingModel model(BX_INVALID_ARGS);
     return ZeroPosition(model, model.Account(broker, account, BX_INVALID_ARGS), asset, password, price,
                         TPositionType::ptUndefined, confirm);
@@ -175,13 +213,13 @@ int64_t LegacyZeroPosition(std::string_view context, const char16_t* account, co
 template <class Result, class Record, class Call>
 Result VersionedExport(std::string_view context, const Record* record, uint8_t lastVersion, Call&& call) {
   const TConnectorAccountIdentifier* asked = nullptr;
-  const Result result = Export<Result>(
+  const Result result = RequestExport<Result>(
       context,
       [&]() -> Result {
         const TSessionLease session;
         const TRoutingModel model;
         RequireArgument(record);
-        RequireArgument(!Trim(TextFromHost(record->Password)).empty(), BX_NO_PASSWORD);
+        RequireArgument(!Trim(TextFromHost(record->Password)).empty(), BX_NO_PASSWORD, kNoPassword);
         RequireArgument(record->Version <= lastVersion, BX_VERSION_NOT_SUPPORTED);
         asked = &record->AccountID;
         return call(model, model.Account(*asked));
@@ -214,10 +252,14 @@ TNewOrder OrderOf(const TConnectorSendOrder& record) {
   return order;
 }
 
+// The order's id at the server. Until the server has answered there is none, and never for an order that has
+// ended before.
 std::string RequireOrder(TRoteamentoBasicAccount& account, const TConnectorOrderIdentifier& id) {
   const TRoteamentoOrder* const order =
       account.TryQueryOrder(TextFromHost(id.ClOrderID), TLocalOrderID{id.LocalOrderID});
-  RequireArgument(order, BX_NOT_FOUND);
+  RequireArgument(order, BX_NOT_FOUND, kUnknownOrder);
+  RequireArgument(!order->ClOrdID().empty(), BX_INVALID_ARGS,
+                  {"RoteamentoUtilsU", order->IsClosed() ? "ErrorOrderClosed" : "ErrorOrderUnanswered"});
   return order->ClOrdID();
 }
 
@@ -273,7 +315,8 @@ int64_t KCALL SendOrder(const TConnectorSendOrder* order) {
       "ConnectorLibraryU.SendOrder", order, 1,
       [&](const TRoutingModel& model, TRoteamentoBasicAccount& account) {
         const TNewOrder request = OrderOf(*order);
-        RequireArgument(IsAssetNamed(order->AssetID.Ticker, order->AssetID.Exchange));
+        RequireArgument(IsAssetNamed(order->AssetID.Ticker, order->AssetID.Exchange), BX_INVALID_ARGS,
+                        kUnknownAsset);
         return SendOrderForAccount(model, account, order->Password,
                                    ConnectorAssetToAssetIdentifier(order->AssetID), request);
       });
@@ -286,7 +329,8 @@ int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, c
                               const char16_t* clOrdID, double price, int32_t quantity) {
   return OrderExport("ConnectorLibraryU.SendChangeOrder", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
-    RequireTexts(account, broker, clOrdID, password);
+    RequireRequest(account, broker, password);
+    RequireTexts(kUnknownOrder, clOrdID);
     const TRoutingModel model(BX_NOT_INITIALIZED);
     const TRoteamentoAccount& found = model.Account(broker, account, BX_NOT_INITIALIZED);
     std::string id = TextFromHost(clOrdID);
@@ -295,7 +339,8 @@ int32_t KCALL SendChangeOrder(const char16_t* account, const char16_t* broker, c
     if (order && order->StopPrice() > 0 && price >= 0) {  // a negative one changes neither
       newStopPrice = price;
       newPrice = price + (order->Price() - order->StopPrice());
-      RequireArgument(newPrice > 0);  // else the limit would stay behind the new stop price
+      // Else the limit would stay behind the new stop price.
+      RequireArgument(newPrice > 0, BX_INVALID_ARGS, kInvalidPrice);
     }
     return Answer(model->SendOrderChange(
         ChangeRequest(found, std::move(id), password, newPrice, newStopPrice, quantity), true));
@@ -319,7 +364,8 @@ int32_t KCALL SendCancelOrder(const char16_t* account, const char16_t* broker, c
                               const char16_t* password) {
   return OrderExport("ConnectorLibraryU.SendCancelOrder", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
-    RequireTexts(account, broker, clOrdID, password);
+    RequireRequest(account, broker, password);
+    RequireTexts(kUnknownOrder, clOrdID);
     const TRoutingModel model(BX_NOT_INITIALIZED);
     return Answer(model->SendCancel(
         CancelRequest(model.Account(broker, account, BX_NOT_INITIALIZED), TextFromHost(clOrdID), password),
@@ -341,7 +387,7 @@ int32_t KCALL SendCancelOrders(const char16_t* account, const char16_t* broker, 
   return OrderExport("ConnectorLibraryU.SendCancelOrders", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
     const TAssetIdentifier asset = AssetArgument(ticker, exchange);
-    RequireTexts(account, broker, password, ticker, exchange);
+    RequireRequest(account, broker, password);
     const TRoutingModel model(BX_INVALID_ARGS);
     return Answer(
         model->CancelOrders(CancelRequest(model.Account(broker, account, BX_INVALID_ARGS), asset, password)));
@@ -360,7 +406,7 @@ int32_t KCALL SendCancelOrdersV2(const TConnectorCancelOrders* cancel) {
 int32_t KCALL SendCancelAllOrders(const char16_t* account, const char16_t* broker, const char16_t* password) {
   return OrderExport("ConnectorLibraryU.SendCancelAllOrders", account, broker, [&] {
     const TSessionLease session(TSessionState::Started);
-    RequireTexts(account, broker, password);
+    RequireRequest(account, broker, password);
     const TRoutingModel model(BX_NOT_INITIALIZED);
     return Answer(
         model->CancelAllOrders(model.Account(broker, account, BX_NOT_INITIALIZED).GetAccountDescription(),

@@ -23,7 +23,7 @@ TRoteamentoAccount* FindAccount(TRoteamentoManager& manager, TBrokerID broker, c
 
 template <class Account>
 Account& Require(Account* account, int32_t nMissing) {
-  if (!account) throw TResultCode{nMissing};
+  RequireArgument(account, nMissing, kUnknownAccount);
   return *account;
 }
 
@@ -62,8 +62,10 @@ TRoteamentoBasicAccount& TRoutingModel::Account(const TConnectorAccountIdentifie
 TAssetIdentifier AssetArgument(const char16_t* ticker, const char16_t* exchange) {
   constexpr size_t kMaxTickerLength = 10;
   constexpr size_t kMaxExchangeLength = 1;
+  RequireTexts(kUnknownAsset, ticker, exchange);
   const std::string strTicker = TextFromHost(ticker), strExchange = TextFromHost(exchange);
-  RequireArgument(TextLength(strTicker) <= kMaxTickerLength && TextLength(strExchange) <= kMaxExchangeLength);
+  RequireArgument(TextLength(strTicker) <= kMaxTickerLength && TextLength(strExchange) <= kMaxExchangeLength,
+                  BX_INVALID_ARGS, kUnknownAsset);
   return {UpperCase(strTicker), StrToExchange(UpperCase(strExchange)), 0};
 }
 

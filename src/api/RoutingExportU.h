@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "KestroDLL.h"
 #include "api/ExportFrameU.h"
@@ -41,17 +42,32 @@ class TRoutingModel final {
   TRoutingGuard m_Guard{g_RoutingLock};
 };
 
-inline void RequireArgument(bool condition, int32_t nCode = BX_INVALID_ARGS) {
-  if (!condition) throw TResultCode{nCode};
+// Why a request is refused before the routing manager was asked, which tells its own reasons: a text of
+// resources/texts, for the host's user. Empty where the result code says it all.
+struct TReason {
+  std::string_view strModule, strKey;
+};
+inline constexpr TReason kUnknownAccount{"CorretoraU", "ErrorCantFindAccount"},
+    kUnknownAsset{"RoteamentoUtilsU", "UnknownSymbol"};
+struct TRefusal : TResultCode {
+  TReason Reason;
+};
+
+inline void RequireArgument(bool condition, int32_t nCode = BX_INVALID_ARGS, TReason Reason = {}) {
+  if (!condition) throw TRefusal{{nCode}, Reason};
 }
 // Texts that may neither be missing nor empty.
 template <class... Text>
+void RequireTexts(TReason Reason, const Text*... texts) {
+  RequireArgument(((texts && *texts) && ...), BX_INVALID_ARGS, Reason);
+}
+template <class... Text>
 void RequireTexts(const Text*... texts) {
-  RequireArgument(((texts && *texts) && ...));
+  RequireTexts(TReason{}, texts...);
 }
 
-// The asset that two texts of a host name; refuses a ticker of more than 10 characters and an exchange of
-// more than one.
+// The asset that two texts of a host name; refuses a ticker of more than 10 characters, an exchange of more
+// than one, and either where it is missing.
 TAssetIdentifier AssetArgument(const char16_t* ticker, const char16_t* exchange);
 
 // The texts are cut to the room there is, the lengths are whole.

@@ -36,7 +36,7 @@ auto IsOf(const TDataSerieIdentifier& serie) {
 THistoryRequests::THistoryRequests(IRequestLine& line)
     : m_Line(line),
       m_tmrDataSerieTimer(
-          "TLumeranClientProcessor.m_tmrDataSerieTimer", static_cast<uint32_t>(AnswerTime.count()),
+          "TLumeranClientProcessor.m_tmrDataSerieTimer", static_cast<uint32_t>(AnswerTime.load().count()),
           [this] { OnDataSerieTimerProc(); }, false) {}
 
 THistoryRequests::~THistoryRequests() = default;
@@ -254,7 +254,7 @@ void THistoryRequests::AskAgain(THistory history) {
   const int32_t failures = std::max(history.nFailures, history.nDamages);
   if (failures >= kQuickRetries) {
     const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
-    history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime).count();
+    history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime.load()).count();
   }
   AddRequestToQueue(std::move(history), failures > 0);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -33,7 +34,7 @@ class TBinaryReader;
 class THistoryRequests final {
  public:
   // How long the server may be silent. One that needs longer gets it.
-  static inline constinit std::chrono::milliseconds AnswerTime = std::chrono::seconds(25);
+  static inline constinit std::atomic<std::chrono::milliseconds> AnswerTime{std::chrono::seconds(25)};
 
   explicit THistoryRequests(IRequestLine& line);
   ~THistoryRequests();

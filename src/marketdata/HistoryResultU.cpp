@@ -229,7 +229,7 @@ void THistoryRequests::NoteSign() {
 
 void THistoryRequests::SetPatience(int64_t nNeeded) {
   constexpr int64_t kMostTimes = 12;
-  const int64_t least = AnswerTime.count();
+  const int64_t least = AnswerTime.load().count();
   m_tmrDataSerieTimer.SetInterval(
       static_cast<uint32_t>(std::clamp(2 * nNeeded / 1'000'000, least, kMostTimes * least)));
 }

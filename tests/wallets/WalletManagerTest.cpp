@@ -155,7 +155,7 @@ TEST_F(Wallets, CountEachOrderOnce) {
         }
       }
       while (Deliver()) continue;
-      TRoteamentoAccount::ConfirmationTime = {};
+      TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(0);
       m_Account->RequestOrderHistory();
       while (Deliver()) continue;
       ExpectItsOrdersIn(1);

@@ -136,7 +136,7 @@ void TRoteamentoAccount::RequestOrders() {
   IDataFeedManager* const feed = g_DataFeeder;
   if (!feed) return;
   const int64_t now = platform::BootNanoseconds(),
-                patience = std::chrono::nanoseconds(HistoryPatience).count();
+                patience = std::chrono::nanoseconds(HistoryPatience.load()).count();
   const auto isBusy = [&](const TOrderRequestRec& window) {
     return window.IsOnItsWay() && !window.bReplay && now - window.nClockAsked < patience;
   };
@@ -149,12 +149,12 @@ void TRoteamentoAccount::RequestOrders() {
         return !window.IsOnItsWay();
       });
   if (isWaiting && !m_tmrHistory) {
-    m_tmrHistory = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrHistory",
-                                                  static_cast<uint32_t>(HistoryPatience.count()) + 1, [this] {
-                                                    TRoutingGuard guard(g_RoutingLock);
-                                                    m_tmrHistory.reset();
-                                                    GoOnWithoutAnswer();
-                                                  });
+    m_tmrHistory = std::make_unique<TKestroTimer>(
+        "TRoteamentoAccount.m_tmrHistory", static_cast<uint32_t>(HistoryPatience.load().count()) + 1, [this] {
+          TRoutingGuard guard(g_RoutingLock);
+          m_tmrHistory.reset();
+          GoOnWithoutAnswer();
+        });
   }
   if (m_bHighPriority) RoteamentoIncreaseHistoryPriority(*feed, HistoryRequest());
 }
@@ -162,7 +162,7 @@ void TRoteamentoAccount::RequestOrders() {
 // Reports wait for the list that replaces all orders of today. When that doesn't come either, they wait no
 // longer: the next sum tells again what is missing.
 void TRoteamentoAccount::GoOnWithoutAnswer() {
-  const int64_t last = platform::BootNanoseconds() - std::chrono::nanoseconds(HistoryPatience).count();
+  const int64_t last = platform::BootNanoseconds() - std::chrono::nanoseconds(HistoryPatience.load()).count();
   const auto isLate = [&](const TOrderRequestRec& window) {
     return window.bRestore && window.IsOnItsWay() && window.nClockAsked <= last;
   };

@@ -332,7 +332,8 @@ bool TRoteamentoAccount::TellLostOrders(int64_t nClockAsked) {
     return false;
   });
   std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime).count(), now = platform::BootNanoseconds();
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
+                now = platform::BootNanoseconds();
   int64_t oldest = now;  // of those that the server may still tell of
   const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
     const auto found = asked.find(order);

@@ -18,9 +18,12 @@ namespace {
 
 std::string UserText(std::string_view key) { return TTranslator::Translate("RoteamentoAccountU", key); }
 
-// An order gets its ClOrdID with the first answer.
-std::string MissingOrderText(std::string_view strClOrdID) {
-  return strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : UserText("ErrorOrderNotFound");
+// Why an order can be neither changed nor cancelled now. `strState`: because of what it is otherwise.
+std::string UnchangeableText(const TRoteamentoOrder* order, std::string_view strState) {
+  if (!order) return UserText("ErrorOrderNotFound");
+  if (order->IsClosed()) return RoutingText("ErrorOrderClosed");
+  const bool isAnswered = !order->IsRequestPending() && !IsPendingStatus(order->Status());
+  return isAnswered ? UserText(strState) : RoutingText("ErrorOrderUnanswered");
 }
 
 TKrellOrderSide SideOf(int64_t held) { return held > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell; }
@@ -68,10 +71,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddOrderChange(std::string_view strClOrdID
   strMessage.clear();
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
   if (!order || !order->CanBeChanged()) {
-    strMessage = !order                      ? MissingOrderText(strClOrdID)
-                 : order->IsClosed()         ? RoutingText("ErrorOrderClosed")
-                 : order->IsRequestPending() ? RoutingText("ErrorOrderUnanswered")
-                                             : UserText("ErrorOrderInvalidStateEdit");
+    strMessage = UnchangeableText(order, "ErrorOrderInvalidStateEdit");
     return nullptr;
   }
   TOrderList::Update(*order, [&] {
@@ -87,38 +87,24 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
                                         std::string& strMessage, TOrderSourceType Origin) {
   strMessage.clear();
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
-  if (!order) {
-    strMessage = MissingOrderText(strClOrdID);
-  } else if (order->IsClosed()) {
-    strMessage = RoutingText("ErrorOrderClosed");
-  } else if (order->CanBeCancelled()) {
-    TOrderList::Update(*order, [&] {
-      order->SetLastUserOrigin(Origin);
-      order->AddCancel(nMessageID);
-    });
-    m_dctRequestedOrders[nMessageID] = {order->ClOrdID()};
-    UpdatePositions(*order, {}, false);
-    return true;
-  } else {
-    switch (order->ExecType()) {
-      case TKrellExecType::CancelRequest:
-        LogError("TRoteamentoAccount.AddOrderCancel : Ordem já está aguardando cancelamento : " +
-                 order->ToStringShort());
-        strMessage = RoutingText("ErrorOrderUnanswered");
-        break;
-      case TKrellExecType::ChangeRequest:
-      case TKrellExecType::BrokerSent:
-      case TKrellExecType::CreatedByKrell:
-        LogError("TRoteamentoAccount.AddOrderCancel : Ordem aguardando atualização : " +
-                 order->ToStringShort());
-        strMessage = RoutingText("ErrorOrderUnanswered");
-        break;
-      default:
-        strMessage = order->IsRequestPending() ? RoutingText("ErrorOrderUnanswered")
-                                               : UserText("ErrorOrderInvalidStateCancel");
+  if (!order || !order->CanBeCancelled()) {
+    strMessage = UnchangeableText(order, "ErrorOrderInvalidStateCancel");
+    if (order && order->IsRequestPending()) {
+      const bool isCancelled = order->ExecType() == TKrellExecType::CancelRequest;
+      LogError(RecordText(
+          "TRoteamentoAccount.AddOrderCancel : ",
+          isCancelled ? "Ordem já está aguardando cancelamento : " : "Ordem aguardando atualização : ",
+          order->ToStringShort()));
     }
+    return false;
   }
-  return false;
+  TOrderList::Update(*order, [&] {
+    order->SetLastUserOrigin(Origin);
+    order->AddCancel(nMessageID);
+  });
+  m_dctRequestedOrders[nMessageID] = {order->ClOrdID()};
+  UpdatePositions(*order, {}, false);
+  return true;
 }
 
 void TRoteamentoAccount::AddPendingCancelOrders(const std::vector<TRoteamentoOrder*>& lstOrders,

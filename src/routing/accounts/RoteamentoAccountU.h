@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -107,7 +108,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   // How long the server may take to tell of an order before that counts as lost, and to answer for one
   // history before others are asked for. Changed by tests alone.
-  static inline constinit std::chrono::milliseconds ConfirmationTime{60'000}, HistoryPatience{60'000};
+  static inline constinit std::atomic<std::chrono::milliseconds> ConfirmationTime{std::chrono::minutes(1)},
+      HistoryPatience{std::chrono::minutes(1)};
 
   void RequestedOrderHistory(TDateTime a_dtRef);  // the broker has asked for that day
   void RequestReplayHistory();

@@ -192,7 +192,8 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
     SubscribePositions();
     SubscribeBackOffice();
     m_tmrPositions = std::make_unique<TKestroTimer>(
-        "TCorretora.m_tmrPositions", static_cast<uint32_t>(TRoteamentoBasicPosition::AnswerTime.count()),
+        "TCorretora.m_tmrPositions",
+        static_cast<uint32_t>(TRoteamentoBasicPosition::AnswerTime.load().count()),
         [this] { AskForMissingPositions(); });
   }
   ForEachAccount(*this, [&](TRoteamentoAccount& account) {

@@ -124,7 +124,7 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrder
     if (!Account.AddOrderCancel(order->ClOrdID(), id, strMessage, corParam.ostOrderSource)) {
       std::string link;
       GetRejectionHelpLink(strMessage, link);
-      if (!strMessage.empty()) ReportRoutingError(strMessage);
+      if (!strMessage.empty()) ReportRoutingError(std::exchange(strMessage, {}));
       continue;
     }
     ++sent;

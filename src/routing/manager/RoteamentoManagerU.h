@@ -410,6 +410,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // Null when nothing is held.
   TRoteamentoBasicAsset* FindPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                                       int32_t nHedgeID);
+  bool IsZeroOrder(const TRoteamentoOrder& Order);
   bool IsInSession(const TAssetIdentifier& AssetID, bool bReplay) const;
 
   platform::Window m_Window;

@@ -14,6 +14,7 @@
 #include "routing/broker/CorretoraU.h"
 #include "routing/client/KrellReports.h"
 #include "routing/manager/ManagerParts.h"
+#include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingSettings.h"
@@ -185,23 +186,28 @@ bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfi
   return false;
 }
 
+// Whether the order closes a position.
+bool TRoteamentoManager::IsZeroOrder(const TRoteamentoOrder& Order) {
+  const TRoteamentoBasicAsset* const position =
+      FindPosition(Order.AccDesc(), Order.AssetID(), Order.HedgeID());
+  return position && position->IsZeroOrder(Order);
+}
+
 bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnoreConfirmation) {
   const TRoteamentoOrder* order = FindOrderOf(coOrderRec.AccDesc, coOrderRec.strClOrdID);
   m_bShowLoginMessage = true;
   TWalletType wallet{};
-  const auto isFixed = [&] {
-    return (IsStopOrder(order->TipoOrdem()) && !order->CanEditStopPrice()) ||
-           IsRestrictedWalletAccount(order->AccDesc(), wallet);
-  };
-  if (order && isFixed()) order = nullptr;
+  const bool isFixed = order && ((IsStopOrder(order->TipoOrdem()) && !order->CanEditStopPrice()) ||
+                                 IsRestrictedWalletAccount(order->AccDesc(), wallet));
+  if (isFixed) order = nullptr;
 
   TCorretora* const broker = GetCorretoraByID(coOrderRec.AccDesc.nCorretoraID);
   const int64_t task = order ? order->TaskID() : -1;
   bool isSent = false;
   std::string text;
   if (!order) {
-    text =
-        coOrderRec.strClOrdID.empty() ? RoutingText("ErrorOrderUnanswered") : ManagerText("CannotChangeStop");
+    text = isFixed ? ManagerText("CannotChangeStop")
+                   : TTranslator::Translate("RoteamentoAccountU", "ErrorOrderNotFound");
   } else if (!broker) {
     text = ManagerText("ErrorSendModify");
   } else {
@@ -212,7 +218,8 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
     if (quantity == 0) {
       text = ManagerText("QtdInvalid");
     } else if (!ValidateTotalValueOrder(text, price, quantity, order->AssetID(),
-                                        coOrderRec.AccDesc.nCorretoraID)) {
+                                        coOrderRec.AccDesc.nCorretoraID,
+                                        quantity <= order->Qtd() && IsZeroOrder(*order))) {
       // its own text
     } else if (!isConfirmed) {
       text = ManagerText("ErrorUserAbort");

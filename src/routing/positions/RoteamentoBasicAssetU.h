@@ -117,8 +117,9 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- Closing the position. One order at a time may do so, until it is over.
 
   bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType, double dPrice) const;
-  bool HasZeroOrder(std::string& strMessage) const;      // an order that closes it is on its way
-  bool HasPendingCancel(std::string& strMessage) const;  // so are cancellations
+  bool HasZeroOrder(std::string& strMessage) const;       // an order that closes it is on its way
+  bool IsZeroOrder(const TRoteamentoOrder& Order) const;  // is it this one?
+  bool HasPendingCancel(std::string& strMessage) const;   // so are cancellations
   // The ClOrdID of that order while it can be cancelled.
   std::optional<std::string> CanAbortZeroOrder() const;
   void AddZeroPositionOrder(const TRoteamentoOrder& Order);

@@ -55,6 +55,11 @@ bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage) const {
   return true;
 }
 
+bool TRoteamentoBasicAsset::IsZeroOrder(const TRoteamentoOrder& Order) const {
+  const std::optional<TZeroOrder> closing = ZeroOrder();
+  return closing && closing->Is(Order);
+}
+
 bool TRoteamentoBasicAsset::HasPendingCancel(std::string& strMessage) const {
   if (m_lstPendingCancelResponse.empty()) return false;
   strMessage = AssetText("WaitingReceiveCancel");

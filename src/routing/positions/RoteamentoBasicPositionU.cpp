@@ -170,7 +170,7 @@ void TRoteamentoBasicPosition::PositionsCame() {
 }
 
 bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
-  const std::chrono::nanoseconds patience = 2 * AnswerTime;  // it is asked twice
+  const std::chrono::nanoseconds patience = 2 * AnswerTime.load();  // it is asked twice
   return nClockAsked != 0 && HighResNowNs() - nClockAsked < patience.count();
 }
 

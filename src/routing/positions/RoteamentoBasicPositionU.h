@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -94,11 +95,11 @@ class TRoteamentoBasicPosition {
 
   // After a login the server sends all positions, and orders that may close them. Until then each position is
   // old, unless the server has told of it since, and may not be closed. When nothing comes for long, what is
-  // known has to do: nobody may be kept from getting out.
-  static inline constinit std::chrono::milliseconds AnswerTime{10'000};  // changed by tests alone
-  static bool IsWithinPatience(int64_t nClockAsked);                      // 0: not asked
-  void AwaitPositions();  // the line was lost, or is there again
-  void PositionsCame();   // all that there are
+  // known has to do: nobody may be kept from getting out. Tests alone change that time.
+  static inline constinit std::atomic<std::chrono::milliseconds> AnswerTime{std::chrono::seconds(10)};
+  static bool IsWithinPatience(int64_t nClockAsked);  // 0: not asked
+  void AwaitPositions();                              // the line was lost, or is there again
+  void PositionsCame();                               // all that there are
   bool ArePositionsAwaited() const { return IsWithinPatience(m_nClockAwaited); }
   // Whether this one is old; then `strMessage` tells the user. Null: an asset of which nothing is known.
   bool IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const;

@@ -219,17 +219,17 @@ bool ValidateMaxFloor(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, 
 }
 
 bool ValidateTotalValueOrder(std::string& strMessage, double dPrice, int64_t nQtd,
-                             const TAssetIdentifier& AssetID, TBrokerID nCorretoraID) {
+                             const TAssetIdentifier& AssetID, TBrokerID nCorretoraID, bool bClosing) {
   strMessage.clear();
   const TTradedAsset* const asset = FindTradedAsset(AssetID);
   if (!asset || (IsClosedCryptoAsset(asset) && IsSimulatorBroker(nCorretoraID))) return true;
 
   const double least = asset->Info().dMinNotional;
   const double total = dPrice * (static_cast<double>(nQtd) * asset->QtdRotIncrement());
-  const bool isTooMuch = !(total <= kMaxValue), isTooLittle = least != 0 && total < least;
+  const bool isTooMuch = !bClosing && !(total <= kMaxValue), isTooLittle = least != 0 && total < least;
   if (!isTooMuch && !isTooLittle) return true;
   if (isTooMuch) strMessage = RoutingText("ErroTotal");
-  if (isTooLittle && asset->IsRerize()) {
+  if (isTooLittle) {
     const auto digits = static_cast<int32_t>(std::clamp<int64_t>(Round(-std::log10(least)), 2, kMaxDecimals));
     strMessage = Format(RoutingText("ValueTotalMsg"), Number(least, digits), asset->CurrencyCode());
   }

@@ -37,9 +37,10 @@ bool ValidateOrderQtd(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, 
                       const TAssetIdentifier& AssetID, int64_t nMinQtd, int64_t nMaxQtd);
 bool ValidateMaxFloor(std::string& strMessage, int64_t nQtd, int64_t nMaxFloor, int64_t nLote,
                       const TAssetIdentifier& AssetID);
-// Against the least and the highest amount of money; broker None for any.
+// Against the least and the highest amount of money; broker None for any. There is no highest one for an
+// order that closes a position: whoever holds it has to get out of it.
 bool ValidateTotalValueOrder(std::string& strMessage, double dPrice, int64_t nQtd,
-                             const TAssetIdentifier& AssetID, TBrokerID nCorretoraID);
+                             const TAssetIdentifier& AssetID, TBrokerID nCorretoraID, bool bClosing = false);
 // Whether the asset may be traded now.
 bool ValidateAtivo(std::string& strMessage, const TAssetIdentifier& AssetID, bool bAcceptTestTicker,
                    TBrokerID nCorretoraID, int64_t nWalletID, bool bIgnoreDeferred);

@@ -62,7 +62,7 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
     while (Deliver()) continue;
     EXPECT_EQ(std::ranges::count(m_Events.m_lstTold, OrderNotCreated, &TOrderValues::Status), 0);
     // A minute later all that got lost is told.
-    TRoteamentoAccount::ConfirmationTime = {};
+    TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(0);
     m_Account->RequestOrderHistory();
     while (Deliver()) continue;
     ExpectSameOrders();

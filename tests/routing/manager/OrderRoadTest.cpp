@@ -113,7 +113,7 @@ TEST(RoutingManagerOrders, SayWhyTheyDoNotLeave) {
     change.strClOrdID = "unknown";
     change.strPassword = test::kPassword;
     EXPECT_FALSE(world.Manager->SendOrderChange(change, true));
-    EXPECT_EQ(LastError(), "Changes in this order are not supported by the broker");
+    EXPECT_EQ(LastError(), "Order not found");
     EXPECT_FALSE(world.Manager->CancelAllOrders(change.AccDesc, {}, {}, nullptr));
     EXPECT_EQ(LastError(), "Password must not be empty");
     EXPECT_FALSE(world.Manager->SendCancel({.AccDesc = change.AccDesc, .strClOrdID = "unknown"}, true));
