@@ -8,6 +8,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "logging/LogU.h"
+#include "platform/Files.h"
 
 namespace kestro {
 namespace {
@@ -146,6 +147,13 @@ bool IsValidSerieParams(TDataSerieLevel level, int32_t offset, int32_t factor) {
 
 std::string GetSerieFolder(const TAssetIdentifier& AssetID) {
   return GetModuleFolder() + "database/assets/" + AssetIdentifierToFileName(AssetID) + "/";
+}
+
+void DeleteSerieFiles(const TAssetIdentifier& AssetID) {
+  const std::string folder = GetSerieFolder(AssetID), start = AssetIdentifierToFileName(AssetID) + "_";
+  for (const std::string& name : platform::FindFiles(folder, "*")) {
+    if (name.starts_with(start)) platform::DeleteFile(folder + name);
+  }
 }
 
 int64_t CandleTimeLeft(const TDataSerieIdentifier& id, const TMarketSession& session, TDateTime now,

@@ -29,6 +29,7 @@ inline bool IsAdjustedWhenRead(const TDataSerieIdentifier& id) {
 
 // Where the series of an asset keep their files; ends with a separator.
 std::string GetSerieFolder(const TAssetIdentifier& AssetID);
+void DeleteSerieFiles(const TAssetIdentifier& AssetID);  // all of them; the user's studies lie there, too
 
 // In milliseconds how long a candle of a length of time takes; aligned, only what is left of the current one.
 // 0 for all other series.

@@ -49,7 +49,7 @@ void ClearDatabaseTempFiles() {
 void ClearCorruptTickers() {
   const platform::RegistryKey list(RegistryPaths().strBaseKey + "DataReload");
   for (const std::string& key : list.ValueNames()) {
-    DeleteFilesInFolder(GetSerieFolder(ParseAssetIdentifierKey(key)));
+    DeleteSerieFiles(ParseAssetIdentifierKey(key));
     list.DeleteValue(key);
   }
 }

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/RegistryUtilsU.h"
+#include "pages/DataSerieFolderU.h"
 #include "platform/Files.h"
 #include "series/DataSerieUtilsU.h"
 #include "startup/InstallationU.h"
@@ -105,17 +106,21 @@ TEST(Initialization, KnowsWhetherThePreviousRunEnded) {
 }
 
 TEST(Initialization, LoadsSeriesAnewThatFailedInTheLastRun) {
-  const auto file = [](std::string_view ticker) {
-    const std::string folder = GetSerieFolder({std::string(ticker), 'B', 0});
+  const auto file = [](std::string_view ticker, std::string_view name = "") {
+    const TDataSerieIdentifier days{{std::string(ticker), 'B', 0}, TDataSerieLevel::Day, 1, 1};
+    const std::string folder = GetSerieFolder(days.AssetID);
+    const std::string path =
+        folder + (name.empty() ? BuildDataSerieFileName(days, 45'000) : std::string(name));
     platform::CreateFolders(folder);
-    platform::WriteWholeFile(folder + "day.min", "bars");
-    return folder + "day.min";
+    platform::WriteWholeFile(path, "bars");
+    return path;
   };
-  const std::string failed = file("PETR4"), sound = file("VALE3");
+  const std::string failed = file("PETR4"), sound = file("VALE3"), drawn = file("PETR4", "studies");
   WriteCorruptTicker(TAssetIdentifier{"PETR4", 'B', 0}.ToString());
   ClearCorruptTickers();
   EXPECT_FALSE(platform::FileExists(failed));
   EXPECT_TRUE(platform::FileExists(sound));
+  EXPECT_TRUE(platform::FileExists(drawn)) << "the user's own";
   file("PETR4");
   ClearCorruptTickers();
   EXPECT_TRUE(platform::FileExists(failed)) << "once";
