@@ -38,6 +38,16 @@ void LogStrategy(std::string_view what, int64_t nUserID, int64_t nWalletID, std:
                             " strStrategyName=", strName));
 }
 
+void LogRealTime(const RealTimePacket& packet) {
+  const bool isEmpty = packet.nOpenQtd == 0 && packet.nDailyBuyQtd == 0 && packet.nDailySellQtd == 0;
+  if (isEmpty || !g_bLogRotOptional) return;
+  LogRotOptional(RecordText(
+      "TCopyTradingManager.UpdateStrategyRealTime : WalletID=", packet.nWalletID, " nUserID=", packet.nUserID,
+      " AssetID", packet.AssetID.ToString(), " Side=", KrellOrderSideToString(packet.bosOpenSide), " nQtd=",
+      packet.nOpenQtd, " nDailyBuyQtd=", packet.nDailyBuyQtd, " dDailyBuyAvgPrice=", packet.dDailyBuyAvgPrice,
+      " nDailySellQtd=", packet.nDailySellQtd, " dDailySellAvgPrice=", packet.dDailySellAvgPrice));
+}
+
 }  // namespace
 
 TCopyTradingManager::TCopyTradingManager(TWalletManager& Parent, platform::WindowId Handle)
@@ -45,6 +55,11 @@ TCopyTradingManager::TCopyTradingManager(TWalletManager& Parent, platform::Windo
       m_lstWalletStrategyFull(Handle, WM_WALLET_STRATEGY_FULL),
       m_lstWalletStrategySingle(Handle, WM_WALLET_STRATEGY_SINGLE),
       m_lstRealTimeData(Handle, WM_WALLET_STRATEGY_REALTIMEDATA) {}
+
+TCopyTradingManager::~TCopyTradingManager() {
+  const TRoutingGuard guard(g_RoutingLock);  // they follow assets
+  m_dctCopyTradings.clear();
+}
 
 // ---- Strategies
 
@@ -58,7 +73,9 @@ TWalletStrategy& TCopyTradingManager::AddStrategy(WalletStrategyRec Entry, std::
   LogStrategy(std::string(strOperation) + (known ? " : UPDATE" : " : NEW"), Entry.nUserID, Entry.nWalletID,
               Entry.strStrategyName);
   const TStrategyKey key{Entry.nUserID, Entry.nWalletID};
-  if (!known) return m_dctCopyTradings.try_emplace(key, std::move(Entry)).first->second;
+  if (!known) {
+    return m_dctCopyTradings.try_emplace(key, m_ParentManager.Subscribers(), std::move(Entry)).first->second;
+  }
   known->UpdateWalletStrategyFull(std::move(Entry));
   return *known;
 }
@@ -98,7 +115,7 @@ void TCopyTradingManager::ProcessWalletStrategySingle() {
 void TCopyTradingManager::ProcessRealTimeData() {
   const auto process = [this](const RealTimePacket& packet) {
     if (TWalletStrategy* const strategy = GetStrategyByID(packet.nUserID, packet.nWalletID)) {
-      strategy->UpdateStrategyRealTime(packet);
+      if (strategy->UpdateStrategyRealTime(packet)) LogRealTime(packet);
       m_ParentManager.Subscribers().NotifyTradeFollowPositionChange(*strategy);
     } else {
       LogRotOptional(RecordText("TCopyTradingManager.UpdateStrategyRealTime : NOT FOUND : WalletID=",
@@ -127,7 +144,8 @@ void TCopyTradingManager::ProcessCopyTradingWalletDetails(StrategyInfoResultRec 
   if (strategy) {
     strategy->UpdateWalletStrategyAdminInfo(std::move(Info));
   } else {
-    strategy = &m_dctCopyTradings.try_emplace({user, wallet}, std::move(Info)).first->second;
+    strategy = &m_dctCopyTradings.try_emplace({user, wallet}, m_ParentManager.Subscribers(), std::move(Info))
+                    .first->second;
   }
   m_ParentManager.Subscribers().NotifyTradeFollowChange(user, wallet, strategy);
 }

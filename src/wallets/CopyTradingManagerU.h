@@ -20,6 +20,7 @@ class TWalletManager;
 class TCopyTradingManager final {
  public:
   TCopyTradingManager(TWalletManager& Parent, platform::WindowId Handle);
+  ~TCopyTradingManager();
 
   // ---- Strategies, by user and wallet
 

@@ -22,6 +22,57 @@ std::string WaitingKey(const TAccountDescription& MasterDesc, std::string_view s
 
 }  // namespace
 
+TMultiAccountManagementManager::TMultiAccountManagementManager(TWalletManager& Wallets) : m_Wallets(Wallets) {
+  m_Wallets.Subscribers().m_lstWallet.Add(this);
+}
+TMultiAccountManagementManager::~TMultiAccountManagementManager() {
+  m_Wallets.Subscribers().m_lstWallet.Remove(this);
+}
+
+// ---- What changes. Each change is told once.
+
+void TMultiAccountManagementManager::WalletListChange() {
+  m_Wallets.Subscribers().NotifyMultiAccountChange(TMultiAccountChange::ListChanged);
+}
+
+void TMultiAccountManagementManager::WalletDefinitionChange(const TAccountDescription&,
+                                                            TWalletPosition* Wallet,
+                                                            TWalletUpdateType wutType) {
+  using enum TMultiAccountChange;
+  using enum TWalletUpdateType;
+  const bool isNew = wutType == wutCreated && Wallet && Wallet->IsMAMWallet();
+  if (isNew) {
+    LogKestro(RecordText("TMultiAccountManagementManager.AddWallet - WalletID: ", Wallet->WalletID(),
+                         " |WalletName: ", Wallet->WalletName(),
+                         " |WalletType: ", WalletTypeToString(Wallet->WalletType()),
+                         " |SignalWalletID: ", Wallet->Definition().nSignalWalletID, " |bUpdated: False"));
+    ProcessWaitingList(*Wallet);
+  }
+  m_Wallets.Subscribers().NotifyMultiAccountChange(isNew                   ? Added
+                                                   : wutType == wutUpdated ? Updated
+                                                   : wutType == wutRemoved ? Removed
+                                                                           : ListChanged);
+}
+
+void TMultiAccountManagementManager::ListCame() {
+  size_t signals = 0;
+  std::string alone;
+  for (const auto& [id, signal] : BuildStructure()) {
+    signals += signal.Wallet != nullptr;
+    if (signal.Wallet) continue;
+    for (const TWalletPosition* const follower : signal.Followers) {
+      alone += RecordText(" | ", follower->WalletID(), "(Signal: ", id, ")-", follower->WalletName(), "-",
+                          WalletTypeToString(follower->WalletType()));
+    }
+  }
+  LogKestro(RecordText("TMultiAccountManagementManager.BuildStructure - Nova contagem: ", signals));
+  if (!alone.empty())
+    LogError("TMultiAccountManagementManager.BuildStructure - Carteiras não processadas: " + alone);
+  m_Wallets.Subscribers().NotifyMultiAccountChange(TMultiAccountChange::Added);
+}
+
+// ---- Who belongs together
+
 std::map<int64_t, TMultiAccountManagementManager::TSignal> TMultiAccountManagementManager::BuildStructure()
     const {
   std::map<int64_t, TSignal> structure;

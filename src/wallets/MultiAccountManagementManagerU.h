@@ -7,6 +7,7 @@
 
 #include "records/AccountDescription.h"
 #include "records/WalletRecords.h"
+#include "wallets/WalletNotifiableU.h"
 
 namespace kestro {
 
@@ -22,15 +23,17 @@ struct TMAMFollowConfig {
 
 // One leading account that drives several others: the wallet that gives the signals, and those that follow
 // it. Which belong together is read from the wallets themselves.
-class TMultiAccountManagementManager final {
+class TMultiAccountManagementManager final : private IWalletNotifiable {
  public:
-  explicit TMultiAccountManagementManager(TWalletManager& Wallets) : m_Wallets(Wallets) {}
+  explicit TMultiAccountManagementManager(TWalletManager& Wallets);
+  ~TMultiAccountManagementManager();
 
   struct TSignal {
     TWalletPosition* Wallet = nullptr;  // null while only followers are known
     std::vector<TWalletPosition*> Followers;
   };
   std::map<int64_t, TSignal> BuildStructure() const;  // by the signal's wallet
+  void ListCame();                                    // of all wallets that take part in a copy instance
   bool HasWalletFollowerActive(int64_t nWalletId) const;
 
   // Of a signal's wallet a new follower, of a follower's wallet other settings
@@ -40,9 +43,14 @@ class TMultiAccountManagementManager final {
   // By the account and the name that the signal's wallet will have
   void AddToWaitingFollow(const TAccountDescription& MasterDesc, std::string_view strWalletName,
                           TMAMFollowConfig FollowConfig);
-  void ProcessWaitingList(const TWalletPosition& Wallet);  // it has come
 
  private:
+  void ProcessWaitingList(const TWalletPosition& Wallet);  // it has come
+  void WalletListChange() override;
+  void WalletDefinitionChange(const TAccountDescription&, TWalletPosition* Wallet,
+                              TWalletUpdateType wutType) override;
+  void WalletPositionChange(const TAccountDescription&, TWalletPosition&, TRoteamentoWalletAsset*) override {}
+
   TWalletManager& m_Wallets;
   std::map<std::string, std::vector<TMAMFollowConfig>> m_dctWaitingFollow;
 };

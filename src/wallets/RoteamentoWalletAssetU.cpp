@@ -1,6 +1,7 @@
 #include "wallets/RoteamentoWalletAssetU.h"
 
 #include "core/RuntimeInformationU.h"
+#include "records/CurrencyTable.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "wallets/WalletNotifiableU.h"
 #include "wallets/WalletPositionU.h"
@@ -34,6 +35,23 @@ std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
     result->dResultPerc = -result->dResultPerc;
   }
   return result;
+}
+
+// Wallets are kept in the local currency, with what their coins have cost.
+std::string TRoteamentoWalletAsset::GetCurrencyOrigin() const {
+  const TTradedAsset* const asset = Asset();
+  return asset && asset->IsRerizeSpot() ? std::string(CurrencyIdToCode(GetDefaultPriceCurrency()))
+                                        : TRoteamentoBasicAsset::GetCurrencyOrigin();
+}
+
+// Custody is worth what it was when the last day ended.
+double TRoteamentoWalletAsset::ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType) const {
+  const bool hasTraded = ref.Quote().GetClose() != 0;
+  return hasTraded && ptPositionType != TPositionType::ptCustody ? GetClose(ref) : GetLastClose(ref);
+}
+
+bool TRoteamentoWalletAsset::AreResultsFollowed() const {
+  return !m_Wallet.Subscribers().m_lstFinancial.Empty();
 }
 
 void TRoteamentoWalletAsset::UpdateFinancialResult() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "routing/positions/RoteamentoBasicAssetU.h"
@@ -24,6 +25,9 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
   void UpdateFinancialResult() override;
 
  private:
+  bool AreResultsFollowed() const override;
+  std::string GetCurrencyOrigin() const override;
+  double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType) const override;
   std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const override;
   double GetLeverage() const override;
   bool HasPendingCancelOrders() const override;

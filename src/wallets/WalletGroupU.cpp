@@ -46,7 +46,7 @@ TWalletGroupPosition::TWalletGroupPosition(std::string GroupID, std::span<TWalle
       const auto known = std::ranges::find(lstGroupAsset, asset.AssetID(), &TWalletGroupAsset::AssetID);
       const auto index = static_cast<size_t>(known - lstGroupAsset.begin());
       if (known == lstGroupAsset.end()) {
-        lstGroupAsset.push_back({.AssetID = asset.AssetID()});
+        lstGroupAsset.push_back({.AssetID = asset.AssetID(), .Member = &asset});
         members.emplace_back();
       }
       members[index].push_back(&asset);

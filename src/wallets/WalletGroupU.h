@@ -9,6 +9,7 @@
 
 namespace kestro {
 
+class TRoteamentoBasicAsset;
 class TWalletPosition;
 
 struct TAccPositionRec {
@@ -22,6 +23,7 @@ struct TAccPositionRec {
 // What several wallets hold of one asset, at average prices.
 struct TWalletGroupAsset {
   TAssetIdentifier AssetID;
+  const TRoteamentoBasicAsset* Member = nullptr;  // of one wallet, for all that is the same in each
   TAccPositionRec ConsolidatedPosition, IntradayPosition;
   int32_t nQtdAssets = 0, nQtdAssetsOpen = 0;  // in how many wallets, and of these with an open position
 };

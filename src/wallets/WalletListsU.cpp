@@ -231,6 +231,7 @@ void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
     }
   }
   for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistoryStrategy : INVALID");
+  m_MultiAccounts.ListCame();
   LogRotOptional(RecordText("TWalletManager.UpdateFullHistoryStrategy : Finished updating wallets :",
                             AccountText(List), " TotalWallets=", m_dctWallets.Count(),
                             " nRemoved=", gone.size(), " nPending=", m_dctPendingCopyUpdate.size()));
@@ -254,7 +255,6 @@ void TWalletManager::ProcessWalletHistoryUpdate(TNewWallet PWallet) {
     wallet = CreateNewWallet(PWallet, true);
     if (!wallet) return KeepPending(std::move(PWallet));
     wallet->SetReceivedMsgID(std::exchange(m_nMsgIDWaitingToCreate, TMessageID::None));
-    if (wallet->IsMAMWallet()) m_MultiAccounts.ProcessWaitingList(*wallet);
   } else {
     ChangeWallet(*wallet, [&] { wallet->Update(PWallet, false); });
     ApplyPendingCopyUpdate(*wallet);
@@ -285,7 +285,6 @@ void TWalletManager::ProcessWalletStrategyHistoryUpdate(TNewWallet PWallet) {
   }
   if (isNew) {
     wallet = CreateNewWallet(PWallet, true);
-    if (wallet && wallet->IsMAMWallet()) m_MultiAccounts.ProcessWaitingList(*wallet);
   } else {
     ChangeWallet(*wallet, [&] { wallet->Update(PWallet, true); });
     if (PWallet.bFromThisLicense) m_CopyTradings.FollowerArrived(PWallet);

@@ -54,6 +54,13 @@ void TWalletSubscribers::NotifyWalletFinancialResultChange(TWalletPosition& Wall
        &IWalletFinancialNotifiable::NotifyWalletFinancialResultChange, Wallet, WalletAsset, frcType);
 }
 
+void TWalletSubscribers::NotifyWalletStrategyFinancialResultChange(TWalletStrategy& Strat,
+                                                                   TWalletStrategyAsset& StratAsset,
+                                                                   TFinancialResultChangeType frcType) {
+  Tell(m_lstFinancial, "NotifyWalletStrategyFinancialResultChange", kSlowResult,
+       &IWalletFinancialNotifiable::NotifyWalletStrategyFinancialResultChange, Strat, StratAsset, frcType);
+}
+
 void TWalletSubscribers::NotifyTradeFollowChange(int64_t nUserID, int64_t nWalletID,
                                                  TWalletStrategy* WalletStrategy) {
   Tell(m_lstCopyTrading, "NotifyTradeFollowChange", kSlowResult, &ITradeFollowNotifiable::TradeFollowChange,
@@ -89,6 +96,15 @@ void TWalletSubscribers::NotifyAllowedInstancesChange() {
 void TWalletSubscribers::NotifyInstanceInfoChange() {
   Tell(m_lstInstances, "NotifyInstanceInfoChange", kSlowResult,
        &IWalletInstancesNotifiable::NotifyInstanceInfoChange);
+}
+
+void TWalletSubscribers::NotifyMultiAccountChange(TMultiAccountChange Change) {
+  m_lstMultiAccount.Notify(
+      {.strWhere = "TMultiAccountManagementManager.OnMultiAccountManagementWalletListChange:",
+       .Order = TNotifyOrder::FirstToLast},
+      [&](IMultiAccountManagementNotifiable& subscriber) {
+        subscriber.MultiAccountManagementWalletListChange(Change);
+      });
 }
 
 }  // namespace kestro

@@ -13,6 +13,7 @@ namespace kestro {
 class TRoteamentoWalletAsset;
 class TWalletPosition;
 class TWalletStrategy;
+class TWalletStrategyAsset;
 
 class IWalletNotifiable {
  public:
@@ -32,6 +33,9 @@ class IWalletFinancialNotifiable {
  public:
   virtual void NotifyWalletFinancialResultChange(TWalletPosition& Wallet, TRoteamentoWalletAsset* WalletAsset,
                                                  TFinancialResultChangeType frcType) = 0;
+  virtual void NotifyWalletStrategyFinancialResultChange(TWalletStrategy& Strat,
+                                                         TWalletStrategyAsset& StratAsset,
+                                                         TFinancialResultChangeType frcType) = 0;
 
  protected:
   ~IWalletFinancialNotifiable() = default;
@@ -66,6 +70,17 @@ class ITradeFollowNotifiable {
   ~ITradeFollowNotifiable() = default;
 };
 
+// What has happened to the accounts that trade as one.
+enum class TMultiAccountChange : uint8_t { ListChanged = 0, Added = 1, Removed = 2, Updated = 4 };
+
+class IMultiAccountManagementNotifiable {
+ public:
+  virtual void MultiAccountManagementWalletListChange(TMultiAccountChange Change) = 0;
+
+ protected:
+  ~IMultiAccountManagementNotifiable() = default;
+};
+
 class TWalletSubscribers final {
  public:
   TListSubscriber<IWalletNotifiable> m_lstWallet;
@@ -74,6 +89,7 @@ class TWalletSubscribers final {
   TListSubscriber<IWalletReportNotifiable> m_lstReport;
   TListSubscriber<IWalletInstancesNotifiable> m_lstInstances;
   TListSubscriber<ITradeFollowNotifiable> m_lstCopyTrading;
+  TListSubscriber<IMultiAccountManagementNotifiable> m_lstMultiAccount;
 
   void NotifyWalletListChange();
   void NotifyWalletDefinitionChange(const TAccountDescription& AccDesc, TWalletPosition* Wallet,
@@ -81,6 +97,8 @@ class TWalletSubscribers final {
   void NotifyWalletPositionChange(TWalletPosition& Wallet, TRoteamentoWalletAsset* WalletAsset);
   void NotifyWalletFinancialResultChange(TWalletPosition& Wallet, TRoteamentoWalletAsset* WalletAsset,
                                          TFinancialResultChangeType frcType);
+  void NotifyWalletStrategyFinancialResultChange(TWalletStrategy& Strat, TWalletStrategyAsset& StratAsset,
+                                                 TFinancialResultChangeType frcType);
   void NotifyTradeFollowChange(int64_t nUserID, int64_t nWalletID, TWalletStrategy* WalletStrategy);
   void NotifyTradeFollowChartChange(TWalletStrategy& WalletStrategy);
   void NotifyTradeFollowListChange(const std::vector<TWalletStrategy*>& List, int32_t nRequestID);
@@ -88,6 +106,7 @@ class TWalletSubscribers final {
   void NotifyWalletReportUpdate(TWalletPosition& Wallet, uint64_t nOperationID);
   void NotifyAllowedInstancesChange();
   void NotifyInstanceInfoChange();
+  void NotifyMultiAccountChange(TMultiAccountChange Change);
 };
 
 }  // namespace kestro

@@ -4,10 +4,48 @@
 #include <utility>
 
 #include "logging/LogU.h"
+#include "routing/rules/RoutingSettings.h"
+#include "wallets/WalletNotifiableU.h"
 
 namespace kestro {
 
-TWalletStrategy::TWalletStrategy(StrategyInfoResultRec Info) {
+TWalletStrategyAsset::TWalletStrategyAsset(TWalletStrategy& Strat, TWalletSubscribers& Subscribers,
+                                           RealTimePacket Position)
+    : m_Strat(Strat), m_Subscribers(Subscribers), m_Position(std::move(Position)) {
+  if (ITradedAssets* const assets = g_TradedAssets) assets->AddSubscriber(AssetID(), this);
+}
+
+TWalletStrategyAsset::~TWalletStrategyAsset() {
+  if (ITradedAssets* const assets = g_TradedAssets) assets->RemoveSubscriber(AssetID(), this);
+}
+
+int64_t TWalletStrategyAsset::GetQtdOpenPosition() const {
+  const int64_t quantity = std::abs(m_Position.nOpenQtd);
+  return m_Position.bosOpenSide == TKrellOrderSide::Sell ? -quantity : quantity;
+}
+
+bool TWalletStrategyAsset::UpdateStrategyRealTime(RealTimePacket Position) {
+  const bool hasChanged = m_Position.nOpenQtd != Position.nOpenQtd;
+  m_Position = std::move(Position);
+  return hasChanged;
+}
+
+void TWalletStrategyAsset::AssetCotationChange(const TTradedAsset& asset) {
+  const TTradedAssetQuote& quote = asset.Quote();
+  const double price = !g_RoutingSettings.UseOppositeValues ? quote.GetClose()
+                       : GetQtdOpenPosition() > 0           ? quote.BuyOfferPrice()
+                                                            : quote.SellOfferPrice();
+  if (std::exchange(m_dPrice, price) != price) TellResult();
+}
+
+void TWalletStrategyAsset::TellResult() {
+  if (GetQtdOpenPosition() == 0) return;
+  m_Subscribers.NotifyWalletStrategyFinancialResultChange(m_Strat, *this,
+                                                          TFinancialResultChangeType::frcBoth);
+}
+
+TWalletStrategy::TWalletStrategy(TWalletSubscribers& Subscribers, StrategyInfoResultRec Info)
+    : m_Subscribers(Subscribers) {
   m_Entry.nUserID = Info.nUserID;
   m_Entry.nWalletID = Info.nWalletID;
   UpdateWalletStrategyAdminInfo(std::move(Info));
@@ -71,14 +109,10 @@ bool TWalletStrategy::UpdateStrategyRealTime(const RealTimePacket& RTPacket) {
     LogError("TWalletStrategy.UpdateStrategyRealTime : Error : CLEAR ASSETID");
     return false;
   }
-  const auto held = std::ranges::find(m_lstStratPosition, RTPacket.AssetID, &RealTimePacket::AssetID);
-  const bool hasChanged = held == m_lstStratPosition.end() || held->nOpenQtd != RTPacket.nOpenQtd;
-  if (held == m_lstStratPosition.end()) {
-    m_lstStratPosition.push_back(RTPacket);
-  } else {
-    *held = RTPacket;
-  }
-  return hasChanged;
+  const auto held = std::ranges::find(m_lstStratPosition, RTPacket.AssetID, &TWalletStrategyAsset::AssetID);
+  if (held != m_lstStratPosition.end()) return held->UpdateStrategyRealTime(RTPacket);
+  m_lstStratPosition.emplace_back(*this, m_Subscribers, RTPacket);
+  return true;
 }
 
 }  // namespace kestro

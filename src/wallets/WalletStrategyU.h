@@ -1,30 +1,62 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <string>
 #include <vector>
 
 #include "records/AccountDescription.h"
 #include "records/WalletRecords.h"
+#include "routing/rules/TradedAssets.h"
 
 namespace kestro {
+
+class TWalletStrategy;
+class TWalletSubscribers;
 
 struct WalletStrategyChartInfo {
   int32_t nDaysPositive = 0, nDaysNegative = 0;
   std::vector<ChartDailyResultRec> lstDailyResults;
 };
 
+// What a strategy holds of one asset, as the server tells it at once. It follows the prices of the asset, so
+// that whoever shows the strategy's result hears when it changes.
+class TWalletStrategyAsset final : private ITradedAssetNotifiable {
+ public:
+  TWalletStrategyAsset(TWalletStrategy& Strat, TWalletSubscribers& Subscribers, RealTimePacket Position);
+  ~TWalletStrategyAsset();
+  TWalletStrategyAsset(const TWalletStrategyAsset&) = delete;
+  TWalletStrategyAsset& operator=(const TWalletStrategyAsset&) = delete;
+
+  const TAssetIdentifier& AssetID() const { return m_Position.AssetID; }
+  const RealTimePacket& Position() const { return m_Position; }
+  int64_t GetQtdOpenPosition() const;                    // short positions are negative
+  bool UpdateStrategyRealTime(RealTimePacket Position);  // whether the open quantity has changed
+
+ private:
+  void AssetInfoChange(const TTradedAsset&) override { TellResult(); }
+  void AssetCotationChange(const TTradedAsset& asset) override;
+  void TellResult();
+
+  TWalletStrategy& m_Strat;
+  TWalletSubscribers& m_Subscribers;
+  RealTimePacket m_Position;
+  double m_dPrice = 0;  // by which the result was told last
+};
+
 // A strategy that can be followed: the signal wallet of some user, as the strategy store shows it.
 class TWalletStrategy final {
  public:
-  explicit TWalletStrategy(WalletStrategyRec Entry) { UpdateWalletStrategyFull(std::move(Entry)); }
-  explicit TWalletStrategy(StrategyInfoResultRec Info);
+  TWalletStrategy(TWalletSubscribers& Subscribers, WalletStrategyRec Entry) : m_Subscribers(Subscribers) {
+    UpdateWalletStrategyFull(std::move(Entry));
+  }
+  TWalletStrategy(TWalletSubscribers& Subscribers, StrategyInfoResultRec Info);
 
   const WalletStrategyRec& Entry() const { return m_Entry; }
   const StrategyInfoResultRec& Info() const { return m_Info; }  // empty until it was asked for
   const std::map<int32_t, WalletStrategyChartInfo>& ChartInfo() const { return m_dctChartInfo; }  // by days
-  const std::vector<RealTimePacket>& StratPosition() const {
+  const std::deque<TWalletStrategyAsset>& StratPosition() const {
     return m_lstStratPosition;
   }  // one for each asset
 
@@ -45,10 +77,11 @@ class TWalletStrategy final {
   bool UpdateStrategyRealTime(const RealTimePacket& RTPacket);  // whether an open quantity has changed
 
  private:
+  TWalletSubscribers& m_Subscribers;
   WalletStrategyRec m_Entry;  // with what its details say of the same
   StrategyInfoResultRec m_Info;
   std::map<int32_t, WalletStrategyChartInfo> m_dctChartInfo;
-  std::vector<RealTimePacket> m_lstStratPosition;
+  std::deque<TWalletStrategyAsset> m_lstStratPosition;
   bool m_bPlayOnFollow = false;
 };
 

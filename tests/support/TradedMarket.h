@@ -43,6 +43,7 @@ class TTradedMarket {
   static void SetPrice(const TAssetIdentifier& id, double price) {
     FullQuoteAssetSignal quote;
     quote.dtDate = 45'000;
+    quote.qidLastSession = TQuoteIdentifier::FromDate(quote.dtDate);
     quote.curClose = price;
     quote.AssetState = TTickerState::tsOpened;
     Asset(id).GetQuote().Add(quote);

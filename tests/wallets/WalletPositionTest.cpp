@@ -117,6 +117,42 @@ TEST_F(WalletPosition, HasTheResultsOfItsAccount) {
   }
 }
 
+// Which trade in dollars and were paid for in the local currency
+TEST_F(WalletPosition, HasTheResultsOfItsCoins) {
+  g_RoutingSettings.UseBrokerageValues = false;
+  const TAssetIdentifier coin = AddCoin(20'000);
+  const TDateTime lastWeek = CurrentDate() - 7;
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  AccountOpenPositionRec open = Open(10, 90'000);
+  AccountTotalPositionRec daily = Daily(10, 90'000, 0, 0);
+  open.AssetID = daily.AssetID = coin;
+  open.dtPositionDate = lastWeek;
+  wallet.UpdateOpenPosition(open);
+  wallet.UpdateDailyPosition(daily);
+  EXPECT_FALSE(wallet.GetOpenResult()) << "nobody knows what that was in dollars";
+  EXPECT_FALSE(wallet.GetDailyResult());
+
+  Assets.Rates = {{"BRL/USDT", 0.2}, {"USDT/BRL", 5}};
+  Assets.PastRates = {{{"BRL/USDT", lastWeek}, 0.25}};
+  const auto result = wallet.GetOpenResult(), today = wallet.GetDailyResult();
+  ASSERT_TRUE(result && today);
+  EXPECT_DOUBLE_EQ(result->dResult, 20'000 - 22'500);  // ten tenths
+  EXPECT_DOUBLE_EQ(result->dResultRS, -12'500);
+  EXPECT_DOUBLE_EQ(today->dResult, 20'000 - 18'000);
+  const TRoteamentoWalletAsset& asset = *wallet.GetPositionAsset(coin);
+  EXPECT_DOUBLE_EQ(asset.GetActualValuePosition(TPositionType::ptConsolidated)->dResultRS, 100'000);
+  EXPECT_DOUBLE_EQ(asset.GetStartValuePosition(TPositionType::ptConsolidated)->dResultRS, 90'000);
+}
+
+TEST_F(WalletPosition, ValuesCustodyAsOfTheDayBefore) {
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  wallet.UpdateOpenPosition(Open(100, 10));
+  Assets.SetPrice(kStock, 11, nullptr, 9);
+  const TRoteamentoWalletAsset& asset = *wallet.GetPositionAsset(kStock);
+  EXPECT_EQ(asset.GetActualValuePosition(TPositionType::ptCustody, 100)->dResult, 900);
+  EXPECT_EQ(asset.GetActualValuePosition(TPositionType::ptConsolidated)->dResult, 1'100);
+}
+
 TEST_F(WalletPosition, AddsUpInAGroup) {
   TWalletPosition first(Subscribers, Definition(), true), second(Subscribers, Definition(), true);
   first.UpdateOpenPosition(Open(100, 10));
@@ -128,6 +164,7 @@ TEST_F(WalletPosition, AddsUpInAGroup) {
   const TWalletGroupAsset& asset = group.lstGroupAsset[0];
   EXPECT_EQ(asset.ConsolidatedPosition.nOpenQtd, 60);
   EXPECT_DOUBLE_EQ(asset.ConsolidatedPosition.dOpenAvgPrice, 1480.0 / 140);
+  EXPECT_EQ(asset.Member, first.GetPositionAsset(kStock));
   EXPECT_EQ(asset.nQtdAssets, 2);
   EXPECT_EQ(asset.nQtdAssetsOpen, 2);
 }

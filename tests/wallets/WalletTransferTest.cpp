@@ -329,6 +329,104 @@ TEST_F(WalletTransfers, BeginADayWithTheirBroker) {
   });
 }
 
+// ---- Who is told
+
+// The results of wallets, and of strategies that others follow
+struct TResultWatcher final : IWalletFinancialNotifiable {
+  void NotifyWalletFinancialResultChange(TWalletPosition& Wallet, TRoteamentoWalletAsset* WalletAsset,
+                                         TFinancialResultChangeType) override {
+    if (WalletAsset) m_lstTold.push_back(Wallet.WalletID());
+  }
+  void NotifyWalletStrategyFinancialResultChange(TWalletStrategy& Strat, TWalletStrategyAsset& StratAsset,
+                                                 TFinancialResultChangeType frcType) override {
+    EXPECT_EQ(frcType, TFinancialResultChangeType::frcBoth);
+    EXPECT_EQ(StratAsset.AssetID(), kPetr);
+    m_lstTold.push_back(Strat.WalletID());
+  }
+  std::vector<int64_t> Take() { return std::exchange(m_lstTold, {}); }
+
+  std::vector<int64_t> m_lstTold;
+};
+
+TEST_F(WalletTransfers, TellOfResultsAsPricesMove) {
+  constexpr int64_t kStrategy = 77;
+  Run([&] {
+    TResultWatcher watcher;
+    Manager->Subscribers().m_lstFinancial.Add(&watcher);
+    const auto move = [&](double price) {
+      World->Market.SetPrice(kPetr, price);
+      return watcher.Take();
+    };
+    // A strategy is told at once, and only while it holds something.
+    Manager->SafeAddWalletStrategySingle({.nUserID = 5, .nWalletID = kStrategy});
+    RealTimePacket packet{.nUserID = 5, .nWalletID = kStrategy, .AssetID = kPetr};
+    Manager->SafeAddRealTimeData(packet);
+    World->Settle();
+    EXPECT_EQ(move(10), std::vector<int64_t>());
+    packet.nOpenQtd = 100;
+    packet.bosOpenSide = TKrellOrderSide::Sell;
+    Manager->SafeAddRealTimeData(packet);
+    World->Settle();
+    EXPECT_EQ(move(11), std::vector{kStrategy});
+    EXPECT_EQ(move(11), std::vector<int64_t>()) << "nothing has moved";
+    const TWalletStrategy* const strategy = Manager->CopyTradings().GetStrategyByID(5, kStrategy);
+    ASSERT_EQ(strategy->StratPosition().size(), 1u);
+    EXPECT_EQ(strategy->StratPosition()[0].GetQtdOpenPosition(), -100);
+    Manager->SafeAddWalletStrategySingle({.nUserID = 5, .nWalletID = kStrategy, .bRemove = true});
+    World->Settle();
+    EXPECT_EQ(move(12), std::vector<int64_t>());
+
+    // Those of the user gather for a moment.
+    Hold(kOwn, 100);
+    World->Market.SetPrice(kPetr, 13);
+    World->Settle([&] { return !watcher.m_lstTold.empty(); });
+    EXPECT_EQ(watcher.Take(), std::vector{kOwn});
+  });
+}
+
+// Accounts that trade as one, and those that are to join them
+TEST_F(WalletTransfers, TellOfAccountsThatTradeAsOne) {
+  using enum TMultiAccountChange;
+  struct TWatcher final : IMultiAccountManagementNotifiable {
+    void MultiAccountManagementWalletListChange(TMultiAccountChange Change) override {
+      m_lstChanges.push_back(Change);
+    }
+    std::vector<TMultiAccountChange> Take() { return std::exchange(m_lstChanges, {}); }
+    std::vector<TMultiAccountChange> m_lstChanges;
+  } watcher;
+  using TChanges = std::vector<TMultiAccountChange>;
+  Run([&] {
+    Manager->Subscribers().m_lstMultiAccount.Add(&watcher);
+    const auto report = [&](TNewWallet wallet) {
+      SafePostMessage(Manager->GetHandle(), WM_WALLET_HISTORY_UPDATE,
+                      std::make_unique<TNewWallet>(std::move(wallet)));
+      World->Settle();
+      return watcher.Take();
+    };
+    Manager->MultiAccounts().AddToWaitingFollow(
+        Wallet(0), "Lead", {.AccountDesc = TAccountDescription::Create(kBroker, "ACC1"), .dQuantity = 2});
+    World->Feed.Take();
+    TNewWallet lead{.strWalletName = "Lead",
+                    .nWalletID = 8,
+                    .nBrokerID = kBroker,
+                    .strAccountID = "ACC1",
+                    .wtWallet = SignalMAM};
+    EXPECT_EQ(report(lead), TChanges{Added});
+    const auto follows = World->Feed.Sent<FollowStrategyRequestRec>(WM_WALLET_STRATEGY_FOLLOW);
+    ASSERT_EQ(follows.size(), 1u);
+    EXPECT_EQ(follows[0].nSignalWalletID, 8);
+    EXPECT_EQ(follows[0].dMultiplier, 2);
+    EXPECT_EQ(report(lead), TChanges{Updated});
+    lead.bDelete = true;
+    EXPECT_EQ(report(lead), TChanges{Removed});
+    lead = {.nWalletID = 9, .nBrokerID = kBroker, .strAccountID = "ACC1", .wtWallet = CreatedByUser};
+    EXPECT_EQ(report(lead), TChanges{ListChanged});
+    Manager->SafeAddWalletStrategyHistoryFull({.nInstanceID = 5});
+    World->Settle();
+    EXPECT_EQ(watcher.Take(), (TChanges{Added, ListChanged}));
+  });
+}
+
 // They say what the orders before them have led to.
 TEST_F(WalletTransfers, TakePositionsAfterTheOrdersBeforeThem) {
   Run([&] {

@@ -73,6 +73,19 @@ double TRoteamentoBasicAsset::AveragePrice(TPositionType ptPositionType) const {
   return settlement != 0 ? settlement : GetLastClose(*asset);
 }
 
+// Coins may be held in another currency than they trade in.
+double TRoteamentoBasicAsset::PaidRate(const TTradedAsset& ref, TDateTime dtDate) const {
+  if (!ref.IsRerizeSpot()) return 1;
+  const TConversionRate rate = GetRateAt(GetCurrencyOrigin(), ref.CurrencyAsset(), dtDate);
+  const bool isKnown = rate.IsMarketRate() || rate.ccrRes == TCurrencyConvertResult::ccrFromFile;
+  return isKnown ? rate.dRate : 0;
+}
+
+double TRoteamentoBasicAsset::PaidPrice(const TTradedAsset& ref, TPositionType ptPositionType) const {
+  const bool isPaid = ResolvePositionType(ptPositionType) != TPositionType::ptCustody;  // else a close
+  return AveragePrice(ptPositionType) * (isPaid ? PaidRate(ref, GetAvgDate()) : 1);
+}
+
 TDateTime TRoteamentoBasicAsset::GetDateLastTrade() const {
   const TTradedAsset* const asset = Asset();
   return asset && asset->IsInternational() && !HasOpenPosition(TPositionType::ptUndefined) ? m_dtLastTrade

@@ -111,7 +111,7 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateOpenResult(
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (!ref || open == 0 || !CanCalculateResult(*ref)) return std::nullopt;
   double close = MarketPrice(*ref, open > 0);
-  const double average = AveragePrice(ptPositionType);
+  const double average = PaidPrice(*ref, ptPositionType);
   if (close == 0 || average == 0) return std::nullopt;
   if (IsOver(*ref)) close = 0;
 
@@ -126,6 +126,8 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateOpenResult(
 }
 
 TSideTotals TRoteamentoBasicAsset::TradedTotals(TPositionType ptPositionType, const TTradedAsset& ref) const {
+  const double rate = PaidRate(ref, 0);
+  if (rate == 0) return {};
   TSideTotals totals = DayTotals(ptPositionType);
   if (ptPositionType == TPositionType::ptCustody) {  // what is held and what was traded today
     const auto merge = [](int64_t& quantity, double& price, int64_t traded, double tradedPrice) {
@@ -135,11 +137,13 @@ TSideTotals TRoteamentoBasicAsset::TradedTotals(TPositionType ptPositionType, co
       quantity += traded;
     };
     totals.nSellQtd = std::abs(totals.nSellQtd);
-    merge(totals.nBuyQtd, totals.dBuyAvgPrice, m_Intraday.nBuyQtd, m_Intraday.dBuyAvgPrice);
-    merge(totals.nSellQtd, totals.dSellAvgPrice, m_Intraday.nSellQtd, m_Intraday.dSellAvgPrice);
-  } else if (IsCollateral() && !IsFutureCollateral()) {
-    totals.dBuyAvgPrice = GetLastClose(ref);  // guarantees were not bought
+    merge(totals.nBuyQtd, totals.dBuyAvgPrice, m_Intraday.nBuyQtd, m_Intraday.dBuyAvgPrice * rate);
+    merge(totals.nSellQtd, totals.dSellAvgPrice, m_Intraday.nSellQtd, m_Intraday.dSellAvgPrice * rate);
+    return totals;
   }
+  const bool isGuarantee = IsCollateral() && !IsFutureCollateral();  // which was not bought
+  totals.dBuyAvgPrice = isGuarantee ? GetLastClose(ref) : totals.dBuyAvgPrice * rate;
+  totals.dSellAvgPrice *= rate;
   return totals;
 }
 
@@ -189,10 +193,13 @@ std::optional<TPositionValue> TRoteamentoBasicAsset::GetActualValuePosition(TPos
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
   if (!ref) return std::nullopt;
   const int64_t quantity = nCustomQtd < 0 ? GetQtdOpenPosition(ptPositionType) : nCustomQtd;
-  const double price = ref->IsContractBased() ? 1 : PriceOf(*ref, GetClose(*ref)).dPrice;
+  const double price = ref->IsContractBased()
+                           ? 1
+                           : PriceOf(*ref, ValuePrice(*ref, ResolvePositionType(ptPositionType))).dPrice;
   TPositionValue value;
   value.dResult = static_cast<double>(quantity) * ref->ContractMultiplier() * ref->QtdRotIncrement() * price;
-  value.dResultRS = GetRateToVisual(ViewCurrency(), value.dResult);
+  value.dResultRS =
+      value.dResult * GetTradedRate(ref->CurrencyAsset(), ViewCurrency(), m_AssetID.nBolsa).dRate;
   return value;
 }
 
@@ -215,7 +222,7 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomOpenResult(
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (!ref || open == 0) return std::nullopt;
   double close = dCustomClose == -1 ? MarketPrice(*ref, open > 0) : dCustomClose;
-  const double average = dCustomAvgPrice == -1 ? AveragePrice(ptPositionType) : dCustomAvgPrice;
+  const double average = dCustomAvgPrice == -1 ? PaidPrice(*ref, ptPositionType) : dCustomAvgPrice;
   if (close == 0) return std::nullopt;
   if (IsOver(*ref)) close = 0;
   TPositionResult result =
@@ -254,8 +261,9 @@ std::optional<double> TRoteamentoBasicAsset::GetOpenPercentegeResult(TPositionTy
   if (!result || ref->IsContractBased()) return result ? std::optional(result->dResultPerc) : std::nullopt;
   const TResultTerms terms = ResultTerms(*ref, m_curOpenBrokerage);
   const double quantity = std::fabs(static_cast<double>(GetQtdOpenPosition(ptPositionType)));
-  const double engaged = quantity * terms.LotFactor() * PriceOf(*ref, AveragePrice(ptPositionType)).dPrice +
-                         (terms.bNetMoney ? terms.dBrokerage : 0);
+  const double engaged =
+      quantity * terms.LotFactor() * PriceOf(*ref, PaidPrice(*ref, ptPositionType)).dPrice +
+      (terms.bNetMoney ? terms.dBrokerage : 0);
   return engaged != 0 ? result->dResult / engaged * 100 * (ref->IsRerizeFuture() ? GetLeverage() : 1) : 0;
 }
 

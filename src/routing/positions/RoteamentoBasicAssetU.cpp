@@ -374,12 +374,16 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(TPositionTy
   return CalculateDailyResult(ResolvePositionType(ptPositionType), {}, ccrRes);
 }
 
+bool TRoteamentoBasicAsset::AreResultsFollowed() const {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  return events && events->HasFinancialSubscribers();
+}
+
 void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset&) {
   if (!HasAnyPosition()) return;
   m_Position.OnPriceChange();
   const IRoutingEvents* const events = g_RoutingEvents;
-  if (events && events->HasFinancialSubscribers() && !events->IsHeavyLoading())
-    RequestFinancialResultUpdate();
+  if (events && AreResultsFollowed() && !events->IsHeavyLoading()) RequestFinancialResultUpdate();
 }
 
 TFinancialResultChangeType TRoteamentoBasicAsset::ResultChangeType() const {

@@ -186,7 +186,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   virtual bool HasPendingCancelOrders() const = 0;
   // An open order that an earlier session has sent to close the position, or null.
   virtual const TRoteamentoOrder* FindZeroOrder() const { return nullptr; }
-  virtual void AssetCotationChange(const TTradedAsset& asset) override;
+  virtual bool AreResultsFollowed() const;              // by a subscriber who is to hear of each change
   void RequestFinancialResultUpdate();                  // once for all changes until it is carried out
   TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go
 
@@ -210,7 +210,9 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool IsFutureCollateral() const;
   double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
   TSideTotals DayTotals(TPositionType ptPositionType) const;
-  std::string GetCurrencyOrigin() const;  // of its prices
+  virtual std::string GetCurrencyOrigin() const;  // in which the server tells what was paid
+  // The price at which the position is valued.
+  virtual double ValuePrice(const TTradedAsset& ref, TPositionType) const { return GetClose(ref); }
   TDateTime GetAvgDate() const { return m_OpenPosition ? m_OpenPosition->dtPositionDate : 0; }
   double GetRateToVisual(std::string_view strDest, double dPrice) const;  // as of now
   static std::string ViewCurrency();
@@ -257,6 +259,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   double ConvertDayPrice(std::string_view strDest, double dPrice) const;
   double UntoldBuyPrice() const;
 
+  // Makes what was paid comparable with the price of the asset; 0 while there is no rate.
+  double PaidRate(const TTradedAsset& ref, TDateTime dtDate) const;
+  double PaidPrice(const TTradedAsset& ref, TPositionType ptPositionType) const;  // the average price
+
   bool CanCalculateResult(const TTradedAsset& ref) const;
   TResultTerms ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const;
   TPriceOf PriceOf(const TTradedAsset& ref, double dPrice) const;
@@ -275,6 +281,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
     FetchAvgPrice();
     m_Position.CheckBalanceAsset(*this);
   }
+  void AssetCotationChange(const TTradedAsset&) override;
   void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
