@@ -1,6 +1,7 @@
 #include "wallets/WalletStrategyU.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "logging/LogU.h"

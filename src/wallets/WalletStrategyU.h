@@ -56,9 +56,8 @@ class TWalletStrategy final {
   const WalletStrategyRec& Entry() const { return m_Entry; }
   const StrategyInfoResultRec& Info() const { return m_Info; }  // empty until it was asked for
   const std::map<int32_t, WalletStrategyChartInfo>& ChartInfo() const { return m_dctChartInfo; }  // by days
-  const std::deque<TWalletStrategyAsset>& StratPosition() const {
-    return m_lstStratPosition;
-  }  // one for each asset
+  // One for each asset
+  const std::deque<TWalletStrategyAsset>& StratPosition() const { return m_lstStratPosition; }
 
   int64_t UserID() const { return m_Entry.nUserID; }
   int64_t WalletID() const { return m_Entry.nWalletID; }

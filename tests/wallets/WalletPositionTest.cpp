@@ -1,5 +1,6 @@
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
+#include "marketdata/IReplayManager.h"
 #include "routing/positions/PositionScene.h"
 #include "routing/rules/RoutingSettings.h"
 #include "wallets/RoteamentoWalletAssetU.h"
@@ -167,6 +168,27 @@ TEST_F(WalletPosition, AddsUpInAGroup) {
   EXPECT_EQ(asset.Member, first.GetPositionAsset(kStock));
   EXPECT_EQ(asset.nQtdAssets, 2);
   EXPECT_EQ(asset.nQtdAssetsOpen, 2);
+}
+
+TEST_F(WalletPosition, KnowsWhenItsFirstMarketOpens) {
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  EXPECT_EQ(wallet.GetLimitMarketTime(), 0);
+  Assets.SetPrice(kStock, 10);
+  AccountOpenPositionRec open = Open(100, 10);
+  wallet.UpdateOpenPosition(open);
+  EXPECT_DOUBLE_EQ(wallet.GetLimitMarketTime(), CurrentDate() + 9.0 / 24) << "futures, before the stock";
+  open.AssetID = AddCoin(20'000);
+  wallet.UpdateOpenPosition(open);
+  EXPECT_EQ(wallet.GetLimitMarketTime(), CurrentDate());
+
+  struct TReplays final : IReplayManager {
+    TReplays() { g_ReplayManager = this; }
+    ~TReplays() { g_ReplayManager = nullptr; }
+    bool HasActiveReplay() const override { return true; }
+    bool HasActiveReplay(const TAssetIdentifier&, bool) const override { return true; }
+    void NewReplaySignal(TDateTime) override {}
+  } const replays;
+  EXPECT_GT(wallet.GetLimitMarketTime(), CurrentDate() + 13.0 / 24);
 }
 
 TEST_F(WalletPosition, HasNoReplays) {

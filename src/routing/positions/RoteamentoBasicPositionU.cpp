@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
+#include "reference/CustomAfterDateManagerU.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
@@ -225,6 +227,25 @@ bool TRoteamentoBasicPosition::HasAnyOpenPosition() const {
 TDateTime TRoteamentoBasicPosition::Clock() const {
   const IAccountBroker* const broker = GetCorretora();
   return broker ? broker->Clock() : Now();
+}
+
+TDateTime TRoteamentoBasicPosition::GetLimitMarketTime() const {
+  constexpr double kMinute = 1.0 / 1'440;
+  const TDateTime now = GetSynchronizedNow();
+  const IReplayManager* const replays = g_ReplayManager;
+  const bool canReplay = GetAccDesc().nWalletID != 0 || GetBrokerIsTest();
+  if (canReplay && replays && replays->HasActiveReplay()) return now - kMinute;  // there it is open
+  TDateTime first = 0;
+  ForEachAsset([&](const TRoteamentoBasicAsset& held) {
+    const TTradedAsset* const asset = held.Asset();
+    if (!asset) return;
+    for (const uint8_t exchange : {uint8_t{'F'}, asset->Bolsa()}) {
+      TMarketSession session;
+      asset->AfterDateManager().GetSession(now, exchange, session, {});
+      first = first == 0 ? session.dtStart : std::min(first, session.dtStart);
+    }
+  });
+  return first;
 }
 
 void TRoteamentoBasicPosition::DateChanged() {

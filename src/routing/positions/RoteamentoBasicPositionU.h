@@ -113,6 +113,8 @@ class TRoteamentoBasicPosition {
   bool HasAnyOpenPosition() const;  // bought and sold differ today
   virtual void DateChanged();
   TDateTime Clock() const;  // now, as the orders of its account are dated
+  // When the first of its markets opens or has opened, futures included; 0 while no asset is known.
+  TDateTime GetLimitMarketTime() const;
 
   // ---- Results over all assets or of one; nothing when none can be worked out. Points add up over futures,
   // pips over currency pairs and percents over the rest.
