@@ -47,11 +47,15 @@ class TradingDays : test::TNoPatience, TClock, public test::TradingSession {
   int64_t WaitOnLine(Moment time) {
     Wait(time);
     Routing.SendClock();
-    Routing.Report({.broker = m_nBroker, .created = Clock(), .updated = Clock(), .localId = ++m_nOther});
-    EXPECT_TRUE(TradingHost::Heard(m_nOther, New));
+    HearAnother();
     return m_nOther;
   }
   static Moment UntilMidnight() { return kDay - standin::Now() % kDay; }
+  // All that was sent before has reached the host, too.
+  void HearAnother() {
+    Routing.Report({.broker = m_nBroker, .created = Clock(), .updated = Clock(), .localId = ++m_nOther});
+    EXPECT_TRUE(TradingHost::Heard(m_nOther, New));
+  }
   // While it is down nobody hears what happens. The next login comes so much later.
   void LoseLine(Moment time, const std::function<void()>& meanwhile) {
     const size_t logins = Routing.Logins(), sums = Routing.ReceivedRequests(7).size();
@@ -166,12 +170,13 @@ TEST_F(TradingDays, TellHowAnOrderEndedWhileTheLineWasDown) {
   }
 }
 
-// The server lists no order of an earlier day. What it doesn't list is over with its day, unless it goes on.
+// What the server doesn't list any more is over with its day, unless it goes on.
 TEST_F(TradingDays, KeepWhatIsOpenAtMidnight) {
   constexpr int64_t kUntilCancelled = 4711;
   const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
   Routing.Report({.validity = 1, .localId = kUntilCancelled});
-  ASSERT_TRUE(TradingHost::Heard(id, New) && TradingHost::Heard(kUntilCancelled, New));
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
   Routing.Misbehave({.silentHistories = true});
   Wait(20 * kMinute);
   const size_t histories = Routing.ReceivedRequests(4).size();
@@ -184,14 +189,105 @@ TEST_F(TradingDays, KeepWhatIsOpenAtMidnight) {
   EXPECT_EQ(SendCancelOrderV2(&cancel), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(kUntilCancelled).back().text == "closed"; }));
 
-  Routing.Misbehave({});
-  LoseLine(0, [] {});
-  ASSERT_TRUE(TradingHost::Heard(id, Expired));
-  EXPECT_EQ(test::ReadOrder(id).status, Expired);
-  EXPECT_EQ(test::ReadOrder(kUntilCancelled).status, New);
+  const std::string clOrdId = Routing.Orders().front().clOrdId;
+  for (const char* const list : {"of the new day", "after a wrong sum"}) {
+    SCOPED_TRACE(list);
+    Routing.Misbehave({.wrongSums = 1, .forgotten = clOrdId});
+    LoseLine(0, [] {});
+    ASSERT_TRUE(TradingHost::Heard(id, Expired));
+    HearAnother();
+    EXPECT_EQ(test::ReadOrder(id).status, Expired);
+    EXPECT_EQ(test::ReadOrder(kUntilCancelled).status, New);
+  }
+  // The server says so itself, late.
+  Change(0, kMinute, Expired);
+  Routing.Report(Routing.Orders().front());
   EXPECT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
   EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Cancelled));
   EXPECT_EQ(TradingHost::Count(id, Expired), 1u);
+}
+
+// Until tomorrow, or in the session of an evening that ends after midnight.
+TEST_F(TradingDays, KeepOrdersOfADayThatGoOnInTheNext) {
+  constexpr int64_t kScheduled = 4711;
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const std::string scheduled = Routing.Report({.status = Scheduled, .localId = kScheduled});
+  ASSERT_TRUE(TradingHost::Heard(kScheduled, Scheduled));
+  Routing.Misbehave({.forgotten = scheduled});
+  const size_t sums = Routing.ReceivedRequests(7).size();
+  WaitOnLine(20 * kMinute);
+  KnowToday(sums + 1);
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(id).status, New);
+  EXPECT_EQ(test::ReadOrder(kScheduled).status, Scheduled);
+  Routing.FillOrder(Routing.Orders().front().clOrdId, 200, 38.51);
+  EXPECT_TRUE(TradingHost::Heard(id, Filled));
+}
+
+// That there are no orders today says nothing of those that were sent before.
+TEST_F(TradingDays, KeepOpenOrdersThoughTheNewDayHasNone) {
+  constexpr int64_t kUntilCancelled = 4711;
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  Routing.Report({.validity = 1, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
+  Routing.Misbehave({.silentSums = true});
+  LoseLine(0, [] {});
+  Wait(20 * kMinute);
+  Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1" + std::string(9, '\0')));
+  HearAnother();
+  for (const int64_t order : {id, kUntilCancelled}) EXPECT_EQ(test::ReadOrder(order).status, New);
+}
+
+// The server's own list of today says nothing of the days before, for which it was asked.
+TEST_F(TradingDays, TellNoEndThatTheServerWasNotAskedFor) {
+  const int64_t open = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(open, New));
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t unheard = Buy(300, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  Change(0, kMinute, Filled);
+  Routing.Add(Unheard(standin::Now()));
+  Change(1, kMinute, Filled);
+  const size_t histories = Routing.ReceivedRequests(4).size();
+  Routing.Misbehave({.silentHistories = true});
+  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(1);
+  Wait(3 * kDay);
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  Routing.SendHistory();
+  HearAnother();
+  EXPECT_EQ(TradingHost::Count(open, Expired), 0u);
+  EXPECT_EQ(TradingHost::Count(unheard, NotCreated), 0u);
+  Routing.Misbehave({});
+  LoseLine(0, [] {});
+  EXPECT_TRUE(TradingHost::Heard(open, Filled));
+  EXPECT_TRUE(TradingHost::Heard(unheard, Filled));
+}
+
+// The sum shows whether all is known, in each session: the one before may have ended while all orders came.
+TEST_F(TradingDays, AskForTheSumAfterEachLogin) {
+  Routing.Misbehave({.silentHistories = true});
+  const size_t histories = Routing.ReceivedRequests(4).size();
+  Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1 sum" + std::string(5, '\0')));  // is wrong
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  Routing.Misbehave({});
+  LoseLine(0, [] {});
+}
+
+// What no list has named may turn up all the same.
+TEST_F(TradingDays, TellOfAFillThoughTheOrderWasTakenForExpired) {
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  Routing.Misbehave({.forgotten = Routing.Orders().front().clOrdId});
+  LoseLine(kDay, [] {});
+  ASSERT_TRUE(TradingHost::Heard(id, Expired));
+  Routing.Misbehave({});
+  constexpr int64_t kUntilCancelled = 4711;  // the server is asked again for that day
+  Routing.Report({.validity = 1, .updated = standin::Now() - kDay, .localId = kUntilCancelled});
+  LoseLine(kDay, [&] { Change(0, kDay + kMinute, Filled); });
+  EXPECT_TRUE(TradingHost::Heard(id, Filled));
 }
 
 // The list of the new day comes before the library has begun it, or the host asks for that day.
@@ -229,6 +325,26 @@ TEST_F(TradingDays, TellAtTheNextStartHowOrdersEnded) {
     EXPECT_EQ(test::ReadOrder(id).status, Filled);
     EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
   }
+}
+
+// A run may end before it has heard of the days before.
+TEST_F(TradingDays, TellHowAnOrderEndedBeforeTheRunBefore) {
+  constexpr int64_t kUntilCancelled = 4711;
+  Routing.Report({.validity = 1, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
+  const auto restart = [&](Moment pause) {
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    TradingHost::Forget();
+    standin::SetClock(standin::Now() + pause);
+    StartHost();
+  };
+  Routing.Misbehave({.silentHistories = true});
+  restart(2 * kDay);
+  Change(0, kDay, Filled);
+  HearAnother();
+  Routing.Misbehave({});
+  restart(kMinute);
+  EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
 }
 
 // ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are
@@ -291,6 +407,26 @@ TEST_F(TradingWithoutHistories, HasOtherDaysThoughOneNeverComes) {
   Routing.Misbehave({.lostHistories = 1});
   EXPECT_EQ(OrdersOf(5), std::vector<int64_t>{BX_WAITING_SERVER});
   EXPECT_TRUE(HasOrders(2, {}));
+}
+
+// The days of a long absence are asked for in pieces.
+TEST_F(TradingWithoutHistories, TellsNoEndBeforeItHasAllDays) {
+  constexpr int64_t kUntilCancelled = 4711;
+  Routing.Report({.validity = 1, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
+  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(1);
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  LoseLine(9 * kDay, [&] {
+    Routing.Add(Unheard(standin::Now()));
+    Change(0, kMinute, Filled);
+    Change(1, kMinute, Filled);
+    Routing.Misbehave({.lostHistories = 1});
+  });
+  EXPECT_TRUE(TradingHost::Heard(id, Filled));
+  EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+  EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
 }
 
 TEST_F(TradingWithoutHistories, HearsOfFillsThoughTheListOfAllOrdersNeverComes) {

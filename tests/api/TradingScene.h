@@ -141,7 +141,16 @@ struct TNoPatience {
 // A host that is logged in at stand-in servers and may trade.
 class TradingSession : public testing::Test {
  protected:
-  enum Status { New, PartlyFilled, Filled, Cancelled = 4, Rejected = 8, Expired = 12, NotCreated = 204 };
+  enum Status {
+    New,
+    PartlyFilled,
+    Filled,
+    Cancelled = 4,
+    Rejected = 8,
+    Expired = 12,
+    NotCreated = 204,
+    Scheduled = 207
+  };
 
   explicit TradingSession(std::vector<standin::RoutingBroker> brokers = {{}}) : Routing(std::move(brokers)) {
     StayWithinOneDay();

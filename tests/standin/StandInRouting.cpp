@@ -322,6 +322,9 @@ struct RoutingServer::Impl {
     const RoutingBroker* const its = FindBroker(broker);
     return its && its->usesUTC ? Now() - kTimeZone * 60'000 : Now();
   }
+  bool IsKnown(const RoutingOrder& order, int32_t broker, const std::string& account) const {
+    return order.broker == broker && order.account == account && order.clOrdId != faults.forgotten;
+  }
   bool IsOfToday(const RoutingOrder& order) const {
     return order.closed == 0 || std::floor(Days(order.closed)) == std::floor(Days(TimeAt(order.broker)));
   }
@@ -550,7 +553,7 @@ struct RoutingServer::Impl {
     for (const RoutingOrder& order : orders) {
       const double day = Days(order.updated);
       const bool isWanted = start > 0 ? day >= start && day < end : IsOfToday(order);
-      if (order.broker != broker || order.account != account || isReplay || !isWanted) continue;
+      if (!IsKnown(order, broker, account) || isReplay || !isWanted) continue;
       Report(order, true);
     }
     Send(BrokerMessage(broker, 10,
@@ -558,10 +561,11 @@ struct RoutingServer::Impl {
   }
 
   void AnswerChecksum(int32_t broker, const std::string& account) {
+    if (faults.silentSums) return;
     uint32_t sum = 0;
     int32_t count = 0;
     for (const RoutingOrder& order : orders) {
-      if (order.broker != broker || order.account != account || !IsOfToday(order)) continue;
+      if (!IsKnown(order, broker, account) || !IsOfToday(order)) continue;
       sum += OrderSum(order, Version(broker));
       ++count;
     }

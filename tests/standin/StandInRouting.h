@@ -102,10 +102,11 @@ enum class PositionsTold { BehindFills, AheadOfFills, WhenAsked };
 struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
-  bool silentHistories = false, silentPositions = false;
-  int lostHistories = 0;      // of the next requests for one: they get no answer
-  bool cutHistories = false;  // the orders in them end too early
-  int wrongSums = 0;          // of the next answers to checksums: clients ask for all orders again
+  bool silentHistories = false, silentPositions = false, silentSums = false;
+  int lostHistories = 0;       // of the next requests for one: they get no answer
+  bool cutHistories = false;   // the orders in them end too early
+  int wrongSums = 0;           // of the next answers to checksums: clients ask for all orders again
+  std::string forgotten = {};  // an order that no list names and no checksum counts
   std::chrono::milliseconds listPause{0};  // between two positions of a list, for whatever happens meanwhile
 };
 

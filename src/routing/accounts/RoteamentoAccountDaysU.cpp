@@ -3,8 +3,9 @@
 
 #include <algorithm>
 #include <limits>
-#include <string_view>
+#include <ranges>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -51,12 +52,7 @@ int64_t LastDayOf(const TRoteamentoOrder& order) {
 bool TRoteamentoAccount::BeginDay() {
   const int64_t day = DayOf(m_Corretora.Clock());
   if (day == m_nLiveDay) return false;
-  const bool isUp = m_Corretora.ConnectionState() >= TBrokerConnectionState::hcsConnected;
-  const bool hasHeardAll = isUp && !m_bWaitingHistory && m_lstChecksumsAsked.empty();
-  if (m_nMissedSince == 0) m_nMissedSince = hasHeardAll ? day : std::min(day, m_nLiveDay);
   ClearRequests();
-  m_bRestoreOrders = false;
-  ApplyHeldReports();
   // The days since then are to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t loaded) { return loaded >= std::min(day, m_nLiveDay); });
   m_nLiveDay = day;
@@ -99,27 +95,28 @@ void TRoteamentoAccount::ClearTodayOrders(const std::function<bool(const TRoteam
 
 // ---- What is asked for
 
-// The whole day is asked for where something may have been missed: an order may have changed before others
+// Whole days are asked for where something may have been missed: an order may have changed before others
 // whose reports have come.
-void TRoteamentoAccount::RequestOrderHistory() {
+void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   const TDateTime now = m_Corretora.Clock();
   if (now <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
-  const std::vector<TRoteamentoOrder*> unanswered = UnansweredOrders();
-  const bool isWhole = m_bRestoreOrders || m_nMissedSince != 0 || !unanswered.empty();
-  TDateTime start = isWhole ? static_cast<TDateTime>(m_nLiveDay) : GetLastOrderUpdate();
-  if (m_nMissedSince != 0 && !m_lstOrdersToday.OpenOrders().empty())
-    start = std::min(start, static_cast<TDateTime>(m_nMissedSince));
-  for (const TRoteamentoOrder* const order : unanswered) {
-    const int64_t age = (platform::BootNanoseconds() - order->ClockLastStatus()) / 1'000'000;
-    const TDateTime sent = order->IsReported() ? AddMillisecondsTo(now, -age) : order->Date();
-    start = std::min(start, DatePartOf(AddMinutesTo(sent, -1)));  // the server's clock may be another
+  const std::vector<TUnanswered> unanswered = UnansweredOrders();
+  int64_t first = m_nLiveDay, missed = m_nLiveDay;
+  for (const TUnanswered& order : unanswered) first = std::min(first, order.nDay);
+  for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    const int64_t last = DayOf(order.LastUpdate());
+    missed = std::min(missed, std::max(m_nMissedSince, last));  // nothing before its last change
+    if (LastDayOf(order) < m_nLiveDay) first = std::min(first, last);
   }
+  if (m_nMissedSince != 0) first = std::min(first, m_nMissedSince = missed);
+  const bool isWhole = bRestore || !unanswered.empty() || first < m_nLiveDay;
+  TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
   start = std::max(start, DatePartOf(now) - kYear);
 
   m_bWaitingHistory = true;
   for (; DayOf(now) - DayOf(start) >= kMostDaysPerRequest; start = DatePartOf(start) + kMostDaysPerRequest)
     AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(DatePartOf(start) + kMostDaysPerRequest - 1)});
-  AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(now), .bRestore = m_bRestoreOrders});
+  AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(now), .bRestore = bRestore});
 }
 
 void TRoteamentoAccount::AddWindow(const TOrderRequestRec& window) {
@@ -166,10 +163,7 @@ void TRoteamentoAccount::GoOnWithoutAnswer() {
   const auto isLate = [&](const TOrderRequestRec& window) {
     return window.bRestore && window.IsOnItsWay() && window.nClockAsked <= last;
   };
-  if (std::erase_if(m_lstDatesPending, isLate) > 0) {
-    m_bRestoreOrders = false;
-    ApplyHeldReports();
-  }
+  if (std::erase_if(m_lstDatesPending, isLate) > 0) ApplyHeldReports();
   RequestOrders();
 }
 
@@ -200,11 +194,13 @@ bool TRoteamentoAccount::IsRestoring() const {
   });
 }
 
-// What a list answers; null for one that nobody has asked for, or does not ask for any more.
+// What a list answers; null for one that nobody has asked for, or does not ask for any more. One that names
+// no request is the server's own, of today.
 const TOrderRequestRec* TRoteamentoAccount::FindWindow(const KrellOrderHistoryListRec& History) const {
   const bool isReplay = History.ResultType == TReportEndType::ReplayFinal;
   const auto found = std::ranges::find_if(m_lstDatesPending, [&](const TOrderRequestRec& window) {
-    const bool isIt = History.nMessageID == TMessageID::None || History.nMessageID == window.nMessageID;
+    const bool isIt = History.nMessageID == TMessageID::None ? isReplay || DayOf(window.dtStart) >= m_nLiveDay
+                                                             : History.nMessageID == window.nMessageID;
     return window.IsOnItsWay() && window.bReplay == isReplay && isIt;
   });
   return found != m_lstDatesPending.end() ? &*found : nullptr;
@@ -223,7 +219,7 @@ bool TRoteamentoAccount::IsOfToday(const KrellOrderRec& KrellOrder) const {
 }
 
 TRoteamentoOrder* TRoteamentoAccount::FindListed(const KrellOrderRec& KrellOrder) const {
-  return m_lstOrdersToday.Find(KrellOrder);
+  return FindReported(m_lstOrdersToday, KrellOrder);
 }
 
 // Of open orders that were sent before today: as servers may leave these out of their lists, they may leave
@@ -235,21 +231,39 @@ uint32_t TRoteamentoAccount::OlderChecksum() const {
   return sum;
 }
 
-// What a list of the whole day lacks is over, unless it was sent before and may go on: servers may leave such
-// an order out.
-bool TRoteamentoAccount::TellExpiredOrders(const KrellOrderHistoryListRec& History, int64_t nClockAsked) {
-  std::unordered_map<std::string_view, TRoteamentoOrder*> missing;
+// ---- What an answer proves
+//
+// An answer names the orders that were changed last on the days for which it was asked. So the server has no
+// such order any more only if it was asked for each day since its last change, after it was last heard of,
+// and all these answers have come whole. Nothing else proves that an order is over: no sum, no list that the
+// server sends by itself, no answer for some of the days.
+
+void TRoteamentoAccount::TakeAnswer(const TOrderRequestRec& window) {
+  const int64_t first = DayOf(window.dtStart) + (window.dtStart > DatePartOf(window.dtStart));
+  for (int64_t day = first; day <= DayOf(window.dtEnd); ++day)
+    m_dctDaysAsked[day] = std::max(m_dctDaysAsked[day], window.nClockAsked);
+  if (m_nMissedSince != 0 && HasAnswersSince(m_nMissedSince, 0)) m_nMissedSince = 0;
+}
+
+bool TRoteamentoAccount::HasAnswersSince(int64_t nDay, int64_t nClock) const {
+  nDay = std::max(nDay, m_nLiveDay - kYear);
+  return nDay <= m_nLiveDay && std::ranges::all_of(std::views::iota(nDay, m_nLiveDay + 1), [&](int64_t day) {
+           const auto asked = m_dctDaysAsked.find(day);
+           return asked != m_dctDaysAsked.end() && asked->second > nClock;
+         });
+}
+
+// One that was sent before today and may go on stays: servers may leave such an order out.
+bool TRoteamentoAccount::TellExpiredOrders() {
+  std::vector<TRoteamentoOrder*> expired;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
-    const bool isOver = DayOf(order.Date()) >= m_nLiveDay || LastDayOf(order) < m_nLiveDay;
-    if (isOver && order.IsReported() && order.ClockLastStatus() < nClockAsked)
-      missing.emplace(order.ClOrdID(), &order);
-  }
-  for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
-    if (missing.empty()) return false;
-    for (const KrellOrderRec& report : *list) missing.erase(report.strClOrdID);
+    const bool mayBeOver = order.IsReported() && !order.IsScheduled() &&
+                           (DayOf(order.Date()) >= m_nLiveDay || LastDayOf(order) < m_nLiveDay);
+    if (mayBeOver && HasAnswersSince(DayOf(order.LastUpdate()), order.ClockNamed()))
+      expired.push_back(&order);
   }
   bool hasTraded = false;
-  for (const auto& [id, order] : missing) {
+  for (TRoteamentoOrder* const order : expired) {
     const int64_t last = LastDayOf(*order);
     const bool isOld = last < m_nLiveDay;
     TOrderList::Update(*order, [&] {
@@ -263,7 +277,71 @@ bool TRoteamentoAccount::TellExpiredOrders(const KrellOrderHistoryListRec& Histo
     TellOrder(order);
   }
   if (hasTraded) RecountOrders();
-  return !missing.empty();
+  return !expired.empty();
+}
+
+std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrders() const {
+  std::unordered_map<const TRoteamentoOrder*, int64_t> asked;  // when for the last time
+  for (const auto& [id, request] : m_dctRequestedOrders) {
+    int64_t& clock = asked[m_lstOrdersToday.Find(request.strClOrdID, TMessageID::None, TLocalOrderID::None)];
+    clock = std::max(clock, request.nClock);
+  }
+  const TDateTime now = m_Corretora.Clock();
+  const int64_t clockNow = platform::BootNanoseconds();
+  std::vector<TUnanswered> orders;
+  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    const auto found = asked.find(&order);
+    if (found == asked.end() && order.IsReported() && !order.IsRequestPending()) continue;
+    const int64_t clock = found != asked.end() ? found->second : order.ClockLastStatus();
+    const TDateTime sent =
+        order.IsReported() ? AddMillisecondsTo(now, (clock - clockNow) / 1'000'000) : order.Date();
+    orders.push_back({&order, clock, DayOf(AddMinutesTo(sent, -1))});  // the server's clock may be another
+  }
+  return orders;
+}
+
+// What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
+// to change or cancel it. It is never sent again: whether to do so is up to the user.
+bool TRoteamentoAccount::TellLostOrders() {
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
+                now = platform::BootNanoseconds();
+  int64_t wait = limit;
+  std::vector<TUnanswered> orders = UnansweredOrders();
+  const size_t waiting = std::erase_if(orders, [&](const TUnanswered& order) {
+    const int64_t due = order.nClock + limit;
+    if (HasAnswersSince(order.nDay, due)) return false;
+    // Asked too early for this one, it is asked again when the first is due, but not anew for each of many.
+    if (due > m_nClockHistoryAsked) wait = std::min(wait, std::max(due - now, limit / 20));
+    return true;
+  });
+  std::unordered_set<const TRoteamentoOrder*> lost;
+  for (const TUnanswered& unanswered : orders) {
+    TRoteamentoOrder* const order = unanswered.Order;
+    lost.insert(order);
+    TOrderList::Update(*order,
+                       [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
+    UpdatePositions(*order, {}, true);
+    VerifyWaitingToCancel(*order);
+    LogRoteamento(RecordText("TRoteamentoAccount.TellLostOrders : BrokerID=", m_nCorretoraID,
+                             " Conta=", m_strAccountID, " ClOrdID=", order->ClOrdID(),
+                             " MessageID=", order->MessageID(), " KestroID=", order->KestroID(),
+                             " Status=", KrellOrderStatusToString(order->Status())));
+    TellOrder(order);
+  }
+  std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
+    const TRoteamentoOrder* const order = GetOrder(request.second.strClOrdID, TLocalOrderID::None);
+    return !order || order->IsClosed() || lost.contains(order);
+  });
+  if (waiting > 0 && !m_tmrConfirmation) {
+    const auto ask = [this] {
+      TRoutingGuard guard(g_RoutingLock);
+      m_tmrConfirmation.reset();
+      if (!UnansweredOrders().empty()) RequestOrderHistory();
+    };
+    m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
+                                                       static_cast<uint32_t>(wait / 1'000'000) + 1, ask);
+  }
+  return !orders.empty();
 }
 
 }  // namespace kestro

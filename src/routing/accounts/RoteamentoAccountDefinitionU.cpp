@@ -48,7 +48,7 @@ bool TRoteamentoAccount::UpdateDefinition(const AccountDesc& AccountDef) {
   }
   IDataFeedManager* const feed = g_DataFeeder;
   if (feed && m_utUserType == TUserType::utSubAccount) {
-    RequestOrderChecksum(*feed);
+    RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
     RoteamentoRequestTradeChecksum(*feed, TradeRequest());
   }
   return isChanged;

@@ -20,7 +20,7 @@ namespace kestro {
 namespace {
 
 constexpr std::string_view kFolder = "roteamento/";
-constexpr int32_t kOrdersVersion = 3, kTradesVersion = 3;
+constexpr int32_t kOrdersVersion = 4, kTradesVersion = 3;
 constexpr uint8_t kSubAccountsVersion = 2;
 constexpr size_t kBlock = 8'192;  // of the oldest files of orders
 
@@ -62,6 +62,7 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
   writer.Write(static_cast<int32_t>(m_lstOrdersToday.Count()));
   for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) order.ToStream(writer);
   writer.Write(m_lstOrdersToday.Checksum());
+  writer.Write(m_nMissedSince != 0 ? m_nMissedSince : m_nLiveDay);
   writer.EndSection();
 
   if (!m_lstTrades.empty()) {
@@ -161,6 +162,7 @@ void TRoteamentoAccount::LoadTradesFromFile() {
 
 void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
   m_lstOrdersToday.Clear();
+  m_nMissedSince = 0;
   CallReported(this, "TRoteamentoAccount.LoadOrdersFromFileV2: ", [&] {
     TBinaryReader reader(section);
     const int32_t version = reader.ReadInteger();
@@ -178,6 +180,9 @@ void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
                               " FileStream.Position=", reader.Position()));
     ReadRecords(reader, count,
                 [&] { m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, reader)); });
+    if (version < 4) return;
+    reader.ReadCardinal();  // the checksum
+    m_nMissedSince = reader.ReadInt64();
   });
   ClearOldOrdersAfterLoad();
 }
@@ -234,8 +239,8 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
   }
 }
 
-// Orders that were closed on an earlier day belong to the history, which the server has. Since the last
-// change of any order those that are open may have changed, too.
+// Orders that were closed on an earlier day belong to the history, which the server has. Where a file doesn't
+// say from when on those that are open may have changed, it was at the last change of any order.
 void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
   int64_t last = 0;
   std::vector<TRoteamentoOrder*> old;
@@ -243,7 +248,7 @@ void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
     if (order.IsReported()) last = std::max(last, DayOf(order.LastUpdate()));
     if (order.IsClosed() && DayOf(order.CloseDate()) < m_nLiveDay) old.push_back(&order);
   }
-  if (last > 0 && last < m_nLiveDay) m_nMissedSince = last;
+  if (m_nMissedSince == 0) m_nMissedSince = last;
   for (TRoteamentoOrder* const order : old) {
     if (g_bLogRotOptional)
       LogRotOptional("TRoteamentoAccount.LoadOrdersFromFileV2 : REMOVE " + order->ToStringShort());

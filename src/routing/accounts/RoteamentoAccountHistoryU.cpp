@@ -3,8 +3,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -52,12 +50,6 @@ bool IsWithin(TDateTime date, TDateTime start, TDateTime end) {
 }  // namespace
 
 // ---- Requests
-
-void TRoteamentoAccount::RequestedOrderHistory(TDateTime a_dtRef) {
-  m_lstDatesPending.push_back({.dtStart = DatePartOf(a_dtRef),
-                               .dtEnd = DayEndOfDate(a_dtRef),
-                               .orsStatus = TOrderRequestStatus::orsRequested});
-}
 
 void TRoteamentoAccount::RequestReplayHistory() { AddWindow({.bReplay = true, .bHistory = true}); }
 
@@ -136,17 +128,15 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
     for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
       m_lstDatesRequested.insert(day);
   }
-  if (coversToday) {
-    isNews |= TodayReceived(window, History.ResultType);
-    const bool isWhole = isAnswer && !window.bHistory && !m_bWaitingHistory && window.dtStart <= today;
-    if (isWhole && History.ResultType == TReportEndType::Final) {
-      m_nMissedSince = 0;
-      isNews |= TellExpiredOrders(History, window.nClockAsked);
-    }
-    if (!isDamaged) isNews |= TellLostOrders(window.nClockAsked);
-    ForgetLostOrders();
-    if (m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
+  if (coversToday) isNews |= TodayReceived(window, History.ResultType);
+  const bool isWhole = History.ResultType == TReportEndType::Final && !window.bHistory;
+  if (isAnswer && isWhole && History.nMessageID != TMessageID::None) TakeAnswer(window);
+  if (!isReplay && !isDamaged) {
+    isNews |= TellExpiredOrders();
+    isNews |= TellLostOrders();
   }
+  if (!isReplay) ForgetLostOrders();
+  if (coversToday && m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
   RequestOrders();
   return isNews;
 }
@@ -156,11 +146,8 @@ bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEn
   m_bHighPriority = false;
   m_bWaitingHistory = std::ranges::any_of(
       m_lstDatesPending, [](const TOrderRequestRec& other) { return !other.bHistory && !other.bReplay; });
-  if (window.bRestore) {
-    m_bRestoreOrders = false;
-  } else {
-    IDataFeedManager* const feed = g_DataFeeder;
-    if (feed) RequestOrderChecksum(*feed);
+  if (!window.bRestore) {
+    if (IDataFeedManager* const feed = g_DataFeeder) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
     LogStructured(
         TFmtBlock("TRoteamentoAccount.OrderHistory: BrokerID=%d AccountID=%s SubAccountID=%s DateStart=%s "
                   "DateEnd=%s Type=%s",
@@ -189,8 +176,11 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
     if (bRestore) {
       if (IWalletManager* const wallets = g_WalletManager)
         wallets->RestoreTradesByAccID(m_nCorretoraID, m_strAccountID);
-      ClearTodayOrders([](const TRoteamentoOrder& order) { return order.IsRefused(); },  // no list has these
-                       [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
+      ClearTodayOrders(
+          [](const TRoteamentoOrder& order) {
+            return order.IsRefused() || !order.IsReported();
+          },  // in no list
+          [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
     } else {
       ClearZeroOrders(false);
     }
@@ -264,52 +254,21 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
 
 // ---- Checksums
 
-void TRoteamentoAccount::RequestOrderChecksum(IDataFeedManager& feed) {
-  m_lstChecksumsAsked.push_back(platform::BootNanoseconds());
-  RoteamentoRequestOrderChecksum(feed, HistoryRequest());
-}
-
-bool TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum) {
-  int64_t asked = 0;
-  if (!m_lstChecksumsAsked.empty()) {
-    asked = m_lstChecksumsAsked.front();
-    m_lstChecksumsAsked.erase(m_lstChecksumsAsked.begin());
-  }
+// Whether all orders of today are known. It says of none that it is over.
+void TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum) {
+  const int64_t day = m_nLiveDay;
+  DateChanged();
+  if (m_nLiveDay != day) return;  // it may be the sum of either day, and the new one is asked for
   const uint32_t local = m_lstOrdersToday.Checksum();
-  if (Checksum.nChecksum == local || Checksum.nChecksum == local - OlderChecksum()) return false;
-  // What was reported since the question may be missing in the answer: it must not be thrown away.
-  const bool hasNews = std::ranges::any_of(m_lstOrdersToday.Orders(), [&](const TRoteamentoOrder& order) {
-    return order.IsReported() && order.ClockLastStatus() > asked;
-  });
-  const bool hasOrders = Checksum.nChecksum != 0 || Checksum.nOrderCount > 0 || hasNews;
-  if (hasOrders) {
-    m_bRestoreOrders = true;
-    RequestOrderHistory();
-  } else {
-    ProcessTodayOrders({}, true, true);
-    TellExpiredOrders({}, asked);
-    ForgetLostOrders();
+  if (Checksum.nChecksum == local || Checksum.nChecksum == local - OlderChecksum()) {
+    if (m_nMissedSince >= m_nLiveDay) m_nMissedSince = 0;
+    return;
   }
-  LogRoteamento(RecordText("TRoteamentoAccount.OrderChecksum : Checksum error - ",
-                           hasOrders ? "REQUEST" : "CLEAR", " Corretora=", CorretoraName(),
-                           " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID, " Local=", local,
-                           " CheckSrv=", Checksum.nChecksum, " CountSrv=", Checksum.nOrderCount));
-  return !hasOrders;
-}
-
-std::vector<TRoteamentoOrder*> TRoteamentoAccount::UnansweredOrders() const {
-  std::vector<TRoteamentoOrder*> orders;
-  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
-    if (!order.IsReported() || order.IsRequestPending()) orders.push_back(&order);
-  }
-  if (m_dctRequestedOrders.empty()) return orders;
-  std::unordered_set<const TRoteamentoOrder*> known(orders.begin(), orders.end());
-  for (const auto& [id, asked] : m_dctRequestedOrders) {
-    TRoteamentoOrder* const order = GetOrder(asked.strClOrdID, TLocalOrderID::None);
-    const bool isOpen = order && !order->IsClosed() && &ListOf(order->AssetID()) != &m_lstOrdersReplay;
-    if (isOpen && known.insert(order).second) orders.push_back(order);
-  }
-  return orders;
+  RequestOrderHistory(true);
+  LogRoteamento(
+      RecordText("TRoteamentoAccount.OrderChecksum : Checksum error - REQUEST Corretora=", CorretoraName(),
+                 " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID, " Local=", local,
+                 " CheckSrv=", Checksum.nChecksum, " CountSrv=", Checksum.nOrderCount));
 }
 
 // Of a change that no report brings to the routing manager just now.
@@ -318,57 +277,6 @@ void TRoteamentoAccount::TellOrder(TRoteamentoOrder* Order) {
   if (!Order || !events) return;
   events->AddPendingStrategies(*Order);
   events->RefreshOrderStatus(&m_Corretora, this, Order);
-}
-
-// What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
-// to change or cancel it. It is never sent again: whether to do so is up to the user.
-bool TRoteamentoAccount::TellLostOrders(int64_t nClockAsked) {
-  std::unordered_map<const TRoteamentoOrder*, int64_t> asked;  // when for the last time
-  std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
-    const TRoteamentoOrder* const order = GetOrder(request.second.strClOrdID, TLocalOrderID::None);
-    if (!order || order->IsClosed()) return true;
-    int64_t& clock = asked[order];
-    clock = std::max(clock, request.second.nClock);
-    return false;
-  });
-  std::vector<TRoteamentoOrder*> orders = UnansweredOrders();
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
-                now = platform::BootNanoseconds();
-  int64_t oldest = now;  // of those that the server may still tell of
-  const size_t young = std::erase_if(orders, [&](const TRoteamentoOrder* order) {
-    const auto found = asked.find(order);
-    const int64_t clock = found != asked.end() ? found->second : order->ClockLastStatus();
-    const bool isYoung = nClockAsked - clock < limit;
-    if (isYoung) oldest = std::min(oldest, clock);
-    return isYoung;
-  });
-  const std::unordered_set<const TRoteamentoOrder*> lost(orders.begin(), orders.end());
-  std::erase_if(m_dctRequestedOrders, [&](const auto& request) {
-    return lost.contains(GetOrder(request.second.strClOrdID, TLocalOrderID::None));
-  });
-  for (TRoteamentoOrder* const order : orders) {
-    TOrderList::Update(*order,
-                       [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
-    UpdatePositions(*order, {}, true);
-    VerifyWaitingToCancel(*order);
-    LogRoteamento(RecordText("TRoteamentoAccount.TellLostOrders : BrokerID=", m_nCorretoraID,
-                             " Conta=", m_strAccountID, " ClOrdID=", order->ClOrdID(),
-                             " MessageID=", order->MessageID(), " KestroID=", order->KestroID(),
-                             " Status=", KrellOrderStatusToString(order->Status())));
-    TellOrder(order);
-  }
-  if (young > 0 && !m_tmrConfirmation) {
-    // When the first of them is due, but not anew for each of many
-    const int64_t wait = std::max(oldest + limit - now, limit / 20) / 1'000'000 + 1;
-    const auto ask = [this] {
-      TRoutingGuard guard(g_RoutingLock);
-      m_tmrConfirmation.reset();
-      if (!UnansweredOrders().empty()) RequestOrderHistory();
-    };
-    m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
-                                                       static_cast<uint32_t>(wait), ask);
-  }
-  return !orders.empty();
 }
 
 void TRoteamentoAccount::TradeChecksum(const KrellTradeHistoryChecksumRec& Checksum) {

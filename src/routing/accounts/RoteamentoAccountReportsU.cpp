@@ -124,7 +124,8 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TRoteamentoOrder& Order,
                                                             const KrellOrderRec& KrellOrder) {
-  TMerged merged{&Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), false};
+  const bool isTold = Order.IsClosed() && !Order.IsReported() && !Order.IsNews(KrellOrder);
+  TMerged merged{&Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), false, isTold};
   const uint32_t checksum = Order.Checksum();
   const int64_t wallet = Order.WalletID();
   TOrderList::Update(Order, [&] { Order.UpdateOrder(KrellOrder); });
@@ -180,7 +181,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     order->SetHasSendStatistic(true);
   }
   VerifyWaitingToCancel(*order);
-  return {order, merged.Type};
+  return {merged.bTold ? nullptr : order, merged.Type};
 }
 
 // Some texts of crypto exchanges tell a user little.

@@ -86,6 +86,8 @@ void TRoteamentoAccount::ClearRequests() {
   m_lstDatesPending.clear();
   m_bWaitingHistory = true;
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) {
+    if (m_nMissedSince == 0) m_nMissedSince = m_nLiveDay;
+    m_dctDaysAsked.clear();
     // What was to be cancelled stays as it is, and whoever wanted that hears of it.
     for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
       TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);
@@ -94,8 +96,8 @@ void TRoteamentoAccount::ClearRequests() {
       TellOrder(order);
     }
     ClearCancelThenZero();
-    m_lstChecksumsAsked.clear();
   }
+  ApplyHeldReports();
   m_lstWaitingModeConfig.clear();
   m_bWaitingExtrato = false;
 }

@@ -87,7 +87,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // ---- What the server reports (RoteamentoAccountReportsU.cpp)
 
   struct TOrderUpdate {
-    TRoteamentoOrder* Order = nullptr;  // null: held back until the history has come, or not wanted
+    TRoteamentoOrder* Order = nullptr;  // null: held back until the history has come, not wanted, or told
     TOrderUpdateType Type{};
   };
   TOrderUpdate NewOrderFull(const KrellOrderRec& KrellOrder);
@@ -99,7 +99,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void DateChanged() override;
   // Begins the day that it is for the broker, without asking the server; false when that was done.
   bool BeginDay();
-  void RequestOrderHistory();  // of today, and of the days since the line was lost with open orders
+  // Of today, and of the days before on which open orders may have changed unheard. The answer of a repair
+  // replaces all orders of today.
+  void RequestOrderHistory(bool bRestore = false);
   // Whether an order of a list is open or has ended today, and which order of today that is; null for none.
   bool IsOfToday(const KrellOrderRec& KrellOrder) const;
   TRoteamentoOrder* FindListed(const KrellOrderRec& KrellOrder) const;
@@ -111,7 +113,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   static inline constinit std::atomic<std::chrono::milliseconds> ConfirmationTime{std::chrono::minutes(1)},
       HistoryPatience{std::chrono::minutes(1)};
 
-  void RequestedOrderHistory(TDateTime a_dtRef);  // the broker has asked for that day
   void RequestReplayHistory();
   void RequestTradeHistory();
   void RequestSubAccounts();
@@ -122,7 +123,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
   bool TradeHistory(KrellTradeHistoryListRec History);
-  bool OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
+
+  void OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
   void TradeChecksum(const KrellTradeHistoryChecksumRec& Checksum);
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
@@ -287,6 +289,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     Currency curOldBrokerage;
     std::string strOldSubAccountID;
     bool bChanged;
+    bool bTold = false;  // hosts know already that it has ended so
   };
   struct TOpenPosition {
     TRoteamentoBasicPosition* Position;
@@ -301,6 +304,12 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   struct TRequestedOrder {
     std::string strClOrdID;
     int64_t nClock = platform::BootNanoseconds();
+  };
+  // An order whose last request has no answer yet.
+  struct TUnanswered {
+    TRoteamentoOrder* Order;
+    int64_t nClock;  // of that request (BootNanoseconds)
+    int64_t nDay;    // on which it was made
   };
 
   std::string IdentityText(bool bFeed) const;
@@ -346,12 +355,13 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const KrellOrderHistoryListRec& History);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
-  std::vector<TRoteamentoOrder*> UnansweredOrders() const;
+  std::vector<TUnanswered> UnansweredOrders() const;
   void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
-  bool TellExpiredOrders(const KrellOrderHistoryListRec& History, int64_t nClockAsked);
-  bool TellLostOrders(int64_t nClockAsked);
+  void TakeAnswer(const TOrderRequestRec& window);
+  bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
+  bool TellExpiredOrders();
+  bool TellLostOrders();
   uint32_t OlderChecksum() const;
-  void RequestOrderChecksum(IDataFeedManager& feed);
 
   // ---- Cancelling before closing
   static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
@@ -386,12 +396,12 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool m_bFirstNotify = true;  // the first history is always news
   bool m_bFullUpdatedPosition = false;
 
-  bool m_bRestoreOrders = false;                     // the next orders of today replace all
-  std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while they are on their way
+  std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while all orders are on their way
   int64_t m_nLiveDay = 0;                            // the last one that has begun here
   int64_t m_nClockHistoryAsked = 0;  // platform::BootNanoseconds() of the last request for today
   int64_t m_nMissedSince = 0;        // the first day on which open orders may have changed unheard; 0: none
-  std::vector<int64_t> m_lstChecksumsAsked;         // that have no answer yet: platform::BootNanoseconds()
+  // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
+  std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
   std::unique_ptr<TKestroTimer> m_tmrHistory;       // goes on behind a request without an answer
 

@@ -179,7 +179,7 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryChecksumRec& check
       FindReported(broker, checksum.strAccount, "ProcessOrderFull:OrderHistoryChecksum");
   if (!account) return;
   LogRotOptional("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(checksum));
-  if (account->OrderChecksum(checksum)) m_Subscribers.NotifyOrderListChange(broker, account);
+  account->OrderChecksum(checksum);
 }
 
 // ---- Trades and the events of an order

@@ -198,12 +198,15 @@ bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
 }
 
 bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {
+  // Hosts know how it has ended, though the server had not said so.
+  if (IsClosed() && !m_bReported) return KrellOrder.Status != m_Status || KrellOrder.nCumQtd != TradedQtd();
   if (!m_bReported || m_bRequestPending) return true;
   return !IsOutdated(KrellOrder) && (OrderChecksum(KrellOrder, m_bRoundedPrices) != m_nChecksum ||
                                      KrellOrder.strSubAccountID != SubConta());
 }
 
 void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
+  m_nClockNamed = platform::BootNanoseconds();
   // Positions count what has come since: nothing, when the report is an old one.
   m_nPrevTradedQtd = TradedQtd();
   m_bNewTrade = false;

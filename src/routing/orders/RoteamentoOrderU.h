@@ -115,6 +115,8 @@ class TRoteamentoOrder final {
   TKrellOrderStatus Status() const { return m_Status; }
   bool IsOrderActive() const { return IsActiveStatus(m_Status); }
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
+  // For a later session, whatever was asked of it since.
+  bool IsScheduled() const { return m_Rec.Status == TKrellOrderStatus::ScheduledOrder; }
   bool IsReported() const { return m_bReported; }          // the server has told of it
   bool IsRefused() const;                                  // and nothing of it was ever traded
   bool IsOutdated(const KrellOrderRec& KrellOrder) const;  // the order has gone on since that report
@@ -126,6 +128,7 @@ class TRoteamentoOrder final {
   bool CanBeCancelled() const;
   int64_t ClockSent() const { return m_nClockSent; }  // HighResNowNs(); 0: it was not sent from here
   int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // of the last change (BootNanoseconds)
+  int64_t ClockNamed() const { return m_nClockNamed; }  // of the last report, though it brought nothing new
   TKrellExecType ExecType() const { return m_Rec.ExecType; }
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
   uint8_t RejectReason() const { return m_Rec.brrRejectReason; }
@@ -250,7 +253,7 @@ class TRoteamentoOrder final {
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockSent = 0;
-  int64_t m_nClockLastStatus = platform::BootNanoseconds();
+  int64_t m_nClockLastStatus = platform::BootNanoseconds(), m_nClockNamed = 0;
   int64_t m_nPrevTradedQtd = 0, m_nMostTradedQtd = 0;
   bool m_bNewTrade = false;
   TDateTime m_dtLastQueueEvent = 0;

@@ -338,7 +338,7 @@ TEST_F(AccountDefinition, BeginsANewDay) {
   const KrellOrderRec open = Report(Request(), TKrellOrderStatus::New);
   m_Account->NewOrderFull(open);
   m_Account->RequestOrderHistory();
-  m_Account->OrderHistory({});
+  Answer();
   m_Account->SetFullUpdatedPosition(true);
   m_Feed.Take();
   m_Events.m_dtNow += 1;

@@ -86,6 +86,29 @@ TEST_F(AccountFiles, BringBackTheDayAfterARestart) {
   EXPECT_EQ(m_Account->GetOrderCount(false), 2U);
 }
 
+// Older ones don't say it: then it is the last change of any order.
+TEST_F(AccountFiles, SayFromWhenOnOpenOrdersMayHaveChanged) {
+  KrellOrderRec report = Report(Request(), New);
+  report.Validade = TOrderValidity::GoodTillCancel;
+  m_Account->NewOrderFull(report);
+  m_Events.m_dtNow += 1;
+  m_Account->DateChanged();
+  const std::string section = Save();
+  std::string older = section.substr(0, section.size() - 8);
+  older[0] = 3;
+  m_Events.m_dtNow += 1;
+  const auto firstDayAsked = [&](const std::string& stored) {
+    NewAccount();
+    m_Account->LoadOrdersFromStreamV2(stored);
+    EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
+    m_Feed.Take();
+    m_Account->RequestOrderHistory();
+    return Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).at(0).dtStart;
+  };
+  EXPECT_EQ(firstDayAsked(section), test::kToday + 1);
+  EXPECT_EQ(firstDayAsked(older), test::kToday);
+}
+
 // Cut at each length, and with each count at its maximum, a file still gives what is whole.
 TEST_F(AccountFiles, GiveWhatIsWholeOfDamagedOnes) {
   NewAccount(TUserType::utPropOffice);

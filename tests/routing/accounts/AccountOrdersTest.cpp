@@ -211,7 +211,7 @@ TEST_F(AccountOrders, CancelsAllThatWasToBeCancelled) {
   m_Account->NewOrderFull(Report(first, New));
   EXPECT_EQ(m_Broker.m_lstCancelled, (std::vector<std::string>{"S1001", "S1003"}));
   m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 3});  // all orders come anew
-  m_Account->OrderHistory(History({Report(second, New)}));
+  Answer(History({Report(second, New)}));
   EXPECT_EQ(m_Broker.m_lstCancelled, (std::vector<std::string>{"S1001", "S1003", "S1004"}));
   EXPECT_FALSE(m_Account->HasPendingCancelOrders());
 }
@@ -226,13 +226,13 @@ TEST_F(AccountOrders, LeavesAnOrderInFlightAlone) {
   const uint32_t checksum = m_Account->OrdersToday().Checksum();
   Send(inFlight);
   m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {});
-  EXPECT_FALSE(m_Account->OrderChecksum({.nChecksum = checksum, .nOrderCount = 1}));
+  m_Account->OrderChecksum({.nChecksum = checksum, .nOrderCount = 1});
   EXPECT_TRUE(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).empty());
 
   // Something is missing: all orders come anew, without the one that the server does not have yet.
   m_Account->OrderChecksum({.nChecksum = checksum + 1, .nOrderCount = 1});
   EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
-  m_Account->OrderHistory(History({report}));
+  Answer(History({report}));
   ASSERT_TRUE(m_Account->GetOrder("", inFlight.nKestroID));
   EXPECT_EQ(m_Account->GetOrder("", inFlight.nKestroID)->Status(), ClientCreated);
   EXPECT_TRUE(m_Events.m_lstTold.empty());
@@ -245,7 +245,7 @@ TEST_F(AccountOrders, AppliesWhatComesWhileItsOrdersAreFetched) {
   const KrellOrderRec accepted = Report(request, New), filled = Report(request, Filled, 100);
   m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
   EXPECT_FALSE(m_Account->NewOrderFull(filled).Order) << "held back";
-  EXPECT_TRUE(m_Account->OrderHistory(History({accepted})));
+  EXPECT_TRUE(Answer(History({accepted})));
   ASSERT_TRUE(m_Account->GetOrder("S1001", TLocalOrderID::None));
   EXPECT_EQ(m_Account->GetOrder("S1001", TLocalOrderID::None)->Status(), Filled);
   ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
@@ -263,7 +263,7 @@ TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
   m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 2});
   KrellOrderHistoryListRec history;  // that of the days before
   history.bHistory = true;
-  m_Account->OrderHistory(history);
+  Answer(history);
   EXPECT_EQ(m_Account->GetOrderCount(false), 1U);
   EXPECT_TRUE(m_Account->HasOrdersInInterval(kToday - 3, kToday - 1, "Test"));
   EXPECT_FALSE(m_Account->HasOrdersInInterval(kToday, kToday, "Test")) << "today was not asked for with them";
@@ -271,7 +271,7 @@ TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
   const auto restore = Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY);
   ASSERT_EQ(restore.size(), 1U);
   EXPECT_EQ(restore[0].dtStart, kToday);
-  m_Account->OrderHistory(History({today, Report(Request(), New)}));
+  Answer(History({today, Report(Request(), New)}));
   EXPECT_EQ(m_Account->GetOrderCount(false), 2U);
   EXPECT_FALSE(m_Account->WaitingHistory());
 }
@@ -280,27 +280,22 @@ TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
 TEST_F(AccountOrders, KnowsTheOrdersOfTodayBehindALateAnswer) {
   m_Account->RequestOrderHistory();
   m_Account->RequestReplayHistory();
-  m_Account->OrderHistory({.ResultType = TReportEndType::ReplayFinal});
+  Answer({.ResultType = TReportEndType::ReplayFinal});
   EXPECT_TRUE(m_Account->WaitingHistory());
-  m_Account->OrderHistory(History({Report(Request(), New)}));
+  Answer(History({Report(Request(), New)}));
   EXPECT_FALSE(m_Account->WaitingHistory());
 }
 
+// Once its list says so: a sum alone may be old, or that of another day.
 TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
   m_Account->NewOrderFull(Report(Request(), New));
-  m_Account->OrderHistory({});  // asks for the checksum
-  m_Feed.Take();
-  EXPECT_TRUE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
+  m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0});
+  EXPECT_FALSE(m_Account->OrdersToday().OpenOrders().empty());
+  Answer();
   EXPECT_TRUE(m_Account->OrdersToday().OpenOrders().empty());
   EXPECT_EQ(m_Account->OrdersToday().Checksum(), 0U);
   ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
   EXPECT_EQ(m_Events.m_lstTold[0].Status, Expired);
-  EXPECT_TRUE(m_Feed.Take().empty());
-
-  m_Account->NewOrderFull(Report(Request(), New));  // has overtaken the answer
-  EXPECT_FALSE(m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0}));
-  EXPECT_FALSE(m_Account->OrdersToday().OpenOrders().empty());
-  EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).size(), 1U);
 }
 
 TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
@@ -313,12 +308,12 @@ TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
     bool isHalf = false, isLate = false;
     TKestroTimer half("half", 500, [&] { isHalf = true; }), late("late", 1250, [&] { isLate = true; });
     ASSERT_TRUE(test::WaitFor([&] { return isHalf; }));
-    m_Account->OrderHistory({});
+    Answer();
     EXPECT_TRUE(m_Events.m_lstTold.empty()) << "too early to say";
     m_Feed.Take();
     ASSERT_TRUE(test::WaitFor([&] { return !Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).empty(); }));
     EXPECT_FALSE(isLate) << "its time counts from when it was sent";
-    EXPECT_TRUE(m_Account->OrderHistory({}));
+    EXPECT_TRUE(Answer());
     ASSERT_EQ(m_Events.m_lstTold.size(), 1U);
     EXPECT_EQ(m_Events.m_lstTold[0].nKestroID, request.nKestroID);
     EXPECT_EQ(m_Events.m_lstTold[0].Status, OrderNotCreated);
@@ -341,7 +336,7 @@ TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   };
   const auto restore = [&](std::vector<KrellOrderRec> orders) {
     m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
-    m_Account->OrderHistory(History(std::move(orders)));
+    Answer(History(std::move(orders)));
   };
   ASSERT_TRUE(close());
   restore({});
@@ -354,9 +349,6 @@ TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   EXPECT_TRUE(close()) << "the server has no such order";
   m_Account->NewOrderFull(Report(request, New));
   EXPECT_FALSE(close());
-  m_Account->OrderHistory({});  // asks for the checksum
-  m_Account->OrderChecksum({.nChecksum = 0, .nOrderCount = 0});
-  EXPECT_TRUE(close()) << "the server has no orders at all";
 }
 
 // From the last change on that it knows of, whether that order is still open or not.
@@ -378,13 +370,35 @@ TEST_F(AccountOrders, AsksForWhatHasChangedSince) {
   EXPECT_EQ(start(), m_Events.m_dtNow);
 }
 
+// Where no order was open, no change can have been missed.
+TEST_F(AccountOrders, AsksForNoDayBeforeTheLastChangeOfAnOpenOrder) {
+  const auto reconnect = [&](TDateTime pause) {
+    m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
+    m_Account->ClearRequests();
+    m_Broker.m_State = TBrokerConnectionState::hcsBrokerConnected;
+    m_Events.m_dtNow += pause;
+    m_Account->BeginDay();
+    m_Feed.Take();
+    m_Account->RequestOrderHistory();
+    return Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).at(0).dtStart;
+  };
+  EXPECT_EQ(reconnect(30), kToday + 30);
+  KrellOrderRec report = Report(Request(), New);
+  report.Validade = TOrderValidity::GoodTillCancel;
+  m_Account->NewOrderFull(report);
+  EXPECT_EQ(reconnect(2), kToday + 30);
+  EXPECT_EQ(reconnect(0), kToday + 30) << "the answer has not come";
+  Answer();
+  EXPECT_EQ(reconnect(1), kToday + 32);
+}
+
 TEST_F(AccountOrders, HearsThatAChangeOfAnOlderOrderWasRefused) {
   const KrellOrderRec report = Report(Request(), New);
   KrellOrderHistoryListRec history;
   history.bHistory = true;
   history.lstOrderHistory = {report};
   m_Account->HasOrdersInInterval(kToday - 3, kToday - 1, "Test");
-  m_Account->OrderHistory(history);
+  Answer(history);
   ASSERT_TRUE(m_Account->AddOrderCancel("S1001", TMessageID{5'000}, m_strError, {})) << m_strError;
   EXPECT_FALSE(m_Account->NewMessageResult(Refusal(TMessageID{5'001})));
   const TRoteamentoOrder* const order = m_Account->NewMessageResult(Refusal(TMessageID{5'000}));
@@ -401,13 +415,13 @@ TEST_F(AccountOrders, AsksForMissingDaysInPieces) {
   for (int i = 0; i < 3; ++i) {
     for (const KrellOrderHistoryRec& request : Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY))
       days.emplace_back(kToday - request.dtStart, kToday - DatePartOf(request.dtEnd));
-    m_Account->OrderHistory({});
+    Answer();
   }
   EXPECT_EQ(days, (std::vector<std::pair<int, int>>{{10, 3}, {2, 1}}));
   EXPECT_TRUE(m_Account->HasOrdersInInterval(kToday - 10, kToday - 1, "Test"));
 
   m_Account->RequestOrderHistory();
-  m_Account->OrderHistory({});
+  Answer();
   EXPECT_TRUE(m_Account->HasOrdersInInterval(kToday, 2'958'465, "Test")) << "there are no orders of tomorrow";
   m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
   m_Feed.Take();
@@ -417,7 +431,7 @@ TEST_F(AccountOrders, AsksForMissingDaysInPieces) {
 
 TEST_F(AccountOrders, ListsEachOrderOfAnIntervalOnce) {
   m_Account->RequestOrderHistory();
-  m_Account->OrderHistory({});
+  Answer();
   const KrellNewOrderRec closed = Request();
   m_Account->NewOrderFull(Report(closed, Filled, 100));
   Send(Request());
@@ -433,10 +447,10 @@ TEST_F(AccountOrders, HasAnOrderOnceThatGoesOnToday) {
   KrellOrderHistoryListRec history;
   history.lstOrderHistory = {report};
   m_Account->HasOrdersInInterval(kToday - 2, kToday, "Test");
-  m_Account->OrderHistory(history);
+  Answer(history);
   EXPECT_TRUE(m_Account->AddOrderCancel("S1001", TMessageID{50}, m_strError, {}));
   m_Account->NewOrderFull(Report(request, Canceled));
-  m_Account->OrderHistory(history);  // late
+  Answer(history);  // late
   const std::list<TOrderValues> orders = OrdersOf(kToday - 2, kToday + 0.99);
   ASSERT_EQ(orders.size(), 1U);
   EXPECT_EQ(orders.front().Status, Canceled);
@@ -449,7 +463,7 @@ TEST_F(AccountOrders, LeavesAnOldOrderAloneWhenItsIdComesAgain) {
   KrellOrderHistoryListRec history;
   history.lstOrderHistory = {old};
   m_Account->HasOrdersInInterval(kToday - 2, kToday, "Test");
-  m_Account->OrderHistory(history);
+  Answer(history);
   KrellOrderRec report = Report(Request(), New);
   report.strClOrdID = old.strClOrdID;
   m_Account->NewOrderFull(report);

@@ -4,10 +4,12 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
+#include "core/WindowMessages.h"
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/client/RoutingRequests.h"
@@ -31,6 +33,17 @@ class TEvents final : public TIdleRoutingEvents {
   TDateTime m_dtNow = kToday + 0.5;
   IAccountBroker* m_Broker = nullptr;
   std::vector<TOrderValues> m_lstTold;
+};
+
+// Knows the last request for orders, which the next list answers.
+class TAccountFeed final : public TRecordingFeed {
+ public:
+  bool TellKrell(platform::Message request) override {
+    if (request.id == WM_KRELL_ORDER_HISTORY)
+      m_nAsked = static_cast<const KrellOrderHistoryRec*>(request.payload.get())->nMessageID;
+    return TRecordingFeed::TellKrell(std::move(request));
+  }
+  TMessageID m_nAsked = TMessageID::None;
 };
 
 // A broker with one account.
@@ -126,6 +139,12 @@ class AccountWorld : public testing::Test {
     return report;
   }
 
+  // A list of orders that the account has asked for; else one that the server sends by itself.
+  bool Answer(KrellOrderHistoryListRec list = {}) {
+    list.nMessageID = std::exchange(m_Feed.m_nAsked, TMessageID::None);
+    return m_Account->OrderHistory(list);
+  }
+
   // The requests of one kind that have gone to the server since the last call, whatever their number.
   template <class Record>
   std::vector<Record> Sent(uint32_t message) {
@@ -140,7 +159,7 @@ class AccountWorld : public testing::Test {
     TEnglish() { RegWriteStringPath("Software\\Brevanti\\KestroDLL\\1.0\\Preferences", "Language", "1"); }
   } const m_English;
   TExchangeManager m_Exchanges;
-  TRecordingFeed m_Feed;
+  TAccountFeed m_Feed;
   TEvents m_Events;
   TBroker m_Broker;
   std::unique_ptr<TRoteamentoAccount> m_Account;
