@@ -138,8 +138,8 @@ double TRoteamentoBasicAsset::GetAvgPriceOpenPosition(TPositionType ptPositionTy
   }
   if (!isFuture) return GetRateAt(asset->Info().strBaseAsset, ViewCurrency(), GetAvgDate()).dRate;
   ITradedAssets* const assets = g_TradedAssets;
-  const TConversionRate past =
-      IsEmptyDate(GetAvgDate()) ? TConversionRate{} : assets->GetPastPrice(m_AssetID, GetAvgDate());
+  const bool hasPast = assets && !IsEmptyDate(GetAvgDate());
+  const TConversionRate past = hasPast ? assets->GetPastPrice(m_AssetID, GetAvgDate()) : TConversionRate{};
   return past.IsMarketRate() ? past.dRate : GetClose(*asset);
 }
 

@@ -30,11 +30,17 @@ TEST(BrokerSecurityLists, ComeWithABrokerForCryptoCurrencies) {
     for (int login = 0; login < 2; ++login) world.LogIn(TBrokerID{88});
     EXPECT_EQ(count("RequestSecurityList "), 1);
 
+    IDataLoader& loader = *g_DataLoader;  // which knows these from an earlier run
+    loader.SetSyntheticAssets(kExchange, {{.AssetID = {"OLD", kExchange, 0}}});
+    loader.SetSyntheticAssets('Q', {{.AssetID = {"OTHER", 'Q', 0}}});
     Answer({"MIX1"});
     world.Settle();
-    for (const char* const ticker : {"MIX1", "BTC"}) test::TTradedMarket::Asset({ticker, kExchange, 0});
+    for (const char* const ticker : {"MIX1", "BTC", "OLD"})
+      test::TTradedMarket::Asset({ticker, kExchange, 0});
+    test::TTradedMarket::Asset({"OTHER", 'Q', 0});
     EXPECT_EQ(count("RequestInfoTicker MIX1"), 1);
-    EXPECT_EQ(count("RequestInfoTicker BTC"), 0);
+    EXPECT_EQ(count("RequestInfoTicker OTHER"), 1);
+    EXPECT_EQ(count("RequestInfoTicker BTC") + count("RequestInfoTicker OLD"), 0);
   });
 }
 
