@@ -244,6 +244,11 @@ TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {
   EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptCustody), 150);
   Stock().UpdateFinancialResult();
   EXPECT_EQ(Events.LastChange, TFinancialResultChangeType::frcCustody);
+  AccountOpenPositionRec ofToday = Open(100, 10);
+  ofToday.apConsolidated = {};
+  Account.Position->UpdateOpenPosition(ofToday);
+  Stock().UpdateFinancialResult();
+  EXPECT_EQ(Events.LastChange, TFinancialResultChangeType::frcIntraday);
 
   AccountOpenPositionRec isShort = Open(-100, 10);
   isShort.nBuyOpenQtd = 30;
