@@ -142,6 +142,17 @@ void TBaseDataLoader::RefreshCotations() {
   ForEachAsset([](TAsset& asset) { asset.RefreshCotations(); });
 }
 
+void TBaseDataLoader::RefreshStudyList() {
+  ForEachAsset([](TAsset& asset) {
+    if (TData* const data = asset.Data()) data->Studies().RefreshStudyList();
+  });
+}
+void TBaseDataLoader::RemoveAllAlarms() {
+  ForEachAsset([](TAsset& asset) {
+    if (TData* const data = asset.Data()) data->Studies().SaveStudies(true);
+  });
+}
+
 void TBaseDataLoader::SetSyntheticAssets(uint8_t nExchange, const TSecurityAssetIDList& lstAssets) {
   std::erase_if(m_lstSyntheticAsset, [&](const TAssetIdentifier& id) { return id.nBolsa == nExchange; });
   for (const TSecurityAssetID& security : lstAssets) m_lstSyntheticAsset.insert(security.AssetID);

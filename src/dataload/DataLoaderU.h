@@ -57,6 +57,8 @@ class TBaseDataLoader final : public IDataLoader {
   void RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
                                  TIVRankSubscribeType a_stType, TDateTime dtMaturity) override;
   void RefreshCotations() override;
+  void RefreshStudyList() override;
+  void RemoveAllAlarms() override;
   void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) override;
   void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) override;
   void RemoveReleaseSubscriber(IAssetReleasable* subscriber) override;

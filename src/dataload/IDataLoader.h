@@ -48,6 +48,8 @@ class IDataLoader {
   virtual void RequestIVRankSubscription(const TAssetIdentifier& AssetID, bool bSubscribe,
                                          TIVRankSubscribeType a_stType, TDateTime dtMaturity) = 0;
   virtual void RefreshCotations() = 0;  // tells the subscribers of all quotes again
+  virtual void RefreshStudyList() = 0;  // reads the studies of all assets again
+  virtual void RemoveAllAlarms() = 0;   // stores them anew, now that alarms are kept elsewhere
   // Tells the quote's subscribers a little later, together with what else changes until then.
   virtual void AddQuoteChangeToNotify(TAssetQuote& Quote, bool bTiny) = 0;
   virtual void AddReleaseSubscriber(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID) = 0;

@@ -250,7 +250,9 @@ void OrganizeMarketView() { NumberSubkeys("OrganizeMarketView", RegistryPaths().
 
 void DeleteAlarmsReferences() {
   const std::string& key = RegistryPaths().strBaseKey;
-  if (!g_DataLoader || RegReadBoolDefault(key, "DeletedAlarmsReferences", false)) return;
+  IDataLoader* const loader = g_DataLoader;
+  if (!loader || RegReadBoolDefault(key, "DeletedAlarmsReferences", false)) return;
+  loader->RemoveAllAlarms();
   platform::DeleteFile(GetModuleFolder() + "database/alarms/alarm2.dat");
   RegWriteBoolPath(key, "DeletedAlarmsReferences", true);
 }

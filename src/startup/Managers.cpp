@@ -82,6 +82,10 @@ void CreateSelicAsset() {
     loader->GetAsset({"SELIC", 'E', 0}, "TInitializationManager.InitializeAfterLogin");
 }
 
+void RefreshStudyList() {
+  if (IDataLoader* const loader = g_DataLoader) loader->RefreshStudyList();
+}
+
 using enum TStartPhase;
 
 // A new manager takes a row here: where its making belongs, and with the number of its end. Rows without
@@ -126,6 +130,7 @@ constinit TManager g_Managers[] = {
     {AfterLogin, 26, "LogRTD", [] { LogRTD("RTDInitString="); }},
     {AfterLogin, 29, "ReplayManager", CreateReplayManager, 40, nullptr, DestroyReplayManager},
     {AfterLogin, 30, "CreateSelicAsset", CreateSelicAsset},
+    {AfterLogin, 32, "RefreshStudyList", RefreshStudyList},
 
     {Initialized, 33, "SendMonitorInformation", SendMonitorInformation},
     {Initialized, 33, "WriteUninstallKey", WriteUninstallKey},

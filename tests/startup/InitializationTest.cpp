@@ -5,7 +5,10 @@
 #include <stdexcept>
 #include <thread>
 
+#include "assets/AssetU.h"
+#include "assets/DataU.h"
 #include "core/RegistryUtilsU.h"
+#include "dataload/IDataLoader.h"
 #include "pages/DataSerieFolderU.h"
 #include "platform/Files.h"
 #include "series/DataSerieUtilsU.h"
@@ -124,6 +127,30 @@ TEST(Initialization, LoadsSeriesAnewThatFailedInTheLastRun) {
   file("PETR4");
   ClearCorruptTickers();
   EXPECT_TRUE(platform::FileExists(failed)) << "once";
+}
+
+// For programs that draw charts.
+TEST(Initialization, StoresStudiesAnewOnceAndReadsThemAfterTheLogin) {
+  const TAssetIdentifier selic{"SELIC", 'E', 0};
+  const std::string file = GetSerieFolder(selic) + "studies";
+  g_bAllowAssetData = true;
+  RunOnThread([&] {
+    TScene scene;
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    TAssetStudies& studies = g_DataLoader.load()->GetAsset(selic, "test")->Data()->Studies();
+    studies.AddStudy({1}, false);
+    DeleteAlarmsReferences();
+    EXPECT_FALSE(platform::FileExists(file)) << "the login has done that";
+    RegWriteBoolPath(RegistryPaths().strBaseKey, "DeletedAlarmsReferences", false);
+    DeleteAlarmsReferences();
+    EXPECT_TRUE(platform::FileExists(file));
+    TAssetStudies(file).AddStudy({2}, true);
+    for (const TManager& step : Managers()) {
+      if (step.strName == "RefreshStudyList") step.Create();
+    }
+    EXPECT_EQ(studies.Studies().size(), 2u);
+  });
+  g_bAllowAssetData = false;
 }
 
 TEST(Initialization, NumbersLayoutsAnewAndLosesNone) {

@@ -14,6 +14,8 @@ class TIdleDataLoader : public IDataLoader {
   void SubscribeTinyBook(const TAssetIdentifier&) override {}
   void RequestIVRankSubscription(const TAssetIdentifier&, bool, TIVRankSubscribeType, TDateTime) override {}
   void RefreshCotations() override {}
+  void RefreshStudyList() override {}
+  void RemoveAllAlarms() override {}
   void AddQuoteChangeToNotify(TAssetQuote&, bool) override {}
   void AddReleaseSubscriber(IAssetReleasable*, const TAssetIdentifier&) override {}
   void RemoveReleaseSubscriber(IAssetReleasable*) override {}
