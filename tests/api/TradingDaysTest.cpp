@@ -221,7 +221,16 @@ TEST_F(TradingDays, KeepOrdersOfADayThatGoOnInTheNext) {
   HearAnother();
   EXPECT_EQ(test::ReadOrder(id).status, New);
   EXPECT_EQ(test::ReadOrder(kScheduled).status, Scheduled);
-  Routing.FillOrder(Routing.Orders().front().clOrdId, 200, 38.51);
+
+  // Nor is it over when a list of today leaves it out.
+  const std::string clOrdId = Routing.Orders().front().clOrdId;
+  Routing.FillOrder(clOrdId, 100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  Routing.Misbehave({.wrongSums = 1, .forgotten = clOrdId});
+  LoseLine(0, [] {});
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(id).status, PartlyFilled);
+  Routing.FillOrder(clOrdId, 100, 38.51);
   EXPECT_TRUE(TradingHost::Heard(id, Filled));
 }
 

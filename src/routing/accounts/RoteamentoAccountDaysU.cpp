@@ -24,7 +24,7 @@ namespace {
 
 constexpr int64_t kYear = 365;
 
-// The last day on which an order can be open.
+// The last day on which an order can be open. A session may begin on the day before, or end on the day after.
 int64_t LastDayOf(const TRoteamentoOrder& order) {
   using enum TOrderValidity;
   switch (order.Validade()) {
@@ -35,7 +35,7 @@ int64_t LastDayOf(const TRoteamentoOrder& order) {
     case GoodTillCrossing:
     case AtTheClose:
     case GoodForAuction:
-      return DayOf(order.Date());
+      return DayOf(order.LastUpdate());
     case GoodTillDate:
       if (order.ValidityDate() > 0) return DayOf(order.ValidityDate());
       [[fallthrough]];

@@ -85,9 +85,9 @@ class AccountServer : public AccountWorld {
       const auto request = letter.Message.Take<KrellOrderHistoryRec>();
       if (letter.Message.id == WM_KRELL_ORDER_HISTORY) {
         KrellOrderHistoryListRec history;
-        const bool isWhole = request->dtStart <= DatePartOf(m_Events.m_dtNow);
+        const bool hasOlder = m_bListsOlder && request->dtStart <= DatePartOf(m_Events.m_dtNow);
         for (const KrellOrderRec& order : m_Orders) {
-          if (isWhole || order.dtLastUpdate >= request->dtStart) history.lstOrderToday.push_back(order);
+          if (hasOlder || order.dtLastUpdate >= request->dtStart) history.lstOrderToday.push_back(order);
         }
         for (const KrellOrderRec& order : m_Past) {
           if (order.dtLastUpdate >= request->dtStart) history.lstOrderHistory.push_back(order);
@@ -123,8 +123,7 @@ class AccountServer : public AccountWorld {
     const bool isSent =
         quantity == 0 ? m_Account->AddOrderCancel(id, message, m_strError, {})
                       : m_Account->AddOrderChange(id, message, -1, -1, quantity, m_strError, {}) != nullptr;
-    if (isSent)
-      m_Requests.push_back([this, id, message, quantity] { TakeRequest(id, message, quantity); });
+    if (isSent) m_Requests.push_back([this, id, message, quantity] { TakeRequest(id, message, quantity); });
   }
   // Orders that are closed are none of the new day. The others go on.
   void Midnight() {
@@ -138,7 +137,9 @@ class AccountServer : public AccountWorld {
   void Reconnect() {
     for (auto* const queue : {&m_Reports, &m_Results, &m_Checksums}) queue->clear();
     m_Feed.Take();
+    m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
     m_Account->ClearRequests();
+    m_Broker.m_State = TBrokerConnectionState::hcsBrokerConnected;
     m_Account->RequestOrderHistory();
   }
 
@@ -207,9 +208,10 @@ class AccountServer : public AccountWorld {
   }
 
   std::mt19937 m_Random;
+  bool m_bListsOlder = true;  // names open orders in the list of today though they have not changed today
   std::vector<KrellOrderRec> m_Orders, m_Past;  // of today, and those that were over before
-  std::set<TLocalOrderID> m_Created;  // on all days
-  std::vector<std::string> m_SubAccounts{""};  // the empty one: the account itself
+  std::set<TLocalOrderID> m_Created;            // on all days
+  std::vector<std::string> m_SubAccounts{""};   // the empty one: the account itself
   std::deque<TDelivery> m_Requests, m_Reports, m_Results, m_Checksums;
 };
 

@@ -19,6 +19,7 @@ TEST_F(AccountServer, BothHaveTheSameOrdersInTheEnd) {
   for (unsigned seed = 0; seed < 300 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     m_Random.seed(seed);
+    m_bListsOlder = seed % 2 == 0;
     m_Orders.clear();
     m_Past.clear();
     m_Created.clear();
