@@ -56,6 +56,12 @@ class TradingDays : test::TNoPatience, TClock, public test::TradingSession {
     Routing.Report({.broker = m_nBroker, .created = Clock(), .updated = Clock(), .localId = ++m_nOther});
     EXPECT_TRUE(TradingHost::Heard(m_nOther, New));
   }
+  // Which is wrong: all orders of today are asked for.
+  void SendSum() {
+    const size_t histories = Routing.ReceivedRequests(4).size();
+    Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1 sum" + std::string(5, '\0')));
+    ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  }
   // While it is down nobody hears what happens. The next login comes so much later.
   void LoseLine(Moment time, const std::function<void()>& meanwhile) {
     const size_t logins = Routing.Logins(), sums = Routing.ReceivedRequests(7).size();
@@ -234,13 +240,19 @@ TEST_F(TradingDays, KeepOrdersOfADayThatGoOnInTheNext) {
   EXPECT_TRUE(TradingHost::Heard(id, Filled));
 }
 
-// That there are no orders today says nothing of those that were sent before.
+// Neither a list that the server sends by itself says that they are over, nor that there are no orders today.
 TEST_F(TradingDays, KeepOpenOrdersThoughTheNewDayHasNone) {
   constexpr int64_t kUntilCancelled = 4711;
   const int64_t id = Buy(200, 38.51);
   ASSERT_TRUE(TradingHost::Heard(id, New));
   Routing.Report({.validity = 1, .localId = kUntilCancelled});
   ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
+  Routing.Misbehave({.silentHistories = true, .forgotten = Routing.Orders().front().clOrdId});
+  SendSum();
+  Routing.SendHistory();
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(id).status, New);
+
   Routing.Misbehave({.silentSums = true});
   LoseLine(0, [] {});
   Wait(20 * kMinute);
@@ -278,9 +290,7 @@ TEST_F(TradingDays, TellNoEndThatTheServerWasNotAskedFor) {
 // The sum shows whether all is known, in each session: the one before may have ended while all orders came.
 TEST_F(TradingDays, AskForTheSumAfterEachLogin) {
   Routing.Misbehave({.silentHistories = true});
-  const size_t histories = Routing.ReceivedRequests(4).size();
-  Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1 sum" + std::string(5, '\0')));  // is wrong
-  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  SendSum();
   Routing.Misbehave({});
   LoseLine(0, [] {});
 }
@@ -442,8 +452,7 @@ TEST_F(TradingWithoutHistories, HearsOfFillsThoughTheListOfAllOrdersNeverComes) 
   const int64_t id = Buy(200, 38.51);
   ASSERT_TRUE(TradingHost::Heard(id, New));
   Routing.Misbehave({.silentHistories = true});
-  Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1 sum" + std::string(5, '\0')));  // is wrong
-  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() == 2; }));
+  SendSum();
   Routing.FillOrder(Routing.Orders().back().clOrdId, 200, 38.5);
   EXPECT_TRUE(TradingHost::Heard(id, Filled));
 }
