@@ -129,13 +129,14 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       m_lstDatesRequested.insert(day);
   }
   if (coversToday) isNews |= TodayReceived(window, History.ResultType);
-  const bool isWhole = History.ResultType == TReportEndType::Final && !window.bHistory;
-  if (isAnswer && isWhole && History.nMessageID != TMessageID::None) TakeAnswer(window);
-  if (!isReplay && !isDamaged) {
-    isNews |= TellExpiredOrders();
-    isNews |= TellLostOrders();
+  const bool isProof = isAnswer && History.nMessageID != TMessageID::None &&
+                       History.ResultType == TReportEndType::Final && !window.bHistory;
+  if (isProof) TakeAnswer(window);
+  if (isProof || coversToday) {
+    if (!isDamaged) isNews |= TellExpiredOrders();
+    if (!isDamaged) isNews |= TellLostOrders();
+    ForgetLostOrders();
   }
-  if (!isReplay) ForgetLostOrders();
   if (coversToday && m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();
   RequestOrders();
   return isNews;
