@@ -27,6 +27,7 @@ constexpr int kAccounts = 2'500, kPositions = 3'000, kOrders = 3'000;
 
 std::atomic<clockid_t> g_Connector{CLOCK_MONOTONIC};  // the time that its thread has worked
 std::atomic<bool> g_bReady{false};                    // a broker takes orders
+std::atomic<double> g_Begun{0}, g_Done{0};            // what it had worked at a login, and behind it
 
 clockid_t ClockOfThisThread() {
   clockid_t clock = CLOCK_MONOTONIC;
@@ -34,15 +35,16 @@ clockid_t ClockOfThisThread() {
   return clock;
 }
 
-void KCALL OnState(int32_t type, int32_t value) {
-  g_Connector = ClockOfThisThread();
-  if (type == 1 && value == 5) g_bReady = true;
-}
-
 double Work(clockid_t worker) {
   timespec time{};
   clock_gettime(worker, &time);
   return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) / 1e3;
+}
+
+void KCALL OnState(int32_t type, int32_t value) {
+  g_Connector = ClockOfThisThread();
+  if (type == 0 && value == 0) g_Begun = Work(g_Connector);
+  if (type == 1 && value == 5) g_bReady = true;
 }
 
 // Each call of a host, in microseconds: how long it took, and how much the thread has worked meanwhile that
@@ -100,12 +102,19 @@ class TTrader {
     const auto port = [](const auto& server) { return std::to_string(server.Port()); };
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(m_Login), "-m", "127.0.0.1",
                                                         port(m_Market), "-h", "127.0.0.1", port(m_Routing)});
-    g_bReady = false;
-    DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                       nullptr, nullptr, nullptr, nullptr);
-    while (GetAccountCount() < 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Start();
   }
   ~TTrader() { DLLFinalize(); }
+
+  // Again after DLLFinalize()
+  static void Start() {
+    g_bReady = false;
+    g_Done = 0;
+    DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                       nullptr, nullptr, nullptr, nullptr);
+    SetInitializedAfterLoginCallback([]() KCALL { g_Done = Work(ClockOfThisThread()); });
+    while (GetAccountCount() < 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
 
   // Until the library has applied all that it was sent, and has nothing to do any more.
   void WatchLogin(TCalls& calls) const {
@@ -167,6 +176,23 @@ BENCHMARK(OrdersOfASession)
     ->Arg(100'000)
     ->Iterations(1)
     ->Unit(benchmark::kMillisecond);
+
+// The accounts of an earlier session are there before the server lists them. Until then the host hears
+// nothing.
+void StartWithKnownAccounts(benchmark::State& state) {
+  std::vector<standin::RoutingAccount> accounts;
+  for (int number = 0; number < kAccounts; ++number) accounts.push_back({.id = "A" + std::to_string(number)});
+  const TTrader trader(std::move(accounts), 0);
+  TCalls calls;
+  trader.WatchLogin(calls);
+  for (auto _ : state) {
+    DLLFinalize();
+    TTrader::Start();
+    while (g_Done == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    state.counters["start_ms"] = (g_Done - g_Begun) / 1e3;
+  }
+}
+BENCHMARK(StartWithKnownAccounts)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 // Logins, the first at the start and the others after a lost line. Each account has a position and the first
 // one the rest, or the first one has all of them.

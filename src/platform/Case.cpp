@@ -1,6 +1,8 @@
 #include "platform/Case.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <cstring>
 
 namespace kestro::platform {
 namespace {
@@ -23,7 +25,15 @@ std::string FoldCase(std::string_view text) {
 }
 
 bool LessIgnoringCase::operator()(std::string_view a, std::string_view b) const {
-  for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
+  const size_t size = std::min(a.size(), b.size());
+  // Names of settings begin alike for dozens of letters.
+  size_t i = 0;
+  for (uint64_t left = 0, right = 0; i + sizeof left <= size; i += sizeof left) {
+    std::memcpy(&left, a.data() + i, sizeof left);
+    std::memcpy(&right, b.data() + i, sizeof right);
+    if (left != right) break;
+  }
+  for (; i < size; ++i) {
     const unsigned char left = FoldedByte(a, i), right = FoldedByte(b, i);
     if (left != right) return left < right;
   }

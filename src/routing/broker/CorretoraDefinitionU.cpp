@@ -100,10 +100,10 @@ bool TCorretora::UpdateBrokerDefinition(const BrokerDesc& Broker) {
     SendStatistic(TStatisticType::stServerDelvane, BoolToText(m_Definition.bServerDelvane),
                   IdToStr(m_nCorretoraID));
   }
-  for (const auto& account : m_dctAccounts.Values()) {
-    account->ForgetDescription();
-    account->DateChanged();  // its permissions tell by which clock it goes
-  }
+  ForEachAccount(*this, [](TRoteamentoAccount& account) {
+    account.ForgetDescription();
+    account.DateChanged();  // its permissions tell by which clock it goes
+  });
   if (m_Definition.nKrellAgentID > 0) {
     RegisterBrokerAgent(m_Definition.nKrellAgentID, m_nCorretoraID);
     LogRoteamento(RecordText("TCorretora.UpdateBrokerDefinition  AddInstanceKrellToKrellAgentList ",

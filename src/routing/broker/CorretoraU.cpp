@@ -15,6 +15,7 @@
 #include "routing/broker/CorretoraParts.h"
 #include "routing/broker/LocalOrderIDs.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/RoutingLock.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingTexts.h"
 
@@ -197,6 +198,13 @@ void TCorretora::RemoveAccountByID(std::string_view strAccountID) {
   account->Close();
   LogRotOptional("TCorretora.RemoveAccountFromDictionary : AccountID=" + id);
   m_dctAccounts.Remove(id);
+}
+
+void TCorretora::RemoveAccounts() {
+  while (m_dctAccounts.Count() > 0) {
+    RemoveAccountByID(m_dctAccounts.GetValueByIndex(m_dctAccounts.Count() - 1)->AccountID());
+    g_RoutingLock.LetOthersIn();
+  }
 }
 
 void TCorretora::CleanOrdersAccountByID(std::string_view strAccountID, std::string_view strSubAccountID) {

@@ -159,6 +159,7 @@ class TCorretora final : public IAccountBroker {
   // Also of an account that is not known.
   TAccountDescription GetAccDescByID(std::string_view strAccountID, std::string_view strSubAccountID);
   void RemoveAccountByID(std::string_view strAccountID);
+  void RemoveAccounts();  // all of them; hosts are let in between
   // The server has reset an account, or its sub-account. Subscribers are not told.
   void CleanOrdersAccountByID(std::string_view strAccountID, std::string_view strSubAccountID);
 

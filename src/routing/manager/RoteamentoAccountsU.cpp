@@ -71,12 +71,14 @@ void TRoteamentoManager::UpdateBrokersList(TBrokerID, const std::vector<TBrokerI
 }
 
 void TRoteamentoManager::RemoveBroker(TBrokerID nBrokerID) {
-  const auto* const found = m_dctCorretora.Find(nBrokerID);
+  auto* const found = m_dctCorretora.Find(nBrokerID);
   if (!found) return;
   if (IWalletManager* const wallets = g_WalletManager) wallets->OnDestroyBroker(nBrokerID);
   m_Subscribers.NotifyBrokerDeleted(**found);
   m_dctAccountHistory.erase(nBrokerID);
+  const std::unique_ptr<TCorretora> gone = std::move(*found);
   m_dctCorretora.Remove(nBrokerID);
+  gone->RemoveAccounts();
   m_Notices.Tell([nBrokerID] { DeleteBrokerFiles(nBrokerID); });
 }
 

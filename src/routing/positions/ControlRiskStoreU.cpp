@@ -102,13 +102,15 @@ void Normalize(const TLimitNames<T> (&limits)[Count], TControlRisk& settings) {
 TControlRisk ReadControlRisk(const RegistryKey& key) {
   TControlRisk settings;
   CallReported(nullptr, "TRoteamentoBasicPosition.LoadControlRisk : Error=", [&] {
-    for (const RegistryKey& source : {RegistryKey(RegistryPaths().strRoteamentoKey), key}) {
+    const auto readFrom = [&](const RegistryKey& source) {
       Read(source, "BlockMarketBelow", settings.bBlockMarketBelow);
       Read(source, "BlockTimeLimit", settings.bBlockTimeLimit);
       ReadLimits(source, kAmounts, settings);
       ReadLimits(source, kCounts, settings);
-    }
+    };
+    readFrom(RegistryPaths().strRoteamentoKey);
     if (!key.Exists()) return;
+    readFrom(key);
     ReadLimits(key, kOrderAmounts, settings);
     for (const TTimeName& time : kTimes) {
       const std::string bytes = RegReadBytes(key, time.strName);

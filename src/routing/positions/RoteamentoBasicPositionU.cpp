@@ -161,14 +161,23 @@ void TRoteamentoBasicPosition::ClearZeroOrders(bool /*bPasswordError*/) {
 
 // Server
 
+// Hosts are let in after each.
+template <class Call>
+void TRoteamentoBasicPosition::VisitAssets(Call&& call) {
+  for (size_t i = 0; i < m_dctAssets.Count(); ++i) {
+    call(*m_dctAssets.GetValueByIndex(i));
+    g_RoutingLock.LetOthersIn();
+  }
+}
+
 void TRoteamentoBasicPosition::AwaitPositions() {
   m_nClockAwaited = HighResNowNs();
-  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
+  VisitAssets([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
 }
 
 void TRoteamentoBasicPosition::PositionsCame() {
-  m_nClockAwaited = 0;
-  ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
+  VisitAssets([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
+  m_nClockAwaited = 0;  // before that nothing is closed
 }
 
 bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
@@ -209,11 +218,9 @@ void TRoteamentoBasicPosition::EndPositionList(const TPositionListEnd& End) {
   for (const bool isReplay : {false, true}) {
     if (End.IsOf(isReplay)) m_LastLists[isReplay] = End.Begin;
   }
-  for (size_t i = 0; i < m_dctAssets.Count(); ++i) {
-    TRoteamentoBasicAsset& asset = *m_dctAssets.GetValueByIndex(i);
+  VisitAssets([&](TRoteamentoBasicAsset& asset) {
     if (End.IsOf(asset.IsReplay())) asset.EndPositionList(End);
-    g_RoutingLock.LetOthersIn();
-  }
+  });
   if (End.IsOf(false) && End.Begin.Age.nLogin == g_nRoutingLogin) PositionsCame();
 }
 

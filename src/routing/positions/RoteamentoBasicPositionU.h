@@ -211,6 +211,8 @@ class TRoteamentoBasicPosition {
   TRefusal CheckResultLimits(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                              const TControlRisk& Settings, TPositionType ptPositionType) const;
   std::string BlockText(const TRiskBlock& Block) const;
+  template <class Call>
+  void VisitAssets(Call&& call);
 
   void LoadControlRisk();
   void SaveControlRisk() const;
