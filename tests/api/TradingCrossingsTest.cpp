@@ -55,6 +55,7 @@ class Crossings : public test::TradingSession {
     ASSERT_EQ(isCancel ? Cancel(id) : Change(id, 38.6), BX_OK);
     ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
   }
+  void HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered);
   void SellFromThreads();
 
   int64_t m_nOther = 900'000;
@@ -254,7 +255,7 @@ TEST_F(NumberedCrossings, LeaveAFillAsItIsWhenAnOldReportOfTheSameMomentFollows)
 }
 
 // Reports wait while all orders are asked for, and may be older than what the answer brings.
-TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
+void Crossings::HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered) {
   KnowToday();
   ASSERT_EQ(SetOrderChangeCallbackV2(TradingHost::OnChange), BX_OK);
   const auto histories = [&] { return Routing.ReceivedRequests(4).size(); };
@@ -264,18 +265,23 @@ TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
   Routing.Send(standin::BrokerMessage(1000, 6, wrongSum));
   ASSERT_TRUE(WaitFor([&] { return histories() > before; }));
   constexpr int64_t kId = 4711;
-  standin::RoutingOrder order{.clOrdId = "QUICK", .price = 20, .localId = kId, .event = 1'000};
+  standin::RoutingOrder order{
+      .clOrdId = "QUICK", .price = 20, .localId = kId, .event = isNumbered ? 1'000 : -1};
   Routing.Report(order);
   order.filled = 50;
   order.average = 20;
   order.status = PartlyFilled;
-  order.event = 1'001;
+  if (isNumbered) order.event = 1'001;
   Routing.Report(order);
   Routing.Misbehave({});
   Routing.SendHistory();
   ASSERT_TRUE(TradingHost::Heard(kId, PartlyFilled));
   HearAnother();
   EXPECT_EQ(TradingHost::CountChanges(kId, "New"), 0u);
+}
+TEST_F(Crossings, UndoNoFillThoughItsReportsHadToWait) { HearOfAFillOnceThoughItsReportsHadToWait(false); }
+TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
+  HearOfAFillOnceThoughItsReportsHadToWait(true);
 }
 
 // The order is over before the position has heard of its trades: less is left than that says.

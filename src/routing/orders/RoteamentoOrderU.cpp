@@ -55,6 +55,11 @@ bool EndsChange(TKrellExecType type) {
   return std::ranges::find(answers, type) != answers.end();
 }
 
+// The exchange has cancelled or corrected a trade.
+bool IsTakenBack(TKrellExecType type) {
+  return type == TKrellExecType::TradeCancel || type == TKrellExecType::TradeCorrect;
+}
+
 bool IsOriginally(uint8_t exchange, char original) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   return (exchanges ? exchanges->GetReplayOrigExchange(exchange) : exchange) ==
@@ -192,9 +197,10 @@ bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
   if (KrellOrder.nEventID > LastEventID() || age < 0) return false;
   const bool areNumbered = KrellOrder.nEventID > 0 && LastEventID() > 0;
   if (KrellOrder.nEventID < LastEventID() && (age > 0 || areNumbered)) return true;
-  // Not all servers number events. What was over stays so, and trades don't vanish by an older report.
+  // Not all servers number events. What was over stays so, and trades vanish only when they are taken back.
   const bool isReopened = IsClosed() && m_Status != OrderNotCreated && KrellOrder.dtCloseDate == 0;
-  return m_bReported && (isReopened || (age > 0 && KrellOrder.nCumQtd < TradedQtd()));
+  const bool hasLess = KrellOrder.nCumQtd < TradedQtd() && (age > 0 || !IsTakenBack(KrellOrder.ExecType));
+  return m_bReported && (isReopened || hasLess);
 }
 
 bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {
@@ -252,9 +258,7 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   const TTradedAsset* const asset = FindTradedAsset(AssetID());
   const double tolerance = asset ? asset->MinPriceIncrement() / 10 : 0.001;
   const bool keepsQueue = Qtd() >= next.nQtd && std::fabs(Price() - next.dPrice) <= tolerance;
-  const bool isTakenBack =
-      next.ExecType == TKrellExecType::TradeCancel || next.ExecType == TKrellExecType::TradeCorrect;
-  m_nMostTradedQtd = isTakenBack ? 0 : MostTradedQtd();
+  m_nMostTradedQtd = IsTakenBack(next.ExecType) ? 0 : MostTradedQtd();
   const KrellOrderRec last = std::exchange(m_Rec, std::move(next));
   m_nPrevTradedQtd = last.nCumQtd;
   m_bNewTrade = m_nPrevTradedQtd < TradedQtd();
