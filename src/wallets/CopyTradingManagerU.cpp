@@ -188,9 +188,17 @@ bool TCopyTradingManager::SendFollowStrategy(const TAccountDescription& AccDesc,
   return false;
 }
 
-bool TCopyTradingManager::SendStopTrading(const TAccountDescription& AccDesc, int64_t nInstanceID) {
-  LogRoteamento(RecordText("TWalletManager.SendStopTrading : InstanceID=", nInstanceID,
+void TCopyTradingManager::LogCopyAction(std::string_view strAction, int64_t nInstanceID,
+                                        const TAccountDescription& AccDesc) const {
+  const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(AccDesc.nWalletID);
+  LogRoteamento(RecordText("TWalletManager.", strAction, " : InstanceID=", nInstanceID,
+                           " UserID=", wallet ? wallet->Definition().nUserID : -1,
+                           " nSignalWalletID=", wallet ? wallet->Definition().nSignalWalletID : -1,
                            " nFollowWalletID=", AccDesc.nWalletID));
+}
+
+bool TCopyTradingManager::SendStopTrading(const TAccountDescription& AccDesc, int64_t nInstanceID) {
+  LogCopyAction("SendStopTrading", nInstanceID, AccDesc);
   TCorretora* const broker = FindBroker(AccDesc);
   std::string text = UserText("ErrorCantComplete");
   if (broker && broker->SendStopTrading(AccDesc, nInstanceID, AccDesc.nWalletID, text)) return true;
@@ -204,8 +212,7 @@ bool TCopyTradingManager::SendStartTrading(const TAccountDescription& AccDesc, i
     LogRoteamento("TWalletManager.SendStartTrading : BlockByRisk : " + AccDesc.ToLogString());
     return false;
   }
-  LogRoteamento(RecordText("TWalletManager.SendStartTrading : InstanceID=", nInstanceID,
-                           " nFollowWalletID=", AccDesc.nWalletID));
+  LogCopyAction("SendStartTrading", nInstanceID, AccDesc);
   const int64_t now = HighResNowNs();
   const int64_t last = std::exchange(m_nLastSendAction, now);
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(AccDesc.nWalletID);

@@ -73,6 +73,8 @@ class TCopyTradingManager final {
 
   TWalletStrategy& AddStrategy(WalletStrategyRec Entry, std::string_view strOperation);
   bool RemoveWaitingCopy(int64_t nUserID, int64_t nWalletID, int64_t nInstanceID);
+  void LogCopyAction(std::string_view strAction, int64_t nInstanceID,
+                     const TAccountDescription& AccDesc) const;
   bool IsWalletBlockedByRisk(const TAccountDescription& AccDesc) const;
   template <class Call>
   void ForEachRunningCopy(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,

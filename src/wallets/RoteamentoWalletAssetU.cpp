@@ -1,18 +1,61 @@
 #include "wallets/RoteamentoWalletAssetU.h"
 
 #include "core/RuntimeInformationU.h"
+#include "logging/LogU.h"
 #include "records/CurrencyTable.h"
+#include "records/RecordText.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "wallets/WalletNotifiableU.h"
 #include "wallets/WalletPositionU.h"
 
 namespace kestro {
+namespace {
+
+std::string SideText(const TAccPosRec& position) {
+  return RecordText(" Side=", KrellOrderSideToString(position.Side), " Qtd=", position.nQtd,
+                    " Price=", Format("%.2n", position.dAvgPrice));
+}
+
+}  // namespace
 
 TRoteamentoWalletAsset::TRoteamentoWalletAsset(TWalletPosition& Position, TAssetIdentifier AssetID)
     : TRoteamentoBasicAsset(Position, std::move(AssetID), 0), m_Wallet(Position) {
   ++RotWallAssetCount;
 }
 TRoteamentoWalletAsset::~TRoteamentoWalletAsset() { --RotWallAssetCount; }
+
+bool TRoteamentoWalletAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
+  const bool hasChanged = TRoteamentoBasicAsset::UpdateOpenPosition(Position);
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText(
+        "TRoteamentoWalletAsset.UpdateOpenPosition : WalletID=", m_Wallet.WalletID(),
+        " Ticker=", m_AssetID.ToString(), "\r Intraday    ", SideText(Position.apIntraday), "\r Cons Adjust ",
+        SideText(Position.apYeasterdayCons), " PriceStatus=", PriceStatusToString(Position.tpPriceStatus),
+        " QtdStatus=", SwingQtdStatusToString(Position.sqsQtdStatus), "\r Consolidado ",
+        SideText(Position.apConsolidated), " HasChanged=", hasChanged, " SellOpenQtd=", Position.nSellOpenQtd,
+        " BuyOpenQtd=", Position.nBuyOpenQtd, " LastEventID=", Position.nLastEventID));
+  }
+  return hasChanged;
+}
+
+bool TRoteamentoWalletAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
+  const bool hasChanged = TRoteamentoBasicAsset::UpdateDailyPosition(Position);
+  if (!g_bLogRotOptional) return hasChanged;
+  const auto text = [](int64_t bought, int64_t sold, double buyPrice, double sellPrice) {
+    return RecordText(" BuyQtd=", bought, " SellQtd=", sold, " AvgPriceBuy=", Format("%.2n", buyPrice),
+                      " AvgPriceSell=", Format("%.2n", sellPrice));
+  };
+  LogRotOptional(RecordText(
+      "TRoteamentoWalletAsset.UpdateDailyPosition : WalletID=", m_Wallet.WalletID(),
+      " Ticker=", m_AssetID.ToString(), " Intraday",
+      text(m_Intraday.nBuyQtd, m_Intraday.nSellQtd, m_Intraday.dBuyAvgPrice, m_Intraday.dSellAvgPrice),
+      " Consolidado  PriceStatus=", PriceStatusToString(Position.tpPriceStatus),
+      " QtdStatus=", SwingQtdStatusToString(Position.sqsQtdStatus),
+      text(m_Total.nBuyQtd, m_Total.nSellQtd, m_Total.dBuyAvgPrice, m_Total.dSellAvgPrice),
+      " HasChanged=", hasChanged));
+  if (hasChanged) LogDailyResult({}, {});
+  return hasChanged;
+}
 
 // Interest-rate futures: pips, ticks and percents follow the money, which moves against the price. Those of
 // an open position do so here, those of a day don't.

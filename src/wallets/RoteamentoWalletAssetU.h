@@ -22,6 +22,8 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
   std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
                                                       std::string_view strConversionCoin,
                                                       TCurrencyConvertResult& ccrRes) const override;
+  bool UpdateOpenPosition(const AccountOpenPositionRec& Position) override;
+  bool UpdateDailyPosition(const AccountTotalPositionRec& Position) override;
   void UpdateFinancialResult() override;
 
  private:

@@ -101,8 +101,8 @@ void TWalletManager::OnDisconnect() {
 }
 
 void TWalletManager::OnDestroyBroker(TBrokerID nBrokerID) {
-  std::vector<int64_t> gone;
-  ForEachWallet([&](const TWalletPosition& wallet) {
+  std::vector<int64_t> gone;  // those of others may go on to copy orders
+  ForEachOwnWallet([&](const TWalletPosition& wallet) {
     if (wallet.BrokerID() == nBrokerID) gone.push_back(wallet.WalletID());
   });
   for (const int64_t id : gone) RemoveWallet(id, "OnDestroyBroker");

@@ -222,6 +222,24 @@ TEST_F(WalletTransfers, CloseAPositionWithoutAnOrder) {
   });
 }
 
+// Of the brokers that a login no longer names, those of the user go. Somebody else who copies them does not.
+TEST_F(WalletTransfers, KnowWhoCopiesThemWithoutABroker) {
+  constexpr TBrokerID kOther{2'000};
+  Run([&] {
+    auto copy = std::make_unique<TNewWallet>(Manager->FindWallet(kFollower)->Definition());
+    copy->nWalletID = 20;
+    copy->nBrokerID = kOther;
+    copy->bFromThisLicense = false;
+    copy->wssStatus = TSignalStatus::wssRunning;
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_STRATEGY_HISTORY_UPDATE, std::move(copy));
+    World->Settle();
+    Manager->OnDestroyBroker(kOther);
+    EXPECT_TRUE(Manager->HasWalletFollowerActive(kSignal));
+    Manager->OnDestroyBroker(kBroker);
+    EXPECT_FALSE(Manager->FindWallet(kSignal));
+  });
+}
+
 // As long as the order is under way, what the wallet held would be sold a second time.
 TEST_F(WalletTransfers, AreClosedByOneOrder) {
   Run([&] {
