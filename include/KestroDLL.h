@@ -11,7 +11,7 @@
  *      Subscribe from then on. Market data connects with the first subscription: don't wait for its state.
  *   4. DLLFinalize ends the session and returns when every thread of the library has ended. Call it before
  *      the next try after a refused login, too. It waits for a callback that is under way: where callbacks
- * run on the main thread, as in Node.js, call it on another one.
+ *      run on the main thread, as in Node.js, call it on another one.
  *
  * Threads
  *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out.
@@ -19,8 +19,8 @@
  *   GetAccount, GetOrder, GetOrderKestroID, GetOrders and the enumerations tell: perhaps while the library's
  *   thread is in another callback.
  *   The library's threads block signals, and so do programs that a callback starts, unless it unblocks them.
- *   Fork before you start the library: in a process that was forked from a running session, its functions
- * fail.
+ *   Fork before you start the library: in a process that was forked from a running session its functions
+ *   fail.
  *
  * Texts
  *   UTF-16 with a terminating zero (char16_t, never wchar_t). What a callback receives, texts and records
@@ -146,7 +146,7 @@ typedef struct TConnectorOrderIdentifier {
 } TConnectorOrderIdentifier;
 
 /* A text of the routing server, or why the library itself has refused an order, a change, a cancellation or
- * the like. */
+ * the closing of a position. */
 typedef struct TKrellResult {
   uint8_t Version;
   int32_t BrokerID;    /* -1 when no broker is concerned */
@@ -205,7 +205,8 @@ typedef struct TConnectorOrder {
 typedef const TConnectorOrder *PConnectorOrder;
 
 /* A new order. Version 1 takes the codes of TConnectorOrder: type 1 market, 2 limit, 4 stop limit; side 1
- * buy, 2 sell. Version 0 counts differently: type 0 limit, 1 stop limit, 2 market; side 0 buy, 1 sell. */
+ * buy, 2 sell. Version 0 counts differently: type 0 limit, 1 stop limit, 2 market; side 0 buy, 1 sell. Leave
+ * Price at 0 for a market order, and StopPrice for all but a stop limit. */
 typedef struct TConnectorSendOrder {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
@@ -259,7 +260,7 @@ typedef struct TConnectorZeroPosition {
   TConnectorAssetIdentifier AssetID;
   const char16_t *Password;
   KestroDouble Price;
-  uint8_t PositionType; /* from Version 1 on: 1 of the day, 2 consolidated. Version 0: consolidated */
+  uint8_t PositionType; /* from Version 1 on: 1 what was opened today, 2 all. Version 0: all */
 } TConnectorZeroPosition;
 
 /* An account, with room for its texts. These are not terminated by a zero: the lengths count, and are the
@@ -289,7 +290,8 @@ typedef struct TConnectorAccountDetails {
   uint32_t AccountFlags; /* 1: a sub-account; 2: an enabled one */
 } TConnectorAccountDetails;
 
-/* The position of an account in one asset. */
+/* The position of an account in one asset. Ask with Version 1 and PositionType 2 for what SendZeroPosition
+ * closes: what is held since yesterday is no position of today. */
 typedef struct TConnectorTradingAccountPosition {
   uint8_t Version;
   TConnectorAccountIdentifier AccountID;
@@ -310,7 +312,7 @@ typedef struct TConnectorTradingAccountPosition {
   KestroInt64 QuantityProvision;
   KestroInt64 Quantity;     /* in custody */
   KestroInt64 QuantityDisp; /* available */
-  uint8_t PositionType;     /* from Version 1 on: 1 of the day, 2 consolidated. Version 0: of the day */
+  uint8_t PositionType;     /* from Version 1 on: 1 what was opened today, 2 all. Version 0: today's */
 } TConnectorTradingAccountPosition;
 
 /* An order, with buffers that you provide as in TConnectorAccountDetails. ClOrderID alone has no length: it
@@ -528,8 +530,8 @@ typedef void(KCALL *TConnectorOrderCallback)(TConnectorOrderIdentifier a_OrderID
 /* An order history of an account has arrived, after each login and when you have asked for older days:
  * EnumerateAllOrders has its orders. */
 typedef void(KCALL *TConnectorAccountCallback)(TConnectorAccountIdentifier a_AccountID);
-/* A text of the routing server, or why the library has refused a request of yours: soon after the function
- * that was called has returned. */
+/* A text of the routing server, or why the library has refused a request of yours: once for each, about when
+ * the function that was called returns. */
 typedef void(KCALL *TKrellResultCallback)(PKrellResult Result);
 /* One order of an enumeration, on the thread that asked for it. Return 0 to stop. */
 typedef int32_t(KCALL *TConnectorEnumerateOrdersProc)(PConnectorOrder a_Order, intptr_t a_Param);
@@ -556,10 +558,10 @@ KESTRO_API int32_t KCALL DLLInitializeMarketLogin(
 /* Starts the library without a login, and none can follow: to see whether it runs on a machine. */
 KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
 /* Ends the session: reports the states (0, 1), (1, 0) and (2, 0) on the calling thread, then waits for every
- * thread of the library. Hold no lock that your callbacks need. They still tell what became of the last orders,
- * and from inside them functions that read still answer; all others return BX_NOT_INITIALIZED by then. Called
- * from a callback it changes nothing and returns BX_INTERNAL_ERROR. Afterwards a new session may start, with
- * its callbacks set again. */
+ * thread of the library. Hold no lock that your callbacks need. They still tell what became of the last
+ * orders, and from inside them functions that read still answer; all others return BX_NOT_INITIALIZED by
+ * then. Called from a callback it changes nothing and returns BX_INTERNAL_ERROR. Afterwards a new session may
+ * start, with its callbacks set again. */
 KESTRO_API int32_t KCALL DLLFinalize(void);
 
 /* ---- Market data ---- */
@@ -639,11 +641,12 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  *
  * A function that sends an order returns its local id, which is positive. The order callbacks carry the same
  * id, and the first may come before the function has returned. The order keeps it in later sessions too, and
- * no other gets the same. A negative answer is one of the BX codes: nothing was sent. BX_INVALID_ARGS also
- * stands for a refusal by the library's own checks (an unknown account, a broker that isn't ready, a price
- * that is none, an order type that the broker doesn't offer, no position to close); the routing-result
- * callback and the log have the reason. What the server or the exchange refuses comes to the order callbacks,
- * as status 204 or 8 with the reason as TextMessage.
+ * no other gets the same. A negative answer is one of the BX codes: nothing was sent.
+ *
+ * BX_INVALID_ARGS stands for most refusals by the library's own checks: an unknown account, a broker that
+ * isn't ready, a price that is none, an order type that the broker doesn't offer, no position to close. The
+ * routing-result callback and the log have the reason, as a text for your user. What the server or the
+ * exchange refuses comes to the order callbacks, as status 204 or 8 with the reason as TextMessage.
  *
  * Prices are those of the exchange. One between two ticks is cut to the tick below, but for the first order
  * in an asset that you have not subscribed, whose ticks are not known yet. A market order takes the price
@@ -655,9 +658,9 @@ KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t 
  * them in the asset's own step.
  *
  * An order that has left stays at the exchange when the connection or the program ends. It is never sent a
- * second time. After a reconnection the order callbacks tell what became of it meanwhile, on the next day too.
- * One that the server knows nothing of a minute after it was sent gets status 204: whether to send another is
- * up to you. One whose time is over and that the server lists no more gets status 12. */
+ * second time. After a reconnection the order callbacks tell what became of it meanwhile, on the next day
+ * too. One that the server knows nothing of a minute after it was sent gets status 204: whether to send
+ * another is up to you. One whose time is over and that the server lists no more gets status 12. */
 KESTRO_API int64_t KCALL SendBuyOrder(const char16_t *account, const char16_t *broker,
                                       const char16_t *password, const char16_t *ticker,
                                       const char16_t *exchange, double price, int32_t quantity);
@@ -763,9 +766,9 @@ KESTRO_API void *KCALL GetPosition(const char16_t *account, const char16_t *brok
  * HasOrdersInInterval has answered BX_OK for today.
  *
  * On a new day open orders stay; those that are over, filled ones too, leave. GetOrder, GetOrderKestroID and
- * GetOrderDetails refuse them until you have asked for their day and HasOrdersInInterval answers BX_OK for it.
- * The day is that of GetServerClock. At coin brokers it is that of universal time, in which their orders are
- * dated. */
+ * GetOrderDetails refuse them until you have asked for their day and HasOrdersInInterval answers BX_OK for
+ * it. The day is that of GetServerClock. At coin brokers it is that of universal time, in which their orders
+ * are dated. */
 
 /* Calls the order-change callbacks for one order, on this thread, before it returns. */
 KESTRO_API int32_t KCALL GetOrder(const char16_t *clOrdID);
