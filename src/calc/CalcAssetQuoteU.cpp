@@ -49,6 +49,12 @@ void TCalcAssetQuote::ConnectionChanged() {
   NothingIsNew();
 }
 
+void TCalcAssetQuote::HoursChanged() {
+  if (!IsEmptyDate(m_qidQuoteID.dtDate)) m_MarketSession = m_Parent.GetMarketSession(m_qidQuoteID.dtDate);
+  m_dtDay = 0;
+  PublishClose();
+}
+
 void TCalcAssetQuote::NothingIsNew() {
   m_nUpdateDaily = m_nUpdateLastClose = 0;
   m_acDelayedCloseSignal.reset();

@@ -40,6 +40,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   // The connection that serves the asset was made or lost: closes wait for the next daily quote.
   void ConnectionChanged();
+  void HoursChanged();  // of its exchange: a day may end at another time
   // The server was told to stop: what is here is old until a daily quote comes after the asset is back.
   void Parked();
   void RefreshLastQuote();                     // sends everything again

@@ -137,6 +137,10 @@ void TCalcDataLoader::RemovePaper(const TAssetIdentifier& AssetID) {
 void TCalcDataLoader::ReloadAfterFile(const TMarketHoursData& hours) {
   if (hours.nExchange != 0) m_AfterDateManager.ParseMarketHoursFile(hours.nExchange, hours.strData);
   const TDateTime now = GetSynchronizedNow();
+  for (TCalcAsset* const asset : Assets()) {
+    asset->UpdateAssetHours(now);
+    asset->GetQuote().HoursChanged();
+  }
   ForAllData([now](ICalcData& data) { data.RefreshMarketTime(now); });
 }
 

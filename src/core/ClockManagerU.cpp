@@ -31,7 +31,8 @@ class TClockManager final {
     const std::string name = GetWindowMessageName(static_cast<int32_t>(message.id));
     CallReported(this, "TClockManager.ProcessMessage : Message=" + name + " ERROR=", [&] {
       if (message.id == WM_CLOCK) {
-        if (const auto marker = message.Take<TServerTimeMarker>()) HandleClock(*marker);
+        LogOwnShare();
+        VerifyLoopThreads();
       } else if (message.id == WM_TIMEZONE_SERVER) {
         HandleTimeZoneServer(static_cast<int32_t>(message.wParam));
       }
@@ -40,12 +41,6 @@ class TClockManager final {
     if (elapsed >= kMillisecond) {
       LogPerformance("TClockManager.ProcessMessage" + name, elapsed, PerformanceLogType::pltKestro);
     }
-  }
-
-  void HandleClock(const TServerTimeMarker& marker) {
-    LogOwnShare();
-    SetServerTimeMarker(marker);
-    VerifyLoopThreads();
   }
 
   // How busy this thread was since the last report.

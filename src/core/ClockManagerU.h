@@ -4,9 +4,9 @@
 
 namespace kestro {
 
-// Listens on the calling thread, the connector's, to what the market-data server says of its time: WM_CLOCK
-// brings a TServerTimeMarker and sets the program's clock, WM_TIMEZONE_SERVER its time zone in wParam. With
-// each report it also looks whether the calculation thread is stuck. Does nothing when there is one already.
+// Listens on the calling thread, the connector's, to what the market-data server says of its time:
+// WM_TIMEZONE_SERVER brings its time zone in wParam. With each WM_CLOCK, every few seconds, it looks whether
+// the calculation thread is stuck. Does nothing when there is one already.
 void CreateClockManager();
 void DestroyClockManager();
 

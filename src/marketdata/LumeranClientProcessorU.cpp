@@ -328,11 +328,13 @@ void TLumeranClientProcessor::ProcessImAlive(TProtocolFieldDecoder& decoder) {
   if (!IsReplayService() && m_Client.m_bPrimary) SendClock(m_stmLastServerTime);
 }
 
-// One connection sets the clocks of the whole library.
+// One connection sets the clocks of the whole library. That of the program is set at once: what comes next on
+// this connection belongs to a day of the server, whichever thread gets it.
 void TLumeranClientProcessor::SendClock(const TServerTimeMarker& marker) {
+  SetServerTimeMarker(marker);
   if (!m_bSentTimezone && SendTimeZone())
     Log("TLumeranClientProcessor.ProcessImAlive : TimeZone : " + std::to_string(m_nTimeZone));
-  SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
+  SafePostMessage(g_hClockManagerWnd, WM_CLOCK);
   PostClockToEventWriters(marker);
   PostClockToStructuredLog(marker);
 }

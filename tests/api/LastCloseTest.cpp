@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "api/MarketScene.h"
+#include "core/CompressionU.h"
+#include "net/ProtocolFieldDecoderU.h"
 
 namespace kestro {
 namespace {
@@ -16,12 +18,12 @@ class LastClose : public test::MarketSession {
 
   static Moment At(unsigned day, int hour) { return standin::At(2026, 12, day, hour, 1); }
   void ClockShows(unsigned day, int hour) { m_Market.ShiftClock(At(day, hour) - standin::Now()); }
-  static bool KnowsTheDay(unsigned day) {
+  static bool KnowsTheTime(unsigned day, int hour) {
     return WaitFor([&] {
       double date = 0;
-      int32_t year = 0, month = 0, today = 0, time = 0;
-      return GetServerClock(&date, &year, &month, &today, &time, &time, &time, &time) == BX_OK &&
-             today == static_cast<int32_t>(day);
+      int32_t part = 0, today = 0, now = 0;
+      return GetServerClock(&date, &part, &part, &today, &now, &part, &part, &part) == BX_OK &&
+             today == static_cast<int32_t>(day) && now == hour;
     });
   }
   void Tell(unsigned day, int hour, int64_t close) {
@@ -90,7 +92,7 @@ TEST_F(LastClose, StaysWhileNothingIsTraded) {
   Reconnect();
   tellMonday();
   ClockShows(kWednesday, 0);
-  EXPECT_TRUE(KnowsTheDay(kWednesday));
+  EXPECT_TRUE(KnowsTheTime(kWednesday, 0));
   EXPECT_TRUE(Becomes(BX_OK, 38.5));
 }
 
@@ -106,6 +108,24 @@ TEST_F(LastClose, WaitsForTheQuoteOfTheSessionJustEnded) {
   EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
   Tell(kMonday, 15, 3'850);
   EXPECT_TRUE(Becomes(BX_OK, 38.5));
+}
+
+// The login server sends them, and may be slower than the market.
+TEST_F(LastClose, GoesByTheHoursOfTheMarketThoughTheyComeLate) {
+  ClockShows(kMonday, 5);
+  EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+  Tell(kMonday, 5, 3'650);
+  m_Market.Push("PETR4:B", 55, Closes(3'600, At(kMonday, 5)));
+  EXPECT_TRUE(Becomes(BX_OK, 36));
+  ClockShows(kMonday, 20);
+  ASSERT_TRUE(KnowsTheTime(kMonday, 20));
+  EXPECT_TRUE(Becomes(BX_OK, 36));
+  // An evening belongs to the next day.
+  const std::string hours =
+      Deflate("//01/01/2024 00:00:00.000\r\n01/01/2020,127,18:00,06:00,1,06:00,0,1,B,*\r\n", 6);
+  m_Login->At(0).Send(
+      TFrameWriter(20).Byte(1).Text8("B").Word(static_cast<uint16_t>(hours.size())).Bytes(hours).Finish());
+  EXPECT_TRUE(Becomes(BX_OK, 36.5));
 }
 
 TEST_F(LastClose, IsZeroForWhatWasNeverTraded) {

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <memory>
 #include <string>
 
 #include "core/ClockManagerU.h"
@@ -20,20 +19,6 @@ void HandlePosted() {
   while (platform::PeekMessage(message)) {
     if (message.window != 0) platform::DispatchMessage(message);
   }
-}
-
-TEST(ClockManager, SetsTheProgramsClock) {
-  test::RunOnThread([] {
-    CreateClockManager();
-    const TServerTimeMarker marker =
-        MakeServerTimeMarker(DateTimeToServerTime(45'000.5), CaptureTimeMarker());
-    SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>(marker));
-    HandlePosted();
-    EXPECT_TRUE(GetServerTimeMarker().m_bIsSynchronized);
-    EXPECT_NEAR(GetSynchronizedNow(), 45'000.5, 1e-4);
-    DestroyClockManager();
-    EXPECT_EQ(g_hClockManagerWnd, 0u);
-  });
 }
 
 TEST(ClockManager, TellsTheHostOnlyOfAnotherTimeZone) {
@@ -61,7 +46,7 @@ TEST(ClockManager, ReportsEachMessageThatTheCalculationIsStuckInOnce) {
     const auto clock = [](uint32_t busyWith, int64_t seconds) {
       g_CalcActivity.nStartProcessing = HighResNowNs() - seconds * 1'000'000'000;
       g_CalcActivity.nMsgProcessing = busyWith;
-      SafePostMessage(g_hClockManagerWnd, WM_CLOCK, std::make_unique<TServerTimeMarker>());
+      SafePostMessage(g_hClockManagerWnd, WM_CLOCK);
       HandlePosted();
     };
     clock(0, 61);
