@@ -138,6 +138,11 @@ class TTrader {
                        });
     return orders;
   }
+  void TellTime() {
+    m_Market.SendClock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    m_Routing.SendClock();
+  }
   void LoseLine() {
     g_bReady = false;
     m_Routing.DropLine();
@@ -215,6 +220,27 @@ BENCHMARK(WaitForTheModel)
     ->Arg(1)
     ->Iterations(3)
     ->Unit(benchmark::kMillisecond);
+
+// A new day begins at some brokers while others trade.
+void WaitAtMidnight(benchmark::State& state) {
+  constexpr standin::Moment kDay = 86'400'000;
+  standin::SetClock(standin::Now() / kDay * kDay + kDay / 2);
+  {
+    TTrader trader({{.id = "A10000"}}, static_cast<int>(state.range(0)));
+    while (trader.ListOrders() < state.range(0)) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    TCalls before, calls;
+    trader.WatchLogin(before);
+    for (auto _ : state) {
+      standin::SetClock(standin::Now() + kDay);
+      trader.TellTime();
+      trader.WatchLogin(calls);
+      if (trader.ListOrders() != 0) state.SkipWithError("yesterday's orders are still there");
+    }
+    calls.Report(state);
+  }
+  standin::SetClock(0);
+}
+BENCHMARK(WaitAtMidnight)->ArgName("orders")->Arg(10'000)->Arg(100'000)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 // The time is that of a list.
 void WaitWhileOrdersAreListed(benchmark::State& state) {

@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <utility>
 
 #include "core/TranslatorU.h"
@@ -27,12 +26,6 @@ void TRoteamentoManager::InModel(Call&& call) {
     std::forward<Call>(call)();
   }
   m_Notices.Deliver();
-}
-
-// Empties the containers, which hold too much to be freed while hosts wait.
-template <class... Containers>
-void TRoteamentoManager::FreeLater(Containers&... containers) {
-  m_Notices.Tell([old = std::make_shared<std::tuple<Containers...>>(std::exchange(containers, {})...)] {});
 }
 
 // Applies what waits in a queue, and answers whether more does. Hosts may send between two records, so that

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "api/IHostRouting.h"
+#include "core/FreeLater.h"
 #include "core/RegistryUtilsU.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "algo/IAlgoritmosManager.h"
+#include "core/FreeLater.h"
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"

@@ -250,8 +250,6 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // The only way into the model on the connector thread: takes the lock, and afterwards tells the others.
   template <class Call>
   void InModel(Call&& call);
-  template <class... Containers>
-  void FreeLater(Containers&... containers);
   void ProcessMessage(platform::Message& message);
   static const TManagerMessage* FindMessage(uint32_t nMessage);
   template <auto Queue>

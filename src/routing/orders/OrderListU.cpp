@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/FreeLater.h"
 #include "core/KestroDateUtils.h"
 #include "routing/orders/OrderSnapshotU.h"
 
@@ -76,11 +77,8 @@ std::unique_ptr<TRoteamentoOrder> TOrderList::Remove(TRoteamentoOrder& order) {
 
 void TOrderList::Clear() {
   for (TOrderSnapshot* const snapshot : std::exchange(m_Snapshots, {})) snapshot->m_List = nullptr;
-  m_ByClOrdID.clear();
-  m_ByKestroID.clear();
-  m_ByMessageID.clear();
+  FreeLater(m_ByClOrdID, m_ByKestroID, m_ByMessageID, m_Orders);
   m_nChecksum = 0;
-  m_Orders.clear();
 }
 
 void TOrderList::UpdateProtocolVersion(uint8_t nProtocolVersion) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/FreeLater.h"
 #include "core/KestroDateUtils.h"
 
 namespace kestro {
@@ -34,8 +35,7 @@ void TDayTrades::MoveTo(std::deque<PositionTradeRec>& lstTrades) {
 }
 
 void TDayTrades::Clear() {
-  m_ByOrder.clear();
-  m_Trades.clear();
+  FreeLater(m_ByOrder, m_Trades);
   m_Uncounted = m_Trades.end();
 }
 

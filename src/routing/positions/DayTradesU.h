@@ -18,6 +18,7 @@ namespace kestro {
 class TDayTrades final {
  public:
   TDayTrades() = default;
+  ~TDayTrades() { Clear(); }
   TDayTrades(const TDayTrades&) = delete;
   TDayTrades& operator=(const TDayTrades&) = delete;
 

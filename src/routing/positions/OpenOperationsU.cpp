@@ -1,5 +1,6 @@
 #include "routing/positions/OpenOperationsU.h"
 
+#include "core/FreeLater.h"
 #include "core/MathUtilsU.h"
 
 namespace kestro {
@@ -16,8 +17,7 @@ void TOpenOperations::AddCustody(TKrellOrderSide Side, int64_t nQtd, double dPri
 }
 
 void TOpenOperations::Clear() {
-  m_lstOperations.clear();
-  m_dctIndexes.clear();
+  FreeLater(m_lstOperations, m_dctIndexes);
   m_nRemoved = 0;
   m_curBrokerage = m_curServerBrokerage = {};
 }

@@ -17,6 +17,8 @@ namespace kestro {
 // from them in that order; what is left then opens the position on that side.
 class TOpenOperations final {
  public:
+  ~TOpenOperations() { Clear(); }
+
   // An order has traded `nQtd` in all, of which `nQtdOld` were counted before. What the exchange takes back
   // can't be taken from here: all has to be counted anew.
   void Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld);

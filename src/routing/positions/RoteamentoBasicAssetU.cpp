@@ -339,7 +339,7 @@ void TRoteamentoBasicAsset::DateChanged() {
   if (IsReplay()) return;
   m_dtRefToday = DatePartOf(m_Position.Clock());
   const auto statistics = LoggedStatistics();
-  m_TradesToday.MoveTo(m_lstTradesHistory);
+  m_TradesToday.Clear();  // the account has those of earlier days
   m_OpenOperations.Clear();
   // What is held stays until the list of the new day lacks it. All of it was held before today.
   m_bToldBeforeToday = true;

@@ -170,7 +170,7 @@ TEST_F(PositionTrades, BookBrokerageOnceAlthoughACancelFollows) {
   EXPECT_EQ(Stock().OpenBrokerage(), (Currency{40'000}));
 }
 
-TEST_F(PositionTrades, MoveToHistoryOnANewDay) {
+TEST_F(PositionTrades, LeaveWithTheirDay) {
   Account.Report(Order("a", kBuy, {Trade(5, 10)}));
   Events.dtNow += 1;
   Account.Report(Order("b", kSell, {Trade(2, 12)}));  // before the day change was told
@@ -178,7 +178,7 @@ TEST_F(PositionTrades, MoveToHistoryOnANewDay) {
   EXPECT_EQ(Stock().TradesHistory().size(), 1);
   Account.Position->DateChanged();
   EXPECT_EQ(Stock().TodayTrades().All().size(), 0);
-  EXPECT_EQ(Account.Position->TradesCount(), 2);
+  EXPECT_EQ(Account.Position->TradesCount(), 1);
   EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
 }
 
@@ -198,7 +198,6 @@ TEST_F(PositionTrades, LeaveOutWhatAnOrderHasTradedBefore) {
   }
   EXPECT_EQ(Stock().TodayTrades().All().front().nQtd, 3);
   EXPECT_EQ(Stock().Statistics().nLotQtd, 3);
-  EXPECT_EQ(Stock().TradesHistory().size(), 1);
 }
 
 TEST_F(PositionTrades, BeginWithWhatWasCarriedOver) {
