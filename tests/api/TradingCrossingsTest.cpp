@@ -114,9 +114,8 @@ TEST_F(CrossingsWithoutPatience, TellThatARequestIsLostThoughAFillCameFirst) {
   ASSERT_TRUE(Routing.FillOrder(Routing.Orders().back().clOrdId, 100, 38.5));
   ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
   ASSERT_EQ(SetOrderHistoryCallback([](TConnectorAccountIdentifier) KCALL {}), BX_OK);
-  const size_t told = TradingHost::Orders(id).size();
   Routing.DropLine();
-  EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).size() > told; }));
+  EXPECT_TRUE(WaitFor([&] { return TradingHost::Count(id, PartlyFilled) > 1; }));
   EXPECT_EQ(test::ReadOrder(id).status, PartlyFilled);
   EXPECT_EQ(Routing.Requests().size(), 2u);
 }

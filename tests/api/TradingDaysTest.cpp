@@ -20,7 +20,7 @@ struct TClock {
   ~TClock() { standin::SetClock(0); }
 };
 
-class TradingDays : test::TNoPatience, TClock, public test::TradingSession {
+class TradingDays : TClock, public test::TradingSession {
  protected:
   explicit TradingDays(Moment timeOfDay = kDay - 10 * kMinute, const standin::RoutingBroker& broker = {})
       : TClock(timeOfDay), TradingSession({broker}), m_nBroker(broker.id), m_IsUTC(broker.usesUTC) {
@@ -62,11 +62,29 @@ class TradingDays : test::TNoPatience, TClock, public test::TradingSession {
     Routing.Send(standin::BrokerMessage(1000, 6, "\4ACC1 sum" + std::string(5, '\0')));
     ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
   }
+  // How long orders may go without an answer.
+  static void SetPatience(std::chrono::milliseconds patience) {
+    TRoteamentoAccount::ConfirmationTime = patience;
+  }
+  // An order that gets no answer: until the line is lost nobody asks for it.
+  template <class Send>
+  int64_t SendUnheard(const Send& send) {
+    const size_t before = Routing.Requests().size();
+    SetPatience(std::chrono::minutes(1));
+    Routing.PlanNext({.answer = OrderPlan::Ignore});
+    const int64_t id = send();
+    EXPECT_TRUE(WaitFor([&] { return Routing.Requests().size() > before; }));
+    return id;
+  }
+  int64_t BuyUnheard(int64_t quantity) {
+    return SendUnheard([&] { return Buy(quantity, 38.51); });
+  }
   // While it is down nobody hears what happens. The next login comes so much later.
   void LoseLine(Moment time, const std::function<void()>& meanwhile) {
     const size_t logins = Routing.Logins(), sums = Routing.ReceivedRequests(7).size();
     meanwhile();
     Wait(time);
+    SetPatience(std::chrono::milliseconds(1));
     Routing.DropLine();
     ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
     KnowToday(sums + 1);
@@ -136,9 +154,7 @@ TEST_F(TradingDays, TellWhatBecameOfAnOrderWithoutAnAnswer) {
   for (const Moment pause : {kHour, 3 * kDay}) {
     SCOPED_TRACE(pause / kHour);
     const size_t before = Routing.Requests().size();
-    Routing.PlanNext({.answer = OrderPlan::Ignore});
-    const int64_t id = Buy(200, 38.51);
-    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > before; }));
+    const int64_t id = BuyUnheard(200);
     LoseLine(pause, [&] {
       Routing.Add(Unheard(standin::Now()));
       Change(before, kMinute, Filled);
@@ -151,9 +167,7 @@ TEST_F(TradingDays, TellWhatBecameOfAnOrderWithoutAnAnswer) {
 
 // Ids of messages begin anew each day. The order that was lost is not the one of another program.
 TEST_F(TradingDays, TakeNoOrderForAnotherWhoseMessageHadTheSameId) {
-  Routing.PlanNext({.answer = OrderPlan::Ignore});
-  const int64_t id = Buy(200, 38.51);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  const int64_t id = BuyUnheard(200);
   LoseLine(kHour, [&] {
     standin::RoutingOrder other = Unheard(standin::Now() - kHour);
     other.localId = -1;
@@ -265,16 +279,14 @@ TEST_F(TradingDays, KeepOpenOrdersThoughTheNewDayHasNone) {
 TEST_F(TradingDays, TellNoEndThatTheServerWasNotAskedFor) {
   const int64_t open = Buy(200, 38.51);
   ASSERT_TRUE(TradingHost::Heard(open, New));
-  Routing.PlanNext({.answer = OrderPlan::Ignore});
-  const int64_t unheard = Buy(300, 38.51);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  const int64_t unheard = BuyUnheard(300);
   Change(0, kMinute, Filled);
   Routing.Add(Unheard(standin::Now()));
   Change(1, kMinute, Filled);
   const size_t histories = Routing.ReceivedRequests(4).size();
   Routing.Misbehave({.silentHistories = true});
-  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(1);
   Wait(3 * kDay);
+  SetPatience(std::chrono::milliseconds(1));
   Routing.DropLine();
   ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
   Routing.SendHistory();
@@ -329,10 +341,9 @@ TEST_F(TradingDays, HaveTheOrdersOfTheDayBefore) {
 TEST_F(TradingDays, TellAtTheNextStartHowOrdersEnded) {
   const int64_t open = Buy(200, 38.51);
   ASSERT_TRUE(TradingHost::Heard(open, New));
-  Routing.PlanNext({.answer = OrderPlan::Ignore});
-  const int64_t unheard = Buy(300, 38.51);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  const int64_t unheard = BuyUnheard(300);
   ASSERT_EQ(DLLFinalize(), BX_OK);
+  SetPatience(std::chrono::milliseconds(1));
   Change(0, kMinute, Filled);
   Routing.Add(Unheard(standin::Now()));
   Change(1, kMinute, Filled);
@@ -343,6 +354,25 @@ TEST_F(TradingDays, TellAtTheNextStartHowOrdersEnded) {
     EXPECT_TRUE(TradingHost::Heard(id, Filled));
     EXPECT_EQ(test::ReadOrder(id).status, Filled);
     EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+  }
+}
+
+// The next run doesn't hear of it from the server either.
+TEST_F(TradingDays, KnowAtTheNextStartWhatHasExpired) {
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  Routing.Misbehave({.wrongSums = 1, .forgotten = Routing.Orders().front().clOrdId});
+  LoseLine(0, [] {});
+  ASSERT_TRUE(TradingHost::Heard(id, Expired));
+  for (const int wrongSums : {0, 1}) {
+    SCOPED_TRACE(wrongSums);
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    Routing.Misbehave({.wrongSums = wrongSums, .forgotten = Routing.Orders().front().clOrdId});
+    const size_t sums = Routing.ReceivedRequests(7).size();
+    StartHost();
+    KnowToday(sums + 1);
+    HearAnother();
+    EXPECT_EQ(test::ReadOrder(id).status, Expired);
   }
 }
 
@@ -382,9 +412,7 @@ class CoinDays : public TradingDays {
 TEST_F(CoinDays, GoByUniversalTime) {
   const int64_t open = Buy(200);
   ASSERT_TRUE(TradingHost::Heard(open, New));
-  Routing.PlanNext({.answer = OrderPlan::Ignore});
-  const int64_t unheard = Buy(300);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  const int64_t unheard = SendUnheard([&] { return Buy(300); });
   LoseLine(kHour, [&] {
     Change(0, kMinute, Filled);
     Routing.Add(Unheard(Clock()));
@@ -433,10 +461,7 @@ TEST_F(TradingWithoutHistories, TellsNoEndBeforeItHasAllDays) {
   constexpr int64_t kUntilCancelled = 4711;
   Routing.Report({.validity = 1, .localId = kUntilCancelled});
   ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
-  TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(1);
-  Routing.PlanNext({.answer = OrderPlan::Ignore});
-  const int64_t id = Buy(200, 38.51);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
+  const int64_t id = BuyUnheard(200);
   LoseLine(9 * kDay, [&] {
     Routing.Add(Unheard(standin::Now()));
     Change(0, kMinute, Filled);

@@ -113,6 +113,7 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
   start = std::max(start, DatePartOf(now) - kYear);
 
+  if (!unanswered.empty()) WatchRequests(unanswered);  // the answer may get lost, too
   m_bWaitingHistory = true;
   for (; DayOf(now) - DayOf(start) >= kMostDaysPerRequest; start = DatePartOf(start) + kMostDaysPerRequest)
     AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(DatePartOf(start) + kMostDaysPerRequest - 1)});
@@ -191,6 +192,15 @@ void TRoteamentoAccount::SendWindow(IDataFeedManager& feed, TOrderRequestRec& wi
 bool TRoteamentoAccount::IsRestoring() const {
   return std::ranges::any_of(m_lstDatesPending, [](const TOrderRequestRec& window) {
     return window.bRestore && window.IsOnItsWay();
+  });
+}
+
+// An answer that another one has overtaken got lost, unless the connection still gets it.
+bool TRoteamentoAccount::IsTodayAwaited() const {
+  const auto last = m_dctDaysAsked.find(m_nLiveDay);
+  const int64_t clock = last != m_dctDaysAsked.end() ? last->second : 0;
+  return std::ranges::any_of(m_lstDatesPending, [clock](const TOrderRequestRec& window) {
+    return !window.bHistory && !window.bReplay && (!window.IsOnItsWay() || window.nClockAsked > clock);
   });
 }
 
@@ -300,20 +310,46 @@ std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrder
   return orders;
 }
 
+// On a line that stands nobody says that a request got lost: the server is asked when the first one is due,
+// but not anew for each of many, nor while an answer is on its way.
+void TRoteamentoAccount::WatchRequests(const std::vector<TUnanswered>& lstWaiting) {
+  if (m_tmrConfirmation) return;
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
+                now = platform::BootNanoseconds();
+  const bool isAwaited = IsTodayAwaited();
+  int64_t wait = limit;
+  for (const TUnanswered& order : lstWaiting) {
+    const int64_t left = order.nClock + limit - now;
+    if (left > 0 || isAwaited) wait = std::min(wait, std::max(left, limit / 20));
+  }
+  const auto ask = [this] {
+    TRoutingGuard guard(g_RoutingLock);
+    m_tmrConfirmation.reset();
+    AskForLostOrders();
+  };
+  m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
+                                                     static_cast<uint32_t>(wait / 1'000'000) + 1, ask);
+}
+
+void TRoteamentoAccount::AskForLostOrders() {
+  const std::vector<TUnanswered> orders = UnansweredOrders();
+  // After the next login all orders are asked for.
+  if (orders.empty() || m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
+  const int64_t last =
+      platform::BootNanoseconds() - std::chrono::nanoseconds(ConfirmationTime.load()).count();
+  const bool isDue =
+      std::ranges::any_of(orders, [&](const TUnanswered& order) { return order.nClock < last; });
+  isDue && !IsTodayAwaited() ? RequestOrderHistory() : WatchRequests(orders);
+}
+
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
 // to change or cancel it. It is never sent again: whether to do so is up to the user.
 bool TRoteamentoAccount::TellLostOrders() {
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
-                now = platform::BootNanoseconds();
-  int64_t wait = limit;
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count();
   std::vector<TUnanswered> orders = UnansweredOrders();
-  const size_t waiting = std::erase_if(orders, [&](const TUnanswered& order) {
-    const int64_t due = order.nClock + limit;
-    if (HasAnswersSince(order.nDay, due)) return false;
-    // Asked too early for this one, it is asked again when the first is due, but not anew for each of many.
-    if (due > m_nClockHistoryAsked) wait = std::min(wait, std::max(due - now, limit / 20));
-    return true;
-  });
+  if (!orders.empty()) WatchRequests(orders);
+  std::erase_if(orders,
+                [&](const TUnanswered& order) { return !HasAnswersSince(order.nDay, order.nClock + limit); });
   std::unordered_set<const TRoteamentoOrder*> lost;
   for (const TUnanswered& unanswered : orders) {
     TRoteamentoOrder* const order = unanswered.Order;
@@ -321,6 +357,7 @@ bool TRoteamentoAccount::TellLostOrders() {
     TOrderList::Update(*order,
                        [&] { order->IsReported() ? order->ForgetRequest() : order->SetNotCreated(); });
     UpdatePositions(*order, {}, true);
+    AbortCancelThenZero(*order);
     VerifyWaitingToCancel(*order);
     LogRoteamento(RecordText("TRoteamentoAccount.TellLostOrders : BrokerID=", m_nCorretoraID,
                              " Conta=", m_strAccountID, " ClOrdID=", order->ClOrdID(),
@@ -332,15 +369,6 @@ bool TRoteamentoAccount::TellLostOrders() {
     const TRoteamentoOrder* const order = GetOrder(request.second.strClOrdID, TLocalOrderID::None);
     return !order || order->IsClosed() || lost.contains(order);
   });
-  if (waiting > 0 && !m_tmrConfirmation) {
-    const auto ask = [this] {
-      TRoutingGuard guard(g_RoutingLock);
-      m_tmrConfirmation.reset();
-      if (!UnansweredOrders().empty()) RequestOrderHistory();
-    };
-    m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
-                                                       static_cast<uint32_t>(wait / 1'000'000) + 1, ask);
-  }
   return !orders.empty();
 }
 

@@ -63,6 +63,8 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
   for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) order.ToStream(writer);
   writer.Write(m_lstOrdersToday.Checksum());
   writer.Write(m_nMissedSince != 0 ? m_nMissedSince : m_nLiveDay);
+  for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders())
+    writer.Write(static_cast<uint8_t>(order.IsReported()));
   writer.EndSection();
 
   if (!m_lstTrades.empty()) {
@@ -178,11 +180,17 @@ void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
     LogRotOptional(RecordText("TRoteamentoAccount.LoadOrdersFromFileV2 : nOrderTotal=", count,
                               " nVersion=", version, " FileStream.Size=", section.size(),
                               " FileStream.Position=", reader.Position()));
-    ReadRecords(reader, count,
-                [&] { m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, reader)); });
+    std::vector<TRoteamentoOrder*> orders;
+    ReadRecords(reader, count, [&] {
+      orders.push_back(&m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, reader)));
+    });
     if (version < 4) return;
     reader.ReadCardinal();  // the checksum
     m_nMissedSince = reader.ReadInt64();
+    for (TRoteamentoOrder* const order : orders) {
+      if (reader.Remaining() == 0) return;
+      if (!reader.ReadBoolean()) TOrderList::Update(*order, [&] { order->SetUnlisted(); });
+    }
   });
   ClearOldOrdersAfterLoad();
 }

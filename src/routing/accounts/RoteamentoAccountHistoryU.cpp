@@ -132,7 +132,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   const bool isProof = isAnswer && History.nMessageID != TMessageID::None &&
                        History.ResultType == TReportEndType::Final && !window.bHistory;
   if (isProof) TakeAnswer(window);
-  if (isProof || coversToday) {
+  if ((isProof || coversToday) && !IsRestoring()) {  // else reports are held back that may tell of them
     if (!isDamaged) isNews |= TellExpiredOrders();
     if (!isDamaged) isNews |= TellLostOrders();
     ForgetLostOrders();
@@ -145,8 +145,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
 bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEndType type) {
   m_lstDatesRequested.insert(m_nLiveDay);
   m_bHighPriority = false;
-  m_bWaitingHistory = std::ranges::any_of(
-      m_lstDatesPending, [](const TOrderRequestRec& other) { return !other.bHistory && !other.bReplay; });
+  m_bWaitingHistory = IsTodayAwaited();
   if (!window.bRestore) {
     if (IDataFeedManager* const feed = g_DataFeeder) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
     LogStructured(
@@ -182,8 +181,8 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
             return order.IsRefused() || !order.IsReported();
           },  // in no list
           [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
-    } else {
-      ClearZeroOrders(false);
+    } else if (m_nMissedSince != 0) {
+      ClearZeroOrders(false);  // what they waited for was asked on the line before
     }
   }
   bool isNews = bRestore, hasOrders = false;

@@ -83,7 +83,8 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
   if (last != m_lstPendingOrderFull.rend()) known = std::max(*known, last->nCumQtd);
   // After a login it may have traded unseen, until the history comes or a report.
   const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
-  if (m_bWaitingHistory && !IsRestoring() && isUnseen) known.reset();
+  const bool hasMissed = m_nMissedSince != 0 || !HasHistory();
+  if (m_bWaitingHistory && hasMissed && !IsRestoring() && isUnseen) known.reset();
 
   std::vector<TFill> fills = NewFills(KrellOrder, known);
   if (fills.empty()) return;
@@ -210,6 +211,7 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   TRoteamentoOrder* order = find(m_lstOrdersToday);
   if (!order) order = find(m_lstOrdersReplay);
   if (!order) return nullptr;
+  if (!isRefused) WatchRequests({});
 
   const Currency brokerage = order->Brokerage();
   // A fill may have come before the refusal: the order waits no more, but its user does.

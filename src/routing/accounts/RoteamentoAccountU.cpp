@@ -88,6 +88,7 @@ void TRoteamentoAccount::ClearRequests() {
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) {
     if (m_nMissedSince == 0) m_nMissedSince = m_nLiveDay;
     m_dctDaysAsked.clear();
+    m_tmrConfirmation.reset();  // the next login asks what became of them
     // What was to be cancelled stays as it is, and whoever wanted that hears of it.
     for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
       TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);

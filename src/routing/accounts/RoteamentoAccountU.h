@@ -118,8 +118,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RequestSubAccounts();
   void RequestActiveOCOStrategies();
   bool HasHistory() const { return !m_bFirstNotify; }
-  bool IsRestoring() const;   // all orders of today are on their way
-  bool WantsHistory() const;  // all orders of earlier days are
+  bool IsRestoring() const;     // all orders of today are on their way
+  bool IsTodayAwaited() const;  // those orders are, or what has changed of them
+  bool WantsHistory() const;    // all orders of earlier days are
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
   bool TradeHistory(KrellTradeHistoryListRec History);
@@ -360,6 +361,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void TakeAnswer(const TOrderRequestRec& window);
   bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
   bool TellExpiredOrders();
+  void WatchRequests(const std::vector<TUnanswered>& lstWaiting);
+  void AskForLostOrders();
   bool TellLostOrders();
   uint32_t OlderChecksum() const;
 

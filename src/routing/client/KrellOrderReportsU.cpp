@@ -109,10 +109,16 @@ bool TKrellProtocolDecoder::IsToday(const KrellOrderRec& order) const {
 void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) {
   const auto strAccount = fields.Take<std::string>();
   AccountDecodingRec* const account = FindAccountDecoding(broker, strAccount);
-  if (!account) return;
+  if (!account) {
+    broker.bOrderUnread |= fields.Failed();
+    return;
+  }
   TOrderFlags flags;
   KrellOrderRec order = DecodeOrder(fields, broker.nProtocolVersion, flags);
-  if (fields.Failed()) return;
+  if (fields.Failed()) {
+    account->bOrderUnread = true;
+    return;
+  }
   order.nBrokerID = broker.nBrokerID;
   order.strAccountID = strAccount;
 
@@ -403,8 +409,10 @@ void TKrellProtocolDecoder::EndOrderHistory(TBroker& broker, const std::string& 
   }
   list.bHistory = ended.bHistory;
   list.nMessageID = nMessageID;
-  if (account && broker.Damaged[kOrder] && list.ResultType != TReportEndType::ReplayFinal)
-    list.ResultType = kDamagedList;
+  if (account && list.ResultType != TReportEndType::ReplayFinal) {
+    const bool isUnread = std::exchange(account->bOrderUnread, false) || broker.bOrderUnread;
+    if (isUnread) list.ResultType = kDamagedList;
+  }
   HandOver(&IRoteamentoManager::SafeAddOrderHistory, std::move(list));
 }
 

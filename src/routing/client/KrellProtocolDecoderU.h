@@ -56,6 +56,7 @@ class TKrellProtocolDecoder final : TKrellReporter {
 
   struct AccountDecodingRec {
     bool bReceivingOrderHistory = false;
+    bool bOrderUnread = false;                                 // since the end of the last list
     TDateTime dtStartOrderHistory = 0, dtEndOrderHistory = 0;  // of the running download
     std::vector<KrellOrderRec> lstOrderToday, lstOrderHistory, lstOrderReplay;
     std::optional<KrellOrderRec> ReceivingOrder;  // its trades are still to come
@@ -80,7 +81,8 @@ class TKrellProtocolDecoder final : TKrellReporter {
   struct BrokerDecodingRec {
     TBrokerID nBrokerID = TBrokerID::None;
     uint8_t nProtocolVersion = 0;
-    std::bitset<256> Damaged;  // by sub-type
+    std::bitset<256> Damaged;   // by sub-type
+    bool bOrderUnread = false;  // of whatever account
     std::optional<BrokerDesc> Desc;
     std::vector<AccountDesc> lstAccounts;
     std::vector<OperatorRec> lstOperators;

@@ -322,6 +322,28 @@ TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
   });
 }
 
+// Lists are asked for on a line that stands, too. Then nothing was missed, and reports that came as one say
+// all.
+TEST_F(AccountOrders, CountsEachFillWhileAListIsOnItsWay) {
+  AccountOpenPositionRec open;
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 500, 30};
+  m_Account->UpdateOpenPosition(open);
+  m_Account->RequestOrderHistory();
+  Answer();
+  const KrellNewOrderRec request = Request(30, 1'000);
+  Send(request);
+  m_Account->NewOrderFull(Report(request, PartiallyFilled, 100));
+  m_Account->RequestOrderHistory();
+  KrellOrderRec report = Report(request, PartiallyFilled, 300);
+  report.lstReplaced = {{200, report.nEventID - 1}};
+  report.lstTrade = {{.nQtd = 100}, {.nQtd = 100}, {.nQtd = 100}};
+  m_Account->NewOrderFull(report);
+  const TRoteamentoAccountAsset* const held = m_Account->GetPositionAsset(open.AssetID, 0);
+  ASSERT_TRUE(held);
+  EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 800);
+}
+
 TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   AccountOpenPositionRec open;
   open.AssetID = {"PETR4", 'B', 0};
