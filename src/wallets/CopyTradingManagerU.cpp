@@ -90,8 +90,14 @@ void TCopyTradingManager::ProcessCopyTradingFull() {
   m_lstWalletStrategyFull.Drain(
       1, 0, "TCopyTradingManager.ProcessCopyTradingFull : Error=", [this](WalletStrategyListRec list) {
         std::vector<TWalletStrategy*> strategies;
+        LogRotOptional(
+            RecordText("TCopyTradingManager.UpdateWalletStrategy : Beginning updating wallets : WalletCount=",
+                       list.lstWallets.size()));
         for (WalletStrategyRec& entry : list.lstWallets)
           strategies.push_back(&AddStrategy(std::move(entry), "UpdateWalletStrategy"));
+        LogRotOptional(RecordText(
+            "TCopyTradingManager.UpdateWalletStrategy : Finished updating wallets : TradeFollowTotal= ",
+            Count()));
         m_ParentManager.Subscribers().NotifyTradeFollowListChange(strategies, list.nRequestID);
       });
 }

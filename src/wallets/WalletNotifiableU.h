@@ -107,6 +107,9 @@ class TWalletSubscribers final {
   void NotifyAllowedInstancesChange();
   void NotifyInstanceInfoChange();
   void NotifyMultiAccountChange(TMultiAccountChange Change);
+
+ private:
+  int64_t m_nFinancialNotifications = 0;  // so far, for the log
 };
 
 }  // namespace kestro

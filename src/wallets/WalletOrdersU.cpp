@@ -78,6 +78,7 @@ void TWalletManager::AddTradesHistory(const TAccountDescription& AccDesc,
 
 void TWalletManager::RefreshWalletTradeList(const TAccountDescription& AccDesc,
                                             const std::vector<PositionTradeRec>& lstTrades) {
+  const int64_t start = HighResNowNs();
   // Of one wallet, or of all that the account has
   const int64_t only = AccDesc.nWalletID;
   if (only != 0) {
@@ -90,6 +91,9 @@ void TWalletManager::RefreshWalletTradeList(const TAccountDescription& AccDesc,
     if (trade.nWalletID == 0 || (only != 0 && trade.nWalletID != only)) continue;
     if (TWalletPosition* const wallet = FindOwnWallet(trade.nWalletID)) wallet->AddTradesHistory(trade);
   }
+  LogPerformance(RecordText("TRoteamentoAccount.RefreshWalletTradeList : ", AccDesc.ToLogString(),
+                            " nCount=", lstTrades.size()),
+                 HighResNowNs() - start, PerformanceLogType::pltRoteamento);
 }
 
 // ---- Brokers and days

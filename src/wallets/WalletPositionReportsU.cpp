@@ -168,6 +168,7 @@ void TWalletManager::ProcessInstanceInfo(InstanceCopyRec Info) {
   const int64_t id = Info.nInstanceID;
   TWalletInstance& instance = m_dctInstancesInfo.try_emplace(id, id).first->second;
   instance.UpdateInfo(std::move(Info));
+  LogRoteamento("TWalletManager.ProcessInstanceInfo : " + instance.LogString());
   m_Subscribers.NotifyInstanceInfoChange();
 }
 
