@@ -74,6 +74,18 @@ Code ReadCodeUpTo(TProtocolFieldDecoder& fields, Code last) {  // 255 for those 
   const Code code = ReadCode<Code>(fields);
   return code <= last ? code : static_cast<Code>(255);
 }
+// What each service tells of a channel first. The answer is the id of the request, -1 for none.
+template <class Channel>
+int64_t ReadChannelBasics(TProtocolFieldDecoder& fields, Channel& channel) {
+  channel.nChannelID = fields.GetInt64FromBuffer2();
+  const int64_t request = fields.GetInt64FromBuffer2();
+  channel.strName = ReadText(fields);
+  channel.ChannelType = ReadCode<decltype(channel.ChannelType)>(fields);
+  channel.nPhotoChecksum = static_cast<uint32_t>(fields.GetSimpleIntegerFromBuffer());
+  channel.nDirectUserID = fields.GetInt64FromBuffer2();
+  channel.nThumbnailChecksum = static_cast<uint32_t>(fields.GetSimpleIntegerFromBuffer());
+  return request;
+}
 inline bool HasMore(const TProtocolFieldDecoder& fields) {
   return fields.RemainingSize() > 0 && !fields.Failed();
 }

@@ -288,13 +288,7 @@ void TNotificationCenterProtocolDecoder::ProcessChannelCreateResult(TFields& fie
 
 void TNotificationCenterProtocolDecoder::ProcessChannelBasicInfo(TFields& fields) {
   NotificationChannelBasicInfoRec channel;
-  channel.nChannelID = fields.GetInt64FromBuffer2();
-  const int64_t id = fields.GetInt64FromBuffer2();
-  channel.strName = ReadText(fields);
-  channel.ChannelType = ReadCode<TChannelType>(fields);
-  channel.nPhotoChecksum = static_cast<uint32_t>(fields.GetSimpleIntegerFromBuffer());
-  channel.nDirectUserID = fields.GetInt64FromBuffer2();
-  channel.nThumbnailChecksum = static_cast<uint32_t>(fields.GetSimpleIntegerFromBuffer());
+  const int64_t id = ReadChannelBasics(fields, channel);
   channel.nBrokerID = fields.GetSimpleWordFromBuffer();
   if (fields.Failed()) return;
   if (INotificationCenterManager* const manager = g_NotificationCenterManager)

@@ -402,13 +402,7 @@ void TTradingRoomProtocolDecoder::ProcessChannelCreateResult(TFields& fields) {
 
 void TTradingRoomProtocolDecoder::ProcessChannelBasicInfo(TFields& fields) {
   ChannelBasicInfoRec channel;
-  channel.nChannelID = fields.GetInt64FromBuffer2();
-  const int64_t id = fields.GetInt64FromBuffer2();
-  channel.strName = ReadText(fields);
-  channel.ChannelType = ReadCode<TChannelType>(fields);
-  channel.nPhotoChecksum = static_cast<uint32_t>(fields.GetSimpleIntegerFromBuffer());
-  channel.nDirectUserID = fields.GetInt64FromBuffer2();
-  channel.nThumbnailChecksum = static_cast<uint32_t>(fields.GetSimpleIntegerFromBuffer());
+  const int64_t id = ReadChannelBasics(fields, channel);
   ReadChannelDetails(fields, channel, &channel);
   if (fields.Failed()) return;
   if (channel.nParentChannelID != -1) {

@@ -164,35 +164,32 @@ bool TCorretora::SendPasswordValidate(const TSecretText& strPassword, TMessageID
   return true;
 }
 
+ConfirmationRec TCorretora::NewAnswer(std::string_view strAccountID, std::string_view strResultID,
+                                      bool bConfirmation) {
+  return {.nBrokerID = m_nCorretoraID,
+          .strAccount = std::string(strAccountID),
+          .strResultID = std::string(strResultID),
+          .bConfirm = bConfirmation,
+          .nMessageID = GetNewMessageID(strAccountID)};
+}
+
 TMessageID TCorretora::SendOrderConfirmation(std::string_view strAccountID, std::string_view strResultID,
                                              bool bConfirmation, std::string& strMessage) {
   if (!CheckRouting(strMessage)) return TMessageID::None;
-  const TMessageID id = GetNewMessageID(strAccountID);
+  const ConfirmationRec answer = NewAnswer(strAccountID, strResultID, bConfirmation);
   LogRoteamento(RecordText("TCorretora.SendOrderConfirmation: BrokerID=", m_nCorretoraID,
                            " AccountID=", strAccountID, " ResultID=", strResultID,
-                           " Confirmation=", bConfirmation, " MessageID=", id));
-  WithDataFeed([&](IDataFeedManager& feed) {
-    RoteamentoSendOrderConfirmation(feed, {.nBrokerID = m_nCorretoraID,
-                                           .strAccount = std::string(strAccountID),
-                                           .strResultID = std::string(strResultID),
-                                           .bConfirm = bConfirmation,
-                                           .nMessageID = id});
-  });
-  return id;
+                           " Confirmation=", bConfirmation, " MessageID=", answer.nMessageID));
+  WithDataFeed([&](IDataFeedManager& feed) { RoteamentoSendOrderConfirmation(feed, answer); });
+  return answer.nMessageID;
 }
 
 TMessageID TCorretora::SendRLPConfirmation(std::string_view strAccountID, std::string_view strResultID,
                                            bool bConfirmation, std::string& strMessage) {
   if (!CheckRouting(strMessage)) return TMessageID::None;
-  const TMessageID id = GetNewMessageID(strAccountID);
-  WithDataFeed([&](IDataFeedManager& feed) {
-    RoteamentoSendRLPConfirmation(feed, {.nBrokerID = m_nCorretoraID,
-                                         .strAccount = std::string(strAccountID),
-                                         .strResultID = std::string(strResultID),
-                                         .bConfirm = bConfirmation,
-                                         .nMessageID = id});
-  });
-  return id;
+  const ConfirmationRec answer = NewAnswer(strAccountID, strResultID, bConfirmation);
+  WithDataFeed([&](IDataFeedManager& feed) { RoteamentoSendRLPConfirmation(feed, answer); });
+  return answer.nMessageID;
 }
 
 // ---- Plans of sub-accounts

@@ -334,6 +334,7 @@ class TCorretora final : public IAccountBroker {
   TRoteamentoAccount* FindPlanAccount(std::string_view strName, std::string_view strAccountID,
                                       std::string& strMessage);
   bool CheckRouting(std::string& strMessage) const;
+  ConfirmationRec NewAnswer(std::string_view strAccountID, std::string_view strResultID, bool bConfirmation);
   void SendCopyAction(std::string_view strName, const TAccountDescription& AccDesc, int64_t nInstanceID,
                       int64_t nWalletID, TCopyAction caAction);
   // What an order that is known says of itself.

@@ -10,6 +10,7 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
+#include "platform/Clock.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
@@ -171,7 +172,7 @@ void TRoteamentoBasicPosition::VisitAssets(Call&& call) {
 }
 
 void TRoteamentoBasicPosition::AwaitPositions() {
-  m_nClockAwaited = HighResNowNs();
+  m_nClockAwaited = platform::BootNanoseconds();
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
 }
 
@@ -182,7 +183,7 @@ void TRoteamentoBasicPosition::PositionsCame() {
 
 bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
   const std::chrono::nanoseconds patience = 2 * AnswerTime.load();  // it is asked twice
-  return nClockAsked != 0 && HighResNowNs() - nClockAsked < patience.count();
+  return nClockAsked != 0 && platform::BootNanoseconds() - nClockAsked < patience.count();
 }
 
 bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {
