@@ -45,5 +45,7 @@ constexpr TManagerMessage Ignore(uint32_t nMessage) {
 
 // Those whose handlers need nothing of the manager but what everybody may ask stand beside these handlers.
 std::span<const TManagerMessage> SubAccountMessages();  // and of risk: RoteamentoSubAccountsU.cpp
+std::span<const TManagerMessage> BackOfficeMessages();  // RoteamentoBackOfficeU.cpp
+std::span<const TManagerMessage> ResultMessages();      // RoteamentoResultsU.cpp
 
 }  // namespace kestro

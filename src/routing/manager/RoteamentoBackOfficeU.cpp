@@ -11,6 +11,7 @@
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerMessages.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
 
@@ -39,83 +40,215 @@ bool IsRefused(TOrderEventStatus result) {
   return result == TOrderEventStatus::RejectedBroker || result == TOrderEventStatus::MarginTypeChangeRejected;
 }
 
-}  // namespace
-
 // Applies what waits of one kind. `apply` gets the broker, the account and the record; an account that is not
 // known is told to the log and the statistics.
 template <class Queue, class IdsOf, class Apply>
-void TRoteamentoManager::ProcessBackOfficeQueue(Queue& queue, std::string_view strName, IdsOf&& idsOf,
-                                                Apply&& apply) {
+void ProcessQueue(TRoteamentoManager& manager, Queue& queue, std::string_view strName, IdsOf&& idsOf,
+                  Apply&& apply) {
   const std::string where = "TRoteamentoManager." + std::string(strName) + " : Error=";
   ApplyWaiting(queue, queue.GetCount(), 0, where, [&](auto record) {
     const auto [brokerID, accountID] = idsOf(record);
     if (brokerID == TBrokerID::None) return;
-    TCorretora& broker = *GetCorretoraByID(brokerID, true);
-    if (TRoteamentoAccount* const account = FindReported(broker, accountID, strName))
+    TCorretora& broker = *manager.GetCorretoraByID(brokerID, true);
+    if (TRoteamentoAccount* const account = manager.FindReported(broker, accountID, strName))
       apply(broker, *account, record);
   });
 }
 
-void TRoteamentoManager::ProcessBackOfficeAccountDesc() {
-  ProcessBackOfficeQueue(
-      m_Queues->BackOfficeAccDesc, "ProcessBackOfficeAccountDesc",
+void ProcessBackOfficeAccountDesc(TRoteamentoManager& manager) {
+  ProcessQueue(
+      manager, manager.Queues().BackOfficeAccDesc, "ProcessBackOfficeAccountDesc",
       [](const auto& job) { return std::pair(job.first, job.second.strAccountID); },
-      [this](TCorretora& broker, TRoteamentoAccount& account, const auto& job) {
+      [&](TCorretora& broker, TRoteamentoAccount& account, const auto& job) {
         if (account.UpdateBackOfficeDefinition(job.second))
-          m_Subscribers.NotifyAccountInfoChange(broker, account);
+          manager.Subscribers().NotifyAccountInfoChange(broker, account);
       });
 }
 
-void TRoteamentoManager::ProcessBackOfficeAccountLeverages() {
-  ProcessBackOfficeQueue(
-      m_Queues->BackOfficeAccLeverage, "ProcessBackOfficeAccountLeverages",
+void ProcessBackOfficeAccountLeverages(TRoteamentoManager& manager) {
+  ProcessQueue(
+      manager, manager.Queues().BackOfficeAccLeverage, "ProcessBackOfficeAccountLeverages",
       [](const auto& record) { return std::pair(record.nBrokerID, record.strAccountID); },
-      [this](TCorretora& broker, TRoteamentoAccount& account, const auto& leverages) {
-        if (account.UpdateBackOfficeLeverages(leverages)) m_Subscribers.NotifyPositionChange(broker, account);
+      [&](TCorretora& broker, TRoteamentoAccount& account, const auto& leverages) {
+        if (account.UpdateBackOfficeLeverages(leverages))
+          manager.Subscribers().NotifyPositionChange(broker, account);
       });
 }
 
-void TRoteamentoManager::ProcessBackOfficeAccountExposure() {
-  ProcessBackOfficeQueue(
-      m_Queues->BackOfficeAccExposure, "ProcessBackOfficeAccountExposure",
+void ProcessBackOfficeAccountExposure(TRoteamentoManager& manager) {
+  ProcessQueue(
+      manager, manager.Queues().BackOfficeAccExposure, "ProcessBackOfficeAccountExposure",
       [](const auto& record) { return std::pair(record.nBrokerID, record.strAccountID); },
-      [this](TCorretora& broker, TRoteamentoAccount& account, const TAccountExposure& exposure) {
+      [&](TCorretora& broker, TRoteamentoAccount& account, const TAccountExposure& exposure) {
         if (exposure.UtilizationType == 0) {
           account.UpdateAccountCredit(exposure);
         } else if (exposure.UtilizationType == 1) {
           account.UpdateAccountMargin(exposure);
         } else {
           TExceptionObject::SilentException(
-              this,
+              &manager,
               RecordText("TRoteamentoManager.ProcessBackOfficeAccountExposure : Error=Account Utilization "
                          "Unknown:  BrokerID=",
                          exposure.nBrokerID, " Account=", exposure.strAccountID));
         }
-        m_Subscribers.NotifyCindralExposureChange(broker, account);
+        manager.Subscribers().NotifyCindralExposureChange(broker, account);
       });
 }
 
-void TRoteamentoManager::ProcessBackOfficeCindralExtrato() {
-  ProcessBackOfficeQueue(
-      m_Queues->CindralExtrato, "ProcessBackOfficeCindralExtrato",
+void ProcessBackOfficeCindralExtrato(TRoteamentoManager& manager) {
+  ProcessQueue(
+      manager, manager.Queues().CindralExtrato, "ProcessBackOfficeCindralExtrato",
       [](const auto& list) {
         return list.empty() ? std::pair(TBrokerID::None, std::string())
                             : std::pair(list[0].nBrokerID, list[0].strAccount);
       },
-      [this](TCorretora& broker, TRoteamentoAccount& account, auto& list) {
+      [&](TCorretora& broker, TRoteamentoAccount& account, auto& list) {
         account.UpdateCindralExtrato(std::move(list));
-        m_Subscribers.NotifyAccountInfoChange(broker, account);
+        manager.Subscribers().NotifyAccountInfoChange(broker, account);
       });
 }
 
-void TRoteamentoManager::ProcessBackOfficeTags() {
-  ProcessBackOfficeQueue(
-      m_Queues->BackOfficeGeneric, "ProcessBackOfficeTags",
+void ProcessBackOfficeTags(TRoteamentoManager& manager) {
+  ProcessQueue(
+      manager, manager.Queues().BackOfficeGeneric, "ProcessBackOfficeTags",
       [](const auto& record) { return std::pair(record.nBrokerID, record.strAccountID); },
-      [this](TCorretora& broker, TRoteamentoAccount& account, const auto& tags) {
+      [&](TCorretora& broker, TRoteamentoAccount& account, const auto& tags) {
         account.UpdateAccountBackOfficeTags(tags);
-        m_Subscribers.NotifyAccountInfoChange(broker, account);
+        manager.Subscribers().NotifyAccountInfoChange(broker, account);
       });
+}
+
+// Results, modes and descriptions
+
+void ProcessBackOfficeMsgResult(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                const KrellBackOfficeMsgResultRec& result) {
+  TCorretora& broker = *manager.GetCorretoraByID(nBrokerID, true);
+  TRoteamentoAccount* account = broker.GetAccountByID(result.strAccountID);
+  auto& requests = broker.LeverageRequests();
+  const auto request = requests.find(static_cast<int32_t>(IdValue(result.nMessageID)));
+  if (request == requests.end()) {
+    manager.Subscribers().NotifyBackOfficeMsgResult(broker, account, result);
+  } else if (result.ResultCode == TOrderEventStatus::Accepted) {
+    if (!account) account = broker.GetAccountByID(request->second.strAccountID);
+    if (account && ApplyLeverageChange(*account, request->second))
+      manager.Subscribers().NotifyPositionChange(broker, *account);
+    requests.erase(request);
+  } else if (result.ResultCode == TOrderEventStatus::NeedUpdateFromServer) {
+    const TLeverageChangeRequest& r = request->second;
+    broker.SendAccountPositionConfigRequest(r.strAccountID, r.AssetID.nBolsa, r.AssetID.strTicker);
+  } else if (IsRefused(result.ResultCode)) {
+    manager.CallKrellResultCallback(result.strMessage);
+  }
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessBackOfficeMsgResult : BrokerID=", nBrokerID,
+                            " Conta=", account ? account->AccountID() : result.strAccountID, " Code=",
+                            OrderEventStatusToString(result.ResultCode), " MessageID=", result.nMessageID));
+}
+
+void ProcessBackOfficeDesc(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                           const BackOfficeDesc& description) {
+  TCorretora& broker = *manager.GetCorretoraByID(nBrokerID, true);
+  if (broker.UpdateBackOfficeDefinition(description)) manager.Subscribers().NotifyBrokerChanged(broker);
+  manager.UpdateShowBackoffice();
+}
+
+template <class Record, class Update>
+void UpdatePositionConfig(TRoteamentoManager& manager, const Record& record, std::string_view strName,
+                          Update update) {
+  TCorretora& broker = *manager.GetCorretoraByID(record.nBrokerID, true);
+  TRoteamentoAccount* const account = broker.GetAccountByID(record.strAccountID);
+  if (!account) {
+    return LogError(RecordText("TRoteamentoManager.", strName, " : AccountNotFound : BrokerID=",
+                               record.nBrokerID, " Conta=", record.strAccountID));
+  }
+  if ((account->*update)(record)) manager.Subscribers().NotifyPositionChange(broker, *account);
+}
+
+void ProcessAddPositionMode(TRoteamentoManager& manager, TBrokerID, const TPositionModeRequest& mode) {
+  if (mode.ResultCode != TOrderEventStatus::Accepted) return manager.CallKrellResultCallback(mode.strMessage);
+  UpdatePositionConfig(manager, mode, "ProcessAddPositionMode",
+                       &TRoteamentoAccount::UpdateBackOfficePositionMode);
+}
+
+void ProcessAddAccountConfig(TRoteamentoManager& manager, TBrokerID, const TPositionAccoutConfig& config) {
+  if (config.ResultCode != TOrderEventStatus::Accepted) return;
+  UpdatePositionConfig(manager, config, "ProcessAddAccountConfig",
+                       &TRoteamentoAccount::UpdateBackOfficeAccountConfig);
+}
+
+// Documents. Nothing is kept of them: they go to whoever shows them.
+
+template <class Document, class Notify>
+void TellDocument(TRoteamentoManager& manager, const Document& document, std::string_view strName,
+                  const std::string& strWhat, Notify notify) {
+  TCorretora& broker = *manager.GetCorretoraByID(document.nBrokerID, true);
+  TRoteamentoAccount* const account = manager.FindReported(broker, document.strAccountID, strName);
+  if (!account) return;
+  (manager.Subscribers().*notify)(broker, *account, document);
+  LogRoteamento(RecordText("TRoteamentoManager.", strName, " : BrokerID=", broker.CorretoraID(),
+                           " Conta=", account->AccountID(), strWhat, " MessageID=", document.nMessageID));
+}
+
+void ProcessBackOfficeNotasListReturn(TRoteamentoManager& manager, TBrokerID,
+                                      const KrellNotasListReturnRec& list) {
+  TellDocument(manager, list, "ProcessBackOfficeNotasListReturn", {}, &TRoutingSubscribers::NotifyNotasList);
+}
+
+// Once for each market.
+void ProcessBackOfficeNotasReturn(TRoteamentoManager& manager, TBrokerID, KrellNotasReturnRec notas) {
+  const auto tell = [&](const auto& list, char exchange) {
+    if (!list) return;
+    notas.nBolsa = static_cast<uint8_t>(exchange);
+    notas.dtDate = list->empty() ? 0 : list->front().dtDate;
+    TellDocument(manager, notas, "ProcessBackOfficeNotasReturn",
+                 RecordText(" Bolsa=", exchange, " Data=", DateTimeToStr(notas.dtDate)),
+                 &TRoutingSubscribers::NotifyNotaCorretagem);
+  };
+  tell(notas.lstBMFNotas, 'F');
+  tell(notas.lstBovespaNotas, 'B');
+  if (!notas.lstBMFNotas && !notas.lstBovespaNotas)
+    TellDocument(manager, notas, "ProcessBackOfficeNotasReturn", " ERROR",
+                 &TRoutingSubscribers::NotifyNotaCorretagem);
+}
+
+void ProcessBackOfficeExtratoCCReturn(TRoteamentoManager& manager, TBrokerID,
+                                      const KrellExtratoCCReturnRec& extrato) {
+  TellDocument(manager, extrato, "ProcessBackOfficeExtratoCCReturn",
+               " Data=" + DateTimeToStr(extrato.dtDateStart), &TRoutingSubscribers::NotifyExtratoCC);
+}
+
+void ProcessBackOfficeProventosReturn(TRoteamentoManager& manager, TBrokerID,
+                                      const KrellProventosReturnRec& proventos) {
+  TellDocument(manager, proventos, "ProcessBackOfficeProventosReturn", {},
+               &TRoutingSubscribers::NotifyProventos);
+}
+
+void ProcessBackOfficeCorretagemReturn(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                       const KrellCorretagemReturnRec& report) {
+  manager.Subscribers().NotifyRelCorretagem(*manager.GetCorretoraByID(nBrokerID, true), report);
+  LogRoteamento(RecordText("TRoteamentoManager.ProcessBackOfficeCorretagemReturn : BrokerID=", nBrokerID,
+                           " MessageID=", report.nMessageID));
+}
+
+}  // namespace
+
+std::span<const TManagerMessage> BackOfficeMessages() {
+  static constexpr TManagerMessage kMessages[] = {
+      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_DESC, ProcessBackOfficeAccountDesc>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_LEVERAGE, ProcessBackOfficeAccountLeverages>(),
+      WakeUp<WM_KRELL_BACKOFFICE_ACCOUNT_EXPOSURE, ProcessBackOfficeAccountExposure>(),
+      WakeUp<WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO, ProcessBackOfficeCindralExtrato>(),
+      WakeUp<WM_KRELL_BACKOFFICE_TAGS, ProcessBackOfficeTags>(),
+      ReportTo<WM_KRELL_BACKOFFICE_MESSAGE_RESULT, ProcessBackOfficeMsgResult>(),
+      ReportTo<WM_KRELL_BACKOFFICE_DESC, ProcessBackOfficeDesc>(),
+      ReportTo<WM_KRELL_BACKOFFICE_POSITION_MODE_RETURN, ProcessAddPositionMode, TPositionModeRequest>(),
+      ReportTo<WM_KRELL_BACKOFFICE_ACCOUNT_CONFIG_RETURN, ProcessAddAccountConfig, TPositionAccoutConfig>(),
+      ReportTo<WM_KRELL_BACKOFFICE_NOTAS_LIST_RETURN, ProcessBackOfficeNotasListReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_NOTAS_RETURN, ProcessBackOfficeNotasReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_EXTRATO_CC_RETURN, ProcessBackOfficeExtratoCCReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_PROVENTOS_RETURN, ProcessBackOfficeProventosReturn>(),
+      ReportTo<WM_KRELL_BACKOFFICE_CORRETAGEM_RETURN, ProcessBackOfficeCorretagemReturn>(),
+  };
+  return kMessages;
 }
 
 // Balances may come before their account: the last one waits.
@@ -153,109 +286,6 @@ bool TRoteamentoManager::ApplyBalance(const KrellBalanceReturnMsgRec& message) {
                        b.curRendaFixaDiariaLiquido));
   m_Subscribers.NotifyFinancialBalance(broker, *account, b);
   return true;
-}
-
-// Results, modes and descriptions
-
-void TRoteamentoManager::ProcessBackOfficeMsgResult(TBrokerID nBrokerID,
-                                                    const KrellBackOfficeMsgResultRec& result) {
-  TCorretora& broker = *GetCorretoraByID(nBrokerID, true);
-  TRoteamentoAccount* account = broker.GetAccountByID(result.strAccountID);
-  auto& requests = broker.LeverageRequests();
-  const auto request = requests.find(static_cast<int32_t>(IdValue(result.nMessageID)));
-  if (request == requests.end()) {
-    m_Subscribers.NotifyBackOfficeMsgResult(broker, account, result);
-  } else if (result.ResultCode == TOrderEventStatus::Accepted) {
-    if (!account) account = broker.GetAccountByID(request->second.strAccountID);
-    if (account && ApplyLeverageChange(*account, request->second))
-      m_Subscribers.NotifyPositionChange(broker, *account);
-    requests.erase(request);
-  } else if (result.ResultCode == TOrderEventStatus::NeedUpdateFromServer) {
-    const TLeverageChangeRequest& r = request->second;
-    broker.SendAccountPositionConfigRequest(r.strAccountID, r.AssetID.nBolsa, r.AssetID.strTicker);
-  } else if (IsRefused(result.ResultCode)) {
-    CallKrellResultCallback(result.strMessage);
-  }
-  LogRotOptional(RecordText("TRoteamentoManager.ProcessBackOfficeMsgResult : BrokerID=", nBrokerID,
-                            " Conta=", account ? account->AccountID() : result.strAccountID, " Code=",
-                            OrderEventStatusToString(result.ResultCode), " MessageID=", result.nMessageID));
-}
-
-void TRoteamentoManager::ProcessBackOfficeDesc(TBrokerID nBrokerID, const BackOfficeDesc& description) {
-  TCorretora& broker = *GetCorretoraByID(nBrokerID, true);
-  if (broker.UpdateBackOfficeDefinition(description)) m_Subscribers.NotifyBrokerChanged(broker);
-  UpdateShowBackoffice();
-}
-
-void TRoteamentoManager::ProcessAddPositionMode(TBrokerID, const TPositionModeRequest& mode) {
-  if (mode.ResultCode != TOrderEventStatus::Accepted) return CallKrellResultCallback(mode.strMessage);
-  UpdatePositionConfig(mode, "ProcessAddPositionMode", &TRoteamentoAccount::UpdateBackOfficePositionMode);
-}
-
-void TRoteamentoManager::ProcessAddAccountConfig(TBrokerID, const TPositionAccoutConfig& config) {
-  if (config.ResultCode != TOrderEventStatus::Accepted) return;
-  UpdatePositionConfig(config, "ProcessAddAccountConfig", &TRoteamentoAccount::UpdateBackOfficeAccountConfig);
-}
-
-template <class Record, class Update>
-void TRoteamentoManager::UpdatePositionConfig(const Record& record, std::string_view strName, Update update) {
-  TCorretora& broker = *GetCorretoraByID(record.nBrokerID, true);
-  TRoteamentoAccount* const account = broker.GetAccountByID(record.strAccountID);
-  if (!account) {
-    return LogError(RecordText("TRoteamentoManager.", strName, " : AccountNotFound : BrokerID=",
-                               record.nBrokerID, " Conta=", record.strAccountID));
-  }
-  if ((account->*update)(record)) m_Subscribers.NotifyPositionChange(broker, *account);
-}
-
-// Documents. Nothing is kept of them: they go to whoever shows them.
-
-template <class Document, class Notify>
-void TRoteamentoManager::TellDocument(const Document& document, std::string_view strName,
-                                      const std::string& strWhat, Notify notify) {
-  TCorretora& broker = *GetCorretoraByID(document.nBrokerID, true);
-  TRoteamentoAccount* const account = FindReported(broker, document.strAccountID, strName);
-  if (!account) return;
-  (m_Subscribers.*notify)(broker, *account, document);
-  LogRoteamento(RecordText("TRoteamentoManager.", strName, " : BrokerID=", broker.CorretoraID(),
-                           " Conta=", account->AccountID(), strWhat, " MessageID=", document.nMessageID));
-}
-
-void TRoteamentoManager::ProcessBackOfficeNotasListReturn(TBrokerID, const KrellNotasListReturnRec& list) {
-  TellDocument(list, "ProcessBackOfficeNotasListReturn", {}, &TRoutingSubscribers::NotifyNotasList);
-}
-
-// Once for each market.
-void TRoteamentoManager::ProcessBackOfficeNotasReturn(TBrokerID, KrellNotasReturnRec notas) {
-  const auto tell = [&](const auto& list, char exchange) {
-    if (!list) return;
-    notas.nBolsa = static_cast<uint8_t>(exchange);
-    notas.dtDate = list->empty() ? 0 : list->front().dtDate;
-    TellDocument(notas, "ProcessBackOfficeNotasReturn",
-                 RecordText(" Bolsa=", exchange, " Data=", DateTimeToStr(notas.dtDate)),
-                 &TRoutingSubscribers::NotifyNotaCorretagem);
-  };
-  tell(notas.lstBMFNotas, 'F');
-  tell(notas.lstBovespaNotas, 'B');
-  if (!notas.lstBMFNotas && !notas.lstBovespaNotas)
-    TellDocument(notas, "ProcessBackOfficeNotasReturn", " ERROR", &TRoutingSubscribers::NotifyNotaCorretagem);
-}
-
-void TRoteamentoManager::ProcessBackOfficeExtratoCCReturn(TBrokerID, const KrellExtratoCCReturnRec& extrato) {
-  TellDocument(extrato, "ProcessBackOfficeExtratoCCReturn", " Data=" + DateTimeToStr(extrato.dtDateStart),
-               &TRoutingSubscribers::NotifyExtratoCC);
-}
-
-void TRoteamentoManager::ProcessBackOfficeProventosReturn(TBrokerID,
-                                                          const KrellProventosReturnRec& proventos) {
-  TellDocument(proventos, "ProcessBackOfficeProventosReturn", {}, &TRoutingSubscribers::NotifyProventos);
-}
-
-void TRoteamentoManager::ProcessBackOfficeCorretagemReturn(TBrokerID nBrokerID,
-                                                           const KrellCorretagemReturnRec& report) {
-  m_Subscribers.NotifyRelCorretagem(*GetCorretoraByID(nBrokerID, true), report);
-  LogRoteamento(RecordText("TRoteamentoManager.ProcessBackOfficeCorretagemReturn : BrokerID=", nBrokerID,
-                           " MessageID=", report.nMessageID));
 }
 
 }  // namespace kestro

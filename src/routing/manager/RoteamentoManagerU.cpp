@@ -18,7 +18,6 @@
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/OrderBasketU.h"
 #include "routing/manager/RoutingQueues.h"
-#include "routing/manager/TesouroManagerU.h"
 
 namespace kestro {
 namespace {
@@ -48,13 +47,6 @@ TBrokerID BrokerOf(const platform::Message& message) {
 }
 TBrokerConnectionState StateOf(const platform::Message& message) {
   return TBrokerConnectionState{static_cast<uint8_t>(message.lParam)};
-}
-
-void KeepTesouroMarkets(TRoteamentoManager&, TBrokerID, std::vector<TesouroMarketRec> lstMarkets) {
-  if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetMarkets(std::move(lstMarkets));
-}
-void KeepTesouroTitles(TRoteamentoManager&, TBrokerID, std::vector<TesouroTitleRec> lstTitles) {
-  if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetAvailableTitles(std::move(lstTitles));
 }
 
 // What became of an order of a strategy is only logged.
@@ -209,6 +201,7 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       {WM_WALLET_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessServiceState(csWallet, BrokerOf(message), StateOf(message)); }},
       {WM_COPY_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessBrokerCopyState(message.wParam, StateOf(message)); }},
       {WM_QUELLAR_CONNECTION_STATE, [](M& m, platform::Message& message) { m.ProcessBrokerQuellarState(StateOf(message)); }},
+      ReportTo<WM_TESOURO_CONNECTION_STATE, &M::ProcessTesouroState>(),
       ReportTo<WM_KRELL_AUTH_RESULT, &M::ProcessAuthResult>(),
       ReportTo<WM_KRELL_PASSWORD_CHANGE_RETURN, &M::ProcessChangePasswordResult>(),
       ReportTo<WM_KRELL_RESULT_RESET_PASSWORD, &M::IgnoreResult>(),
@@ -224,39 +217,9 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       ReportTo<WM_ORDER_MANAGER_NOTIFY_REJECT_CHANGE, LogRejectChange, std::string>(),
       ReportTo<WM_ORDER_MANAGER_NOTIFY_REMOVE_CONTROL, LogRemoveControl, std::string>(),
 
-      // The back office
-      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_DESC, &M::ProcessBackOfficeAccountDesc>(),
-      WakeUp<WM_KRELL_BACKOFFICE_ACCCOUNT_LEVERAGE, &M::ProcessBackOfficeAccountLeverages>(),
-      WakeUp<WM_KRELL_BACKOFFICE_ACCOUNT_EXPOSURE, &M::ProcessBackOfficeAccountExposure>(),
-      WakeUp<WM_KRELL_BACKOFFICE_CINDRAL_EXTRATO, &M::ProcessBackOfficeCindralExtrato>(),
-      WakeUp<WM_KRELL_BACKOFFICE_TAGS, &M::ProcessBackOfficeTags>(),
+      // What may come before its account
       WakeUp<WM_KRELL_BACKOFFICE_BALANCE_RETURN, &M::ProcessBackOfficeBalanceReturn>(),
-      ReportTo<WM_KRELL_BACKOFFICE_MESSAGE_RESULT, &M::ProcessBackOfficeMsgResult>(),
-      ReportTo<WM_KRELL_BACKOFFICE_DESC, &M::ProcessBackOfficeDesc>(),
-      ReportTo<WM_KRELL_BACKOFFICE_POSITION_MODE_RETURN, &M::ProcessAddPositionMode, TPositionModeRequest>(),
-      ReportTo<WM_KRELL_BACKOFFICE_ACCOUNT_CONFIG_RETURN, &M::ProcessAddAccountConfig, TPositionAccoutConfig>(),
-      ReportTo<WM_KRELL_BACKOFFICE_NOTAS_LIST_RETURN, &M::ProcessBackOfficeNotasListReturn>(),
-      ReportTo<WM_KRELL_BACKOFFICE_NOTAS_RETURN, &M::ProcessBackOfficeNotasReturn>(),
-      ReportTo<WM_KRELL_BACKOFFICE_EXTRATO_CC_RETURN, &M::ProcessBackOfficeExtratoCCReturn>(),
-      ReportTo<WM_KRELL_BACKOFFICE_PROVENTOS_RETURN, &M::ProcessBackOfficeProventosReturn>(),
-      ReportTo<WM_KRELL_BACKOFFICE_CORRETAGEM_RETURN, &M::ProcessBackOfficeCorretagemReturn>(),
-
-      // Performance reports and the simulator
-      ReportTo<WM_PERFORMANCE_HISTORY_RESULT, &M::ProcessPerformanceReportHistoryResult>(),
-      ReportTo<WM_PERFORMANCE_UPDATE_RESULT, &M::ProcessPerformanceUpdateResult>(),
-      ReportTo<WM_PERFORMANCE_HISTORY_CLEAR, &M::ProcessPerformanceHistoryClear>(),
-      ReportTo<WM_PERFORMANCE_HISTORY_PROGRESS, &M::ProcessPerformanceHistoryProgress>(),
-      ReportTo<WM_SIMRESETACCOUNT_RESULT, &M::ProcessSimResetAccountResult>(),
-
-      // Treasury bonds
-      ReportTo<WM_TESOURO_CONNECTION_STATE, &M::ProcessTesouroState>(),
-      ReportTo<WM_TESOURO_RESULT_RETURN, &M::ProcessTesouroResult>(),
-      ReportTo<WM_TESOURO_INFO, &M::ProcessTesouroInfo>(),
       WakeUp<WM_TESOURO_USER_TITLES_RETURN, &M::ProcessTesouroUserTitles>(),
-      ReportTo<WM_TESOURO_USERORDER, &M::ProcessTesouroUserOrder>(),
-      ReportTo<WM_TESOURO_USERORDER_LIST, &M::ProcessTesouroUserOrderList>(),
-      ReportTo<WM_TESOURO_MARKET_RETURN, KeepTesouroMarkets>(),
-      ReportTo<WM_TESOURO_AVAILABLE_TITLES_RETURN, KeepTesouroTitles>(),
 
       // What nobody in this library looks at
       Ignore(WM_KRELL_RISK_RESULT_CODE),
@@ -266,7 +229,8 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
   };
   // clang-format on
   for (const std::span<const TManagerMessage> messages :
-       {std::span<const TManagerMessage>(kMessages), SubAccountMessages()}) {
+       {std::span<const TManagerMessage>(kMessages), SubAccountMessages(), BackOfficeMessages(),
+        ResultMessages()}) {
     const auto found = std::ranges::find(messages, nMessage, &TManagerMessage::nMessage);
     if (found != messages.end()) return &*found;
   }

@@ -161,6 +161,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TOrderBasketManager& GetOrderBasket();
   bool HasOrderBasket() const { return m_OrderBasket != nullptr; }
 
+  TRoutingQueues& Queues() { return *m_Queues; }  // reports that wait to be applied
+
   // ---- Whom it tells
 
   TRoutingSubscribers& Subscribers() { return m_Subscribers; }
@@ -274,6 +276,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessBrokerStrategyState(TBrokerID nBrokerID, const KrellServiceStateRec& state);
   void ProcessBrokerCopyState(int64_t nInstanceID, TBrokerConnectionState State);
   void ProcessBrokerQuellarState(TBrokerConnectionState State);
+  void ProcessTesouroState(TBrokerID nBrokerID, const KrellServiceStateRec& state);
   void ProcessAuthResult(TBrokerID nBrokerID, const KrellAuthResultRec& result);
   void AuthLogin(TCorretora& broker, TRoutingLoginResult Result);
   void ProcessPasswordResult(TCorretora& broker, TRoutingLoginResult Result);
@@ -331,44 +334,11 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessOCOStrategyUpdate(TBrokerID nBrokerID, const StrategyOrderRec& update);
   void ProcessOCOStrategyPosition(TBrokerID nBrokerID, const StrategyPositionRec& position);
 
-  // ---- The back office (RoteamentoBackOfficeU.cpp)
-  template <class Queue, class IdsOf, class Apply>
-  void ProcessBackOfficeQueue(Queue& queue, std::string_view strName, IdsOf&& idsOf, Apply&& apply);
-  void ProcessBackOfficeAccountDesc();
-  void ProcessBackOfficeAccountLeverages();
-  void ProcessBackOfficeAccountExposure();
-  void ProcessBackOfficeCindralExtrato();
-  void ProcessBackOfficeTags();
+  // ---- What may come before its account (RoteamentoBackOfficeU.cpp, RoteamentoResultsU.cpp)
   void ProcessBackOfficeBalanceReturn();
   bool ApplyBalance(const KrellBalanceReturnMsgRec& message);  // false without its account
-  void ProcessBackOfficeMsgResult(TBrokerID nBrokerID, const KrellBackOfficeMsgResultRec& result);
-  void ProcessBackOfficeDesc(TBrokerID nBrokerID, const BackOfficeDesc& description);
-  template <class Record, class Update>
-  void UpdatePositionConfig(const Record& record, std::string_view strName, Update update);
-  void ProcessAddPositionMode(TBrokerID nBrokerID, const TPositionModeRequest& mode);
-  void ProcessAddAccountConfig(TBrokerID nBrokerID, const TPositionAccoutConfig& config);
-  template <class Document, class Notify>
-  void TellDocument(const Document& document, std::string_view strName, const std::string& strWhat,
-                    Notify notify);
-  void ProcessBackOfficeNotasListReturn(TBrokerID nBrokerID, const KrellNotasListReturnRec& list);
-  void ProcessBackOfficeNotasReturn(TBrokerID nBrokerID, KrellNotasReturnRec notas);
-  void ProcessBackOfficeExtratoCCReturn(TBrokerID nBrokerID, const KrellExtratoCCReturnRec& extrato);
-  void ProcessBackOfficeProventosReturn(TBrokerID nBrokerID, const KrellProventosReturnRec& proventos);
-  void ProcessBackOfficeCorretagemReturn(TBrokerID nBrokerID, const KrellCorretagemReturnRec& report);
-
-  // ---- Performance reports, the simulator, treasury bonds (RoteamentoResultsU.cpp)
-  void ProcessPerformanceReportHistoryResult(TBrokerID nBrokerID, KrellReportPerformance report);
-  void ProcessPerformanceUpdateResult(TBrokerID nBrokerID, const KrellReportPerformance& report);
-  void ProcessPerformanceHistoryClear(TBrokerID nBrokerID, const TAccountDescription& AccDesc);
-  void ProcessPerformanceHistoryProgress(TBrokerID nBrokerID, const KrellReportPerformanceProgress& progress);
-  void ProcessSimResetAccountResult(TBrokerID nBrokerID, const TSimResetAccount& reset);
-  void ProcessTesouroResult(TBrokerID nBrokerID, const TesouroResultMessage& result);
-  void ProcessTesouroInfo(TBrokerID nBrokerID, const TesouroInfoRec& info);
-  void ProcessTesouroState(TBrokerID nBrokerID, const KrellServiceStateRec& state);
   void ProcessTesouroUserTitles();
   bool ApplyTesouroTitles(const TesouroAccountListRec& titles);  // false without their account
-  void ProcessTesouroUserOrder(TBrokerID nBrokerID, TesouroUserOrderRec order);
-  void ProcessTesouroUserOrderList(TBrokerID nBrokerID, TesouroUserOrderListRec list);
 
   // ---- Clock, day change and settings (RoteamentoClockU.cpp)
   void ProcessAlive(TBrokerID nBrokerID, const TServerTimeMarker& marker);

@@ -8,8 +8,10 @@
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/manager/ManagerMessages.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
+#include "routing/manager/TesouroManagerU.h"
 
 namespace kestro {
 namespace {
@@ -28,16 +30,14 @@ bool IsForUser(TOrderEventStatus result) {
   return (code >= 1 && code <= 9) || code == 12 || code == 14 || code == 16 || code == 17 || code == 200;
 }
 
-}  // namespace
-
 // Performance reports
 
-void TRoteamentoManager::ProcessPerformanceReportHistoryResult(TBrokerID nBrokerID,
-                                                               KrellReportPerformance report) {
-  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+void ProcessPerformanceReportHistoryResult(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                           KrellReportPerformance report) {
+  TCorretora* const broker = manager.GetCorretoraByID(nBrokerID);
   if (TRoteamentoBasicAccount* const account = FindReportAccount(broker, report)) {
     account->HistoryResultReportPerformance(std::move(report));
-    return m_Subscribers.NotifyReportUpdate(*account, 0, false);
+    return manager.Subscribers().NotifyReportUpdate(*account, 0, false);
   }
   const std::string name = "TRoteamentoManager.ProcessPerformanceReportHistoryResult : ";
   LogRotOptional(broker ? RecordText(name, " Corretora=", nBrokerID, " AgentID=", broker->AgentID(),
@@ -46,57 +46,99 @@ void TRoteamentoManager::ProcessPerformanceReportHistoryResult(TBrokerID nBroker
                         : name + " Corretora=NIL Account=NIL");
 }
 
-void TRoteamentoManager::ProcessPerformanceUpdateResult(TBrokerID nBrokerID,
-                                                        const KrellReportPerformance& report) {
-  TRoteamentoBasicAccount* const account = FindReportAccount(GetCorretoraByID(nBrokerID), report);
+void ProcessPerformanceUpdateResult(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                    const KrellReportPerformance& report) {
+  TRoteamentoBasicAccount* const account = FindReportAccount(manager.GetCorretoraByID(nBrokerID), report);
   if (!account || !report.FullOperation) return;
   if (account->UpdateReportPerformance(*report.FullOperation))
-    m_Subscribers.NotifyReportUpdate(*account, report.FullOperation->nOperationID, false);
+    manager.Subscribers().NotifyReportUpdate(*account, report.FullOperation->nOperationID, false);
 }
 
-void TRoteamentoManager::ProcessPerformanceHistoryClear(TBrokerID nBrokerID,
-                                                        const TAccountDescription& AccDesc) {
-  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+void ProcessPerformanceHistoryClear(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                    const TAccountDescription& AccDesc) {
+  TCorretora* const broker = manager.GetCorretoraByID(nBrokerID);
   TRoteamentoBasicAccount* const account =
       broker ? broker->GetBasicAccountByID(AccDesc.strAccountID, AccDesc.strSubAccountID) : nullptr;
   if (!account) return;
   account->ServerClearReportPerformance();
-  m_Subscribers.NotifyReportUpdate(*account, 0, true);
+  manager.Subscribers().NotifyReportUpdate(*account, 0, true);
 }
 
-void TRoteamentoManager::ProcessPerformanceHistoryProgress(TBrokerID nBrokerID,
-                                                           const KrellReportPerformanceProgress& progress) {
-  TRoteamentoBasicAccount* const account = FindReportAccount(GetCorretoraByID(nBrokerID), progress);
+void ProcessPerformanceHistoryProgress(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                       const KrellReportPerformanceProgress& progress) {
+  TRoteamentoBasicAccount* const account = FindReportAccount(manager.GetCorretoraByID(nBrokerID), progress);
   if (!account) return;
   const TDateTime end = account->LastEndRequestReport();
   const double days = end - progress.dtFirstDate;
   const double percent =
       end != 0 && days != 0 ? (progress.dtLastDateRcvd - progress.dtFirstDate) / days * 100 : 100;
-  m_Subscribers.NotifyReportProgressUpdate(progress.nMessageID,
-                                           static_cast<int32_t>(Round(std::clamp(percent, 0.0, 100.0))));
+  manager.Subscribers().NotifyReportProgressUpdate(
+      progress.nMessageID, static_cast<int32_t>(Round(std::clamp(percent, 0.0, 100.0))));
 }
 
-void TRoteamentoManager::ProcessSimResetAccountResult(TBrokerID nBrokerID, const TSimResetAccount& reset) {
-  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+void ProcessSimResetAccountResult(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                  const TSimResetAccount& reset) {
+  TCorretora* const broker = manager.GetCorretoraByID(nBrokerID);
   if (!broker) return;
   broker->CleanOrdersAccountByID(reset.strAccount, reset.strSubAccount);
-  UpdateAccount(broker->GetAccountByID(reset.strAccount));
+  manager.UpdateAccount(broker->GetAccountByID(reset.strAccount));
 }
 
 // Treasury bonds
 
-void TRoteamentoManager::ProcessTesouroResult(TBrokerID, const TesouroResultMessage& result) {
-  if (IsForUser(result.ResultCode)) CallKrellResultCallback(result.strMessage);
+void ProcessTesouroResult(TRoteamentoManager& manager, TBrokerID, const TesouroResultMessage& result) {
+  if (IsForUser(result.ResultCode)) manager.CallKrellResultCallback(result.strMessage);
 }
 
-void TRoteamentoManager::ProcessTesouroInfo(TBrokerID nBrokerID, const TesouroInfoRec&) {
-  TCorretora& broker = *GetCorretoraByID(nBrokerID, true);
+void ProcessTesouroInfo(TRoteamentoManager& manager, TBrokerID nBrokerID, const TesouroInfoRec&) {
+  TCorretora& broker = *manager.GetCorretoraByID(nBrokerID, true);
   broker.UpdateTesouroDefinition();
-  m_Subscribers.NotifyBrokerChanged(broker);
+  manager.Subscribers().NotifyBrokerChanged(broker);
 }
 
-void TRoteamentoManager::ProcessTesouroState(TBrokerID, const KrellServiceStateRec& state) {
-  ProcessServiceState(TBrokerConnectionService::csTesouro, state.nBrokerID, state.State);
+void ProcessTesouroUserOrder(TRoteamentoManager& manager, TBrokerID nBrokerID, TesouroUserOrderRec order) {
+  TCorretora* const broker = manager.GetCorretoraByID(nBrokerID);
+  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(order.strAccountID) : nullptr;
+  if (!account) return;
+  account->AddTesouroUserOrder(std::move(order));
+  manager.Subscribers().NotifyTesouroUserOrdersChange(*broker, *account);
+}
+
+void ProcessTesouroUserOrderList(TRoteamentoManager& manager, TBrokerID nBrokerID,
+                                 TesouroUserOrderListRec list) {
+  TCorretora* const broker = manager.GetCorretoraByID(nBrokerID);
+  if (!broker) return;
+  TRoteamentoAccount* const account =
+      manager.FindReported(*broker, list.strAccountID, "ProcessTesouroUserOrderList");
+  if (!account) return;
+  account->UpdateTesouroUserOrders(std::move(list.lstData));
+  manager.Subscribers().NotifyTesouroUserOrdersChange(*broker, *account);
+}
+
+void KeepTesouroMarkets(TRoteamentoManager&, TBrokerID, std::vector<TesouroMarketRec> lstMarkets) {
+  if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetMarkets(std::move(lstMarkets));
+}
+void KeepTesouroTitles(TRoteamentoManager&, TBrokerID, std::vector<TesouroTitleRec> lstTitles) {
+  if (TTesouroManager* const treasury = g_TesouroManager) treasury->SetAvailableTitles(std::move(lstTitles));
+}
+
+}  // namespace
+
+std::span<const TManagerMessage> ResultMessages() {
+  static constexpr TManagerMessage kMessages[] = {
+      ReportTo<WM_PERFORMANCE_HISTORY_RESULT, ProcessPerformanceReportHistoryResult>(),
+      ReportTo<WM_PERFORMANCE_UPDATE_RESULT, ProcessPerformanceUpdateResult>(),
+      ReportTo<WM_PERFORMANCE_HISTORY_CLEAR, ProcessPerformanceHistoryClear>(),
+      ReportTo<WM_PERFORMANCE_HISTORY_PROGRESS, ProcessPerformanceHistoryProgress>(),
+      ReportTo<WM_SIMRESETACCOUNT_RESULT, ProcessSimResetAccountResult>(),
+      ReportTo<WM_TESOURO_RESULT_RETURN, ProcessTesouroResult>(),
+      ReportTo<WM_TESOURO_INFO, ProcessTesouroInfo>(),
+      ReportTo<WM_TESOURO_USERORDER, ProcessTesouroUserOrder>(),
+      ReportTo<WM_TESOURO_USERORDER_LIST, ProcessTesouroUserOrderList>(),
+      ReportTo<WM_TESOURO_MARKET_RETURN, KeepTesouroMarkets>(),
+      ReportTo<WM_TESOURO_AVAILABLE_TITLES_RETURN, KeepTesouroTitles>(),
+  };
+  return kMessages;
 }
 
 // Titles may come before their account.
@@ -120,23 +162,6 @@ bool TRoteamentoManager::ApplyTesouroTitles(const TesouroAccountListRec& titles)
   account->UpdateTesouroTitles(titles.lstData);
   m_Subscribers.NotifyUserTitlesChange(*broker, *account);
   return true;
-}
-
-void TRoteamentoManager::ProcessTesouroUserOrder(TBrokerID nBrokerID, TesouroUserOrderRec order) {
-  TCorretora* const broker = GetCorretoraByID(nBrokerID);
-  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(order.strAccountID) : nullptr;
-  if (!account) return;
-  account->AddTesouroUserOrder(std::move(order));
-  m_Subscribers.NotifyTesouroUserOrdersChange(*broker, *account);
-}
-
-void TRoteamentoManager::ProcessTesouroUserOrderList(TBrokerID nBrokerID, TesouroUserOrderListRec list) {
-  TCorretora* const broker = GetCorretoraByID(nBrokerID);
-  if (!broker) return;
-  TRoteamentoAccount* const account = FindReported(*broker, list.strAccountID, "ProcessTesouroUserOrderList");
-  if (!account) return;
-  account->UpdateTesouroUserOrders(std::move(list.lstData));
-  m_Subscribers.NotifyTesouroUserOrdersChange(*broker, *account);
 }
 
 }  // namespace kestro

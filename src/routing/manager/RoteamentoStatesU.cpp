@@ -74,6 +74,10 @@ void TRoteamentoManager::ProcessBrokerCopyState(int64_t nInstanceID, TBrokerConn
     LogState("ProcessBrokerCopyState", "InstanceID=", nInstanceID, State);
 }
 
+void TRoteamentoManager::ProcessTesouroState(TBrokerID, const KrellServiceStateRec& state) {
+  ProcessServiceState(TBrokerConnectionService::csTesouro, state.nBrokerID, state.State);
+}
+
 void TRoteamentoManager::ProcessBrokerQuellarState(TBrokerConnectionState State) {
   IWalletManager* const wallets = g_WalletManager;
   if (!wallets || !wallets->ChangeQuellarState(State)) return;
