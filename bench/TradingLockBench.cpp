@@ -240,7 +240,12 @@ void WaitAtMidnight(benchmark::State& state) {
   }
   standin::SetClock(0);
 }
-BENCHMARK(WaitAtMidnight)->ArgName("orders")->Arg(10'000)->Arg(100'000)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(WaitAtMidnight)
+    ->ArgName("orders")
+    ->Arg(10'000)
+    ->Arg(100'000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
 
 // The time is that of a list.
 void WaitWhileOrdersAreListed(benchmark::State& state) {
