@@ -130,6 +130,8 @@ TEST_F(Crossings, RefuseTheOrderThatWasAskedFor) {
   ASSERT_TRUE(TradingHost::Heard(yesterdays, New));
   Routing.Send(standin::RequestResult(1000, request, 5, "no margin"));
   EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
+  Routing.Send(standin::RequestResult(1000, request, 7, "as the broker says"));
+  HearAnother();
   EXPECT_EQ(test::ReadOrder(yesterdays).text, "");
 }
 

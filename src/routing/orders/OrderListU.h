@@ -50,7 +50,7 @@ class TOrderList final {
   // - Message ids alone prove nothing, since each program counts its own, anew each day. They only keep
   //   together what has no other id.
   TRoteamentoOrder* Find(const KrellOrderRec& KrellOrder) const;
-  // The order that these ids name, of which any may be missing: a request's, or the answer's to one.
+  // The order that these ids name, of which any may be missing. A message id is that of a request from here.
   TRoteamentoOrder* Find(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID) const;
 
   // In their order, and from the newest one back.
