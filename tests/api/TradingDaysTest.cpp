@@ -357,6 +357,33 @@ TEST_F(TradingDays, TellAtTheNextStartHowOrdersEnded) {
   }
 }
 
+// The machine has slept, or the line has died without a word: the day changes before anybody knows.
+TEST_F(TradingDays, TellHowAnOrderEndedBeforeTheDayChangedOnADeadLine) {
+  constexpr int64_t kUntilCancelled = 4711;
+  Routing.Report({.validity = 1, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
+  Change(0, kMinute, Filled);
+  Routing.Misbehave({.silentHistories = true});
+  WaitOnLine(2 * kDay);
+  Routing.Misbehave({});
+  LoseLine(0, [] {});
+  EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
+}
+
+// What could not be read is asked for once more, though today's orders are all there.
+TEST_F(TradingDays, TellHowAnOrderEndedThoughTheListOfThatDayIsDamaged) {
+  constexpr int64_t kUntilCancelled = 4711;
+  Routing.Report({.validity = 1, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
+  LoseLine(kDay, [&] {
+    Change(0, kMinute, Filled);
+    Routing.Misbehave({.cutHistories = true});
+  });
+  EXPECT_EQ(TradingHost::Count(kUntilCancelled, Filled), 0u);
+  Routing.Misbehave({});
+  EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
+}
+
 // The next run doesn't hear of it from the server either.
 TEST_F(TradingDays, KnowAtTheNextStartWhatHasExpired) {
   const int64_t id = Buy(200, 38.51);

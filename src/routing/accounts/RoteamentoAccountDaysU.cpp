@@ -2,6 +2,7 @@
 // changed, and how orders ended while nobody listened.
 
 #include <algorithm>
+#include <bit>
 #include <limits>
 #include <ranges>
 #include <unordered_map>
@@ -48,10 +49,12 @@ int64_t LastDayOf(const TRoteamentoOrder& order) {
 
 // ---- A new day
 
-// What is open stays, and so does what ended since midnight.
+// What is open stays, and so does what ended since midnight. The line may have been dead for a while, as
+// after the machine has slept: until the server has told how the old day ended, nobody knows.
 bool TRoteamentoAccount::BeginDay() {
   const int64_t day = DayOf(m_Corretora.Clock());
   if (day == m_nLiveDay) return false;
+  if (m_nMissedSince == 0) m_nMissedSince = std::min(day, m_nLiveDay);
   ClearRequests();
   // The days since then are to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t loaded) { return loaded >= std::min(day, m_nLiveDay); });
@@ -113,8 +116,7 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
   start = std::max(start, DatePartOf(now) - kYear);
 
-  if (!unanswered.empty()) WatchRequests(unanswered);  // the answer may get lost, too
-  m_bWaitingHistory = true;
+  if (!unanswered.empty() || first < m_nLiveDay) WatchRequests(unanswered);  // answers get lost, too
   for (; DayOf(now) - DayOf(start) >= kMostDaysPerRequest; start = DatePartOf(start) + kMostDaysPerRequest)
     AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(DatePartOf(start) + kMostDaysPerRequest - 1)});
   AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(now), .bRestore = bRestore});
@@ -325,21 +327,31 @@ void TRoteamentoAccount::WatchRequests(const std::vector<TUnanswered>& lstWaitin
   const auto ask = [this] {
     TRoutingGuard guard(g_RoutingLock);
     m_tmrConfirmation.reset();
-    AskForLostOrders();
+    AskAgain();
   };
   m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
                                                      static_cast<uint32_t>(wait / 1'000'000) + 1, ask);
 }
 
-void TRoteamentoAccount::AskForLostOrders() {
+// Also for days whose orders could not be read. Where whole answers stay out, less and less often.
+void TRoteamentoAccount::AskAgain() {
+  // After the next login all of it is asked for.
+  if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
   const std::vector<TUnanswered> orders = UnansweredOrders();
-  // After the next login all orders are asked for.
-  if (orders.empty() || m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
-  const int64_t last =
-      platform::BootNanoseconds() - std::chrono::nanoseconds(ConfirmationTime.load()).count();
-  const bool isDue =
-      std::ranges::any_of(orders, [&](const TUnanswered& order) { return order.nClock < last; });
-  isDue && !IsTodayAwaited() ? RequestOrderHistory() : WatchRequests(orders);
+  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
+                now = platform::BootNanoseconds();
+  const bool isDayMissing = m_nMissedSince != 0 && m_nMissedSince < m_nLiveDay;
+  bool isDue = isDayMissing, isNew = false;
+  for (const TUnanswered& order : orders) {
+    const int64_t due = order.nClock + limit;
+    isDue |= due < now;
+    isNew |= due < now && due >= m_nClockHistoryAsked;
+  }
+  if (!isDue) m_nTimesDue = 0;
+  if (orders.empty() && !isDayMissing) return;
+  if (!isDue || IsTodayAwaited()) return WatchRequests(orders);
+  const bool isTurn = std::has_single_bit(++m_nTimesDue);
+  isNew || isTurn ? RequestOrderHistory() : WatchRequests(orders);
 }
 
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request

@@ -145,7 +145,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
 bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEndType type) {
   m_lstDatesRequested.insert(m_nLiveDay);
   m_bHighPriority = false;
-  m_bWaitingHistory = IsTodayAwaited();
+  m_bWaitingHistory = m_bWaitingHistory && IsTodayAwaited();
   if (!window.bRestore) {
     if (IDataFeedManager* const feed = g_DataFeeder) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
     LogStructured(
@@ -181,7 +181,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
             return order.IsRefused() || !order.IsReported();
           },  // in no list
           [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
-    } else if (m_nMissedSince != 0) {
+    } else if (m_bWaitingHistory) {
       ClearZeroOrders(false);  // what they waited for was asked on the line before
     }
   }

@@ -83,8 +83,7 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
   if (last != m_lstPendingOrderFull.rend()) known = std::max(*known, last->nCumQtd);
   // After a login it may have traded unseen, until the history comes or a report.
   const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
-  const bool hasMissed = m_nMissedSince != 0 || !HasHistory();
-  if (m_bWaitingHistory && hasMissed && !IsRestoring() && isUnseen) known.reset();
+  if (m_bWaitingHistory && !IsRestoring() && isUnseen) known.reset();
 
   std::vector<TFill> fills = NewFills(KrellOrder, known);
   if (fills.empty()) return;

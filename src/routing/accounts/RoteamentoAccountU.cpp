@@ -84,11 +84,11 @@ std::string TRoteamentoAccount::AllowedText() const {
 void TRoteamentoAccount::ClearRequests() {
   TRoteamentoBasicAccount::ClearRequests();
   m_lstDatesPending.clear();
-  m_bWaitingHistory = true;
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) {
+    m_bWaitingHistory = true;
     if (m_nMissedSince == 0) m_nMissedSince = m_nLiveDay;
     m_dctDaysAsked.clear();
-    m_tmrConfirmation.reset();  // the next login asks what became of them
+    m_tmrConfirmation.reset();  // the next login asks
     // What was to be cancelled stays as it is, and whoever wanted that hears of it.
     for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
       TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);

@@ -362,7 +362,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
   bool TellExpiredOrders();
   void WatchRequests(const std::vector<TUnanswered>& lstWaiting);
-  void AskForLostOrders();
+  void AskAgain();
   bool TellLostOrders();
   uint32_t OlderChecksum() const;
 
@@ -406,6 +406,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
   std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
+  uint32_t m_nTimesDue = 0;                         // how often that had to go on
   std::unique_ptr<TKestroTimer> m_tmrHistory;       // goes on behind a request without an answer
 
   // By the id of the request, the orders whose change or cancellation was not answered yet. Fills may come in

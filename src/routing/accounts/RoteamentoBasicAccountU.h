@@ -224,7 +224,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   std::unordered_set<int64_t> m_lstDatesRequested;  // days whose orders are loaded
   std::vector<TOrderRequestRec> m_lstDatesPending;  // what is asked for, or will be
   bool m_bRestoreTrades = false;                    // the next trades replace all
-  bool m_bWaitingHistory = true;                    // the orders of today have not come yet
+  bool m_bWaitingHistory = true;                    // on this line the orders of today have not come yet
   bool m_bHighPriority = false;                     // somebody waits for a history
 
   TAccountExposure m_AccountCredit, m_AccountMargin;

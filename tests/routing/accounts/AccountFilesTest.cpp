@@ -93,6 +93,7 @@ TEST_F(AccountFiles, SayFromWhenOnOpenOrdersMayHaveChanged) {
   m_Account->NewOrderFull(report);
   m_Events.m_dtNow += 1;
   m_Account->DateChanged();
+  Answer();
   const std::string section = Save();
   std::string older = section.substr(0, section.size() - 8);
   older[0] = 3;

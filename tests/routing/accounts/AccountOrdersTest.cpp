@@ -322,6 +322,30 @@ TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
   });
 }
 
+// It goes on when they are answered, unless that can't happen any more.
+TEST_F(AccountOrders, KeepsAPositionWaitingForItsCancellationsWhileTheLineStands) {
+  AccountOpenPositionRec open;
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  const auto list = [&](const KrellOrderRec& report) {
+    m_Account->RequestOrderHistory();
+    Answer(History({report}));
+  };
+  const KrellOrderRec report = Report(Request(), New);
+  list(report);
+  TRoteamentoAccountAsset* const position = m_Account->GetPositionAsset(open.AssetID, 0);
+  ASSERT_TRUE(position);
+  position->AddToPendingCancelResponse(report.strClOrdID);
+  list(report);
+  EXPECT_TRUE(position->HasPendingCancel(m_strError));
+  m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
+  m_Account->ClearRequests();
+  m_Broker.m_State = TBrokerConnectionState::hcsBrokerConnected;
+  list(report);
+  EXPECT_FALSE(position->HasPendingCancel(m_strError));
+}
+
 // Lists are asked for on a line that stands, too. Then nothing was missed, and reports that came as one say
 // all.
 TEST_F(AccountOrders, CountsEachFillWhileAListIsOnItsWay) {
