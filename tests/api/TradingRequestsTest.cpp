@@ -149,10 +149,10 @@ TEST_F(TradingRequests, ChangeAClosingOrderOfAnyValue) {
     return SendChangeOrderV2(&request);
   };
   const int64_t closing = SendZeroPosition(u"ACC1", kBroker, kTicker, kB, kPassword, 39),
-                other = SendSellOrder(u"ACC1", kBroker, kPassword, kTicker, kB, 39, 100);
+                other = SendSellOrder(u"ACC1", kBroker, kPassword, kTicker, kB, 39, kHeld);
   ASSERT_TRUE(TradingHost::Heard(closing, New));
   ASSERT_TRUE(TradingHost::Heard(other, New));
-  EXPECT_EQ(change(other, kHeld), BX_INVALID_ARGS);
+  EXPECT_EQ(change(other, -1), BX_INVALID_ARGS);
   EXPECT_EQ(change(closing, kHeld + 100), BX_INVALID_ARGS) << "that closes more than there is";
   EXPECT_EQ(change(closing, -1), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return test::ReadOrder(closing).price == 38; }));
