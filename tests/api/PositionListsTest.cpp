@@ -85,6 +85,7 @@ TEST_F(PositionLists, LeaveTheLastWordToTheServerAlsoBeforeTheirAccountIsKnown) 
 
 // An odd lot belongs to the same position as whole ones, which is known only once the ticker is.
 TEST_F(PositionLists, AreFoundByEitherNameWhenATickerBecomesKnown) {
+  KnowPositions();
   Market.Answer({.name = "PETR4F", .information = {}});
   Routing.Send(standin::PositionReport({.ticker = "PETR4F", .bought = 300, .event = 5}));
   ASSERT_TRUE(WaitFor([] { return Held("PETR4F") == 300; }));

@@ -12,6 +12,7 @@ class Cancellations : public test::TradingSession {
  protected:
   Cancellations() : TradingSession({{.accounts = {{.subAccounts = {"S1"}}}}}) {
     EXPECT_TRUE(WaitFor([] { return GetSubAccountCount(&kAccount) == 1; }));
+    KnowPositions();
     for (const auto& account : {kAccount, kSubAccount})
       EXPECT_TRUE(TradingHost::Heard(BuyFor(account), Filled));
     Routing.Plan({.answer = OrderPlan::Accept});

@@ -287,6 +287,7 @@ TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
 
 // The order is over before the position has heard of its trades: less is left than that says.
 TEST_F(Crossings, CloseAPositionOnceThoughItsNewsComeLate) {
+  KnowPositions();
   Routing.PlanNext({});
   ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.51), Filled));
   TConnectorTradingAccountPosition position{};

@@ -85,6 +85,7 @@ std::string OpenPosition(int64_t intraday, int64_t consolidated) {
 }
 
 TEST_F(TradingRequests, CloseThePositionThatIsMeant) {
+  KnowPositions();
   ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.5), Filled));
   TConnectorTradingAccountPosition position{};
   position.Version = 1;

@@ -191,7 +191,7 @@ class TradingSession : public testing::Test {
       const TRoteamentoAccount* const account =
           TRoteamentoAccount::GetAccountOfDescription(TAccountDescription::Create(TBrokerID{broker}, "ACC1"));
       std::string text;
-      return account && !account->Position()->IsOld(nullptr, text);
+      return account && account->HasHistory() && !account->Position()->IsOld(nullptr, text);
     }));
   }
 

@@ -311,6 +311,7 @@ TEST_F(Trading, CancelsWhatWaitedForAChangeWhenAHistoryComes) {
 }
 
 TEST_F(Trading, CancelsAllOrClosesAPosition) {
+  KnowPositions();
   const int64_t bought = Buy(300, 38.51);
   ASSERT_TRUE(TradingHost::Heard(bought, Filled));
   TConnectorTradingAccountPosition position{};
@@ -344,6 +345,7 @@ TEST_F(Trading, CancelsAllOrClosesAPosition) {
 
 // What is on its way to close a position does so once, though the line is lost and all orders come anew.
 TEST_F(Trading, ClosesAPositionOnceThoughTheLineIsLost) {
+  KnowPositions();
   ASSERT_TRUE(TradingHost::Heard(Buy(300, 38.51), Filled));
   TConnectorTradingAccountPosition position{};
   position.AccountID = kAccount;
