@@ -186,7 +186,8 @@ TEST_F(ClosingWithoutAnswers, GoesByWhatIsKnownInTheEnd) {
   Routing.DropLine();
   ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
   EXPECT_EQ(CloseAtLast(position), -200);
-  EXPECT_GE(Routing.ReceivedRequests(kPositions).size(), asked + 3) << "two brokers, and one once more";
+  EXPECT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(kPositions).size() >= asked + 3; }))
+      << "two brokers, and one once more";
 }
 
 // The order that closes it is valid until it is cancelled.

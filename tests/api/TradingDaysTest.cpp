@@ -317,6 +317,7 @@ TEST_F(TradingDays, TellOfAFillThoughTheOrderWasTakenForExpired) {
   Routing.Misbehave({});
   constexpr int64_t kUntilCancelled = 4711;  // the server is asked again for that day
   Routing.Report({.validity = 1, .updated = standin::Now() - kDay, .localId = kUntilCancelled});
+  ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
   LoseLine(kDay, [&] { Change(0, kDay + kMinute, Filled); });
   EXPECT_TRUE(TradingHost::Heard(id, Filled));
 }

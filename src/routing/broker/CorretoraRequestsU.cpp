@@ -60,7 +60,7 @@ void TCorretora::AskForMissingPositions() {
   m_tmrPositions.reset();
   const bool isMissing = std::ranges::any_of(m_dctAccounts.Values(), [](const auto& account) {
     const TRoteamentoAccountPosition* const position = account->Position();
-    return position && position->AssetCount() > 0 && position->ArePositionsAwaited();
+    return position && position->AssetCount() > 0 && !position->HavePositionsCome();
   });
   if (isMissing) SubscribePositions();
 }

@@ -100,6 +100,7 @@ class TRoteamentoBasicPosition {
   static bool IsWithinPatience(int64_t nClockAsked);  // 0: not asked
   void AwaitPositions();                              // the line was lost, or is there again
   void PositionsCame();                               // all that there are
+  bool HavePositionsCome() const { return m_nClockAwaited == 0; }
   bool ArePositionsAwaited() const { return IsWithinPatience(m_nClockAwaited); }
   // Whether this one is old; then `strMessage` tells the user. Null: an asset of which nothing is known.
   bool IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const;
