@@ -142,7 +142,8 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
         m_HostRandom(m_nSeed + 1) {
     s_Storm = this;
     Routing.Plan({.answer = OrderPlan::Accept});
-    Routing.Misbehave({.listPause = std::chrono::milliseconds(m_Random.OneIn(2))});
+    // Without events nobody can know which fills the server had when it began with a list.
+    if (NumbersOrders()) Routing.Misbehave({.listPause = std::chrono::milliseconds(m_Random.OneIn(2))});
     Follow();
   }
 
@@ -364,7 +365,8 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
           },
           std::chrono::seconds(15));
       const size_t now = Routing.BookSize();
-      EXPECT_TRUE(isOut) << kPlaces[place].ToString()
+      std::vector<std::string> reasons = TradingHost::Results();
+      EXPECT_TRUE(isOut) << kPlaces[place].ToString() << ": " << (reasons.empty() ? "" : reasons.back())
                          << TBook(Routing.Book(), kPlaces[place]).Story(now, now);
     }
   }

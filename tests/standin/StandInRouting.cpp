@@ -11,7 +11,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <numeric>
 #include <optional>
 #include <thread>
 #include <unordered_map>
@@ -431,6 +430,8 @@ struct RoutingServer::Impl {
       return Send(RoutingLogin(result, ids, "no"));
     }
     ++logins;
+    lists.clear();
+    listed.clear();
     clients.push_back(*newest);
     std::string all = RoutingFrame(0, Date(Now())) + RoutingLogin(0, ids);
     for (const RoutingBroker& broker : brokers) {
@@ -577,32 +578,43 @@ struct RoutingServer::Impl {
   }
 
   // For each account and each sub-account: what is open, what was traded, and the end of both lists.
+  struct PositionList {
+    int32_t broker;
+    std::string account, subAccount;
+  };
+  std::deque<std::string> EntriesOf(const PositionList& list) const {
+    std::deque<std::string> entries;
+    for (const RoutingPosition& position : book.Of(list.broker, list.account, list.subAccount)) {
+      if (position.Held() != 0) entries.push_back(PositionReport(position, true));
+      entries.push_back(DayReport(position, true));
+    }
+    entries.push_back(PositionsEnd(list.broker, list.account, list.subAccount));
+    return entries;
+  }
   void SendPositions(int32_t id) {
     const RoutingBroker* const broker = FindBroker(id);
     if (!broker || faults.silentPositions) return;
     if (!broker->numbersPositions) TellPositions();  // nobody could tell that they are older
-    std::vector<std::string> list;
+    const bool isIdle = lists.empty();
     for (const RoutingAccount& account : broker->accounts) {
-      std::vector<std::string> owners = account.subAccounts;
-      owners.insert(owners.begin(), "");
-      for (const std::string& subAccount : owners) {
-        for (const RoutingPosition& position : book.Of(id, account.id, subAccount)) {
-          if (position.Held() != 0) list.push_back(PositionReport(position, true));
-          list.push_back(DayReport(position, true));
-        }
-        list.push_back(PositionsEnd(id, account.id, subAccount));
-      }
+      lists.push_back({id, account.id, ""});
+      for (const std::string& subAccount : account.subAccounts) lists.push_back({id, account.id, subAccount});
     }
-    std::chrono::milliseconds pause{0};
-    if (faults.listPause == pause || !broker->numbersPositions)
-      return Send(std::accumulate(list.begin(), list.end(), std::string()));
-    inList += list.size();
-    for (std::string& frame : list) {
-      Later(pause += faults.listPause, [this, line = lineNumber, frame = std::move(frame)] {
-        --inList;
-        if (line == lineNumber) Send(frame);
-      });
+    if (isIdle) SendListed(lineNumber);
+  }
+  // One after the other; where there are pauses, while other things happen.
+  void SendListed(size_t line) {
+    std::string now;
+    while (line == lineNumber && !lists.empty()) {
+      if (listed.empty()) listed = EntriesOf(lists.front());
+      now += listed.front();
+      listed.pop_front();
+      if (listed.empty()) lists.pop_front();
+      if (faults.listPause == std::chrono::milliseconds(0)) continue;
+      Later(faults.listPause, [this, line] { SendListed(line); });
+      break;
     }
+    Send(now);
   }
 
   void AnswerTrades(int32_t broker, int64_t messageId, const std::string& account) {
@@ -635,8 +647,9 @@ struct RoutingServer::Impl {
   int64_t events = 0;
   PositionBook book;
   PositionsTold told = PositionsTold::BehindFills;
-  size_t nextTold = 0;  // step of the book
-  size_t inList = 0;    // positions of a list that are still to be sent
+  size_t nextTold = 0;             // step of the book
+  std::deque<PositionList> lists;  // that are still to be sent
+  std::deque<std::string> listed;  // what is left of the first one
   OrderPlan plan;
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;
@@ -766,7 +779,7 @@ size_t RoutingServer::TellPositions(size_t count) {
 }
 void RoutingServer::SendPositions(int32_t broker) {
   std::lock_guard lock(m_Impl->mutex);
-  if (m_Impl->inList == 0) m_Impl->SendPositions(broker);
+  if (m_Impl->lists.empty()) m_Impl->SendPositions(broker);
 }
 
 void RoutingServer::Send(std::string_view bytes) {

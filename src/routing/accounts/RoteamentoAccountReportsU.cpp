@@ -78,14 +78,18 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
   const TRoteamentoOrder* const order = FindReported(ListOf(asset), KrellOrder);
   if (order && order->IsOutdated(KrellOrder)) return;
   std::optional<int64_t> known = order ? order->MostTradedQtd() : 0;
+  int64_t event = order ? order->LastEventID() : 0;
   const auto last = std::ranges::find(m_lstPendingOrderFull | std::views::reverse, KrellOrder.strClOrdID,
                                       &KrellOrderRec::strClOrdID);
-  if (last != m_lstPendingOrderFull.rend()) known = std::max(*known, last->nCumQtd);
+  if (last != m_lstPendingOrderFull.rend()) {
+    known = std::max(*known, last->nCumQtd);
+    event = std::max(event, last->nEventID);
+  }
   // After a login it may have traded unseen, until the history comes or a report.
   const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
   if (m_bWaitingHistory && !IsRestoring() && isUnseen) known.reset();
 
-  std::vector<TFill> fills = NewFills(KrellOrder, known);
+  std::vector<TFill> fills = NewFills(KrellOrder, known, event);
   if (fills.empty()) return;
   for (TFill& fill : fills) fill.nClockSent = order ? order->ClockSent() : 0;
   if (m_Position) m_Position->AddFills(asset, fills);
@@ -98,14 +102,18 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
 }
 
 // The server has given an order to another sub-account, with what it had traded.
-void TRoteamentoAccount::MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID) {
+void TRoteamentoAccount::MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID,
+                                   const KrellOrderRec& KrellOrder) {
   const int64_t traded =
       Order.Side() == TKrellOrderSide::Sell ? -Order.PrevTradedQtd() : Order.PrevTradedQtd();
   if (traded == 0 || Order.SubConta() == strOldSubAccountID) return;
+  const auto moved = [&](int64_t quantity) {
+    return TFill{.nQtd = quantity, .nEventID = KrellOrder.nEventID, .nArrival = KrellOrder.nArrival};
+  };
   if (TRoteamentoAccountPosition* const position = SubPosition(strOldSubAccountID))
-    position->AddFills(Order.AssetID(), {{-traded}});
+    position->AddFills(Order.AssetID(), {moved(-traded)});
   if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
-    position->AddFills(Order.AssetID(), {{traded}});
+    position->AddFills(Order.AssetID(), {moved(traded)});
 }
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
@@ -152,7 +160,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
         " Origin=", OrderSourceTypeToString(KrellOrder.ostOrigin), " HedgeID=", KrellOrder.nHedgeID,
         " cstVellundSource=", VellundSourceTypeToString(KrellOrder.cstVellundSource)));
   }
-  MoveFills(*order, merged.strOldSubAccountID);
+  MoveFills(*order, merged.strOldSubAccountID, KrellOrder);
   UpdatePositions(merged);
   if (KrellOrder.brrRejectReason == kNoPositionMode) AccountPositionConfig(KrellOrder.AssetID, true);
 

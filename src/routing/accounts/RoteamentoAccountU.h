@@ -334,7 +334,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // The order that a report is about, in a list or among those that were taken for expired. Or null.
   TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder) const;
   void TellFills(const KrellOrderRec& KrellOrder);
-  void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID);
+  void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID,
+                 const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TRoteamentoOrder& Order, const KrellOrderRec& KrellOrder);
   TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);

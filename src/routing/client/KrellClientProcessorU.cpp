@@ -99,7 +99,7 @@ void TKrellClientProcessor::Connected() {
 }
 
 void TKrellClientProcessor::Disconnect() {
-  g_nRoutingLogin = NextPositionAge().nArrival;
+  g_nRoutingLogin = NextArrival();
   const auto step = [this](std::string_view name, auto&& call) {
     CallReported(this, "TKrellClientProcessor.Disconnect : " + std::string(name) + " : ERROR=", call);
   };
@@ -172,9 +172,13 @@ bool TKrellClientProcessor::IsReplayExchange(uint8_t nExchange) const {
   return m_ExchangeManager && m_ExchangeManager->IsReplay(nExchange);
 }
 
-TPositionAge TKrellClientProcessor::NextPositionAge() {
+uint64_t TKrellClientProcessor::NextArrival() {
   static std::atomic<uint64_t> s_nArrivals = 0;  // over all connections
-  const uint64_t arrival = ++s_nArrivals;
+  return ++s_nArrivals;
+}
+
+TPositionAge TKrellClientProcessor::NextPositionAge() {
+  const uint64_t arrival = NextArrival();
   // A day ends at the server's midnight, at some brokers at that of universal time.
   const auto daysAt = [now = ServerNow()](int64_t minutes) {
     const TDateTime server = AddMinutesTo(now, minutes);

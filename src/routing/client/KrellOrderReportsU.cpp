@@ -151,8 +151,10 @@ void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) 
 
 // The orders of a download go on together.
 void TKrellProtocolDecoder::CompleteOrder(AccountDecodingRec& account, KrellOrderRec order) {
-  if (!account.bReceivingOrderHistory)
+  if (!account.bReceivingOrderHistory) {
+    order.nArrival = m_Session.NextArrival();
     return HandOver(&IRoteamentoManager::SafeAddFullOrder, std::move(order));
+  }
   auto& list = m_Session.IsReplayExchange(order.AssetID.nBolsa) ? account.lstOrderReplay
                : IsToday(order)                                 ? account.lstOrderToday
                                                                 : account.lstOrderHistory;

@@ -44,7 +44,8 @@ bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
   if (next.nStrategyID == kSameStrategy) next.nStrategyID = waiting.nStrategyID;
   // Positions follow fill by fill.
   next.lstReplaced = std::move(waiting.lstReplaced);
-  if (waiting.nCumQtd != next.nCumQtd) next.lstReplaced.push_back({waiting.nCumQtd, waiting.nEventID});
+  if (waiting.nCumQtd != next.nCumQtd)
+    next.lstReplaced.push_back({waiting.nCumQtd, waiting.nEventID, waiting.nArrival});
   std::swap(waiting, next);
   return true;
 }

@@ -271,8 +271,9 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
     settle(m_dctPendingPositions, [&](const auto& pending) {
       const auto& [pendingBroker, account] = pending.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
-      if (known) known->TakePositions(pending.second);
-      return known != nullptr;
+      if (!known || m_dctListsUnderWay.contains(pending.first)) return false;
+      known->TakePositions(pending.second);
+      return true;
     });
     settle(m_lstPendingPositionList, [&](const auto& pending) {
       const auto& [pendingBroker, account] = pending.first;

@@ -417,6 +417,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   std::map<std::pair<TBrokerID, std::string>, ActiveStrategyRec> m_dctPendingStrategy;  // by ClOrdID
   std::set<int64_t> m_RemovedOCOs;  // strategies that have ended
 
+  // How many lists of all positions of an account are still to be applied
+  std::map<std::pair<TBrokerID, std::string>, size_t> m_dctListsUnderWay;
   // Accounts to which a list of all positions is being applied, with the login that has brought it
   std::map<std::pair<TBrokerID, std::string>, uint64_t> m_dctToRecalcAndNotify;
 

@@ -29,8 +29,8 @@ auto KeyOf(const KrellOrderHistoryListRec& list) {
 
 }  // namespace
 
-// ---- One by one: after the reports of the orders that caused them. Lists may be on their way: the newest
-// word on an asset holds, whichever comes first.
+// ---- One by one: after the reports of the orders that caused them, and after the lists of their account
+// that came before. Their order tells which fills they contain, where the server does not number these.
 
 template <class Queue, class Update>
 void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName, Update&& update) {
@@ -44,11 +44,13 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
   ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& position) {
     TCorretora& broker = *GetCorretoraByID(position.nBrokerID, true);
     TRoteamentoAccount* const account = FindReported(broker, position.strAccountID, strName);
-    if (!account) return m_dctPendingPositions[{position.nBrokerID, position.strAccountID}].Keep(position);
+    std::pair ids(position.nBrokerID, position.strAccountID);
+    if (!account || m_dctListsUnderWay.contains(ids))
+      return m_dctPendingPositions[std::move(ids)].Keep(position);
     if (update(*account, position) != TRotResultType::rrSucess) return;
-    TAccountIds ids{position.nBrokerID, position.strAccountID, position.strSubAccountID};
-    if (known.emplace(ids, position.AssetID.ToString(), position.nHedgeID).second)
-      changed.push_back({std::move(ids), {position.AssetID, position.nHedgeID}});
+    TAccountIds owner{position.nBrokerID, position.strAccountID, position.strSubAccountID};
+    if (known.emplace(owner, position.AssetID.ToString(), position.nHedgeID).second)
+      changed.push_back({std::move(owner), {position.AssetID, position.nHedgeID}});
   });
   for (const auto& [ids, asset] : changed) {
     const auto& [id, accountID, subAccountID] = ids;
@@ -115,6 +117,7 @@ void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Acco
   LogRotOptional(RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", list.nBrokerID,
                             " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID,
                             " Open=", list.lstOpen.size(), " Daily=", list.lstDaily.size()));
+  ++m_dctListsUnderWay[{list.nBrokerID, list.strAccountID}];
   m_Queues->AddFullPosition.Send(std::move(History.lstSteps));
 }
 
@@ -151,16 +154,22 @@ void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
   const KrellOrderHistoryListRec& list = job.List->Positions;
   const size_t open = list.lstOpen.size(), daily = list.lstDaily.size();
   const bool isEnd = job.nStep == std::max(open, daily);
+  const std::pair ids(list.nBrokerID, list.strAccountID);
+  const auto underWay = m_dctListsUnderWay.find(ids);
+  const bool isLast = isEnd && underWay != m_dctListsUnderWay.end() && --underWay->second == 0;
+  if (isLast) m_dctListsUnderWay.erase(underWay);
   if (isEnd) m_Notices.Tell([kept = job.List] {});  // and freed when no host waits for it
   TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(list.strAccountID) : nullptr;
   if (!account) return;
-  m_dctToRecalcAndNotify[{list.nBrokerID, list.strAccountID}] = list.Age.nLogin;
+  m_dctToRecalcAndNotify[ids] = list.Age.nLogin;
   if (job.nStep < open) account->UpdateOpenPosition(list.lstOpen[job.nStep]);
   if (job.nStep < daily) UpdateDailyPosition(*account, list.lstDaily[job.nStep]);
   if (!isEnd) return;
   for (const std::string& subAccount : job.List->lstOwners)
     account->EndPositionList(subAccount, job.List->End);
+  if (!isLast) return;
+  if (const auto heldBack = m_dctPendingPositions.extract(ids)) account->TakePositions(heldBack.mapped());
 }
 
 void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account) {

@@ -1,6 +1,7 @@
 #include "routing/positions/FillsAheadU.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "core/MathUtilsU.h"
@@ -8,7 +9,8 @@
 
 namespace kestro {
 
-std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd) {
+std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd,
+                            int64_t nKnownEventID) {
   using enum TKrellExecType;
   const TKrellExecType type = Report.ExecType;
   const bool isTakenBack = type == TradeCancel || type == TradeCorrect;
@@ -17,11 +19,19 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   const int64_t sign = Report.Side == TKrellOrderSide::Buy ? 1 : -1;
 
   std::vector<TFill> fills;
+  const auto fill = [&](int64_t quantity) {
+    return TFill{.nQtd = sign * quantity,
+                 .nEventID = Report.nEventID,
+                 .nEventBefore = nKnownEventID,
+                 .nArrival = Report.nArrival};
+  };
   int64_t known = nKnownQtd.value_or(Report.nCumQtd);
   if (!nKnownQtd && isTrade && !Report.lstTrade.empty()) known -= Report.lstTrade.back().nQtd;
   for (const KrellFillRec& replaced : Report.lstReplaced) {
     if (replaced.nCumQtd <= known) continue;
-    fills.push_back({sign * (replaced.nCumQtd - known), replaced.nEventID});
+    fills.push_back({.nQtd = sign * (replaced.nCumQtd - known),
+                     .nEventID = replaced.nEventID,
+                     .nArrival = replaced.nArrival});
     known = replaced.nCumQtd;
   }
   int64_t left = SubtractWrapping(Report.nCumQtd, known);
@@ -31,90 +41,114 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   for (auto trade = Report.lstTrade.rbegin(); trade != Report.lstTrade.rend(); ++trade) {
     if (trade->nQtd <= 0 || trade->nQtd >= left) break;
     if (trade->TradeType != TExecutionType::extTrade) continue;
-    last.push_back({sign * trade->nQtd});
+    last.push_back(fill(trade->nQtd));
     left -= trade->nQtd;
   }
-  last.push_back({sign * left});
-  if (isTrade) last.front().nEventID = Report.nEventID;
+  last.push_back(fill(left));
+  if (isTrade) last.front().nEventBefore.reset();
   fills.insert(fills.end(), last.rbegin(), last.rend());
   return fills;
 }
 
+bool TFillsAhead::IsContained(const TFill& Fill) const {
+  if (Fill.nArrival < m_nArrivalLacked) return true;
+  return IsNumbered(Fill) ? Fill.nEventID <= m_nEventPosition : Fill.nArrival < m_nArrivalAnew;
+}
+
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
-  if (!Lacks(Fill) && (WasExpected(Fill, nClock) || Contains(Fill))) return;
-  m_Fills.push_back({Fill, nClock});
+  if (IsNumbered(Fill)) m_Expected.clear();
+  if (IsContained(Fill) || WasExpected(Fill, nClock)) return;
+  // A position that has it comes with a later event than all that were told before.
+  if (Fill.nEventID > 0 && Fill.nEventBefore)
+    Fill.nEventID =
+        std::min(Fill.nEventID, std::max({*Fill.nEventBefore, m_nEventReported, m_nEventPosition}) + 1);
+  m_nEventReported = std::max(m_nEventReported, Fill.nEventID);
+  auto place = m_Fills.end();  // those that a reload has held back come late
+  while (place != m_Fills.begin() && std::prev(place)->nEventID > Fill.nEventID) --place;
+  m_Fills.insert(place, Fill);
+  m_nSum = AddWrapping(m_nSum, Fill.nQtd);
+  m_nClockAdded = nClock;
 }
 
 bool TFillsAhead::WasExpected(const TFill& Fill, int64_t nClock) {
-  while (!m_Expected.empty() && nClock - m_Expected.front().nClock > kReportTime) m_Expected.pop_front();
+  DropUnexplained(nClock);
   // A position that came before the order was sent has nothing of it: else who closes sells it all again.
   const auto change =
-      std::ranges::find_if(m_Expected, [&](const TStep& step) { return step.nClock >= Fill.nClockSent; });
+      std::ranges::find_if(m_Expected, [&](const TChange& each) { return each.nClock >= Fill.nClockSent; });
   if (change == m_Expected.end()) return false;
-  int64_t& left = change->Fill.nQtd;  // a position may have changed by several at once
-  left = SubtractWrapping(left, Fill.nQtd);
-  if (left == 0) m_Expected.erase(change);
+  change->nQtd = SubtractWrapping(change->nQtd, Fill.nQtd);  // it may have changed by several at once
+  if (change->nQtd == 0) m_Expected.erase(change);
   return true;
 }
 
-void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, int64_t nClock) {
-  m_nLastEventID = nEventID;
-  const auto take = [&](const TStep& step) { nChange = SubtractWrapping(nChange, step.Fill.nQtd); };
-  std::erase_if(m_Fills, [&](const TStep& step) {
-    const bool isContained = Contains(step.Fill) || step.nClock < m_nClockAwaited;
-    if (isContained) take(step);
-    return isContained;
-  });
-  const bool isAnew = std::exchange(m_nClockAwaited, 0) != 0;
-  if (nChange == 0) return;
-
-  // The first ones that make up the rest, or all.
-  auto last = m_Fills.begin();
-  for (; last != m_Fills.end() && nChange != 0; ++last) {
-    if (!Lacks(last->Fill)) take(*last);
-  }
-  m_Fills.erase(std::remove_if(m_Fills.begin(), last, [&](const TStep& step) { return !Lacks(step.Fill); }),
-                last);
-  if (nChange != 0 && !isAnew) m_Expected.push_back({{nChange, nEventID}, nClock});
+// Reports come in their order. When one is missing, nothing is known of those that are expected behind it:
+// the position is right as it is.
+void TFillsAhead::DropUnexplained(int64_t nClock) {
+  if (!m_Expected.empty() && nClock - m_Expected.front().nClock > kReportTime) m_Expected.clear();
 }
 
-void TFillsAhead::AwaitPosition(int64_t nClock) {
-  m_nClockAwaited = nClock;
-  m_nLastEventID = -1;
+int64_t TFillsAhead::Forget(TFills::const_iterator End) {
+  int64_t sum = 0;
+  for (auto fill = m_Fills.cbegin(); fill != End; ++fill) sum = AddWrapping(sum, fill->nQtd);
+  m_Fills.erase(m_Fills.cbegin(), End);
+  m_nSum = SubtractWrapping(m_nSum, sum);
+  return sum;
+}
+
+void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, uint64_t nArrival, int64_t nClock) {
+  m_nEventPosition = nEventID;
+  m_bAwaited = false;
+  if (std::exchange(m_bAnew, false)) {
+    m_nArrivalAnew = nArrival;
+    const auto kept =
+        std::ranges::stable_partition(m_Fills, [this](const TFill& fill) { return IsContained(fill); });
+    Forget(kept.begin());
+    return;
+  }
+  if (nEventID > 0 && m_nEventReported > 0) {
+    Forget(std::ranges::find_if(m_Fills, [=](const TFill& fill) { return fill.nEventID > nEventID; }));
+    return;
+  }
+  if (nChange == 0) return;
+
+  // The first ones that make up the change, or all.
+  int64_t left = nChange;
+  auto end = m_Fills.cbegin();
+  for (; left != 0 && end != m_Fills.cend(); ++end) left = SubtractWrapping(left, end->nQtd);
+  Forget(end);
+  DropUnexplained(nClock);
+  if (left != 0) m_Expected.push_back({left, nClock});
+}
+
+void TFillsAhead::BeginAnew() {
+  m_bAnew = true;
   m_Expected.clear();
 }
 
-void TFillsAhead::PositionLacks() {
-  std::erase_if(m_Fills, [this](const TStep& step) { return step.nClock < m_nClockAwaited; });
-  m_nClockAwaited = 0;
+void TFillsAhead::PositionLacks(uint64_t nArrival) {
+  BeginAnew();
+  m_nArrivalLacked = nArrival;
 }
 
-void TFillsAhead::BeginDay() {
-  m_nLastEventID = -1;
-  for (TStep& step : m_Fills) step.Fill.nEventID = -1;
-}
-
-void TFillsAhead::Take(const TFillsAhead& Other) {
-  m_Fills.insert(m_Fills.end(), Other.m_Fills.begin(), Other.m_Fills.end());
-  m_Expected.insert(m_Expected.end(), Other.m_Expected.begin(), Other.m_Expected.end());
-}
-
-int64_t TFillsAhead::Sum(int64_t nClock) const {
-  int64_t sum = 0;
-  for (const TStep& step : m_Fills) {
-    if (!IsOld(step, nClock)) sum = AddWrapping(sum, step.Fill.nQtd);
+void TFillsAhead::AwaitPosition(uint64_t nLogin) {
+  BeginAnew();
+  m_bAwaited = true;
+  m_nEventPosition = m_nEventReported = -1;
+  for (TFill& fill : m_Fills) {
+    if (fill.nArrival <= nLogin) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
   }
-  return sum;
 }
 
-int64_t TFillsAhead::DropOld(int64_t nClock) {
-  int64_t sum = 0;
-  std::erase_if(m_Fills, [&](const TStep& step) {
-    const bool isOld = IsOld(step, nClock);
-    if (isOld) sum = AddWrapping(sum, step.Fill.nQtd);
-    return isOld;
-  });
-  return sum;
+// What was traded before is part of each position that comes with an event of today.
+void TFillsAhead::BeginDay() {
+  m_nEventPosition = m_nEventReported = -1;
+  for (TFill& fill : m_Fills) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
 }
+
+void TFillsAhead::Take(const TFillsAhead& Other, int64_t nClock) {
+  for (const TFill& fill : Other.m_Fills) Add(fill, nClock);
+}
+
+int64_t TFillsAhead::DropOld(int64_t nClock) { return IsOld(nClock) ? Forget(m_Fills.cend()) : 0; }
 
 }  // namespace kestro

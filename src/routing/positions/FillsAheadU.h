@@ -11,20 +11,26 @@ struct KrellOrderRec;
 
 // How a report has changed what an order has traded.
 struct TFill {
-  int64_t nQtd = 0;        // bought; negative when sold
-  int64_t nEventID = -1;   // that told of it, where that is known
-  int64_t nClockSent = 0;  // when its order was sent from here; 0: by another program
+  int64_t nQtd = 0;                     // bought; negative when sold
+  int64_t nEventID = -1;                // of the report; -1: the server does not number them
+  std::optional<int64_t> nEventBefore;  // of its order, when the fill may have had an event between the two
+  uint64_t nArrival = 0;                // of the report, among reports and positions
+  int64_t nClockSent = 0;               // when its order was sent from here; 0: by another program
 };
 
 // What a live report tells of trades that were not known yet, one by one as far as it lists them. `nKnownQtd`
 // is what the order was known to have traded; without it only the trade that has caused the report is new.
-std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd);
+std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd,
+                            int64_t nKnownEventID);
 
 // The fills of an asset that its position does not contain yet. The server tells of each twice: in the report
-// of its order and in a position, whichever comes first. Both together are what is held.
+// of its order and in a position. Either may come first, but each kind comes in its order. Both together are
+// what is held.
 //
-// Event ids tell what a position contains. Without them the quantities do: it changes by the sum of the next
-// fills, and where it goes beyond those that were reported, the reports are still to come.
+// Which fills a position contains is told by their events, where both have one. Of the first position after a
+// login, and where a list lacks the asset, the order of arrival tells it. Otherwise the quantities do: a
+// position changes by the sum of the next fills, and where it goes beyond all, their reports are still to
+// come.
 //
 // Clocks are HighResNowNs().
 class TFillsAhead final {
@@ -33,39 +39,44 @@ class TFillsAhead final {
   static constexpr int64_t kPositionTime = 10'000'000'000;  // and a position after its report
 
   void Add(TFill Fill, int64_t nClock);
-  void PositionChanged(int64_t nChange, int64_t nEventID, int64_t nClock);
-  // The next position tells all that has happened meanwhile: the line was lost.
-  void AwaitPosition(int64_t nClock);
-  bool IsPositionAwaited() const { return m_nClockAwaited != 0; }
-  // It does not come, since nothing is held.
-  void PositionLacks();
-  void BeginDay();                      // events are numbered anew
-  void Take(const TFillsAhead& Other);  // of another asset that turns out to be the same one
+  void PositionChanged(int64_t nChange, int64_t nEventID, uint64_t nArrival, int64_t nClock);
+  // A list that began then lacks the asset: the next change says so.
+  void PositionLacks(uint64_t nArrival);
+  // The line was lost, or is there again since that login: so it does, and until then the one known is old.
+  void AwaitPosition(uint64_t nLogin);
+  void PositionsCame() { m_bAwaited = false; }
+  bool IsPositionAwaited() const { return m_bAwaited; }
+  void BeginDay();                                      // events are numbered anew
+  void Take(const TFillsAhead& Other, int64_t nClock);  // of another asset that turns out to be the same one
 
-  int64_t Sum(int64_t nClock) const;
+  int64_t Sum(int64_t nClock) const { return IsOld(nClock) ? 0 : m_nSum; }
   // Forgets what no position has come to contain in time, and answers how much that was.
   int64_t DropOld(int64_t nClock);
 
  private:
-  struct TStep {
-    TFill Fill;
+  struct TChange {
+    int64_t nQtd;
     int64_t nClock;
   };
+  using TFills = std::deque<TFill>;
 
-  bool IsOld(const TStep& Step, int64_t nClock) const {
-    return !IsPositionAwaited() && nClock - Step.nClock > kPositionTime;
-  }
-  bool Contains(const TFill& Fill) const {
-    return Fill.nEventID > 0 && m_nLastEventID > 0 && Fill.nEventID <= m_nLastEventID;
-  }
-  // By their event; else the quantities tell.
-  bool Lacks(const TFill& Fill) const { return m_nLastEventID > 0 && Fill.nEventID > m_nLastEventID; }
+  // All together: those that make up for each other may never change the position.
+  bool IsOld(int64_t nClock) const { return !m_bAwaited && nClock - m_nClockAdded > kPositionTime; }
+  bool IsNumbered(const TFill& Fill) const { return Fill.nEventID > 0 && m_nEventPosition > 0; }
+  bool IsContained(const TFill& Fill) const;
+  void BeginAnew();
   bool WasExpected(const TFill& Fill, int64_t nClock);
+  void DropUnexplained(int64_t nClock);
+  int64_t Forget(TFills::const_iterator End);  // all before it; answers their sum
 
-  std::deque<TStep> m_Fills;     // that the position lacks, as they were reported
-  std::deque<TStep> m_Expected;  // changes of the position that no report has told of
-  int64_t m_nLastEventID = -1;
-  int64_t m_nClockAwaited = 0;
+  TFills m_Fills;  // that the position lacks, in the order of their events
+  int64_t m_nSum = 0, m_nClockAdded = 0;
+  std::deque<TChange> m_Expected;  // changes of the position that no report has told of
+  int64_t m_nEventPosition = -1;   // the last one that the position contains
+  int64_t m_nEventReported = -1;   // the last one that was reported
+  uint64_t m_nArrivalAnew = 0;     // of the first position of a login: without events it contains all before
+  uint64_t m_nArrivalLacked = 0;   // of the last list that lacked the asset
+  bool m_bAnew = false, m_bAwaited = false;
 };
 
 }  // namespace kestro

@@ -64,8 +64,9 @@ void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
     assets->AddSubscriber(m_AssetID, this);
     assets->AddSubscriber(m_Name, this);
   }
-  if (m_Position.ArePositionsAwaited()) AwaitPosition();
   m_LastTold = m_Position.LastList(IsReplay());
+  // The list of this login lacks it already while that is still gone through.
+  if (m_Position.ArePositionsAwaited() && m_LastTold.Age.nLogin != g_nRoutingLogin) AwaitPosition();
   m_LastTold.ID = {m_AssetID, m_nHedgeID};
   m_LastDailyTold = m_LastTold.Age;
 }
@@ -218,6 +219,8 @@ bool TRoteamentoBasicAsset::SameOpenPosition(const TOpenPositionState& Position)
          held.nBuyOpenQtd == Position.nBuyOpenQtd && held.nLastEventID == Position.nLastEventID;
 }
 
+void TRoteamentoBasicAsset::AwaitPosition() { m_FillsAhead.AwaitPosition(g_nRoutingLogin); }
+
 bool TRoteamentoBasicAsset::IsKnown() const {
   return m_bTold || (m_bInCustody && !m_Position.ArePositionsAwaited());
 }
@@ -252,8 +255,8 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   // Not every server tells what was carried over.
   const bool isDayOnly = all == 0 && change == 0;
   m_FillsAhead.PositionChanged(
-      isDayOnly ? SubtractWrapping(GetQtdOpenPosition(ptIntraday), intraday) : change, Position.nLastEventID,
-      HighResNowNs());
+      isDayOnly ? SubtractWrapping(GetQtdOpenPosition(ptIntraday), intraday) : change, m_LastTold.nEventID,
+      Position.Age.nArrival, HighResNowNs());
   return hasChanged;
 }
 
@@ -297,9 +300,10 @@ void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
     none.strSubAccountID = account.strSubAccountID;
     none.AssetID = m_LastTold.ID.AssetID;
     none.nHedgeID = m_LastTold.ID.nHedgeID;
-    none.nLastEventID = -1;
+    none.nLastEventID = End.Begin.nEventID;
     none.Age = End.Begin.Age;
     none.Age.nArrival = std::max(none.Age.nArrival, m_LastTold.Age.nArrival);
+    m_FillsAhead.PositionLacks(End.Begin.Age.nArrival);
     UpdateOpenPosition(none);
   }
   if (!isOfEarlierDay && !m_LastDailyTold.IsOlderThan(End.Begin.Age)) return;

@@ -85,8 +85,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // Whether hosts can be told what is held.
   bool IsKnown() const;
   // The three of TRoteamentoBasicPosition, for this asset.
-  void AwaitPosition() { m_FillsAhead.AwaitPosition(HighResNowNs()); }
-  void PositionsCame() { m_FillsAhead.PositionLacks(); }
+  void AwaitPosition();
+  void PositionsCame() { m_FillsAhead.PositionsCame(); }
   bool IsPositionAwaited() const { return m_FillsAhead.IsPositionAwaited(); }
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
   virtual bool UpdateDailyPosition(const AccountTotalPositionRec& Position);

@@ -24,7 +24,7 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
     TKrellExecType ExecType;
     std::vector<int64_t> lstTrades;  // all of the order
     std::vector<int64_t> lstFills;   // bought
-    bool bNumbered = true;           // the last one
+    bool bNumbered = true;           // the last one by an event of its own
     std::vector<KrellFillRec> lstReplaced = {};
   };
   const TRow rows[] = {
@@ -49,12 +49,13 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
       report.nEventID = 7;
       report.lstReplaced = row.lstReplaced;
       for (const int64_t quantity : row.lstTrades) report.lstTrade.push_back({.nQtd = quantity});
-      const std::vector<TFill> fills = NewFills(report, row.nKnown);
+      const std::vector<TFill> fills = NewFills(report, row.nKnown, 6);
       ASSERT_EQ(fills.size(), row.lstFills.size());
       for (size_t i = 0; i < fills.size(); ++i) {
         EXPECT_EQ(fills[i].nQtd, side == TKrellOrderSide::Buy ? row.lstFills[i] : -row.lstFills[i]);
         const bool isNumbered = i + 1 == fills.size() ? row.bNumbered : i < row.lstReplaced.size();
-        EXPECT_EQ(fills[i].nEventID, isNumbered ? 7 : -1);
+        EXPECT_EQ(fills[i].nEventBefore, isNumbered ? std::nullopt : std::optional<int64_t>(6));
+        EXPECT_EQ(fills[i].nEventID, 7);
       }
     }
   }
@@ -81,9 +82,9 @@ class TFillsDay final {
       if (message.bPosition) {
         const int64_t next = m_Book[static_cast<size_t>(event)];
         m_Fills.PositionChanged(next - std::exchange(position, next), m_Server.bNumbersPositions ? event : -1,
-                                clock);
+                                0, clock);
       } else {
-        m_Fills.Add({quantity, m_Server.bNumbersOrders ? event : -1}, clock);
+        m_Fills.Add({.nQtd = quantity, .nEventID = m_Server.bNumbersOrders ? event : -1}, clock);
       }
       told = std::max(told, event);
       const int64_t held = position + m_Fills.Sum(clock);
@@ -148,48 +149,72 @@ TEST(FillsAhead, AgreeWithTheBookHoweverItIsTold) {
 }
 
 TEST(FillsAhead, ForgetWhatNothingFollows) {
+  constexpr int64_t kEnd = TFillsAhead::kPositionTime;
   TFillsAhead fills;
-  fills.Add({100}, 0);
-  EXPECT_EQ(fills.Sum(TFillsAhead::kPositionTime), 100);
-  EXPECT_EQ(fills.Sum(TFillsAhead::kPositionTime + 1), 0);
-  EXPECT_EQ(fills.DropOld(TFillsAhead::kPositionTime + 1), 100);
+  fills.Add({.nQtd = 100}, 0);
+  EXPECT_EQ(fills.Sum(kEnd), 100);
+  EXPECT_EQ(fills.Sum(kEnd + 1), 0);
+  EXPECT_EQ(fills.DropOld(kEnd + 1), 100);
+
+  // The position is the same after both, and may not be told again.
+  fills.Add({.nQtd = 100}, 0);
+  fills.Add({.nQtd = -100}, kMs);
+  EXPECT_EQ(fills.Sum(kEnd + 1), 0) << "one without the other";
 
   // A transfer, of which no report tells
-  fills.PositionChanged(200, -1, 0);
-  fills.Add({100}, TFillsAhead::kReportTime + 1);
-  EXPECT_EQ(fills.Sum(TFillsAhead::kReportTime + 1), 100);
+  fills.PositionChanged(200, -1, 0, kEnd);
+  fills.Add({.nQtd = 100}, kEnd + TFillsAhead::kReportTime + 1);
+  EXPECT_EQ(fills.Sum(kEnd + TFillsAhead::kReportTime + 1), 100);
 }
 
+// The first position of a login has all that came before it, and what was traded unseen.
 TEST(FillsAhead, BeginAnewAfterALogin) {
-  constexpr int64_t kLogin = 20'000 * kMs, kNow = kLogin + kMs;
-  for (const bool isNumbered : {false, true}) {
+  struct TRow {
+    std::string strName;
+    int64_t nEventID;  // of the position; -1 where a list lacks it, too
+    int64_t nAhead;
+  };
+  for (const TRow& row : {TRow{"by its event", 7, -20}, TRow{"by the order of arrival", -1, -40}}) {
+    SCOPED_TRACE(row.strName);
     TFillsAhead fills;
-    fills.AwaitPosition(1);
-    fills.PositionChanged(300, isNumbered ? 90 : -1, 1);
-    fills.Add({-100, isNumbered ? 91 : -1}, kMs);
+    fills.PositionChanged(300, 90, 1, 1);
+    fills.Add({.nQtd = -100, .nEventID = 91, .nArrival = 2}, kMs);
+    constexpr uint64_t kLogin = 3;
+    constexpr int64_t kNow = 20'000 * kMs;
     fills.AwaitPosition(kLogin);
     EXPECT_EQ(fills.Sum(kNow), -100) << "no position could follow";
-    if (isNumbered) fills.Add({-50, 8}, kNow);               // events may be numbered anew
-    fills.PositionChanged(-200, isNumbered ? 7 : -1, kNow);  // more was sold while the line was down
-    EXPECT_EQ(fills.Sum(kNow), isNumbered ? -50 : 0);
-    fills.Add({-10, isNumbered ? 9 : -1}, kNow);
-    EXPECT_EQ(fills.Sum(kNow), isNumbered ? -60 : -10) << "no report is expected of what was sold";
+    fills.Add({.nQtd = -10, .nEventID = 6, .nArrival = 4}, kNow);
+    fills.Add({.nQtd = -40, .nEventID = 7, .nArrival = 7}, kNow);  // came later, but is known earlier
+    EXPECT_EQ(fills.Sum(kNow), -150);
+    fills.PositionChanged(-175, row.nEventID, 5, kNow);  // 25 were sold while the line was down
+    EXPECT_FALSE(fills.IsPositionAwaited());
+    if (row.nEventID > 0) fills.Add({.nQtd = -20, .nEventID = 8, .nArrival = 8}, kNow);
+    EXPECT_EQ(fills.Sum(kNow), row.nAhead);
+    fills.PositionChanged(row.nAhead, 8, 9, kNow);
+    EXPECT_EQ(fills.Sum(kNow), 0);
   }
-  TFillsAhead fills;  // of an asset that is not held
-  fills.Add({-100}, 0);
-  fills.AwaitPosition(kLogin);
-  fills.Add({50}, kNow);
-  fills.PositionLacks();
-  EXPECT_EQ(fills.Sum(kNow), 50);
 }
 
 TEST(FillsAhead, CountWhatAnOrderTradesThatWasSentBehindThePosition) {
   TFillsAhead fills;
-  fills.PositionChanged(100, -1, 1);  // by a fill whose report is under way
-  for (const int64_t clock : {2, 3, 4}) fills.Add({-500, -1, clock}, clock + 1);
+  fills.PositionChanged(100, -1, 0, 1);  // by a fill whose report is under way
+  for (const int64_t clock : {2, 3, 4}) fills.Add({.nQtd = -500, .nClockSent = clock}, clock + 1);
   EXPECT_EQ(fills.Sum(5), -1'500);
-  fills.Add({100}, 5);
+  fills.Add({.nQtd = 100}, 5);
   EXPECT_EQ(fills.Sum(5), -1'500) << "that is the one";
+}
+
+// A fill with a cancellation, in one report: the position may have its event, or an earlier one.
+TEST(FillsAhead, KnowAFillThatHasNoEventOfItsOwn) {
+  for (const int64_t event : {5, 7}) {
+    TFillsAhead fills;
+    fills.Add({.nQtd = 100, .nEventID = 4}, 0);
+    fills.Add({.nQtd = 50, .nEventID = 7, .nEventBefore = 3}, 0);
+    fills.PositionChanged(100, 4, 0, 1);
+    EXPECT_EQ(fills.Sum(1), 50);
+    fills.PositionChanged(50, event, 0, 2);
+    EXPECT_EQ(fills.Sum(2), 0);
+  }
 }
 
 }  // namespace

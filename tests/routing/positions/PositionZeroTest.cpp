@@ -25,7 +25,7 @@ class PositionZero : public TPositionTest {
   }
   void Report(TRoteamentoOrder& order, KrellOrderRec report) {
     report.nKestroID = TLocalOrderID{77};
-    Account.Position->AddFills(kStock, NewFills(report, order.MostTradedQtd()));
+    Account.Position->AddFills(kStock, NewFills(report, order.MostTradedQtd(), order.LastEventID()));
     Account.Orders.Update(order, [&] { order.UpdateOrder(report); });
     Account.Position->UpdateOrder(order, {});
   }
