@@ -17,6 +17,7 @@ enum class TMessageType : uint8_t;
 // The login at the routing server that holds. It changes as soon as the line is lost: what was told under
 // another one may be old.
 inline constinit std::atomic<uint64_t> g_nRoutingLogin{0};
+inline constinit std::atomic<int64_t> g_nClockRoutingLogin{0};  // when it changed, by BootNanoseconds()
 
 // What the parts of the routing connection ask of the session that they belong to. On its thread.
 class IKrellSession {
@@ -35,7 +36,7 @@ class IKrellSession {
 
   virtual void Reconnect() = 0;
   virtual TDateTime ServerNow() const = 0;
-  virtual uint64_t NextArrival() = 0;  // among live reports and positions
+  virtual uint64_t NextArrival() = 0;          // among live reports and positions
   virtual TPositionAge NextPositionAge() = 0;  // for a position that has just come
   virtual bool IsReplayExchange(uint8_t nExchange) const = 0;
 

@@ -11,6 +11,7 @@
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
+#include "platform/Clock.h"
 #include "routing/client/KrellClientU.h"
 #include "routing/client/KrellRequestsU.h"
 
@@ -99,7 +100,7 @@ void TKrellClientProcessor::Connected() {
 }
 
 void TKrellClientProcessor::Disconnect() {
-  g_nRoutingLogin = NextArrival();
+  BeginLogin();
   const auto step = [this](std::string_view name, auto&& call) {
     CallReported(this, "TKrellClientProcessor.Disconnect : " + std::string(name) + " : ERROR=", call);
   };
@@ -170,6 +171,11 @@ void TKrellClientProcessor::ProcessBrokerConnectionState(std::string_view frame)
 
 bool TKrellClientProcessor::IsReplayExchange(uint8_t nExchange) const {
   return m_ExchangeManager && m_ExchangeManager->IsReplay(nExchange);
+}
+
+void TKrellClientProcessor::BeginLogin() {
+  g_nClockRoutingLogin = platform::BootNanoseconds();
+  g_nRoutingLogin = NextArrival();
 }
 
 uint64_t TKrellClientProcessor::NextArrival() {

@@ -67,6 +67,7 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   }
   void Reconnect() override;
   TDateTime ServerNow() const override { return GetServerDateTime(); }
+  void BeginLogin();  // or the time without one
   uint64_t NextArrival() override;
   TPositionAge NextPositionAge() override;
   bool IsReplayExchange(uint8_t nExchange) const override;

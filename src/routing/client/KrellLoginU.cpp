@@ -117,7 +117,7 @@ void TKrellClientProcessor::HandOverInstances(std::vector<int64_t> instances) {
 
 void TKrellClientProcessor::LoggedIn() {
   m_bLogged = m_bWasLogged = true;
-  g_nRoutingLogin = NextArrival();
+  BeginLogin();
   m_bHardLogout = m_bHardLogin = false;
   m_actLastLoginResult = TLoginResultType::OK;
   Log("TKrellClientProcessor.ProcessAuthResult: OK");

@@ -87,6 +87,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // The three of TRoteamentoBasicPosition, for this asset.
   void AwaitPosition();
   void PositionsCame() { m_FillsAhead.PositionsCame(); }
+  bool WasToldIn(uint64_t nLogin) const { return m_LastTold.Age.nLogin == nLogin; }
   bool IsPositionAwaited() const { return m_FillsAhead.IsPositionAwaited(); }
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
   virtual bool UpdateDailyPosition(const AccountTotalPositionRec& Position);

@@ -173,12 +173,14 @@ void TRoteamentoBasicPosition::VisitAssets(Call&& call) {
 
 void TRoteamentoBasicPosition::AwaitPositions() {
   m_nClockAwaited = platform::BootNanoseconds();
+  m_nLoginAwaited = g_nRoutingLogin;
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
 }
 
 void TRoteamentoBasicPosition::PositionsCame() {
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
   m_nClockAwaited = 0;  // before that nothing is closed
+  m_nLoginAwaited = g_nRoutingLogin;
 }
 
 bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
@@ -186,8 +188,15 @@ bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
   return nClockAsked != 0 && platform::BootNanoseconds() - nClockAsked < patience.count();
 }
 
+// The line has just been lost, and nobody has called AwaitPositions yet: that waits behind other reports.
+bool TRoteamentoBasicPosition::IsOfOldLogin(const TRoteamentoBasicAsset* Asset) const {
+  const uint64_t login = g_nRoutingLogin;
+  if (m_nLoginAwaited == login || (Asset && Asset->WasToldIn(login))) return false;
+  return IsWithinPatience(g_nClockRoutingLogin);
+}
+
 bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {
-  const bool isOld = ArePositionsAwaited() && (!Asset || Asset->IsPositionAwaited());
+  const bool isOld = IsOfOldLogin(Asset) || (ArePositionsAwaited() && (!Asset || Asset->IsPositionAwaited()));
   if (!isOld && !AreOrdersAwaited()) return false;
   strMessage = TTranslator::Translate("RoteamentoBasicAssetU", "ErrorPositionOld");
   return true;

@@ -102,6 +102,7 @@ class TRoteamentoBasicPosition {
   void PositionsCame();                               // all that there are
   bool HavePositionsCome() const { return m_nClockAwaited == 0; }
   bool ArePositionsAwaited() const { return IsWithinPatience(m_nClockAwaited); }
+  bool IsOfOldLogin(const TRoteamentoBasicAsset* Asset) const;
   // Whether this one is old; then `strMessage` tells the user. Null: an asset of which nothing is known.
   bool IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const;
 
@@ -232,7 +233,8 @@ class TRoteamentoBasicPosition {
   bool m_bMaxTotalIsValid = true;
   int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
 
-  int64_t m_nClockAwaited = 0;  // since when all positions are awaited; 0: they have come
+  uint64_t m_nLoginAwaited = 0;  // that of the newest call of AwaitPositions
+  int64_t m_nClockAwaited = 0;   // since when all positions are awaited; 0: they have come
 
   std::array<TToldPosition, 2> m_LastLists;  // the second one of replays
 
