@@ -293,6 +293,7 @@ bool TRoteamentoAccount::TellExpiredOrders() {
 }
 
 std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrders() const {
+  if (m_lstOrdersToday.UnansweredCount() == 0 && m_dctRequestedOrders.empty()) return {};
   std::unordered_map<const TRoteamentoOrder*, int64_t> asked;  // when for the last time
   for (const auto& [id, request] : m_dctRequestedOrders) {
     int64_t& clock = asked[m_lstOrdersToday.Find(request.strClOrdID, TMessageID::None, TLocalOrderID::None)];
@@ -303,7 +304,7 @@ std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrder
   std::vector<TUnanswered> orders;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     const auto found = asked.find(&order);
-    if (found == asked.end() && order.IsReported() && !order.IsRequestPending()) continue;
+    if (found == asked.end() && !order.IsUnanswered()) continue;
     const int64_t clock = found != asked.end() ? found->second : order.ClockLastStatus();
     const TDateTime sent =
         order.IsReported() ? AddMillisecondsTo(now, (clock - clockNow) / 1'000'000) : order.Date();

@@ -62,6 +62,7 @@ TRoteamentoOrder& TOrderList::Add(std::unique_ptr<TRoteamentoOrder> order) {
   if (IsGiven(added.KestroID())) m_ByKestroID.emplace(added.KestroID(), &added);
   if (IsGiven(added.MessageID())) m_ByMessageID.emplace(added.MessageID(), &added);
   m_nChecksum += added.Checksum();
+  m_nUnanswered += added.IsUnanswered();
   return added;
 }
 
@@ -72,6 +73,7 @@ std::unique_ptr<TRoteamentoOrder> TOrderList::Remove(TRoteamentoOrder& order) {
   if (IsGiven(order.KestroID())) Forget(list.m_ByKestroID, order.KestroID(), &order);
   if (IsGiven(order.MessageID())) Forget(list.m_ByMessageID, order.MessageID(), &order);
   list.m_nChecksum -= order.Checksum();
+  list.m_nUnanswered -= order.IsUnanswered();
   return std::move(list.m_Orders.extract(order.m_Place).mapped());
 }
 
@@ -79,6 +81,7 @@ void TOrderList::Clear() {
   for (TOrderSnapshot* const snapshot : std::exchange(m_Snapshots, {})) snapshot->m_List = nullptr;
   FreeLater(m_ByClOrdID, m_ByKestroID, m_ByMessageID, m_Orders);
   m_nChecksum = 0;
+  m_nUnanswered = 0;
 }
 
 void TOrderList::UpdateProtocolVersion(uint8_t nProtocolVersion) {

@@ -39,6 +39,7 @@ class TOrderList final {
   bool Empty() const { return m_Orders.empty(); }
   bool Has(const TRoteamentoOrder& order) const { return order.m_List == this; }
   uint32_t Checksum() const { return m_nChecksum; }
+  size_t UnansweredCount() const { return m_nUnanswered; }  // see TRoteamentoOrder::IsUnanswered
 
   // The order that a report is about, wherever that comes from; null when it tells of another one.
   //
@@ -93,6 +94,7 @@ class TOrderList final {
   TIndex<TMessageID> m_ByMessageID;
   uint64_t m_nLastTurn = 0;
   uint32_t m_nChecksum = 0;
+  size_t m_nUnanswered = 0;
   mutable std::vector<TOrderSnapshot*> m_Snapshots;  // that are being made
 };
 

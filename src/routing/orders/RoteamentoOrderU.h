@@ -123,6 +123,8 @@ class TRoteamentoOrder final {
   // Whether a report says what hosts cannot know yet.
   bool IsNews(const KrellOrderRec& KrellOrder) const;
   bool IsRequestPending() const { return m_bRequestPending; }
+  // It is open, and waits for its first report or for one that ends a request.
+  bool IsUnanswered() const { return !IsClosed() && (!m_bReported || m_bRequestPending); }
   // Whether the server takes such a request now; else the next report has to be awaited.
   bool CanBeChanged() const;
   bool CanBeCancelled() const;

@@ -141,6 +141,8 @@ TEST_F(OrderList, StaysInOrderWhateverHappens) {
     }
     ASSERT_EQ(orders, model) << step;
     ASSERT_EQ(m_List.Checksum(), checksum);
+    ASSERT_EQ(m_List.UnansweredCount(),
+              static_cast<size_t>(std::ranges::count_if(model, &TRoteamentoOrder::IsUnanswered)));
     ASSERT_EQ(std::ranges::distance(m_List.OpenOrders()),
               std::ranges::count_if(model, [](const auto* order) { return !order->IsClosed(); }));
   }
