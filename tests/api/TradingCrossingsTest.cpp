@@ -80,7 +80,8 @@ TEST_F(Crossings, ListEveryOrderOnceThoughTheyEndMeanwhile) {
     std::ranges::sort(found);
     return found;
   };
-  ASSERT_TRUE(WaitFor([&] { return listed() == all; }));
+  ASSERT_TRUE(TradingHost::Heard(kOrders, New));
+  ASSERT_EQ(listed(), all);
   const std::jthread market([&] {
     for (const std::string& id : ids) Routing.CancelOrder(id);
   });

@@ -157,12 +157,15 @@ class TradingAtAnOldServer : public test::TradingSession {
 };
 
 TEST_F(TradingAtAnOldServer, SellsForThePriceThatWasMeantOrNotAtAll) {
-  for (const double price : {0.00004, 0.00014}) {
-    const TConnectorSendOrder order{1, kAccount, kPetr, u"order password", 2, 2, price, 0, 100};
-    EXPECT_TRUE(TradingHost::Heard(SendOrder(&order), NotCreated)) << price;
-  }
-  for (const double price : {0.0001, 38.51, 123'456.7891}) {
-    EXPECT_TRUE(TradingHost::Heard(Buy(100, price), Filled));
+  // Each in an asset of its own, whose ticks nobody knows yet.
+  const auto sell = [](const char16_t* ticker, double price) {
+    return SendSellOrder(u"ACC1", u"1000", u"order password", ticker, u"B", price, 100);
+  };
+  EXPECT_TRUE(TradingHost::Heard(sell(u"ABEV3", 0.00004), NotCreated));
+  EXPECT_TRUE(TradingHost::Heard(sell(u"BBAS3", 0.00014), NotCreated));
+  for (const auto& [ticker, price] :
+       {std::pair(u"ITUB4", 0.0001), std::pair(u"PETR4", 38.51), std::pair(u"VALE3", 123'456.7891)}) {
+    EXPECT_TRUE(TradingHost::Heard(sell(ticker, price), Filled));
     EXPECT_EQ(Routing.Requests().back().price, price);
   }
   EXPECT_EQ(Routing.Requests().size(), 3u);
