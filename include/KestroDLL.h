@@ -316,8 +316,9 @@ typedef struct TConnectorTradingAccountPosition {
 } TConnectorTradingAccountPosition;
 
 /* An order, with buffers that you provide as in TConnectorAccountDetails. ClOrderID alone has no length: it
- * is written over the characters that are there, up to its terminating zero. Blanks make room for it; any
- * other text is the id of the order that you ask for. Set the capacities before each call. */
+ * is written over the characters that are there, up to its terminating zero. Blanks make room for it, and
+ * stay behind it; any other text is the id of the order that you ask for. Set the capacities before each
+ * call. */
 typedef struct TConnectorOrderOut {
   uint8_t Version;
   struct {
@@ -524,7 +525,8 @@ typedef void(KCALL *TOrderChangeCallbackV2)(
     const char16_t *TipoOrdem, const char16_t *Conta, const char16_t *Titular, const char16_t *ClOrdID,
     const char16_t *Status, const char16_t *Date, const char16_t *LastUpdate, const char16_t *CloseDate,
     const char16_t *ValidityDate, const char16_t *TextMessage);
-/* An order changed; ask for its details by its id. Unless the order-history callback is set, it comes for
+/* An order changed; ask for its details by its id. These are as of now: after two changes in a row both calls
+ * may find the same. Unless the order-history callback is set, it comes for
  * each order of a history too, as the history callbacks do. */
 typedef void(KCALL *TConnectorOrderCallback)(TConnectorOrderIdentifier a_OrderID);
 /* An order history of an account has arrived, after each login and when you have asked for older days:
