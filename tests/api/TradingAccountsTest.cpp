@@ -10,8 +10,7 @@ using test::ToldLines;
 using test::TradingHost;
 using test::WaitFor;
 
-constexpr const char16_t *kBroker = u"1000", *kPassword = u"order password", *kTicker = u"PETR4", *kB = u"B";
-constexpr TConnectorAssetIdentifier kPetr4{0, kTicker, kB, 0};
+constexpr const char16_t *kPassword = u"order password", *kB = u"B";
 
 class TradingAccounts : public test::TradingSession {};
 
@@ -110,7 +109,7 @@ TEST_F(TradingAccounts, KnowSubAccounts) {
   EXPECT_EQ(GetAccountDetails(&details), BX_OK);
   EXPECT_EQ(details.AccountFlags, 3u);
 
-  const TConnectorSendOrder order{1, details.AccountID, kPetr4, kPassword, 2, 1, 38.5, 0, 100};
+  const TConnectorSendOrder order{1, details.AccountID, kPetr, kPassword, 2, 1, 38.5, 0, 100};
   const int64_t id = SendOrder(&order);
   ASSERT_TRUE(TradingHost::Heard(id, Filled));
   EXPECT_EQ(Routing.Requests().back().subAccount, "S2");

@@ -12,7 +12,6 @@ using test::TradingHost;
 using test::WaitFor;
 
 constexpr const char16_t *kBroker = u"1000", *kPassword = u"order password", *kTicker = u"PETR4", *kB = u"B";
-constexpr TConnectorAssetIdentifier kPetr4{0, kTicker, kB, 0};
 
 class TradingRequests : public test::TradingSession {};
 
@@ -91,14 +90,14 @@ TEST_F(TradingRequests, CloseThePositionThatIsMeant) {
   position.Version = 1;
   position.PositionType = 2;
   position.AccountID = kAccount;
-  position.AssetID = kPetr4;
+  position.AssetID = kPetr;
   ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 300; }));
   Routing.Send(OpenPosition(300, 500));
   ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == 500; }));
 
   Routing.Plan({.answer = OrderPlan::Accept});
   const auto zero = [](uint8_t type) {
-    const TConnectorZeroPosition request{1, kAccount, kPetr4, kPassword, 38.4, type};
+    const TConnectorZeroPosition request{1, kAccount, kPetr, kPassword, 38.4, type};
     return SendZeroPositionV2(&request);
   };
   struct TCase {
@@ -142,7 +141,7 @@ TEST_F(TradingRequests, ChangeAClosingOrderOfAnyValue) {
   Routing.Send(OpenPosition(kHeld, kHeld));
   TConnectorTradingAccountPosition position{};
   position.AccountID = kAccount;
-  position.AssetID = kPetr4;
+  position.AssetID = kPetr;
   ASSERT_TRUE(WaitFor([&] { return GetPositionV2(&position) == BX_OK && position.OpenQuantity == kHeld; }));
   Routing.Plan({.answer = OrderPlan::Accept});
   const auto change = [](int64_t id, int64_t quantity) {

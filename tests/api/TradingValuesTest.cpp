@@ -13,8 +13,7 @@ using test::ToldLines;
 using test::TradingHost;
 using test::WaitFor;
 
-constexpr const char16_t *kBroker = u"1000", *kPassword = u"order password", *kTicker = u"PETR4", *kB = u"B";
-constexpr TConnectorAssetIdentifier kPetr4{0, kTicker, kB, 0};
+constexpr const char16_t *kBroker = u"1000", *kTicker = u"PETR4", *kB = u"B";
 
 class TradingValues : public test::TradingSession {};
 
@@ -123,7 +122,7 @@ TEST_F(TradingValues, TellAPositionWithAllItsValues) {
                                                       uint8_t{1}, int64_t{500}, int64_t{50}, 30.0, 31.0)));
   TConnectorTradingAccountPosition position{};
   position.AccountID = kAccount;
-  position.AssetID = kPetr4;
+  position.AssetID = kPetr;
   ASSERT_TRUE(WaitFor([&] {
     return GetPositionV2(&position) == BX_OK && position.DailySellQuantity == 100 &&
            position.OpenQuantity > 0;
