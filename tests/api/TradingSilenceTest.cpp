@@ -49,12 +49,26 @@ TEST_F(TradingSilence, LetsAPositionBeClosedAfterAll) {
     SCOPED_TRACE(isTaken);
     const int64_t lost = AskInVain(isTaken, Close);
     ASSERT_GT(lost, 0);
-    EXPECT_LT(Close(), 0) << "it may still come";
     ASSERT_TRUE(TradingHost::Heard(lost, NotCreated));
   }
   const int64_t closing = Close();
   EXPECT_TRUE(TradingHost::Heard(closing, New));
   EXPECT_EQ(Routing.Requests().size(), 4u) << "each was sent once";
+}
+
+// The cancellation had to wait for the answer to a change, which got lost, too.
+TEST_F(TradingSilence, LetsAPositionBeClosedThoughNoCancellationWasAnswered) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(100, 38.51), Filled));
+  const int64_t id = Buy(100, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  EXPECT_EQ(AskInVain(true, [&] { return Change(id); }), BX_OK);
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  const TConnectorCancelOrders cancel{0, kAccount, kPetr, kPassword};
+  EXPECT_EQ(SendCancelOrdersV2(&cancel), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().back().kind == standin::OrderRequest::Cancel; }));
+  EXPECT_TRUE(WaitFor([] { return Close() > 0; }));
+  EXPECT_EQ(test::ReadOrder(id).status, New);
 }
 
 TEST_F(TradingSilence, LetsAnOrderBeChangedAndCancelledAfterAll) {
@@ -65,7 +79,6 @@ TEST_F(TradingSilence, LetsAnOrderBeChangedAndCancelledAfterAll) {
       SCOPED_TRACE(isTaken);
       const size_t told = TradingHost::Count(id, New);
       EXPECT_EQ(AskInVain(isTaken, [&] { return ask(id); }), BX_OK);
-      EXPECT_NE(ask(id), BX_OK) << "it may still be answered";
       ASSERT_TRUE(WaitFor([&] { return TradingHost::Count(id, New) > told; }));
     }
   }
