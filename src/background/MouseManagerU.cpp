@@ -1,5 +1,6 @@
 #include "background/MouseManagerU.h"
 
+#include <algorithm>
 #include <span>
 
 #include "records/RecordText.h"
@@ -7,11 +8,18 @@
 namespace kestro {
 
 void TMouseManager::AddSubscriber(IMouseSubscriber* a_MouseSubscriber, bool a_bNonClient) {
-  if (m_lstSubscribers.Add(a_MouseSubscriber)) m_nNonClientCount += a_bNonClient;
+  if (!m_lstSubscribers.Add(a_MouseSubscriber)) return;
+  m_lstNonClient.erase(a_MouseSubscriber);
+  if (a_bNonClient) m_lstNonClient.insert(a_MouseSubscriber);
 }
 
-void TMouseManager::RemoveSubscriber(IMouseSubscriber* a_MouseSubscriber, bool a_bNonClient) {
-  if (m_lstSubscribers.Remove(a_MouseSubscriber)) m_nNonClientCount -= a_bNonClient;
+void TMouseManager::RemoveSubscriber(IMouseSubscriber* a_MouseSubscriber) {
+  m_lstSubscribers.Remove(a_MouseSubscriber);
+}
+
+bool TMouseManager::RedirectNonClient() const {
+  return std::ranges::any_of(m_lstNonClient,
+                             [this](const auto* each) { return m_lstSubscribers.Contains(each); });
 }
 
 template <class Call>

@@ -34,8 +34,8 @@ class TMouseManager final {
  public:
   // Some also want to hear of the frames and titles of windows.
   void AddSubscriber(IMouseSubscriber* a_MouseSubscriber, bool a_bNonClient);
-  void RemoveSubscriber(IMouseSubscriber* a_MouseSubscriber, bool a_bNonClient);
-  bool RedirectNonClient() const { return m_nNonClientCount > 0; }  // whether to pass those on
+  void RemoveSubscriber(IMouseSubscriber* a_MouseSubscriber);
+  bool RedirectNonClient() const;  // whether to pass those on
 
   // One mouse message of a window, by its number (WM_MOUSEMOVE is 512); all others are ignored.
   void MouseHookProc(uint32_t nMessage, TMousePoint point);
@@ -53,7 +53,7 @@ class TMouseManager final {
   void LogButton(std::string_view operation, TMouseButton Button) const;
 
   TListSubscriber<IMouseSubscriber> m_lstSubscribers;
-  int32_t m_nNonClientCount = 0;
+  std::set<const IMouseSubscriber*> m_lstNonClient;  // who asked for those; some may have been dropped
   std::set<TMouseButton> m_MousePressed;
   TMousePoint m_ptMouse;
   TKestroTimer m_tmrMousePressed{"TMouseManager.MousePressed", 100, [this] { NotifyMousePressed(); }, false};

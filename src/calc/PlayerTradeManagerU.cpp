@@ -111,8 +111,10 @@ void TPlayerTradeSerie::NotifyMainNew() {
   for (int32_t index = m_bNotifyAll ? 0 : m_nLastNotify; index < m_lstMessages.Count(); ++index)
     trades.push_back(*m_lstMessages.GetItem(index));
   m_nLastNotify = m_lstMessages.Count();
-  if (m_nLastNotify > 0)
-    notifier->PlayerTraded(m_PlayerSerieID, std::move(trades), std::exchange(m_bNotifyAll, false));
+  if (m_nLastNotify == 0) return;
+  const bool isAll = std::exchange(m_bNotifyAll, true);  // who fails gets all the next time
+  notifier->PlayerTraded(m_PlayerSerieID, std::move(trades), isAll);
+  m_bNotifyAll = false;
 }
 
 void TPlayerTradeSerie::Count(const TPlayerTrade& trade, int32_t change) {
@@ -189,14 +191,16 @@ void TPlayerTradeManager::ProcessNewPlayerTrade(size_t limit) {
                                if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
                              }
                            });
-  for (const auto& serie : m_lstPlayerSeries) serie->NotifyMainNew();
+  for (const auto& serie : m_lstPlayerSeries)
+    CallReported(this, "PlayerTradeManager.ProcessNewPlayerTrade : ", [&] { serie->NotifyMainNew(); });
 }
 
 // What was cancelled may be among the trades that wait. Of later cancellations nobody knows that yet.
 void TPlayerTradeManager::ProcessNewPlayerTradeCancel(size_t count) {
   ProcessNewPlayerTrade(m_mhNewPlayerTrade.GetCount());
   m_mhNewPlayerTradeCancel.Drain(
-      count, 0, "PlayerTradeManager.ProcessNewPlayerTradeCancel : ", [this](const TPlayerTradeCancel& cancel) {
+      count, 0,
+      "PlayerTradeManager.ProcessNewPlayerTradeCancel : ", [this](const TPlayerTradeCancel& cancel) {
         if (TPlayerTradeSerie* const serie = GetPlayerTrade({cancel.nAgent, cancel.AssetID.nBolsa}))
           serie->CancelTrade(cancel);
       });

@@ -1,7 +1,6 @@
 #include "wallets/CopyTradingManagerU.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
@@ -240,12 +239,7 @@ bool TCopyTradingManager::SendStartTrading(const TAccountDescription& AccDesc, i
 
 bool TCopyTradingManager::IsWalletBlockedByRisk(const TAccountDescription& AccDesc) const {
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(AccDesc.nWalletID);
-  if (!wallet || wallet->Definition().wssStatus != TSignalStatus::wssPausedByRisk) return false;
-  const auto day = wallet->GetDailyResult();
-  if (!day) return false;
-  const TNewWallet& limits = wallet->Definition();
-  return day->dResult > 0 ? day->dResult >= limits.dDailyGainLimit
-                          : std::fabs(day->dResult) >= std::fabs(limits.dDailyLossLimit);
+  return wallet && wallet->IsBlockedByRisk();
 }
 
 template <class Call>

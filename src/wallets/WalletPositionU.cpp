@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
+#include "records/CurrencyTable.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
@@ -156,6 +158,19 @@ bool TWalletPosition::IsAllowedAsset(const TAssetIdentifier& AssetID) const {
     });
   };
   return classes.empty() || std::ranges::any_of(classes, admits);
+}
+
+bool TWalletPosition::IsBlockedByRisk() const {
+  if (m_Definition.wssStatus != TSignalStatus::wssPausedByRisk) return false;
+  const std::string_view currency = CurrencyIdToCode(m_Definition.pcCurrency);  // of the limits
+  std::optional<double> result;
+  ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
+    if (const auto day = asset.GetDailyResult(TPositionType::ptUndefined, currency))
+      result = result.value_or(0) + day->dResultRS;
+  });
+  if (!result) return false;
+  return *result > 0 ? *result >= m_Definition.dDailyGainLimit
+                     : -*result >= std::fabs(m_Definition.dDailyLossLimit);
 }
 
 std::string TWalletPosition::AllowedAssetsTickers() const {

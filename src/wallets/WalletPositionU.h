@@ -61,6 +61,7 @@ class TWalletPosition final : public TRoteamentoBasicPosition {
   bool IsAllowedAsset(const TAssetIdentifier& AssetID) const;
   std::string AllowedAssetsTickers() const;
   TAssetIdentifier FirstAssetID() const;  // the only one that is allowed; else the empty identifier
+  bool IsBlockedByRisk() const;           // its limits have stopped it, and would again
 
   // ---- Whose it is
 

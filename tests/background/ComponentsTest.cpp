@@ -55,15 +55,13 @@ class TWatcher final : public IMouseSubscriber, public ICustomBrevantiComponentN
   void OnMouseUp(TMouseButton Button, TMousePoint) override { Note("releases", Button); }
   void OnMouseDown(TMouseButton Button, TMousePoint) override { Note("presses", Button); }
   void OnMousePressed(TMouseButton Button, TMousePoint) override { Note("holds", Button); }
-  void OnHighContrastChange(bool a_Value) override {
-    Note("contrast", a_Value);
-    if (m_strName == "bad") throw std::runtime_error("failed");
-  }
+  void OnHighContrastChange(bool a_Value) override { Note("contrast", a_Value); }
 
  private:
   template <class T>
   void Note(const std::string& what, T value) {
     Calls().push_back(m_strName + " " + what + " " + std::to_string(static_cast<int>(value)));
+    if (m_strName == "bad") throw std::runtime_error("failed");
   }
   const std::string m_strName;
 };
@@ -78,8 +76,12 @@ TEST(MouseManager, TellsOfButtonsOnceAndOfHeldOnesAgainAndAgain) {
     EXPECT_TRUE(mouse.RedirectNonClient());
     mouse.ProcessMouseMove({7, 8});
     EXPECT_THAT(Calls(), ElementsAre("b moves to 7", "a moves to 7"));
-    mouse.RemoveSubscriber(&first, true);
+    mouse.RemoveSubscriber(&first);
     EXPECT_FALSE(mouse.RedirectNonClient());
+    TWatcher bad("bad");
+    mouse.AddSubscriber(&bad, true);
+    mouse.ProcessMouseMove({});
+    EXPECT_FALSE(mouse.RedirectNonClient()) << "one that fails is dropped";
 
     Calls().clear();
     mouse.SetMousePressedFrequency(1);
@@ -112,7 +114,7 @@ TEST(MouseManager, KnowsTheMessagesOfWindows) {
     EXPECT_THAT(Calls(), ElementsAre("a moves to 7", "a presses 0", "a releases 0", "a presses 0",
                                      "a releases 0", "a presses 2", "a releases 2"));
     Calls().clear();
-    mouse.RemoveSubscriber(&watcher, false);
+    mouse.RemoveSubscriber(&watcher);
     mouse.AddSubscriber(&watcher, true);
     for (const uint32_t message : {160, 164, 165, 163, 0}) mouse.MouseHookProc(message, {7, 8});
     EXPECT_THAT(Calls(), ElementsAre("a moves to 7", "a presses 1", "a releases 1"));

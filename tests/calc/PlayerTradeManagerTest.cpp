@@ -74,8 +74,10 @@ TEST(PlayerTradeManager, TellsWhoeverFollowsAnAgentWhatHeDoes) {
     TFollower() { g_PlayerTradeNotifier = this; }
     ~TFollower() { g_PlayerTradeNotifier = nullptr; }
     void PlayerFollowed(const TPlayerSerieIdentifier& id) override { m_Agent = id.nAgent; }
-    void PlayerTraded(const TPlayerSerieIdentifier&, std::vector<TPlayerTrade> lstTrades,
+    void PlayerTraded(const TPlayerSerieIdentifier& id, std::vector<TPlayerTrade> lstTrades,
                       bool bAll) override {
+      if (id.nAgent != 8) return m_Other.push_back(lstTrades.back().qidQuoteID.nQuoteNumber);
+      if (m_bFails) throw std::runtime_error("failed");
       if (bAll) m_Trades.clear();
       for (const TPlayerTrade& trade : lstTrades) m_Trades.push_back(trade.qidQuoteID.nQuoteNumber);
     }
@@ -83,7 +85,8 @@ TEST(PlayerTradeManager, TellsWhoeverFollowsAnAgentWhatHeDoes) {
       m_Trades.erase(m_Trades.begin() + nPosition);
     }
     int32_t m_Agent = 0;
-    std::vector<uint32_t> m_Trades;
+    bool m_bFails = false;
+    std::vector<uint32_t> m_Trades, m_Other;
   };
   test::RunOnThread([] {
     TFollower follower;
@@ -109,6 +112,17 @@ TEST(PlayerTradeManager, TellsWhoeverFollowsAnAgentWhatHeDoes) {
                     std::make_unique<PlayerHistory>(PlayerHistory{8, 'B', {Trade(kDay, 2, 8, 3)}}));
     handle();
     EXPECT_EQ(follower.m_Trades, (std::vector<uint32_t>{2, 5, 7, 8, 9}));
+
+    // Who fails keeps nothing from others, and gets all the next time.
+    SafePostMessage(g_PlayerTradeHandle, WM_PLAYER_NEW,
+                    std::make_unique<TPlayerSerieIdentifier>(TPlayerSerieIdentifier{4, 'B'}));
+    for (const uint32_t number : {11u, 12u}) {
+      follower.m_bFails = number == 11;
+      manager.AddNewPlayerTrade(Trade(kDay, number, 8, 4));
+      handle();
+    }
+    EXPECT_EQ(follower.m_Other, (std::vector<uint32_t>{11, 12}));
+    EXPECT_EQ(follower.m_Trades, (std::vector<uint32_t>{2, 5, 7, 8, 9, 11, 12}));
   });
 }
 

@@ -145,6 +145,28 @@ TEST_F(WalletPosition, HasTheResultsOfItsCoins) {
   EXPECT_DOUBLE_EQ(asset.GetStartValuePosition(TPositionType::ptConsolidated)->dResultRS, 90'000);
 }
 
+// 2,000 dollars lost are 10,000 of the wallet's own currency, however results are shown.
+TEST_F(WalletPosition, ComparesResultsWithItsLimitsInItsOwnCurrency) {
+  g_RoutingSettings.UseBrokerageValues = false;
+  Assets.Rates = {{"BRL/USDT", 0.2}, {"USDT/BRL", 5}, {"USDT/USD", 1}};
+  TNewWallet definition = Definition(SignalFollower);
+  definition.wssStatus = TSignalStatus::wssPausedByRisk;
+  definition.pcCurrency = 1;
+  AccountTotalPositionRec daily = Daily(10, 110'000, 0, 0);
+  daily.AssetID = AddCoin(20'000);
+  const uint8_t shown = g_RoutingSettings.nCurrency;
+  for (const uint8_t currency : {1, 2}) {
+    g_RoutingSettings.nCurrency = currency;
+    for (const double limit : {5'000, 9'000, 11'000}) {
+      definition.dDailyLossLimit = limit;
+      TWalletPosition wallet(Subscribers, definition, true);
+      wallet.UpdateDailyPosition(daily);
+      EXPECT_EQ(wallet.IsBlockedByRisk(), limit < 10'000) << limit;
+    }
+  }
+  g_RoutingSettings.nCurrency = shown;
+}
+
 TEST_F(WalletPosition, ValuesCustodyAsOfTheDayBefore) {
   TWalletPosition wallet(Subscribers, Definition(), true);
   wallet.UpdateOpenPosition(Open(100, 10));

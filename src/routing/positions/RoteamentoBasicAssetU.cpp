@@ -367,7 +367,8 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::GetOpenResult(TPositionTyp
   return CalculateOpenResult(ResolvePositionType(ptPositionType));
 }
 
-std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(TPositionType ptPositionType) const {
+std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(
+    TPositionType ptPositionType, std::string_view strConversionCoin) const {
   const TTradedAsset* const asset = Asset();
   // A price of an earlier session says nothing of today.
   const bool hasSessions = m_AssetID.nBolsa == 'B' || m_AssetID.nBolsa == 'F';
@@ -375,7 +376,7 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(TPositionTy
     return std::nullopt;
   }
   TCurrencyConvertResult ccrRes{};
-  return CalculateDailyResult(ResolvePositionType(ptPositionType), {}, ccrRes);
+  return CalculateDailyResult(ResolvePositionType(ptPositionType), strConversionCoin, ccrRes);
 }
 
 bool TRoteamentoBasicAsset::AreResultsFollowed() const {

@@ -137,7 +137,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- Results; nothing when they cannot be worked out
 
   std::optional<TPositionResult> GetOpenResult(TPositionType ptPositionType) const;
-  std::optional<TPositionResult> GetDailyResult(TPositionType ptPositionType) const;
+  std::optional<TPositionResult> GetDailyResult(TPositionType ptPositionType,
+                                                std::string_view strConversionCoin = {}) const;
   // The same in a given currency. `ccrRes` tells whether its rate is known.
   virtual std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
                                                               std::string_view strConversionCoin,
