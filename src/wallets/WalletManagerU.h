@@ -93,7 +93,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
                         const std::vector<PositionTradeRec>& lstTrades) override;
   void ClearZeroOrders(bool bPasswordError) override;
   // Hints at other wallets that still hold the asset, where there is a user interface.
-  void AfterZeroWalletPosition(const TAccountDescription&, const TAssetIdentifier&) override {}
+  void AfterZeroWalletPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID) override;
 
   // To another wallet of the same account, or between a wallet and what belongs to none.
   bool SendTransferWalletAsset(const TAccountDescription& AccDescFrom, const TAccountDescription& AccDescTo,

@@ -3,12 +3,17 @@
 #include <ranges>
 #include <utility>
 
+#include "core/Format.h"
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "core/WindowMessages.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
+#include "records/NoticeRecords.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/AccountLookup.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -94,6 +99,33 @@ void TWalletManager::RefreshWalletTradeList(const TAccountDescription& AccDesc,
   LogPerformance(RecordText("TRoteamentoAccount.RefreshWalletTradeList : ", AccDesc.ToLogString(),
                             " nCount=", lstTrades.size()),
                  HighResNowNs() - start, PerformanceLogType::pltRoteamento);
+}
+
+void TWalletManager::AfterZeroWalletPosition(const TAccountDescription& AccDesc,
+                                             const TAssetIdentifier& AssetID) {
+  constexpr uint32_t kColor = 0x00DFA900;
+  const platform::WindowId window = g_MainWindowHandle;
+  if (AccDesc.nWalletID == 0 || window == 0) return;
+  std::string names;
+  int count = 0;
+  for (const TWalletPosition* const wallet : WalletsOfAccount(AccDesc.nCorretoraID, AccDesc.strAccountID)) {
+    const TRoteamentoBasicAsset* const asset = wallet->GetPositionAsset(AssetID);
+    if (wallet->WalletID() == AccDesc.nWalletID || wallet->WalletType() != TWalletType::CreatedByUser ||
+        !asset || !asset->HasOpenPosition(TPositionType::ptUndefined))
+      continue;
+    names += (count++ > 0 ? ", \"" : "\"") + wallet->WalletName() + '"';
+  }
+  if (count == 0) return;
+  const auto text = [](std::string_view key) { return TTranslator::Translate("WalletManagerU", key); };
+  const TRoteamentoManager* const routing = g_RoteamentoManager;
+  const std::string account = GetAccountDisplayName(AccDesc, routing && routing->GetSingleBroker());
+  auto notice = std::make_unique<GenericPopUp>();
+  notice->strTitle = text("TitleAfterZeroWallet");
+  notice->strMessage = Format(text(count > 1 ? "AfterZeroWalletPlural" : "AfterZeroWallet"),
+                              AssetID.strTicker, names, account);
+  notice->clColor = kColor;
+  notice->ntNotification = TNotificationType::ntRoteamento;
+  SafePostMessage(window, WM_NEW_POPUP, std::move(notice));
 }
 
 // ---- Brokers and days

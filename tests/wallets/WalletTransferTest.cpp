@@ -1,6 +1,8 @@
 #include <thread>
 
+#include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "records/NoticeRecords.h"
 #include "records/WalletRecords.h"
 #include "routing/manager/ManagerWorld.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -255,6 +257,36 @@ TEST_F(WalletTransfers, AreClosedByOneOrder) {
     EXPECT_EQ(sent[0].nWalletID, kOwn);
     EXPECT_EQ(sent[0].Side, TKrellOrderSide::Sell);
     EXPECT_EQ(sent[0].nQtd, 100);
+  });
+}
+
+TEST_F(WalletTransfers, RemindOfOthersThatHoldTheAssetWhenOneIsClosed) {
+  Run([&] {
+    std::vector<std::string> told;
+    const platform::Window window([&](platform::Message& message) {
+      if (const auto notice = message.Take<GenericPopUp>()) told.push_back(notice->strMessage);
+    });
+    g_MainWindowHandle = window.Id();
+    for (const int64_t id : {8, 9}) {
+      SafePostMessage(Manager->GetHandle(), WM_WALLET_HISTORY_UPDATE,
+                      std::make_unique<TNewWallet>(TNewWallet{.strWalletName = "W" + std::to_string(id),
+                                                              .nWalletID = id,
+                                                              .nBrokerID = kBroker,
+                                                              .strAccountID = "ACC1",
+                                                              .wtWallet = CreatedByUser}));
+    }
+    Hold(0, 500);
+    for (const int64_t id : {kOwn, int64_t{8}, int64_t{9}, kFollower}) Hold(id, 100);
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(World->Manager->ZeroPosition(ToClose(kOwn), order));
+    Hold(9, 0);
+    Hold(kOwn, 0);
+    for (const int64_t id : {0, 8, 9}) Manager->AfterZeroWalletPosition(Wallet(id), kPetr);
+    World->Settle();
+    EXPECT_EQ(told, (std::vector<std::string>{
+                        "You has open position at PETR4 in \"W8\", \"W9\" wallets of account Ana.",
+                        "You has open position at PETR4 in \"W8\" wallet of account Ana."}));
+    g_MainWindowHandle = 0;
   });
 }
 
