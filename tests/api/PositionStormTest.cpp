@@ -386,6 +386,10 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     return told;
   }
 
+  bool HasClosed() {
+    const std::lock_guard lock(m_Mutex);
+    return !m_Closings.empty();
+  }
   void CompareOrders(const std::vector<standin::BookStep>& steps) {
     const std::vector<size_t> told = ToldSteps(steps);
     size_t compared = 0;
@@ -451,7 +455,7 @@ TEST_F(PositionStorm, DISABLED_SellsWhatIsHeld) {
       }
     });
   }
-  for (int64_t left = Setting("KESTRO_ROUNDS", 500); left > 0; --left) {
+  for (int64_t left = Setting("KESTRO_ROUNDS", 500); left > 0 || !HasClosed(); --left) {
     Trade();
     std::this_thread::sleep_for(std::chrono::microseconds(m_Random.Below(2000)));
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "core/MathUtilsU.h"
@@ -26,7 +27,14 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
                  .nArrival = Report.nArrival};
   };
   int64_t known = nKnownQtd.value_or(Report.nCumQtd);
-  if (!nKnownQtd && isTrade && !Report.lstTrade.empty()) known -= Report.lstTrade.back().nQtd;
+  if (!nKnownQtd && isTrade) {
+    const int64_t first = Report.lstReplaced.empty() ? known : Report.lstReplaced.front().nCumQtd;
+    for (const KrellTradeRec& trade : Report.lstTrade | std::views::reverse) {
+      if (known < first) break;
+      known = SubtractWrapping(known, trade.nQtd);
+    }
+    known = std::min(known, first);
+  }
   for (const KrellFillRec& replaced : Report.lstReplaced) {
     if (replaced.nCumQtd <= known) continue;
     fills.push_back({.nQtd = sign * (replaced.nCumQtd - known),

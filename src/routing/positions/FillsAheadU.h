@@ -19,7 +19,8 @@ struct TFill {
 };
 
 // What a live report tells of trades that were not known yet, one by one as far as it lists them. `nKnownQtd`
-// is what the order was known to have traded; without it only the trade that has caused the report is new.
+// is what the order was known to have traded; without it only the trade that has caused the report is new
+// (and those that have caused the ones that it stands for).
 std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd,
                             int64_t nKnownEventID);
 

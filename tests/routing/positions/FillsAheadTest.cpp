@@ -37,6 +37,7 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
       {"a trade is taken back", 300, 100, TradeCancel, {100}, {-200}},
       {"one that stands for two others", 100, 600, Trade, {}, {200, 100, 200}, true, {{300, 7}, {400, 7}}},
       {"nobody knows what it had traded", {}, 300, Trade, {100, 200}, {200}},
+      {"nor what it had before two reports", {}, 600, Trade, {100, 200, 300}, {200, 300}, true, {{300, 7}}},
       {"nor of a fill", {}, 300, Canceled, {100, 200}, {}},
   };
   for (const TRow& row : rows) {
