@@ -36,7 +36,7 @@ using BrokerOrderTradeRec = KrellTradeRec;
 struct KrellFillRec {
   int64_t nCumQtd = 0;  // executed by then
   int64_t nEventID = 0;
-  uint64_t nArrival = 0;
+  TPositionAge Age;
 };
 
 // An order report: one state of one order, with its executions.
@@ -45,7 +45,7 @@ struct KrellOrderRec {
   std::string strAccountID, strSubAccountID;
   std::vector<KrellTradeRec> lstTrade;
   std::vector<KrellFillRec> lstReplaced;  // earlier reports that this one stands for
-  uint64_t nArrival = 0;                  // its place among all live reports and positions
+  TPositionAge Age;                       // of a live report
   TAssetIdentifier AssetID;
   std::string strClOrdID;
   std::string strOrderID, strSecondaryOrderID;  // at the exchange

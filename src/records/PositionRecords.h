@@ -47,7 +47,7 @@ struct TOpenPositionState {
   int64_t nLastEventID = 0;                   // the last event that is part of it
 };
 
-// When the routing server told of a position.
+// When the routing server told of a position, or of the fill that changes it.
 struct TPositionAge {
   uint64_t nArrival = 0;  // its place among all that came
   uint64_t nLogin = 0;    // that of the login; events are numbered anew with each

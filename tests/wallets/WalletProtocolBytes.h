@@ -65,7 +65,6 @@ struct TWalletScene {
     void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override {}
     void Reconnect() override { ++reconnections; }
     TDateTime ServerNow() const override { return 45'000; }
-    uint64_t NextArrival() override { return 0; }
     TPositionAge NextPositionAge() override { return {}; }
     bool IsReplayExchange(uint8_t exchange) const override { return exchange == 'R'; }
     int reconnections = 0;

@@ -108,7 +108,7 @@ void TRoteamentoAccount::MoveFills(const TRoteamentoOrder& Order, std::string_vi
       Order.Side() == TKrellOrderSide::Sell ? -Order.PrevTradedQtd() : Order.PrevTradedQtd();
   if (traded == 0 || Order.SubConta() == strOldSubAccountID) return;
   const auto moved = [&](int64_t quantity) {
-    return TFill{.nQtd = quantity, .nEventID = KrellOrder.nEventID, .nArrival = KrellOrder.nArrival};
+    return TFill{.nQtd = quantity, .nEventID = KrellOrder.nEventID, .Age = KrellOrder.Age};
   };
   if (TRoteamentoAccountPosition* const position = SubPosition(strOldSubAccountID))
     position->AddFills(Order.AssetID(), {moved(-traded)});

@@ -36,8 +36,7 @@ class IKrellSession {
 
   virtual void Reconnect() = 0;
   virtual TDateTime ServerNow() const = 0;
-  virtual uint64_t NextArrival() = 0;          // among live reports and positions
-  virtual TPositionAge NextPositionAge() = 0;  // for a position that has just come
+  virtual TPositionAge NextPositionAge() = 0;  // for a position or a live report that has just come
   virtual bool IsReplayExchange(uint8_t nExchange) const = 0;
 
  protected:

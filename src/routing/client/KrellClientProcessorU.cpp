@@ -173,14 +173,15 @@ bool TKrellClientProcessor::IsReplayExchange(uint8_t nExchange) const {
   return m_ExchangeManager && m_ExchangeManager->IsReplay(nExchange);
 }
 
+// Over all connections.
+static uint64_t NextArrival() {
+  static std::atomic<uint64_t> s_nArrivals = 0;
+  return ++s_nArrivals;
+}
+
 void TKrellClientProcessor::BeginLogin() {
   g_nClockRoutingLogin = platform::BootNanoseconds();
   g_nRoutingLogin = NextArrival();
-}
-
-uint64_t TKrellClientProcessor::NextArrival() {
-  static std::atomic<uint64_t> s_nArrivals = 0;  // over all connections
-  return ++s_nArrivals;
 }
 
 TPositionAge TKrellClientProcessor::NextPositionAge() {

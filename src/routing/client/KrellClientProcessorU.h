@@ -67,8 +67,6 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   }
   void Reconnect() override;
   TDateTime ServerNow() const override { return GetServerDateTime(); }
-  void BeginLogin();  // or the time without one
-  uint64_t NextArrival() override;
   TPositionAge NextPositionAge() override;
   bool IsReplayExchange(uint8_t nExchange) const override;
 
@@ -102,6 +100,7 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   void ToSubDecoder(IKrellSubDecoder* decoder, std::string_view frame, bool isState);
 
   bool SendLoginMessage();
+  void BeginLogin();  // or the time without one
   void LoggedIn();
   void LoginFailed(TLoginResultType result, const std::string& message);
   void PostState(TConnectionState state);

@@ -152,7 +152,7 @@ void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) 
 // The orders of a download go on together.
 void TKrellProtocolDecoder::CompleteOrder(AccountDecodingRec& account, KrellOrderRec order) {
   if (!account.bReceivingOrderHistory) {
-    order.nArrival = m_Session.NextArrival();
+    order.Age = m_Session.NextPositionAge();
     return HandOver(&IRoteamentoManager::SafeAddFullOrder, std::move(order));
   }
   auto& list = m_Session.IsReplayExchange(order.AssetID.nBolsa) ? account.lstOrderReplay

@@ -45,7 +45,7 @@ bool Merge(KrellOrderRec& waiting, KrellOrderRec& next) {
   // Positions follow fill by fill.
   next.lstReplaced = std::move(waiting.lstReplaced);
   if (waiting.nCumQtd != next.nCumQtd)
-    next.lstReplaced.push_back({waiting.nCumQtd, waiting.nEventID, waiting.nArrival});
+    next.lstReplaced.push_back({waiting.nCumQtd, waiting.nEventID, waiting.Age});
   std::swap(waiting, next);
   return true;
 }

@@ -24,7 +24,7 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
     return TFill{.nQtd = sign * quantity,
                  .nEventID = Report.nEventID,
                  .nEventBefore = nKnownEventID,
-                 .nArrival = Report.nArrival};
+                 .Age = Report.Age};
   };
   int64_t known = nKnownQtd.value_or(Report.nCumQtd);
   if (!nKnownQtd && isTrade) {
@@ -37,9 +37,8 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   }
   for (const KrellFillRec& replaced : Report.lstReplaced) {
     if (replaced.nCumQtd <= known) continue;
-    fills.push_back({.nQtd = sign * (replaced.nCumQtd - known),
-                     .nEventID = replaced.nEventID,
-                     .nArrival = replaced.nArrival});
+    fills.push_back(
+        {.nQtd = sign * (replaced.nCumQtd - known), .nEventID = replaced.nEventID, .Age = replaced.Age});
     known = replaced.nCumQtd;
   }
   int64_t left = SubtractWrapping(Report.nCumQtd, known);
@@ -59,11 +58,23 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
 }
 
 bool TFillsAhead::IsContained(const TFill& Fill) const {
-  if (Fill.nArrival < m_nArrivalLacked) return true;
-  return IsNumbered(Fill) ? Fill.nEventID <= m_nEventPosition : Fill.nArrival < m_nArrivalAnew;
+  if (Fill.Age.nArrival < m_nArrivalLacked) return true;
+  return IsNumbered(Fill) ? Fill.nEventID <= m_nEventPosition : Fill.Age.nArrival < m_nArrivalAnew;
+}
+
+// They begin anew with each login and each day, of which messages tell before anybody else. What was traded
+// until then is part of each position that comes with a newer event.
+bool TFillsAhead::HasNewestNumbers(const TPositionAge& Age) {
+  if (Age.HasNumbersOf(m_Numbered)) return true;
+  if (Age.IsOlderThan(m_Numbered)) return false;
+  m_Numbered = Age;
+  m_nEventPosition = m_nEventReported = -1;
+  for (TFill& fill : m_Fills) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
+  return true;
 }
 
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
+  if (!HasNewestNumbers(Fill.Age)) Fill.nEventID = std::min<int64_t>(Fill.nEventID, 1);
   if (IsNumbered(Fill)) m_Expected.clear();
   if (IsContained(Fill) || WasExpected(Fill, nClock)) return;
   // A position that has it comes with a later event than all that were told before.
@@ -103,11 +114,13 @@ int64_t TFillsAhead::Forget(TFills::const_iterator End) {
   return sum;
 }
 
-void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, uint64_t nArrival, int64_t nClock) {
+void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, const TPositionAge& Age,
+                                  int64_t nClock) {
+  if (!HasNewestNumbers(Age)) nEventID = -1;
   m_nEventPosition = nEventID;
   m_bAwaited = false;
   if (std::exchange(m_bAnew, false)) {
-    m_nArrivalAnew = nArrival;
+    m_nArrivalAnew = Age.nArrival;
     const auto kept =
         std::ranges::stable_partition(m_Fills, [this](const TFill& fill) { return IsContained(fill); });
     Forget(kept.begin());
@@ -138,19 +151,10 @@ void TFillsAhead::PositionLacks(uint64_t nArrival) {
   m_nArrivalLacked = nArrival;
 }
 
-void TFillsAhead::AwaitPosition(uint64_t nLogin) {
+void TFillsAhead::AwaitPosition() {
   BeginAnew();
   m_bAwaited = true;
   m_nEventPosition = m_nEventReported = -1;
-  for (TFill& fill : m_Fills) {
-    if (fill.nArrival <= nLogin) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
-  }
-}
-
-// What was traded before is part of each position that comes with an event of today.
-void TFillsAhead::BeginDay() {
-  m_nEventPosition = m_nEventReported = -1;
-  for (TFill& fill : m_Fills) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
 }
 
 void TFillsAhead::Take(const TFillsAhead& Other, int64_t nClock) {

@@ -5,6 +5,8 @@
 #include <optional>
 #include <vector>
 
+#include "records/PositionRecords.h"
+
 namespace kestro {
 
 struct KrellOrderRec;
@@ -14,7 +16,7 @@ struct TFill {
   int64_t nQtd = 0;                     // bought; negative when sold
   int64_t nEventID = -1;                // of the report; -1: the server does not number them
   std::optional<int64_t> nEventBefore;  // of its order, when the fill may have had an event between the two
-  uint64_t nArrival = 0;                // of the report, among reports and positions
+  TPositionAge Age;                     // of the report
   int64_t nClockSent = 0;               // when its order was sent from here; 0: by another program
 };
 
@@ -40,14 +42,13 @@ class TFillsAhead final {
   static constexpr int64_t kPositionTime = 10'000'000'000;  // and a position after its report
 
   void Add(TFill Fill, int64_t nClock);
-  void PositionChanged(int64_t nChange, int64_t nEventID, uint64_t nArrival, int64_t nClock);
+  void PositionChanged(int64_t nChange, int64_t nEventID, const TPositionAge& Age, int64_t nClock);
   // A list that began then lacks the asset: the next change says so.
   void PositionLacks(uint64_t nArrival);
-  // The line was lost, or is there again since that login: so it does, and until then the one known is old.
-  void AwaitPosition(uint64_t nLogin);
+  // The line was lost, or is there again: so it does, and until then the one known is old.
+  void AwaitPosition();
   void PositionsCame() { m_bAwaited = false; }
   bool IsPositionAwaited() const { return m_bAwaited; }
-  void BeginDay();                                      // events are numbered anew
   void Take(const TFillsAhead& Other, int64_t nClock);  // of another asset that turns out to be the same one
 
   int64_t Sum(int64_t nClock) const { return IsOld(nClock) ? 0 : m_nSum; }
@@ -65,6 +66,7 @@ class TFillsAhead final {
   bool IsOld(int64_t nClock) const { return !m_bAwaited && nClock - m_nClockAdded > kPositionTime; }
   bool IsNumbered(const TFill& Fill) const { return Fill.nEventID > 0 && m_nEventPosition > 0; }
   bool IsContained(const TFill& Fill) const;
+  bool HasNewestNumbers(const TPositionAge& Age);
   void BeginAnew();
   bool WasExpected(const TFill& Fill, int64_t nClock);
   void DropUnexplained(int64_t nClock);
@@ -75,6 +77,7 @@ class TFillsAhead final {
   std::deque<TChange> m_Expected;  // changes of the position that no report has told of
   int64_t m_nEventPosition = -1;   // the last one that the position contains
   int64_t m_nEventReported = -1;   // the last one that was reported
+  TPositionAge m_Numbered;         // since when events are numbered as these are
   uint64_t m_nArrivalAnew = 0;     // of the first position of a login: without events it contains all before
   uint64_t m_nArrivalLacked = 0;   // of the last list that lacked the asset
   bool m_bAnew = false, m_bAwaited = false;

@@ -68,6 +68,7 @@ void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
   // The list of this login lacks it already while that is still gone through.
   if (m_Position.ArePositionsAwaited() && m_LastTold.Age.nLogin != g_nRoutingLogin) AwaitPosition();
   m_LastTold.ID = {m_AssetID, m_nHedgeID};
+  m_LastTold.nEventID = -1;  // that one was of another asset
   m_LastDailyTold = m_LastTold.Age;
 }
 
@@ -219,8 +220,6 @@ bool TRoteamentoBasicAsset::SameOpenPosition(const TOpenPositionState& Position)
          held.nBuyOpenQtd == Position.nBuyOpenQtd && held.nLastEventID == Position.nLastEventID;
 }
 
-void TRoteamentoBasicAsset::AwaitPosition() { m_FillsAhead.AwaitPosition(g_nRoutingLogin); }
-
 bool TRoteamentoBasicAsset::IsKnown() const {
   return m_bTold || (m_bInCustody && !m_Position.ArePositionsAwaited());
 }
@@ -256,7 +255,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   const bool isDayOnly = all == 0 && change == 0;
   m_FillsAhead.PositionChanged(
       isDayOnly ? SubtractWrapping(GetQtdOpenPosition(ptIntraday), intraday) : change, m_LastTold.nEventID,
-      Position.Age.nArrival, HighResNowNs());
+      Position.Age, HighResNowNs());
   return hasChanged;
 }
 
@@ -290,7 +289,8 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
 }
 
 void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
-  if (End.Begin.HasEarlierEventThan(m_LastTold)) return;
+  // While the broker was away it may have gone by an event that no other position has.
+  if (!IsPositionAwaited() && End.Begin.HasEarlierEventThan(m_LastTold)) return;
   const bool isOfEarlierDay = m_bToldBeforeToday;
   if (isOfEarlierDay || m_LastTold.Age.IsOlderThan(End.Begin.Age)) {
     AccountOpenPositionRec none;
@@ -300,11 +300,13 @@ void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
     none.strSubAccountID = account.strSubAccountID;
     none.AssetID = m_LastTold.ID.AssetID;
     none.nHedgeID = m_LastTold.ID.nHedgeID;
-    none.nLastEventID = End.Begin.nEventID;
+    const int64_t event = End.Begin.Age.HasNumbersOf(m_LastTold.Age) ? m_LastTold.nEventID : -1;
+    none.nLastEventID = std::max(event, End.Begin.nEventID);
     none.Age = End.Begin.Age;
     none.Age.nArrival = std::max(none.Age.nArrival, m_LastTold.Age.nArrival);
     m_FillsAhead.PositionLacks(End.Begin.Age.nArrival);
     UpdateOpenPosition(none);
+    m_LastTold.nEventID = event;  // its next one may be lower than those of other assets
   }
   if (!isOfEarlierDay && !m_LastDailyTold.IsOlderThan(End.Begin.Age)) return;
   m_LastDailyTold = End.Begin.Age;
@@ -357,7 +359,6 @@ void TRoteamentoBasicAsset::DateChanged() {
     if (!HasPosition(*m_OpenPosition)) m_OpenPosition.reset();
   }
   m_curTodayBrokerage = {};
-  m_FillsAhead.BeginDay();
   RecalcStatistics(statistics);
 }
 

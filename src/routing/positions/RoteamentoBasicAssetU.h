@@ -85,7 +85,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // Whether hosts can be told what is held.
   bool IsKnown() const;
   // The three of TRoteamentoBasicPosition, for this asset.
-  void AwaitPosition();
+  void AwaitPosition() { m_FillsAhead.AwaitPosition(); }
   void PositionsCame() { m_FillsAhead.PositionsCame(); }
   bool WasToldIn(uint64_t nLogin) const { return m_LastTold.Age.nLogin == nLogin; }
   bool IsPositionAwaited() const { return m_FillsAhead.IsPositionAwaited(); }

@@ -33,7 +33,6 @@ struct TDecoderScene final : IKrellSession {
   void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override {}
   void Reconnect() override { ++reconnects; }
   TDateTime ServerNow() const override { return kNoon; }
-  uint64_t NextArrival() override { return 0; }
   TPositionAge NextPositionAge() override { return {}; }
   bool IsReplayExchange(uint8_t nExchange) const override { return nExchange == 'R'; }
 

@@ -1,6 +1,8 @@
 #include "records/WalletCodes.h"
 #include "routing/manager/ManagerWorld.h"
+#include "routing/positions/RoteamentoAccountAssetU.h"
 #include "support/IdleRouting.h"
+#include "support/PositionAge.h"
 
 // Orders for whole positions, for amounts of money and for wallets, as the routing manager sends them.
 namespace kestro {
@@ -31,6 +33,7 @@ void Hold(TManagerWorld& world, const TAssetIdentifier& asset, int64_t quantity)
   position.apIntraday = position.apConsolidated = {TKrellOrderSide::Buy, quantity, 10};
   position.bHasYeasterdayCons = true;
   position.dtPositionDate = 45'000;
+  position.Age = test::NextPositionAge();
   world.Manager->SafeAddOrderHistory({.nBrokerID = kBroker, .strAccountID = "ACC1"});  // no orders yet
   world.Manager->SafeAddOpenPosition(position);
   world.Settle();
@@ -106,6 +109,37 @@ TEST(RoutingPositionOrders, CloseAndTurnOddLotsUnderTheNameOfTheWholeOnes) {
   });
 }
 
+// The order that closes either of them closes what they have in common.
+TEST(RoutingPositionOrders, CloseOnceWhatTurnsOutToBeOnePosition) {
+  test::RunOnThread([] {
+    for (const bool isOddNewer : {false, true}) {
+      SCOPED_TRACE(isOddNewer);
+      TManagerWorld world;
+      const TAssetIdentifier odd{isOddNewer ? "VALE3F" : "PETR4F", 'B', 0},
+          whole{isOddNewer ? "VALE3" : "PETR4", 'B', 0};
+      world.LogIn();
+      Hold(world, isOddNewer ? whole : odd, 7);
+      Hold(world, isOddNewer ? odd : whole, 5);
+      TRoteamentoOrder* order = nullptr;
+      ASSERT_TRUE(world.Manager->ZeroPosition(Zero(odd), order)) << LastError();
+      const auto closing = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+      KrellOrderRec report = TManagerWorld::ReportOf(closing, TKrellOrderStatus::PartiallyFilled, 2, 1);
+      report.Age = test::NextPositionAge();
+      world.Manager->SafeAddFullOrder(report);
+      world.Settle();
+
+      world.Market.Describe({.AssetID = odd, .ssSecuritySubType = TSecuritySubType::Fractionary});
+      world.Settle();
+      const TRoteamentoBasicAsset* const held = world.Account()->GetPositionAsset(whole, 0);
+      ASSERT_TRUE(held);
+      EXPECT_EQ(world.Account()->GetPositionAsset(odd, 0), held);
+      EXPECT_EQ(held->GetQtdOpenPosition(TPositionType::ptConsolidated), 5) << "the last word";
+      EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 3);
+      EXPECT_FALSE(world.Manager->ZeroPosition(Zero(whole), order)) << "it is being closed";
+    }
+  });
+}
+
 // ---- Crypto currencies, whose server tells the least amount and the lot
 
 const TAssetIdentifier kCoin{"BTC/USDT", 'Q', 0};
@@ -125,6 +159,29 @@ void TradeCoins(TManagerWorld& world) {
                          .dQtdIncrement = 0.0001,
                          .dMinNotional = 10});
   world.Market.SetPrice(kCoin, 50'000);
+}
+
+// Until its ticker is known it is taken for a coin.
+TEST(RoutingPositionOrders, CloseADatedFutureOnceThoughItBecomesKnownMeanwhile) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    TradeCoins(world);
+    const TAssetIdentifier future{"BTCUSD-240628", 'Q', 0};
+    Hold(world, future, 5'000);
+    ZeroOrderRec zero = Zero(future);
+    zero.dPrice = 50'000;
+    TRoteamentoOrder* order = nullptr;
+    ASSERT_TRUE(world.Manager->ZeroPosition(zero, order)) << LastError();
+    ASSERT_NE(world.Account()->GetPositionAsset(future, 0)->AssetID(), future);
+
+    world.Market.Describe({.AssetID = future, .ctCryptoType = TCryptoType::ctFutures});
+    world.Settle();
+    const TRoteamentoBasicAsset* const held = world.Account()->GetPositionAsset(future, 0);
+    ASSERT_TRUE(held);
+    EXPECT_EQ(held->AssetID(), future);
+    EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 5'000);
+    EXPECT_FALSE(world.Manager->ZeroPosition(zero, order)) << "it is being closed";
+  });
 }
 
 TEST(RoutingPositionOrders, MarketOrdersForCoinsAreWorthEnough) {

@@ -96,6 +96,28 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
   });
 }
 
+// The line to the routing server stands, but not that to the broker. Only events of one asset can be
+// compared.
+TEST(RoutingPositions, AreGoneWhenTheBrokerComesBackWithoutThem) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Manager->SafeAddPositionFull(AllPositions(1, 10, 20));
+    world.Manager->SafeAddOpenPosition(Position(1, 300, 500));
+    world.Settle();
+    ASSERT_EQ(Held(world, 1), 300);
+    for (const auto state :
+         {TBrokerConnectionState::hcsDisconnected, TBrokerConnectionState::hcsBrokerConnected})
+      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+    world.Manager->SafeAddPositionFull(AllPositions(1, 10, 20));
+    world.Settle();
+    EXPECT_EQ(Held(world, 1), 0);
+    world.Manager->SafeAddOpenPosition(Position(2, 100, 3));
+    world.Settle();
+    EXPECT_EQ(Held(world, 2), 100);
+  });
+}
+
 // One has earned 1,000 and the other has lost 900: there was never more than 100 to lose.
 TEST(RoutingPositions, AreMeasuredAgainstTheLimitsTogether) {
   test::RunOnThread([] {

@@ -83,7 +83,7 @@ class TFillsDay final {
       if (message.bPosition) {
         const int64_t next = m_Book[static_cast<size_t>(event)];
         m_Fills.PositionChanged(next - std::exchange(position, next), m_Server.bNumbersPositions ? event : -1,
-                                0, clock);
+                                {}, clock);
       } else {
         m_Fills.Add({.nQtd = quantity, .nEventID = m_Server.bNumbersOrders ? event : -1}, clock);
       }
@@ -163,7 +163,7 @@ TEST(FillsAhead, ForgetWhatNothingFollows) {
   EXPECT_EQ(fills.Sum(kEnd + 1), 0) << "one without the other";
 
   // A transfer, of which no report tells
-  fills.PositionChanged(200, -1, 0, kEnd);
+  fills.PositionChanged(200, -1, {}, kEnd);
   fills.Add({.nQtd = 100}, kEnd + TFillsAhead::kReportTime + 1);
   EXPECT_EQ(fills.Sum(kEnd + TFillsAhead::kReportTime + 1), 100);
 }
@@ -178,27 +178,45 @@ TEST(FillsAhead, BeginAnewAfterALogin) {
   for (const TRow& row : {TRow{"by its event", 7, -20}, TRow{"by the order of arrival", -1, -40}}) {
     SCOPED_TRACE(row.strName);
     TFillsAhead fills;
-    fills.PositionChanged(300, 90, 1, 1);
-    fills.Add({.nQtd = -100, .nEventID = 91, .nArrival = 2}, kMs);
+    fills.PositionChanged(300, 90, {1}, 1);
+    fills.Add({.nQtd = -100, .nEventID = 91, .Age = {2}}, kMs);
     constexpr uint64_t kLogin = 3;
     constexpr int64_t kNow = 20'000 * kMs;
-    fills.AwaitPosition(kLogin);
+    fills.AwaitPosition();
     EXPECT_EQ(fills.Sum(kNow), -100) << "no position could follow";
-    fills.Add({.nQtd = -10, .nEventID = 6, .nArrival = 4}, kNow);
-    fills.Add({.nQtd = -40, .nEventID = 7, .nArrival = 7}, kNow);  // came later, but is known earlier
+    fills.Add({.nQtd = -10, .nEventID = 6, .Age = {4, kLogin}}, kNow);
+    fills.Add({.nQtd = -40, .nEventID = 7, .Age = {7, kLogin}}, kNow);  // came later, but is known earlier
     EXPECT_EQ(fills.Sum(kNow), -150);
-    fills.PositionChanged(-175, row.nEventID, 5, kNow);  // 25 were sold while the line was down
+    fills.PositionChanged(-175, row.nEventID, {5, kLogin}, kNow);  // 25 were sold while the line was down
     EXPECT_FALSE(fills.IsPositionAwaited());
-    if (row.nEventID > 0) fills.Add({.nQtd = -20, .nEventID = 8, .nArrival = 8}, kNow);
+    if (row.nEventID > 0) fills.Add({.nQtd = -20, .nEventID = 8, .Age = {8, kLogin}}, kNow);
     EXPECT_EQ(fills.Sum(kNow), row.nAhead);
-    fills.PositionChanged(row.nAhead, 8, 9, kNow);
+    fills.PositionChanged(row.nAhead, 8, {9, kLogin}, kNow);
     EXPECT_EQ(fills.Sum(kNow), 0);
+  }
+}
+
+// Nobody has said yet that there is a new one.
+TEST(FillsAhead, CompareNoEventsOfTwoDaysOrLogins) {
+  constexpr TPositionAge kNewer[] = {{10, 1, 8}, {10, 9, 7}};
+  for (const TPositionAge& newer : kNewer) {
+    const auto age = [&](uint64_t arrival) { return TPositionAge{arrival, newer.nLogin, newer.nDay}; };
+    TFillsAhead fills;
+    fills.PositionChanged(300, 90, {1, 1, 7}, 1);
+    fills.Add({.nQtd = 100, .nEventID = 91, .Age = {2, 1, 7}}, 1);
+    fills.Add({.nQtd = 50, .nEventID = 1, .Age = age(10)}, 1);
+    EXPECT_EQ(fills.Sum(1), 150);
+    fills.PositionChanged(100, 91, {9, 1, 7}, 1);  // applied behind all reports
+    EXPECT_EQ(fills.Sum(1), 50);
+    fills.Add({.nQtd = 20, .nEventID = 2, .Age = age(11)}, 1);
+    fills.PositionChanged(50, 1, age(12), 1);
+    EXPECT_EQ(fills.Sum(1), 20);
   }
 }
 
 TEST(FillsAhead, CountWhatAnOrderTradesThatWasSentBehindThePosition) {
   TFillsAhead fills;
-  fills.PositionChanged(100, -1, 0, 1);  // by a fill whose report is under way
+  fills.PositionChanged(100, -1, {}, 1);  // by a fill whose report is under way
   for (const int64_t clock : {2, 3, 4}) fills.Add({.nQtd = -500, .nClockSent = clock}, clock + 1);
   EXPECT_EQ(fills.Sum(5), -1'500);
   fills.Add({.nQtd = 100}, 5);
@@ -211,9 +229,9 @@ TEST(FillsAhead, KnowAFillThatHasNoEventOfItsOwn) {
     TFillsAhead fills;
     fills.Add({.nQtd = 100, .nEventID = 4}, 0);
     fills.Add({.nQtd = 50, .nEventID = 7, .nEventBefore = 3}, 0);
-    fills.PositionChanged(100, 4, 0, 1);
+    fills.PositionChanged(100, 4, {}, 1);
     EXPECT_EQ(fills.Sum(1), 50);
-    fills.PositionChanged(50, event, 0, 2);
+    fills.PositionChanged(50, event, {}, 2);
     EXPECT_EQ(fills.Sum(2), 0);
   }
 }

@@ -236,6 +236,7 @@ class TPositionTest : public testing::Test {
     if (report.nLeavesQtd == 0) report.dtCloseDate = Events.dtNow;
     report.lstTrade = std::move(trades);
     report.nEventID = ++m_nEvents;
+    report.Age = NextPositionAge(static_cast<int64_t>(Events.dtNow));
     report.curBrokerage = {-10'000};
     return report;
   }

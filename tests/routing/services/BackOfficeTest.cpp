@@ -62,7 +62,6 @@ struct TIdleSession final : IKrellSession {
   void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override {}
   void Reconnect() override { ++reconnections; }
   TDateTime ServerNow() const override { return 45'000; }
-  uint64_t NextArrival() override { return 0; }
   TPositionAge NextPositionAge() override { return {}; }
   bool IsReplayExchange(uint8_t) const override { return false; }
   int reconnections = 0;
