@@ -138,10 +138,19 @@ class TTrader {
                        });
     return orders;
   }
-  void TellTime() {
+  void BeginDay() {
+    standin::SetClock(standin::Now() + 86'400'000);
     m_Market.SendClock();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     m_Routing.SendClock();
+  }
+  void LoseLineAndSum() {
+    constexpr uint8_t kHistory = 4;
+    const size_t asked = m_Routing.ReceivedRequests(kHistory).size();
+    m_Routing.Misbehave({.wrongSums = 1});
+    LoseLine();
+    while (m_Routing.ReceivedRequests(kHistory).size() < asked + 2)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   void LoseLine() {
     g_bReady = false;
@@ -221,8 +230,10 @@ BENCHMARK(WaitForTheModel)
     ->Iterations(3)
     ->Unit(benchmark::kMillisecond);
 
-// A new day begins at some brokers while others trade.
-void WaitAtMidnight(benchmark::State& state) {
+// What happens to all orders of an account while others trade: a new day begins, or the sums of client and
+// server differ after a login.
+template <class Event>
+void WaitWhileOrdersChange(benchmark::State& state, Event&& event) {
   constexpr standin::Moment kDay = 86'400'000;
   standin::SetClock(standin::Now() / kDay * kDay + kDay / 2);
   {
@@ -231,21 +242,21 @@ void WaitAtMidnight(benchmark::State& state) {
     TCalls before, calls;
     trader.WatchLogin(before);
     for (auto _ : state) {
-      standin::SetClock(standin::Now() + kDay);
-      trader.TellTime();
+      event(trader);
       trader.WatchLogin(calls);
-      if (trader.ListOrders() != 0) state.SkipWithError("yesterday's orders are still there");
     }
     calls.Report(state);
   }
   standin::SetClock(0);
 }
-BENCHMARK(WaitAtMidnight)
-    ->ArgName("orders")
-    ->Arg(10'000)
-    ->Arg(100'000)
-    ->Iterations(1)
-    ->Unit(benchmark::kMillisecond);
+void WaitAtMidnight(benchmark::State& state) {
+  WaitWhileOrdersChange(state, [](TTrader& trader) { trader.BeginDay(); });
+}
+void WaitForAllOrders(benchmark::State& state) {
+  WaitWhileOrdersChange(state, [](TTrader& trader) { trader.LoseLineAndSum(); });
+}
+BENCHMARK(WaitAtMidnight)->ArgName("orders")->Arg(10'000)->Arg(100'000)->Iterations(1);
+BENCHMARK(WaitForAllOrders)->ArgName("orders")->Arg(10'000)->Iterations(1);
 
 // The time is that of a list.
 void WaitWhileOrdersAreListed(benchmark::State& state) {

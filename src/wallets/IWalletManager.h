@@ -38,8 +38,6 @@ class IWalletManager {
   // Orders and their trades
   virtual void NewOrderFull(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull) = 0;
   virtual void DeleteOrder(TRoteamentoOrder& Order, bool bRemoveZeroOrder) = 0;
-  // All orders of today of the account will come again.
-  virtual void RestoreTradesByAccID(TBrokerID nBrokerID, std::string_view strAccountID) = 0;
   virtual void RefreshWalletTradeList(const TAccountDescription& AccDesc,
                                       const std::vector<PositionTradeRec>& lstTrades) = 0;
   virtual void ClearHistoryTrades(const TAccountDescription& AccDesc) = 0;

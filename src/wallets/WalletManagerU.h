@@ -85,7 +85,6 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
   void NewOrderFull(TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull) override;
   void DeleteOrder(TRoteamentoOrder& Order, bool bRemoveZeroOrder) override;
-  void RestoreTradesByAccID(TBrokerID nBrokerID, std::string_view strAccountID) override;
   void RefreshWalletTradeList(const TAccountDescription& AccDesc,
                               const std::vector<PositionTradeRec>& lstTrades) override;
   void ClearHistoryTrades(const TAccountDescription& AccDesc) override;

@@ -56,10 +56,6 @@ void TWalletManager::DeleteOrder(TRoteamentoOrder& Order, bool bRemoveZeroOrder)
   });
 }
 
-void TWalletManager::RestoreTradesByAccID(TBrokerID nBrokerID, std::string_view strAccountID) {
-  for (TWalletPosition* const wallet : WalletsOfAccount(nBrokerID, strAccountID)) wallet->ForgetOrders();
-}
-
 void TWalletManager::ClearZeroOrders(bool bPasswordError) {
   ForEachOwnWallet([&](TWalletPosition& wallet) { wallet.ClearZeroOrders(bPasswordError); });
 }

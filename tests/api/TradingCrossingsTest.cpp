@@ -15,6 +15,9 @@ using standin::OrderPlan;
 using test::TradingHost;
 using test::WaitFor;
 
+// That the server has of all orders of the account
+const std::string kWrongSum = '\4' + "ACC1"s + "\1\0\0\0\0\1\0\0\0"s;
+
 class Crossings : public test::TradingSession {
  protected:
   explicit Crossings(const standin::RoutingBroker& broker = {}) : TradingSession({broker}) {
@@ -86,6 +89,27 @@ TEST_F(Crossings, ListEveryOrderOnceThoughTheyEndMeanwhile) {
     for (const std::string& id : ids) Routing.CancelOrder(id);
   });
   while (TradingHost::Count(kOrders, Cancelled) == 0) ASSERT_EQ(listed(), all);
+}
+
+// After a sum that differs all orders of the day are asked for. Those that stand as before stay where they
+// are.
+TEST_F(Crossings, ListEveryOrderWhileAllOfThemComeAnew) {
+  constexpr int64_t kOrders = 2'000;
+  for (int64_t id = 1; id <= kOrders; ++id) {
+    standin::RoutingOrder order{.filled = 100, .average = 20, .status = Filled, .localId = id};
+    order.closed = order.updated;
+    Routing.Report(order);
+  }
+  const auto count = [] {
+    return std::ranges::count_if(ListedIds(), [](int64_t id) { return id <= kOrders; });
+  };
+  ASSERT_TRUE(WaitFor([&] { return count() == kOrders; }));
+  KnowToday();
+  const size_t histories = Routing.ReceivedRequests(4).size();
+  Routing.Send(standin::BrokerMessage(1000, 6, kWrongSum));
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  Routing.Report({.localId = ++m_nOther});  // is told behind the list
+  while (TradingHost::Count(m_nOther, New) == 0) ASSERT_EQ(count(), kOrders);
 }
 
 TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
@@ -263,8 +287,7 @@ void Crossings::HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered) {
   const auto histories = [&] { return Routing.ReceivedRequests(4).size(); };
   const size_t before = histories();
   Routing.Misbehave({.silentHistories = true});
-  const std::string wrongSum = '\4' + std::string("ACC1") + "\1\0\0\0\0\1\0\0\0"s;
-  Routing.Send(standin::BrokerMessage(1000, 6, wrongSum));
+  Routing.Send(standin::BrokerMessage(1000, 6, kWrongSum));
   ASSERT_TRUE(WaitFor([&] { return histories() > before; }));
   constexpr int64_t kId = 4711;
   standin::RoutingOrder order{

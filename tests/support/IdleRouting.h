@@ -162,7 +162,6 @@ class TIdleWalletManager : public IWalletManager {
   platform::WindowId GetHandle() const override { return {}; }
   void NewOrderFull(TRoteamentoOrder&, Currency, bool) override {}
   void DeleteOrder(TRoteamentoOrder&, bool) override {}
-  void RestoreTradesByAccID(TBrokerID, std::string_view) override {}
   void RefreshWalletTradeList(const TAccountDescription&, const std::vector<PositionTradeRec>&) override {}
   void ClearHistoryTrades(const TAccountDescription&) override {}
   void AddTradesHistory(const TAccountDescription&, const std::vector<PositionTradeRec>&) override {}

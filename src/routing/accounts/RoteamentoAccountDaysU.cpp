@@ -59,8 +59,7 @@ bool TRoteamentoAccount::BeginDay() {
   // The days since then are to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t loaded) { return loaded >= std::min(day, m_nLiveDay); });
   m_nLiveDay = day;
-  ClearTodayOrders([&](const TRoteamentoOrder& order) { return DayOf(order.CloseDate()) >= day; },
-                   [](TRoteamentoAccountPosition& position) { position.DateChanged(); });
+  ClearOrdersBefore(day);
   if (m_Position) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.DateChanged");
@@ -75,18 +74,17 @@ void TRoteamentoAccount::DateChanged() {
   if (g_RoutingSettings.GraphicTrades) RequestTradeHistory();
 }
 
-// Of the orders that are over only those that the caller wants stay.
-void TRoteamentoAccount::ClearTodayOrders(const std::function<bool(const TRoteamentoOrder&)>& isKept,
-                                          const std::function<void(TRoteamentoAccountPosition&)>& clear) {
+// Orders that were over before that day go, and positions begin it.
+void TRoteamentoAccount::ClearOrdersBefore(int64_t nDay) {
   std::vector<TRoteamentoOrder*> staying;
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
-    if (!order.IsClosed() || isKept(order)) staying.push_back(&order);
+    if (!order.IsClosed() || DayOf(order.CloseDate()) >= nDay) staying.push_back(&order);
   }
   std::vector<std::unique_ptr<TRoteamentoOrder>> kept;
   for (TRoteamentoOrder* const order : staying) kept.push_back(TOrderList::Remove(*order));
   m_lstOrdersToday.Clear();
-  if (m_Position) clear(*m_Position);
-  for (const auto& subAccount : m_dctSubAccounts.Values()) clear(*subAccount->Position());
+  if (m_Position) m_Position->DateChanged();
+  for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->DateChanged();
   bool hasTraded = false;
   for (auto& order : kept) {
     if (order->IsRefused()) order->SetUnlisted();

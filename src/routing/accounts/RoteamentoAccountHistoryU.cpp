@@ -168,31 +168,21 @@ bool TRoteamentoAccount::ApplyHeldReports() {
   return !reports.empty();
 }
 
-// Between two orders hosts are let in, but not while the orders of today are replaced: some would be missing.
-// Those that are open come first and at once, since who cancels all orders means each of them.
+// Between two orders hosts are let in. Those that are open come first and at once, since who cancels all
+// orders means each of them.
 bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday,
                                             bool bRestore) {
-  if (bReplaceToday) {
-    if (bRestore) {
-      if (IWalletManager* const wallets = g_WalletManager)
-        wallets->RestoreTradesByAccID(m_nCorretoraID, m_strAccountID);
-      ClearTodayOrders(
-          [](const TRoteamentoOrder& order) {
-            return order.IsRefused() || !order.IsReported();
-          },  // in no list
-          [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); });
-    } else if (m_bWaitingHistory) {
-      ClearZeroOrders(false);  // what they waited for was asked on the line before
-    }
-  }
+  if (bReplaceToday && !bRestore && m_bWaitingHistory)
+    ClearZeroOrders(false);  // what they waited for was asked on the line before
+  const bool isRepair = bReplaceToday && bRestore;
   bool isNews = bRestore, hasOrders = false;
-  const auto apply = [&](bool areUrgent) {
+  const auto apply = [&](bool areOpen) {
     for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
       for (const KrellOrderRec& report : *list) {
-        const bool isUrgent = bRestore || report.dtCloseDate == 0;
-        if (isUrgent != areUrgent || !IsOfToday(report)) continue;
-        if (!isUrgent) g_RoutingLock.LetOthersIn();
+        if ((report.dtCloseDate == 0) != areOpen || !IsOfToday(report)) continue;
+        if (!areOpen) g_RoutingLock.LetOthersIn();
         hasOrders = true;
+        if (isRepair) Distrust(report);
         const TMerged merged = MergeReport(m_lstOrdersToday, report);
         if (merged.bChanged) {
           isNews = true;
@@ -204,7 +194,8 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
     }
   };
   apply(true);
-  if (!bRestore) apply(false);
+  apply(false);
+  if (isRepair) RemoveUnlisted(History);
   if (bRestore && m_Position && hasOrders) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.ProcessTodayOrders");
@@ -212,6 +203,39 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
     RequestActiveOCOStrategies();
   }
   return isNews;
+}
+
+// The sums have differed: an order that is over is as the server has it, though that may seem older.
+void TRoteamentoAccount::Distrust(const KrellOrderRec& KrellOrder) {
+  TRoteamentoOrder* const order = m_lstOrdersToday.Find(KrellOrder);
+  if (order && order->IsClosed() && !order->IsAsReported(KrellOrder))
+    TOrderList::Update(*order, [&] { order->Distrust(); });
+}
+
+// What is over and not in the list of the whole day either was refused, which the server lists nowhere, or is
+// no order of today.
+void TRoteamentoAccount::RemoveUnlisted(const KrellOrderHistoryListRec& History) {
+  std::unordered_set<std::string_view> listed;
+  for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
+    for (const KrellOrderRec& report : *list) {
+      listed.insert(report.strClOrdID);
+      g_RoutingLock.LetOthersIn();
+    }
+  }
+  std::vector<TRoteamentoOrder*> others;
+  for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
+    if (order.IsClosed() && order.IsReported() && !listed.contains(order.ClOrdID())) others.push_back(&order);
+  }
+  bool hasTraded = false;
+  for (TRoteamentoOrder* const order : others) {
+    if (order->IsRefused()) {
+      TOrderList::Update(*order, [&] { order->SetUnlisted(); });
+    } else {
+      hasTraded |= order->TradedQtd() != 0;
+      DeleteOrder(*order);
+    }
+  }
+  if (hasTraded) RecountOrders();
 }
 
 // Orders that were over before today. One that is open here has ended while nobody listened; all others are

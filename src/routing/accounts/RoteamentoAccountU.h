@@ -4,7 +4,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -350,8 +349,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void GoOnWithoutAnswer();
   void SendWindow(IDataFeedManager& feed, TOrderRequestRec& window);
   const TOrderRequestRec* FindWindow(const KrellOrderHistoryListRec& History) const;
-  void ClearTodayOrders(const std::function<bool(const TRoteamentoOrder&)>& isKept,
-                        const std::function<void(TRoteamentoAccountPosition&)>& clear);
+  void Distrust(const KrellOrderRec& KrellOrder);
+  void RemoveUnlisted(const KrellOrderHistoryListRec& History);
+  void ClearOrdersBefore(int64_t nDay);
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
   bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);

@@ -203,12 +203,16 @@ bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
   return m_bReported && (isReopened || hasLess);
 }
 
+bool TRoteamentoOrder::IsAsReported(const KrellOrderRec& KrellOrder) const {
+  return m_bReported && OrderChecksum(KrellOrder, m_bRoundedPrices) == m_nChecksum &&
+         KrellOrder.strSubAccountID == SubConta();
+}
+
 bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {
   // Hosts know how it has ended, though the server had not said so.
   if (IsClosed() && !m_bReported) return KrellOrder.Status != m_Status || KrellOrder.nCumQtd != TradedQtd();
   if (!m_bReported || m_bRequestPending) return true;
-  return !IsOutdated(KrellOrder) && (OrderChecksum(KrellOrder, m_bRoundedPrices) != m_nChecksum ||
-                                     KrellOrder.strSubAccountID != SubConta());
+  return !IsOutdated(KrellOrder) && !IsAsReported(KrellOrder);
 }
 
 void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
@@ -392,6 +396,11 @@ void TRoteamentoOrder::ForgetRequest() {
 
 bool TRoteamentoOrder::IsRefused() const {
   return (m_Status == OrderNotCreated || m_Status == Rejected) && IsClosed() && TradedQtd() == 0;
+}
+
+void TRoteamentoOrder::Distrust() {
+  m_Rec.nEventID = -1;
+  m_Rec.dtLastUpdate = 0;
 }
 
 void TRoteamentoOrder::SetUnlisted() {

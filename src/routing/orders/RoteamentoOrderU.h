@@ -69,6 +69,7 @@ class TRoteamentoOrder final {
   void ForgetRequest();  // its answer will not come: the order is as it was reported
   void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
   void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
+  void Distrust();     // the next report counts, however old it is
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
   // ---- What it is
@@ -117,9 +118,10 @@ class TRoteamentoOrder final {
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
   // For a later session, whatever was asked of it since.
   bool IsScheduled() const { return m_Rec.Status == TKrellOrderStatus::ScheduledOrder; }
-  bool IsReported() const { return m_bReported; }          // the server has told of it
-  bool IsRefused() const;                                  // and nothing of it was ever traded
-  bool IsOutdated(const KrellOrderRec& KrellOrder) const;  // the order has gone on since that report
+  bool IsReported() const { return m_bReported; }            // the server has told of it
+  bool IsRefused() const;                                    // and nothing of it was ever traded
+  bool IsOutdated(const KrellOrderRec& KrellOrder) const;    // the order has gone on since that report
+  bool IsAsReported(const KrellOrderRec& KrellOrder) const;  // as far as checksums tell
   // Whether a report says what hosts cannot know yet.
   bool IsNews(const KrellOrderRec& KrellOrder) const;
   bool IsRequestPending() const { return m_bRequestPending; }
