@@ -140,6 +140,7 @@ void TRoteamentoManager::HandleUpdateProcessFullPosition() {
     TCorretora* const broker = GetCorretoraByID(id);
     if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(accountID) : nullptr) {
       RecalcOpenBrokerage(*broker, *account);
+      g_RoutingLock.LetOthersIn();
       if (TRoteamentoAccountPosition* const position = account->Position()) {
         position->UpdateMaxPositionValue();
         position->EvaluateControlRiskProximit();

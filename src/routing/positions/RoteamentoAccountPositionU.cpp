@@ -1,5 +1,6 @@
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
+#include <unordered_set>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -132,7 +133,7 @@ size_t TRoteamentoAccountPosition::TradesCount() const {
 void TRoteamentoAccountPosition::RecalcOpenBrokerage(const TBrokerageTypesSet& brkTypes) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   if (brkTypes.empty() || !exchanges) return;
-  RecountOrders([&](const TRoteamentoBasicAsset& asset) {
+  const auto isMeant = [&](const TRoteamentoBasicAsset& asset) {
     const uint8_t exchange = asset.AssetID().nBolsa;
     const uint8_t original = exchanges->GetReplayOrigExchange(exchange);
     return brkTypes.contains(TBrokerageTypes::brktAny) ||
@@ -141,7 +142,24 @@ void TRoteamentoAccountPosition::RecalcOpenBrokerage(const TBrokerageTypesSet& b
            (brkTypes.contains(TBrokerageTypes::brktBMF) &&
             (original == 'F' || exchanges->BMFSynthetic(exchange))) ||
            (brkTypes.contains(TBrokerageTypes::brktRerize) && asset.AssetID().IsCryptoExchange());
-  });
+  };
+  std::unordered_set<TAssetIdentifier> names;
+  std::unordered_set<const TRoteamentoBasicAsset*> traded;
+  for (const bool isReplay : {false, true}) {
+    ForEachOrder(isReplay, [&](const TRoteamentoOrder& order) {
+      if (order.TradedQtd() != 0 && names.insert(order.AssetID()).second)
+        traded.insert(GetBasicAsset(order.AssetID(), 0));
+    });
+  }
+  RecountOrders([&](const auto& asset) { return traded.contains(&asset) && isMeant(asset); });
+  // Of the others there may be thousands: hosts are let in. They trade nothing meanwhile, only reports do.
+  for (size_t i = 0; i < m_dctAssets.Count(); ++i) {
+    TRoteamentoBasicAsset& asset = *m_dctAssets.GetValueByIndex(i);
+    if (traded.contains(&asset) || !isMeant(asset)) continue;
+    asset.BeginRecount(true);
+    asset.EndRecount();
+    g_RoutingLock.LetOthersIn();
+  }
 }
 
 // Back office
