@@ -118,6 +118,49 @@ TEST(RoutingPositions, AreGoneWhenTheBrokerComesBackWithoutThem) {
   });
 }
 
+// What is held until the server tells the positions: all, and in each of two sub-accounts.
+TEST(RoutingPositions, FollowTheirOrderToAnotherSubAccountAndLoseWhatIsTakenBack) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Account()->UpdateSubAccountDefinition(
+        {{.strSubAccountID = "S1", .bValid = true}, {.strSubAccountID = "S2", .bValid = true}});
+    world.Manager->SafeAddOrderHistory({.nBrokerID = kBroker, .strAccountID = "ACC1"});
+    KrellNewOrderRec order;
+    order.nBrokerID = kBroker;
+    order.strAccountID = "ACC1";
+    order.AssetID = test::kPetr;
+    order.nQtd = 100;
+    order.dPrice = 10;
+    order.Side = TKrellOrderSide::Sell;
+    int64_t events = 0;
+    const auto heldAfter = [&](const char* subAccount, int64_t traded, TKrellExecType type) {
+      KrellOrderRec report = TManagerWorld::ReportOf(
+          order, traded == 100 ? TKrellOrderStatus::Filled : TKrellOrderStatus::PartiallyFilled, traded,
+          ++events);
+      report.strSubAccountID = subAccount;
+      report.ExecType = type;
+      report.lstTrade = {{.nQtd = 100}};
+      report.Age = test::NextPositionAge();
+      world.Manager->SafeAddFullOrder(report);
+      world.Settle();
+      std::vector<int64_t> held;
+      for (const std::string id : {"", "S1", "S2"}) {
+        const TRoteamentoBasicAsset* const asset =
+            id.empty() ? world.Account()->GetPositionAsset(test::kPetr, 0)
+                       : world.Account()->GetSubPositionAsset(id, test::kPetr, 0);
+        held.push_back(asset ? asset->GetQtdHeld(TPositionType::ptConsolidated) : 0);
+      }
+      return held;
+    };
+    using THeld = std::vector<int64_t>;
+    EXPECT_EQ(heldAfter("S1", 100, TKrellExecType::Fill), (THeld{-100, -100, 0}));
+    EXPECT_EQ(heldAfter("S2", 100, TKrellExecType::OrderStatus), (THeld{-100, 0, -100}));
+    EXPECT_EQ(heldAfter("S2", 40, TKrellExecType::TradeCancel), (THeld{-40, 0, -40}));
+    EXPECT_EQ(heldAfter("S2", 70, TKrellExecType::Trade), (THeld{-70, 0, -70}));
+  });
+}
+
 // One has earned 1,000 and the other has lost 900: there was never more than 100 to lose.
 TEST(RoutingPositions, AreMeasuredAgainstTheLimitsTogether) {
   test::RunOnThread([] {
