@@ -2,12 +2,9 @@
 // of positions when it likes, and lines and programs come and go. What closes a position has to fit what is
 // held.
 //
-// KESTRO_SEED repeats a run as far as threads allow it; KESTRO_ROUNDS makes it longer. KESTRO_EVENTS=1 has
-// the server number the events of positions alone, 0 none: then quantities have to tell what a position
-// contains, which goes wrong now and then, for some seconds.
-//
-// Not every run passes yet, also where all events are numbered (two of a hundred fail), so it runs on request
-// alone: test_api --gtest_also_run_disabled_tests --gtest_filter='PositionStorm.*'
+// KESTRO_SEED repeats a run as far as threads allow it; KESTRO_ROUNDS makes it longer. KESTRO_EVENTS=2 has
+// the server number all events, 1 those of positions alone, 0 none: then order and quantities have to tell
+// what a position contains.
 #include <fmt/format.h>
 
 #include <cstdlib>
@@ -134,12 +131,11 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
  protected:
   PositionStorm()
       : TradingSession({{.numbersEvents = NumbersOrders(),
-                         .numbersPositions = Setting("KESTRO_EVENTS", 2) > 0,
+                         .numbersPositions = Events() > 0,
                          .accounts = {{.id = "ACC1", .positions = 50, .subAccounts = {"S1"}},
                                       {.id = "ACC2", .positions = 150}}}}),
-        m_nSeed(static_cast<uint64_t>(Setting("KESTRO_SEED", std::random_device()()))),
-        m_Random(m_nSeed),
-        m_HostRandom(m_nSeed + 1) {
+        m_Random(Seed()),
+        m_HostRandom(Seed() + 1) {
     s_Storm = this;
     Routing.Plan({.answer = OrderPlan::Accept});
     // Without events nobody can know which fills the server had when it began with a list.
@@ -147,7 +143,12 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     Follow();
   }
 
-  static bool NumbersOrders() { return Setting("KESTRO_EVENTS", 2) > 1; }
+  static uint64_t Seed() {
+    static const int64_t s_nSeed = Setting("KESTRO_SEED", std::random_device()());
+    return static_cast<uint64_t>(s_nSeed);
+  }
+  static int64_t Events() { return Setting("KESTRO_EVENTS", static_cast<int64_t>(Seed() % 3)); }
+  static bool NumbersOrders() { return Events() > 1; }
 
   // ---- The host
 
@@ -386,15 +387,14 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     return told;
   }
 
-  bool HasClosed() {
-    const std::lock_guard lock(m_Mutex);
-    return !m_Closings.empty();
+  static bool Closes(const standin::OrderRequest& request) {
+    return request.kind == standin::OrderRequest::New && request.validity == kUntilCancelled;
   }
   void CompareOrders(const std::vector<standin::BookStep>& steps) {
     const std::vector<size_t> told = ToldSteps(steps);
     size_t compared = 0;
     for (const standin::OrderRequest& request : Routing.Requests()) {
-      if (request.kind != standin::OrderRequest::New || request.validity != kUntilCancelled) continue;
+      if (!Closes(request)) continue;
       const auto waits = [&](const TClosing& each) {
         return each.ID == 0 && kPlaces[each.Place].Is(request.account, request.subAccount, request.ticker);
       };
@@ -433,7 +433,6 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
   }
 
   static inline PositionStorm* s_Storm;
-  const uint64_t m_nSeed;
   TRandom m_Random, m_HostRandom;  // the second one of the callbacks
   std::atomic<bool> m_bOver{false};
   std::mutex m_Mutex, m_ReadMutex;
@@ -442,12 +441,12 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
   std::vector<TReading> m_Readings;
 };
 
-TEST_F(PositionStorm, DISABLED_SellsWhatIsHeld) {
-  SCOPED_TRACE(fmt::format("KESTRO_SEED={}", m_nSeed));
+TEST_F(PositionStorm, SellsWhatIsHeld) {
+  SCOPED_TRACE(fmt::format("KESTRO_SEED={}", Seed()));
   std::vector<std::thread> threads;
   for (uint64_t thread = 0; thread < 3; ++thread) {
     threads.emplace_back([this, thread] {
-      TRandom random(m_nSeed + 2 + thread);
+      TRandom random(Seed() + 2 + thread);
       while (!m_bOver) {
         Act(random);
         ReadPosition(static_cast<size_t>(random.Below(std::size(kPlaces))));
@@ -455,7 +454,8 @@ TEST_F(PositionStorm, DISABLED_SellsWhatIsHeld) {
       }
     });
   }
-  for (int64_t left = Setting("KESTRO_ROUNDS", 500); left > 0 || !HasClosed(); --left) {
+  for (int64_t left = Setting("KESTRO_ROUNDS", 500);
+       left > 0 || std::ranges::none_of(Routing.Requests(), Closes); --left) {
     Trade();
     std::this_thread::sleep_for(std::chrono::microseconds(m_Random.Below(2000)));
   }
