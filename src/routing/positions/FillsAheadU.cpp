@@ -136,6 +136,12 @@ void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, const TPosi
   int64_t left = nChange;
   auto end = m_Fills.cbegin();
   for (; left != 0 && end != m_Fills.cend(); ++end) left = SubtractWrapping(left, end->nQtd);
+  if (left != 0 && !m_Fills.empty() && Age.IsOlderThan(m_Fills.back().Age)) {
+    // It is older than what is known, as those that come behind a list. Others follow: what is held stays.
+    m_Fills.push_front({.nQtd = SubtractWrapping(0, nChange), .Age = Age});
+    m_nSum = SubtractWrapping(m_nSum, nChange);
+    return;
+  }
   Forget(end);
   DropUnexplained(nClock);
   if (left != 0) m_Expected.push_back({left, nClock});

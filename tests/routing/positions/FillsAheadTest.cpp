@@ -196,6 +196,21 @@ TEST(FillsAhead, BeginAnewAfterALogin) {
   }
 }
 
+// A list can be newer than positions that come behind it.
+TEST(FillsAhead, KeepWhatIsHeldWhenAnOlderPositionFollows) {
+  TFillsAhead fills;
+  fills.PositionLacks(5);
+  fills.PositionChanged(0, -1, {5}, 1);
+  fills.Add({.nQtd = -200, .Age = {8}}, 1);
+  fills.Add({.nQtd = 500, .Age = {9}}, 1);
+  int64_t told = 0;
+  for (const int64_t change : {-100, 100, -200, 500}) {  // the first two were undone before the list
+    told += change;
+    fills.PositionChanged(change, -1, {change == 500 ? 10u : 7u}, 1);
+    EXPECT_EQ(told + fills.Sum(1), 300) << change;
+  }
+}
+
 // Nobody has said yet that there is a new one.
 TEST(FillsAhead, CompareNoEventsOfTwoDaysOrLogins) {
   constexpr TPositionAge kNewer[] = {{10, 1, 8}, {10, 9, 7}};
