@@ -357,6 +357,7 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     Routing.Tell(PositionsTold::WhenAsked);
     for (const standin::RoutingOrder& order : Routing.OpenOrders()) Routing.CancelOrder(order.clOrdId);
     for (size_t place = 0; place < std::size(kPlaces); ++place) {
+      Routing.TellPositions();  // fills that no position follows for ten seconds are forgotten
       const bool isOut = WaitFor(
           [&] {
             const std::vector<standin::BookStep> steps = Routing.Book();
