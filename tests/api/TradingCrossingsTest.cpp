@@ -1,5 +1,6 @@
 // What hosts ask for, and reports that cross it on their way or come late.
 #include <atomic>
+#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -60,6 +61,7 @@ class Crossings : public test::TradingSession {
   }
   void HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered);
   void SellFromThreads();
+  void KeepWhatHasOvertakenAList(int64_t event, const std::function<void(int64_t)>& happen);
 
   int64_t m_nOther = 900'000;
 };
@@ -307,6 +309,72 @@ void Crossings::HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered) {
 TEST_F(Crossings, UndoNoFillThoughItsReportsHadToWait) { HearOfAFillOnceThoughItsReportsHadToWait(false); }
 TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {
   HearOfAFillOnceThoughItsReportsHadToWait(true);
+}
+
+// The orders of a list are told at its end, reports at once.
+void Crossings::KeepWhatHasOvertakenAList(int64_t event, const std::function<void(int64_t)>& happen) {
+  KnowToday();
+  ASSERT_EQ(SetOrderChangeCallbackV2(TradingHost::OnChange), BX_OK);
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  standin::RoutingOrder old = Routing.Orders().back();
+  old.event = event;
+  const size_t histories = Routing.ReceivedRequests(4).size(), ready = TradingHost::CountStates(1, 5);
+  Routing.Misbehave({.silentHistories = true, .silentSums = true});
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] {
+    return Routing.ReceivedRequests(4).size() > histories && TradingHost::CountStates(1, 5) > ready;
+  }));
+  happen(id);
+  HearAnother();
+  const test::HostOrder last = test::ReadOrder(id);
+  const size_t news = TradingHost::CountChanges(id, "New");
+
+  // All that are listed are told, as they are.
+  static std::atomic<int64_t> listedId, listedFill;
+  static std::atomic<double> listedPrice;
+  SetHistoryCallback([](TAssetIDRec, int32_t, int32_t, int32_t traded, int32_t, int32_t, double price, double,
+                        double, int64_t told, const char16_t*, const char16_t*, const char16_t*,
+                        const char16_t*, const char16_t*, const char16_t*) KCALL {
+    listedId = told;
+    listedFill = traded;
+    listedPrice = price;
+  });
+  const std::string request = Routing.ReceivedRequests(4).back().substr(6, 8);
+  Routing.Send(standin::OrderReport(old, 3, true) +
+               standin::BrokerMessage(1000, 10, "\4ACC1" + std::string(2, '\0') + request));
+  HearAnother();
+  const test::HostOrder now = test::ReadOrder(id);
+  EXPECT_EQ(std::tuple(now.status, now.traded, now.price), std::tuple(last.status, last.traded, last.price));
+  EXPECT_EQ(std::tuple(listedId.load(), listedFill.load(), listedPrice.load()),
+            std::tuple(id, last.traded, last.price));
+  EXPECT_EQ(TradingHost::CountChanges(id, "New"), news);
+}
+TEST_F(Crossings, KeepAPriceThatHasOvertakenAList) {
+  KeepWhatHasOvertakenAList(-1, [](int64_t id) {
+    ASSERT_EQ(Change(id, 38.6), BX_OK);
+    ASSERT_TRUE(WaitFor([&] { return TradingHost::Orders(id).back().price == 38.6; }));
+  });
+}
+// Its events may begin anew with a day.
+TEST_F(NumberedCrossings, KeepAFillThatHasOvertakenAList) {
+  KeepWhatHasOvertakenAList(5'000, [&](int64_t id) {
+    ASSERT_TRUE(Routing.FillOrder(Routing.Orders().back().clOrdId, 300, 38.5));
+    ASSERT_TRUE(TradingHost::Heard(id, Filled));
+  });
+}
+// The whole day is asked for, since another order has got no answer: who isn't named in the list is over.
+TEST_F(Crossings, GoOnWaitingForACancellationThatHasOvertakenAList) {
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  ASSERT_GT(Buy(100, 38.4), 0);
+  std::string clOrdId;
+  int64_t cancelled = 0;
+  KeepWhatHasOvertakenAList(-1, [&](int64_t id) {
+    clOrdId = Routing.Orders().back().clOrdId;
+    AskInVain(cancelled = id, true);
+  });
+  ASSERT_TRUE(Routing.CancelOrder(clOrdId));
+  EXPECT_TRUE(TradingHost::Heard(cancelled, Cancelled));
 }
 
 // The order is over before the position has heard of its trades: less is left than that says.

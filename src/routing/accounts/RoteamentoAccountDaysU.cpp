@@ -232,6 +232,21 @@ TRoteamentoOrder* TRoteamentoAccount::FindListed(const KrellOrderRec& KrellOrder
   return FindReported(m_lstOrdersToday, KrellOrder);
 }
 
+// Reports are told at once, while the orders of a list wait for its end. A list that nobody waits for is
+// taken for older than all reports.
+bool TRoteamentoAccount::IsOvertaken(const KrellOrderHistoryListRec& History,
+                                     const KrellOrderRec& KrellOrder) const {
+  const TRoteamentoOrder* const order = FindListed(KrellOrder);
+  if (!order || !order->IsReported() || KrellOrder.dtCloseDate != 0 ||
+      KrellOrder.nCumQtd > order->TradedQtd())
+    return false;
+  const TOrderRequestRec* const window = FindWindow(History);
+  const int64_t asked = window ? window->nClockAsked : 0;
+  const int age = CompareDateTimeMs(order->LastUpdate(), KrellOrder.dtLastUpdate);
+  return (age > 0 && order->ClockNamed() > asked) ||
+         (age >= 0 && order->IsRequestPending() && order->ClockLastStatus() > asked);
+}
+
 // Of open orders that were sent before today: as servers may leave these out of their lists, they may leave
 // them out of the sum.
 uint32_t TRoteamentoAccount::OlderChecksum() const {

@@ -182,6 +182,10 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
         if ((report.dtCloseDate == 0) != areOpen || !IsOfToday(report)) continue;
         if (!areOpen) g_RoutingLock.LetOthersIn();
         hasOrders = true;
+        if (IsOvertaken(History, report)) {
+          FindListed(report)->SetNamed();
+          continue;
+        }
         if (isRepair) Distrust(report);
         const TMerged merged = MergeReport(m_lstOrdersToday, report);
         if (merged.bChanged) {

@@ -104,6 +104,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // Whether an order of a list is open or has ended today, and which order of today that is; null for none.
   bool IsOfToday(const KrellOrderRec& KrellOrder) const;
   TRoteamentoOrder* FindListed(const KrellOrderRec& KrellOrder) const;
+  // Whether more was told or asked of that order while the list was on its way.
+  bool IsOvertaken(const KrellOrderHistoryListRec& History, const KrellOrderRec& KrellOrder) const;
 
   // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
 

@@ -150,10 +150,11 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
       g_RoutingLock.LetOthersIn();  // the account stays
       const bool isOfToday = !account || account->IsOfToday(report);
       const TRoteamentoOrder* const known = account ? account->FindListed(report) : nullptr;
-      const bool isNews = known ? known->IsNews(report) : isOfToday;
+      const bool isOvertaken = known && account->IsOvertaken(history, report);
+      const bool isNews = known ? !isOvertaken && known->IsNews(report) : isOfToday;
       const bool isWanted = wantsOrders && (isOfToday ? !account || !account->IsRestoring() : wantsHistory);
       if (!isNews && !isWanted) continue;
-      TOrderValues values = ValuesOf(report, holder);
+      TOrderValues values = isOvertaken ? known->Values() : ValuesOf(report, holder);
       if (known && IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
       if (isNews && account && account->HasHistory())
         m_Notices.TellHost([values](IHostRouting& told) { told.OnMissedChange(values); });

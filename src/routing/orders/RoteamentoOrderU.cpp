@@ -216,7 +216,7 @@ bool TRoteamentoOrder::IsNews(const KrellOrderRec& KrellOrder) const {
 }
 
 void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
-  m_nClockNamed = platform::BootNanoseconds();
+  SetNamed();
   // Positions count what has come since: nothing, when the report is an old one.
   m_nPrevTradedQtd = TradedQtd();
   m_bNewTrade = false;

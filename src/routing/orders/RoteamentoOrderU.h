@@ -69,7 +69,8 @@ class TRoteamentoOrder final {
   void ForgetRequest();  // its answer will not come: the order is as it was reported
   void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
   void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
-  void Distrust();     // the next report counts, however old it is
+  void SetNamed() { m_nClockNamed = platform::BootNanoseconds(); }  // the server still has it
+  void Distrust();  // the next report counts, however old it is
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
   // ---- What it is
