@@ -133,6 +133,23 @@ TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
   }
 }
 
+// It was sent by another run of the program, and the request is on its way to the exchange.
+TEST_F(Crossings, TellWhyARequestWasRefusedThoughAReportNamedItFirst) {
+  constexpr uint8_t kPendingCancel = 6, kRejectedMarket = 9;
+  constexpr int64_t kId = 4711;
+  Routing.Report({.price = 20, .localId = kId});
+  ASSERT_TRUE(TradingHost::Heard(kId, New));
+  AskInVain(kId, true);
+  standin::RoutingOrder order = Routing.Orders().back();
+  order.status = kPendingCancel;
+  order.updated = standin::Now();
+  order.messageId = Routing.Requests().back().messageId;
+  Routing.Report(order);
+  ASSERT_TRUE(TradingHost::Heard(kId, kPendingCancel));
+  Routing.Send(standin::RequestResult(1000, order.messageId, kRejectedMarket, "too late"));
+  EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(kId).back().text == "too late"; }));
+}
+
 // The host waits for a word, and nothing has changed that a history could tell.
 TEST_F(CrossingsWithoutPatience, TellThatARequestIsLostThoughAFillCameFirst) {
   const int64_t id = Buy(300, 38.51);

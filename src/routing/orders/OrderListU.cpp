@@ -128,8 +128,7 @@ TRoteamentoOrder* TOrderList::Find(std::string_view strClOrdID, TMessageID nMess
   return Newest(strClOrdID, nMessageID, nKestroID, [&](const TRoteamentoOrder& order) {
     if (!order.ClOrdID().empty() && !strClOrdID.empty()) return order.ClOrdID() == strClOrdID;
     if (IsGiven(order.KestroID()) && IsGiven(nKestroID)) return order.KestroID() == nKestroID;
-    const bool isOwn = order.ClockSent() != 0 || order.IsRequestPending();
-    return isOwn && AreSame(order.MessageID(), nMessageID);
+    return AreSame(order.MessageID(), nMessageID) && order.HasAsked(nMessageID);
   });
 }
 

@@ -329,7 +329,7 @@ bool TRoteamentoOrder::CanBeCancelled() const {
 bool TRoteamentoOrder::BeginRequest(TMessageID nMessageID, std::string strMessage) {
   if (m_bRequestPending) return false;
   m_bRequestPending = true;
-  m_nMessageID = nMessageID;
+  m_nMessageID = m_nRequestID = nMessageID;
   m_strMessage = std::move(strMessage);
   m_strRefusal.clear();
   m_bNewTrade = false;

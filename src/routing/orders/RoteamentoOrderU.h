@@ -85,6 +85,7 @@ class TRoteamentoOrder final {
   const std::string& OrderID() const { return m_Rec.strOrderID; }  // at the exchange
   const std::string& SecondaryOrderID() const { return m_Rec.strSecondaryOrderID; }
   TMessageID MessageID() const { return m_nMessageID; }  // of the last request
+  bool HasAsked(TMessageID id) const { return id == m_nCreationID || id == m_nRequestID; }  // from here
   TLocalOrderID KestroID() const { return m_Rec.nKestroID; }
   TKrellOrderType TipoOrdem() const { return m_Rec.TipoOrdem; }
   TKrellOrderSide Side() const { return m_Rec.Side; }
@@ -253,6 +254,7 @@ class TRoteamentoOrder final {
   std::string m_strMessage;
   TMessageID m_nMessageID = TMessageID::None;
   TMessageID m_nCreationID = TMessageID::None;  // the request that created it, when that was sent from here
+  TMessageID m_nRequestID = TMessageID::None;   // the last one from here to change or cancel it
   TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
   bool m_bReported = false, m_bRequestPending = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers
