@@ -233,7 +233,7 @@ TRoteamentoOrder* TRoteamentoAccount::FindListed(const KrellOrderRec& KrellOrder
 }
 
 // Reports are told at once, while the orders of a list wait for its end. A list that nobody waits for is
-// taken for older than all reports.
+// taken for older than all reports. But what the server sends by itself ends requests, as reports do.
 bool TRoteamentoAccount::IsOvertaken(const KrellOrderHistoryListRec& History,
                                      const KrellOrderRec& KrellOrder) const {
   const TRoteamentoOrder* const order = FindListed(KrellOrder);
@@ -242,9 +242,10 @@ bool TRoteamentoAccount::IsOvertaken(const KrellOrderHistoryListRec& History,
     return false;
   const TOrderRequestRec* const window = FindWindow(History);
   const int64_t asked = window ? window->nClockAsked : 0;
+  const bool isAnswer = window || History.nMessageID != TMessageID::None;
   const int age = CompareDateTimeMs(order->LastUpdate(), KrellOrder.dtLastUpdate);
   return (age > 0 && order->ClockNamed() > asked) ||
-         (age >= 0 && order->IsRequestPending() && order->ClockLastStatus() > asked);
+         (age >= 0 && isAnswer && order->IsRequestPending() && order->ClockLastStatus() > asked);
 }
 
 // Of open orders that were sent before today: as servers may leave these out of their lists, they may leave
