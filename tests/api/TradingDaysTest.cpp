@@ -409,19 +409,59 @@ TEST_F(TradingDays, TellHowAnOrderEndedBeforeTheRunBefore) {
   constexpr int64_t kUntilCancelled = 4711;
   Routing.Report({.validity = 1, .localId = kUntilCancelled});
   ASSERT_TRUE(TradingHost::Heard(kUntilCancelled, New));
-  const auto restart = [&](Moment pause) {
+  const auto restart = [&](Moment pause, bool isSilent) {
     ASSERT_EQ(DLLFinalize(), BX_OK);
+    Routing.Misbehave({.silentHistories = isSilent});  // the run before may still be asking until its end
     TradingHost::Forget();
     standin::SetClock(standin::Now() + pause);
     StartHost();
   };
-  Routing.Misbehave({.silentHistories = true});
-  restart(2 * kDay);
+  restart(2 * kDay, true);
   Change(0, kDay, Filled);
   HearAnother();
-  Routing.Misbehave({});
-  restart(kMinute);
+  restart(kMinute, false);
   EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
+}
+
+// Before, a start goes by this machine's day, on which nothing has happened to these orders.
+TEST_F(TradingDays, TellNoEndBeforeTheServerHasToldItsTime) {
+  const int64_t open = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(open, New));
+  const int64_t unheard = BuyUnheard(300);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  SetPatience(std::chrono::milliseconds(1));
+  Change(0, 2 * kDay, Filled);
+  Routing.Add(Unheard(standin::Now()));
+  Change(1, 2 * kDay, Filled);
+  TradingHost::Forget();
+  standin::SetClock(standin::Now() + 3 * kDay);
+  Market.Misbehave({.silentOn = "B"});
+  Routing.Misbehave({.silentClock = true});
+  const size_t sums = Routing.ReceivedRequests(7).size();
+  StartHost();
+  KnowToday(sums + 1);
+  HearAnother();
+  EXPECT_EQ(TradingHost::Count(open, Expired), 0u);
+  EXPECT_EQ(TradingHost::Count(unheard, NotCreated), 0u);
+  Routing.SendClock();
+  EXPECT_TRUE(TradingHost::Heard(open, Filled));
+  EXPECT_TRUE(TradingHost::Heard(unheard, Filled));
+}
+
+TEST_F(TradingDays, AskAgainOnceTheServerHasToldItsTime) {
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Market.Misbehave({.silentOn = "B"});
+  Routing.Misbehave({.silentClock = true, .forgotten = Routing.Orders().front().clOrdId});
+  const size_t histories = Routing.ReceivedRequests(4).size();
+  StartHost();
+  // The sum is another one, so that all orders of today are asked for.
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories + 1; }));
+  HearAnother();
+  EXPECT_EQ(TradingHost::Count(id, Expired), 0u);
+  Routing.SendClock();
+  EXPECT_TRUE(TradingHost::Heard(id, Expired));
 }
 
 // ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are

@@ -283,7 +283,7 @@ struct RoutingServer::Impl {
       }
       if (Clock::now() < nextClock) continue;
       nextClock += std::chrono::seconds(5);
-      SendToAll(RoutingFrame(0, Date(Now())));
+      if (!faults.silentClock) SendToAll(RoutingFrame(0, Date(Now())));
     }
   }
   void Later(std::chrono::milliseconds pause, std::function<void()> action) {
@@ -433,7 +433,7 @@ struct RoutingServer::Impl {
     lists.clear();
     listed.clear();
     clients.push_back(*newest);
-    std::string all = RoutingFrame(0, Date(Now())) + RoutingLogin(0, ids);
+    std::string all = (faults.silentClock ? "" : RoutingFrame(0, Date(Now()))) + RoutingLogin(0, ids);
     for (const RoutingBroker& broker : brokers) {
       for (const std::string& frame : BrokerFrames(broker)) all += frame;
     }

@@ -102,6 +102,7 @@ enum class PositionsTold { BehindFills, AheadOfFills, WhenAsked };
 struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
+  bool silentClock = false;                // tells its time only by SendClock()
   bool silentHistories = false, silentPositions = false, silentSums = false;
   int lostHistories = 0;       // of the next requests for one: they get no answer
   bool cutHistories = false;   // the orders in them end too early

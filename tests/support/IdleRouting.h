@@ -65,6 +65,7 @@ class TIdleRoutingEvents : public IRoutingEvents {
   TDateTime ServerClock(bool) const override { return {}; }
   TDateTime KrellClock(bool) const override { return {}; }
   bool ClockSynchronizedWithServer() const override { return {}; }
+  bool HasServerTime() const override { return true; }
   TDateTime ConvertKrellToLocalTime(TDateTime) const override { return {}; }
   TDateTime ConvertLocalToKrellTime(TDateTime) const override { return {}; }
   IAccountBroker* FindBroker(TBrokerID) override { return {}; }

@@ -69,7 +69,17 @@ bool TRoteamentoAccount::BeginDay() {
 }
 
 void TRoteamentoAccount::DateChanged() {
-  if (!BeginDay() || m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
+  if (BeginDay()) RequestDay();
+}
+
+// What was asked for before went by this machine's day, and its answers have proved nothing.
+void TRoteamentoAccount::ServerTimeTold() {
+  BeginDay();
+  RequestDay();
+}
+
+void TRoteamentoAccount::RequestDay() {
+  if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
   RequestOrderHistory();
   if (g_RoutingSettings.GraphicTrades) RequestTradeHistory();
 }
@@ -262,9 +272,12 @@ uint32_t TRoteamentoAccount::OlderChecksum() const {
 // An answer names the orders that were changed last on the days for which it was asked. So the server has no
 // such order any more only if it was asked for each day since its last change, after it was last heard of,
 // and all these answers have come whole. Nothing else proves that an order is over: no sum, no list that the
-// server sends by itself, no answer for some of the days.
+// server sends by itself, no answer for some of the days, and none before the server has told its time, since
+// nobody knows then which day is its last.
 
 void TRoteamentoAccount::TakeAnswer(const TOrderRequestRec& window) {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || !events->HasServerTime()) return;
   const int64_t first = DayOf(window.dtStart) + (window.dtStart > DatePartOf(window.dtStart));
   for (int64_t day = first; day <= DayOf(window.dtEnd); ++day)
     m_dctDaysAsked[day] = std::max(m_dctDaysAsked[day], window.nClockAsked);

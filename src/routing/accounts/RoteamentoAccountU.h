@@ -96,6 +96,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // ---- Days (RoteamentoAccountDaysU.cpp)
 
   void DateChanged() override;
+  void ServerTimeTold();  // for the first time
   // Begins the day that it is for the broker, without asking the server; false when that was done.
   bool BeginDay();
   // Of today, and of the days before on which open orders may have changed unheard. The answer of a repair
@@ -346,6 +347,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   static constexpr int64_t kMostDaysPerRequest = 8;
   KrellOrderHistoryRec HistoryRequest();
   KrellTradeHistoryRec TradeRequest();
+  void RequestDay();
   void AddWindow(const TOrderRequestRec& window);
   void RequestOrders();
   void GoOnWithoutAnswer();

@@ -84,6 +84,10 @@ void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker
   const TDateTime last = GetLastServerClock(), now = ServerTimeToDateTime(marker.m_stReportedServerTime);
   if (now == 0) return;
   AssumeClock(marker);
+  if (!std::exchange(m_bHasServerTime, true)) {
+    for (const auto& broker : m_dctCorretora.Values())
+      ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.ServerTimeTold(); });
+  }
   if (WholeSecondsBetween(last, now) <= kClockInterval) return;
   const double ahead =
       static_cast<double>(DateTimeToUnixMs(now) - DateTimeToUnixMs(GetSynchronizedNow())) / 60'000;

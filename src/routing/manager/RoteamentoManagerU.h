@@ -175,6 +175,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TDateTime ServerClock(bool a_bReplay) const override;
   TDateTime KrellClock(bool a_bReplay) const override;
   bool ClockSynchronizedWithServer() const override;
+  bool HasServerTime() const override { return m_bHasServerTime; }
   TDateTime ServerToExchangeTime(uint8_t nBolsa, bool bReplay) const;
   TDateTime GetLastServerClock() const;  // as the server last told it
   TDateTime ConvertKrellToLocalTime(TDateTime dtTime) const override;
@@ -431,7 +432,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   TServerTimeMarker m_stmLastServerTime;
   int32_t m_nTimeZoneServer = -180;  // minutes
-  bool m_bDateChanged = false, m_bUTCDateChanged = false;
+  bool m_bHasServerTime = false, m_bDateChanged = false, m_bUTCDateChanged = false;
   bool m_bWantsSimulation = false, m_bSimulationMode = false;
 
   std::unique_ptr<TOrderBasketManager> m_OrderBasket;
