@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <xcb/randr.h>
 #include <xcb/xcb.h>
+#include <xcb/xcbext.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -83,9 +85,16 @@ class TVirtualScreen final {
   bool IsThere() const { return m_Display && !xcb_connection_has_error(m_Display); }
   void AddMonitor(uint16_t width, uint16_t height) {
     const auto name = xcb_intern_atom_reply(m_Display, xcb_intern_atom(m_Display, 0, 6, "second"), nullptr);
-    xcb_randr_monitor_info_t monitor{.name = name->atom, .width = width, .height = height};
+    struct {
+      xcb_randr_set_monitor_request_t Head;
+      xcb_randr_monitor_info_t Monitor;
+    } request{{.window = Root()}, {.name = name->atom, .width = width, .height = height}};
     std::free(name);
-    xcb_randr_set_monitor(m_Display, Root(), &monitor);
+    // xcb_randr_set_monitor() gives a length that depends on what lies on the stack.
+    std::array<iovec, 3> parts{};  // the first two are the library's
+    parts.back() = {&request, sizeof request};
+    const xcb_protocol_request_t protocol{1, &xcb_randr_id, XCB_RANDR_SET_MONITOR, 1};
+    xcb_send_request(m_Display, 0, &parts.back(), &protocol);
     WaitUntilDone();
   }
   void Fill(uint32_t colour) {

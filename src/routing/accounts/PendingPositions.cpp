@@ -1,5 +1,7 @@
 #include "routing/accounts/PendingPositions.h"
 
+#include <utility>
+
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 
@@ -21,6 +23,16 @@ void TPendingPositions::Keep(const AccountOpenPositionRec& Position) {
 void TPendingPositions::Keep(const AccountTotalPositionRec& Position) {
   auto& held = m_Positions[KeyOf(Position)].Daily;
   if (!held || !Position.Age.IsOlderThan(held->Age)) held = Position;
+}
+
+std::optional<AccountOpenPositionRec> TPendingPositions::Extract(const AccountOpenPositionRec& Position) {
+  const auto found = m_Positions.find(KeyOf(Position));
+  return found != m_Positions.end() ? std::exchange(found->second.Open, std::nullopt) : std::nullopt;
+}
+
+std::optional<AccountTotalPositionRec> TPendingPositions::Extract(const AccountTotalPositionRec& Position) {
+  const auto found = m_Positions.find(KeyOf(Position));
+  return found != m_Positions.end() ? std::exchange(found->second.Daily, std::nullopt) : std::nullopt;
 }
 
 void TPendingPositions::EndPositionList(const TPositionListEnd& End) {

@@ -13,6 +13,9 @@ class TPendingPositions final {
  public:
   void Keep(const AccountOpenPositionRec& Position);
   void Keep(const AccountTotalPositionRec& Position);
+  // What waits for the same asset.
+  std::optional<AccountOpenPositionRec> Extract(const AccountOpenPositionRec& Position);
+  std::optional<AccountTotalPositionRec> Extract(const AccountTotalPositionRec& Position);
   // Those that are older than a list of all and not in it are gone.
   void EndPositionList(const TPositionListEnd& End);
 

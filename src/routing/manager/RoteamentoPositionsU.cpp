@@ -164,8 +164,18 @@ void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(list.strAccountID) : nullptr;
   if (!account) return;
   m_dctToRecalcAndNotify[ids] = list.Age.nLogin;
-  if (job.nStep < open) account->UpdateOpenPosition(list.lstOpen[job.nStep]);
-  if (job.nStep < daily) UpdateDailyPosition(*account, list.lstDaily[job.nStep]);
+  // With what was held back: no host sees the older one.
+  const auto update = [&](const auto& position, auto&& call) {
+    call(position);
+    const auto pending = m_dctPendingPositions.find(ids);
+    const auto heldBack =
+        pending != m_dctPendingPositions.end() ? pending->second.Extract(position) : std::nullopt;
+    if (heldBack) call(*heldBack);
+  };
+  if (job.nStep < open)
+    update(list.lstOpen[job.nStep], [&](const auto& position) { account->UpdateOpenPosition(position); });
+  if (job.nStep < daily)
+    update(list.lstDaily[job.nStep], [&](const auto& position) { UpdateDailyPosition(*account, position); });
   if (!isEnd) return;
   for (const std::string& subAccount : job.List->lstOwners)
     account->EndPositionList(subAccount, job.List->End);
