@@ -56,7 +56,10 @@ TEST_F(TradingValues, TellOfAnOrderWithAllItsValues) {
        {std::function([] { return GetOrder(u"C7"); }), std::function([] { return GetOrderKestroID(77); })}) {
     ToldLines::Forget();
     EXPECT_EQ(ask(), BX_OK);
-    EXPECT_EQ(ToldLines::Lines(), (std::vector{change, changeV2}));
+    std::vector<std::string> lines = ToldLines::Lines();
+    std::erase_if(lines,
+                  [](const std::string& line) { return line.starts_with("account"); });  // by the login
+    EXPECT_EQ(lines, (std::vector{change, changeV2}));
   }
   ToldLines::Forget();
   EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, 0, ToldLines::OnListed), BX_OK);
