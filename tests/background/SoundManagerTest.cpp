@@ -99,8 +99,11 @@ TEST(SoundManager, LeavesTheProgramsTerminalAndItsOwnSoundAlone) {
   const void* const before = *reporter;
   setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(platform::SoundOutput().Play({8'000, 1, 8, "12345678"}));
-  EXPECT_NE(platform::GetSoundDevice().failedStep, "");
+  // The leak checker cannot read what a library that is opened late keeps for a thread that still runs.
+  test::RunOnThread([] {
+    EXPECT_FALSE(platform::SoundOutput().Play({8'000, 1, 8, "12345678"}));
+    EXPECT_NE(platform::GetSoundDevice().failedStep, "");
+  });
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   EXPECT_EQ(*reporter, before);
 }
