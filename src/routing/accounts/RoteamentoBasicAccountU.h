@@ -122,7 +122,7 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
   // Also among those of the master.
   TRoteamentoOrder* TryQueryOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
-  bool HasMessage(TMessageID nMessageID) const;         // an order of today or a replay has it
+  bool HasMessage(TMessageID nMessageID) const;  // an order of today or a replay has it
   TDateTime GetLastOrderUpdate() const;          // today's start before any
 
   virtual int64_t GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
