@@ -396,7 +396,12 @@ struct RoutingServer::Impl {
   size_t TellPositions(size_t count = -1) {
     const size_t end = nextTold + std::min(count, book.Steps().size() - nextTold);
     const size_t before = nextTold;
-    for (; nextTold < end; ++nextTold) SendToAll(followers, PositionReport(book.Steps()[nextTold].position));
+    for (; nextTold < end; ++nextTold) {
+      const RoutingPosition& position = book.Steps()[nextTold].position;
+      const auto list = listedSteps.find({position.broker, position.account, position.subAccount});
+      const bool isListed = list != listedSteps.end() && nextTold < list->second;
+      if (!isListed) SendToAll(followers, PositionReport(position));
+    }
     return nextTold - before;
   }
 
@@ -606,7 +611,11 @@ struct RoutingServer::Impl {
   void SendListed(size_t line) {
     std::string now;
     while (line == lineNumber && !lists.empty()) {
-      if (listed.empty()) listed = EntriesOf(lists.front());
+      if (listed.empty()) {
+        const PositionList& next = lists.front();
+        listed = EntriesOf(next);
+        listedSteps[{next.broker, next.account, next.subAccount}] = book.Steps().size();
+      }
       now += listed.front();
       listed.pop_front();
       if (listed.empty()) lists.pop_front();
@@ -650,6 +659,7 @@ struct RoutingServer::Impl {
   size_t nextTold = 0;             // step of the book
   std::deque<PositionList> lists;  // that are still to be sent
   std::deque<std::string> listed;  // what is left of the first one
+  std::map<std::tuple<int32_t, std::string, std::string>, size_t> listedSteps;  // that the lists have
   OrderPlan plan;
   std::deque<OrderPlan> nextPlans;
   RoutingFaults faults;

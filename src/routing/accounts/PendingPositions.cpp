@@ -26,13 +26,22 @@ void TPendingPositions::Keep(const AccountTotalPositionRec& Position) {
 }
 
 std::optional<AccountOpenPositionRec> TPendingPositions::Extract(const AccountOpenPositionRec& Position) {
-  const auto found = m_Positions.find(KeyOf(Position));
-  return found != m_Positions.end() ? std::exchange(found->second.Open, std::nullopt) : std::nullopt;
+  return ExtractFrom(&TPending::Open, Position);
 }
 
 std::optional<AccountTotalPositionRec> TPendingPositions::Extract(const AccountTotalPositionRec& Position) {
+  return ExtractFrom(&TPending::Daily, Position);
+}
+
+template <class Record>
+std::optional<Record> TPendingPositions::ExtractFrom(std::optional<Record> TPending::*Kind,
+                                                     const Record& Position) {
   const auto found = m_Positions.find(KeyOf(Position));
-  return found != m_Positions.end() ? std::exchange(found->second.Daily, std::nullopt) : std::nullopt;
+  if (found == m_Positions.end()) return std::nullopt;
+  std::optional<Record>& held = found->second.*Kind;
+  // One of a new login waits for the list of that.
+  const bool isOfSameLogin = held && held->Age.nLogin == Position.Age.nLogin;
+  return isOfSameLogin ? std::exchange(held, std::nullopt) : std::nullopt;
 }
 
 void TPendingPositions::EndPositionList(const TPositionListEnd& End) {

@@ -13,7 +13,7 @@ class TPendingPositions final {
  public:
   void Keep(const AccountOpenPositionRec& Position);
   void Keep(const AccountTotalPositionRec& Position);
-  // What waits for the same asset.
+  // What waits for the same asset, of the same login.
   std::optional<AccountOpenPositionRec> Extract(const AccountOpenPositionRec& Position);
   std::optional<AccountTotalPositionRec> Extract(const AccountTotalPositionRec& Position);
   // Those that are older than a list of all and not in it are gone.
@@ -33,6 +33,8 @@ class TPendingPositions final {
     std::optional<AccountOpenPositionRec> Open;
     std::optional<AccountTotalPositionRec> Daily;
   };
+  template <class Record>
+  std::optional<Record> ExtractFrom(std::optional<Record> TPending::*Kind, const Record& Position);
 
   std::map<std::string, TPending> m_Positions;  // by sub-account, asset and hedge id
 };
