@@ -33,6 +33,11 @@ struct KrellTradeRec {
 };
 using BrokerOrderTradeRec = KrellTradeRec;
 
+// The exchange has cancelled or corrected a trade.
+constexpr bool IsTakenBack(TKrellExecType type) {
+  return type == TKrellExecType::TradeCancel || type == TKrellExecType::TradeCorrect;
+}
+
 struct KrellFillRec {
   int64_t nCumQtd = 0;  // executed by then
   int64_t nEventID = 0;

@@ -55,11 +55,6 @@ bool EndsChange(TKrellExecType type) {
   return std::ranges::find(answers, type) != answers.end();
 }
 
-// The exchange has cancelled or corrected a trade.
-bool IsTakenBack(TKrellExecType type) {
-  return type == TKrellExecType::TradeCancel || type == TKrellExecType::TradeCorrect;
-}
-
 bool IsOriginally(uint8_t exchange, char original) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   return (exchanges ? exchanges->GetReplayOrigExchange(exchange) : exchange) ==

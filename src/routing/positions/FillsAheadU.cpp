@@ -14,7 +14,7 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
                             int64_t nKnownEventID) {
   using enum TKrellExecType;
   const TKrellExecType type = Report.ExecType;
-  const bool isTakenBack = type == TradeCancel || type == TradeCorrect;
+  const bool isTakenBack = IsTakenBack(type);
   const bool isTrade = isTakenBack || type == PartialFill || type == Fill || type == Trade;
   if (Report.Side != TKrellOrderSide::Buy && Report.Side != TKrellOrderSide::Sell) return {};
   const int64_t sign = Report.Side == TKrellOrderSide::Buy ? 1 : -1;
