@@ -24,6 +24,7 @@ constexpr int64_t kOfBroker = 100'000'000'000'000;
 constexpr int32_t kBrokers = 90;          // more would not fit a double
 constexpr int32_t kFolders = 80;          // so that the first brokers of each count on without a break
 constexpr int64_t kReserved = 1'000'000;  // at once: the fastest host needs more than ten seconds for them
+constexpr int64_t kUnmarked = 1'000'000'000;  // how far off they may begin where no file is kept
 constexpr std::chrono::seconds kLockLimit(1);
 
 // The time as yymmddhhnnss, and two more digits.
@@ -65,26 +66,30 @@ void TLocalOrderIDs::Start() {
   m_nBrokers = 0;
 }
 
-// Where the folder can't be written, ids go on by the clock.
+// Where the file can't be kept, nobody learns which ids are taken: they begin so far off that others hardly
+// meet them.
 void TLocalOrderIDs::Reserve() {
   TFolderIDs ids;
-  int64_t first = IDOfClock();
+  int64_t start = IDOfClock();
   {
     const std::lock_guard lock(m_Mutex);
-    first = std::max(first, m_nNext);
+    start = std::max(start, m_nNext);
   }
+  int64_t first = start + Random(kUnmarked);
   CallReported(this, "TLocalOrderIDs.Reserve : Error=", [&] {
     const std::string folder = GetModuleFolder() + "roteamento/";
     platform::CreateFolders(folder);
     platform::File file(folder + "OrderIDs.dat", platform::File::Access::Update);
     file.Lock(kLockLimit);
-    ids = TFolderIDs::Read(file.Read(ids.Text().size()));
+    TFolderIDs kept = TFolderIDs::Read(file.Read(ids.Text().size()));
     // Other folders may have the same number, and programs that start in the same second.
-    first = std::max(first, ids.nMark) + Random(kReserved);
-    ids.nMark = first + kReserved;
-    const std::string text = ids.Text();
+    const int64_t next = std::max(start, kept.nMark) + Random(kReserved);
+    kept.nMark = next + kReserved;
+    const std::string text = kept.Text();
     file.WriteAt(0, std::as_bytes(std::span(text)));
     file.Flush();
+    ids = kept;
+    first = next;
   });
   const std::lock_guard lock(m_Mutex);
   m_nFolder = ids.nNumber;
@@ -102,7 +107,7 @@ TLocalOrderID TLocalOrderIDs::NewBroker() {
 TLocalOrderID TLocalOrderIDs::Next(TLocalOrderID nLast) {
   const std::lock_guard lock(m_Mutex);
   if (m_nNext >= m_nEnd) {
-    m_nNext = std::max(m_nNext, IDOfClock());
+    m_nNext = std::max(m_nNext, IDOfClock()) + Random(kUnmarked);  // what comes next may be another program's
     m_nEnd = m_nNext + kReserved;
   }
   if (m_nEnd - m_nNext < kReserved / 2 && !m_bReserving)

@@ -1,11 +1,12 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
+#include <set>
 
 #include "core/RuntimeInformationU.h"
 #include "platform/Files.h"
 #include "platform/Thread.h"
 #include "routing/broker/LocalOrderIDs.h"
+#include "support/FileSizeLimit.h"
 #include "support/Support.h"
 
 namespace kestro {
@@ -45,7 +46,7 @@ TEST(LocalOrderIDs, CountBrokersFromTheNumberOfTheFolder) {
   EXPECT_EQ(IdValue(ids.Next(ids.NewBroker())) / kOfBroker, 0) << "90 would not fit a double";
 }
 
-TEST(LocalOrderIDs, GoOnByTheClockWithoutAFile) {
+TEST(LocalOrderIDs, BeginNearTheTimeWhateverTheFileHolds) {
   TLocalOrderIDs ids;
   const int64_t clock = FirstOf(ids);
   for (const char* const text : {"", "7", "99 1\n", "07 99999999999999\n", "-1 -1\n"}) {
@@ -53,12 +54,29 @@ TEST(LocalOrderIDs, GoOnByTheClockWithoutAFile) {
     TLocalOrderIDs damaged;
     EXPECT_NEAR(FirstOf(damaged), clock, 3'000'000) << text;
   }
+}
+
+// Quick starts of a program that sends a thousand orders each time.
+TEST(LocalOrderIDs, AreGivenOnceThoughNoFileKeepsThem) {
+  platform::CreateFolders(test::HomeFolder() + "/roteamento");
+  const auto startOften = [] {
+    std::set<TLocalOrderID> given;
+    for (int start = 0; start < 40; ++start) {
+      TLocalOrderIDs ids;
+      ids.Start();
+      TLocalOrderID last = ids.NewBroker();
+      for (int order = 0; order < 1'000; ++order) given.insert(last = ids.Next(last));
+    }
+    EXPECT_EQ(given.size(), 40'000u);
+  };
+  platform::WriteWholeFile(File(), "07 00000000000000\n");
+  test::RunOnThread([&] {  // on a host's thread the limit would raise a signal
+    const test::FileSizeLimit fullDisk(0);
+    startOften();
+  });
   platform::DeleteFile(File());
-  platform::CreateFolders(File());  // which can't be written to
-  TLocalOrderIDs none;
-  const TLocalOrderID first{FirstOf(none)};
-  EXPECT_NEAR(IdValue(first), clock, 3'000'000);
-  EXPECT_GT(none.Next(first), first);
+  platform::CreateFolders(File());  // which can't be opened
+  startOften();
 }
 
 }  // namespace
