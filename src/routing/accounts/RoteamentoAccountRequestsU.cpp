@@ -167,28 +167,27 @@ TRoteamentoOrder* TRoteamentoAccount::AddPositionOrder(const TOpenPosition& posi
   return &added;
 }
 
-TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
-    TMessageID nMessageID, TLocalOrderID nKestroID, const TAccountDescription& AccDesc,
-    const TAssetIdentifier& AssetID, int32_t nHedgeID, std::string& strMessage,
-    TKrellTradeStrategy TradeStrategy, TOrderSourceType Origin, int64_t nQtd, TOrderValidity Validity,
-    TDateTime dtValidity, TPositionType PositionType, double dPrice) {
+TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
+                                                             const ZeroOrderRec& Zero,
+                                                             std::string& strMessage) {
   strMessage.clear();
-  if (!CheckOfficeSubAccount(AccDesc.strSubAccountID, strMessage)) return nullptr;
-  const TOpenPosition position = FindOpenPosition(AccDesc, AssetID, nHedgeID);
+  const TAccountDescription& who = Zero.AccDesc;
+  if (!CheckOfficeSubAccount(who.strSubAccountID, strMessage)) return nullptr;
+  const TOpenPosition position = FindOpenPosition(who, Zero.AssetID, Zero.nHedgeID);
   if (position.Position && position.Position->IsOld(position.Asset, strMessage)) return nullptr;
-  const int64_t held = position.Asset ? position.Asset->GetQtdHeld(PositionType) : 0;
   if (!position.Asset) {
     strMessage = NoPositionText();
     return nullptr;
   }
-  if (!position.Position->CanZeroPosition(AssetID, AccDesc.nWalletID != 0 ? 0 : nHedgeID, strMessage,
-                                          PositionType, dPrice))
+  if (!position.Position->CanZeroPosition(Zero.AssetID, who.nWalletID != 0 ? 0 : Zero.nHedgeID, strMessage,
+                                          Zero.ptPositionType, Zero.dPrice))
     return nullptr;
-  if (AccDesc.nWalletID != 0 &&
+  if (who.nWalletID != 0 &&
       (position.Asset->HasZeroOrder(strMessage) || position.Asset->HasPendingCancel(strMessage))) {
     return nullptr;
   }
-  const int64_t quantity = nQtd == -1 ? std::abs(held) : std::min(nQtd, std::abs(held));
+  const int64_t held = position.Asset->GetQtdHeld(Zero.ptPositionType);
+  const int64_t quantity = Zero.nParcQtd == -1 ? std::abs(held) : std::min(Zero.nParcQtd, std::abs(held));
   if (quantity <= 0) {
     strMessage = NoPositionText();
     return nullptr;
@@ -196,33 +195,36 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(
   return AddPositionOrder(position,
                           {.nMessageID = nMessageID,
                            .nKestroID = nKestroID,
-                           .strSubAccountID = AccDesc.strSubAccountID,
-                           .AssetID = AssetID,
+                           .strSubAccountID = who.strSubAccountID,
+                           .AssetID = Zero.AssetID,
                            .nQtd = quantity,
-                           .Validade = Validity,
-                           .dtValidityDate = dtValidity,
+                           .Validade = Zero.btfValidity,
+                           .dtValidityDate = Zero.dtValidityDate,
                            .Side = OppositeOf(SideOf(held)),
-                           .TradeStrategy = TradeStrategy,
-                           .ostOrigin = Origin,
-                           .nWalletID = AccDesc.nWalletID,
-                           .nHedgeID = nHedgeID},
-                          dPrice, strMessage);
+                           .TradeStrategy = Zero.Strategy,
+                           .ostOrigin = Zero.ostOrderSource,
+                           .nWalletID = who.nWalletID,
+                           .nHedgeID = Zero.nHedgeID},
+                          Zero.dPrice, strMessage);
 }
 
-TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
-    TMessageID nMessageID, TLocalOrderID nKestroID, const TAccountDescription& AccDesc,
-    const TAssetIdentifier& AssetID, std::string& strMessage, TOrderSourceType Origin,
-    TKrellTradeStrategy TradeStrategy, int64_t nQtd, TPositionType PositionType) {
+TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMessageID,
+                                                                TLocalOrderID nKestroID,
+                                                                const ReverseOrderRec& Reverse,
+                                                                std::string& strMessage) {
   strMessage.clear();
-  const TOpenPosition position = FindOpenPosition(AccDesc, AssetID, 0);
+  const TAccountDescription& who = Reverse.AccDesc;
+  const TAssetIdentifier& AssetID = Reverse.AssetID;
+  const TPositionType type = Reverse.ptPositionType;
+  const TOpenPosition position = FindOpenPosition(who, AssetID, 0);
   if (position.Position && position.Position->IsOld(position.Asset, strMessage)) return nullptr;
-  const int64_t held = position.Asset ? position.Asset->GetQtdHeld(PositionType) : 0;
+  const int64_t held = position.Asset ? position.Asset->GetQtdHeld(type) : 0;
   if (held == 0) {
     strMessage = NoPositionText();
     return nullptr;
   }
-  if (!CheckOfficeSubAccount(AccDesc.strSubAccountID, strMessage) ||
-      !position.Position->CanZeroPosition(AssetID, 0, strMessage, PositionType, -1)) {
+  if (!CheckOfficeSubAccount(who.strSubAccountID, strMessage) ||
+      !position.Position->CanZeroPosition(AssetID, 0, strMessage, type, -1)) {
     return nullptr;
   }
   // It closes one operation and opens another, which the limits have to allow.
@@ -230,25 +232,25 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(
   const auto allows = [&](TRoteamentoBasicPosition& limited) {
     TControlRisk settings = limited.ControlRisk();
     --settings.nOperationLimit;
-    return limited.CanSendOrderControlRisk(AssetID, side, strMessage, settings, PositionType, 0, 0);
+    return limited.CanSendOrderControlRisk(AssetID, side, strMessage, settings, type, 0, 0);
   };
-  if (!allows(*position.Position) || (AccDesc.nWalletID != 0 && m_Position && !allows(*m_Position))) {
+  if (!allows(*position.Position) || (who.nWalletID != 0 && m_Position && !allows(*m_Position))) {
     strMessage = UserText("ReverseControlRisk");
     return nullptr;
   }
   return AddPositionOrder(position,
                           {.nMessageID = nMessageID,
                            .nKestroID = nKestroID,
-                           .strSubAccountID = AccDesc.strSubAccountID,
+                           .strSubAccountID = who.strSubAccountID,
                            .AssetID = AssetID,
-                           .nQtd = nQtd == -1 ? 2 * std::abs(held) : nQtd,
+                           .nQtd = Reverse.nParcQtd == -1 ? 2 * std::abs(held) : Reverse.nParcQtd,
                            .Validade = m_Corretora.HasValidity(AssetID.nBolsa, TOrderValidity::GoodTillCancel)
                                            ? TOrderValidity::GoodTillCancel
                                            : TOrderValidity::Day,
                            .Side = OppositeOf(side),
-                           .TradeStrategy = TradeStrategy,
-                           .ostOrigin = Origin,
-                           .nWalletID = AccDesc.nWalletID},
+                           .TradeStrategy = Reverse.Strategy,
+                           .ostOrigin = Reverse.ostOrderSource,
+                           .nWalletID = who.nWalletID},
                           -1, strMessage);
 }
 

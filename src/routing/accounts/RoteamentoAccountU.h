@@ -71,16 +71,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                               const TSecretText& strSenha, std::string_view strSubAccountID);
   // Closes a position, or turns it round. A quantity of -1 means all of it, a price of -1 the market's.
   TRoteamentoOrder* AddZeroPositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
-                                           const TAccountDescription& AccDesc,
-                                           const TAssetIdentifier& AssetID, int32_t nHedgeID,
-                                           std::string& strMessage, TKrellTradeStrategy TradeStrategy,
-                                           TOrderSourceType Origin, int64_t nQtd, TOrderValidity Validity,
-                                           TDateTime dtValidity, TPositionType PositionType, double dPrice);
+                                           const ZeroOrderRec& Zero, std::string& strMessage);
   TRoteamentoOrder* AddReversePositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
-                                              const TAccountDescription& AccDesc,
-                                              const TAssetIdentifier& AssetID, std::string& strMessage,
-                                              TOrderSourceType Origin, TKrellTradeStrategy TradeStrategy,
-                                              int64_t nQtd, TPositionType PositionType);
+                                              const ReverseOrderRec& Reverse, std::string& strMessage);
   TRoteamentoOrder* NewOrderOCO(const KrellNewOrderRec& Order);  // an order of a special-order strategy
 
   // ---- What the server reports (RoteamentoAccountReportsU.cpp)

@@ -32,72 +32,65 @@ TKrellClosingType ClosingOf(int64_t quantity, TPositionType type) {
 
 }  // namespace
 
-TRoteamentoOrder* TCorretora::ZeroPosition(const TAccountDescription& AccDesc, const TSecretText& strPassword,
-                                           const TAssetIdentifier& AssetID, int32_t nHedgeID,
-                                           TOrderSourceType ostOrderSource, std::string& strMessage,
-                                           TKrellTradeStrategy Strategy, TOrderValidity btfValidity,
-                                           int64_t nParcQtd, double dPrice, TDateTime dtValidityDate,
-                                           TPositionType ptPositionType) {
+TRoteamentoOrder* TCorretora::ZeroPosition(ZeroOrderRec Zero, std::string& strMessage) {
+  const TAccountDescription& AccDesc = Zero.AccDesc;
   TRoteamentoAccount* const account = FindTradingAccount(AccDesc, strMessage);
   if (!account) return nullptr;
-  const std::optional<double> price = PriceOnTick(dPrice, FindTradedAsset(AssetID));
+  const std::optional<double> price = PriceOnTick(Zero.dPrice, FindTradedAsset(Zero.AssetID));
   if (!price || (*price != -1 && !(*price > 0))) {
     strMessage = TTranslator::Translate("RoteamentoBasicAccountU", "ErrorOrderPriceInvalid");
     return nullptr;
   }
+  Zero.dPrice = *price;
 
-  TRoteamentoOrder* const known = account->AddZeroPositionMessage(
-      GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), AccDesc, AssetID, nHedgeID, strMessage,
-      Strategy, ostOrderSource, nParcQtd, btfValidity, dtValidityDate, ptPositionType, *price);
+  TRoteamentoOrder* const known = account->AddZeroPositionMessage(GetNewMessageID(AccDesc.strAccountID),
+                                                                  GetNewKestroID(*account), Zero, strMessage);
   if (!known) return nullptr;
-  known->SetClosing(ClosingOf(nParcQtd, ptPositionType));
+  known->SetClosing(ClosingOf(Zero.nParcQtd, Zero.ptPositionType));
 
-  KrellNewOrderRec order = OrderRecord(*known, strPassword);
+  KrellNewOrderRec order = OrderRecord(*known, Zero.strPassword);
   order.strSubAccountID = AccDesc.strSubAccountID;
-  order.AssetID = AssetID;
-  order.ostOrigin = ostOrderSource;
-  order.octZero = *price == -1 ? known->Closing() : TKrellClosingType::NotClosing;
-  order.nHedgeID = nHedgeID;
+  order.AssetID = Zero.AssetID;
+  order.ostOrigin = Zero.ostOrderSource;
+  order.octZero = Zero.dPrice == -1 ? known->Closing() : TKrellClosingType::NotClosing;
+  order.nHedgeID = Zero.nHedgeID;
   order.nCallID = -1;
   CheckAndChangePriceOrder(order);
   LogRoteamento(RecordText("TCorretora.ZeroPosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
                            " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID,
-                           OrderText(order, RecordText(" Hedge=", nHedgeID)), StopText(order),
+                           OrderText(order, RecordText(" Hedge=", Zero.nHedgeID)), StopText(order),
                            " Estrategia=", GetPositionKindText(order.TradeStrategy),
                            " octZero=", KrellClosingTypeToDisplayString(order.octZero)));
   SendOrderRecord(std::move(order), *known, std::nullopt);
   return known;
 }
 
-TRoteamentoOrder* TCorretora::ReversePosition(const TAccountDescription& AccDesc,
-                                              const TSecretText& strPassword, const TAssetIdentifier& AssetID,
-                                              TOrderSourceType ostOrderSource, std::string& strMessage,
-                                              TKrellTradeStrategy Strategy, std::string_view strStrategyName,
-                                              std::optional<StrategyDefinitionRec> OCODefinition,
-                                              int64_t nQtd, TPositionType ptPositionType) {
+TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, std::string& strMessage,
+                                              std::optional<StrategyDefinitionRec> OCODefinition) {
+  const TAccountDescription& AccDesc = Reverse.AccDesc;
   TRoteamentoAccount* const account = FindTradingAccount(AccDesc, strMessage);
   if (!account) return nullptr;
   TRoteamentoOrder* const known = account->AddReversePositionMessage(
-      GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), AccDesc, AssetID, strMessage,
-      ostOrderSource, Strategy, nQtd, ptPositionType);
+      GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), Reverse, strMessage);
   if (!known) return nullptr;
 
-  KrellNewOrderRec order = OrderRecord(*known, strPassword);
+  KrellNewOrderRec order = OrderRecord(*known, Reverse.strSenha);
   order.strSubAccountID = AccDesc.strSubAccountID;
-  order.AssetID = AssetID;
-  order.ostOrigin = ostOrderSource;
+  order.AssetID = Reverse.AssetID;
+  order.ostOrigin = Reverse.ostOrderSource;
   order.nCallID = -1;
-  const bool isIntraday = Resolved(ptPositionType) == TPositionType::ptIntraday;
+  const bool isIntraday = Resolved(Reverse.ptPositionType) == TPositionType::ptIntraday;
   order.octZero = known->WalletID() != 0 ? TKrellClosingType::NotClosing
                   : isIntraday           ? TKrellClosingType::IntradayInverting
                                          : TKrellClosingType::SwingInverting;
   CheckAndChangePriceOrder(order);
-  LogRoteamento(RecordText(
-      "TCorretora.ReversePosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
-      " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID, OrderText(order, " Hedge=0"),
-      StopText(order), " ClearDayTrade=", order.TradeStrategy == TKrellTradeStrategy::DayTrade,
-      " StrategyName=", strStrategyName, " octZero=", KrellClosingTypeToDisplayString(order.octZero),
-      OCODefinition ? " OCODefinition=[" + OCODefinition->ToString() + "]" : std::string()));
+  LogRoteamento(
+      RecordText("TCorretora.ReversePosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+                 " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID, OrderText(order, " Hedge=0"),
+                 StopText(order), " ClearDayTrade=", order.TradeStrategy == TKrellTradeStrategy::DayTrade,
+                 " StrategyName=", Reverse.strEntyExitStrategy,
+                 " octZero=", KrellClosingTypeToDisplayString(order.octZero),
+                 OCODefinition ? " OCODefinition=[" + OCODefinition->ToString() + "]" : std::string()));
   SendOrderRecord(std::move(order), *known, std::move(OCODefinition));
   return known;
 }

@@ -213,17 +213,9 @@ class TCorretora final : public IAccountBroker {
   // ---- Positions (CorretoraPositionsU.cpp)
 
   // A quantity of -1 is the whole position, a price of -1 none.
-  TRoteamentoOrder* ZeroPosition(const TAccountDescription& AccDesc, const TSecretText& strPassword,
-                                 const TAssetIdentifier& AssetID, int32_t nHedgeID,
-                                 TOrderSourceType ostOrderSource, std::string& strMessage,
-                                 TKrellTradeStrategy Strategy, TOrderValidity btfValidity, int64_t nParcQtd,
-                                 double dPrice, TDateTime dtValidityDate, TPositionType ptPositionType);
-  TRoteamentoOrder* ReversePosition(const TAccountDescription& AccDesc, const TSecretText& strPassword,
-                                    const TAssetIdentifier& AssetID, TOrderSourceType ostOrderSource,
-                                    std::string& strMessage, TKrellTradeStrategy Strategy,
-                                    std::string_view strStrategyName,
-                                    std::optional<StrategyDefinitionRec> OCODefinition, int64_t nQtd,
-                                    TPositionType ptPositionType);
+  TRoteamentoOrder* ZeroPosition(ZeroOrderRec Zero, std::string& strMessage);
+  TRoteamentoOrder* ReversePosition(const ReverseOrderRec& Reverse, std::string& strMessage,
+                                    std::optional<StrategyDefinitionRec> OCODefinition);
   bool CancelOrders(const CancelOrdersRec& corParam, std::string& strMessage);
   bool CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
                        TOrderSourceType ostOrderSource, std::string& strMessage);

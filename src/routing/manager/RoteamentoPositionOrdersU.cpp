@@ -121,9 +121,7 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
     const bool isCrypto = asset && zero.AssetID.IsCrypto();
     if (isCrypto && position && zero.nParcQtd == -1)
       zero.nParcQtd = QuantityToClose(*position, *asset, zero.ptPositionType);
-    Order = broker->ZeroPosition(account, zero.strPassword, zero.AssetID, zero.nHedgeID, zero.ostOrderSource,
-                                 text, zero.Strategy, zero.btfValidity, zero.nParcQtd, zero.dPrice,
-                                 zero.dtValidityDate, zero.ptPositionType);
+    Order = broker->ZeroPosition(zero, text);
   }
   if (Order) {
     using enum TOrderSourceType;
@@ -146,7 +144,7 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
 }
 
 TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
-  const TAssetIdentifier asset = GetRoutingAssetID(Reverse.AssetID);
+  Reverse.AssetID = GetRoutingAssetID(Reverse.AssetID);
   LogOperation("ConfirmeReverse", Reverse.ostOrderSource);
   std::optional<StrategyDefinitionRec> strategy = StrategyOf(Reverse);
   const bool isStrategyMissing = !strategy && !Reverse.strEntyExitStrategy.empty();
@@ -154,14 +152,12 @@ TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
   TRoteamentoOrder* order = nullptr;
   if (TCorretora* const broker =
           FindTradingBroker(Reverse.AccDesc, Reverse.strSenha, "ErrorSendReverse", text)) {
-    order = broker->ReversePosition(Reverse.AccDesc, Reverse.strSenha, asset, Reverse.ostOrderSource, text,
-                                    Reverse.Strategy, Reverse.strEntyExitStrategy, std::move(strategy),
-                                    Reverse.nParcQtd, Reverse.ptPositionType);
+    order = broker->ReversePosition(Reverse, text, std::move(strategy));
   }
   if (order && isStrategyMissing) TellMissingStrategy();
   if (order) return order;
   LogRefusal("ReversePosition", GetCorretoraByID(Reverse.AccDesc.nCorretoraID), Reverse.AccDesc,
-             " Ativo=", asset.strTicker, " Bolsa=", ExchangeToStr(asset.nBolsa),
+             " Ativo=", Reverse.AssetID.strTicker, " Bolsa=", ExchangeToStr(Reverse.AssetID.nBolsa),
              " Origem=", OrderSourceTypeToString(Reverse.ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
   return nullptr;

@@ -22,6 +22,15 @@ class AccountDefinition : public test::AccountWorld {
     NewAccount(TUserType::utPropOffice);
     m_Account->UpdateSubAccountDefinition(subAccounts);
   }
+  TRoteamentoOrder* Reverse() {
+    return m_Account->AddReversePositionMessage(m_Broker.GetNewMessageID({}, 0),
+                                                TLocalOrderID{++m_nLastLocal},
+                                                {.AccDesc = m_Account->GetAccountDescription(),
+                                                 .AssetID = kStock,
+                                                 .nParcQtd = -1,
+                                                 .ptPositionType = TPositionType::ptConsolidated},
+                                                m_strError);
+  }
 };
 
 // Brokers make them on several threads, then complete them on one.
@@ -179,8 +188,12 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
   const TAccountDescription whole = m_Account->GetAccountDescription();
   const auto zero = [&](const TAssetIdentifier& asset, int64_t quantity, double price) {
     return m_Account->AddZeroPositionMessage(m_Broker.GetNewMessageID({}, 0), TLocalOrderID{++m_nLastLocal},
-                                             whole, asset, 0, m_strError, {}, {}, quantity, {}, 0,
-                                             TPositionType::ptConsolidated, price);
+                                             {.AccDesc = whole,
+                                              .AssetID = asset,
+                                              .nParcQtd = quantity,
+                                              .dPrice = price,
+                                              .ptPositionType = TPositionType::ptConsolidated},
+                                             m_strError);
   };
   EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
   EXPECT_EQ(m_strError.find("The connection is new"), 0u) << m_strError;
@@ -198,9 +211,7 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
 
   m_Account->NewMessageResult(
       {.nMessageID = order->MessageID(), .ResultCode = TOrderEventStatus::RejectedBroker});
-  TRoteamentoOrder* const reverse = m_Account->AddReversePositionMessage(
-      m_Broker.GetNewMessageID({}, 0), TLocalOrderID{++m_nLastLocal}, whole, kStock, m_strError, {}, {}, -1,
-      TPositionType::ptConsolidated);
+  TRoteamentoOrder* const reverse = Reverse();
   ASSERT_TRUE(reverse) << m_strError;
   EXPECT_EQ(reverse->Qtd(), 200);
   EXPECT_EQ(reverse->Side(), TKrellOrderSide::Buy);
@@ -220,10 +231,7 @@ TEST_F(AccountDefinition, TurnsNoPositionAtTheLimitOfOperations) {
     open.AssetID = kStock;
     open.apConsolidated = {TKrellOrderSide::Sell, 100, 30};
     m_Account->UpdateOpenPosition(open);
-    const bool isTurned = m_Account->AddReversePositionMessage(
-        m_Broker.GetNewMessageID({}, 0), TLocalOrderID{++m_nLastLocal}, m_Account->GetAccountDescription(),
-        kStock, m_strError, {}, {}, -1, TPositionType::ptConsolidated);
-    EXPECT_EQ(isTurned, limit > 1) << m_strError;
+    EXPECT_EQ(Reverse() != nullptr, limit > 1) << m_strError;
   }
 }
 

@@ -26,6 +26,16 @@ class AccountOrders : public AccountWorld {
             .strMessage = "No",
             .strClOrdID = std::move(clOrdID)};
   }
+  // The whole position in the asset of the request, at 31.
+  TRoteamentoOrder* Close(const KrellNewOrderRec& request, const TAccountDescription& who) {
+    return m_Account->AddZeroPositionMessage(request.nMessageID, request.nKestroID,
+                                             {.AccDesc = who,
+                                              .AssetID = request.AssetID,
+                                              .nParcQtd = -1,
+                                              .dPrice = 31,
+                                              .ptPositionType = TPositionType::ptConsolidated},
+                                             m_strError);
+  }
   std::list<TOrderValues> OrdersOf(TDateTime start, TDateTime end) {
     return CopyOrders([&] { return m_Account->GetOrdersInInterval(start, end, "Test").value(); });
   }
@@ -375,11 +385,7 @@ TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   m_Account->UpdateOpenPosition(open);
   KrellNewOrderRec request = Request(31);
   request.Side = TKrellOrderSide::Sell;
-  const auto close = [&] {
-    return m_Account->AddZeroPositionMessage(
-        request.nMessageID, request.nKestroID, m_Account->GetAccountDescription(), request.AssetID, 0,
-        m_strError, {}, {}, -1, {}, 0, TPositionType::ptConsolidated, 31);
-  };
+  const auto close = [&] { return Close(request, m_Account->GetAccountDescription()); };
   const auto restore = [&](std::vector<KrellOrderRec> orders) {
     m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
     Answer(History(std::move(orders)));
@@ -536,10 +542,7 @@ TEST_F(AccountOrders, ClosesThePositionOfASubAccountAfterARefusedCancellation) {
   m_Account->NewOrderFull(Report(request, New));
   ASSERT_EQ(m_Broker.m_lstCancelled.size(), 1U);
   const auto close = [&] {
-    const KrellNewOrderRec zero = Request();
-    return m_Account->AddZeroPositionMessage(
-        zero.nMessageID, zero.nKestroID, m_Account->GetSubAccountByID("A")->GetAccountDescription(),
-        zero.AssetID, 0, m_strError, {}, {}, -1, {}, 0, TPositionType::ptConsolidated, 31);
+    return Close(Request(), m_Account->GetSubAccountByID("A")->GetAccountDescription());
   };
   EXPECT_FALSE(close());
   EXPECT_EQ(m_strError, "Waiting confirmation of cancel");

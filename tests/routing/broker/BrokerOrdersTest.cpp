@@ -312,9 +312,13 @@ TEST(BrokerOrders, ClosingAPositionNeedsAPriceOrNone) {
     world.Feed.Take();
 
     const auto zero = [&](double price) {
-      return world.Broker->ZeroPosition(TAccountDescription::Create(kBroker, "4711"), "digest", kStock, 0, {},
-                                        world.strMessage, {}, TOrderValidity::Day, -1, price, 0,
-                                        TPositionType::ptUndefined);
+      return world.Broker->ZeroPosition({.AccDesc = TAccountDescription::Create(kBroker, "4711"),
+                                         .AssetID = kStock,
+                                         .strPassword = "digest",
+                                         .nParcQtd = -1,
+                                         .dPrice = price,
+                                         .ptPositionType = TPositionType::ptUndefined},
+                                        world.strMessage);
     };
     for (const double price : {0.0, -3.0, kInfinity, std::nan("")}) {
       EXPECT_EQ(zero(price), nullptr);
@@ -374,11 +378,13 @@ TEST(BrokerOrders, ClosingAPositionLeavesThoseOfOthersAlone) {
     Hold(world, "", TKrellOrderSide::Buy, 240);
     for (const auto& row : rows) Hold(world, row.strSubAccountID, TKrellOrderSide::Buy, row.nHeld);
     for (const auto& row : rows) {
-      EXPECT_NE(world.Broker->ZeroPosition(TAccountDescription::Create(kBroker, "4711", row.strSubAccountID),
-                                           "digest", kStock, 0, {}, world.strMessage, {}, TOrderValidity::Day,
-                                           row.nAsked, -1, 0, TPositionType::ptUndefined),
-                nullptr)
-          << world.strMessage;
+      const ZeroOrderRec zero{.AccDesc = TAccountDescription::Create(kBroker, "4711", row.strSubAccountID),
+                              .AssetID = kStock,
+                              .strPassword = "digest",
+                              .nParcQtd = row.nAsked,
+                              .dPrice = -1,
+                              .ptPositionType = TPositionType::ptUndefined};
+      EXPECT_NE(world.Broker->ZeroPosition(zero, world.strMessage), nullptr) << world.strMessage;
       const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
       ASSERT_EQ(sent.size(), 1U);
       EXPECT_EQ(sent[0].strSubAccountID, row.strSubAccountID);
@@ -395,10 +401,13 @@ TEST(BrokerOrders, APositionIsTurnedRoundByTwiceItsQuantity) {
     Share(world, {"A"});
     Hold(world, "", TKrellOrderSide::Buy, 300);
     Hold(world, "A", TKrellOrderSide::Sell, 100);
-    ASSERT_NE(
-        world.Broker->ReversePosition(TAccountDescription::Create(kBroker, "4711", "A"), "digest", kStock, {},
-                                      world.strMessage, {}, "", {}, -1, TPositionType::ptUndefined),
-        nullptr)
+    ASSERT_NE(world.Broker->ReversePosition({.AccDesc = TAccountDescription::Create(kBroker, "4711", "A"),
+                                             .strSenha = "digest",
+                                             .AssetID = kStock,
+                                             .nParcQtd = -1,
+                                             .ptPositionType = TPositionType::ptUndefined},
+                                            world.strMessage, {}),
+              nullptr)
         << world.strMessage;
     const auto sent = world.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
     ASSERT_EQ(sent.size(), 1U);
