@@ -90,9 +90,9 @@ bool TBookMapDataSerie::IsBehindLast(TDateTime date) const {
 void TBookMapDataSerie::AddColumns(BMCotacao column, TDateTime until) {
   const TDateTime last = LastQuoteID().dtDate;
   const bool goesOn = m_DataSerie->Count() > 0 && AbsMillisecondsBetween(last, until) <= kHistory;
-  TDateTime next = goesOn ? AddMillisecondsTo(last, kColumn) : until;
-  for (; CompareDateTimeMs(next, until) <= 0; next = AddMillisecondsTo(next, kColumn)) {
-    column.dtDate = next;
+  const int64_t end = DateTimeToUnixMs(until);  // always a date
+  for (int64_t next = goesOn ? DateTimeToUnixMs(last) + kColumn : end; next <= end; next += kColumn) {
+    column.dtDate = UnixMsToDateTime(next);
     m_DataSerie->Add(&column);
   }
 }

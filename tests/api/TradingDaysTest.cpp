@@ -1,8 +1,12 @@
 // Orders of a host while the day changes: with the line up or down, over a weekend, and from one run of the
 // program to the next.
+#include <cmath>
+#include <limits>
+
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "records/ConnectorRecords.h"
+#include "standin/RoutingFields.h"
 
 namespace kestro {
 namespace {
@@ -336,6 +340,40 @@ TEST_F(TradingDays, HaveTheOrdersOfTheDayBefore) {
     EXPECT_TRUE(HasOrders(1, {id, last}));
     Wait(23 * kHour);
   }
+}
+
+// Days are counted from the last change of a closed order, at every later start too.
+TEST_F(TradingDays, GoOnThoughAnOrderHasAnImpossibleDate) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  const auto tell = [this](double date, bool isClosed) {
+    standin::RoutingOrder order{.created = standin::Now() - kMinute, .localId = ++m_nOther};
+    order.updated = order.created + 1;
+    if (isClosed) {
+      order.filled = order.quantity;
+      order.status = Filled;
+      order.closed = order.updated + 1;
+    }
+    std::string report = standin::OrderReport(order);
+    Routing.Send(report.replace(report.find(standin::Date(order.updated)), sizeof date, standin::Raw(date)));
+    EXPECT_TRUE(TradingHost::Heard(m_nOther, order.status));
+  };
+  const auto goOn = [&](double date) {
+    SCOPED_TRACE(date);
+    tell(date, true);
+    LoseLine(0, [] {});
+    const size_t sums = Routing.ReceivedRequests(7).size();
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    StartHost();
+    KnowToday(sums + 1);
+  };
+  for (const double date : {1e19, kInfinity, -kInfinity, std::nan("")}) goOn(date);
+  tell(kInfinity, false);
+  for (const double firstOrLastDay : {-693'593.0, 2'958'465.0}) goOn(firstOrLastDay);
+
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  LoseLine(kMinute, [&] { Change(Routing.Orders().size() - 1, 1, Filled); });
+  EXPECT_TRUE(TradingHost::Heard(id, Filled));
 }
 
 // Whose orders were open or without an answer when the program ended.

@@ -122,7 +122,8 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   if (m_nMissedSince != 0) first = std::min(first, m_nMissedSince = missed);
   const bool isWhole = bRestore || !unanswered.empty() || first < m_nLiveDay;
   TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
-  start = std::max(start, DatePartOf(now) - kYear);
+  const TDateTime today = DatePartOf(now);
+  start = DayOf(start) > DayOf(today) ? today : std::max(start, today - kYear);
 
   if (!unanswered.empty() || first < m_nLiveDay) WatchRequests(unanswered);  // answers get lost, too
   for (; DayOf(now) - DayOf(start) >= kMostDaysPerRequest; start = DatePartOf(start) + kMostDaysPerRequest)

@@ -9,6 +9,7 @@
 #include "logging/SemiStructuredLogU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "records/AccountRecords.h"
+#include "records/OrderDates.h"
 #include "records/RecordText.h"
 #include "routing/client/DamagedLists.h"
 #include "routing/client/KrellProtocolDecoderU.h"
@@ -151,6 +152,7 @@ void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) 
 
 // The orders of a download go on together.
 void TKrellProtocolDecoder::CompleteOrder(AccountDecodingRec& account, KrellOrderRec order) {
+  if (RepairDates(order)) LogError("TKrellProtocolDecoder.CompleteOrder [SANITYCHECK] " + order.ToString());
   if (!account.bReceivingOrderHistory) {
     order.Age = m_Session.NextPositionAge();
     return HandOver(&IRoteamentoManager::SafeAddFullOrder, std::move(order));

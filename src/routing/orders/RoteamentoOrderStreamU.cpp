@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "core/FileUtilsU.h"
+#include "core/KestroDateUtils.h"
 #include "core/Text.h"
+#include "records/OrderDates.h"
 #include "routing/orders/RoteamentoOrderU.h"
 #include "routing/orders/ShortText.h"
 
@@ -112,6 +114,8 @@ uint8_t TRoteamentoOrder::ReadFields(TBinaryReader& reader) {
 }
 
 void TRoteamentoOrder::FinishReading() {
+  RepairDates(m_Rec);
+  if (m_dtLastQueueEvent != 0 && !IsValidDateValue(m_dtLastQueueEvent)) m_dtLastQueueEvent = LastUpdate();
   m_Status = m_Rec.Status;
   m_strMessage = m_Rec.strMessage;
   m_bReported = !ClOrdID().empty();

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "OrderAccount.h"
 #include "core/BufferUtilsU.h"
@@ -227,6 +229,24 @@ TEST_F(RoteamentoOrder, ComesBackFromAFileAsItWas) {
   for (size_t length = 0; length < bytes.size(); ++length) {
     TBinaryReader cut(std::string_view(bytes).substr(0, length));
     EXPECT_THROW(TRoteamentoOrder(m_Account, cut), EStreamError) << length;
+  }
+}
+
+// Files may hold what was not refused when it was received.
+TEST_F(RoteamentoOrder, ComesBackFromAFileWithPossibleDates) {
+  constexpr double kInfinity = std::numeric_limits<double>::infinity();
+  for (const TDateTime date : {kInfinity, -kInfinity, std::nan(""), 1e19, 2'958'465.0, -693'593.0}) {
+    SCOPED_TRACE(date);
+    KrellOrderRec report = Report(3, Filled, 300);
+    const TDateTime created = report.dtCreationDate;
+    report.dtLastUpdate = report.dtCloseDate = date;
+    report.lstTrade = {{.dtDate = date, .dPrice = 20, .nQtd = 300}};
+    const std::string bytes = Stored(TRoteamentoOrder(m_Account, report));
+    TBinaryReader reader(bytes);
+    const TRoteamentoOrder loaded(m_Account, reader);
+    EXPECT_EQ(loaded.LastUpdate(), created);
+    EXPECT_EQ(loaded.CloseDate(), created);
+    EXPECT_EQ(loaded.GetLastTradeTime(), created);
   }
 }
 
