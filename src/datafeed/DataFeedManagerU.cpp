@@ -264,8 +264,13 @@ void TDataFeedManager::TellServerFileVersions(TConnectionMode mode) {
   }
 }
 
-void TDataFeedManager::ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) {
-  TServerListManager::SetServerList(a_nstService, lstLines);
+bool TDataFeedManager::ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) {
+  if (!TServerListManager::SetServerList(a_nstService, lstLines)) {
+    LogError("TDataFeedManager.ServerFileUpdate: [NoServers] | Service=" +
+             BrevantiServiceTypeToString(a_nstService));
+    SetServerFileReady(a_nstService);  // there is no newer one
+    return false;
+  }
   if (const platform::ThreadId files = g_nFilesThreadID; files != 0) {
     SafePostThreadMessage(files, WM_SERVER_FILE_UPDATE,
                           std::make_unique<TServerFileUpdateRec>(TServerFileUpdateRec{
@@ -274,6 +279,7 @@ void TDataFeedManager::ServerFileUpdate(BrevantiServiceType a_nstService, std::v
   SetServerFileReady(a_nstService);
   LogKestro("TDataFeedManager.ServerFileUpdate: Service=" + BrevantiServiceTypeToString(a_nstService));
   for (const TClientPtr& client : Clients(a_nstService)) client->UpdateServerFile();
+  return true;
 }
 
 void CreateDataFeeder(std::unique_ptr<IPingManager> a_Ping) {

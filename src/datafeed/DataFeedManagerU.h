@@ -34,7 +34,7 @@ class TDataFeedManager final : public IDataFeedManager {
   void WaitFor() override;
   void SetHasRoteamento(bool a_bValue) override;
   TConnectionState ConnectionStateChanged(const ConnectionStateRec& rec) override;
-  void ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) override;
+  bool ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) override;
   void ConfigureProxy() override;
   void LogSocketsRcvBytes() const override;
   void GetThreadStatus(bool& bLumeran, bool& bKrell, bool& bInfo) const override;

@@ -28,8 +28,9 @@ class IDataFeedManager : public IDataFeedLogin, public IDataFeedConnections, pub
 
   // Stores the state of a connection and answers the one before. On the connector thread.
   virtual TConnectionState ConnectionStateChanged(const ConnectionStateRec& rec) = 0;
-  // Takes a new list of the servers of a service from the Info server; its first line is the version.
-  virtual void ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) = 0;
+  // Takes a new list of the servers of a service from the Info server; its first line is the version. One
+  // without servers is refused, and the list from before stays.
+  virtual bool ServerFileUpdate(BrevantiServiceType a_nstService, std::vector<std::string> lstLines) = 0;
   virtual void ConfigureProxy() = 0;  // the proxy settings have changed
   virtual void LogSocketsRcvBytes() const = 0;
 

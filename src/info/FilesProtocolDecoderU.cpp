@@ -13,6 +13,7 @@
 #include "datafeed/IDataFeedManager.h"
 #include "info/InfoClientProcessorU.h"
 #include "logging/ExceptionObjectU.h"
+#include "net/ServerListManagerU.h"
 #include "records/MarketDataRecords.h"
 
 namespace kestro {
@@ -111,12 +112,22 @@ void PostToFilesManager(uint32_t message, T record) {
 
 }  // namespace
 
-TFilesProtocolDecoder::TFilesProtocolDecoder(TInfoClientProcessor& parent) : m_Parent(parent) {
+TFilesProtocolDecoder::TFilesProtocolDecoder(TInfoClientProcessor& parent)
+    : m_Parent(parent),
+      m_tmrMissingServers(
+          "TFilesProtocolDecoder.m_tmrMissingServers", g_nMissingServersPause,
+          [this] { AskForMissingServers(); }, false) {
   parent.OnRequest(WM_INFO_SET_FILE_VERSION, this, &TFilesProtocolDecoder::SetInitialServerFileVersion);
   parent.OnRequest(WM_EXCHANGE_INFO, this, &TFilesProtocolDecoder::HandleExchangeInfo);
 }
 
+void TFilesProtocolDecoder::LoggedIn() {
+  SendDataFilesVersion();
+  m_tmrMissingServers.SetEnabled(true);
+}
+
 void TFilesProtocolDecoder::Disconnect() {
+  m_tmrMissingServers.SetEnabled(false);
   m_dictBuffers.clear();
   for (const char* name : {"temp.dat", "Agentfiletemp.dat", "Cotgridfiletemp.dat"}) {
     platform::DeleteFile(DataFile(name));
@@ -175,14 +186,30 @@ void TFilesProtocolDecoder::SendMarketHourVersions() {
 }
 
 void TFilesProtocolDecoder::SendServerListVersions() {
-  for (const auto& [service, version] : m_arFilesVersions) {
-    const auto id = static_cast<uint8_t>(service);
-    SendVersion(
-        {kServerConfigFile, id},
-        TFrameWriter(9).Byte(id).Double(version.dtVersion).TextUTF8(version.strMultiRegionID).Byte(1));
-    m_Parent.Log("TInfoClientProcessor.SendDataFilesVersion: [ServerConfig] | " +
-                 VersionToStr(service, version));
+  for (const FileUpdateRec& file : m_arFilesVersions) SendServerListVersion(file);
+}
+
+void TFilesProtocolDecoder::SendServerListVersion(const FileUpdateRec& file) {
+  const auto id = static_cast<uint8_t>(file.Service);
+  const TServerVersion& version = file.svVersion;
+  SendVersion({kServerConfigFile, id},
+              TFrameWriter(9).Byte(id).Double(version.dtVersion).TextUTF8(version.strMultiRegionID).Byte(1));
+  m_Parent.Log("TInfoClientProcessor.SendDataFilesVersion: [ServerConfig] | " +
+               VersionToStr(file.Service, version));
+}
+
+// Without them nobody can trade, and the next login may be days away.
+void TFilesProtocolDecoder::AskForMissingServers() {
+  bool isMissing = false;
+  for (const FileUpdateRec& file : m_arFilesVersions) {
+    const bool isNeeded =
+        file.Service == BrevantiServiceType::Krell || file.Service == BrevantiServiceType::Lumeran;
+    if (!isNeeded || !TServerListManager::GetServerList(file.Service, {})->lstServers.empty()) continue;
+    isMissing = true;
+    const TFileKey answer{kServerConfigFile, static_cast<uint8_t>(file.Service)};
+    if (!m_dictBuffers.contains(answer)) SendServerListVersion(file);  // else it is on its way
   }
+  if (!isMissing) m_tmrMissingServers.SetEnabled(false);
 }
 
 void TFilesProtocolDecoder::SetInitialServerFileVersion(FileUpdateRec file) {
@@ -273,8 +300,10 @@ void TFilesProtocolDecoder::ProcessFileReceived(TFileKey file, const std::string
 
 void TFilesProtocolDecoder::ProcessServerConfigReceived(BrevantiServiceType service, std::string_view text) {
   std::vector<std::string> lines = SplitLines(text);
-  UpdateServerConfigVersion(service, lines.empty() ? "" : lines.front());
-  if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->ServerFileUpdate(service, std::move(lines));
+  const std::string version = lines.empty() ? "" : lines.front();
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (dataFeed && dataFeed->ServerFileUpdate(service, std::move(lines)))
+    UpdateServerConfigVersion(service, version);
 }
 
 void TFilesProtocolDecoder::UpdateServerConfigVersion(BrevantiServiceType service, std::string_view line) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -8,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/KestroTimerU.h"
 #include "info/InfoDecoder.h"
 #include "net/ProtocolFieldDecoderU.h"
 
@@ -22,6 +24,9 @@ struct FileUpdateRec {
   TServerVersion svVersion;
 };
 
+// How long the library waits before it asks again for servers of which it knows none, in ms. For tests.
+inline constinit std::atomic<uint32_t> g_nMissingServersPause{15'000};
+
 // Reference data that the Info server owns: market agents, hours and holidays of the exchanges, time zones,
 // lists of servers. After each login the library tells which version it has of each file; newer ones then
 // come in parts and go on to their owners, which store them.
@@ -30,7 +35,8 @@ class TFilesProtocolDecoder final : public IInfoDecoder {
   explicit TFilesProtocolDecoder(TInfoClientProcessor& parent);
 
   void ProcessMessage(std::string_view frame) override;
-  void LoggedIn() override { SendDataFilesVersion(); }
+  void ExecuteDestroy() override { m_tmrMissingServers.SetEnabled(false); }
+  void LoggedIn() override;
   void Disconnect() override;
 
  private:
@@ -42,6 +48,8 @@ class TFilesProtocolDecoder final : public IInfoDecoder {
   TDateTime SendMarketHourVersion(uint8_t exchange);
   void SendMarketHourVersions();
   void SendServerListVersions();
+  void SendServerListVersion(const FileUpdateRec& file);
+  void AskForMissingServers();
   void SetInitialServerFileVersion(FileUpdateRec file);
   void HandleExchangeInfo(ExchangeInfoRec info);
 
@@ -55,6 +63,7 @@ class TFilesProtocolDecoder final : public IInfoDecoder {
   std::vector<FileUpdateRec> m_arFilesVersions;
   // What has come so far of the files on their way; nothing of one that has lost a part.
   std::map<TFileKey, std::optional<std::string>> m_dictBuffers;
+  TKestroTimer m_tmrMissingServers;
 };
 
 }  // namespace kestro

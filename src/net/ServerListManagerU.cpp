@@ -77,6 +77,7 @@ TServerEntry ParseServerEntry(std::string_view line, bool hasRegion, int32_t def
   };
   entry.strIP = fields[0];
   entry.strAddress = fields[1];
+  if (entry.strIP.empty() && entry.strAddress.empty()) throw std::invalid_argument("no address");
   entry.nPort = number(2, defaultPort);
   entry.dtStartTime = timeOfDay(3, 0, 0, 0);
   entry.dtEndTime = timeOfDay(6, 23, 59, 59);
@@ -122,6 +123,7 @@ TServerList ParseServerList(std::span<const std::string> lines, std::string_view
     }
   }
   if (servesAll) list.arExchanges.clear();
+  if (list.lstServers.empty()) list.svVersion = {};  // so that the Info server sends it again
   return list;
 }
 
@@ -153,11 +155,13 @@ std::shared_ptr<const TServerList> TServerListManager::GetServerList(BrevantiSer
   return list;
 }
 
-void TServerListManager::SetServerList(BrevantiServiceType service, std::span<const std::string> lines) {
+bool TServerListManager::SetServerList(BrevantiServiceType service, std::span<const std::string> lines) {
   auto list = std::make_shared<TServerList>(
       ParseServerList(lines, "ParseServerList ", RulesOf(service).nDefaultPort, true));
+  if (list->lstServers.empty()) return false;
   std::lock_guard lock(g_ListsMutex);
   Lists()[service] = std::move(list);
+  return true;
 }
 
 void TServerListManager::ChangeConnectionType() {

@@ -39,8 +39,8 @@ struct TServerList {
 class TServerListManager {
  public:
   static std::shared_ptr<const TServerList> GetServerList(BrevantiServiceType service, TConnectionMode mode);
-  // Takes a new list from the Info server; its first line is the version.
-  static void SetServerList(BrevantiServiceType service, std::span<const std::string> lines);
+  // Takes a new list from the Info server; its first line is the version. One without servers is refused.
+  static bool SetServerList(BrevantiServiceType service, std::span<const std::string> lines);
   // Forgets all lists, since other servers are to be used.
   static void ChangeConnectionType();
   // The file in which a list from the Info server is kept, every byte inverted.

@@ -34,9 +34,11 @@ class TOwners final : public test::TIdleDataFeed {
     g_DataFeeder = nullptr;
     g_FilesManagerHandle = 0;
   }
-  void ServerFileUpdate(BrevantiServiceType service, std::vector<std::string> lines) override {
+  bool ServerFileUpdate(BrevantiServiceType service, std::vector<std::string> lines) override {
+    const bool hasServers = lines.size() > 1;
     SafePostMessage(m_Window.Id(), 0, std::make_unique<std::vector<std::string>>(std::move(lines)),
                     static_cast<int64_t>(service));
+    return hasServers;
   }
   platform::WindowId GetWndHandle() const override { return m_Window.Id(); }
 
@@ -256,13 +258,17 @@ TEST(ServerFiles, AreAskedForByTheVersionsThatTheLibraryHas) {
     }
     EXPECT_EQ(session.Sent(28, 2).at(1), TFrameWriter(28).Double(0).Word(1).Byte('N').Finish());
 
-    // A confirmation, then a list whose version cannot be read: the next login asks for any.
+    // A confirmation; a list whose version cannot be read, after which the next login asks for any; and one
+    // without servers, which changes nothing.
     session.Line().Send(TFrameWriter(43).Byte(0).Byte(19).Double(45'000).Text8("br").Finish());
-    for (const TPart& part : Cut("no version\r\n", 100)) session.Line().Send(ServersPart(Info, part));
-    ASSERT_TRUE(WaitFor([&] { return owners.m_Count == 2; }));
+    for (const TPart& part : Cut("no version\r\n1.1.1.1:one:1\r\n", 100))
+      session.Line().Send(ServersPart(Info, part));
+    for (const TPart& part : Cut("//01/01/2026 00:00:00.000\r\n", 100))
+      session.Line().Send(ServersPart(Krell, part));
+    ASSERT_TRUE(WaitFor([&] { return owners.m_Count == 3; }));
     EXPECT_EQ(owners.m_Confirmed, std::vector<int64_t>{19});
     session.LoseConnection();
-    EXPECT_EQ(session.Sent(9, 2).at(1), servers(20, 0, ""));
+    EXPECT_EQ(session.Sent(9, 2), (std::vector{servers(19, 45'000, ""), servers(20, 0, "")}));
   });
 }
 

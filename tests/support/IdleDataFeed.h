@@ -63,7 +63,7 @@ class TIdleDataFeed : public IDataFeedManager {
   void WaitFor() override {}
   void SetHasRoteamento(bool) override {}
   TConnectionState ConnectionStateChanged(const ConnectionStateRec&) override { return {}; }
-  void ServerFileUpdate(BrevantiServiceType, std::vector<std::string>) override {}
+  bool ServerFileUpdate(BrevantiServiceType, std::vector<std::string>) override { return true; }
   void ConfigureProxy() override {}
   void LogSocketsRcvBytes() const override {}
   void GetThreadStatus(bool&, bool&, bool&) const override {}
