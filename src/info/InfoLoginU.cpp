@@ -24,6 +24,12 @@ constexpr uint8_t kProductFamily = 255;
 constexpr size_t kMaxLoginTexts = 3972;  // characters of all its texts together
 
 uint8_t Language() { return static_cast<uint8_t>(TTranslator::CurrentLanguage()); }
+// Once its token is refused such a login is of no use: the next one has to bring a new token. Name and
+// password stay good.
+bool IsByToken(TLoginType type) {
+  return type == TLoginType::FacebookToken || type == TLoginType::GoogleToken || type == TLoginType::SSOToken;
+}
+
 uint8_t InfoServiceID() { return static_cast<uint8_t>(BrevantiServiceType::Info); }
 
 }  // namespace
@@ -153,13 +159,8 @@ void TInfoClientProcessor::ReadLoginTail(TProtocolFieldDecoder& fields, LoginInf
       return;
     }
     case TLoginResultType::InvalidToken:
-    case TLoginResultType::ExpiredToken:  // the next login has to bring a new one
-      m_LoginRec.ClearPassword();
-      m_LoginRec.bxtLoginType = TLoginType::SSOToken;
-      m_LoginRec.strLogin.clear();
-      m_LoginRec.strTokenSSO.clear();
-      m_LoginRec.strToken.clear();
-      m_LoginRec.dtExpiration = 0;
+    case TLoginResultType::ExpiredToken:
+      if (IsByToken(m_LoginRec.bxtLoginType)) m_LoginRec = {.bxtLoginType = TLoginType::SSOToken};
       return;
     case TLoginResultType::TwoFactor:
       if (!more()) return;

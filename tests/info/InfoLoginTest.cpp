@@ -117,7 +117,7 @@ TEST(InfoLogin, TellsWhyALoginWasRefused) {
       EXPECT_EQ(session.Result().info.strMessage, "no");
       const bool otherwise = code == 4 || code == 17 || code == 19;  // may pass by itself
       EXPECT_EQ(session.Result().info.bHardLogout, !otherwise);
-      EXPECT_EQ(session.Result().login.strLogin.empty(), code == 19 || code == 20);
+      EXPECT_EQ(session.Result().login.strLogin, "a@b.c");
       EXPECT_FALSE(session.m_Client->GetLogged());
       if (otherwise) return;
       session.m_Client->RequestNewToken();  // other clients need one, and must not have it log in again
@@ -127,6 +127,24 @@ TEST(InfoLogin, TellsWhyALoginWasRefused) {
       EXPECT_EQ(session.m_nLogins, 1);
     });
   }
+}
+
+// Name and password are as good as before; a token is not.
+TEST(InfoLogin, RepeatsWhatWasRefusedForItsTokenOnlyWhenThatWasNone) {
+  RunOnThread([] {
+    TSession session(standin::LoginRefused(19));
+    session.Result();
+    session.m_Server.At(0).Close();
+    ASSERT_TRUE(WaitFor([&] { return session.m_Results.size() == 2; }));
+    EXPECT_EQ(session.m_Server.At(0).Frames().at(1), session.m_Server.At(1).Frames().at(1));
+
+    LoginRec byToken = SomeLogin();
+    byToken.bxtLoginType = TLoginType::SSOToken;
+    session.m_Client->Login(byToken);
+    ASSERT_TRUE(WaitFor([&] { return session.m_Results.size() == 3; }));
+    EXPECT_TRUE(session.m_Results[2].login.strLogin.empty());
+    EXPECT_FALSE(session.m_Results[2].login.HasPassword());
+  });
 }
 
 TEST(InfoLogin, TriesAnotherConnectionWhenTheServerKeepsSilent) {
