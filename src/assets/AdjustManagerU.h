@@ -27,6 +27,7 @@ class TAdjustManager final {
   TAdjustAsset* FindAsset(const TAssetIdentifier& AssetID, bool bCreate);
 
   void NotifyAdjustHistory(const TAssetIdentifier& AssetID);
+  // For programs that show adjustments.
   void AddHistorySubscriber(IAdjustHistoryNotifiable* subscriber) { m_lstSubscribers.Add(subscriber); }
   void RemoveHistorySubscriber(IAdjustHistoryNotifiable* subscriber) { m_lstSubscribers.Remove(subscriber); }
 

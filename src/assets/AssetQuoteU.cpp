@@ -199,9 +199,6 @@ void TAssetQuote::UpdatePercentages() {
   m_Variations = variations(firstPrice({m_Day.curClose, c.dLastDayClose}), c.dLastDayClose, c.dLastWeekClose,
                             c.dLastMonthClose, c.dLastYearClose, c.dLast12MonthsClose);
   const double adjusted = firstPrice({m_Day.curAdjustedClose, m_Day.curClose, c.dAdjustedLastDayClose});
-  m_AdjustedVariations =
-      variations(adjusted, c.dAdjustedLastDayClose, c.dAdjustedLastWeekClose, c.dAdjustedLastMonthClose,
-                 c.dAdjustedLastYearClose, c.dAdjustedLast12MonthsClose);
 
   const double auction =
       IsInvalidTheoricPrice() ? firstPrice({SellOfferPrice(), m_dLastTheoricalPrice}) : m_dTheoreticalPrice;

@@ -95,7 +95,6 @@ class TAssetQuote final : public TCustomAssetQuote {
     double d12Months = 0;
   };
   const TVariations& Variations() const { return m_Variations; }
-  const TVariations& AdjustedVariations() const { return m_AdjustedVariations; }
   double VariacaoLeilao() const { return m_dAdjustedVariacaoLeilao; }  // of the auction's price
 
  private:
@@ -112,7 +111,6 @@ class TAssetQuote final : public TCustomAssetQuote {
 
   TAsset& m_Parent;
   TVariations m_Variations;
-  TVariations m_AdjustedVariations;
   double m_dAdjustedVariacaoLeilao = 0;
   double m_dLastTheoricalPrice = 0;
   TBookSide m_bsLastUpdateSide = TBookSide::None;

@@ -88,10 +88,7 @@ bool TCustomAsset::HasDecoratedCurrencyIcon() const {
   return Ticker().find('/') != std::string::npos && Ticker().find('-') == std::string::npos;
 }
 
-bool TCustomAsset::IsAmerican() const { return IsOneOf(Bolsa(), "NXY"); }
 bool TCustomAsset::IsMarrowick() const { return IsOneOf(Bolsa(), "R\\`"); }
-bool TCustomAsset::IsOTC() const { return IsOneOf(Bolsa(), "R\\`bgh"); }
-bool TCustomAsset::HasAgressor() const { return !IsBlockfills() && !IsTallowmere() && Bolsa() != 'g'; }
 
 // ---- Prices
 

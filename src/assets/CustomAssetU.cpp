@@ -28,7 +28,6 @@ namespace {
 
 constexpr int32_t kMaxDigits = 16;
 constexpr int32_t kDefaultDigits = 2;
-constexpr int64_t kTodayInterval = 60'000'000'000;  // ns
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 
@@ -311,15 +310,6 @@ const TMarketSession& TCustomAsset::GetMarketSession(TDateTime dtDate) {
                            CompareDateTimeMs(dtDate, m_MarketSession.dtStartAfter) < 0;
   if (!isInSession && !m_MarketSession.IsInAfterMarket(dtDate)) UpdateAssetHours(dtDate);
   return m_MarketSession;
-}
-
-const TMarketSession& TCustomAsset::TodaySession() {
-  const int64_t now = HighResNowNs();
-  if (m_nTodayRead == 0 || now - m_nTodayRead > kTodayInterval) {
-    m_nTodayRead = now;
-    m_TodaySession = GetMarketSession(GetSynchronizedNow());
-  }
-  return m_TodaySession;
 }
 
 int32_t TCustomAsset::WorkingDays() const {

@@ -77,11 +77,8 @@ class TCustomAsset : public IAssetSender {
   bool IsBlockfills() const { return IsRerize() && IsThisExchange(TExchangeGroup::BlockFills); }
   bool IsDeribit() const { return IsRerize() && Bolsa() == '$'; }
   bool IsOXR() const { return Bolsa() == 'O'; }
-  bool IsAmerican() const;                                                        // not replays
   bool IsMarrowick() const;                                                       // not replays
-  bool IsOTC() const;                                                             // not replays
   bool MustNotify() const { return IsThisExchange(TExchangeGroup::MustNotify); }  // also of old quotes
-  bool HasAgressor() const;  // trades tell who started them
 
   // ---- Prices
 
@@ -153,7 +150,6 @@ class TCustomAsset : public IAssetSender {
   // ---- Time. The sessions stay valid until the next call.
 
   const TMarketSession& GetMarketSession(TDateTime dtDate);
-  const TMarketSession& TodaySession();
   void UpdateAssetHours(TDateTime dtDate);  // after a change of the exchange's hours
   int32_t WorkingDays() const;              // until maturity; 0 after it
   int32_t CalendarDays() const;
@@ -214,8 +210,6 @@ class TCustomAsset : public IAssetSender {
   int32_t m_nRealQtdDigits = 0;
   int32_t m_nRealBookDigits = 2;
   TMarketSession m_MarketSession;
-  TMarketSession m_TodaySession;
-  int64_t m_nTodayRead = 0;  // HighResNowNs(); 0: never
   std::unique_ptr<TPriceBook> m_PriceBook;
   std::unique_ptr<TOfferBook> m_OfferBook;
   double m_dTheoricPrice = kInvalidPrice;  // for books that are made later

@@ -36,6 +36,7 @@ class TFilesThread final {
   void ApiRoutingGetAccountList();
   void ApiRoutingStatusAccount(int32_t nRequestID);
   void RequestIconToServer(TIconRequest request) { m_mhRequestIcons.Send(std::move(request)); }
+  // For programs that want to be heard.
   void PlayWav(TWavSound sound) { m_mhPendingSounds.Send(std::move(sound)); }
 
   // The login with which API-trading accounts are managed: as WM_API_SET_LOGIN_INFO brought it, else empty.

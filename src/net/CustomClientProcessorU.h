@@ -67,7 +67,6 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   void SetToken(const TSecretText& token) { m_LoginRec.strToken = token; }
   bool Logged() const { return m_bLogged; }
   bool HardLogout() const { return m_bHardLogout; }
-  void SetHardLogout(bool value) { m_bHardLogout = value; }
   void ClearLogging() { m_bLogging = false; }
   int32_t LastDecodedMsg() const { return m_nLastDecodedMsg; }
   IExchangeManager* ExchangeManager() const { return m_ExchangeManager.get(); }

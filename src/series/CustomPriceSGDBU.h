@@ -92,6 +92,7 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   int32_t MaxCandles() const { return m_nMaxCandles; }  // how many there may be
   void SetMaxCandles(int32_t Value);
 
+  // For programs that draw the series.
   void AddBeforeRefreshData(ISGDBBeforeRefreshData* subscriber) { m_lstBeforeRefreshData.Add(subscriber); }
   void RemoveBeforeRefreshData(ISGDBBeforeRefreshData* subscriber) {
     m_lstBeforeRefreshData.Remove(subscriber);

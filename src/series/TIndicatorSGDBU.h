@@ -15,7 +15,6 @@ class TIndicatorSGDB final : public TCustomSGDB, private ISGDBNotifiable {
   }
   ~TIndicatorSGDB() override { m_pdbData.RemoveNotifiable(this); }
 
-  TCustomSGDB& BaseSGDB() const { return m_pdbData; }
   TData* Data() const override { return m_pdbData.Data(); }
   TDataSerieIdentifier DataSerieID() const override { return m_pdbData.DataSerieID(); }
   int32_t Size() const override { return m_pdbData.Size(); }

@@ -107,9 +107,6 @@ const TCorretora::TServiceState& TCorretora::Service(TBrokerConnectionService cs
 TBrokerConnectionState TCorretora::GetStatusConnection(TBrokerConnectionService csService) const {
   return Service(csService).State;
 }
-TBrokerConnectionState TCorretora::GetLastStatusConnection(TBrokerConnectionService csService) const {
-  return Service(csService).LastState;
-}
 
 // The connection to the server knows first that it is lost: its brokers hear of it behind the reports that
 // came before.

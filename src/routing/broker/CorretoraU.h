@@ -123,7 +123,6 @@ class TCorretora final : public IAccountBroker {
     return GetStatusConnection(TBrokerConnectionService::csKrell);
   }
   TBrokerConnectionState GetStatusConnection(TBrokerConnectionService csService) const;
-  TBrokerConnectionState GetLastStatusConnection(TBrokerConnectionService csService) const;
   std::string GetMsgErrorConnection(TBrokerConnectionService csService) const;  // of one that is not up
   bool CanSendKrellRequest() const;                                             // the routing link is up
   bool HasTesouro() const { return m_bHasTesouro; }

@@ -21,6 +21,7 @@ class TRoteamentoAlarm final : public IRoteamentoNotifiable {
   void OnPasswordChange(TRoutingLoginResult, bool, std::string_view) override {}
   void OnGHPInfoChange(TCorretora&) override {}
 
+  // For programs that give alarms.
   std::vector<RecLocalOrder>& LocalOrders() { return m_lstLocalOrders; }      // their alarm is to come
   std::vector<RecLocalOrder>& LocalOrdersEx() { return m_lstLocalOrdersEx; }  // it was given
   // The entry of an order, which takes its ClOrdID; null for none.

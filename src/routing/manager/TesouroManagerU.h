@@ -12,6 +12,7 @@ namespace kestro {
 
 class IMarketTesouroNotifiable {
  public:
+  // Programs that sell bonds fill and show these lists.
   virtual void OnTesouroStateChange(TBrokerConnectionState State) = 0;
 
  protected:

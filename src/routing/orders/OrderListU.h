@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "routing/orders/RoteamentoOrderU.h"
+#include "routing/orders/RoutingLock.h"
 
 namespace kestro {
 
@@ -55,7 +56,7 @@ class TOrderList final {
   TRoteamentoOrder* Find(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID) const;
 
   // In their order, and from the newest one back.
-  auto Orders() const { return m_Orders | std::views::values | std::views::transform(Order); }
+  auto Orders() const { return m_Orders | std::views::values | std::views::transform(TTakeOrder()); }
   auto NewestFirst() const { return Orders() | std::views::reverse; }
   // The newest first.
   auto OpenOrders() const {
@@ -82,7 +83,9 @@ class TOrderList final {
   template <class Id>
   using TIndex = std::multimap<Id, TRoteamentoOrder*>;
 
-  static TRoteamentoOrder& Order(const std::unique_ptr<TRoteamentoOrder>& order) { return *order; }
+  struct TTakeOrder : TOrdersInUse {
+    TRoteamentoOrder& operator()(const std::unique_ptr<TRoteamentoOrder>& order) const { return *order; }
+  };
   // The newest of those that may be meant, by any of their ids.
   template <class IsMeant>
   TRoteamentoOrder* Newest(std::string_view strClOrdID, TMessageID nMessageID, TLocalOrderID nKestroID,

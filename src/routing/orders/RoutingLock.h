@@ -2,9 +2,31 @@
 
 #include <atomic>
 #include <cstdint>
+#include <cstdlib>
 #include <mutex>
 
 namespace kestro {
+
+// Lives while its thread goes through orders, which hosts may change as soon as they are let in: builds without
+// NDEBUG stop where that happens.
+class TOrdersInUse {
+#ifndef NDEBUG
+ public:
+  TOrdersInUse() { ++s_nCount; }
+  TOrdersInUse(const TOrdersInUse&) : TOrdersInUse() {}
+  TOrdersInUse& operator=(const TOrdersInUse&) = default;
+  ~TOrdersInUse() { --s_nCount; }
+  static void CheckNone() {
+    if (s_nCount != 0) std::abort();  // the call stack tells who lets them in
+  }
+
+ private:
+  static inline thread_local int32_t s_nCount = 0;
+#else
+ public:
+  static void CheckNone() {}
+#endif
+};
 
 // The one lock of brokers, accounts, orders, positions and wallets. Hosts send and ask on their own threads
 // while the connector thread brings in what the server reports: exports take it around their call, the
@@ -44,9 +66,11 @@ class TRoutingLock final {
   // brokers, accounts and assets stays, since only the connector thread frees them. Does nothing inside
   // another call that holds the lock, or where this thread does not hold it.
   void LetOthersIn() {
+    if (!IsHeldHere() || m_nDepth > 1) return;
+    TOrdersInUse::CheckNone();
     const bool isWanted =
         m_nNextTicket.load(std::memory_order_relaxed) != m_nServing.load(std::memory_order_relaxed) + 1;
-    if (!isWanted || !IsHeldHere() || m_nDepth > 1) return;
+    if (!isWanted) return;
     unlock();
     lock();
   }

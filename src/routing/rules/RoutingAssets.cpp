@@ -202,7 +202,6 @@ bool IsFuturesAssetID(const TAssetIdentifier& AssetID) {
 bool IsForexAsset(const TCustomAsset* Asset) {
   return !g_RoutingSettings.ShowOnlyPercResult && Asset && Asset->IsForex();
 }
-bool IsForexAssetID(const TAssetIdentifier& AssetID) { return IsForexAsset(FindTradedAsset(AssetID)); }
 
 bool IsRerizeFutureExchange(const TAssetIdentifier& AssetID) {
   return IsThisExchange(AssetID.nBolsa, TExchangeGroup::RerizeFutures);

@@ -41,7 +41,6 @@ TTradedAsset* GetAssetReferenceOnExchange(TAssetIdentifier AssetID, uint8_t nExc
 bool IsFuturesAsset(const TCustomAsset* Asset);
 bool IsFuturesAssetID(const TAssetIdentifier& AssetID);
 bool IsForexAsset(const TCustomAsset* Asset);
-bool IsForexAssetID(const TAssetIdentifier& AssetID);
 
 bool IsRerizeFutureExchange(const TAssetIdentifier& AssetID);  // trades futures of crypto currencies
 bool IsAssetInfoClosed(const TTradedAsset* Asset);             // known, and trades no more
