@@ -20,6 +20,7 @@ namespace kestro::platform {
 namespace {
 
 constexpr size_t kMostFaults = 100;  // that are told in the life of the process
+constexpr int kMostNaps = 10'000;    // about a second
 
 struct WatchedSignal {
   int number;
@@ -159,13 +160,16 @@ void HandleFault(int signal, siginfo_t* info, void* context) {
 
   auto& watched = *std::ranges::find(g_Signals, signal, &WatchedSignal::number);
   if (const FaultObserver observer = g_Observer) {
+    // A host with a handler may stop all its threads by faults, and wait for them.
+    const bool hostHandlesIt = HasHandler(watched.host);
     int nobody = 0;
-    for (int turn = 0; turn < 1'000 && !g_Describing.compare_exchange_weak(nobody, thread); ++turn) {
+    for (int nap = 0;
+         !g_Describing.compare_exchange_strong(nobody, thread) && !hostHandlesIt && nap < kMostNaps; ++nap) {
       nobody = 0;
-      usleep(1'000);
+      usleep(20);
     }
     if (g_Describing == thread) {
-      Tell(observer, HasHandler(watched.host), *info, context);
+      Tell(observer, hostHandlesIt, *info, context);
       g_Describing = 0;
     }
   }

@@ -46,7 +46,8 @@ struct Fault {
 using FaultObserver = void (*)(const Fault& fault);
 
 // The host's own handlers run afterwards, as if nothing had been there. Since managed hosts raise faults in
-// their everyday work, those that a host handles are told only when this library's code was running.
+// their everyday work, those that a host handles are told only when this library's code was running, and not
+// while another thread's fault is being told: no handler of a host waits for that.
 void WatchFaults(FaultObserver observer);
 void StopWatchingFaults();
 
