@@ -1,29 +1,11 @@
-# The folders of src/ are floors, the lowest first. A file includes headers of its own floor and of those below;
-# of higher ones only interfaces, which are named like IDataFeedManager.h or listed here.
+# All folders of src/, from the lowest floor to the highest. A file includes headers of its own floor and of those
+# below; of higher ones only interfaces, which are named like IDataFeedManager.h or listed here.
 cmake_policy(VERSION 3.25)
 set(interfaces api/ConnectorSenderU.h routing/orders/RoutingLock.h routing/manager/RoteamentoNotifiableU.h)
 set(floors
-  "platform"
-  "core logging"
-  "records"
-  "net"
-  "reference pages"
-  "info marketdata routing/client"
-  "datafeed"
-  "assets"
-  "dataload"
-  "calc"
-  "series"
-  "indicators"
-  "routing/rules"
-  "routing/orders"
-  "routing/positions"
-  "routing/accounts"
-  "routing/broker"
-  "routing/manager"
-  "routing/services wallets algo community background"
-  "startup"
-  "api")
+  platform "core logging" records net pages reference info marketdata routing/client datafeed assets dataload calc series indicators
+  routing/rules routing/orders routing/positions routing/accounts routing/broker routing/manager wallets algo community background
+  routing/services startup api)
 
 function(kestro_check_floors source_dir)
   set(floor 0)

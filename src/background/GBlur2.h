@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "background/PictureU.h"
+#include "core/PictureU.h"
 
 // Blurs pictures, for programs built around the library that show windows on a blurred background.
 namespace kestro {

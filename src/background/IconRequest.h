@@ -3,7 +3,7 @@
 #include <string>
 #include <tuple>
 
-#include "background/PictureU.h"
+#include "core/PictureU.h"
 #include "records/IconDataTypesU.h"
 
 namespace kestro {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "background/PictureU.h"
+#include "core/PictureU.h"
 
 namespace kestro {
 

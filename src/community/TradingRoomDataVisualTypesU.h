@@ -1,7 +1,7 @@
 #pragma once
 
-#include "background/PictureU.h"
 #include "community/TradingRoomDataTypesU.h"
+#include "core/PictureU.h"
 
 namespace kestro {
 

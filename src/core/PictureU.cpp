@@ -1,4 +1,4 @@
-#include "background/PictureU.h"
+#include "core/PictureU.h"
 
 #include <map>
 #include <mutex>
