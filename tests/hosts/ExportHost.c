@@ -20,6 +20,13 @@ static void Check(const char* call, int32_t answer, int32_t expected) {
 }
 #define CHECK(call, expected) Check(#call, call, expected)
 
+/* A function of the program's own that is named like one of the library: the library uses its own. */
+int32_t KCALL GetSerieHistory(const char16_t* ticker, const char16_t* exchange, const char16_t* start,
+                              const char16_t* end, uint32_t first, uint32_t last) {
+  (void)ticker, (void)exchange, (void)start, (void)end, (void)first, (void)last;
+  return BX_OK;
+}
+
 /* `session` is what functions answer that need a session. */
 static void CallAll(int32_t session) {
   CHECK(SetServerAndPort(u"", u""), BX_OK);
@@ -85,6 +92,7 @@ int main(void) {
     CHECK(DLLFinalize(), BX_OK);
   }
   CallAll(BX_NOT_INITIALIZED);
+  CHECK(GetHistoryTrades(u"PETR4", u"B", u"", u""), BX_NOT_INITIALIZED);
   CHECK(sem_trywait(&initialized), -1);
   return failures != 0;
 }
