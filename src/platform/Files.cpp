@@ -183,7 +183,7 @@ std::vector<std::string> FindFiles(std::string_view folder, std::string_view pat
        entry.increment(error)) {
     std::error_code ignored;
     std::string name = entry->path().filename().string();
-    if (!entry->is_directory(ignored) && FitsPattern(FoldCase(name), folded))
+    if (entry->is_regular_file(ignored) && FitsPattern(FoldCase(name), folded))
       names.push_back(std::move(name));
   }
   std::sort(names.begin(), names.end());

@@ -46,8 +46,9 @@ bool DeleteFile(std::string_view path);     // true when there was a file and it
 std::optional<int64_t> FileSize(std::string_view path);
 std::optional<FileTimes> GetFileTimes(std::string_view path);
 std::optional<int64_t> FreeDiskSpace(std::string_view path);  // bytes that this user can still write there
-// Names of the files (no folders) in the folder that fit the pattern, sorted. "*" stands for any text, "?"
-// for one character, case does not matter, and "*.*" also means names without a dot.
+// Names of the files in the folder that fit the pattern, sorted; none of folders, nor of pipes and the like,
+// which may never end. "*" stands for any text, "?" for one character, case does not matter, and "*.*" also
+// means names without a dot.
 std::vector<std::string> FindFiles(std::string_view folder, std::string_view pattern);
 
 std::string ReadWholeFile(std::string_view path);

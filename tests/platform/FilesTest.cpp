@@ -37,6 +37,7 @@ TEST(FilesTest, PatternsIgnoreCaseAndFindNamesWithoutDot) {
   CreateFolders(folder + "Dump_folder.log");
   for (const char* name : {"dump_1.LOG", "Dump_2.log", "plain", "AÇÃO.txt"})
     WriteWholeFile(folder + name, "");
+  ASSERT_EQ(mkfifo((folder + "Dump_pipe.log").c_str(), 0600), 0);
   using Names = std::vector<std::string>;
   EXPECT_EQ(FindFiles(folder, "Dump_*.log"), (Names{"Dump_2.log", "dump_1.LOG"}));
   EXPECT_EQ(FindFiles(folder, "*.*").size(), 4u);
