@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "background/ApiTokenClientU.h"
-#include "background/DelayStatistic.h"
 #include "background/FileIconManagerU.h"
 #include "background/HTTPManagerU.h"
 #include "background/HealthMonitorU.h"
@@ -22,6 +21,7 @@
 #include "logging/AllocationTrackingU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "logging/StatisticWriterU.h"
 #include "net/ServerListManagerU.h"
 #include "platform/Files.h"
 
@@ -122,7 +122,7 @@ void TFilesThread::TWork::ProcessMessage(platform::Message& message) {
   if (elapsed <= kSlowMessage) return;
   const std::string name = GetWindowMessageName(static_cast<int32_t>(id));
   LogPerformance("TFilesThread.ProcessMessage(" + name + ")", elapsed, PerformanceLogType::pltFiles);
-  SendDelayStatistic(name, elapsed);
+  SendDelayStatistic(TStatisticType::stDelayFiles, name, elapsed);
 }
 
 void TFilesThread::TWork::Dispatch(platform::Message& message) {

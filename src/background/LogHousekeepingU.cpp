@@ -8,7 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "background/DelayStatistic.h"
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
@@ -238,7 +237,9 @@ void HandleRotateLogs(const std::function<bool()>& isWanted) {
   rotation.ManageDumps();
   const int64_t elapsed = HighResNowNs() - start;
   LogPerformance("TFilesThread.HandleRotateLogs", elapsed, PerformanceLogType::pltFiles);
-  SendDelayStatistic("TFilesThread.HandleRotateLogs", elapsed, std::chrono::minutes(1));
+  if (elapsed < 1'000'000'000) return;
+  SendDelayStatistic(TStatisticType::stDelayFiles, "TFilesThread.HandleRotateLogs", elapsed,
+                     std::chrono::minutes(1));
 }
 
 bool CheckSizeLog() {

@@ -35,10 +35,7 @@ void ReportSlowMessage(std::string_view object, const platform::Message& message
   if (elapsed < kSecond) return;
   const std::string name = MessageName(message);
   LogPerformance(fmt::format("{}.ProcessMessage({}): ", object, name), elapsed, PerformanceLogType::pltCalc);
-  SendStatistic(TStatisticType::stDelayCalc, name, Format("%.2f", static_cast<double>(elapsed) / kSecond),
-                elapsed >= 10 * kSecond  ? "10sec"
-                : elapsed >= 5 * kSecond ? "5sec"
-                                         : "1sec");
+  SendDelayStatistic(TStatisticType::stDelayCalc, name, elapsed);
 }
 
 }  // namespace

@@ -38,11 +38,11 @@ void ReportSlowMessage(uint32_t message, int64_t elapsed) {
       elapsed, PerformanceLogType::pltKestro);
   LogPerformance("TBaseDataLoader.ProcessMessage: PaintList=[]", 0, PerformanceLogType::pltKestro);
   if (elapsed < kSecond) return;
-  SendStatistic(TStatisticType::stDelayMain, name, Format("%.2f", static_cast<double>(elapsed) / kSecond),
-                elapsed >= 10 * kSecond  ? "10sec"
-                : elapsed >= 5 * kSecond ? "5sec"
-                                         : "1sec");
+  SendDelayStatistic(TStatisticType::stDelayMain, name, elapsed);
 }
+
+// Of this machine since its start, in milliseconds.
+int64_t TimeAsleep() { return platform::MillisecondTicks() - platform::MonotonicNanoseconds() / 1'000'000; }
 
 }  // namespace
 
@@ -71,6 +71,7 @@ TBaseDataLoader::TBaseDataLoader()
           std::make_unique<TAfterDateManager>(*g_ExchangeManager.load(), SharedHolidayManager())),
       m_dtDelaySend(HighResNowNs()),
       m_nClockAhead(platform::UnixMilliseconds() - platform::MillisecondTicks()),
+      m_nAsleep(TimeAsleep()),
       m_nUtcOffset(TTimeZone::GetUtcOffset()),
       m_Window([this](platform::Message& message) { ProcessMessage(message); }),
       m_Queues(m_Window.Id()),
@@ -139,6 +140,9 @@ void TBaseDataLoader::ProcessTimeChange() {
   const int64_t ahead = platform::UnixMilliseconds() - platform::MillisecondTicks();
   if (std::abs(ahead - std::exchange(m_nClockAhead, ahead)) >= kLeastStep)
     LogActivity("TBaseDataLoader.ProcessTimeChange: User changed Windows time");
+  const int64_t asleep = TimeAsleep();
+  if (asleep - std::exchange(m_nAsleep, asleep) >= kLeastStep)  // 12: the machine woke up
+    LogKestro("TBaseDataLoader.ProcessPowerBroadcast: WM_POWERBROADCAST | PowerEvt: 0012");
   IDataManager* const dataManager = g_DataManager;
   const int32_t offset = TTimeZone::GetUtcOffset();
   if (std::exchange(m_nUtcOffset, offset) != offset && dataManager) dataManager->NotifyTimeZoneChange();

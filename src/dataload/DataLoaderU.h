@@ -137,6 +137,7 @@ class TBaseDataLoader final : public IDataLoader {
   int64_t m_dtDelaySend;
 
   int64_t m_nClockAhead;  // ms: how far the user's clock is ahead of that which nobody sets
+  int64_t m_nAsleep;      // ms: how long the machine has slept
   int32_t m_nUtcOffset;   // seconds: how far this machine's time is ahead of universal time
   TKestroTimer m_tmrTimeChange{"TBaseDataLoader.m_tmrTimeChange", 10'000, [this] { ProcessTimeChange(); }};
 

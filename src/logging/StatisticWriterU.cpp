@@ -373,6 +373,20 @@ void SendStatistic(TStatisticType type, std::string_view message, std::string_vi
   inbox.lstStatistic.push_back({type, std::string(message), std::string(value), std::string(value2)});
 }
 
+void SendDelayStatistic(TStatisticType type, std::string_view strWork, int64_t elapsed,
+                        std::chrono::seconds longest) {
+  constexpr struct {
+    int nSeconds;
+    std::string_view strName;
+  } kClasses[] = {{60, "1min"}, {30, "30sec"}, {10, "10sec"}, {5, "5sec"}, {0, "1sec"}};
+  const double seconds = static_cast<double>(elapsed) / 1e9;
+  const auto& found = *std::ranges::find_if(kClasses, [&](const auto& entry) {
+    return entry.nSeconds <= longest.count() && entry.nSeconds <= seconds;
+  });
+  const FormatArgument argument = seconds;
+  SendStatistic(type, strWork, FormatArguments("%.2n", {&argument, 1}, FixedFormatSettings()), found.strName);
+}
+
 void ReportStatisticInfo(std::string_view product, bool bIsDeveloper) {
   std::lock_guard lock(g_Mutex);
   if (!*g_Writer) return;

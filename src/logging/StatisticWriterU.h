@@ -16,6 +16,9 @@ inline constexpr bool Is64BitBuild = sizeof(void*) == 8;
 // what goes beyond that is dropped.
 void SendStatistic(TStatisticType type, std::string_view message = {}, std::string_view value = {},
                    std::string_view value2 = {});
+// How long a piece of work held its thread: in seconds, and as a class from "1sec" to the longest.
+void SendDelayStatistic(TStatisticType type, std::string_view strWork, int64_t elapsed,
+                        std::chrono::seconds longest = std::chrono::seconds(10));
 // What the statistics say about the session, once the login is done.
 void ReportStatisticInfo(std::string_view product, bool bIsDeveloper);
 

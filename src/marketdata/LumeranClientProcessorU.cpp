@@ -271,13 +271,8 @@ void TLumeranClientProcessor::SendImAlive(TDateTime dtNow, std::string_view strT
 }
 
 void TLumeranClientProcessor::ReportSlowMessage(uint8_t id, int64_t elapsed) const {
-  constexpr int64_t kSecond = 1'000'000'000;
   TCustomClientProcessor::ReportSlowMessage(id, elapsed);
-  SendStatistic(TStatisticType::stDelayLumeran, GetMessageName(id),
-                Format("%.2f", static_cast<double>(elapsed) / kSecond),
-                elapsed >= 10 * kSecond  ? "10sec"
-                : elapsed >= 5 * kSecond ? "5sec"
-                                         : "1sec");
+  SendDelayStatistic(TStatisticType::stDelayLumeran, GetMessageName(id), elapsed);
 }
 
 void TLumeranClientProcessor::SendAckRequest() {

@@ -33,6 +33,8 @@ void ApplyFormatSettings() {
     return TTranslator::Translate("InitializationManagerU", key);
   };
   TFormatSettings settings = GetFormatSettings();
+  settings.ThousandSeparator = text("ThousandSeparator");
+  settings.DecimalSeparator = text("DecimalSeparator");
   settings.DateSeparator = "/";
   settings.TimeSeparator = ":";
   settings.ShortDateFormat = text("DateYear");

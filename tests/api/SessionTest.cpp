@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "KestroDLL.h"
+#include "api/Logs.h"
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
@@ -65,14 +66,6 @@ class THost {
   static inline constinit std::atomic<uint32_t> s_nThread{0};
   static inline std::vector<std::string> s_Heard;
 };
-
-std::string ReadLogs() {
-  const std::string folder = test::HomeFolder() + "/Logs/";
-  std::string text;
-  for (const std::string& file : platform::FindFiles(folder, "*.log"))
-    text += platform::ReadWholeFile(folder + file);
-  return text;
-}
 
 // As a message of a hidden window, and waits until it was handled.
 void RunOnConnectorThread(const std::function<void()>& function) {
@@ -206,7 +199,7 @@ TEST_F(Session, LogsWhoStartsItAndNoSecret) {
   SetInitializedAfterLoginCallback(nullptr);
   ASSERT_TRUE(THost::WaitForCalls(2));
   DLLFinalize();
-  const std::string log = ReadLogs();
+  const std::string log = test::ReadLogs();
   for (const char* line : {" DLLMarketInitialize (", "@DLLInitializeMarketLogin=$", "Caminho .exe    : /",
                            "System          : ", "ConnectorCallbackSetter.SetTradeCallback: Result=BX_OK",
                            "ConnectorCallbackSetter.SetInitializedAfterLogin: Result=BX_OK",

@@ -4,7 +4,9 @@
 #include <set>
 #include <thread>
 
+#include "api/Logs.h"
 #include "api/TradingScene.h"
+#include "platform/Registry.h"
 
 namespace kestro {
 namespace {
@@ -30,6 +32,21 @@ class TradingWithoutSettings : TUnreadableSettings, public test::TradingSession 
 
 TEST_F(TradingWithoutSettings, GoesByTheDefaults) {
   EXPECT_TRUE(TradingHost::Heard(Buy(100, 38.51), Filled));
+}
+
+struct TEnglishSettings {
+  TEnglishSettings() {
+    platform::RegistryKey("Software\\Brevanti\\KestroDLL\\1.0\\Preferences").Write("Language", {.data = "1"});
+  }
+};
+
+class TradingInEnglish : TEnglishSettings, public test::TradingSession {};
+
+TEST_F(TradingInEnglish, WritesNumbersForTheUserAndReadsDatesOfTheHostAsEver) {
+  EXPECT_EQ(GetHistoryTrades(u"PETR4", u"B", u"18/12/2026", u"19/12/2026"), BX_OK);
+  EXPECT_LT(Buy(0, 1'234.5), 0);
+  EXPECT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_THAT(test::ReadLogs(), testing::HasSubstr(" Preco=1,234.5000 "));
 }
 
 class TradingEnds : public test::TradingSession {

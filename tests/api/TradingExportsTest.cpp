@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "api/Logs.h"
 #include "api/TradingScene.h"
 #include "core/MessageDigest5.h"
 #include "core/TranslatorU.h"
-#include "platform/Files.h"
 
 namespace kestro {
 namespace {
@@ -242,10 +242,7 @@ TEST_F(TradingExports, SayInTheLogWhyAnOrderWasRefused) {
   ASSERT_TRUE(TradingHost::Heard(78, Rejected));
 
   ASSERT_EQ(DLLFinalize(), BX_OK);
-  const std::string folder = test::HomeFolder() + "/Logs/";
-  std::string log;
-  for (const std::string& file : platform::FindFiles(folder, "*.log"))
-    log += platform::ReadWholeFile(folder + file);
+  const std::string log = test::ReadLogs();
   for (const std::string& line :
        {std::string("ConnectorLibraryU.SendBuyOrder: Result=BX_INVALID_ARGS BrokerID=1000 Conta=NONE"),
         std::string("ConnectorLibraryU.SendCancelAllOrdersV2: Result=BX_NOT_FOUND BrokerID=77 Conta=ACC1"),

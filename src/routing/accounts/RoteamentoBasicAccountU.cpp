@@ -58,7 +58,7 @@ TRoteamentoBasicAccount::TRoteamentoBasicAccount(IAccountBroker& Corretora, TIde
       m_strAccountID(std::move(identity.strAccountID)),
       m_strSubAccountID(std::move(identity.strSubAccountID)),
       m_numAccountID(
-          TextToInt64(ReplaceAll(m_strAccountID, GetFormatSettings().ThousandSeparator, "")).value_or(0)),
+          TextToInt64(ReplaceAll(m_strAccountID, FixedFormatSettings().ThousandSeparator, "")).value_or(0)),
       m_bIsRerize(IsRerizeBroker(m_nCorretoraID)),
       m_nAccountHashKey(HashAccountKey(m_nCorretoraID, m_strAccountID, 0)),
       m_strAccountHash(AccountHash(m_nCorretoraID, m_strAccountID, Corretora.FeedID(), m_strSubAccountID)),

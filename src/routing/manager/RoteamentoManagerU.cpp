@@ -27,11 +27,8 @@ constexpr uint32_t kPasswordTimeout = 3'000;  // ms
 
 void ReportSlowMessage(const platform::Message& message, int64_t elapsed) {
   if (elapsed < kSecond) return;
-  SendStatistic(TStatisticType::stDelayRoteamento, GetWindowMessageName(static_cast<int32_t>(message.id)),
-                Format("%.2f", static_cast<double>(elapsed) / kSecond),
-                elapsed >= 10 * kSecond  ? "10sec"
-                : elapsed >= 5 * kSecond ? "5sec"
-                                         : "1sec");
+  SendDelayStatistic(TStatisticType::stDelayRoteamento,
+                     GetWindowMessageName(static_cast<int32_t>(message.id)), elapsed);
 }
 
 // What the server's clock should show, as far as the last run has found out. Taking a wrong one for its last
