@@ -13,6 +13,7 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
+#include "logging/AllocationTrackingU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 
@@ -37,6 +38,7 @@ TData::TData(TAsset& a_ParentAsset, std::string_view strPathToFile)
       m_Studies(fmt::format("{}assets/{}/studies", strPathToFile,
                             AssetIdentifierToFileName(a_ParentAsset.GetAssetID()))) {
   if (!g_bAllowAssetData) throw std::logic_error("AssetData is not supposed to be created");
+  AllocationTrackingPush(this);
   Registrate(TDataSerieLevel::Day, 1, 1, nullptr);
   if (TAdjustManager* const manager = g_AdjustManager) {
     m_AdjustAsset = manager->GetAdjustAsset(m_ParentAsset.GetAssetID());
@@ -50,6 +52,7 @@ TData::~TData() {
   m_Studies.ClearStudies();
   if (m_AdjustAsset) m_AdjustAsset->RemoveAdjustListSubscriber(this);
   --DataCount;
+  AllocationTrackingPop(this);
 }
 
 // ---- Registrations

@@ -14,8 +14,10 @@ namespace kestro {
 
 enum class TLogLevel : uint8_t { llTracing, llDebug, llPerf, llInfo, llWarning, llError };
 
-// What an entry is about, in codes of the callers' choice; unused ones are 0.
+// What an entry is about: support filters by these codes. Unused ones are 0.
 using TLogTags = std::array<uint8_t, 3>;
+inline constexpr TLogTags kAccountTag = {2};  // accounts, their positions and orders
+inline constexpr TLogTags kDecoderTag = {6};  // what the servers for trading say
 
 // Any thread, any time; while no writer runs the entry is dropped.
 void LogStructured(TFmtBlock fbFmtBlock, TLogTags arTags = {},

@@ -152,7 +152,8 @@ bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEn
         TFmtBlock("TRoteamentoAccount.OrderHistory: BrokerID=%d AccountID=%s SubAccountID=%s DateStart=%s "
                   "DateEnd=%s Type=%s",
                   m_nCorretoraID, m_strAccountID, m_strSubAccountID, DateToLogString(window.dtStart),
-                  DateToLogString(window.dtEnd), ReportEndTypeToString(type)));
+                  DateToLogString(window.dtEnd), ReportEndTypeToString(type)),
+        kAccountTag);
   }
   return ApplyHeldReports();
 }

@@ -31,7 +31,8 @@ void TKrellProtocolDecoder::ProcessAccountInfo(TBroker& broker, TKrellFields& fi
   LogStructured(
       TFmtBlock("TKrellProtocolDecoder.ProcessAccountInfo BrokerID=%d AccountID=%s Titular=%s bValid=%d "
                 "bList=%d bLast=%d",
-                broker.nBrokerID, account.strContaID, account.strTitular, account.bValid, isList, isLast));
+                broker.nBrokerID, account.strContaID, account.strTitular, account.bValid, isList, isLast),
+      kDecoderTag);
   if (!isList || broker.Damaged[kAccountInfo])
     return HandOver(broker.nBrokerID, &IRoteamentoManager::SafeAddAccountDesc, std::move(account));
   broker.lstAccounts.push_back(std::move(account));
@@ -51,7 +52,7 @@ void TKrellProtocolDecoder::ProcessBrokerInfo(TBroker& broker, TKrellFields& fie
   fields.SkipIfThere(2);
   fields.ReadIfThere(desc.bScheduleEnabled, desc.bRiskThermometerEnabled, desc.bServerDelvane,
                      desc.bAuthenticatePasswd, desc.bRealTimeMargin, desc.nKrellAgentID);
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessBrokerInfo: ") + desc.ToFmtBlock());
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessBrokerInfo: ") + desc.ToFmtBlock(), kDecoderTag);
   broker.Desc = std::move(desc);
 }
 
@@ -77,7 +78,8 @@ void TKrellProtocolDecoder::ProcessBrokerPermissionPacket(TBroker& broker, TKrel
   broker.Desc->mtMarginAllowed = margins;
   LogStructured(
       TFmtBlock("TKrellProtocolDecoder.ProcessBrokerPermissionPacket: BrokerID=%d ", broker.nBrokerID) +
-      permission.ToFmtBlock());
+          permission.ToFmtBlock(),
+      kDecoderTag);
   LogRoteamento(RecordText("TKrellProtocolDecoder.ProcessBrokerPermissionPacket : BrokerID = ",
                            broker.nBrokerID, " BrokerPermissions ", permission.ToString()));
   broker.Desc->lstPermission.push_back(std::move(permission));
@@ -86,10 +88,12 @@ void TKrellProtocolDecoder::ProcessBrokerPermissionPacket(TBroker& broker, TKrel
 void TKrellProtocolDecoder::ProcessChangePasswordResult(TBroker& broker, TKrellFields& fields) {
   ChangePasswordResultDesc result{.nBrokerID = broker.nBrokerID};
   if (!fields.Read(result.nMessageID, result.nResultCode, NameBytes{result.strMessage})) return;
-  LogStructured(TFmtBlock(
-      "TKrellProtocolDecoder.ProcessChangePasswordResult BrokerID=%d MessageID=%d ResultCode=%s "
-      "Message=%s",
-      result.nBrokerID, result.nMessageID, PasswordResultToString(result.nResultCode), result.strMessage));
+  LogStructured(
+      TFmtBlock("TKrellProtocolDecoder.ProcessChangePasswordResult BrokerID=%d MessageID=%d ResultCode=%s "
+                "Message=%s",
+                result.nBrokerID, result.nMessageID, PasswordResultToString(result.nResultCode),
+                result.strMessage),
+      kDecoderTag);
   Report<WM_KRELL_PASSWORD_CHANGE_RETURN>(broker.nBrokerID, std::move(result));
 }
 

@@ -68,7 +68,7 @@ void TKrellOrderHistories::RequestNextOrderHistory() {
   if (!m_Session.CanSend()) {
     const std::string text =
         "TKrellClientProcessor.RequestNextOrderHistory: Message=" + m_Session.WhyNotReady();
-    LogStructured(text);
+    LogStructured(text, kDecoderTag);
     return LogConnection(text, BrevantiServiceType::Krell, -1);
   }
   while (m_lstDownloading.size() < kMostDownloads && !m_lstPending.empty()) {
@@ -83,10 +83,10 @@ void TKrellOrderHistories::RequestNextOrderHistory() {
     SendEntry(std::move(entry), true);
   }
   if (!m_lstPending.empty() || FindRetry() != m_lstTimedOut.end()) {
-    LogStructured(
-        TFmtBlock("TKrellClientProcessor.RequestNextOrderHistory: Alerta - Fila cheia "
-                  "PendingCount=%d DownloadingCount=%d",
-                  m_lstPending.size(), m_lstDownloading.size()));
+    LogStructured(TFmtBlock("TKrellClientProcessor.RequestNextOrderHistory: Alerta - Fila cheia "
+                            "PendingCount=%d DownloadingCount=%d",
+                            m_lstPending.size(), m_lstDownloading.size()),
+                  kDecoderTag);
     LogRoteamento(
         RecordText("TKrellClientProcessor.RequestNextOrderHistory: Alerta - Fila cheia | "
                    "PendingCount=",
@@ -104,8 +104,9 @@ void TKrellOrderHistories::SendEntry(TRequestEntry entry, bool isRetry) {
   }
   const bool sent = m_Session.Send(BuildOrderHistoryPacket(request));
   const bool allSent = m_Session.HasSentAll();
-  LogStructured(TFmtBlock("TKrellClientProcessor.RequestNextOrderHistory: AllSent=%d ", allSent) +
-                request.ToFmtBlock());
+  LogStructured(
+      TFmtBlock("TKrellClientProcessor.RequestNextOrderHistory: AllSent=%d ", allSent) + request.ToFmtBlock(),
+      kDecoderTag);
   LogRoteamento(RecordText(
       "TKrellClientProcessor.RequestNextOrderHistory: ", isRetry ? "TimedOut" : "Pending",
       " | Broker=", request.nBrokerID, " Conta=", request.strAccountID, " MessageID=", request.nMessageID,

@@ -167,7 +167,8 @@ void TKrellProtocolDecoder::LogOrder(const KrellOrderRec& order, const TOrderFla
   const bool isToday = IsToday(order), isReplay = m_Session.IsReplayExchange(order.AssetID.nBolsa);
   LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessOrder bToday=%d bReplay=%d bHistory=%d bHasTrade=%d ",
                           isToday, isReplay, flags.bRecHistory, flags.bHasTrade) +
-                order.ToFmtBlock());
+                    order.ToFmtBlock(),
+                kDecoderTag);
   if (!g_bLogRotOptional) return;
   const std::string server = DateTimeToStr(m_Session.ServerNow());
   LogRotOptional(RecordText("TKrellProtocolDecoder.ProcessOrder : BrokerID=", order.nBrokerID,
@@ -205,7 +206,8 @@ void TKrellProtocolDecoder::ProcessOrderTradeList(TBroker& broker, TKrellFields&
     if (!trade) break;
     LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessOrderTradeList: AccountID=%s ClOrdID=%s ",
                             strAccount, clOrdID) +
-                  trade->ToFmtBlock());
+                      trade->ToFmtBlock(),
+                  kDecoderTag);
     order.lstTrade.push_back(std::move(*trade));
   }
   if (!isLast) return;
@@ -247,7 +249,8 @@ void TKrellProtocolDecoder::ProcessOrderEventList(TBroker& broker, TKrellFields&
     fields.ReadIfThere(Ansi{event.strSenderName});
     LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessOrderEventList: AccountID=%s ClOrdID=%s ",
                             strAccount, clOrdID) +
-                  event.ToFmtBlock());
+                      event.ToFmtBlock(),
+                  kDecoderTag);
     history->lstEvent.push_back(std::move(event));
   }
   if (!isLast) return;
@@ -265,7 +268,7 @@ void TKrellProtocolDecoder::ProcessOrderConfirmation(TBroker& broker, TKrellFiel
 void TKrellProtocolDecoder::ProcessMessageResult(TBroker& broker, TKrellFields& fields) {
   KrellMessageResultRec result{.nBrokerID = broker.nBrokerID};
   if (!fields.Read(result.nMessageID, result.ResultCode, result.strClOrdID, result.strMessage)) return;
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessMessageResult: ") + result.ToFmtBlock());
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessMessageResult: ") + result.ToFmtBlock(), kDecoderTag);
   LogRoteamento(RecordText("TKrellProtocolDecoder.ProcessMessageResult : BrokerID=", result.nBrokerID,
                            " ClOrdID=", result.strClOrdID, " MessageID=", result.nMessageID,
                            " Result=", OrderEventStatusToString(result.ResultCode),
@@ -370,10 +373,10 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
       break;
   }
   const std::string name = ReportEndTypeToString(kind);
-  LogStructured(
-      TFmtBlock("TKrellProtocolDecoder.ProcessKrellResult BrokerID=%d AccountID=%s SubAccountID=%s "
-                "MessageID=%d OrderHistoryResultType=%s",
-                broker.nBrokerID, strAccount, strSubAccount, messageID, name));
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessKrellResult BrokerID=%d AccountID=%s SubAccountID=%s "
+                          "MessageID=%d OrderHistoryResultType=%s",
+                          broker.nBrokerID, strAccount, strSubAccount, messageID, name),
+                kDecoderTag);
   LogPerformance(RecordText("TKrellProtocolDecoder.ProcessKrellResult: BrokerID=", broker.nBrokerID,
                             " Account=", strAccount, " SubAccount=", strSubAccount, " MessageID=", messageID,
                             " HistoryResult=", name, " CountOrders=", orders),
@@ -429,7 +432,8 @@ void TKrellProtocolDecoder::ProcessOrderChecksum(TBroker& broker, TKrellFields& 
   LogStructured(
       TFmtBlock("TKrellProtocolDecoder.ProcessOrderChecksum BrokerID=%d AccountID=%s SubAccountID=%s "
                 "Checksum=%x OrderCount=%d",
-                sum.nBrokerID, sum.strAccount, sum.strSubAccount, sum.nChecksum, sum.nOrderCount));
+                sum.nBrokerID, sum.strAccount, sum.strSubAccount, sum.nChecksum, sum.nOrderCount),
+      kDecoderTag);
   HandOver(&IRoteamentoManager::SafeAddOrderChecksum, std::move(sum));
 }
 
@@ -438,7 +442,8 @@ void TKrellProtocolDecoder::ProcessTradeChecksum(TBroker& broker, TKrellFields& 
   if (!fields.Read(sum.strAccount, Unused{4}, sum.nCount, sum.nChecksum)) return;
   LogStructured(
       TFmtBlock("TKrellProtocolDecoder.ProcessTradeChecksum BrokerID=%d AccountID=%s Checksum=%x Count=%d",
-                sum.nBrokerID, sum.strAccount, sum.nChecksum, sum.nCount));
+                sum.nBrokerID, sum.strAccount, sum.nChecksum, sum.nCount),
+      kDecoderTag);
   Report<WM_KRELL_TRADE_CHECKSUM_RETURN>(broker.nBrokerID, std::move(sum));
 }
 
@@ -466,7 +471,8 @@ void TKrellProtocolDecoder::ProcessTradeHistory(TBroker& broker, TKrellFields& f
     trade.AssetID = FromServerAsset(trade.AssetID);
     LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessTradeHistory: AccountID=%s WalletID=%d ",
                             strAccount, trade.nWalletID) +
-                  trade.ToFmtBlock());
+                      trade.ToFmtBlock(),
+                  kDecoderTag);
     account->lstTrades.push_back(std::move(trade));
   }
   if (!isLast) return;

@@ -24,8 +24,9 @@ void TKrellProtocolDecoder::ProcessOpenPosition(TBroker& broker, TKrellFields& f
   fields.ReadIfThere(position.nHedgeID, position.dtLastEventDate, position.dAvgPrice,
                      position.dOpenServerBrokerage);
   if (position.dtPositionDate == 0) position.dtPositionDate = DateOfOldPosition(m_Session.ServerNow());
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessOpenPosition: Full=%d ", isFull) +
-                position.ToFmtBlock());
+  LogStructured(
+      TFmtBlock("TKrellProtocolDecoder.ProcessOpenPosition: Full=%d ", isFull) + position.ToFmtBlock(),
+      kDecoderTag);
   if (!isFull) return HandOver(&IRoteamentoManager::SafeAddOpenPosition, std::move(position));
   AccountDecodingRec* const account = FindAccountDecoding(broker, position.strAccountID);
   if (!account) return;
@@ -42,8 +43,9 @@ void TKrellProtocolDecoder::ProcessDailyPosition(TBroker& broker, TKrellFields& 
   if (!ReadDailyPosition(fields, position, isFull)) return;
   fields.ReadIfThere(position.dtLastTrade, position.nHedgeID, position.nBuyToday, position.nSellToday,
                      position.dAvgBuy, position.dAvgSell, position.curTodayServerBrokerage);
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessDailyPosition: Full=%d ", isFull) +
-                position.ToFmtBlock());
+  LogStructured(
+      TFmtBlock("TKrellProtocolDecoder.ProcessDailyPosition: Full=%d ", isFull) + position.ToFmtBlock(),
+      kDecoderTag);
   if (!isFull) return HandOver(&IRoteamentoManager::SafeAddDailyPosition, std::move(position));
   AccountDecodingRec* const account = FindAccountDecoding(broker, position.strAccountID);
   if (!account) return;
@@ -83,13 +85,16 @@ void TKrellProtocolDecoder::ProcessHistoryOperation(TBroker& broker, TKrellField
     LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessHistoryOperation.Decode AccountID=%s MessageID=%d "
                             "Replay=%d ",
                             strAccount, messageID, isReplay) +
-                  part.Operation.ToFmtBlock());
+                      part.Operation.ToFmtBlock(),
+                  kDecoderTag);
   });
   if (!isWhole) fields.Fail();
-  LogStructured(TFmtBlock(
-      "TKrellProtocolDecoder.ProcessHistoryOperation BrokerID=%d AccountID=%s SubAccountID=%s "
-      "MessageID=%d Replay=%d TotalOperations=%d LastTrade=%d",
-      broker.nBrokerID, strAccount, strSubAccount, messageID, isReplay, page.Count(), page.IsLastPart()));
+  LogStructured(
+      TFmtBlock("TKrellProtocolDecoder.ProcessHistoryOperation BrokerID=%d AccountID=%s SubAccountID=%s "
+                "MessageID=%d Replay=%d TotalOperations=%d LastTrade=%d",
+                broker.nBrokerID, strAccount, strSubAccount, messageID, isReplay, page.Count(),
+                page.IsLastPart()),
+      kDecoderTag);
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(
         "TKrellProtocolDecoder.ProcessHistoryOperation : BrokerID=", broker.nBrokerID, " Conta=", strAccount,
@@ -160,7 +165,8 @@ void TKrellProtocolDecoder::ProcessRealtimeOperation(TBroker& broker, TKrellFiel
       TFmtBlock("TKrellProtocolDecoder.ProcessUpdateOperation BrokerID=%d AccountID=%s SubAccountID=%s "
                 "MessageID=%d Full=%d LastTrade=%d ",
                 broker.nBrokerID, strAccount, strSubAccount, report->nMessageID, isFull, part->bIsLast) +
-      operation.ToFmtBlock());
+          operation.ToFmtBlock(),
+      kDecoderTag);
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText("TKrellProtocolDecoder.ProcessRealtimeOperation : BrokerID=", broker.nBrokerID,
                               " Conta=", strAccount, " SubConta=", strSubAccount,

@@ -48,7 +48,8 @@ void TKrellProtocolDecoder::ProcessStrategyResult(TBroker& broker, TKrellFields&
                    result.nMessageID, result.srStatus, result.strMsg)) {
     return;
   }
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessStrategyResult: ") + result.ToFmtBlock());
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessStrategyResult: ") + result.ToFmtBlock(),
+                kDecoderTag);
   m_Session.PendingMsgIDReceived(result.nMessageID, broker.nBrokerID);
   HandOver(&IRoteamentoManager::SafeAddFullStrategy, std::move(result));
 }
@@ -60,7 +61,7 @@ void TKrellProtocolDecoder::ProcessStrategyOrder(TBroker& broker, TKrellFields& 
                    order.nRuleCompIndex)) {
     return;
   }
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessStrategyOrder: ") + order.ToFmtBlock());
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessStrategyOrder: ") + order.ToFmtBlock(), kDecoderTag);
   HandOver(&IRoteamentoManager::SafeAddStrategyOrder, std::move(order));
 }
 

@@ -50,7 +50,8 @@ void TKrellProtocolDecoder::ProcessSubAccountInfo(TBroker& broker, TKrellFields&
       TFmtBlock("TKrellProtocolDecoder.ProcessSubAccountInfo AccountID=%s SubAccountID=%s NomeTitular=%s "
                 "Valid=%d Habilitado=%d SubAccPlanoID=%d List=%d Last=%d",
                 desc.strAccountID, desc.strSubAccountID, desc.strNomeTitular, desc.bValid, desc.bHabilitado,
-                desc.nSubAccountPlanoID, piece.bList, piece.bLast));
+                desc.nSubAccountPlanoID, piece.bList, piece.bLast),
+      kDecoderTag);
   const std::string strAccount = desc.strAccountID;
   AccountDecodingRec* const account = FindAccountDecoding(broker, strAccount);
   if (!account) return;
@@ -263,7 +264,8 @@ void TKrellProtocolDecoder::ProcessSubAccountBrokerage(TBroker& broker, TKrellFi
   brokerage.nBrokerID = broker.nBrokerID;
   fields.Read(brokerage.strAccountID);
   if (!ReadBrokerage(fields, brokerage)) return;
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessSubAccountBrokerage: ") + brokerage.ToFmtBlock());
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessSubAccountBrokerage: ") + brokerage.ToFmtBlock(),
+                kDecoderTag);
   AccountDecodingRec* const account = FindAccountDecoding(broker, brokerage.strAccountID);
   if (account) account->Brokerages.lstBrokerages.push_back(std::move(brokerage));
 }
@@ -343,7 +345,7 @@ void TKrellProtocolDecoder::ProcessRiskAccount(TBroker& broker, TKrellFields& fi
       fields.ReadAllIfThere(account.nBondsRatio)) {
     fields.ReadAllIfThere(account.bRendaFixa);
   }
-  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessRiskAccount: ") + account.ToFmtBlock());
+  LogStructured(TFmtBlock("TKrellProtocolDecoder.ProcessRiskAccount: ") + account.ToFmtBlock(), kDecoderTag);
   LogRoteamento(
       RecordText("TKrellProtocolDecoder.ProcessRiskAccount: BrokerID=", broker.nBrokerID,
                  " Conta=", account.strAccount, " GroupID=", account.nGroupID,

@@ -56,11 +56,13 @@ bool TRoteamentoAccountAsset::UpdateOpenPosition(const AccountOpenPositionRec& P
   if (hasChanged && !ComputesBrokerage()) TakeServerBrokerage();
   if (hasChanged) FetchAvgPrice();
   CountZeroPrice();
-  LogStructured(TFmtBlock(
-      "TRoteamentoAccountAsset.UpdateOpenPosition: BrokerID=%d AccountID=%s SubAccountID=%s "
-      "AssetID=%s HedgeID=%d Intraday=%s HasChanged=%d BuyOpenQtd=%d SellOpenQtd=%d",
-      Position.nBrokerID, Position.strAccountID, Position.strSubAccountID, m_AssetID.ToString(), m_nHedgeID,
-      Position.apIntraday.ToString(), hasChanged, Position.nBuyOpenQtd, Position.nSellOpenQtd));
+  LogStructured(
+      TFmtBlock("TRoteamentoAccountAsset.UpdateOpenPosition: BrokerID=%d AccountID=%s SubAccountID=%s "
+                "AssetID=%s HedgeID=%d Intraday=%s HasChanged=%d BuyOpenQtd=%d SellOpenQtd=%d",
+                Position.nBrokerID, Position.strAccountID, Position.strSubAccountID, m_AssetID.ToString(),
+                m_nHedgeID, Position.apIntraday.ToString(), hasChanged, Position.nBuyOpenQtd,
+                Position.nSellOpenQtd),
+      kAccountTag);
   return hasChanged;
 }
 

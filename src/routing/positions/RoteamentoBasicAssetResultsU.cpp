@@ -333,7 +333,7 @@ std::string TRoteamentoBasicAsset::DailyResultText(Currency curTodayServer, Curr
 
 void TRoteamentoBasicAsset::LogDailyResult(Currency curTodayServer, Currency curOpenServer) const {
   const std::string text = DailyResultText(curTodayServer, curOpenServer);
-  LogStructured(TFmtBlock("TRoteamentoBasicAsset.LogDailyResult: %s", text));
+  LogStructured(TFmtBlock("TRoteamentoBasicAsset.LogDailyResult: %s", text), kAccountTag);
   LogRoteamento("TRoteamentoBasicAsset.LogDailyResult: " + text);
 }
 

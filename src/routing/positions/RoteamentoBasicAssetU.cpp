@@ -8,6 +8,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "logging/AllocationTrackingU.h"
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
@@ -41,10 +42,12 @@ TRoteamentoBasicAsset::TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position,
       m_AssetID(std::move(AssetID)),
       m_nHedgeID(nHedgeID),
       m_bIsDI1(IsDI1Ticker(m_AssetID.strTicker)) {
+  AllocationTrackingPush(this);
   ClearPosition();
 }
 
 TRoteamentoBasicAsset::~TRoteamentoBasicAsset() {
+  AllocationTrackingPop(this);
   ITradedAssets* const assets = g_TradedAssets;
   if (!assets) return;
   assets->RemoveSubscriber(m_AssetID, this);

@@ -212,7 +212,8 @@ void TBackOfficeProtocolDecoder::ProcessPositionList(TBroker& broker, TKrellFiel
       break;
     }
     position.AssetID = FromServerAsset(asset);
-    LogStructured(TFmtBlock("TBackOfficeProtocolDecoder.ProcessPositionList: ") + position.ToFmtBlock());
+    LogStructured(TFmtBlock("TBackOfficeProtocolDecoder.ProcessPositionList: ") + position.ToFmtBlock(),
+                  kDecoderTag);
     if (g_bLogRotOptional) LogPosition(list, position);
     list.lstPosition.push_back(std::move(position));
   }
