@@ -1,7 +1,13 @@
-// demo HOST...: runs the host against stand-in servers on this computer. The market-data server trades while
-// somebody listens. Once the host has heard a few trades, first the login server drops its connection, then
-// the market-data server; when trades come again, the host gets a Ctrl-C. A host that sends orders has the
-// first filled and the second accepted; it loses the connection before it hears of the third.
+// demo HOST...: runs the host against stand-in servers on this computer, which accept any login. The
+// market-data server trades PETR4 while somebody listens.
+//
+// The examples are made to show lost connections. Once the host has heard a few trades, first the login
+// server drops its connection, then the market-data server; when trades come again, the host gets a Ctrl-C. A
+// host that sends orders has the first filled and the second accepted; it loses the connection before it
+// hears of the third.
+//
+// "demo --own HOST..." leaves the host alone: nothing is lost, every order is filled, and it ends when it
+// likes.
 #include <signal.h>
 #include <spawn.h>
 #include <stdio.h>
@@ -12,6 +18,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <string>
 #include <thread>
 #include <utility>
@@ -27,7 +34,7 @@ namespace {
 
 // PETR4 as of an ordinary day, and yesterday's trades.
 Ticker Petr4() {
-  Ticker ticker;
+  Ticker ticker{.lastClose = 3'845};
   for (int level = 0; level < 5; ++level) {
     ticker.buyLevels.push_back({3'849 - level, 100 * (level + 1), 1});
     ticker.sellLevels.push_back({3'851 + level, 100 * (level + 1), 1});
@@ -41,53 +48,34 @@ Ticker Petr4() {
   return ticker;
 }
 
-}  // namespace
-
-int main(int argc, char** argv) {
-  if (argc < 2) return 2;
-  TrustTestAuthority();
-  Server login(InfoServer(LoginAccepted()));
-  MarketDataServer market;
-  market.Answer(Petr4());
-  RoutingServer routing;
-  routing.PlanNext({.answer = OrderPlan::Fill});
-  routing.PlanNext({.answer = OrderPlan::Accept});
-  routing.PlanNext({.answer = OrderPlan::Accept});  // the second order's cancellation
-  routing.PlanNext({.answer = OrderPlan::DropLine});
-  setenv("KESTRO_USER", "demo@example.com", 1);
-  setenv("KESTRO_PASSWORD", "demo", 1);
-  setenv("KESTRO_ORDER_PASSWORD", "demo", 1);
-
-  int output[2];
-  if (pipe(output) != 0) return 1;
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
-  posix_spawn_file_actions_addclose(&actions, output[0]);
-  std::vector<std::string> words(argv + 1, argv + argc);
-  for (const auto& [option, port] :
-       {std::pair{"-i", login.Port()}, {"-m", market.Port()}, {"-h", routing.Port()}})
+// Starts the host with the servers as arguments. It writes to `output`, or where this program does. -1:
+// failed.
+pid_t Start(std::vector<std::string> words, const std::map<std::string, uint16_t>& servers,
+            const int* output) {
+  for (const auto& [option, port] : servers)
     words.insert(words.end(), {option, "127.0.0.1", std::to_string(port)});
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  if (output) {
+    posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
+    posix_spawn_file_actions_addclose(&actions, output[0]);
+  }
   pid_t host = 0;
-  const int failed = posix_spawnp(&host, arguments[0], &actions, nullptr, arguments.data(), environ);
+  const int error = posix_spawnp(&host, arguments[0], &actions, nullptr, arguments.data(), environ);
   posix_spawn_file_actions_destroy(&actions);
-  if (failed) return 1;
-  close(output[1]);
+  if (error == 0) return host;
+  fprintf(stderr, "%s: %s\n", arguments[0], strerror(error));
+  return -1;
+}
 
-  std::atomic<bool> done{false};
-  std::thread exchange([&] {
-    for (uint32_t number = 1; !done; ++number) {
-      market.PushTrades("PETR4:B", {{.number = number, .price = 3'850 + number % 3, .quantity = 100}});
-      std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    }
-  });
-
+// Shows what the host writes, and troubles it by that. Returns how many trades it has heard of.
+int Trouble(pid_t host, int output, Server& login, MarketDataServer& market) {
   int trades = 0;
   char line[256];
-  for (FILE* lines = fdopen(output[0], "r"); fgets(line, sizeof line, lines);) {
+  for (FILE* lines = fdopen(output, "r"); fgets(line, sizeof line, lines);) {
     printf("host    %s", line);
     fflush(stdout);
     if (strncmp(line, "Buying 300", 10) == 0)
@@ -105,10 +93,54 @@ int main(int argc, char** argv) {
       kill(host, SIGINT);
     }
   }
-  done = true;
-  exchange.join();
+  return trades;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const bool isOwn = argc > 1 && strcmp(argv[1], "--own") == 0;
+  const std::vector<std::string> words(argv + (isOwn ? 2 : 1), argv + argc);
+  if (words.empty()) return 2;
+  signal(SIGINT, [](int) {});  // a Ctrl-C is meant for the host
+  TrustTestAuthority();
+  Server login(InfoServer(LoginAccepted()));
+  MarketDataServer market;
+  market.Answer(Petr4());
+  RoutingServer routing;
+  if (!isOwn) {
+    routing.PlanNext({.answer = OrderPlan::Fill});
+    routing.PlanNext({.answer = OrderPlan::Accept});
+    routing.PlanNext({.answer = OrderPlan::Accept});  // the second order's cancellation
+    routing.PlanNext({.answer = OrderPlan::DropLine});
+  }
+  setenv("KESTRO_USER", "demo@example.com", 1);
+  setenv("KESTRO_PASSWORD", "demo", 1);
+  setenv("KESTRO_ORDER_PASSWORD", "demo", 1);
+
+  int output[2];
+  if (!isOwn && pipe(output) != 0) return 1;
+  const pid_t host = Start(words, {{"-i", login.Port()}, {"-m", market.Port()}, {"-h", routing.Port()}},
+                           isOwn ? nullptr : output);
+  if (host < 0) return 1;
+
+  std::atomic<bool> done{false};
+  std::thread exchange([&] {
+    for (uint32_t number = 1; !done; ++number) {
+      market.PushTrades("PETR4:B", {{.number = number, .price = 3'850 + number % 3, .quantity = 100}});
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    }
+  });
+  int trades = 0;
+  if (!isOwn) {
+    close(output[1]);
+    trades = Trouble(host, output[0], login, market);
+  }
   int status = 0;
   waitpid(host, &status, 0);
-  const bool isAllSeen = trades >= 9 || routing.Orders().size() == 3;
-  return WIFEXITED(status) && WEXITSTATUS(status) == 0 && isAllSeen ? 0 : 1;
+  done = true;
+  exchange.join();
+  const int result = WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+  const bool isAllSeen = isOwn || trades >= 9 || routing.Orders().size() == 3;
+  return result == 0 && !isAllSeen ? 1 : result;
 }

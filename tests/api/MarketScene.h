@@ -186,12 +186,6 @@ inline std::string DateText(standin::Moment time) {
   return FormatDateTime("dd/mm/yyyy hh:nn:ss.zzz", static_cast<double>(time) / 86'400'000);
 }
 
-// The closes before a day, as message 55 has them: all of them this price.
-inline std::string Closes(int64_t price, standin::Moment day) {
-  std::string closes;
-  for (int i = 0; i < 5; ++i) closes += standin::StopBit(price);
-  for (int i = 0; i < 5; ++i) closes += standin::StopBit(price * 100);
-  return closes + standin::StopBit(standin::DateNumber(day));
-}
+using standin::Closes;
 
 }  // namespace kestro::test

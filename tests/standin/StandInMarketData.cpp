@@ -120,6 +120,8 @@ std::string HistoryItem(const Trade& trade, int32_t decimals) {
 
 std::string AssetText(std::string_view ticker, char exchange) { return std::string(ticker) + ':' + exchange; }
 
+constexpr int kDaily = 2;  // level of a series
+
 // Codes of replays
 constexpr int kReplayReady = 1, kReplayGone = 2, kReplayPaused = 3, kReplayPlaying = 4;
 constexpr int kStopReplay = 2;
@@ -168,6 +170,13 @@ std::string StopBit(int64_t value) {
 
 std::string WireText(std::string_view text) {
   return StopBit(static_cast<int64_t>(text.size())) + std::string(text);
+}
+
+std::string Closes(int64_t price, Moment day) {
+  std::string closes;
+  for (int i = 0; i < 5; ++i) closes += StopBit(price);
+  for (int i = 0; i < 5; ++i) closes += StopBit(price * 100);
+  return closes + StopBit(DateNumber(day));
 }
 
 std::string MarketDataFrame(uint8_t id, std::string_view payload) {
@@ -341,8 +350,10 @@ struct MarketDataServer::Impl {
                    : "series " + asset + ' ' + std::to_string(level) + ' ' + number(9) + ' ' + number(13);
     const Ticker ticker = Find(asset, text);
     const bool subscribe = frame[4] == 1;
-    if (Note(text, subscribe, ticker)) Introduce(ticker);
+    const int64_t id = Note(text, subscribe, ticker) ? Introduce(ticker) : 0;
     if (subscribe) Respond(ReadRaw<int64_t>(frame, 18 + n), ticker.result);
+    if (id != 0 && level == kDaily && ticker.lastClose != 0)
+      Send(MarketDataFrame(55, StopBit(id) + Closes(ticker.lastClose, Now())));
   }
 
   void TinyBook(const std::string& frame, bool subscribe) {

@@ -18,8 +18,8 @@ namespace kestro::standin {
 using Moment = int64_t;
 inline constexpr int32_t kTimeZone = -180;  // minutes: the servers' day may be another than the machine's
 Moment Now();
-// From now on the clock shows this moment, and goes on. Clients hear of it with the next sign of the clock. 0:
-// the machine's time again.
+// From now on the clock shows this moment, and goes on. Clients hear of it with the next sign of the clock.
+// 0: the machine's time again.
 void SetClock(Moment now);
 Moment At(int year, unsigned month, unsigned day, int hour = 0, int minute = 0, int second = 0, int ms = 0);
 
@@ -65,7 +65,8 @@ struct Ticker {
   char exchange = 'B';
   int32_t multiplier = 1;  // of quantities
   int32_t decimals = 2;
-  uint8_t result = 0;  // of a subscription: 1 unknown asset, 2 already subscribed, 3 exchange, 4 limit
+  int64_t lastClose = 0;  // before today: told to who subscribes the daily series; 0 is not told
+  uint8_t result = 0;     // of a subscription: 1 unknown asset, 2 already subscribed, 3 exchange, 4 limit
   // Best first. The best levels are the tiny book, too.
   std::vector<Offer> buyOffers = {}, sellOffers = {};
   std::vector<Level> buyLevels = {}, sellLevels = {};
@@ -89,6 +90,8 @@ struct MarketDataFaults {
 std::string StopBit(int64_t value);
 std::string WireText(std::string_view text);
 int64_t DateNumber(Moment time);  // DDMMYYYYhhmmssmmm
+// The closes before a day, as message 55 has them: all of them this price.
+std::string Closes(int64_t price, Moment day);
 // The length stands in one byte or in two, by id.
 std::string MarketDataFrame(uint8_t id, std::string_view payload);
 
