@@ -15,9 +15,13 @@
  *
  * Threads
  *   Callbacks arrive one at a time on a thread of the library. Return quickly, and let no exception out.
+ *   Keep each function that you set, and all that it uses, as long as the session: Python and Java throw away
+ *   a callback object that only the library knows.
  *   On the thread that called the library arrive the error callback, the last states of DLLFinalize, and what
  *   GetAccount, GetOrder, GetOrderKestroID, GetOrders and the enumerations tell: perhaps while the library's
  *   thread is in another callback.
+ *   A callback must not wait until another thread has called DLLFinalize, which waits for the callback: in
+ *   Java, System.exit does so when a shutdown hook ends the session.
  *   The library's threads block signals, and so do programs that a callback starts, unless it unblocks them.
  *   Fork before you start the library: in a process that was forked from a running session its functions
  *   fail.
@@ -180,7 +184,10 @@ typedef struct TConnectorTrade {
  *   bstPartiallyFilledExpired, 205 CanceledByAdmin; 204 OrderNotCreated, refused or lost before it came to
  *   the exchange;
  * - waiting for an answer, to a change or a cancellation too: 201 KrellCreated, 202 BrokerSent, 203
- *   ClientCreated. */
+ *   ClientCreated.
+ *
+ * AveragePrice is what was paid. Price is the limit, of an order at the market's price the one that it was
+ * sent with, which may be far from that. */
 typedef struct TConnectorOrder {
   uint8_t Version;
   TConnectorOrderIdentifier OrderID;
@@ -581,7 +588,8 @@ KESTRO_API int32_t KCALL DLLFinalize(void);
  * These functions never wait, and may be called from callbacks too. */
 
 /* Trades, the best offers, the day's values, the trading state and theoretical prices of an asset. The first
- * thing to come is what is known of the day so far. */
+ * thing to come is what is known of the day so far. Trades that were made while the connection was lost don't
+ * come by themselves: GetHistoryTrades has them. */
 KESTRO_API int32_t KCALL SubscribeTicker(const char16_t *pwcTicker, const char16_t *pwcExchange);
 /* Called from a callback, this ends the asset's trades and values at once. Called from another thread, the
  * callback that is about to begin may still come. The same holds for the books. */
@@ -613,7 +621,7 @@ KESTRO_API int32_t KCALL RequestTickerInfo(const char16_t *pwcTicker, const char
 /* The last close before today, by the server's clock: after midnight that of the session just ended. 0 for an
  * asset that was never traded. Adjusted for corporate events unless bAdjusted is 0; for those that take
  * effect today once the server has told the closes of the new day, which may be with its first trade.
- * BX_WAITING_SERVER while the close is on its way: ask again a little later. */
+ * BX_WAITING_SERVER until the server has told a close: ask again a little later. */
 KESTRO_API int32_t KCALL GetLastDailyClose(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                            double *pClose, int32_t bAdjusted);
 
@@ -719,7 +727,8 @@ KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *
 
 /* Closes the position of an account in an asset with an order of the opposite side, and returns that order's
  * local id. While such an order works a second one is refused, and any in the moment after a login until the
- * server has told what is held. Other orders stay as they are: cancel a stop that protected the position, or
+ * server has told what is held. Two programs that close the same position at the same moment sell it twice,
+ * which no client can prevent. Other orders stay as they are: cancel a stop that protected the position, or
  * it opens a new one.
  *
  * At the market's price that is a market order. Where the broker has none, and in an auction, it is a limit

@@ -13,10 +13,10 @@
 
 // What all exports have in common. One reads like this:
 //
-//   int32_t KCALL SubscribeTicker(const char16_t* ticker, const char16_t* exchange) {
-//     return Export("ConnectorLibrary.SubscribeTicker", [&] {
-//       const TSessionLease session;
-//       g_ConnectorCallback->AddAsset(TickerArgument(ticker, exchange));
+//   int32_t KCALL SetEnabledHistOrder(int32_t bEnabled) {
+//     return Export("ConnectorLibrary.SetEnabledHistOrder", [&] {
+//       const TSessionLease session(TSessionState::Started);
+//       g_ConnectorThread.load()->m_bEnabledHistOrder = bEnabled != 0;
 //       return BX_OK;
 //     });
 //   }

@@ -88,8 +88,7 @@ void RefreshStudyList() {
 
 using enum TStartPhase;
 
-// A new manager takes a row here: where its making belongs, and with the number of its end. Rows without
-// functions stand for managers that the library doesn't have yet.
+// A new manager takes a row here: where its making belongs, and with the number of its end.
 // clang-format off
 constinit TManager g_Managers[] = {
     {Construction, 0, "TimeZoneManager", CreateTimeZoneManager, 10, nullptr, DestroyTimeZoneManager},
