@@ -130,7 +130,8 @@ void FinishLeakTracker() {
 
 namespace {
 
-void* Taken(void* address, size_t size) {
+// Always inline: Remember() counts on a certain depth of calls.
+[[gnu::always_inline]] inline void* Taken(void* address, size_t size) {
   if (kestro::g_IsTracking.load(std::memory_order_relaxed)) kestro::Remember(address, size);
   return address;
 }
