@@ -1,8 +1,11 @@
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+
 #include "calc/IDataManager.h"
 #include "core/CompressionU.h"
 #include "core/FileUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "marketdata/HistoryRequestsU.h"
 
 namespace kestro {
@@ -43,12 +46,13 @@ std::vector<std::string> Batch(uint32_t first) {
   return packets;
 }
 
-// A history in batches, from the packets to the last trade in order.
+// A history in batches, from the packets to the last trade in order. Live trades of the connection wait for
+// the packet that takes longest.
 void HistoryDownload(benchmark::State& state) {
   const auto batches = static_cast<uint32_t>(state.range(0));
   std::vector<std::vector<std::string>> answers;
   for (uint32_t batch = batches; batch-- > 0;) answers.push_back(Batch(1 + batch * kBatch));
-  int64_t trades = 0;
+  int64_t trades = 0, longest = 0;
   for (auto _ : state) {
     TLine line;
     THistoryRequests histories(line);
@@ -57,12 +61,17 @@ void HistoryDownload(benchmark::State& state) {
     request.lstBatches.emplace();
     histories.RequestDataSerie(std::move(request));
     for (const auto& answer : answers) {
-      for (const std::string& packet : answer) histories.ProcessResult(packet, &packet == &answer.back());
+      for (const std::string& packet : answer) {
+        const int64_t start = HighResNowNs();
+        histories.ProcessResult(packet, &packet == &answer.back());
+        longest = std::max(longest, HighResNowNs() - start);
+      }
     }
     histories.StopTimer();
     trades += batches * int64_t{kBatch};
   }
   state.SetItemsProcessed(trades);
+  state.counters["longest_ms"] = static_cast<double>(longest) / 1e6;
 }
 BENCHMARK(HistoryDownload)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond);
 

@@ -14,6 +14,7 @@
 #include "core/MergedJobs.h"
 #include "dataload/DataLoaderU.h"
 #include "dataload/ReleaseWatch.h"
+#include "pages/DataSerieHistoryU.h"
 #include "platform/Thread.h"
 #include "records/LumeranProtocolDataTypesU.h"
 
@@ -41,12 +42,6 @@ struct TProgressRule {
 struct TChecksumRule {
   static const TDataSerieIdentifier& Key(const ChecksumResult& result) { return result.DataSerieID; }
   static void Merge(ChecksumResult& waiting, ChecksumResult&& next) { waiting = std::move(next); }
-};
-
-// A history with the request that it answers.
-struct DataSerieHistorySignal {
-  DataSerieRequest Request;
-  std::shared_ptr<TPageDataSerie> DataSerie;
 };
 
 // The assets of the calculation thread, and what waits to be applied to them. It is the twin of the data

@@ -11,7 +11,6 @@
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "marketdata/LumeranManagerU.h"
-#include "pages/PageDataSerieU.h"
 #include "records/KeptAssets.h"
 #include "reference/ExchangeManagerU.h"
 
@@ -33,12 +32,13 @@ size_t SomeOf(const Queue& queue, size_t most) {
 
 // Takes the items of a series of trades to the host, in their order. What cannot be read ends the history
 // early; the host hears of its end all the same.
-void HandToHost(IConnectorSender& host, const TDataSerieIdentifier& serie, TPageDataSerie& items) {
+void HandToHost(IConnectorSender& host, DataSerieHistorySignal& history) {
+  const TDataSerieIdentifier& serie = history.Request.DataSerieID;
   const TAssetIdentifier* const asset = KeepAssetID(serie.AssetID);
   std::vector<IntraSignal> trades;
   if (serie.IsTradeSerie()) {
     CallReported(nullptr, "TCalcDataLoader.HandleDataSerieHistory : ", [&] {
-      items.TakeItems([&](const void* item) {
+      history.TakeItems([&](const void* item) {
         if (platform::QuitRequested()) return;  // the session ends, and nobody waits for the rest
         if (trades.size() == kTradesPerCall)
           host.AddQuoteHistorySafe({asset, std::exchange(trades, {}), false});
@@ -176,11 +176,17 @@ void TCalcDataLoader::ProcessBookUpdate(TBookUpdates<BookPriceDepthUpdateSignal>
 }
 
 void TCalcDataLoader::HandleDataSerieHistory(DataSerieHistorySignal history) {
-  const TDataSerieIdentifier serie = history.Request.DataSerieID;
   if (IConnectorSender* const host = g_ConnectorSender) {
-    if (history.DataSerie) HandToHost(*host, serie, *history.DataSerie);
-  } else if (ICalcData* const data = FindData(serie.AssetID)) {
-    data->AddDataSerieHistory(std::move(history.DataSerie), std::move(history.Request));
+    HandToHost(*host, history);
+  } else if (ICalcData* const data = FindData(history.Request.DataSerieID.AssetID)) {
+    std::shared_ptr<TPageDataSerie> items;
+    const std::string context =
+        "TCalcDataLoader.HandleDataSerieHistory : " + history.Request.DataSerieID.ToString() + " : ERROR=";
+    if (!CallReported(nullptr, context, [&] { items = history.TakeWhole(); })) {
+      items = std::make_shared<TPageDataSerie>(history.Request.DataSerieID);
+      history.Request.bPartial = true;
+    }
+    data->AddDataSerieHistory(std::move(items), std::move(history.Request));
   } else {
     LogPerformance("TCalcData.HandleDataSerieHistory : Asset not found to add history", 0,
                    PerformanceLogType::pltCalc);

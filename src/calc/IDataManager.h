@@ -49,7 +49,8 @@ class IDataManager {
       std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) = 0;
   virtual void AddConnectionStateSafe(ConnectionStateRec a_State) = 0;
   virtual void AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) = 0;
-  // The progress of this history becomes 100 % only behind its last item, also when there is none.
+  // The progress of this history becomes 100 % only behind its last item, also when there is none. What was
+  // fetched in batches comes as these, in the request, and without lstData.
   virtual void AddDataSerieHistorySafe(DataSerieRequest Request, std::shared_ptr<TPageDataSerie> lstData,
                                        bool bPartial) = 0;
   virtual void AddAdjustSafe(AdjustMessageResultRec Adjusts) = 0;

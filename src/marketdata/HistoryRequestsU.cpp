@@ -44,7 +44,7 @@ THistoryRequests::~THistoryRequests() = default;
 // ---- Waiting
 
 void THistoryRequests::RequestDataSerie(DataSerieRequest request) {
-  AddRequestToQueue({.Request = std::move(request)});
+  AddRequestToQueue({.Request = std::move(request), .nAsked = HighResNowNs()});
   SendRequestDataSerie();
 }
 
@@ -131,18 +131,41 @@ void THistoryRequests::RemoveRequestsFromQueue(const TDataSerieIdentifier& serie
   }
 }
 
+void THistoryRequests::CountPassed(int64_t now) {
+  for (THistory& waiting : m_lstHistoryDataSeries) {
+    if (waiting.nAsked < m_Latest.nAsked) waiting.nPassed += now - m_Latest.nSince;
+  }
+  m_Latest.nSince = now;
+}
+
+// One that gets no answers may hold up the others for half of the time at most.
+bool THistoryRequests::HasPriority(const THistory& waiting) {
+  constexpr int64_t kShare = 8;  // of the time that the server has: some three seconds
+  const int64_t answerTime = std::chrono::nanoseconds(AnswerTime.load()).count();
+  const int64_t failures = std::min(std::max(waiting.nFailures, waiting.nDamages), kLongestPause);
+  return waiting.nPassed >= answerTime / kShare + failures * answerTime;
+}
+
 std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryRequest() {
   const int64_t now = HighResNowNs();
+  CountPassed(now);
   const auto isDue = [now](const THistory& history) { return history.nNotBefore <= now; };
   for (THistories* const queue : {&m_lstHistoryDataSeries, &m_lstHistoryCheckSum}) {
-    const auto next = std::ranges::find_if(*queue, [&](const THistory& history) {
-      // One may have to wait for others of its series. Any goes behind one whose answer may still come.
+    // One may have to wait for others of its series. Any goes behind one whose answer may still come.
+    const auto isFree = [&](const THistory& history) {
       return isDue(history) && std::ranges::none_of(*queue, [&](const THistory& other) {
                return isDue(other) && !other.Request.bWaitOthers &&
                       IsOf(history.Request.DataSerieID)(other) &&
                       (history.Request.bWaitOthers || (other.nQuestion != 0 && history.nQuestion == 0));
              });
-    });
+    };
+    auto next = queue->end();
+    for (auto other = queue->end(); other != queue->begin();) {  // the oldest are mostly the last
+      --other;
+      const bool isOlder = next == queue->end() || other->nAsked < next->nAsked;
+      if (isOlder && HasPriority(*other) && isFree(*other)) next = other;
+    }
+    if (next == queue->end()) next = std::ranges::find_if(*queue, isFree);
     if (next == queue->end()) continue;
     THistory history = std::move(*next);
     queue->erase(next);
@@ -187,6 +210,7 @@ void THistoryRequests::SendHistory(THistory history) {
   }
   const std::string frame = lumeran::SerieHistory(request, isReplay ? ToServerAsset(asset) : asset);
   history.nStart = HighResNowNs();
+  m_Latest = {history.nAsked, history.nStart};
   history.nEmptyPackages = history.nDeletedCotations = 0;
   if (m_Questions.Empty()) m_nLastSign = history.nStart;
   // Nothing would tell its answer from that to another of its series: only one may wait for answers.
@@ -252,6 +276,7 @@ void THistoryRequests::OnDataSerieTimerProc() {
 
 void THistoryRequests::AskAgain(THistory history) {
   const int32_t failures = std::max(history.nFailures, history.nDamages);
+  if (failures > 0) history.nPassed = 0;
   if (failures >= kQuickRetries) {
     const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
     history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime.load()).count();

@@ -20,6 +20,7 @@
 #include "marketdata/HistoryRequestsU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/ReplayManagerHandle.h"
+#include "pages/DataSerieHistoryU.h"
 #include "reference/ExchangeManagerU.h"
 
 // What becomes of the answers to requests for histories.
@@ -417,31 +418,20 @@ void THistoryRequests::HandOver(THistory history, bool bPartial) {
   constexpr int64_t kComplete = 100;
   DataSerieRequest& request = history.Request;
   const TDataSerieIdentifier serie = request.DataSerieID;
-  std::unique_ptr<TPageDataSerie> whole = std::move(history.Answer);
-  if (!whole || IsBatched(request)) whole = std::make_unique<TPageDataSerie>(serie);
-  try {
-    if (IsBatched(request)) {
-      const bool isLong = request.lstBatches->size() > kBatchesInMemory;
-      for (; !request.lstBatches->empty(); request.lstBatches->pop_back()) {
-        whole->AddBatch(*request.lstBatches->back(), 0, -1, true);
-        if (!isLong) continue;
-        whole->SaveToFile();
-        whole->ReleaseMemory();
-      }
-    }
-  } catch (...) {
-    bPartial = true;
-    TExceptionObject::SilentException(
-        nullptr, std::string(kMethod) + " : " + serie.ToString() + " : ERROR=" + CurrentExceptionText());
+  std::shared_ptr<TPageDataSerie> answer = std::move(history.Answer);
+  if (IsBatched(request)) {
+    answer.reset();  // of a batch that is not complete
+  } else if (!answer) {
+    answer = std::make_shared<TPageDataSerie>(serie);
   }
-  request.lstBatches.reset();
-  if (request.ThreadID) {
-    if (bPartial) whole.reset();  // nothing can be compared with a part of a day
-    SafePostThreadMessage(request.ThreadID, WM_CHECK_ASSET_FIX_RESULT, std::move(whole));
+  if (const platform::ThreadId checker = request.ThreadID) {
+    std::unique_ptr<DataSerieHistorySignal> day;  // nothing can be compared with a part of one
+    if (!bPartial) day = std::make_unique<DataSerieHistorySignal>(std::move(request), std::move(answer));
+    SafePostThreadMessage(checker, WM_CHECK_ASSET_FIX_RESULT, std::move(day));
     return;
   }
   if (IDataManager* const dataManager = g_DataManager)
-    dataManager->AddDataSerieHistorySafe(std::move(request), std::move(whole), bPartial);
+    dataManager->AddDataSerieHistorySafe(std::move(request), std::move(answer), bPartial);
   if (IsOnReplay(serie)) {
     SafePostMessage(g_ReplayManagerHandle, WM_DOWNLOADED_INTRA_REPLAY_PROGRESS,
                     std::make_unique<TAssetIdentifier>(serie.AssetID), kComplete);

@@ -143,7 +143,6 @@ struct DataSerieRequest {
   bool bFromChecksum = false;
   bool bWaitOthers = false;
   bool bLocallySent = false;
-  std::shared_ptr<TPageDataSerie> DataSerieHistory;  // receives the answer
   TQuoteIdentifier qidOriginalEnd;
   uint32_t nPriority = 0;
 

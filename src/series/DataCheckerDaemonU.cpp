@@ -84,7 +84,7 @@ void TDataCheckerDaemon::ProcessMessage(platform::Message& message) {
       if (const auto task = message.Take<std::function<void()>>()) return (*task)();
       if (message.id == WM_DATA_SERIE_CHECKSUM_TIMEOUT) return HandleChecksumTimeout();
       if (message.id == WM_CHECK_ASSET_FIX_RESULT)
-        return HandleDataSerieFixResult(message.Take<TPageDataSerie>());
+        return HandleDataSerieFixResult(message.Take<DataSerieHistorySignal>());
       platform::DispatchMessage(message);
     });
   });

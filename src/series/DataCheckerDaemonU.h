@@ -10,7 +10,7 @@
 
 #include "calc/IDataChecker.h"
 #include "core/Snapshot.h"
-#include "pages/PageDataSerieU.h"
+#include "pages/DataSerieHistoryU.h"
 #include "platform/Thread.h"
 #include "records/LumeranProtocolDataTypesU.h"
 
@@ -52,7 +52,7 @@ class TDataCheckerDaemon final : public IDataChecker {
   void HandleClearChecksum(const TServerExchanges& arExchanges);
 
   void HandleDataSerieFix();  // asks for the first day of the first series
-  void HandleDataSerieFixResult(std::unique_ptr<TPageDataSerie> server);
+  void HandleDataSerieFixResult(std::unique_ptr<DataSerieHistorySignal> answer);
   void FixDataSerieChecksum(TFix& fix, TPageDataSerie& server) const;
   void EndDay();
   void EndFix();

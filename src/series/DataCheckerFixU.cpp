@@ -169,7 +169,9 @@ void TDataCheckerDaemon::HandleDataSerieFix() {
   TDateTime start = day.dtDate, end = DayEndOfDate(start);
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (check.bServerEmpty || day.bPriorToFirstTrade) {  // the server has nothing to send
-    SafePostThreadMessage(m_Thread.Id(), WM_CHECK_ASSET_FIX_RESULT, std::make_unique<TPageDataSerie>(id));
+    SafePostThreadMessage(m_Thread.Id(), WM_CHECK_ASSET_FIX_RESULT,
+                          std::make_unique<DataSerieHistorySignal>(DataSerieRequest{.DataSerieID = id},
+                                                                   std::make_shared<TPageDataSerie>(id)));
   } else if (dataFeed) {
     if (IsDayOrLongerLevel(id.Level)) {
       start = YearStartOfDate(start);
@@ -183,7 +185,7 @@ void TDataCheckerDaemon::HandleDataSerieFix() {
 }
 
 // Without an answer the day stays as it is.
-void TDataCheckerDaemon::HandleDataSerieFixResult(std::unique_ptr<TPageDataSerie> server) {
+void TDataCheckerDaemon::HandleDataSerieFixResult(std::unique_ptr<DataSerieHistorySignal> answer) {
   constexpr std::string_view kMethod = "TDataCheckerDaemon.HandleDataSerieFixResult";
   constexpr int64_t kReported = 100;
   if (m_lstPendingFix.empty()) {
@@ -194,15 +196,15 @@ void TDataCheckerDaemon::HandleDataSerieFixResult(std::unique_ptr<TPageDataSerie
   }
   TFix& fix = m_lstPendingFix.front();
   const std::string serie = fix.Check.DataSerieID.ToString();
-  if (!server) {
+  if (!answer) {
     LogChecksum("TDataCheckerDaemon.HandleChecksumTimeout: [ERROR] Server timeout: " + serie);
     SendStatistic(TStatisticType::stChecksumTimeout, serie);
-  } else if (server->DataSerieID() != fix.Check.DataSerieID) {
+  } else if (answer->Request.DataSerieID != fix.Check.DataSerieID) {
     return LogChecksum(
-        fmt::format("{}: Expected={} Received={}", kMethod, serie, server->DataSerieID().ToString()));
+        fmt::format("{}: Expected={} Received={}", kMethod, serie, answer->Request.DataSerieID.ToString()));
   } else {
     CallReported(this, fmt::format("{}: {} Error=", kMethod, serie),
-                 [&] { FixDataSerieChecksum(fix, *server); });
+                 [&] { FixDataSerieChecksum(fix, *answer->TakeWhole()); });
   }
   EndDay();
 }

@@ -240,13 +240,18 @@ TEST_F(DataManager, HandsHistoriesToTheHostInOrder) {
   THost host;
   TDataManager manager;
   const auto serie = TDataSerieIdentifier::CreateTrade(kPetr);
-  auto items = std::make_shared<TPageDataSerie>(serie);
-  for (uint32_t i = 0; i < trades; ++i) {
-    const IntraSignal trade{.dtDate = 45'000.0 + i / 50'000, .nTradeNumber = i};
-    items->Add(&trade);
+  DataSerieRequest request{.DataSerieID = serie};
+  request.lstBatches.emplace();
+  for (uint32_t begin = trades; begin > 0;) {
+    begin -= trades / 4;
+    const auto& batch = request.lstBatches->emplace_back(std::make_shared<TPageDataSerie>(serie));
+    for (uint32_t i = begin; i < begin + trades / 4; ++i) {
+      const IntraSignal trade{.dtDate = 45'000.0 + i / 60'000, .nTradeNumber = i};
+      batch->Add(&trade);
+    }
   }
   manager.Start();
-  manager.AddDataSerieHistorySafe({.DataSerieID = serie}, std::move(items), false);
+  manager.AddDataSerieHistorySafe(std::move(request), nullptr, false);
   EXPECT_TRUE(test::WaitFor([&] { return host.m_nProgress == 1; }));
   EXPECT_EQ(host.m_nTradesAtProgress, trades);
   EXPECT_TRUE(host.m_bOrdered && host.m_bLastAtEnd);

@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "marketdata/HistoryRequestsU.h"
 #include "marketdata/MarketDataScene.h"
+#include "pages/DataSerieHistoryU.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -22,10 +23,10 @@ struct TReceiver final : test::TIdleDataManager {
     const std::scoped_lock lock(mutex);
     progress.push_back(percent);
   }
-  void AddDataSerieHistorySafe(DataSerieRequest, std::shared_ptr<TPageDataSerie> items,
+  void AddDataSerieHistorySafe(DataSerieRequest request, std::shared_ptr<TPageDataSerie> items,
                                bool partial) override {
     const std::scoped_lock lock(mutex);
-    results.emplace_back(std::move(items), partial);
+    results.emplace_back(DataSerieHistorySignal{std::move(request), std::move(items)}.TakeWhole(), partial);
   }
   bool HasResult() {
     const std::scoped_lock lock(mutex);

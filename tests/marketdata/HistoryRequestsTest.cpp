@@ -5,6 +5,7 @@
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
 #include "marketdata/HistoryRequestsU.h"
+#include "pages/DataSerieHistoryU.h"
 #include "support/IdleCalculation.h"
 #include "support/Support.h"
 
@@ -63,7 +64,6 @@ using std::chrono_literals::operator""s;
 
 struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
   struct TResult {
-    DataSerieRequest request;
     std::shared_ptr<TPageDataSerie> items;
     bool partial;
   };
@@ -85,7 +85,8 @@ struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
   }
   void AddDataSerieHistorySafe(DataSerieRequest request, std::shared_ptr<TPageDataSerie> items,
                                bool partial) override {
-    results.push_back({std::move(request), std::move(items), partial});
+    DataSerieHistorySignal history{std::move(request), std::move(items)};
+    results.push_back({history.TakeWhole(), partial});
   }
   void AddQuoteSerieProgressSafe(const TDataSerieIdentifier&, int32_t percent) override {
     progress.push_back(percent);
@@ -226,6 +227,31 @@ TEST(HistoryRequests, GoByKindAndPriorityAndWaitForTheirSeries) {
     }
     EXPECT_EQ(offsets, "1435t");
     EXPECT_EQ(scene.results.size(), 5u);
+  });
+}
+
+// Whoever polls would otherwise keep all others waiting.
+TEST(HistoryRequests, AreNotPassedByNewerOnesForEver) {
+  test::RunOnThread([] {
+    TScene scene(800ms);
+    const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
+    scene.Request(other);
+    scene.Request(kTrades);
+    const auto isAskedFor = [&](const char* ticker) {
+      return scene.line.sent.back().find(ticker) != std::string::npos;
+    };
+    int polls = 0;
+    EXPECT_TRUE(test::WaitFor([&] {
+      scene.Request(other);
+      scene.histories.ProcessResult(Packet(other, 0, 0, ""), true);
+      ++polls;
+      return isAskedFor("PETR4");
+    }));
+    EXPECT_GT(polls, 1);  // they go first as long as nobody waits for long
+    // Its next batches don't have to wait once more.
+    scene.Request(other);
+    scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
+    EXPECT_TRUE(isAskedFor("PETR4"));
   });
 }
 

@@ -119,12 +119,17 @@ class DataChecker : public testing::Test {
     checker.AddChecksumResult({.DataSerieID = id, .dtStart = kDay},
                               {.DataSerieID = id, .lstChecksum = std::move(days)}, false);
   }
+  static void Send(TDataCheckerDaemon& checker, std::shared_ptr<TPageDataSerie> answer) {
+    DataSerieRequest request{.DataSerieID = answer->DataSerieID()};
+    SafePostThreadMessage(checker.ThreadID(), WM_CHECK_ASSET_FIX_RESULT,
+                          std::make_unique<DataSerieHistorySignal>(std::move(request), std::move(answer)));
+  }
   // One day of what the server has, with an item of the days beside it.
   static void Send(TDataCheckerDaemon& checker, TPageDataSerie& server, int day) {
     auto answer = std::make_unique<TPageDataSerie>(server.DataSerieID());
     const int32_t first = std::max(day * 30 - 1, 0);
     answer->AddBatch(server, first, std::min(day * 30 + 31, server.Count()) - first);
-    SafePostThreadMessage(checker.ThreadID(), WM_CHECK_ASSET_FIX_RESULT, std::move(answer));
+    Send(checker, std::move(answer));
   }
 
   TFeed Feed;
@@ -190,12 +195,13 @@ TEST_F(DataChecker, GoesOnWhateverBecomesOfASeries) {
   ASSERT_TRUE(Feed.Got(kFix, petr, 1));
   EXPECT_EQ(Feed.Count(kCheck, vale), 0);  // the days come first
   // The day does not come; of the next one, only a part of another day.
-  SafePostThreadMessage(checker.ThreadID(), WM_CHECK_ASSET_FIX_RESULT, std::unique_ptr<TPageDataSerie>());
+  SafePostThreadMessage(checker.ThreadID(), WM_CHECK_ASSET_FIX_RESULT,
+                        std::unique_ptr<DataSerieHistorySignal>());
   ASSERT_TRUE(Feed.Got(kFix, petr, 2));
   Send(checker, *serverWin, 1);
   auto other = std::make_unique<TPageDataSerie>(petr);
   other->AddBatch(*serverPetr, 0, 10);
-  SafePostThreadMessage(checker.ThreadID(), WM_CHECK_ASSET_FIX_RESULT, std::move(other));
+  Send(checker, std::move(other));
   ASSERT_TRUE(Feed.Got(kCheck, vale, 1));
   EXPECT_EQ(Corrections.nCount, 0);
   SafePostThreadMessage(checker.ThreadID(), WM_DATA_SERIE_CHECKSUM_TIMEOUT);
