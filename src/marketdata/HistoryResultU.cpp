@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -19,6 +18,7 @@
 #include "logging/StatisticWriterU.h"
 #include "marketdata/HistoryRequestsU.h"
 #include "marketdata/LumeranManagerU.h"
+#include "marketdata/LumeranPayloadsU.h"
 #include "marketdata/ReplayManagerHandle.h"
 #include "pages/DataSerieHistoryU.h"
 #include "reference/ExchangeManagerU.h"
@@ -30,54 +30,6 @@ namespace {
 constexpr std::string_view kMethod = "TLumeranClientRTProcessor.ProcessDataSerieHistoryResult";
 constexpr int32_t kMostOfLastBatch = 50;  // an answer with so few items is the last one
 constexpr size_t kBatchesInMemory = 2;
-
-// Items as they travel: little-endian fields one after the other.
-void Read(TBinaryReader& reader, IntraSignal& trade) {
-  constexpr int32_t kMostAgents = 1'000'000;
-  std::memcpy(&trade, reader.ReadBytes(sizeof trade).data(), sizeof trade);  // as series hold them
-  if (std::abs(int64_t{trade.nBuyAgent}) > kMostAgents) trade.nBuyAgent = 0;
-  if (std::abs(int64_t{trade.nSellAgent}) > kMostAgents) trade.nSellAgent = 0;
-}
-
-template <class... Fields>
-void ReadFields(TBinaryReader& reader, Fields&... fields) {
-  ((fields = reader.Read<Fields>()), ...);
-}
-template <class Candle>
-void ReadPrices(TBinaryReader& reader, Candle& c) {
-  ReadFields(reader, c.dOpen, c.dMax, c.dMin, c.dClose, c.sVolume, c.nQtd, c.nNegocios);
-}
-template <class Candle>
-void ReadAggressors(TBinaryReader& reader, Candle& c) {
-  ReadFields(reader, c.sAgrVolBuy, c.sAgrVolSell, c.nAgrQtdBuy, c.nAgrQtdSell, c.nAgrNegBuy, c.nAgrNegSell);
-}
-
-struct TDaily : QuoteMarkRec {};
-void Read(TBinaryReader& reader, TDaily& daily) {
-  daily.dtDate = reader.ReadDouble();
-  ReadPrices(reader, daily);
-  ReadFields(reader, daily.sAjuste, daily.nContOpen);
-  ReadAggressors(reader, daily);
-  ReadFields(reader, daily.dMarkPrice);
-}
-void Read(TBinaryReader& reader, QuoteMarkRec& quote) {
-  quote.dtDate = reader.ReadDouble();
-  ReadFields(reader, quote.nQuoteNumber);
-  ReadPrices(reader, quote);
-  ReadAggressors(reader, quote);
-}
-void Read(TBinaryReader& reader, PriceActionRec& item) {
-  item.dtDate = reader.ReadDouble();
-  ReadFields(reader, item.nQuoteNumber, item.dPrice, item.sVolume, item.nQtd, item.nNegocios);
-  ReadAggressors(reader, item);
-}
-void Read(TBinaryReader& reader, VolumeQuoteRec& item) {
-  ReadFields(reader, item.nQuoteNumber, item.dPrice);
-  for (VolumeQuoteRec::Group& group : item.arGroups)
-    ReadFields(reader, group.nFirst, group.nSecond, group.nNegocios);
-  for (double& value : item.arValues) ReadFields(reader, value);
-  for (int32_t& count : item.arCounts) ReadFields(reader, count);
-}
 
 // The place of an item, ready to be compared a million times.
 struct TKey {
@@ -127,10 +79,9 @@ class TIntake final {
         m_nDeleted(nDeleted) {}
 
   template <class Item>
-  void StoreItems(TBinaryReader& reader) {
+  void StoreItems(TBinaryReader& reader, Item (&read)(TBinaryReader&)) {
     while (reader.Remaining() > 1) {
-      Item item;
-      Read(reader, item);
+      const Item item = read(reader);
       const TQuoteIdentifier quote = KeyOf(item);
       const TKey key(quote);
       const bool isInside = m_Begin <= key && key <= m_End;
@@ -148,9 +99,8 @@ class TIntake final {
   // The trades at one price each, by their prices.
   void StoreVolumes(TBinaryReader& reader, TDateTime today) {
     while (reader.Remaining() > 1) {
-      VolumeQuoteRec item;
+      VolumeQuoteRec item = ReadVolumeQuoteHistoryItem(reader);
       item.dtDate = today;
-      Read(reader, item);
       const auto* const before = static_cast<const VolumeQuoteRec*>(m_Answer.Last());
       if (before && !(item.dPrice > before->dPrice)) {
         Refuse(VolumeQuoteItemToStringShort(item));
@@ -308,14 +258,14 @@ void THistoryRequests::StoreItems(THistory& history, const TPacket& packet, TBin
   TIntake intake(request, *history.Answer, history.nDeletedCotations);
   if (reader.Remaining() > 1) {
     if (packet.DataType == TDataSerieDataType::dstTrade && id.IsTradeSerie()) {
-      intake.StoreItems<IntraSignal>(reader);
+      intake.StoreItems(reader, ReadTradeHistoryItem);
     } else if (packet.DataType == TDataSerieDataType::dstDaily && id.HasCandleItems()) {
-      intake.StoreItems<TDaily>(reader);
+      intake.StoreItems(reader, ReadDailyHistoryItem);
     } else if (packet.DataType == TDataSerieDataType::dstQuote && id.HasCandleItems()) {
-      intake.StoreItems<QuoteMarkRec>(reader);
+      intake.StoreItems(reader, ReadQuoteHistoryItem);
     } else if (packet.DataType == TDataSerieDataType::dstPriceAction &&
                id.Level == TDataSerieLevel::PriceAction) {
-      intake.StoreItems<PriceActionRec>(reader);
+      intake.StoreItems(reader, ReadPriceActionHistoryItem);
     } else if (packet.DataType == TDataSerieDataType::dstVolumeQuote && id.IsVolumeSerie()) {
       intake.StoreVolumes(reader, DatePartOf(m_Line.ServerDateTime()));
     } else {

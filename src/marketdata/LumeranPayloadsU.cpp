@@ -1,10 +1,6 @@
 #include "marketdata/LumeranPayloadsU.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
-
-#include "core/RuntimeInformationU.h"
 
 namespace kestro {
 namespace {
@@ -13,66 +9,51 @@ template <class... Fields>
 void ReadFields(TBinaryReader& reader, Fields&... fields) {
   ((fields = reader.Read<Fields>()), ...);
 }
-
-int32_t ReadAgent(TBinaryReader& reader) {
-  constexpr int32_t kLast = 1'000'000;
-  const int32_t agent = reader.ReadInteger();
-  return agent >= -kLast && agent <= kLast ? agent : 0;
+void ReadPrices(TBinaryReader& reader, QuoteRec& c) {
+  ReadFields(reader, c.dOpen, c.dMax, c.dMin, c.dClose, c.sVolume, c.nQtd, c.nNegocios);
+}
+template <class Item>
+void ReadAggressors(TBinaryReader& reader, Item& c) {
+  ReadFields(reader, c.sAgrVolBuy, c.sAgrVolSell, c.nAgrQtdBuy, c.nAgrQtdSell, c.nAgrNegBuy, c.nAgrNegSell);
 }
 
 }  // namespace
 
-IntraSignal ReadTradeHistoryItem(TBinaryReader& reader) {
-  IntraSignal item;
-  item.dtDate = reader.ReadDouble();
-  item.nTradeNumber = reader.ReadCardinal();
-  item.dPrice = reader.ReadDouble();
-  item.nQtd = reader.ReadInt64();
-  item.sVol = reader.ReadDouble();
-  item.nBuyAgent = ReadAgent(reader);
-  item.nSellAgent = ReadAgent(reader);
-  item.TradeType = static_cast<TTradeType>(reader.ReadByte());
-  return item;
-}
-
 QuoteMarkRec ReadDailyHistoryItem(TBinaryReader& reader) {
   QuoteMarkRec item;
-  ReadFields(reader, item.dtDate.value, item.dOpen, item.dMax, item.dMin, item.dClose, item.sVolume,
-             item.nQtd, item.nNegocios, item.sAjuste, item.nContOpen, item.sAgrVolBuy, item.sAgrVolSell,
-             item.nAgrQtdBuy, item.nAgrQtdSell, item.nAgrNegBuy, item.nAgrNegSell, item.dMarkPrice);
+  item.dtDate = reader.ReadDouble();
+  ReadPrices(reader, item);
+  ReadFields(reader, item.sAjuste, item.nContOpen);
+  ReadAggressors(reader, item);
+  ReadFields(reader, item.dMarkPrice);
   return item;
 }
 
-QuoteRec ReadQuoteHistoryItem(TBinaryReader& reader) {
-  QuoteRec item;
-  ReadFields(reader, item.dtDate.value, item.nQuoteNumber, item.dOpen, item.dMax, item.dMin, item.dClose,
-             item.sVolume, item.nQtd, item.nNegocios, item.sAgrVolBuy, item.sAgrVolSell, item.nAgrQtdBuy,
-             item.nAgrQtdSell, item.nAgrNegBuy, item.nAgrNegSell);
+QuoteMarkRec ReadQuoteHistoryItem(TBinaryReader& reader) {
+  QuoteMarkRec item;
+  item.dtDate = reader.ReadDouble();
+  ReadFields(reader, item.nQuoteNumber);
+  ReadPrices(reader, item);
+  ReadAggressors(reader, item);
   return item;
 }
 
 PriceActionRec ReadPriceActionHistoryItem(TBinaryReader& reader) {
   PriceActionRec item;
-  ReadFields(reader, item.dtDate.value, item.nQuoteNumber, item.dPrice, item.sVolume, item.nQtd,
-             item.nNegocios, item.sAgrVolBuy, item.sAgrVolSell, item.nAgrQtdBuy, item.nAgrQtdSell,
-             item.nAgrNegBuy, item.nAgrNegSell);
+  item.dtDate = reader.ReadDouble();
+  ReadFields(reader, item.nQuoteNumber, item.dPrice, item.sVolume, item.nQtd, item.nNegocios);
+  ReadAggressors(reader, item);
   return item;
 }
 
 VolumeQuoteRec ReadVolumeQuoteHistoryItem(TBinaryReader& reader) {
   VolumeQuoteRec item;
-  item.dtDate = std::trunc(GetSynchronizedNow());
   ReadFields(reader, item.nQuoteNumber, item.dPrice);
   for (VolumeQuoteRec::Group& group : item.arGroups)
     ReadFields(reader, group.nFirst, group.nSecond, group.nNegocios);
   for (double& value : item.arValues) ReadFields(reader, value);
   for (int32_t& count : item.arCounts) ReadFields(reader, count);
   return item;
-}
-
-TDateTime ReadImAliveServerTime(std::string_view message) {
-  TBinaryReader reader(message);
-  return reader.Seek(2) && reader.Remaining() >= sizeof(TDateTime) ? reader.ReadDouble() : 0;
 }
 
 AgentsSummaryRec DecodeAgentsSummary(std::string_view payload) {

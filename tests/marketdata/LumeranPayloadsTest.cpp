@@ -38,7 +38,7 @@ TEST(HistoryItem, IsReadFromItsPackedForm) {
   ExpectItem(Pack(45000.25, 2U, 3.5, int64_t{4}, 5.5, 2'000'000, -1'000'000, uint8_t{3}),
              ReadTradeHistoryItem, trade);
 
-  QuoteRec quote;
+  QuoteMarkRec quote;
   quote.dtDate = 45000.25;
   quote.nQuoteNumber = 2;
   quote.dOpen = 3;
@@ -58,8 +58,7 @@ TEST(HistoryItem, IsReadFromItsPackedForm) {
                   14U, 15U),
              ReadQuoteHistoryItem, quote);
 
-  QuoteMarkRec daily;
-  static_cast<QuoteRec&>(daily) = quote;
+  QuoteMarkRec daily = quote;
   daily.nQuoteNumber = 0;
   daily.sAjuste = 16;
   daily.nContOpen = 17;
@@ -90,7 +89,6 @@ TEST(HistoryItem, IsReadFromItsPackedForm) {
   ASSERT_EQ(bytes.size(), 112);
   TBinaryReader reader(bytes);
   const VolumeQuoteRec volume = ReadVolumeQuoteHistoryItem(reader);
-  EXPECT_GT(volume.dtDate, 45000);
   EXPECT_EQ(volume.dPrice, 2);
   EXPECT_EQ(volume.arGroups[2].nSecond, 10);
   EXPECT_EQ(volume.arCounts[1], 17);
