@@ -226,6 +226,7 @@ void TLumeranClientProcessor::ProcessLoginResult(TProtocolFieldDecoder& decoder)
     } else {
       StartDataRequest();
     }
+    UpdateHandles();
   } else if (result == TLoginResultType::WrongToken) {
     std::exchange(m_bHasNewToken, false) ? DoLogIn() : TokenRefused();
   } else {

@@ -45,6 +45,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
 
   // Asks for everything that is wanted. The calculation thread has it called after each login.
   virtual void StartDataRequest();
+  virtual void UpdateHandles() {}  // of programs that read what this connection receives
 
   // ---- Subscriptions, by the asset as the library knows it
   void SubscribeDataSerie(const TDataSerieIdentifier& a_DataSerieID, TFrequencySerieUpdate a_fsuFrequency);

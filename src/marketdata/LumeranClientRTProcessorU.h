@@ -52,7 +52,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   void RequestHistoryIVRank(const TIVRankRequest& Request);
 
   // ---- What travels beside the streams
-  void UpdateHandles();
+  void UpdateHandles() override;
   void BovespaMarketSessionChange(const TMarketSession& a_msBovespaMarketSession);
   void VintrelExportReconfig(const TVintrelExportConfig& Config);
   TMarketLists& Lists() { return m_Lists; }

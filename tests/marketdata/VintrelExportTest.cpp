@@ -6,6 +6,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "marketdata/MarketDataScene.h"
 #include "marketdata/VintrelExportU.h"
 #include "support/Support.h"
 
@@ -25,14 +26,19 @@ IntraSignal Trade() {
   return trade;
 }
 
+std::string FileOf(const std::string& folder, const std::string& name) {
+  return folder + name + "_" +
+         FormatDateTime(TTranslator::Translate("VintrelExportU", "Date"), GetSynchronizedNow()) + ".csv";
+}
+void Configure(const std::string& text) {
+  platform::WriteWholeFile(GetModuleFolder() + "vtexportdata.dat", text);
+}
+
 TEST(VintrelExport, WritesTheChosenAssetsAsConfigured) {
   const std::string folder = GetModuleFolder() + "export/", config = GetModuleFolder() + "vtexportdata.dat";
-  const std::string date =
-      FormatDateTime(TTranslator::Translate("VintrelExportU", "Date"), GetSynchronizedNow());
-  const auto file = [&](const std::string& name) { return folder + name + "_" + date + ".csv"; };
+  const auto file = [&](const std::string& name) { return FileOf(folder, name); };
   platform::CreateFolders(folder);
-  platform::WriteWholeFile(config,
-                           "1\r\n" + folder + "\r\nPETR4_B_0\r\nWINFUT_F_0\r\nA/B_B_0\r\n../../evil_B_0\r\n");
+  Configure("1\r\n" + folder + "\r\nPETR4_B_0\r\nWINFUT_F_0\r\nA/B_B_0\r\n../../evil_B_0\r\n");
   platform::WriteWholeFile(file("PETR4"), "kept\r\n");
   {
     TVintrelExport exporter;
@@ -57,6 +63,22 @@ TEST(VintrelExport, WritesTheChosenAssetsAsConfigured) {
   exporter.RefreshConfig({"0", folder}, 'B');  // the other exchange keeps its assets
   EXPECT_FALSE(exporter.Active());
   EXPECT_EQ(platform::ReadWholeFile(config), "0\r\n" + folder + "\r\nWINFUT_F_0\r\n");
+}
+
+TEST(VintrelExport, BeginsWithTheLogin) {
+  const std::string folder = GetModuleFolder() + "export/";
+  platform::CreateFolders(folder);
+  Configure("1\r\n" + folder + "\r\nPETR4_B_0\r\n");
+  test::RunOnThread([&] {
+    test::TMarketDataScene scene;
+    scene.client->Request(WM_SUBSCRIBE_DATASERIE,
+                          TDataSerieSubscribeRequest{TDataSerieIdentifier::CreateTrade(kPetr)});
+    ASSERT_TRUE(test::WaitFor([&] { return scene.server.Subscribed("trades PETR4:B"); }));
+    EXPECT_TRUE(test::WaitFor([&] {  // until a buffer is full
+      scene.server.PushTrades("PETR4:B", {{.price = 3'850}});
+      return platform::FileSize(FileOf(folder, "PETR4")) > 0;
+    }));
+  });
 }
 
 }  // namespace
