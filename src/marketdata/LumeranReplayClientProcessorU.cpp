@@ -173,8 +173,8 @@ void TLumeranReplayClientProcessor::KeepTokenForNextRequest(const TSecretText& s
 // Answers
 
 void TLumeranReplayClientProcessor::ProcessMessage(std::string_view frame, uint8_t id) {
-  constexpr size_t kHeader = 4;
-  TProtocolFieldDecoder fields(frame.substr(kHeader, frame.size() - kHeader - 1));
+  const size_t header = MarketDataHeaderSize(id);
+  TProtocolFieldDecoder fields(frame.substr(header, frame.size() - header - 1));
   switch (id) {
     case MsgReplayRequestResult:
       return ProcessReplayRequest(fields);

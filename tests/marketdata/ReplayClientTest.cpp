@@ -93,6 +93,7 @@ TEST(ReplayClient, TradesOfAReplayReachTheAssetThatWasAskedFor) {
     scene.client->Request(WM_SUBSCRIBE_DATASERIE,
                           TDataSerieSubscribeRequest{TDataSerieIdentifier::CreateTrade(kPetr)});
     ASSERT_TRUE(WaitFor([&] { return scene.server.Subscribed("trades PETR4+2:U"); }));
+    scene.server.Send("\x02\x04\x03\x02\x05\x03");  // the market opens and closes
     ASSERT_TRUE(scene.server.PushTrades("PETR4+2:U", {{.quantity = 100}, {.number = 2, .quantity = 300}}));
     ASSERT_TRUE(WaitFor([&] {
       std::lock_guard lock(scene.host.mutex);
@@ -104,6 +105,7 @@ TEST(ReplayClient, TradesOfAReplayReachTheAssetThatWasAskedFor) {
     scene.client->Request(WM_REPLAY_STATUS, TReplayStatusRequest{'U', 2});
     EXPECT_TRUE(WaitFor([&] { return scene.manager->DeTranslateAssetID(kPetr) == kPetr; }));
     EXPECT_EQ(scene.manager->DeTranslateAssetID(kPet).strTicker, "PETR+1");
+    EXPECT_EQ(scene.server.LineCount(), 1u);
   });
 }
 
