@@ -23,6 +23,7 @@
 #include "routing/accounts/PendingPositions.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "routing/accounts/RoteamentoSubAccountU.h"
+#include "routing/accounts/SubAccountPlansU.h"
 
 namespace kestro {
 
@@ -177,27 +178,19 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::string GetSubTitular(std::string_view strSubAccountID) const override;
   void DeleteAllSubAccounts();
   bool UpdateSubAccountDefinition(const std::vector<SubAccountDesc>& lstSubAccounts);
-  bool UpdateSubAccountPlanDefinition(std::vector<SubAccountPlanDesc> lstPlans);
-  bool UpdateSubAccountPnlBlock(const std::vector<SubAccountPlanDesc>& lstPlans);
-  bool UpdateSubAccountAssetClass(const std::vector<SubAccountAsset>& lstAssetClass);
-  bool UpdateAssetRiskRerize(const std::vector<SubAssetRisk>& lstAssetRisk);
-  bool UpdateSubAccountPlanPrefix(const std::vector<ForexPrefixRequest>& lstPrefix);
-  bool UpdateSubAccountPlanAssetList(int32_t nProfileID, const std::vector<AssetAllowedRequest>& lstAssets);
   bool UpdateSubAccountLosses(const std::vector<KrellSubAccountLosses>& lstLosses);
   bool UpdateSubAccountGroupDefinition(std::vector<SubAccountGroupDesc> lstGroups);
   bool UpdateSubAccountDisable(bool bDisabled);
   bool UpdateSubAccountBrokerage(const std::vector<KrellSubAccountBrokerageRec>& lstBrokerage,
                                  const std::vector<KrellSubAccountBrokeragePrefixRec>& lstPrefix,
                                  const std::vector<KrellSubAccountRerizeBrokerageRec>& lstRerize);
-  // Waits until the plan of that name has an id of the server.
-  void SetPendingPlanAssetList(std::string a_PlanName, SubAccountPlanListRequest a_Request);
-  const std::vector<SubAccountPlanDesc>& SubAccountPlans() const { return m_lstSubAccountsPlans; }
+  TSubAccountPlans& Plans() { return m_Plans; }
   const std::vector<SubAccountGroupDesc>& SubAccountGroups() const { return m_lstSubAccountsGroups; }
-  size_t PlansCount() const { return m_lstSubAccountsPlans.size(); }
   size_t GroupsCount() const { return m_lstSubAccountsGroups.size(); }
   // The link has changed: lists of sub-accounts, plans and groups come anew and replace those that are known.
   void ExpectNewLists() {
-    m_bCanEraseSubAccount = m_bCanErasePlan = m_bCanEraseOffice = true;
+    m_bCanEraseSubAccount = m_bCanEraseOffice = true;
+    m_Plans.ExpectNewList();
     m_bValidSubAccounts = false;
   }
   bool SubAccountDisabled() const { return m_bSubAccountsDisabled; }
@@ -377,9 +370,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool HasSubAccounts() const;  // by the kind of its user
   TRoteamentoSubAccount& AddSubAccount(std::unique_ptr<TRoteamentoSubAccount> subAccount);
   void RemoveSubAccount(const std::string& strSubAccountID);
-  SubAccountPlanDesc* FindPlan(int32_t nProfileID);
-  bool ErasePlansOnce();
-  bool ErasePlan(int32_t nProfileID);
   template <class Record>
   TRotResultType AddToPendingList(const Record& Position);
 
@@ -416,16 +406,15 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TSecretText m_strPasswordToCancel;
 
   TSubAccounts m_dctSubAccounts;
-  std::vector<SubAccountPlanDesc> m_lstSubAccountsPlans;
+  TSubAccountPlans m_Plans{m_Corretora};
   std::vector<SubAccountGroupDesc> m_lstSubAccountsGroups;
   std::vector<SubAccountBrokerageDesc> m_lstSubAccountBrokerage;
   std::vector<SubAccountBrokeragePrefixDesc> m_lstSubAccountBrokeragePrefix;
   std::vector<SubAccountRerizeBrokerage> m_lstSubAccountRerizeBrokerage;
-  std::unordered_map<std::string, SubAccountPlanListRequest> m_dctPendingPlanAssetList;  // by plan name
   bool m_bSubAccountsDisabled = false;
   bool m_bValidSubAccounts = false;
   // The next list replaces what was read from files.
-  bool m_bCanEraseSubAccount = true, m_bCanErasePlan = true, m_bCanEraseOffice = true;
+  bool m_bCanEraseSubAccount = true, m_bCanEraseOffice = true;
 
   std::optional<BackOfficeAccountDesc> m_AccountInfo;
   std::optional<RiskAccountDesc> m_AccountRisk;

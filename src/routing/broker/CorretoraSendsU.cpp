@@ -286,7 +286,7 @@ bool TCorretora::SendSubAccountPlanAssetList(std::string_view strAccountID, cons
                              " BrokerID=", m_nCorretoraID, " Conta=", strAccountID,
                              " nProfileID=", Request.nProfileID));
   } else if (Request.nProfileID == -1) {  // the server has not given the plan its id yet
-    account->SetPendingPlanAssetList(Plan.strNome, std::move(Request));
+    account->Plans().SetPendingPlanAssetList(Plan.strNome, std::move(Request));
   } else {
     WithDataFeed(
         [&](IDataFeedManager& feed) { RoteamentoSendSubAccountPlanAssetList(feed, std::move(Request)); });

@@ -43,7 +43,7 @@ void ProcessSubAccountPlanList(TRoteamentoManager& manager, TBrokerID nBrokerID,
       manager, nBrokerID, list.strAccountID, "ProcessSubAccountPlanList",
       RecordText(" Count=", list.lstSubAccountPlans.size()),
       [&](TRoteamentoAccount& account) {
-        return account.UpdateSubAccountPlanDefinition(list.lstSubAccountPlans);
+        return account.Plans().UpdateSubAccountPlanDefinition(list.lstSubAccountPlans);
       },
       &TRoutingSubscribers::NotifySubAccountPlan);
   manager.ProcessPendingList({&nBrokerID, 1});
@@ -54,7 +54,9 @@ void ProcessSubAccountAssetClass(TRoteamentoManager& manager, TBrokerID nBrokerI
   UpdateSubAccounts(
       manager, nBrokerID, list.strAccountID, "ProcessSubAccountAssetClass",
       RecordText(" Count=", list.lstAssetClass.size()),
-      [&](TRoteamentoAccount& account) { return account.UpdateSubAccountAssetClass(list.lstAssetClass); },
+      [&](TRoteamentoAccount& account) {
+        return account.Plans().UpdateSubAccountAssetClass(list.lstAssetClass);
+      },
       &TRoutingSubscribers::NotifySubAccountPlan);
   manager.ProcessPendingList({&nBrokerID, 1});
 }
@@ -64,7 +66,9 @@ void ProcessSubAccountPnlBlock(TRoteamentoManager& manager, TBrokerID nBrokerID,
   UpdateSubAccounts(
       manager, nBrokerID, list.strAccountID, "ProcessSubAccountPnlBlock",
       RecordText(" Count=", list.lstSubAccountPlans.size()),
-      [&](TRoteamentoAccount& account) { return account.UpdateSubAccountPnlBlock(list.lstSubAccountPlans); },
+      [&](TRoteamentoAccount& account) {
+        return account.Plans().UpdateSubAccountPnlBlock(list.lstSubAccountPlans);
+      },
       &TRoutingSubscribers::NotifySubAccountPlan);
   manager.ProcessPendingList({&nBrokerID, 1});
 }
@@ -86,7 +90,7 @@ void ProcessSubAccountAssetRisk(TRoteamentoManager& manager, TBrokerID nBrokerID
   if (list.empty()) return;
   UpdateSubAccounts(
       manager, nBrokerID, list[0].strAccountID, "ProcessSubAccountAssetRisk", {},
-      [&](TRoteamentoAccount& account) { return account.UpdateAssetRiskRerize(list); },
+      [&](TRoteamentoAccount& account) { return account.Plans().UpdateAssetRiskRerize(list); },
       &TRoutingSubscribers::NotifySubAccountPlan);
   manager.ProcessPendingList({&nBrokerID, 1});
 }
@@ -96,7 +100,7 @@ void ProcessSubAccountPlanPrefix(TRoteamentoManager& manager, TBrokerID nBrokerI
   if (list.empty()) return;
   UpdateSubAccounts(
       manager, nBrokerID, list[0].strAccountID, "ProcessSubAccountPlanPrefix", {},
-      [&](TRoteamentoAccount& account) { return account.UpdateSubAccountPlanPrefix(list); },
+      [&](TRoteamentoAccount& account) { return account.Plans().UpdateSubAccountPlanPrefix(list); },
       &TRoutingSubscribers::NotifySubAccountPlan);
   manager.ProcessPendingList({&nBrokerID, 1});
 }
@@ -107,7 +111,7 @@ void ProcessSubAccountAssetList(TRoteamentoManager& manager, TBrokerID nBrokerID
       manager, nBrokerID, list.strAccountID, "ProcessSubAccountAssetList",
       RecordText(" ProfileID=", list.nProfileID),
       [&](TRoteamentoAccount& account) {
-        return account.UpdateSubAccountPlanAssetList(list.nProfileID, list.lstAssetsAllowed);
+        return account.Plans().UpdateSubAccountPlanAssetList(list.nProfileID, list.lstAssetsAllowed);
       },
       &TRoutingSubscribers::NotifySubAccountPlan);
 }

@@ -105,47 +105,47 @@ TEST_F(AccountDefinition, MergesListsOfSubAccounts) {
 TEST_F(AccountDefinition, KeepsWhatAPlanDoesNotSend) {
   SubAccountPlanListRequest waiting;
   waiting.lstAssetsAllowed = {{"PETR4", 'B', true}};
-  m_Account->SetPendingPlanAssetList("Plan", waiting);
+  m_Account->Plans().SetPendingPlanAssetList("Plan", waiting);
   SubAccountPlanDesc plan;
   plan.strAccountID = "ACC1";
   plan.strNome = "Plan";
   plan.nProfileID = 3;
   plan.bValid = true;
-  EXPECT_TRUE(m_Account->UpdateSubAccountPlanDefinition({plan}));
+  EXPECT_TRUE(m_Account->Plans().UpdateSubAccountPlanDefinition({plan}));
   ASSERT_EQ(m_Broker.m_lstPlanAssets.size(), 1U);
   EXPECT_EQ(m_Broker.m_lstPlanAssets[0].nProfileID, 3);
-  EXPECT_FALSE(m_Account->UpdateSubAccountPlanDefinition({plan}));
+  EXPECT_FALSE(m_Account->Plans().UpdateSubAccountPlanDefinition({plan}));
 
-  EXPECT_FALSE(m_Account->UpdateSubAccountPlanAssetList(4, {{"PETR4", 'B', true}}));
-  EXPECT_TRUE(m_Account->UpdateSubAccountPlanAssetList(3, {{"PETR4", 'B', false}}));
+  EXPECT_FALSE(m_Account->Plans().UpdateSubAccountPlanAssetList(4, {{"PETR4", 'B', true}}));
+  EXPECT_TRUE(m_Account->Plans().UpdateSubAccountPlanAssetList(3, {{"PETR4", 'B', false}}));
   SubAccountAsset futures;
   futures.nProfileID = 3;
   futures.acAssetClass = TAssetClass::acFutures;
   futures.bAllow = true;
-  EXPECT_TRUE(m_Account->UpdateSubAccountAssetClass({futures}));
-  EXPECT_FALSE(m_Account->UpdateSubAccountAssetClass({futures}));
+  EXPECT_TRUE(m_Account->Plans().UpdateSubAccountAssetClass({futures}));
+  EXPECT_FALSE(m_Account->Plans().UpdateSubAccountAssetClass({futures}));
   SubAssetRisk risk;
   risk.nProfileID = 3;
   risk.acAssetClass = TAssetClass::acFutures;
-  EXPECT_TRUE(m_Account->UpdateAssetRiskRerize({risk}));
+  EXPECT_TRUE(m_Account->Plans().UpdateAssetRiskRerize({risk}));
   AssetPrefix prefix;
   prefix.nPlanoID = 3;
   prefix.strPrefix = "WIN";
-  EXPECT_FALSE(m_Account->UpdateSubAccountPlanPrefix({prefix})) << "it is disabled";
+  EXPECT_FALSE(m_Account->Plans().UpdateSubAccountPlanPrefix({prefix})) << "it is disabled";
   prefix.bHabilitado = true;
-  EXPECT_TRUE(m_Account->UpdateSubAccountPlanPrefix({prefix}));
-  const SubAccountPlanDesc& stored = m_Account->SubAccountPlans()[0];
+  EXPECT_TRUE(m_Account->Plans().UpdateSubAccountPlanPrefix({prefix}));
+  const SubAccountPlanDesc& stored = m_Account->Plans().Items()[0];
   EXPECT_TRUE(stored.lstAssetClass[1].bAllow);
   EXPECT_EQ(stored.lstAssetClass[1].lstAssetRisk.size(), 1U);
   EXPECT_EQ(stored.lstPrefix.size(), 1U);
 
   plan.curLimitePerdaDiaria = {5};
-  EXPECT_TRUE(m_Account->UpdateSubAccountPlanDefinition({plan}));
+  EXPECT_TRUE(m_Account->Plans().UpdateSubAccountPlanDefinition({plan}));
   EXPECT_FALSE(stored.lstAssetsAllowed[0].bEnabled);
   EXPECT_TRUE(stored.lstPrefix.empty());
   futures.bDelete = true;
-  EXPECT_TRUE(m_Account->UpdateSubAccountAssetClass({futures}));
-  EXPECT_EQ(m_Account->PlansCount(), 0U);
+  EXPECT_TRUE(m_Account->Plans().UpdateSubAccountAssetClass({futures}));
+  EXPECT_EQ(m_Account->Plans().Items().size(), 0U);
 }
 
 TEST_F(AccountDefinition, SortsTheMembersOfGroups) {
