@@ -6,6 +6,7 @@
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
 #include "info/InfoClientProcessorU.h"
 #include "logging/LogU.h"
@@ -77,6 +78,14 @@ struct TPutData {
 
 // Answers.
 
+// What the user wrote; where that can't be read, what every alarm says.
+std::string ReadMessage(TProtocolFieldDecoder& fields) {
+  const bool isEmpty = TProtocolFieldDecoder(fields).GetSimpleWordFromBuffer() == 0;
+  const std::string message = ReadText(fields);
+  return message.empty() && !isEmpty ? TTranslator::Translate("AlarmIncluirFormU", "EditMensagem.Text")
+                                     : message;
+}
+
 void ReadChartKind(TProtocolFieldDecoder& fields, TAlarmData& alarm) {
   alarm.atKestroAlarmType = static_cast<TAlarmType>(fields.GetSimpleIntegerFromBuffer() & 0xFF);
 }
@@ -110,7 +119,7 @@ void ReadScale(TProtocolFieldDecoder& fields, TAssetAlarmDataRec& alarm) {
 // Of a listing of the user's alarms.
 void ReadCommonBlock(TProtocolFieldDecoder& fields, TAlarmData& alarm) {
   alarm.AlarmStatus = ReadCode<TAlarmStatus>(fields);
-  alarm.strMsg = ReadText(fields);
+  alarm.strMsg = ReadMessage(fields);
   ReadLook(fields, alarm);
   alarm.nLanguage = fields.GetSimpleWordFromBuffer();
   alarm.nLocalAlarmID = fields.GetInt64FromBuffer2();
@@ -172,11 +181,7 @@ void TAlarmProtocolDecoder::ExecuteDestroy() {
   m_tmrTimeoutDisconnected.SetEnabled(false);
 }
 
-void TAlarmProtocolDecoder::Disconnect() {
-  m_lstAssetAlarms.clear();
-  m_lstTimeAlarms.clear();
-  m_lstUserAlarms.clear();
-}
+void TAlarmProtocolDecoder::Disconnect() { m_Collected.Clear(); }
 
 void TAlarmProtocolDecoder::ConnectionStatusChanged(TServiceConnectionStatus state) {
   const TServiceConnectionStatus before = std::exchange(m_scsConnectedState, state);
@@ -338,7 +343,7 @@ void TAlarmProtocolDecoder::ProcessGetAssetAlarms(TFields& fields) {
   alarm.satServerAlarmType = ReadCode<TServerAlarmType>(fields);
   alarm.AlarmStatus = ReadCode<TAlarmStatus>(fields);
   alarm.dtValidity = fields.GetDateTimeFromBuffer();
-  alarm.strMsg = ReadText(fields);
+  alarm.strMsg = ReadMessage(fields);
   const bool last = ReadFlag(fields);
   ReadLook(fields, alarm);
   alarm.dtStartDate = fields.GetDateTimeFromBuffer();
@@ -360,8 +365,7 @@ void TAlarmProtocolDecoder::ProcessGetAssetAlarms(TFields& fields) {
     alarm.atKestroAlarmType = TAlarmType::atValue;
   }
   LogKestro(m_strName + ".ProcessGetAssetAlarms | " + alarm.ToString());
-  m_lstAssetAlarms.push_back(std::move(alarm));
-  if (last) HandleLastElem(isList);
+  AddToListing(std::move(alarm), last, isList);
 }
 
 void TAlarmProtocolDecoder::ProcessGetTimeAlarms(TFields& fields) {
@@ -371,7 +375,7 @@ void TAlarmProtocolDecoder::ProcessGetTimeAlarms(TFields& fields) {
   alarm.bRepeat = ReadFlag(fields);
   alarm.satServerAlarmType = ReadCode<TServerAlarmType>(fields);
   alarm.AlarmStatus = ReadCode<TAlarmStatus>(fields);
-  alarm.strMsg = ReadText(fields);
+  alarm.strMsg = ReadMessage(fields);
   const bool last = ReadFlag(fields);
   ReadLook(fields, alarm);
   const bool isList = ReadFlag(fields);
@@ -380,15 +384,17 @@ void TAlarmProtocolDecoder::ProcessGetTimeAlarms(TFields& fields) {
   if (alarm.satServerAlarmType == kNoServerAlarmType)
     LogError(m_strName + ".ProcessTimeGetAlarmsResult: ERROR satServerAlarmType = atUnkown");
   LogKestro(m_strName + ".ProcessGetTimeAlarms | " + alarm.ToString());
-  m_lstTimeAlarms.push_back(std::move(alarm));
-  if (last) HandleLastElem(isList);
+  AddToListing(std::move(alarm), last, isList);
 }
 
-void TAlarmProtocolDecoder::HandleLastElem(bool isList) {
-  Post(WM_ALARM_GET, std::exchange(m_lstAssetAlarms, {}), "HandleLastElem", isList);
-  if (g_AlarmManager != 0)
-    Post(WM_ALARM_GET_TIME, std::exchange(m_lstTimeAlarms, {}), "HandleLastElem", isList);
-  m_lstTimeAlarms.clear();
+// A listing holds alarms of both kinds, and the last one ends it for both.
+template <class T>
+void TAlarmProtocolDecoder::AddToListing(T alarm, bool last, bool isList) {
+  m_Collected.Add({}, false, std::vector{std::move(alarm)});
+  if (!last) return;
+  auto times = m_Collected.Take<TTimeAlarmDataRec>({});
+  Post(WM_ALARM_GET, m_Collected.Take<TAssetAlarmDataRec>({}), "HandleLastElem", isList);
+  if (g_AlarmManager != 0) Post(WM_ALARM_GET_TIME, std::move(times), "HandleLastElem", isList);
   RequestDone(m_nAnswerID);
 }
 
@@ -466,20 +472,20 @@ void TAlarmProtocolDecoder::ProcessUserAlarms(TFields& fields) {
     ReadEntry(fields, readAlarm, false);
   }
   if (fields.Failed()) return;
-  for (TUserAlarm& alarm : part) {
+  for (const TUserAlarm& alarm : part) {
     const char* const operation = std::holds_alternative<TTimeAlarmDataRec>(alarm)
                                       ? ".ProcessUserTimeAlarm: "
                                       : ".ProcessUserAssetAlarm: ";
     LogKestro(m_strName + operation + std::visit([](const auto& one) { return one.ToString(); }, alarm));
-    m_lstUserAlarms.push_back(std::move(alarm));
   }
-  if (!last) return;
+  auto alarms = m_Collected.Add({}, last, std::move(part));
+  if (!alarms) return;
   const auto* const data =
       m_pAnswered ? std::get_if<TAlarmGetUserAlarmsData>(&m_pAnswered->Request.pData) : nullptr;
   const bool isFull = data && data->dtLastUpdate == 0;
-  Log(RecordText("ProcessUserAlarms: AlarmCount=", m_lstUserAlarms.size(), " FullHistory=", isFull,
+  Log(RecordText("ProcessUserAlarms: AlarmCount=", alarms->size(), " FullHistory=", isFull,
                  " RequestID=", m_nAnswerID));
-  Post(WM_USER_ALARMS, std::exchange(m_lstUserAlarms, {}), "ProcessUserAlarms", isFull);
+  Post(WM_USER_ALARMS, std::move(*alarms), "ProcessUserAlarms", isFull);
 }
 
 void TAlarmProtocolDecoder::ProcessAlarmChecksum(TFields& fields) {

@@ -11,6 +11,7 @@
 #include "community/AlarmDataTypesU.h"
 #include "community/CommunityDecoder.h"
 #include "core/KestroTimerU.h"
+#include "info/PartialAnswersU.h"
 #include "platform/Thread.h"
 
 namespace kestro {
@@ -56,15 +57,14 @@ class TAlarmProtocolDecoder final : public TCommunityDecoder {
   void ProcessTimeAlarmTriggered(TFields& fields);
   void ProcessUserAlarms(TFields& fields);
   void ProcessAlarmChecksum(TFields& fields);
-  void HandleLastElem(bool isList);
+  template <class T>
+  void AddToListing(T alarm, bool last, bool isList);
   template <class T>
   void Post(uint32_t message, T record, std::string_view operation, int64_t lParam = 0);
 
   TPendingRequests<TPendingAlarmRequest> m_lstPendingMessages;    // the first is on the wire
   TPendingRequests<TPendingAlarmRequest> m_lstTimeoutedMessages;  // whose answer may still come
-  std::vector<TAssetAlarmDataRec> m_lstAssetAlarms;               // of listings that are under way
-  std::vector<TTimeAlarmDataRec> m_lstTimeAlarms;
-  std::vector<TUserAlarm> m_lstUserAlarms;
+  TPartialAnswers<TAssetAlarmDataRec, TTimeAlarmDataRec, TUserAlarm> m_Collected;
   TServiceConnectionStatus m_scsConnectedState{255};
   // Of the answer being read.
   int64_t m_nAnswerID = 0;

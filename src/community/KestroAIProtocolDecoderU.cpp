@@ -1,5 +1,7 @@
 #include "community/KestroAIProtocolDecoderU.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "core/MessageUtilsU.h"
@@ -15,7 +17,6 @@ namespace {
 
 constexpr uint8_t kVersion = 1;
 constexpr int64_t kAnswerLimit = 20, kNextPartLimit = 1;  // seconds
-constexpr size_t kMaxUnfinished = 100;
 
 int64_t Deadline(int64_t seconds) { return HighResNowNs() + seconds * g_nCommunitySecond * 1'000'000; }
 
@@ -117,6 +118,42 @@ TAIAction ReadAction(TProtocolFieldDecoder& fields) {
   return action;
 }
 
+void ReadText(TProtocolFieldDecoder& fields, TKestroAIInferenceResponse& answer) {
+  answer.Status = ReadCode<TKestroAIStatus>(fields);
+  answer.ResponseType = ReadCode<TKestroAIResponseType>(fields);
+  answer.Output = ReadText(fields);
+  for (uint16_t count = fields.GetSimpleWordFromBuffer(); count > 0 && !fields.Failed(); --count) {
+    answer.StrippedInput.push_back(ReadText(fields));
+  }
+  for (uint16_t count = fields.GetSimpleWordFromBuffer(); count > 0 && !fields.Failed(); --count) {
+    TKestroAILink& link = answer.Links.emplace_back();
+    for (std::string* const text : {&link.Link, &link.Origin, &link.Playlist, &link.Episode}) {
+      *text = ReadText(fields);
+    }
+  }
+}
+
+// Adds a part to the answer before it, whose text it replaces when it has one.
+struct TAddPart {
+  bool hasText;
+
+  void operator()(std::vector<TKestroAIInferenceResponse>& answer,
+                  std::vector<TKestroAIInferenceResponse> parts) const {
+    if (answer.empty()) return answer.swap(parts);
+    TKestroAIInferenceResponse &all = answer.front(), &part = parts.front();
+    std::ranges::move(part.Actions, std::back_inserter(all.Actions));
+    part.Actions = std::move(all.Actions);
+    if (!hasText) {
+      part.Status = all.Status;
+      part.ResponseType = all.ResponseType;
+      part.Output = std::move(all.Output);
+      part.StrippedInput = std::move(all.StrippedInput);
+      part.Links = std::move(all.Links);
+    }
+    all = std::move(part);
+  }
+};
+
 void PutBody(TFrameWriter& frame, const TKestroAIInferenceRequest& request) { frame.TextUTF8(request.Input); }
 void PutBody(TFrameWriter& frame, const TKestroAIFeedbackRequest& request) {
   frame.Byte(static_cast<uint8_t>(request.FeedbackType)).TextAnsi(request.Inference);
@@ -158,21 +195,20 @@ TKestroAIProtocolDecoder::TKestroAIProtocolDecoder(TInfoClientProcessor& parent)
 
 // The connection and the service behind it
 
-void TKestroAIProtocolDecoder::Connected() {
-  m_ConnectionState = TServiceConnectionStatus::scsServiceConnected;
-  if (const platform::WindowId window = g_KestroAIWindowHandle)
-    SafePostMessage(window, WM_KESTRO_AI_CONNECTION_STATE, 1);
-}
-
 void TKestroAIProtocolDecoder::Disconnect() {
-  if (const platform::WindowId window = g_KestroAIWindowHandle)
-    SafePostMessage(window, WM_KESTRO_AI_CONNECTION_STATE, 0);
+  m_Collected.Clear();
+  TellWindow();
 }
 
 void TKestroAIProtocolDecoder::ConnectionStatusChanged(TServiceConnectionStatus state) {
   if (std::exchange(m_ConnectionState, state) == state) return;
   LogKestro(m_strName + ".SetConnectionState: ConnectionState=" + ConnectionStatusToStr(state));
-  CanAsk() ? Connected() : Disconnect();
+  TellWindow();
+}
+
+void TKestroAIProtocolDecoder::TellWindow() const {
+  if (const platform::WindowId window = g_KestroAIWindowHandle)
+    SafePostMessage(window, WM_KESTRO_AI_CONNECTION_STATE, CanAsk());
 }
 
 bool TKestroAIProtocolDecoder::CanAsk() const {
@@ -231,42 +267,25 @@ void TKestroAIProtocolDecoder::ProcessAnswer(uint8_t type, TFields& fields) {
 void TKestroAIProtocolDecoder::ProcessInferenceReponseV3(TFields& fields) {
   if (fields.GetByteFromBuffer() < kVersion) return;
   const int64_t id = fields.GetInt64FromBuffer2();
-  const auto begun = m_dctPendingInference.find(id);
-  TKestroAIInferenceResponse answer;
-  if (begun != m_dctPendingInference.end()) answer = begun->second;  // which stays when this part is damaged
-  answer.Timeout = m_hsTimeout.contains(id);
-  ReadHead(fields, answer);
-  if (ReadFlag(fields)) {
-    answer.Status = ReadCode<TKestroAIStatus>(fields);
-    answer.ResponseType = ReadCode<TKestroAIResponseType>(fields);
-    answer.Output = ReadText(fields);
-    answer.StrippedInput.clear();
-    for (uint16_t count = fields.GetSimpleWordFromBuffer(); count > 0 && !fields.Failed(); --count) {
-      answer.StrippedInput.push_back(ReadText(fields));
-    }
-    answer.Links.clear();
-    for (uint16_t count = fields.GetSimpleWordFromBuffer(); count > 0 && !fields.Failed(); --count) {
-      TKestroAILink& link = answer.Links.emplace_back();
-      for (std::string* const text : {&link.Link, &link.Origin, &link.Playlist, &link.Episode}) {
-        *text = ReadText(fields);
-      }
-    }
-  }
+  TKestroAIInferenceResponse part;
+  part.Timeout = m_hsTimeout.contains(id);
+  ReadHead(fields, part);
+  const bool hasText = ReadFlag(fields);
+  if (hasText) ReadText(fields, part);
   const bool last = ReadFlag(fields);
-  ReadEntries(fields, [&](TFields& entry) { answer.Actions.push_back(ReadAction(entry)); });
+  ReadEntries(fields, [&](TFields& entry) { part.Actions.push_back(ReadAction(entry)); });
   if (fields.Failed()) return;
 
-  if (last) {
-    LogKestro(m_strName + ".ProcessInferenceReponseV3: Last=True | " + answer.ToString());
-    m_dctPendingInference.erase(id);
+  std::vector<TKestroAIInferenceResponse> parts;
+  parts.push_back(std::move(part));
+  auto answer = m_Collected.Add({id}, last, std::move(parts), TAddPart{hasText});
+  if (answer) {
+    LogKestro(m_strName + ".ProcessInferenceReponseV3: Last=True | " + answer->front().ToString());
     RequestDone(id);
-    return PostAnswer(WM_KESTRO_AI_INFERENCE_RESPONSE, std::move(answer));
-  }
-  m_dctPendingInference.insert_or_assign(id, std::move(answer));
-  if (m_dctPendingInference.size() > kMaxUnfinished)
-    m_dctPendingInference.erase(m_dctPendingInference.begin());
-  if (TKestroAIDataRequest* const request = m_dctPendingRequests.Find(id))
+    PostAnswer(WM_KESTRO_AI_INFERENCE_RESPONSE, std::move(answer->front()));
+  } else if (TKestroAIDataRequest* const request = m_dctPendingRequests.Find(id)) {
     request->Timeout = Deadline(kNextPartLimit);
+  }
 }
 
 void TKestroAIProtocolDecoder::ProcessFeedbackReponseV3(TFields& fields) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <set>
 #include <string>
 #include <variant>
@@ -9,6 +8,7 @@
 #include "community/CommunityDecoder.h"
 #include "community/KestroAIDataTypesU.h"
 #include "core/KestroTimerU.h"
+#include "info/PartialAnswersU.h"
 
 namespace kestro {
 
@@ -20,7 +20,8 @@ class TKestroAIProtocolDecoder final : public TCommunityDecoder {
   explicit TKestroAIProtocolDecoder(TInfoClientProcessor& parent);
 
   void ExecuteDestroy() override { m_PendingTimer.SetEnabled(false); }
-  void Connected() override;
+  void Connected() override { m_ConnectionState = TServiceConnectionStatus::scsServiceConnected; }
+  void LoggedIn() override { TellWindow(); }
   void Disconnect() override;
   void ConnectionStatusChanged(TServiceConnectionStatus state) override;
 
@@ -37,6 +38,7 @@ class TKestroAIProtocolDecoder final : public TCommunityDecoder {
 
   void ProcessAnswer(uint8_t type, TFields& fields) override;
   bool CanAsk() const;
+  void TellWindow() const;
   template <class T>
   void SendRequest(T request, const std::string& operation, uint32_t answer);
   void RequestDone(int64_t nRequestID);
@@ -46,8 +48,8 @@ class TKestroAIProtocolDecoder final : public TCommunityDecoder {
 
   TServiceConnectionStatus m_ConnectionState = TServiceConnectionStatus::scsServiceConnected;
   TPendingRequests<TKestroAIDataRequest> m_dctPendingRequests;
-  std::map<int64_t, TKestroAIInferenceResponse> m_dctPendingInference;  // of which parts have come
-  std::set<int64_t> m_hsTimeout;                                        // questions that were given up
+  TPartialAnswers<TKestroAIInferenceResponse> m_Collected;  // each is one record, to which parts are added
+  std::set<int64_t> m_hsTimeout;                            // questions that were given up
   TKestroTimer m_PendingTimer;
 };
 

@@ -100,6 +100,33 @@ TEST(Alarms, AreListedOverSeveralFrames) {
   });
 }
 
+std::string ListedAlarm(const std::string& message, bool last) {
+  return Alarm(
+      4, 1,
+      L(5) + D(0.5) + B(1) + B(6) + B(1) + T(message) + B(last) + T("") + I(3) + B(0) + I(0) + B(1) + L(77));
+}
+
+TEST(Alarms, SayWhatAllSayWhenTheirMessageCannotBeRead) {
+  RunOnThread([] {
+    TScene scene;
+    scene.session.Answer(ListedAlarm("", false) + ListedAlarm("\xE9", false) + ListedAlarm("é", true));
+    const auto alarms = scene.session.NextRecord<std::vector<TTimeAlarmDataRec>>(WM_ALARM_GET_TIME);
+    ASSERT_EQ(alarms.size(), 3u);
+    EXPECT_EQ(alarms[0].strMsg, "");
+    EXPECT_EQ(alarms[1].strMsg, "Alerta de rompimento. (Preço)");
+    EXPECT_EQ(alarms[2].strMsg, "é");
+  });
+}
+
+TEST(Alarms, KeepNoListingWithoutAnEnd) {
+  RunOnThread([] {
+    TScene scene;
+    for (int count = 0; count < 10'000; ++count) scene.session.Answer(ListedAlarm("", false));
+    scene.session.Answer(ListedAlarm("", true));
+    EXPECT_EQ(scene.session.NextRecord<std::vector<TTimeAlarmDataRec>>(WM_ALARM_GET_TIME).size(), 1u);
+  });
+}
+
 TEST(Alarms, SayWhenTheServiceStaysAway) {
   g_nCommunitySecond = 1;
   RunOnThread([] {

@@ -3,6 +3,7 @@
 #include "CommunitySession.h"
 #include "OtherAnswers.h"
 #include "community/KestroAIDataTypesU.h"
+#include "net/LoginManagerU.h"
 
 namespace kestro {
 namespace {
@@ -56,6 +57,36 @@ TEST(Assistant, AnswersInParts) {
     ASSERT_EQ(params[1].Value.ScreeningFilter.size(), 2u);
     EXPECT_EQ(params[1].Value.ScreeningFilter[0].arrJsonRHS, std::vector<std::string>{"[\"b\"]"});
     EXPECT_EQ(params[4].Value.arInterval[0].nOffset, 5);
+  });
+}
+
+TEST(Assistant, KeepsNoAnswerWithoutAnEnd) {
+  RunOnThread([] {
+    TScene scene;
+    const int64_t id = scene.Ask(0);
+    const std::string part = Assistant(0, AnswerHead(id) + B(0) + B(0) + W(1) + Action(B(0) + L(7)));
+    for (int count = 0; count < 10'000; ++count) scene.session.Answer(part);
+    scene.session.Answer(AssistantAnswers(id)[0]);
+    const auto answer = scene.session.NextRecord<TKestroAIInferenceResponse>(WM_KESTRO_AI_INFERENCE_RESPONSE);
+    EXPECT_EQ(answer.Actions.size(), 2u);
+  });
+}
+
+// The window may ask as soon as it is told.
+TEST(Assistant, IsThereOnceTheUserIsLoggedIn) {
+  RunOnThread([] {
+    TScene scene;
+    std::vector<std::string> told;
+    const platform::Window window([&](platform::Message& message) {
+      const auto state = message.Take<ConnectionStateRec>();
+      if (state && state->csState == TConnectionState::csConnectedLogged) told.push_back("logged in");
+      if (message.id == WM_KESTRO_AI_CONNECTION_STATE) told.push_back(message.wParam ? "there" : "away");
+    });
+    g_KestroAIWindowHandle = g_LoginManagerHandle = window.Id();
+    scene.session->LoseConnection();
+    EXPECT_TRUE(WaitFor([&] { return told.size() >= 3; }));
+    EXPECT_EQ(told, (std::vector<std::string>{"away", "logged in", "there"}));
+    g_LoginManagerHandle = 0;
   });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <vector>
@@ -33,6 +34,9 @@ class TInfoSession final {
     login.strLogin = "a@b.c";
     m_Client->Login(login);
     m_bLogged = WaitFor([&] { return m_Client->GetLogged(); });
+    std::atomic<bool> isDone = !m_bLogged;  // with what follows a login
+    platform::PostTask(m_Client->ThreadID(), [&] { isDone = true; });
+    WaitFor([&] { return isDone.load(); });
   }
 
   TInfoClient& Client() { return *m_Client; }
