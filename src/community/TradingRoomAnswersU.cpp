@@ -254,7 +254,11 @@ void TTradingRoomProtocolDecoder::ProcessOwnBasicInfo(int64_t nUserID) {
   m_nUserID = nUserID;
   if (!std::exchange(m_bUserReset, false)) return;
   ReplayPendingMessages();
-  Request(UserRequest{.nUserID = nUserID, .ReqType = urtExtendedInfo});
+  const bool isAsked = m_lstPendingMessages.FindIf([&](const PendingSendMsg& request) {
+    const auto* const user = request.As<UserRequest>();
+    return user && user->ReqType == urtExtendedInfo && user->nUserID == nUserID;
+  });
+  if (!isAsked) Request(UserRequest{.nUserID = nUserID, .ReqType = urtExtendedInfo});
   if (IChatDaemon* const daemon = g_ChatDaemon) daemon->SetOwnUser(nUserID);
 }
 

@@ -104,11 +104,12 @@ TEST(Chat, KeepsRequestsForTheNextLoginButNoMessages) {
     scene.Request(4);
     scene.session->LoseConnection();
     ASSERT_TRUE(scene.session->LogsInAgain());
-    scene.session.Answer(Frame(17, B(5) + B(5)) + OwnUser());
-    const std::string first = scene.Request(0), second = scene.Request(1), third = scene.Request(2);
-    EXPECT_EQ(first, UserRequestFrame(TScene::IDOf(first), 5, 3)) << "not answered the first time";
-    EXPECT_EQ(second, UserRequestFrame(TScene::IDOf(second), 8, 3));
-    EXPECT_EQ(third, UserRequestFrame(TScene::IDOf(third), 5, 3));
+    for (size_t returns = 0; returns < 3; ++returns) {  // also when only the service was away
+      scene.session.Answer(Frame(17, B(5) + B(5)) + OwnUser());
+      const std::string first = scene.Request(2 * returns), second = scene.Request(2 * returns + 1);
+      EXPECT_EQ(first, UserRequestFrame(TScene::IDOf(first), 5, 3)) << "not answered the first time";
+      EXPECT_EQ(second, UserRequestFrame(TScene::IDOf(second), 8, 3));
+    }
   });
 }
 
