@@ -202,12 +202,14 @@ void TNewUpdateManager::WMDownloadUpdate() {
   platform::CancelHttps(m_Download);
   MakeEmptyFolder(m_strPath);
   m_lstStaged.clear();
+  m_bIsWhole = false;
   if (m_lstFilesTemp.empty()) {
     LogError("TNewUpdateManager.WMDownloadUpdate : Recebeu uma lista de arquivos vazia do servidor.");
     return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string("Erro no download."));
   }
   FilterDownloadList();
-  if (m_lstFiles.empty()) return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string(), 1);
+  m_bIsWhole = m_lstFiles.empty();
+  if (m_bIsWhole) return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string(), 1);
   LogUpdater("TNewUpdateManager.DownloadUpdate : UpdateResult=" +
              std::string(UpdateQueryResultToText(m_UpdateResult)));
   m_UpdateStatus = TUpdateStatus::usDownloading;
@@ -269,6 +271,7 @@ void TNewUpdateManager::DownloadFileDone(const platform::HttpsAnswer& answer) {
 
 void TNewUpdateManager::EndDownload(const std::string& strError) {
   m_tmrProgress.SetEnabled(false);
+  m_bIsWhole = strError.empty();
   const std::string& key = RegistryPaths().strBaseKey;
   if (strError.empty()) {  // the next start tells whether the new version runs
     RegWriteStringPath(key, "UpdateVersion", GetProgramVersion());
@@ -294,7 +297,8 @@ void TNewUpdateManager::DownloadDocData() const {
 void TNewUpdateManager::WMAbortUpdate() {
   LogUpdater("TNewUpdateManager.WMAbortUpdate : Update abortado pelo usuário");
   platform::CancelHttps(m_Download);
-  m_tmrProgress.SetEnabled(false);
+  const bool isDownloading = m_tmrProgress.Enabled();
+  if (isDownloading) EndDownload(UserText("UpdateCanceled"));
   m_nRetriesVerify = 0;
   m_UpdateStatus = TUpdateStatus::usAvailable;
   SendStatistic(TStatisticType::stUpdateAborted, GetProgramVersion());
@@ -303,8 +307,9 @@ void TNewUpdateManager::WMAbortUpdate() {
 // Installation
 
 void TNewUpdateManager::WMInstallUpdate() {
-  const bool isWhole = m_lstFiles.empty();  // else files are still to come, or never will
-  const std::string error = IsOffered() && isWhole ? InstallUpdate() : UserText("UpdateUnavailable");
+  std::string error = UserText("UpdateUnavailable");
+  if (IsOffered() && m_bIsWhole)
+    CallReported(this, "TNewUpdateManager.InstallUpdate : ", [&] { error = InstallUpdate(); });
   const bool success = error.empty();
   m_UpdateStatus = success ? TUpdateStatus::usInstalled : TUpdateStatus::usError;
   if (!success) MakeEmptyFolder(m_strPath);
@@ -319,6 +324,7 @@ std::string TNewUpdateManager::InstallUpdate() {
   const auto corrupted = [](const std::string& file) { return Format(UserText("FileCorrupted"), file); };
   for (const TKestroVersionFile& file : m_lstStaged) {
     const std::string archive = ArchivePath(file);
+    if (!platform::FileExists(archive)) continue;  // it was unpacked before
     try {
       ExtractFiles(archive, fs::path(archive).parent_path().string());
     } catch (const std::exception& error) {

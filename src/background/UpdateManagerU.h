@@ -82,6 +82,7 @@ class TNewUpdateManager final {
   std::vector<TKestroVersionFile> m_lstFilesTemp;  // of the offered version
   std::vector<TKestroVersionFile> m_lstFiles;      // of them, those to download; the last comes first
   std::vector<TKestroVersionFile> m_lstStaged;     // and those that are there
+  bool m_bIsWhole = false;                         // which is all that the version needs
   int64_t m_nDownloadSize = 0, m_nTotalDownloaded = 0;
   int32_t m_nRetriesVerify = 0, m_nRetriesDownload = 0;
   platform::RequestId m_Check = 0, m_Download = 0;

@@ -11,6 +11,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
 #include "logging/ZipArchive.h"
 #include "platform/Files.h"
@@ -267,9 +268,31 @@ TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
     manager.ProcessMessage({.id = WM_DOWNLOAD_UPDATE});
     ASSERT_TRUE(WaitFor([&] { return m_Server.CountRequests() >= 3; }));  // for the second file
     manager.ProcessMessage({.id = WM_ABORT_UPDATE});
-    ASSERT_TRUE(WaitFor([&] { return !platform::FileExists(m_strStaging + "later.txt.zip"); }));
+    platform::Message end = window.Next(WM_DOWNLOAD_UPDATE_RETURN);
+    EXPECT_EQ(end.wParam, 0);
+    EXPECT_EQ(*end.Take<std::string>(), TTranslator::Translate("UpdateManagerU", "UpdateCanceled"));
+    EXPECT_TRUE(platform::FindFiles(m_strStaging, "*").empty());
     manager.ProcessMessage({.id = WM_INSTALL_UPDATE});
     EXPECT_EQ(window.Next(WM_INSTALL_UPDATE_RETURN).wParam, 0);
+  });
+}
+
+TEST_F(UpdateTest, InstallsOnlyWhatWasDownloadedAndAgainWhenAsked) {
+  Offer("file.txt", "text", "file.txt");
+  Announce();
+  RunOnThread([&] {
+    TMainWindow window;
+    TNewUpdateManager manager(m_Server.Host());
+    const auto ask = [&](uint32_t request, uint32_t answer) {
+      manager.ProcessMessage({.id = request});
+      return window.Next(answer).wParam;
+    };
+    ask(WM_VERIFY_UPDATE, WM_VERIFY_UPDATE_RETURN);
+    EXPECT_EQ(ask(WM_INSTALL_UPDATE, WM_INSTALL_UPDATE_RETURN), 0);
+    EXPECT_EQ(ask(WM_DOWNLOAD_UPDATE, WM_DOWNLOAD_UPDATE_RETURN), 1);
+    EXPECT_EQ(ask(WM_INSTALL_UPDATE, WM_INSTALL_UPDATE_RETURN), 1);
+    EXPECT_EQ(ask(WM_INSTALL_UPDATE, WM_INSTALL_UPDATE_RETURN), 1);
+    EXPECT_EQ(platform::ReadWholeFile(m_strStaging + "file.txt"), "text");
   });
 }
 
