@@ -48,7 +48,10 @@ std::shared_ptr<const std::string> LoadResource(std::string_view strResource) {
 }
 
 TPicture LoadPicture(std::string_view file) {
-  if (platform::HasPictures()) return std::make_shared<const TBitmap32>(platform::DecodePicture(file));
+  if (platform::HasPictures()) {
+    return std::make_shared<const TBitmap32>(platform::DecodePicture(
+        file, [](std::string_view text) { LogComponents("LoadPicture: " + std::string(text)); }));
+  }
   static std::once_flag told;
   std::call_once(told, LogComponents, "LoadPicture: there is no GdkPixbuf, and so no picture");
   return nullptr;

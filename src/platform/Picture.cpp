@@ -8,12 +8,16 @@
 #include <stdexcept>
 #include <utility>
 
+#include "platform/Clock.h"
 #include "platform/LazyLibrary.h"
 
 namespace kestro::platform {
 namespace {
 
-constexpr int kMaxSide = 4096;  // what comes from outside may claim any size
+// What comes from outside may claim any size, and keep the decoder busy for minutes with some kilobytes.
+constexpr int kMaxSide = 4096;
+constexpr int64_t kMaxWork = 2'000'000'000;  // ns of this thread
+constexpr size_t kStep = 1'024;              // bytes after which the time is looked at
 
 struct Gdk {
   const LazyLibrary Library{"libgdk_pixbuf-2.0.so.0"};
@@ -35,6 +39,9 @@ struct Gdk {
   KESTRO_LAZY_FUNCTION(gdk_pixbuf_format_is_writable);
   KESTRO_LAZY_FUNCTION(gdk_pixbuf_format_get_mime_types);
   KESTRO_LAZY_FUNCTION(gdk_pixbuf_format_get_name);
+  KESTRO_LAZY_FUNCTION(g_log_default_handler);
+  KESTRO_LAZY_FUNCTION(g_log_remove_handler);
+  KESTRO_LAZY_FUNCTION(g_log_set_handler);
   KESTRO_LAZY_FUNCTION(g_signal_connect_data);
   KESTRO_LAZY_FUNCTION(g_object_unref);
   KESTRO_LAZY_FUNCTION(g_error_free);
@@ -78,6 +85,33 @@ class Error final {
   GError* m_Error = nullptr;
 };
 
+// While it lives, what GdkPixbuf says on this thread goes to `log` instead of the host's terminal.
+thread_local const PictureLog* t_Log = nullptr;
+class Listener final {
+ public:
+  explicit Listener(const PictureLog& log)
+      : m_Id(GetGdk().g_log_set_handler(kDomain, kAll, &OnMessage, nullptr)) {
+    t_Log = &log;
+  }
+  Listener(const Listener&) = delete;
+  Listener& operator=(const Listener&) = delete;
+  ~Listener() {
+    GetGdk().g_log_remove_handler(kDomain, m_Id);
+    t_Log = nullptr;
+  }
+
+ private:
+  static constexpr const char* kDomain = "GdkPixbuf";
+  static constexpr auto kAll = GLogLevelFlags(G_LOG_LEVEL_MASK | G_LOG_FLAG_FATAL | G_LOG_FLAG_RECURSION);
+
+  static void OnMessage(const gchar* domain, GLogLevelFlags level, const gchar* text, gpointer) {
+    if (!t_Log) return GetGdk().g_log_default_handler(domain, level, text, nullptr);  // a thread of the host
+    if (text) (*t_Log)(text);
+  }
+
+  const guint m_Id;
+};
+
 // The same pixels, for GdkPixbuf. It has red where ours have blue, which makes no difference when drawing.
 Owned<GdkPixbuf> ViewOf(const Bitmap& bitmap) {
   constexpr int kBits = 8, kBytes = sizeof(Pixel);
@@ -87,12 +121,15 @@ Owned<GdkPixbuf> ViewOf(const Bitmap& bitmap) {
 }
 
 // The loader for a file that begins like this. Those of other kinds are never asked: some decode a picture
-// within the file whatever its size, and some write to the terminal.
+// within the file whatever its size, and some write to the terminal. Nor are drawings (SVG): 200 bytes can
+// take for ever to draw, 30 KB the whole stack, and nothing stops it.
 const char* FindLoader(std::string_view file) {
   using namespace std::string_view_literals;
-  constexpr std::pair<std::string_view, const char*> kKinds[] = {
-      {"\x89PNG"sv, "png"}, {"\xFF\xD8\xFF"sv, "jpeg"}, {"GIF8"sv, "gif"},
-      {"BM"sv, "bmp"},      {"RIFF"sv, "webp"},         {"<"sv, "svg"}};
+  constexpr std::pair<std::string_view, const char*> kKinds[] = {{"\x89PNG"sv, "png"},
+                                                                 {"\xFF\xD8\xFF"sv, "jpeg"},
+                                                                 {"GIF8"sv, "gif"},
+                                                                 {"BM"sv, "bmp"},
+                                                                 {"RIFF"sv, "webp"}};
   const auto* const kind =
       std::ranges::find_if(kKinds, [file](const auto& k) { return file.starts_with(k.first); });
   if (kind == std::end(kKinds)) throw std::runtime_error("The picture is of an unknown kind");
@@ -125,18 +162,27 @@ Bitmap CopyOf(const GdkPixbuf* pixbuf) {
 
 bool HasPictures() { return LoadGdk().Library.IsThere(); }
 
-Bitmap DecodePicture(std::string_view file) {
+Bitmap DecodePicture(std::string_view file, const PictureLog& log) {
   const Gdk& gdk = GetGdk();
+  const Listener listener(log);
   Error missing, written, closed;
   const Owned<GdkPixbufLoader> loader(gdk.gdk_pixbuf_loader_new_with_type(FindLoader(file), &missing));
   missing.Check(loader != nullptr);
   bool isHuge = false;
   gdk.g_signal_connect_data(loader.get(), "size-prepared", reinterpret_cast<GCallback>(&RefuseHugePicture),
                             &isHuge, nullptr, GConnectFlags{});
-  const bool isWritten = gdk.gdk_pixbuf_loader_write(
-      loader.get(), reinterpret_cast<const guchar*>(file.data()), file.size(), &written);
+  const int64_t end = ThreadCpuNanoseconds() + kMaxWork;
+  bool isWritten = true, isLate = false;
+  while (!file.empty() && isWritten && !isLate) {
+    const std::string_view step = file.substr(0, kStep);
+    isWritten = gdk.gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(step.data()),
+                                            step.size(), &written);
+    file.remove_prefix(step.size());
+    isLate = ThreadCpuNanoseconds() > end;
+  }
   const bool isClosed = gdk.gdk_pixbuf_loader_close(loader.get(), &closed);  // always, before it is released
   if (isHuge) throw std::runtime_error("The picture is too large");
+  if (isLate) throw std::runtime_error("The picture takes too long");
   written.Check(isWritten);
   closed.Check(isClosed);
   const GdkPixbuf* const pixbuf = gdk.gdk_pixbuf_loader_get_pixbuf(loader.get());

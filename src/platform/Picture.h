@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,8 +36,10 @@ struct Area {
 
 bool HasPictures();  // without them the functions below throw
 
-// Throws when the file is damaged, of an unknown kind or more than 4096 pixels wide or high.
-Bitmap DecodePicture(std::string_view file);
+// Throws when the file is damaged, of an unknown kind, more than 4096 pixels wide or high, or takes seconds
+// to decode. Drawings (SVG) are of no kind that it knows. `log` gets what the decoder has to say.
+using PictureLog = std::function<void(std::string_view text)>;
+Bitmap DecodePicture(std::string_view file, const PictureLog& log);
 std::string EncodePicture(const Bitmap& picture, const std::string& mimeType = "image/png");
 // By what name its encoder goes; empty when there is none.
 std::string FindPictureEncoder(std::string_view mimeType);
