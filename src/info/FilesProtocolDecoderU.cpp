@@ -25,7 +25,7 @@ enum : uint8_t {  // messages of the server
   kTimezoneFile = 7,
   kServerConfigFile = 8,
   kHolidayFile = 9,
-  kQuotationGridFile = 10,  // for programs that show one
+  kQuotationGridFile = 10,
   kMarketHoursFile = 20,
   kServerConfigAck = 43,
 };
@@ -212,6 +212,10 @@ void TFilesProtocolDecoder::AskForMissingServers() {
   if (!isMissing) m_tmrMissingServers.SetEnabled(false);
 }
 
+std::string TFilesProtocolDecoder::BuildQuotationGridPacket() {
+  return TFrameWriter(11).Double(ReadServerFileDate(DataFile("cotgridlist.dat"))).Finish();
+}
+
 void TFilesProtocolDecoder::SetInitialServerFileVersion(FileUpdateRec file) {
   const auto known = std::ranges::find(m_arFilesVersions, file.Service, &FileUpdateRec::Service);
   if (known != m_arFilesVersions.end()) {
@@ -236,7 +240,7 @@ void TFilesProtocolDecoder::HandleExchangeInfo(ExchangeInfoRec info) {
 
 void TFilesProtocolDecoder::ProcessMessage(std::string_view frame) {
   const auto id = static_cast<uint8_t>(frame[1]);
-  if (id == kAfterFile || id == kQuotationGridFile) return;
+  if (id == kAfterFile) return;
   TProtocolFieldDecoder fields = FieldsOf(frame);
   id == kServerConfigAck ? ProcessServerConfigAck(fields) : ProcessFileMessage(id, fields);
   if (fields.Failed()) m_Parent.ReportBadFrame("TFilesProtocolDecoder.ProcessFileMessage", frame);
@@ -291,6 +295,13 @@ void TFilesProtocolDecoder::ProcessFileReceived(TFileKey file, const std::string
       return m_Parent.Log("TInfoClientProcessor.ProcessTimezoneFileReceived : Last Packet : ");
     case kHolidayFile:
       return PostToFilesManager(WM_NEW_HOLIDAY_FILE, TextFromBytes(bytes));
+    case kQuotationGridFile:
+      try {
+        platform::WriteWholeFile(DataFile("Cotgridfiletemp.dat"), bytes);
+      } catch (const std::exception& error) {
+        ReportError("TInfoClientProcessor.ProcessCotGridFileReceived : ", error);
+      }
+      return;
     case kServerConfigFile:
       return ProcessServerConfigReceived(static_cast<BrevantiServiceType>(file.second), bytes);
     default:

@@ -34,6 +34,10 @@ class TFilesProtocolDecoder final : public IInfoDecoder {
  public:
   explicit TFilesProtocolDecoder(TInfoClientProcessor& parent);
 
+  // Asks for the quotation grid unless cotgridlist.dat is the latest one. Only programs that show a grid send
+  // this; the answer lies in Cotgridfiletemp.dat until the connection ends.
+  static std::string BuildQuotationGridPacket();
+
   void ProcessMessage(std::string_view frame) override;
   void ExecuteDestroy() override { m_tmrMissingServers.SetEnabled(false); }
   void LoggedIn() override;

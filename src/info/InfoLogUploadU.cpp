@@ -5,6 +5,7 @@
 #include "core/CompressionU.h"
 #include "core/KestroDateUtils.h"
 #include "info/InfoClientProcessorU.h"
+#include "info/InfoRequests.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/ImportExportUtilities.h"
 
@@ -30,6 +31,10 @@ std::string BuildLogPacket(std::string_view block, uint8_t nTipoLogID, bool endO
 }
 
 }  // namespace
+
+TInfoLogUpload::TInfoLogUpload(TInfoClientProcessor& parent) : m_Parent(parent) {
+  parent.OnRequest(WM_SEND_LOG_FILE, this, &TInfoLogUpload::SendFileToInfoProxy);
+}
 
 TInfoLogUpload::TPacking::TPacking(const TLogRequestRecord& request)
     : Thread("LogPackage", [this, from = request.dtFrom, to = request.dtTo] {
@@ -147,18 +152,23 @@ bool TInfoLogUpload::GenerateFile(const TLogRequestRecord& request) {
   }
 }
 
+// Answers the size of the packet.
+size_t TInfoLogUpload::SendPacket(platform::File& file, int64_t& unsent, uint8_t nTipoLogID, bool awaitAck) {
+  const std::string block = file.Read(kBlockSize);
+  unsent = block.size() == kBlockSize ? unsent - static_cast<int64_t>(kBlockSize) : 0;
+  const std::string frame = BuildLogPacket(block, nTipoLogID, unsent == 0, awaitAck);
+  if (!m_Parent.Send(frame)) throw std::runtime_error("Not sent");
+  return frame.size();
+}
+
 bool TInfoLogUpload::SendPackets() {
   const TLogRequestRecord& request = m_QueueUploadLog.front();
   const int limit = request.bSupportsAck ? kPacketsPerAck : kPacketsAtATime;
   size_t sent = 0;
   try {
     for (int packet = 1; m_nUnsent > 0 && packet <= limit; ++packet) {
-      const std::string block = m_LogFile->Read(kBlockSize);
-      m_nUnsent = block.size() == kBlockSize ? m_nUnsent - static_cast<int64_t>(kBlockSize) : 0;
       const bool awaitAck = request.bSupportsAck && packet == limit;
-      const std::string frame = BuildLogPacket(block, request.nTipoLogID, m_nUnsent == 0, awaitAck);
-      if (!m_Parent.Send(frame)) throw std::runtime_error("Not sent");
-      sent += frame.size();
+      sent += SendPacket(*m_LogFile, m_nUnsent, request.nTipoLogID, awaitAck);
     }
   } catch (const std::exception& error) {
     LogError(
@@ -170,6 +180,14 @@ bool TInfoLogUpload::SendPackets() {
   m_Parent.Log("TInfoClientProcessor.SendNextLogPacketToInfoProxy : Sent=" + std::to_string(sent));
   if (m_nUnsent > 0 && !request.bSupportsAck) m_Continue.SetEnabled(true);
   return true;
+}
+
+// At once, and nobody confirms it. Packets bear no name: between those of an archive it would damage both.
+void TInfoLogUpload::SendFileToInfoProxy(const TInfoProxyFile& request) {
+  if (m_LogFile || !platform::FileExists(request.strPath))
+    return LogError("TInfoClientProcessor.SendFileToInfoProxy : Not sent " + request.strPath);
+  platform::File file(request.strPath, platform::File::Access::Read);
+  for (int64_t unsent = file.Size(); unsent > 0;) SendPacket(file, unsent, request.nTipoLogID, false);
 }
 
 void TInfoLogUpload::CloseAndRemoveLogFile() {

@@ -18,13 +18,14 @@
 namespace kestro {
 
 class TInfoClientProcessor;
+struct TInfoProxyFile;
 
 // Sends the library's logs when the Info server asks for them: one archive at a time, in packets, of which a
 // server that acknowledges them gets 50 at a time, and any other as many as the connection takes. The server
 // says when it has all of an archive.
 class TInfoLogUpload final : public IInfoDecoder {
  public:
-  explicit TInfoLogUpload(TInfoClientProcessor& parent) : m_Parent(parent) {}
+  explicit TInfoLogUpload(TInfoClientProcessor& parent);
   ~TInfoLogUpload() override { Disconnect(); }
 
   void ExecuteCreate() override;
@@ -51,10 +52,12 @@ class TInfoLogUpload final : public IInfoDecoder {
     platform::Thread Thread;             // last: it uses the others
   };
 
+  void SendFileToInfoProxy(const TInfoProxyFile& request);
   void SendNextLogPacketToInfoProxy();
   bool GenerateFile(const TLogRequestRecord& request);
   bool HasLogPacketToSend();
   bool SendPackets();
+  size_t SendPacket(platform::File& file, int64_t& unsent, uint8_t nTipoLogID, bool awaitAck);
   void CloseAndRemoveLogFile();
 
   TInfoClientProcessor& m_Parent;

@@ -26,6 +26,14 @@ KESTRO_TO_INFO(SendTickersListToInfo, std::vector<TAssetIdentifier>, WM_INFO_TIC
 
 KESTRO_TO_INFO(SendNpsAnswer, TNpsAnswer, WM_NPS_ANSWER)
 
+// A file of this machine, for programs around the library. What comes from outside must never choose its
+// path.
+struct TInfoProxyFile {
+  uint8_t nTipoLogID = 0;  // as what the server takes it
+  std::string strPath;
+};
+KESTRO_TO_INFO(SendFileToInfoProxy, TInfoProxyFile, WM_SEND_LOG_FILE)
+
 // ---- News
 void RequestNewsHistory(IDataFeedRequests& feed, NewsHistoryRequestRec request, std::string_view a_strAgency);
 KESTRO_TO_INFO(RequestNewsBody, NewsBodyRequestRec, WM_NEWS_BODY)

@@ -111,14 +111,14 @@ std::string SomeFile(unsigned seed, std::string_view encodedAccent) {
 TEST(ServerFiles, ComeWholeAlsoWhenTheConnectionWasLostMidway) {
   RunOnThread([] {
     const std::string agents = SomeFile(1, "\xE7"), zones = SomeFile(2, "\xE7"),
-                      holidays = SomeFile(3, "\xE7"), hoursB = SomeFile(4, ""), hours200 = SomeFile(5, ""),
-                      servers = SomeFile(6, "ç");
+                      holidays = SomeFile(3, "\xE7"), grid = SomeFile(7, "\xE7"), hoursB = SomeFile(4, ""),
+                      hours200 = SomeFile(5, ""), servers = SomeFile(6, "ç");
     TOwners owners;
     std::atomic<int> lines{0};
     const auto sendFiles = [&](Line& line, size_t count) {
       for (size_t index = 0; index < count; ++index) {  // the files take turns
         const auto part = [&](const std::string& file) { return Cut(file, 1'000).at(index); };
-        line.Send(FilePart(10, part(zones)));  // a grid that nobody reads
+        line.Send(FilePart(10, part(grid)));
         line.Send(AgentsPart(part(agents), "D1GE5T"));
         line.Send(FilePart(7, part(zones)));
         line.Send(FilePart(9, part(holidays)));
@@ -150,7 +150,10 @@ TEST(ServerFiles, ComeWholeAlsoWhenTheConnectionWasLostMidway) {
     for (const std::string& line : owners.m_ServerLists[static_cast<int64_t>(Krell)])
       received += line + "\r\n";
     EXPECT_EQ(received, servers);
-    EXPECT_TRUE(platform::FindFiles(GetModuleFolder(), "*temp.dat").empty());
+    const std::string gridPath = GetModuleFolder() + "Cotgridfiletemp.dat";
+    EXPECT_EQ(platform::ReadWholeFile(gridPath), grid);
+    session.LoseConnection();
+    EXPECT_FALSE(platform::FileExists(gridPath));
   });
 }
 
@@ -228,6 +231,8 @@ TEST(ServerFiles, AreAskedForByTheVersionsThatTheLibraryHas) {
     store("MarketHours2/66.dat", "\xEF\xBB\xBF" + version + ",br\r\n");
     store("timezone2.dat", "\xEF\xBB\xBF//57\r\n//99");
     store("holidays.dat", "//01/02/2024 10:20:30\r\n");
+    store("cotgridlist.dat", version + ",\xE7\r\n");
+    EXPECT_EQ(TFilesProtocolDecoder::BuildQuotationGridPacket(), TFrameWriter(11).Double(date).Finish());
     g_CreateExchangeManager =
         +[]() -> std::unique_ptr<IExchangeManager> { return std::make_unique<TTwoExchanges>(); };
     TOwners owners;

@@ -5,6 +5,8 @@
 #include "InfoSession.h"
 #include "core/CompressionU.h"
 #include "core/RegistryUtilsU.h"
+#include "core/WindowMessages.h"
+#include "info/InfoRequests.h"
 #include "logging/ImportExportUtilities.h"
 #include "platform/Files.h"
 
@@ -84,6 +86,20 @@ TEST(LogUpload, SendsArchivesInBurstsAndPassesOverWhatItCannotSend) {
     EXPECT_EQ(third.waits, std::vector<size_t>{1'000});
     session.LoseConnection();
     EXPECT_FALSE(platform::FileExists(path));
+  });
+}
+
+TEST(LogUpload, SendsAFileOfTheProgramAndKeepsIt) {
+  RunOnThread([] {
+    const std::string path = GetModuleFolder() + "report.txt", text(2 * 1'025, 'x');
+    platform::WriteWholeFile(path, text);
+    test::TInfoSession session;
+    session.Client().Request(WM_SEND_LOG_FILE, TInfoProxyFile{1, GetModuleFolder() + "none.txt"});
+    session.Client().Request(WM_SEND_LOG_FILE, TInfoProxyFile{1, path});
+    const TUpload upload(session.Sent(12, 2), 0);
+    EXPECT_EQ(upload.data, text);
+    EXPECT_EQ(upload.ends, std::vector<size_t>{2});
+    EXPECT_TRUE(platform::FileExists(path));
   });
 }
 

@@ -9,6 +9,7 @@ namespace {
 using test::TRecordingFeed;
 
 const test::TOperation kRequests[] = {
+    SENDS("Info", 1355, TInfoProxyFile, SendFileToInfoProxy(feed, {})),
     SENDS("Info", 1527, NewsHistoryRequestRec, RequestNewsHistory(feed, {}, "Agency")),
     SENDS("Info", 1528, NewsBodyRequestRec, RequestNewsBody(feed, {})),
     SENDS("Info", 1529, NewsAgenciesRequestRec, RequestNewsAgencies(feed, {})),
