@@ -72,7 +72,7 @@ class IWalletManager {
   virtual void OnDestroyBroker(TBrokerID nBrokerID) = 0;
   virtual void DateChanged(bool bUTC, int32_t nCustomTZone) = 0;
   virtual void ClearZeroOrders(bool bPasswordError) = 0;
-  virtual void ProcessPendingFullHistory() = 0;
+  virtual void ProcessPendingFullHistory() = 0;  // wallets that came before their account or sub-account
   virtual void PositionChange() = 0;
   // True when the state has changed.
   virtual bool ChangeQuellarState(TBrokerConnectionState State) = 0;

@@ -126,7 +126,6 @@ void TWalletManager::OnAccountChange(TCorretora*, TRoteamentoAccount* Account) {
   } else {
     ForEachOwnWallet([](TWalletPosition& wallet) { wallet.RefreshAccDesc(); });
   }
-  ProcessPendingFullHistory();
 }
 
 void TWalletManager::ProcessPendingFullHistory() {
