@@ -179,6 +179,7 @@ class TIdleWalletManager : public IWalletManager {
   }
   bool HasWalletFollowerActive(int64_t) const override { return false; }
   TWalletType GetWalletType(const TAccountDescription&) override { return TWalletType{255}; }
+  bool ShowWarningWallet(const TAccountDescription&, const TAssetIdentifier&) const override { return {}; }
   bool IsAllowedAsset(const TAccountDescription&, const TAssetIdentifier&, std::string&) override {
     return true;
   }
