@@ -83,8 +83,6 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void MovePosition(RotBasicAssetInfo) override {}
   void PositionChange() override {}
   void PositionChange(const TAccountDescription&) override {}
-  void AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) override {}
-  void RemoveAssetReference(const TAssetIdentifier&) override {}
   void AddPendingStrategies(TRoteamentoOrder&) override {}
   void ZeroAfterCancels(ZeroOrderRec) override {}
   void ReverseAfterCancels(ReverseOrderRec) override {}

@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "logging/SemiStructuredLogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
@@ -91,6 +92,11 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
           FindReported(broker, report.strAccountID, "ProcessOrderFull:OrderFullType")) {
     const auto [order, type] = account->NewOrderFull(report);
     if (order) AddPendingStrategies(*order);
+    LogStructured(TFmtBlock("TRoteamentoManager.ProcessOrderFull : nBrokerID=%d strAccountID=%s nKestroID=%d "
+                            "ClOrdID=%s Order=%s",
+                            report.nBrokerID, report.strAccountID, report.nKestroID, report.strClOrdID,
+                            order ? order->ClOrdID() : "<nil>"),
+                  kAccountTag);
     if (g_bLogRotOptional) {
       LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(report),
                                 " Price=", report.dPrice, " CumQtd=", report.nCumQtd,
