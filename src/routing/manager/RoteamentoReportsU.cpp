@@ -156,13 +156,16 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
       g_RoutingLock.LetOthersIn();  // the account stays
       const bool isOfToday = !account || account->IsOfToday(report);
       const TRoteamentoOrder* const known = account ? account->FindListed(report) : nullptr;
-      const bool isOvertaken = known && account->IsOvertaken(history, report);
-      const bool isNews = known ? !isOvertaken && known->IsNews(report) : isOfToday;
+      const bool isNews = known ? !account->IsOvertaken(history, report) && known->IsNews(report) : isOfToday;
       const bool isWanted = wantsOrders && (isOfToday ? !account || !account->IsRestoring() : wantsHistory);
       if (!isNews && !isWanted) continue;
-      TOrderValues values = isOvertaken ? known->Values() : ValuesOf(report, holder);
-      if (known && IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
-      if (isNews && account && account->HasHistory())
+      TOrderValues values = known && !isNews ? known->Values() : ValuesOf(report, holder);
+      if (known && isNews) {
+        values.Status = known->StatusBy(report);
+        if (IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
+      }
+      // The first list says how the day stands, and news of what this run has heard of before.
+      if (isNews && account && (account->HasHistory() || (known && known->IsOfThisRun())))
         m_Notices.TellHost([values](IHostRouting& told) { told.OnMissedChange(values); });
       if (wantsOrders) orders.push_back(std::move(values));
     }
