@@ -125,6 +125,7 @@ void TRoteamentoManager::ProcessSignal(const KrellNewOrderRec& order) {
 void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) {
   TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
   TRoteamentoAccount* const account = broker.GetAccountByID(history.strAccountID);
+  if (account && account->IsOfDayBefore(history)) return;
   TellHostHistory(history, account);  // before what the account finds out by it, which is newer
   if (!account && history.ResultType == TReportEndType::OrderHistoryEndAll) {
     broker.OrderHistoryReceived();
