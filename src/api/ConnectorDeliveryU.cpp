@@ -8,6 +8,7 @@
 #include "api/HostCallU.h"
 #include "assets/AssetU.h"
 #include "core/Text.h"
+#include "routing/rules/TradedAssets.h"
 
 namespace kestro {
 namespace {
@@ -192,7 +193,8 @@ void TConnectorCallbackManager::InvokeAdjustHistory(const THostAssetID& asset,
 }
 
 void TConnectorCallbackManager::UpdateTickerInfoChange(const TNewTickerInfo& info) {
-  DoHostRequests();
+  if (const TDLLAssetRegister* const watched = FindWanted(THostSubject::Ticker, info.AssetID))
+    ExpectOrders(*watched->m_Asset);
   if (m_lstWaitingInfoTicker.erase(info.AssetID) == 0) return;
   const THostAssetID asset(info.AssetID);
   const std::u16string name = Utf16FromText(info.strNiceName);

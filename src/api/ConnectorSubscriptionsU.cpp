@@ -5,6 +5,7 @@
 #include "assets/AssetU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
+#include "routing/rules/TradedAssets.h"
 
 namespace kestro {
 
@@ -87,6 +88,7 @@ void TConnectorCallbackManager::AddAsset(TDLLAssetRegister& asset) {
     m_Queues->m_mhKnownQuote.Send(asset.m_AssetID);
   quote.AddCotationSubscriber(this, kName);
   quote.AddStateSubscriber(this, kName);
+  ExpectOrders(*asset.m_Asset);
   SubscribeToServer(asset);
 }
 

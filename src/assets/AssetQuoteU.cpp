@@ -71,12 +71,12 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
   const bool isChanged = !(m_Day == static_cast<const TDayQuote&>(Quote));
   if (isChanged) m_Day = Quote;
   const bool isBack = std::exchange(m_bParked, false);
+  const bool isNewState = m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio || isBack;
+  const TTickerState previous = std::exchange(m_tsTickerState, Quote.AssetState);
+  m_dtReinicio = Quote.dtReinicio;
+  if (isChanged || isNewState) Share();
 
-  if (m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio || isBack) {
-    const TTickerState previous = std::exchange(m_tsTickerState, Quote.AssetState);
-    m_dtReinicio = Quote.dtReinicio;
-    NotifyStateChange(previous);
-  }
+  if (isNewState) NotifyStateChange(previous);
   IReplayManager* const replays = m_Parent.IsReplay() ? g_ReplayManager.load() : nullptr;
   if (replays && MillisecondsOfDay(m_Day.dtDate) != 0) replays->NewReplaySignal(m_Day.dtDate);
   if (isNewPrice) UpdatePercentages();
@@ -104,6 +104,7 @@ void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
     isChanged = true;
   }
   if (!isChanged) return;
+  Share();
   UpdatePercentages();
   NotifyCotationChange();
 }
@@ -137,6 +138,7 @@ void TAssetQuote::Add(const TheoreticalPrice& Theoretical) {
   }
   m_dLastTheoricalPrice = std::exchange(m_dTheoreticalPrice, Theoretical.sTheoreticalPrice);
   m_nTheoreticalQtd = Theoretical.nTheoreticalQtd;
+  Share();
   UpdatePercentages();
   Tell("DoNotifyTheoreticalChange", TheoreticalChange, kSlowCall,
        [&](IAssetCotationNotifiable& subscriber) { subscriber.AssetTheoreticalChange(*this); });
@@ -179,6 +181,19 @@ void TAssetQuote::Add(const TIVRankSignal& Signal) {
 void TAssetQuote::SetParked() {
   m_bParked = true;
   m_TinyBook = {};
+  Share();
+}
+
+// What is old is no price to trade at.
+void TAssetQuote::Share() {
+  if (!m_Shared) m_Shared = GetSharedQuote(GetAssetID());
+  TQuoteValues values;
+  if (!m_bParked) {
+    values = *this;
+    values.m_TinyBook.dBuyPrice = BuyOfferPrice();
+    values.m_TinyBook.dSellPrice = SellOfferPrice();
+  }
+  m_Shared->Write(std::move(values));
 }
 
 void TAssetQuote::UpdatePercentages() {
@@ -309,6 +324,7 @@ void TAssetQuote::NotifyCotationChange() {
 }
 
 void TAssetQuote::NotifyTinyBookChange() {
+  Share();
   if (!NotifyLater(true)) DoNotifyTinyBookChange();
 }
 
@@ -378,10 +394,6 @@ double TAssetQuote::LastBuyOfferPrice() const {
 double TAssetQuote::LastSellOfferPrice() const {
   const TPriceBook* const book = WatchedPriceBook();
   return book ? book->GetLastSellOfferPrice() : m_dLastSellOfferPrice;
-}
-
-double TAssetQuote::GetClose() const {
-  return m_Day.curAdjustedClose != 0 ? m_Day.curAdjustedClose : m_Day.curClose;
 }
 
 double TAssetQuote::MaturityIV(TDateTime dtMaturity) const {

@@ -7,6 +7,7 @@
 #include "assets/AssetSignals.h"
 #include "assets/AssetSubscribers.h"
 #include "assets/CustomAssetQuoteU.h"
+#include "assets/SharedQuoteU.h"
 
 namespace kestro {
 
@@ -63,7 +64,6 @@ class TAssetQuote final : public TCustomAssetQuote {
 
   // ---- Values. All others are in Day() and Closes().
 
-  double GetClose() const override;  // adjusted for corporate events when that is known
   // From the price book while somebody keeps that subscribed, else as they came.
   double BuyOfferPrice() const;
   double SellOfferPrice() const;
@@ -101,6 +101,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   std::string Key() const { return GetAssetID().ToString(); }
   double DisplayPrice(double price) const;
   const TPriceBook* WatchedPriceBook() const;
+  void Share();  // with other threads, before anybody is told
   bool NotifyLater(bool bTiny);
   void UpdatePercentages();
   void LastCotationSubscriberLeft();
@@ -123,6 +124,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dIVRank = 0;
   std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
   bool m_bParked = false;
+  std::shared_ptr<TSharedQuote> m_Shared;  // from the first value on, when the exchange is known
   TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
   std::unordered_map<TIVRankKey, TListSubscriber<IAssetIVRankNotifiable>> m_dctIVRankSubscribers;

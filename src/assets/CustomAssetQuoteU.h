@@ -6,14 +6,28 @@
 namespace kestro {
 
 // What is known of an asset's prices: the session so far, the closes before it, the best offers and the state
-// of trading. The asset of the connector thread and that of the calculation thread have one each.
-class TCustomAssetQuote : public IAssetSender {
+// of trading.
+struct TQuoteValues {
+  TDayQuote m_Day;
+  FullLastCloseAssetSignal m_Closes;
+  TinyBookAggregatedData m_TinyBook;  // the best offers as they came
+  TTickerState m_tsTickerState = TTickerState::tsStateNone;
+  TDateTime m_dtReinicio = 0;
+  double m_dTheoreticalPrice = 0;
+  int64_t m_nTheoreticalQtd = 0;
+};
+
+// The asset of the connector thread and that of the calculation thread have one each.
+class TCustomAssetQuote : public IAssetSender, protected TQuoteValues {
  public:
   virtual ~TCustomAssetQuote() = default;
   TCustomAssetQuote(const TCustomAssetQuote&) = delete;
   TCustomAssetQuote& operator=(const TCustomAssetQuote&) = delete;
 
-  virtual double GetClose() const = 0;  // the last price; 0 when there is none
+  // The last price, adjusted for corporate events when that is known; 0 when there is none.
+  virtual double GetClose() const {
+    return m_Day.curAdjustedClose != 0 ? m_Day.curAdjustedClose : m_Day.curClose;
+  }
 
   const TDayQuote& Day() const { return m_Day; }
   const FullLastCloseAssetSignal& Closes() const { return m_Closes; }
@@ -31,15 +45,8 @@ class TCustomAssetQuote : public IAssetSender {
     m_bSellIsOld = m_TinyBook.dSellPrice != 0;
   }
 
-  TDayQuote m_Day;
-  FullLastCloseAssetSignal m_Closes;
-  TinyBookAggregatedData m_TinyBook;  // the best offers as they came
-  // They are from before the line was lost: whatever comes next is news.
+  // The best offers are from before the line was lost: whatever comes next is news.
   bool m_bBuyIsOld = false, m_bSellIsOld = false;
-  TTickerState m_tsTickerState = TTickerState::tsStateNone;
-  TDateTime m_dtReinicio = 0;
-  double m_dTheoreticalPrice = 0;
-  int64_t m_nTheoreticalQtd = 0;
 };
 
 }  // namespace kestro

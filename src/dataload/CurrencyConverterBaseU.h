@@ -9,6 +9,7 @@
 
 #include "assets/AssetU.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "dataload/ConversionWatchers.h"
 #include "records/AssetDataTypesU.h"
 #include "records/CodeTable.h"
 
@@ -35,12 +36,14 @@ struct TConversionRate {
   bool IsMarketRate() const { return IsOK() || ccrRes == TCurrencyConvertResult::ccrFallBackMoment; }
 };
 
-// Which price of an asset is wanted.
+// Which price of an asset is wanted, and who wants to hear when there may be another one.
 struct TConversionMoment {
   static constexpr uint8_t kNoSide = 200;
 
   TDateTime dtDate = 0;  // 0: now
   uint8_t bosSide = kNoSide;
+  ICurrencyConverterNotifiable* iNotifiable = nullptr;
+  TSourceConvType sctSource = TSourceConvType::sctNone;
 };
 
 // Finds the asset whose price is the rate of two currencies: "USD/BRL" on the exchange "O" has the reals for

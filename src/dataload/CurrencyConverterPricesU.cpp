@@ -102,6 +102,7 @@ TConversionRate TCurrencyConverter::GetQuote(const TAssetIdentifier& AssetID,
   LoadExchangeValidAssets(AssetID.nBolsa);
   TAsset* const asset = loader->GetAsset(AssetID, "TCurrencyConverter.GetQuote");
   if (!asset) return {};
+  Watch(asset, moment);
   const double price = CurrentPrice(*asset);
   if (price == 0) return {.ccrRes = ccrWait};
   return {ccrOK, price, path};

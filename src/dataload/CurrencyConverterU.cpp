@@ -64,11 +64,9 @@ std::string_view MiddleCurrency(uint8_t nExchange, std::string_view strSource, s
 
 }  // namespace
 
-TConversionRate TCurrencyConverter::GetConversionRate(ICurrencyConverterNotifiable* a_iNotifiable,
-                                                      std::string_view strCurrencySource,
+TConversionRate TCurrencyConverter::GetConversionRate(std::string_view strCurrencySource,
                                                       std::string_view strCurrencyDest, uint8_t nExchange,
-                                                      const TConversionMoment& moment,
-                                                      TSourceConvType sctSource) {
+                                                      const TConversionMoment& moment) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   if (strCurrencySource.empty() || strCurrencyDest.empty() || strCurrencySource == strCurrencyDest)
     return {.ccrRes = ccrOK};
@@ -88,20 +86,17 @@ TConversionRate TCurrencyConverter::GetConversionRate(ICurrencyConverterNotifiab
     if (const std::optional<double> stored = m_StoredRates.GetConversionRate(key))
       return {ccrFromFile, *stored, std::string(strCurrencySource).append("->").append(strCurrencyDest)};
   }
-  const TWatch watch{a_iNotifiable, sctSource};
   TConversionRate rate;
   if (hasMarket) {
     rate = GetMarketRate(strCurrencySource, strCurrencyDest, nExchange, moment);
     if (!rate.IsMarketRate()) {
-      if (TConversionRate reference =
-              GetReferenceRate(strCurrencySource, strCurrencyDest, moment.dtDate, watch);
+      if (TConversionRate reference = GetReferenceRate(strCurrencySource, strCurrencyDest, moment);
           reference.IsOK())
         rate = std::move(reference);
     }
     const std::string pair = CurrencyPair(strCurrencySource, strCurrencyDest);
-    m_Watchers.AddNotify(a_iNotifiable, GetMainAsset({pair, nExchange, 0}), moment.dtDate, sctSource);
-    if (nExchange != kExchangeRates)
-      m_Watchers.AddNotify(a_iNotifiable, GetMainAsset({pair, kExchangeRates, 0}), moment.dtDate, sctSource);
+    Watch(GetMainAsset({pair, nExchange, 0}), moment);
+    if (nExchange != kExchangeRates) Watch(GetMainAsset({pair, kExchangeRates, 0}), moment);
   }
 
   if (rate.IsOK()) {
@@ -111,7 +106,7 @@ TConversionRate TCurrencyConverter::GetConversionRate(ICurrencyConverterNotifiab
     rate.dRate = *stored;
   }
   if (!hasMarket && strCurrencyDest == kReal) {
-    if (const std::optional<double> future = NormalConversion(strCurrencySource, watch)) {
+    if (const std::optional<double> future = NormalConversion(strCurrencySource, moment)) {
       rate.ccrRes = ccrOK;
       rate.dRate = *future;
     }
@@ -160,8 +155,8 @@ TConversionRate TCurrencyConverter::GetNewConvertRate(std::string_view strSource
 
 // By national currencies alone.
 TConversionRate TCurrencyConverter::SimpleConversionRate(std::string_view strSource, std::string_view strDest,
-                                                         TDateTime dtDate) {
-  TConversionRate rate = GetConvertRate(strSource, strDest, 0, {dtDate});
+                                                         const TConversionMoment& moment) {
+  TConversionRate rate = GetConvertRate(strSource, strDest, 0, moment);
   if (rate.IsOK()) return rate;
   const TAssetIdentifier pair{CurrencyPair(strSource, strDest), kExchangeRates, 0};
   const TAsset* const asset = MakeAsset(pair, "TCurrencyConverter.SimpleConversionRate");
@@ -171,7 +166,7 @@ TConversionRate TCurrencyConverter::SimpleConversionRate(std::string_view strSou
 
 // Over the dollar, which the reference price of a coin is in.
 TConversionRate TCurrencyConverter::GetReferenceRate(std::string_view strSource, std::string_view strDest,
-                                                     TDateTime dtDate, const TWatch& watch) {
+                                                     const TConversionMoment& moment) {
   const bool fromCoin = IsReferenceCoin(strSource), toCoin = IsReferenceCoin(strDest);
   if (!fromCoin && !toCoin) return {};
 
@@ -179,14 +174,14 @@ TConversionRate TCurrencyConverter::GetReferenceRate(std::string_view strSource,
     const TAssetIdentifier id{std::string(code) + "/RR", 'K', 0};
     TAsset* const asset = MakeAsset(id, std::string("TCurrencyConverter.GetConversionRate") + nCall);
     if (!asset) return TConversionRate();
-    m_Watchers.AddNotify(watch.iNotifiable, asset, dtDate, watch.sctSource);
-    const TClose close = GetClose(id, {dtDate});
+    Watch(asset, moment);
+    const TClose close = GetClose(id, moment);
     return TConversionRate{close.ccrRes, close.dPrice, id.ToTickerAndExchange() + "|"};
   };
   const TConversionRate source = fromCoin ? coinInDollars(strSource, toCoin ? '1' : '3')
-                                          : SimpleConversionRate(strSource, kDollar, dtDate);
+                                          : SimpleConversionRate(strSource, kDollar, moment);
   const TConversionRate dest =
-      toCoin ? coinInDollars(strDest, fromCoin ? '2' : '4') : SimpleConversionRate(kDollar, strDest, dtDate);
+      toCoin ? coinInDollars(strDest, fromCoin ? '2' : '4') : SimpleConversionRate(kDollar, strDest, moment);
   if (!source.IsOK() || !dest.IsOK()) return {};
   if (!toCoin) return {ccrOK, source.dRate * dest.dRate, source.strPath + dest.strPath};
   const std::string path = fromCoin ? source.strPath + dest.strPath : dest.strPath + source.strPath;
@@ -194,12 +189,13 @@ TConversionRate TCurrencyConverter::GetReferenceRate(std::string_view strSource,
 }
 
 // In reals, by the price of the currency's future.
-std::optional<double> TCurrencyConverter::NormalConversion(std::string_view strSource, const TWatch& watch) {
+std::optional<double> TCurrencyConverter::NormalConversion(std::string_view strSource,
+                                                           const TConversionMoment& moment) {
   const uint8_t currency = FindPriceCurrencyByName(strSource);
   const TAssetIdentifier future = GetCurrencyFuture(currency);
   TAsset* const asset = MakeAsset(future, "TCurrencyConverter.NormalConversion");
   if (!asset) return std::nullopt;
-  m_Watchers.AddNotify(watch.iNotifiable, asset, 0, TSourceConvType::sctNone);
+  Watch(asset, {.iNotifiable = moment.iNotifiable});
   const double price = CurrentPrice(*asset);
   return price > 0 ? std::optional(price / GetCurrencyFutureMultiplier(currency)) : std::nullopt;
 }

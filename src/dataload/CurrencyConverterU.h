@@ -32,11 +32,9 @@ class TCurrencyConverter final : public TCurrencyConverterBase {
 
   // How many units of the second currency a unit of the first is worth for an asset of that exchange; 1 when
   // one of them is empty or both are the same. Where the amount decides about something, look at `ccrRes`: it
-  // tells when there is no rate. A watcher is told when there may be another one.
-  TConversionRate GetConversionRate(ICurrencyConverterNotifiable* a_iNotifiable,
-                                    std::string_view strCurrencySource, std::string_view strCurrencyDest,
-                                    uint8_t nExchange, const TConversionMoment& moment = {},
-                                    TSourceConvType sctSource = TSourceConvType::sctNone);
+  // tells when there is no rate.
+  TConversionRate GetConversionRate(std::string_view strCurrencySource, std::string_view strCurrencyDest,
+                                    uint8_t nExchange, const TConversionMoment& moment = {});
   void RemoveNotifiable(const ICurrencyConverterNotifiable* a_iNotifiable) {
     m_Watchers.RemoveNotifiable(a_iNotifiable);
   }
@@ -51,10 +49,6 @@ class TCurrencyConverter final : public TCurrencyConverterBase {
 
  private:
   class TCloseReader;
-  struct TWatch {
-    ICurrencyConverterNotifiable* iNotifiable;
-    TSourceConvType sctSource;
-  };
 
   // Ways to a rate
   TConversionRate GetMarketRate(std::string_view strSource, std::string_view strDest, uint8_t nExchange,
@@ -62,12 +56,15 @@ class TCurrencyConverter final : public TCurrencyConverterBase {
   TConversionRate GetNewConvertRate(std::string_view strSource, std::string_view strDest, uint8_t nExchange,
                                     const TConversionMoment& moment);
   TConversionRate SimpleConversionRate(std::string_view strSource, std::string_view strDest,
-                                       TDateTime dtDate);
-  TConversionRate GetReferenceRate(std::string_view strSource, std::string_view strDest, TDateTime dtDate,
-                                   const TWatch& watch);
-  std::optional<double> NormalConversion(std::string_view strSource, const TWatch& watch);
+                                       const TConversionMoment& moment);
+  TConversionRate GetReferenceRate(std::string_view strSource, std::string_view strDest,
+                                   const TConversionMoment& moment);
+  std::optional<double> NormalConversion(std::string_view strSource, const TConversionMoment& moment);
 
   // Prices of assets
+  void Watch(TAsset* asset, const TConversionMoment& moment) {
+    m_Watchers.AddNotify(moment.iNotifiable, asset, moment.dtDate, moment.sctSource);
+  }
   TConversionRate GetQuote(const TAssetIdentifier& AssetID, const TConversionMoment& moment) override;
   void LoadExchangeValidAssets(uint8_t nExchange);
   TClose GetAssetMomentPrice(const TAssetIdentifier& AssetID, const TConversionMoment& moment);

@@ -69,6 +69,7 @@ class TBaseDataLoader final : public IDataLoader {
   void SetSyntheticAssets(uint8_t nExchange, const TSecurityAssetIDList& lstAssets) override;
   void ReloadAfterFile(uint8_t nExchange, std::string_view strData) override;
 
+  const TCustomAfterDateManager* Sessions() const override { return m_AfterDateManager.get(); }
   void Add(TQuoteSignal Signal) override { m_Queues.Signals.Send(std::move(Signal)); }
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) override;
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) override;

@@ -21,6 +21,7 @@ class IAssetReleasable;
 class ITickerInfoManager;
 class TAsset;
 class TAssetQuote;
+class TCustomAfterDateManager;
 class TSerieResults;
 
 // The assets of the connector thread and the data that other threads have for them. Operations named "Safe"
@@ -61,6 +62,9 @@ class IDataLoader {
   virtual void SetSyntheticAssets(uint8_t nExchange, const TSecurityAssetIDList& lstAssets) = 0;
   // Stores the hours of an exchange as the Info server sends them, and goes by them from now on.
   virtual void ReloadAfterFile(uint8_t nExchange, std::string_view strData) = 0;
+
+  // ---- From any thread
+  virtual const TCustomAfterDateManager* Sessions() const = 0;  // of all its assets
 
   // ---- From the calculation thread and the market-data clients
   virtual void Add(TQuoteSignal Signal) = 0;  // of an asset as it stands now

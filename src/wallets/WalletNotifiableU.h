@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "logging/ListSubscriberU.h"
-#include "logging/TimedRounds.h"
 #include "records/AccountDescription.h"
 #include "records/WalletCodes.h"
 
@@ -110,7 +109,7 @@ class TWalletSubscribers final {
   void NotifyMultiAccountChange(TMultiAccountChange Change);
 
  private:
-  TTimedRounds m_FinancialRounds;
+  int64_t m_nFinancialNotifications = 0;  // so far, for the log
 };
 
 }  // namespace kestro

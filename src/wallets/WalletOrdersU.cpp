@@ -137,8 +137,7 @@ void TWalletManager::OnDestroyBroker(TBrokerID nBrokerID) {
   ForEachOwnWallet([&](const TWalletPosition& wallet) {
     if (wallet.BrokerID() == nBrokerID) gone.push_back(wallet.WalletID());
   });
-  const std::string where = "OnDestroyBroker nBrokerID=" + IdToStr(nBrokerID) + ": REMOVED : ";
-  for (const int64_t id : gone) RemoveWallet(id, where);
+  for (const int64_t id : gone) RemoveWallet(id, "OnDestroyBroker");
 }
 
 void TWalletManager::DateChanged(bool bUTC, int32_t nCustomTZone) {

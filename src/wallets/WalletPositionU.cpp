@@ -284,14 +284,9 @@ void TWalletPosition::ForEachOrder(bool bReplay,
 }
 
 void TWalletPosition::ReapplyOrders() {
-  constexpr int64_t kSlow = 50'000'000;  // ns
-  CallTimed("TWalletManager.ProcessOrder WalletID=" + std::to_string(WalletID()), kSlow,
-            PerformanceLogType::pltRoteamento, [this] {
-              // The trades find their place among those that are there; what they cost is counted anew.
-              ForEachOrder(false,
-                           [this](const TRoteamentoOrder& order) { UpdateOrder(order, order.Brokerage()); });
-              RecountOrders();
-            });
+  // The trades find their place among those that are there; what they cost is counted anew.
+  ForEachOrder(false, [this](const TRoteamentoOrder& order) { UpdateOrder(order, order.Brokerage()); });
+  RecountOrders();
 }
 
 void TWalletPosition::ForgetOrders() {
@@ -309,8 +304,6 @@ void TWalletPosition::ClearHistoryTradesAll() {
 void TWalletPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
   ReapplyOrders();  // those that are still open
-  LogRotOptional(RecordText("TWalletPosition.RefreshRiskConfig : ConsecGain=", ConsecutiveGain(),
-                            " ConsecLoss=", ConsecutiveLoss(), " NumTrades=", TotalNumberTrades()));
   m_Subscribers.NotifyWalletFinancialResultChange(*this, nullptr, TFinancialResultChangeType::frcBoth);
   m_Report.DateChanged();
 }

@@ -152,11 +152,13 @@ class TradingSession : public testing::Test {
     Scheduled = 207
   };
 
-  explicit TradingSession(std::vector<standin::RoutingBroker> brokers = {{}}) : Routing(std::move(brokers)) {
+  explicit TradingSession(std::vector<standin::RoutingBroker> brokers = {{}},
+                          std::string_view exchanges = "BF")
+      : Routing(std::move(brokers)) {
     StayWithinOneDay();
     standin::TrustTestAuthority();
     TradingHost::Forget();
-    Login.emplace(standin::InfoServer(standin::LoginAccepted()));
+    Login.emplace(standin::InfoServer(standin::LoginAccepted(exchanges)));
     const auto port = [](uint16_t number) { return std::to_string(number); };
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(Login->Port()), "-m",
                                                         "127.0.0.1", port(Market.Port()), "-h", "127.0.0.1",

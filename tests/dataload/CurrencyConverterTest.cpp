@@ -120,21 +120,21 @@ TEST(CurrencyConverter, FindsAWayFromCurrencyToCurrency) {
     TCurrencyConverter converter;
     for (const auto& row : cases) {
       SCOPED_TRACE(std::string(row.strSource) + " to " + row.strDest);
-      const TConversionRate rate = converter.GetConversionRate(nullptr, row.strSource, row.strDest,
-                                                               static_cast<uint8_t>(row.chExchange));
+      const TConversionRate rate =
+          converter.GetConversionRate(row.strSource, row.strDest, static_cast<uint8_t>(row.chExchange));
       EXPECT_EQ(rate.ccrRes, ccrOK);
       EXPECT_DOUBLE_EQ(rate.dRate, row.dRate);
       EXPECT_EQ(rate.strPath, row.strPath);
     }
-    EXPECT_EQ(converter.GetConversionRate(nullptr, "GBP", "BRL", 'B').ccrRes, ccrWait);
-    EXPECT_EQ(converter.GetConversionRate(nullptr, "ABC", "DEF", 'Q').ccrRes, ccrFail);
+    EXPECT_EQ(converter.GetConversionRate("GBP", "BRL", 'B').ccrRes, ccrWait);
+    EXPECT_EQ(converter.GetConversionRate("ABC", "DEF", 'Q').ccrRes, ccrFail);
 
     // Nobody sends rates: the future of the dollar has one, and there is none of the euro.
     market.Feed.bHasRates = false;
-    const TConversionRate dollar = converter.GetConversionRate(nullptr, "USD", "BRL", 'B');
+    const TConversionRate dollar = converter.GetConversionRate("USD", "BRL", 'B');
     EXPECT_EQ(dollar.ccrRes, ccrOK);
     EXPECT_EQ(dollar.dRate, 5.25);
-    EXPECT_EQ(converter.GetConversionRate(nullptr, "EUR", "BRL", 'B').ccrRes, ccrFail);
+    EXPECT_EQ(converter.GetConversionRate("EUR", "BRL", 'B').ccrRes, ccrFail);
   });
 }
 
@@ -148,13 +148,13 @@ TEST(CurrencyConverter, KeepsRatesForTheNextRun) {
                              "GBP:BRL:O:0:6,4");
     {
       TCurrencyConverter converter;
-      const TConversionRate past = converter.GetConversionRate(nullptr, "USD", "BRL", 'B', {45'291.5});
+      const TConversionRate past = converter.GetConversionRate("USD", "BRL", 'B', {45'291.5});
       EXPECT_EQ(past.ccrRes, ccrFromFile);
       EXPECT_EQ(past.dRate, 5.1);
       TMarket::SetPrice("USD/BRL", 'O', 6);  // today, which says nothing of then
-      EXPECT_EQ(converter.GetConversionRate(nullptr, "USD", "BRL", 'B', {45'291.5}).dRate, 5.1);
+      EXPECT_EQ(converter.GetConversionRate("USD", "BRL", 'B', {45'291.5}).dRate, 5.1);
       TMarket::SetPrice("CHF/BRL", 'O', 0.1 + 0.2);
-      converter.GetConversionRate(nullptr, "CHF", "BRL", 'B');
+      converter.GetConversionRate("CHF", "BRL", 'B');
     }
     EXPECT_EQ(platform::ReadWholeFile(file), "CHF:BRL:O:0:0,3\r\nUSD:BRL:O:45291,5:5,1\r\n");
   });
@@ -180,7 +180,9 @@ TEST(CurrencyConverter, PricesThePast) {
     EXPECT_EQ(market.Feed.nMomentPrices, 1);
 
     TWatcher watcher;
-    EXPECT_EQ(converter.GetConversionRate(&watcher, "BTC", "USDT", 'Q', {kMoment}).ccrRes, ccrFallBackMoment);
+    EXPECT_EQ(
+        converter.GetConversionRate("BTC", "USDT", 'Q', {.dtDate = kMoment, .iNotifiable = &watcher}).ccrRes,
+        ccrFallBackMoment);
     auto answer = std::make_unique<TAssetMomentPrice>();
     answer->strTicker = "BTC/USDT";
     answer->nBolsa = 'Q';
@@ -188,7 +190,7 @@ TEST(CurrencyConverter, PricesThePast) {
     answer->dPrice = 48'000;
     SafePostMessage(g_hCurrencyConverterWnd, WM_ASSET_MOMENT_PRICE_RESULT, std::move(answer));
     EXPECT_TRUE(WaitFor([&] { return !watcher.arAssets.empty(); }));
-    EXPECT_EQ(converter.GetConversionRate(nullptr, "BTC", "USDT", 'Q', {kMoment}).dRate, 48'000);
+    EXPECT_EQ(converter.GetConversionRate("BTC", "USDT", 'Q', {kMoment}).dRate, 48'000);
     converter.RemoveNotifiable(&watcher);
 
     // Other assets have series, where there are any: the minute, the day, today.
@@ -238,10 +240,10 @@ TEST(CurrencyConverter, TellsWatchersOnceHoweverTheyLeave) {
       converter.RemoveNotifiable(&past);
     };
     thrower.evCall = [] { throw std::runtime_error("no"); };
-    converter.GetConversionRate(&past, "USD", "BRL", 'B', {44'000});
+    converter.GetConversionRate("USD", "BRL", 'B', {.dtDate = 44'000, .iNotifiable = &past});
     for (TWatcher* const each : {&watcher, &thrower, &leaver}) {  // the last is told first
-      converter.GetConversionRate(each, "USD", "BRL", 'B');
-      converter.GetConversionRate(each, "EUR", "BRL", 'B');
+      converter.GetConversionRate("USD", "BRL", 'B', {.iNotifiable = each});
+      converter.GetConversionRate("EUR", "BRL", 'B', {.iNotifiable = each});
     }
     const std::vector<std::string> once{"USD/BRL O"}, twice{"USD/BRL O", "USD/BRL O"};
     TMarket::SetPrice("USD/BRL", 'O', 5.1);

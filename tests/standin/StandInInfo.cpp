@@ -4,9 +4,14 @@ namespace kestro::standin {
 
 using namespace std::string_literals;
 
-std::string LoginAccepted() {
-  return "\x02\x01\x38\0"s + std::string(25, '\0') +
-         "\x09\0TESTTOKEN\x01\x02\0\x06\0\0\0B\x01\x06\0\0\0F\x01\x03"s;
+std::string LoginAccepted(std::string_view exchanges) {
+  std::string frame = "\x02\x01\0\0"s + std::string(25, '\0') + "\x09\0TESTTOKEN\x01"s;
+  frame += static_cast<char>(exchanges.size());
+  frame += '\0';
+  for (const char exchange : exchanges) frame += "\x06\0\0\0"s + exchange + '\x01';
+  frame += '\x03';
+  frame[2] = static_cast<char>(frame.size());
+  return frame;
 }
 
 std::string LoginRefused(uint8_t result, std::string_view message) {

@@ -8,9 +8,9 @@
 
 namespace kestro::standin {
 
-// What an Info server answers to a login. Accepted with the token "TESTTOKEN", the currency 1 and the
-// exchanges B and F.
-std::string LoginAccepted();
+// What an Info server answers to a login. Accepted with the token "TESTTOKEN", the currency 1 and these
+// exchanges.
+std::string LoginAccepted(std::string_view exchanges = "BF");
 std::string LoginRefused(uint8_t result, std::string_view message = "no");
 
 // An Info server with TLS that gives every login this answer, and a token to who asks for one.

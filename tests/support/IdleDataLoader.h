@@ -22,6 +22,7 @@ class TIdleDataLoader : public IDataLoader {
   void ReleasePending() override {}
   void SetSyntheticAssets(uint8_t, const TSecurityAssetIDList&) override {}
   void ReloadAfterFile(uint8_t, std::string_view) override {}
+  const TCustomAfterDateManager* Sessions() const override { return {}; }
   void Add(TQuoteSignal) override {}
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>>) override {}
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>) override {}

@@ -157,10 +157,8 @@ TMessageID TRoteamentoBasicAccount::RequestReport(TDateTime dtStart, TDateTime d
 
 bool TRoteamentoBasicAccount::UpdateReportPerformance(OperationPerformance Performance) {
   Performance.AssetID = GetPositionAssetIDAdjusted(Performance.AssetID, AccCurrencyStr());
-  const bool isFiled = FileOperation(std::move(Performance), m_lstOperationTodayReport,
-                                     m_lstOperationHistoryReport, m_lstOperationReplayReport);
-  if (!isFiled) LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance: ERROR lstOperations=NIL");
-  return isFiled;
+  return FileOperation(std::move(Performance), m_lstOperationTodayReport, m_lstOperationHistoryReport,
+                       m_lstOperationReplayReport);
 }
 
 bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, TOperationList& lstHistory,
@@ -168,7 +166,10 @@ bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, T
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const bool isReplay = exchanges && exchanges->IsReplay(Performance.AssetID.nBolsa);
   const IReplayManager* const replays = g_ReplayManager;
-  if (isReplay && (!replays || !replays->HasActiveReplay(Performance.AssetID, false))) return false;
+  if (isReplay && (!replays || !replays->HasActiveReplay(Performance.AssetID, false))) {
+    LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance: ERROR lstOperations=NIL");
+    return false;
+  }
   const bool isOver = Performance.dtClose != 0 && !SameWholeDay(Performance.dtClose, ServerNow());
   TOperationList& list = isReplay ? lstReplay : isOver ? lstHistory : lstToday;
   int32_t index = FindOperationPerformance(list, Performance.nOperationID);

@@ -12,6 +12,7 @@
 #include "routing/broker/EachAccount.h"
 #include "routing/client/DamagedLists.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
+#include "wallets/IWalletManager.h"
 
 namespace kestro {
 namespace {
@@ -257,6 +258,7 @@ bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef
       } else {
         account = &AddAccount(definition);
         LoadAccount(*account);
+        if (IWalletManager* const wallets = g_WalletManager) wallets->ProcessPendingFullHistory();
         isChanged = true;
         ++added;
       }

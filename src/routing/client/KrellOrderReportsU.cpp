@@ -111,8 +111,7 @@ void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) 
   const auto strAccount = fields.Take<std::string>();
   AccountDecodingRec* const account = FindAccountDecoding(broker, strAccount);
   if (!account) {
-    // Whose order it was nobody knows.
-    for (auto& [id, each] : broker.dctAccounts) each.bOrderUnread |= fields.Failed();
+    broker.bOrderUnread |= fields.Failed();
     return;
   }
   TOrderFlags flags;
@@ -417,9 +416,10 @@ void TKrellProtocolDecoder::EndOrderHistory(TBroker& broker, const std::string& 
   }
   list.bHistory = ended.bHistory;
   list.nMessageID = nMessageID;
-  if (account && list.ResultType != TReportEndType::ReplayFinal &&
-      std::exchange(account->bOrderUnread, false))
-    list.ResultType = kDamagedList;
+  if (account && list.ResultType != TReportEndType::ReplayFinal) {
+    const bool isUnread = std::exchange(account->bOrderUnread, false) || broker.bOrderUnread;
+    if (isUnread) list.ResultType = kDamagedList;
+  }
   HandOver(&IRoteamentoManager::SafeAddOrderHistory, std::move(list));
 }
 

@@ -168,11 +168,9 @@ void TRoutingSubscribers::NotifyFinancialResultChange(TCorretora* Corretora, TRo
                                                       TRoteamentoBasicAsset* AccountAsset,
                                                       TFinancialResultChangeType frcType,
                                                       bool bUpdateBrokerage) {
-  m_FinancialRounds.Run("IRoteamentoNotifiable.NotifyFinancialResultChange", m_lstFinancial.Count(), [&] {
-    Tell(m_lstFinancial, "NotifyFinancialResultChange", kForward,
-         &IFinancialNotifiable::OnFinancialResultChange, Corretora, Account, AccountAsset, frcType,
-         bUpdateBrokerage);
-  });
+  Tell(m_lstFinancial, "NotifyFinancialResultChange", kForward,
+       &IFinancialNotifiable::OnFinancialResultChange, Corretora, Account, AccountAsset, frcType,
+       bUpdateBrokerage);
 }
 void TRoutingSubscribers::NotifyReportUpdate(TRoteamentoBasicAccount& Account, uint64_t nOperationID,
                                              bool bCleared) {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "logging/ListSubscriberU.h"
-#include "logging/TimedRounds.h"
 #include "routing/manager/RoteamentoNotifiableU.h"
 
 namespace kestro {
@@ -116,7 +115,6 @@ class TRoutingSubscribers final {
   TRoutingNotices& m_Notices;
   TListSubscriber<IRoteamentoNotifiable> m_lstRouting;
   TListSubscriber<IBackOfficeNotifiable> m_lstBackOffice;
-  TTimedRounds m_FinancialRounds;
 };
 
 }  // namespace kestro

@@ -94,9 +94,8 @@ void TSpecialOrderManager::SaveStrategyDefinitionsToFile() {
     for (auto& [name, definition] : m_lstStrategyDefinitions) CheckDateTimeStrategyError(definition);
     bytes = WriteStrategyDefinitions(PointersTo(m_lstStrategyDefinitions));
   }
-  const bool isSaved = CallReported(
+  CallReported(
       this, "TSpecialOrderManager.SaveStrategyDefinitionsToFile ERROR=", [&] { m_StrategyFile.Save(bytes); });
-  if (!isSaved) ShowFileError("ErrorSaveStrategy");
 }
 
 void TSpecialOrderManager::LoadStopDefinitionsFromFile() {
@@ -117,10 +116,9 @@ void TSpecialOrderManager::LoadStopDefinitionsFromFile() {
 
 void TSpecialOrderManager::SaveStopDefinitionsToFile() {
   LogProfile("TSpecialOrderManager.SaveStopDefinitionsToFile Path=" + m_StopFile.Path());
-  const bool isSaved = CallReported(this, "TSpecialOrderManager.SaveStopDefinitionsToFile ERROR=", [&] {
+  CallReported(this, "TSpecialOrderManager.SaveStopDefinitionsToFile ERROR=", [&] {
     m_StopFile.Save(WriteStopDefinitions(PointersTo(m_lstStopDefinitions)));
   });
-  if (!isSaved) ShowFileError("ErrorSaveStrategy");
 }
 
 }  // namespace kestro

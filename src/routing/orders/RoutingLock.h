@@ -7,8 +7,8 @@
 
 namespace kestro {
 
-// Lives while its thread goes through orders, which hosts may change as soon as they are let in: builds without
-// NDEBUG stop where that happens.
+// Lives while its thread goes through orders, which hosts may change as soon as they are let in: builds
+// without NDEBUG stop where that happens.
 class TOrdersInUse {
 #ifndef NDEBUG
  public:
@@ -75,6 +75,8 @@ class TRoutingLock final {
     lock();
   }
 
+  // Another number each time that somebody has held it: who holds it sees always the same one.
+  uint32_t Turn() const { return m_nServing.load(std::memory_order_relaxed); }
   bool IsHeldHere() const { return m_Owner.load(std::memory_order_relaxed) == Self(); }
 
  private:

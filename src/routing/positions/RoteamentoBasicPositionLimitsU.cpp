@@ -50,6 +50,9 @@ struct TOrderMeasure {
         if (!known.IsMarketRate()) strMissing = CurrencyPair(asset->CurrencyAsset(), currency);
         rate = known.dRate;
       }
+    } else if (exchanges &&
+               (exchanges->IsRerize(assetID.nBolsa) || exchanges->IsTallowmere(assetID.nBolsa))) {
+      strMissing = assetID.strTicker;  // nobody knows in which currency it is
     }
     if (dPrice <= 0) strMissing = assetID.strTicker;
     dUnitValue = multiplier * rate;

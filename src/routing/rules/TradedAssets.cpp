@@ -1,43 +1,57 @@
 #include "routing/rules/TradedAssets.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "assets/AssetU.h"
+#include "assets/ITickerInfoManager.h"
+#include "assets/LumeranDataTypesU.h"
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/KestroDateUtils.h"
 #include "core/KestroTimerU.h"
 #include "dataload/CurrencyConverterU.h"
 #include "dataload/IDataLoader.h"
+#include "platform/Clock.h"
 #include "records/ItemTime.h"
+#include "records/RiskRecords.h"
+#include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/RoutingLock.h"
 
 namespace kestro {
 
-void TTradedAssetQuote::Copy(const TAsset& asset) {
-  const TAssetQuote& quote = asset.Quote();
-  m_Day = quote.Day();
-  m_Closes = quote.Closes();
-  m_TinyBook = quote.TinyBook();
-  m_TinyBook.dBuyPrice = quote.BuyOfferPrice();
-  m_TinyBook.dSellPrice = quote.SellOfferPrice();
-  m_tsTickerState = quote.TickerState();
-  m_dtReinicio = quote.AssetReOpen();
-  m_dTheoreticalPrice = quote.GetTheoreticalPrice();
-  m_nTheoreticalQtd = quote.GetTheoreticalQtd();
-  m_dClose = quote.GetClose();
+TTradedAsset::TTradedAsset(const TAsset& asset)
+    : TTradedAsset(asset.GetAssetID(), asset.AfterDateManager(), nullptr) {
+  Describe(asset);
 }
 
-TTradedAsset::TTradedAsset(const TAsset& asset)
-    : TCustomAsset(asset.GetAssetID(), *g_ExchangeManager.load(), asset.AfterDateManager(), false),
-      m_Quote(*this) {
+TTradedAsset::TTradedAsset(const TAssetIdentifier& AssetID, const TCustomAfterDateManager& sessions,
+                           const TNewTickerInfo* info)
+    : TCustomAsset(AssetID, *g_ExchangeManager.load(), sessions, false), m_Quote(*this) {
+  m_Quote.Refresh();
+  if (!info) return;
+  TNewTickerInfo description = *info;
+  if (!info->bFromServer) {  // but by an earlier run
+    description = {};
+    AssignTickerInfo(m_ExchangeManager, description, *info);
+  }
+  AddDescription(description);
+}
+
+void TTradedAsset::Describe(const TAsset& asset) {
   if (asset.StatusData() != TDataStatus::dsUnloaded) AddDescription(asset.Info());
-  m_Quote.Copy(asset);
+}
+
+void TTradedAsset::RefreshQuote() {
+  const uint32_t turn = g_RoutingLock.Turn();  // which says nothing to who does not hold it
+  if (std::exchange(m_nTurn, turn) != turn || !g_RoutingLock.IsHeldHere()) m_Quote.Refresh();
 }
 
 double TTradedAsset::PriceForMarketOrder(TKrellOrderSide side) const {
@@ -47,21 +61,27 @@ double TTradedAsset::PriceForMarketOrder(TKrellOrderSide side) const {
 
 namespace {
 
-class TTradedAssets final : public ITradedAssets {
+class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNotifiable {
  public:
   TTradedAssets() { m_dctAssets.reserve(10'000); }  // hosts would wait while the table grows
+  ~TTradedAssets() override {
+    if (TCurrencyConverter* const converter = g_CurrencyConverter) converter->RemoveNotifiable(this);
+  }
 
   TTradedAsset* Find(const TAssetIdentifier& AssetID) override {
     if (AssetID.strTicker.empty()) return nullptr;
     TEntry& entry = GetEntry(AssetID);
-    if (!entry.Asset) Fetch(entry);
+    if (!entry.bFollowed) Fetch(entry);
+    if (!entry.Asset) entry.Asset = MakeOfKnown(AssetID);
+    if (entry.Asset) entry.Asset->RefreshQuote();
     return entry.Asset.get();
   }
 
   void AddSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) override {
     TEntry& entry = GetEntry(AssetID);
     if (std::ranges::count(entry.lstSubscribers, subscriber) == 0) entry.lstSubscribers.push_back(subscriber);
-    if (!entry.Asset) Fetch(entry);
+    entry.bHasSubscribers = true;
+    if (!entry.bFollowed) Fetch(entry);
   }
   void RemoveSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) override {
     const auto found = m_dctAssets.find(AssetID);
@@ -75,15 +95,17 @@ class TTradedAssets final : public ITradedAssets {
                                     uint8_t nExchange) override {
     if (strCurrencySource.empty() || strCurrencyDest.empty() || strCurrencySource == strCurrencyDest)
       return {.ccrRes = TCurrencyConvertResult::ccrOK};
-    TRateKey key{strCurrencySource, strCurrencyDest, nExchange};
-    if (platform::CurrentThreadId() == m_Thread) return m_dctRates[std::move(key)] = AskRate(key);
-    platform::PostTask(m_Thread, [key] {
-      TRoutingGuard guard(g_RoutingLock);
-      GetTradedRate(std::get<0>(key), std::get<1>(key), std::get<2>(key));
-    });
-    const auto known = m_dctRates.find(key);
-    return known != m_dctRates.end() ? known->second
-                                     : TConversionRate{.ccrRes = TCurrencyConvertResult::ccrWait};
+    const auto known =
+        m_dctRates
+            .try_emplace({std::string(strCurrencySource), std::string(strCurrencyDest), nExchange},
+                         TConversionRate{.ccrRes = TCurrencyConvertResult::ccrWait})
+            .first;
+    if (platform::CurrentThreadId() == m_Thread) {
+      known->second = AskRate(known->first);
+    } else if (!known->second.IsMarketRate() && !std::exchange(m_bAskingRates, true)) {
+      PostTask(&TTradedAssets::AskRates);
+    }
+    return known->second;
   }
 
   TConversionRate GetPastRate(std::string_view strCurrencySource, std::string_view strCurrencyDest,
@@ -102,26 +124,6 @@ class TTradedAssets final : public ITradedAssets {
     return GetPast({AssetID.strTicker, {}, AssetID.nBolsa, MinuteOf(dtDate)}, AssetID);
   }
 
-  // On the connector thread. Prices of the past come from the market-data server, when it can be reached.
-  void AskPastRates(uint32_t nPause) {
-    const TRoutingGuard guard(g_RoutingLock);
-    if (m_dctPastRates.size() > kMostPastRates)
-      std::erase_if(m_dctPastRates, [](const auto& entry) { return entry.second.bKnown; });
-    bool isComplete = true;
-    for (auto& [key, past] : m_dctPastRates) {
-      if (past.bKnown) continue;
-      AskPast(key, past);
-      if (past.bKnown) {
-        for (const TAssetIdentifier& id : std::exchange(past.lstAssets, {})) GetEntry(id).TellPastRate();
-      } else {
-        isComplete = false;
-      }
-      g_RoutingLock.LetOthersIn();
-    }
-    m_PastRatesTimer.SetInterval(nPause);
-    m_PastRatesTimer.SetEnabled(!isComplete);
-  }
-
  private:
   using TRateKey = std::tuple<std::string, std::string, uint8_t>;
   // Currencies, exchange and minute; the second currency of a price is empty
@@ -133,6 +135,7 @@ class TTradedAssets final : public ITradedAssets {
   };
 
   static constexpr size_t kMostPastRates = 10'000;
+  static constexpr int64_t kBriefly = 500'000;  // ns for which others may have to wait
   static constexpr uint32_t kFirstPause = 250, kLongestPause = 60'000;  // ms between two questions
   static constexpr int64_t kMinutesOfADay = 1'440;
   static int64_t MinuteOf(TDateTime date) { return TItemTime(date).WholeMilliseconds() / 60'000; }
@@ -141,13 +144,15 @@ class TTradedAssets final : public ITradedAssets {
   struct TEntry final : private IAssetInfoNotifiable, private IAssetCotationNotifiable {
     explicit TEntry(TAssetIdentifier id) : AssetID(std::move(id)) {}
     ~TEntry() override {
-      TAsset* const asset = Asset ? GetMainAsset(AssetID) : nullptr;
+      TAsset* const asset = bFollowed ? GetMainAsset(AssetID) : nullptr;
       if (!asset) return;
       asset->RemoveInfoSubscriber(this);
       asset->GetQuote().RemoveCotationSubscriber(this);
     }
     void Follow(TAsset& asset) {
-      Asset = std::make_unique<TTradedAsset>(asset);
+      bFollowed = true;
+      if (!Asset) Asset = std::make_unique<TTradedAsset>(asset);
+      Asset->Describe(asset);
       asset.AddInfoSubscriber(this);
       asset.GetQuote().AddCotationSubscriber(this, "TTradedAssets");
       Tell(&ITradedAssetNotifiable::AssetInfoChange);
@@ -162,19 +167,21 @@ class TTradedAssets final : public ITradedAssets {
     const TAssetIdentifier AssetID;
     std::unique_ptr<TTradedAsset> Asset;
     std::vector<ITradedAssetNotifiable*> lstSubscribers;
-    bool bAsked = false;
+    std::atomic<bool> bHasSubscribers{false};  // or has had some
+    bool bAsked = false, bFollowed = false;
 
    private:
     void AssetInfoChange(IAssetSender&) override {
       TRoutingGuard guard(g_RoutingLock);
-      if (const TAsset* const asset = GetMainAsset(AssetID)) Asset->AddDescription(asset->Info());
+      if (const TAsset* const asset = GetMainAsset(AssetID)) Asset->Describe(*asset);
       Tell(&ITradedAssetNotifiable::AssetInfoChange);
     }
     void AssetTinyBookChange(IAssetSender& sender) override { AssetCotationChange(sender); }
     void AssetTheoreticalChange(IAssetSender& sender) override { AssetCotationChange(sender); }
     void AssetCotationChange(IAssetSender&) override {
+      if (!bHasSubscribers) return;  // quotes come often: nobody waits for the lock in vain
       TRoutingGuard guard(g_RoutingLock);
-      if (const TAsset* const asset = GetMainAsset(AssetID)) Asset->CopyQuote(*asset);
+      Asset->RefreshQuote();
       Tell(&ITradedAssetNotifiable::AssetCotationChange);
     }
 
@@ -203,7 +210,7 @@ class TTradedAssets final : public ITradedAssets {
     if (platform::CurrentThreadId() == m_Thread) {
       IDataLoader* const loader = g_DataLoader;
       TAsset* const asset = loader ? loader->GetAsset(entry.AssetID, "TTradedAssets") : nullptr;
-      if (asset && !entry.Asset) entry.Follow(*asset);
+      if (asset && !entry.bFollowed) entry.Follow(*asset);
     } else if (!std::exchange(entry.bAsked, true)) {
       platform::PostTask(m_Thread, [AssetID = entry.AssetID] {
         TRoutingGuard guard(g_RoutingLock);
@@ -212,29 +219,79 @@ class TTradedAssets final : public ITradedAssets {
     }
   }
 
-  static TConversionRate AskRate(const TRateKey& key) {
-    TCurrencyConverter* const converter = g_CurrencyConverter;
-    return converter
-               ? converter->GetConversionRate(nullptr, std::get<0>(key), std::get<1>(key), std::get<2>(key))
-               : TConversionRate{};
+  // By what any thread can know. Null: by nothing.
+  static std::unique_ptr<TTradedAsset> MakeOfKnown(const TAssetIdentifier& AssetID) {
+    IDataLoader* const loader = g_DataLoader;
+    ITickerInfoManager* const infos = loader ? loader->GetTickerInfoManager() : nullptr;
+    if (!infos) return nullptr;
+    const TTickerInfoRef info = infos->GetTicker(AssetID);
+    auto asset = std::make_unique<TTradedAsset>(AssetID, *loader->Sessions(), info.get());
+    return info || asset->Quote().IsKnown() ? std::move(asset) : nullptr;
   }
+
+  // On the connector thread, with the lock
+  void PostTask(void (TTradedAssets::*task)()) {
+    platform::PostTask(m_Thread, [task] {
+      const TRoutingGuard guard(g_RoutingLock);
+      if (ITradedAssets* const assets = g_TradedAssets) (static_cast<TTradedAssets*>(assets)->*task)();
+    });
+  }
+
+  // ---- Rates of today. The converter tells of each change.
+
+  TConversionRate AskRate(const TRateKey& key) {
+    TCurrencyConverter* const converter = g_CurrencyConverter;
+    return converter ? converter->GetConversionRate(std::get<0>(key), std::get<1>(key), std::get<2>(key),
+                                                    {.iNotifiable = this})
+                     : TConversionRate{};
+  }
+  void AskRates() {
+    m_bAskingRates = false;
+    for (auto& [key, rate] : m_dctRates) rate = AskRate(key);
+  }
+  void AssetCurrencyConverterChange(IAssetSender&, TDateTime, const std::vector<TSourceConvType>&) override {
+    const TRoutingGuard guard(g_RoutingLock);
+    AskRates();
+  }
+
+  // ---- Rates of the past. They come from the market-data server, when it can be reached.
 
   TConversionRate GetPast(TPastKey key, const TAssetIdentifier& AssetID) {
     const auto [entry, isNew] = m_dctPastRates.try_emplace(std::move(key));
     TPastRate& past = entry->second;
     if (!past.bKnown && std::ranges::count(past.lstAssets, AssetID) == 0) past.lstAssets.push_back(AssetID);
     if (!isNew) return past.Rate;
-    if (platform::CurrentThreadId() == m_Thread) {
-      AskPast(entry->first, past);
-      m_PastRatesTimer.SetInterval(kFirstPause);
-      m_PastRatesTimer.SetEnabled(true);
-    } else {
-      platform::PostTask(m_Thread, [] {
-        if (ITradedAssets* const assets = g_TradedAssets)
-          static_cast<TTradedAssets*>(assets)->AskPastRates(kFirstPause);
-      });
-    }
+    m_nPastPause = kFirstPause;
+    if (platform::CurrentThreadId() == m_Thread) AskPast(entry->first, past);
+    if (!past.bKnown && !std::exchange(m_bAskingPast, true)) PostTask(&TTradedAssets::AskPastRates);
     return past.Rate;
+  }
+
+  // Asks what is open, in one round at a time. There may be thousands: callbacks have their turn in between.
+  void AskPastRates() {
+    m_bAskingPast = true;
+    if (!m_LastAsked && m_dctPastRates.size() > kMostPastRates)
+      std::erase_if(m_dctPastRates, [](const auto& entry) { return entry.second.bKnown; });
+    const int64_t end = platform::MonotonicNanoseconds() + kBriefly;
+    for (auto next = m_LastAsked ? m_dctPastRates.upper_bound(*m_LastAsked) : m_dctPastRates.begin();
+         next != m_dctPastRates.end(); ++next) {
+      auto& [key, past] = *next;
+      if (past.bKnown) continue;
+      AskPast(key, past);
+      if (past.bKnown) {
+        for (const TAssetIdentifier& id : std::exchange(past.lstAssets, {})) GetEntry(id).TellPastRate();
+      }
+      if (platform::MonotonicNanoseconds() > end) {
+        m_LastAsked = key;
+        return PostTask(&TTradedAssets::AskPastRates);
+      }
+    }
+    m_LastAsked.reset();
+    m_bAskingPast = false;
+    const bool isComplete =
+        std::ranges::all_of(m_dctPastRates, [](const auto& entry) { return entry.second.bKnown; });
+    m_PastRatesTimer.SetInterval(std::exchange(m_nPastPause, std::min(2 * m_nPastPause, kLongestPause)));
+    m_PastRatesTimer.SetEnabled(!isComplete);
   }
 
   static void AskPast(const TPastKey& key, TPastRate& past) {
@@ -246,7 +303,7 @@ class TTradedAssets final : public ITradedAssets {
       const TCurrencyConverter::TClose close = converter->GetClose({source, exchange, 0}, moment);
       past.Rate = {close.ccrRes, close.dPrice};
     } else {
-      past.Rate = converter->GetConversionRate(nullptr, source, dest, exchange, moment);
+      past.Rate = converter->GetConversionRate(source, dest, exchange, moment);
     }
     // What an earlier run has found out is true for ever.
     if (past.Rate.ccrRes == TCurrencyConvertResult::ccrFromFile)
@@ -257,13 +314,26 @@ class TTradedAssets final : public ITradedAssets {
   const platform::ThreadId m_Thread = platform::LoopThread();
   std::unordered_map<TAssetIdentifier, std::unique_ptr<TEntry>> m_dctAssets;
   std::map<TRateKey, TConversionRate> m_dctRates;
+  bool m_bAskingRates = false;  // soon
   std::map<TPastKey, TPastRate> m_dctPastRates;
-  TKestroTimer m_PastRatesTimer{
-      "TTradedAssets.m_PastRatesTimer", kFirstPause,
-      [this] { AskPastRates(std::min(2 * m_PastRatesTimer.Interval(), kLongestPause)); }, false};
+  bool m_bAskingPast = false;
+  std::optional<TPastKey> m_LastAsked;  // in this round
+  uint32_t m_nPastPause = kFirstPause;  // before the next one
+  TKestroTimer m_PastRatesTimer{"TTradedAssets.m_PastRatesTimer", kFirstPause,
+                                [this] {
+                                  const TRoutingGuard guard(g_RoutingLock);
+                                  if (!m_bAskingPast) AskPastRates();
+                                },
+                                false};
 };
 
 }  // namespace
+
+void ExpectOrders(const TCustomAsset& asset) {
+  if (!g_RoutingEvents || !asset.IsInternational()) return;
+  const TRoutingGuard guard(g_RoutingLock);
+  GetTradedRate(asset.CurrencyAsset(), TControlRisk().strRiskCurrency, asset.Bolsa());
+}
 
 void CreateTradedAssets() {
   if (!g_TradedAssets) g_TradedAssets = new TTradedAssets;

@@ -2,42 +2,52 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string_view>
 
 #include "assets/CustomAssetQuoteU.h"
 #include "assets/CustomAssetU.h"
+#include "assets/SharedQuoteU.h"
 #include "dataload/CurrencyConverterBaseU.h"
 #include "records/RoutingCodes.h"
 
 // What orders, positions and brokers know of assets. Those of the data loader live on the connector thread,
 // but hosts trade on threads of their own: the trading model has assets of its own, which the routing lock
-// guards like all of it. What changes on the connector thread is copied there.
+// guards like all of it. They begin with all that any thread can know, since an order never waits, and follow
+// the data loader's from then on.
 namespace kestro {
 
 class TAsset;
 
 class TTradedAssetQuote final : public TCustomAssetQuote {
  public:
-  explicit TTradedAssetQuote(const TCustomAsset& a_Parent) : m_Parent(a_Parent) {}
+  explicit TTradedAssetQuote(const TCustomAsset& a_Parent)
+      : m_Parent(a_Parent), m_Shared(GetSharedQuote(a_Parent.GetAssetID())) {}
 
   const TAssetIdentifier& GetAssetID() const override { return m_Parent.GetAssetID(); }
-  double GetClose() const override { return m_dClose; }
   double BuyOfferPrice() const { return m_TinyBook.dBuyPrice; }
   double SellOfferPrice() const { return m_TinyBook.dSellPrice; }
-  void Copy(const TAsset& asset);
+  bool IsKnown() const { return m_nVersion != 0; }
+  void Refresh() { m_Shared->Read(*this, m_nVersion); }
 
  private:
   const TCustomAsset& m_Parent;
-  double m_dClose = 0;
+  const std::shared_ptr<const TSharedQuote> m_Shared;
+  uint32_t m_nVersion = 0;
 };
 
 class TTradedAsset final : public TCustomAsset {
  public:
   explicit TTradedAsset(const TAsset& asset);
+  // Before there is one: by what is known of the ticker, if anything.
+  TTradedAsset(const TAssetIdentifier& AssetID, const TCustomAfterDateManager& sessions,
+               const TNewTickerInfo* info);
 
+  void Describe(const TAsset& asset);
   TCustomAssetQuote& GetQuote() override { return m_Quote; }
   const TTradedAssetQuote& Quote() const { return m_Quote; }
-  void CopyQuote(const TAsset& asset) { m_Quote.Copy(asset); }
+  void RefreshQuote();  // once each time that somebody holds the lock, so that he sees always the same
 
   // The limit that a market order is sent with. 0: there is none.
   double PriceForMarketOrder(TKrellOrderSide side) const;
@@ -48,6 +58,7 @@ class TTradedAsset final : public TCustomAsset {
 
  private:
   TTradedAssetQuote m_Quote;
+  std::optional<uint32_t> m_nTurn;  // of the lock, for which the quote is
 };
 
 // Is told of an asset with the routing lock held.
@@ -64,11 +75,12 @@ class ITradedAssetNotifiable {
 // Under the routing lock, on any thread.
 class ITradedAssets {
  public:
-  // Null for an asset that is not known yet. The connector thread then fetches it, so that a later call finds
-  // it; without one the defaults of the exchange manager hold.
+  // Null for an asset of which nothing is known yet. The connector thread then fetches it, so that a later
+  // call finds it; without one the defaults of the exchange manager hold.
   virtual TTradedAsset* Find(const TAssetIdentifier& AssetID) = 0;
-  // How many units of the second currency a unit of the first is worth now, as TCurrencyConverter has it. On
-  // a host's thread the last answer, at first ccrWait. Where the amount decides about something, look at it.
+  // How many units of the second currency a unit of the first is worth now, as TCurrencyConverter has it. It
+  // is followed from the first question on, which a host's thread gets ccrWait for. Where the amount decides
+  // about something, look at the answer.
   virtual TConversionRate GetConversionRate(std::string_view strCurrencySource,
                                             std::string_view strCurrencyDest, uint8_t nExchange) = 0;
   // What it was at a moment of the past, for the position in an asset. It is worked out once. Until it is
@@ -97,6 +109,10 @@ inline TConversionRate GetTradedRate(std::string_view strCurrencySource, std::st
   return assets ? assets->GetConversionRate(strCurrencySource, strCurrencyDest, nExchange)
                 : TConversionRate{};
 }
+
+// On the connector thread: the host watches the asset and may trade it. The rate by which limits count is
+// asked for, so that it is there for the first order.
+void ExpectOrders(const TCustomAsset& asset);
 
 // On the connector thread, after the data loader was made and before it goes.
 void CreateTradedAssets();

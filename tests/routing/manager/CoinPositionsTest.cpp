@@ -101,5 +101,29 @@ TEST_F(CoinPositions, RatesOfThePastAreAskedForOnceAndNeverWaitedFor) {
   });
 }
 
+// Who changes limits or results by them asks seldom.
+TEST_F(CoinPositions, RatesOfTodayAreFollowed) {
+  struct TWatcher final : ICurrencyConverterNotifiable {
+    void AssetCurrencyConverterChange(IAssetSender&, TDateTime,
+                                      const std::vector<TSourceConvType>&) override {
+      bTold = true;
+    }
+    bool bTold = false;
+  };
+  Run([](test::TManagerWorld& world) {
+    TWatcher last;  // who came first is told last
+    g_CurrencyConverter.load()->GetConversionRate("BTC", "BRL", kPair.nBolsa, {.iNotifiable = &last});
+    const auto rate = [] { return OnHostThread([] { return GetTradedRate("BTC", "BRL", kPair.nBolsa); }); };
+    world.Settle([&] { return rate().IsOK(); });
+    EXPECT_EQ(rate().dRate, 300'000);
+    world.Settle();
+    last.bTold = false;
+    test::TTradedMarket::SetPrice(kPair, 310'000);
+    world.Settle([&] { return last.bTold; });
+    EXPECT_EQ(rate().dRate, 310'000);
+    g_CurrencyConverter.load()->RemoveNotifiable(&last);
+  });
+}
+
 }  // namespace
 }  // namespace kestro

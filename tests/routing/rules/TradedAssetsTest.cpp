@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "assets/AssetScene.h"
+#include "dataload/CurrencyConverterU.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/TradedAssets.h"
 #include "support/IdleDataLoader.h"
@@ -23,6 +24,7 @@ class TLoader final : public test::TIdleDataLoader {
   ~TLoader() { g_DataLoader = nullptr; }
 
   TAsset* GetAsset(const TAssetIdentifier& id, std::string_view, TGetAssetOptions options) override {
+    ++nAsked;
     auto& asset = m_Assets[id.ToString()];
     if (!asset && options.bCreateAsset) asset = m_Scene.Make(id.strTicker, id.nBolsa);
     return asset.get();
@@ -34,6 +36,8 @@ class TLoader final : public test::TIdleDataLoader {
     quote.curClose = price;
     GetAsset(kStock, {}, {})->GetQuote().Add(quote);
   }
+
+  int nAsked = 0;
 
  private:
   const test::TScene& m_Scene;
@@ -91,6 +95,28 @@ TEST(TradedAssets, AreThereForEveryThread) {
               loader.GetAsset(kStock, {}, {})->PriceForMarketOrder(TKrellOrderSide::Buy));
     g_TradedAssets.load()->RemoveSubscriber(kStock, &stays);
     DestroyTradedAssets();
+  });
+}
+
+// Positions bring thousands of questions at a time. Each round asks all that are open.
+TEST(TradedAssets, AskForThePastInOneRoundAtATime) {
+  test::RunOnThread([] {
+    const test::TScene scene;
+    TLoader loader(scene);
+    CreateCurrencyConverter();
+    CreateTradedAssets();
+    constexpr int kQuestions = 500;
+    std::thread([] {
+      const TRoutingGuard guard(g_RoutingLock);
+      for (int minute = 0; minute < kQuestions; ++minute)
+        g_TradedAssets.load()->GetPastPrice(kStock, 45'000 + minute / 1'440.0);
+    }).join();
+    bool isServed = false;  // what the questions have posted
+    platform::PostTask(platform::LoopThread(), [&] { isServed = true; });
+    EXPECT_TRUE(test::WaitFor([&] { return isServed && loader.nAsked >= kQuestions; }));
+    EXPECT_LT(loader.nAsked, 10 * kQuestions);
+    DestroyTradedAssets();
+    DestroyCurrencyConverter();
   });
 }
 
