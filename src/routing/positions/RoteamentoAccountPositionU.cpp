@@ -196,6 +196,12 @@ bool TRoteamentoAccountPosition::UpdateAccountBalance(const KrellBalanceReturnRe
   return true;
 }
 
+// A list has no pairs that were asked for: they have to be asked for again.
+void TRoteamentoAccountPosition::EndPositionList(const TPositionListEnd& End) {
+  TRoteamentoBasicPosition::EndPositionList(End);
+  m_lstPendingAssets.clear();
+}
+
 void TRoteamentoAccountPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
   m_lstPendingAssets.clear();

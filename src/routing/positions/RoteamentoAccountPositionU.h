@@ -58,6 +58,7 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   TDateTime LastCheck() const { return m_dtLastCheck; }
   TDateTime LastChange() const { return m_dtLastChange; }
 
+  void EndPositionList(const TPositionListEnd& End) override;
   void DateChanged() override;
 
  private:

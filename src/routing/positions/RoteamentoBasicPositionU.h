@@ -109,7 +109,7 @@ class TRoteamentoBasicPosition {
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
   // After all positions have come.
-  void EndPositionList(const TPositionListEnd& End);
+  virtual void EndPositionList(const TPositionListEnd& End);
   // When the last such list began, and its last event: what is older and not in it is gone.
   const TToldPosition& LastList(bool bReplay) const { return m_LastLists[bReplay]; }
   bool HasAnyOpenPosition() const;  // bought and sold differ today

@@ -125,5 +125,35 @@ TEST_F(CoinPositions, RatesOfTodayAreFollowed) {
   });
 }
 
+TEST_F(CoinPositions, OtherPairsAreAskedForAfterEachList) {
+  Run([](test::TManagerWorld& world) {
+    const TAssetIdentifier other{"BTC/USDT", '6', 0};
+    test::TTradedMarket::Describe({.AssetID = other, .strCurrency = "USDT", .strBaseAsset = "BTC"});
+    const auto timesAsked = [&] {
+      const TRoutingGuard guard(g_RoutingLock);
+      for (int i = 0; i < 2; ++i) world.Account()->GetPositionAsset(other, 0);
+      return world.Feed.Sent<KrellPairPositionRequest>(WM_KRELL_POSITION_PAIR_SUBSCRIBE).size();
+    };
+    for (int login = 0; login < 2; ++login) {
+      AccountOpenPositionRec position;
+      position.nBrokerID = test::kBroker;
+      position.strAccountID = "ACC1";
+      position.AssetID = kPair;
+      position.apIntraday = position.apConsolidated = {TKrellOrderSide::Buy, 10, 300'000};
+      position.Age = test::NextPositionAge();
+      KrellOrderHistoryListRec list;
+      list.nBrokerID = test::kBroker;
+      list.strAccountID = "ACC1";
+      list.ResultType = TReportEndType::PositionEnd;
+      list.lstOpen = {position};
+      list.Age = test::NextPositionAge();
+      world.Manager->SafeAddPositionFull(std::move(list));
+      world.Settle();
+      EXPECT_EQ(timesAsked(), 1u);
+      EXPECT_EQ(timesAsked(), 0u);
+    }
+  });
+}
+
 }  // namespace
 }  // namespace kestro
