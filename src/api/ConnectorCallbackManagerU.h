@@ -57,7 +57,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   void Unsubscribe(THostSubject subject, TAssetIdentifier asset);
   void AddWaitingInfoTicker(
       TAssetIdentifier asset);             // its information goes to the asset-list callbacks, once
-  void KeepAsset(TAssetIdentifier asset);  // holds its daily values ready
+  void KeepAsset(TAssetIdentifier asset);  // for some time, in which its last close comes
   bool GetHasAssetListCallback() const;
   bool GetHasAdjustHistoryCallback() const;
 

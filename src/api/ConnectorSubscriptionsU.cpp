@@ -3,6 +3,7 @@
 
 #include "api/ConnectorCallbackManagerU.h"
 #include "assets/AssetU.h"
+#include "calc/ICalcDaemon.h"
 #include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "routing/rules/TradedAssets.h"
@@ -144,6 +145,10 @@ void TConnectorCallbackManager::CreateKeptAsset(THostSubject, const TAssetIdenti
   TAsset* const kept = loader ? loader->GetAsset(AssetID, "ConnectorLibraryU.GetLastDailyClose") : nullptr;
   if (!kept || !dataFeed) return;
   kept->GetQuote().KeepSubscribed();
+  // The host asks until it has the close. Some time later the server needs to send the asset no more.
+  ICalcDaemon* const calcDaemon = g_CalcDaemonIntf;
+  if (calcDaemon && kept->Quote().CotationSubscriberCount() == 0)
+    calcDaemon->AddToUnsubscribeCandidates(AssetID, false);
   TDLLAssetRegister& asset = m_dctAssets.Get(AssetID);
   const bool isAsked = asset.IsActive(THostSubject::Close) && !std::exchange(asset.m_bRefused, false);
   asset.SetActive(THostSubject::Close, true);

@@ -15,8 +15,8 @@ struct TDailyClose {
   bool operator==(const TDailyClose&) const = default;
 };
 
-// The last close on an asset's present day and, since a day ends by the servers' clock while nothing comes, on
-// the next one. Nothing: the server has yet to tell it.
+// The last close on an asset's present day and, since a day ends by the servers' clock while nothing comes,
+// on the next one. Nothing: the server has yet to tell it.
 struct TDailyCloses {
   std::optional<TDailyClose> Today;
   TDateTime dtTomorrow = 0;  // when the next day begins
@@ -25,8 +25,8 @@ struct TDailyCloses {
   bool operator==(const TDailyCloses&) const = default;
 };
 
-// The last one now, from any thread. Nothing for an asset that is not held, too, or is parked: then the data
-// loader has to be asked for the asset, and its quote to keep it subscribed.
+// The last one now, from any thread. Nothing for an asset that is not held, too, or was parked on an
+// earlier day: then the data loader has to be asked for the asset, and its quote to keep it subscribed.
 std::optional<TDailyClose> GetDailyClose(const TAssetIdentifier& AssetID);
 
 // For the quotes of the calculation thread.

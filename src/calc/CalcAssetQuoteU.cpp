@@ -63,8 +63,7 @@ void TCalcAssetQuote::NothingIsNew() {
 }
 
 void TCalcAssetQuote::Parked() {
-  m_dtClosesBefore = 0;
-  NothingIsNew();
+  ConnectionChanged();
   m_TinyBook = {};
   m_bIsOld = !IsEmptyDate(m_qidQuoteID.dtDate);
 }

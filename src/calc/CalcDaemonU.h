@@ -31,8 +31,10 @@ class TCalcCurrencyConverter;
 class TCalcDaemon final : public ICalcDaemon {
  public:
   struct TTimes {
-    // After so long without watchers an asset is parked; also how often that is looked at.
-    std::chrono::milliseconds nUnwatched = std::chrono::minutes(2);
+    // After so long without watchers an asset is parked; also how often that is looked at. Tests of whole
+    // sessions change it here.
+    static inline constinit std::atomic<std::chrono::milliseconds> Unwatched{std::chrono::minutes(2)};
+    std::chrono::milliseconds nUnwatched = Unwatched;
     std::chrono::milliseconds nUnread = std::chrono::seconds(90);  // then a series without readers is freed
   };
   explicit TCalcDaemon(TTimes times);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "api/MarketScene.h"
+#include "calc/CalcDaemonU.h"
 #include "core/CompressionU.h"
 #include "net/ProtocolFieldDecoderU.h"
 
@@ -132,6 +133,32 @@ TEST_F(LastClose, IsZeroForWhatWasNeverTraded) {
   EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
   EXPECT_TRUE(WaitFor([&] { return m_Market.Push("PETR4:B", 55, Closes(0, standin::Now())); }));
   EXPECT_TRUE(Becomes(BX_OK, 0));
+}
+
+struct TImpatience {
+  TImpatience() { TCalcDaemon::TTimes::Unwatched = std::chrono::milliseconds(500); }
+  ~TImpatience() { TCalcDaemon::TTimes::Unwatched = std::chrono::minutes(2); }
+};
+class LastCloseAlone : TImpatience, public LastClose {};
+
+// Servers limit how many assets they send.
+TEST_F(LastCloseAlone, TakesNoPlaceOnceItIsKnown) {
+  const auto isSubscribed = [&] {
+    return m_Market.Subscribed("series PETR4:B 2 1 1") || m_Market.Subscribed("tiny PETR4:B");
+  };
+  for (const unsigned day : {kMonday, kTuesday}) {
+    ClockShows(day, 15);
+    EXPECT_TRUE(Becomes(BX_WAITING_SERVER));
+    EXPECT_TRUE(WaitFor([&] {  // as a host that asks again and again
+      double close = 0;
+      GetLastDailyClose(u"PETR4", u"B", &close, 0);
+      return m_Market.Push("PETR4:B", 55, Closes(100 * day, At(day, 15)));
+    }));
+    EXPECT_TRUE(Becomes(BX_OK, day));
+    EXPECT_TRUE(WaitFor([&] { return !isSubscribed(); }));
+    EXPECT_TRUE(Becomes(BX_OK, day));
+    EXPECT_FALSE(isSubscribed());
+  }
 }
 
 TEST_F(LastClose, OfATickerThatTheServerRefuses) {

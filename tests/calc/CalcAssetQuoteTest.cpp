@@ -140,10 +140,10 @@ TEST_F(CalcAssetQuote, TheLastCloseIsThereForHostsWhileItIsCurrent) {
   m_Quote.Add(Close(today, 8));
   EXPECT_EQ(read(), (TDailyClose{8, 8}));
   ASSERT_TRUE(m_Asset.UnsubscribeDailySerie());
-  EXPECT_FALSE(read());
+  EXPECT_EQ(read(), (TDailyClose{8, 8})) << "until the day ends";
   m_Asset.SubscribeDailySerie();
-  Add({Day(today - 1, 9), Day(today, 10)});
-  EXPECT_FALSE(read());
+  Add({Day(today, 10)});
+  EXPECT_EQ(read(), (TDailyClose{8, 8}));
   g_DataFeeder = nullptr;
 }
 
