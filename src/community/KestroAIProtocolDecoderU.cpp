@@ -118,7 +118,7 @@ TAIAction ReadAction(TProtocolFieldDecoder& fields) {
   return action;
 }
 
-void ReadText(TProtocolFieldDecoder& fields, TKestroAIInferenceResponse& answer) {
+void ReadContent(TProtocolFieldDecoder& fields, TKestroAIInferenceResponse& answer) {
   answer.Status = ReadCode<TKestroAIStatus>(fields);
   answer.ResponseType = ReadCode<TKestroAIResponseType>(fields);
   answer.Output = ReadText(fields);
@@ -271,7 +271,7 @@ void TKestroAIProtocolDecoder::ProcessInferenceReponseV3(TFields& fields) {
   part.Timeout = m_hsTimeout.contains(id);
   ReadHead(fields, part);
   const bool hasText = ReadFlag(fields);
-  if (hasText) ReadText(fields, part);
+  if (hasText) ReadContent(fields, part);
   const bool last = ReadFlag(fields);
   ReadEntries(fields, [&](TFields& entry) { part.Actions.push_back(ReadAction(entry)); });
   if (fields.Failed()) return;

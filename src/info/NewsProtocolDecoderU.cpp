@@ -1,7 +1,6 @@
 #include "info/NewsProtocolDecoderU.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "core/MessageUtilsU.h"
@@ -158,12 +157,9 @@ void TNewsProtocolDecoder::ProcessNewsHistory(TProtocolFieldDecoder& fields) {
   const bool last = fields.GetByteFromBuffer() != 0;
   if (fields.Failed()) return;
 
-  std::vector<NewsDesc>& news = m_Received.lstNews;
-  std::ranges::move(items, std::back_inserter(news));
-  if (last) {
-    const uint8_t lastAgency = news.empty() ? 255 : news.back().nAgencyCode;
-    PostToNewsManager(WM_NEWS_HISTORY_RESULT,
-                      NewsHistoryResultRec{lastAgency, agency, std::exchange(news, {})});
+  if (auto news = m_Collected.Add({}, last, std::move(items))) {
+    const uint8_t lastAgency = news->empty() ? 255 : news->back().nAgencyCode;
+    PostToNewsManager(WM_NEWS_HISTORY_RESULT, NewsHistoryResultRec{lastAgency, agency, std::move(*news)});
   }
   const int64_t elapsed = HighResNowNs() - start;
   if (elapsed > 1'000'000) {
@@ -218,6 +214,16 @@ void TNewsProtocolDecoder::MergeTickers(std::vector<std::string>& tickers) const
   tickers.insert(tickers.end(), others.begin(), others.end());
 }
 
+// Gives the whole text with its last part.
+std::optional<std::string> TNewsProtocolDecoder::AddText(const char* subject, bool last,
+                                                         std::u16string part) {
+  const auto parts = m_Collected.Add({0, subject}, last, std::vector{std::move(part)});
+  if (!parts) return std::nullopt;
+  std::u16string text;
+  for (const std::u16string& one : *parts) text += one;
+  return TextFromUtf16(text);
+}
+
 void TNewsProtocolDecoder::ProcessNewsBody(TProtocolFieldDecoder& fields) {
   m_BodyRequestRec.reset();
   if (fields.GetByteFromBuffer() != 0) return;
@@ -228,15 +234,15 @@ void TNewsProtocolDecoder::ProcessNewsBody(TProtocolFieldDecoder& fields) {
   body.strMsgPostID = fields.GetText8();
   body.nTotalComments = fields.GetSimpleWordFromBuffer();
   const bool wide = fields.GetByteFromBuffer() != 0;
-  const std::u16string text = ReadUtf16(fields, wide);
+  std::u16string part = ReadUtf16(fields, wide);
   const bool last = fields.GetByteFromBuffer() != 0;
   body.bdtBodyType = static_cast<TBodyType>(fields.GetByteFromBuffer());
   if (fields.Failed()) return;
 
-  m_Received.strBody += text;
-  if (!last) return;
-  m_Received.nMissingComments = body.nTotalComments;
-  body.strBodyText = TextFromUtf16(std::exchange(m_Received.strBody, {}));
+  auto text = AddText("Body", last, std::move(part));
+  if (!text) return;
+  m_nMissingComments = body.nTotalComments;
+  body.strBodyText = std::move(*text);
   PostToNewsManager(WM_NEWS_BODY_RESULT, std::move(body));
 }
 
@@ -250,26 +256,24 @@ void TNewsProtocolDecoder::ProcessNewsComment(TProtocolFieldDecoder& fields) {
   comment.strMsgPostID = fields.GetText8();
   comment.strMsgRootID = fields.GetText8();
   const bool wide = fields.GetByteFromBuffer() != 0;
-  const std::u16string text = ReadUtf16(fields, wide);
+  std::u16string part = ReadUtf16(fields, wide);
   comment.dtCreation = fields.GetDateTimeFromBuffer();
   comment.dtLastUpdate = fields.GetDateTimeFromBuffer();
   comment.bValid = fields.GetByteFromBuffer() != 0;
   const bool last = fields.GetByteFromBuffer() != 0;
   if (fields.Failed()) return;
 
-  std::vector<CommentDesc>& comments = m_Received.lstNewsComments;
-  if (std::exchange(m_Received.nLastMessageID, messageID) != messageID) {
-    comments.clear();
-    m_Received.strComment.clear();
+  if (std::exchange(m_nLastMessageID, messageID) != messageID) {
+    m_Collected.Take<CommentDesc>({});
+    m_Collected.Take<std::u16string>({0, "Comment"});
   }
-  m_Received.strComment += text;
-  if (!last) return;
-  comment.strText = TextFromUtf16(std::exchange(m_Received.strComment, {}));
-  comments.push_back(std::move(comment));
-  if (--m_Received.nMissingComments != 0) return;
-  const CommentDesc& latest = comments.back();
-  CommentResultRec result{latest.nAgencyCode, latest.nSourceCode, latest.strMsgRootID, {}};
-  result.lstComments = std::exchange(comments, {});
+  auto text = AddText("Comment", last, std::move(part));
+  if (!text) return;
+  comment.strText = std::move(*text);
+  CommentResultRec result{comment.nAgencyCode, comment.nSourceCode, comment.strMsgRootID, {}};
+  auto comments = m_Collected.Add({}, --m_nMissingComments == 0, std::vector{std::move(comment)});
+  if (!comments) return;
+  result.lstComments = std::move(*comments);
   PostToNewsManager(WM_NEWS_COMMENT_RESULT, std::move(result));
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "info/InfoDecoder.h"
+#include "info/PartialAnswersU.h"
 #include "net/ProtocolFieldDecoderU.h"
 #include "records/AssetDataTypesU.h"
 #include "records/NewsDataTypesU.h"
@@ -24,7 +25,10 @@ class TNewsProtocolDecoder final : public IInfoDecoder {
 
   void ProcessMessage(std::string_view frame) override;
   void LoggedIn() override { SendPendingBodyRequest(); }
-  void Disconnect() override { m_Received = {}; }
+  void Disconnect() override {
+    m_Collected.Clear();
+    m_nMissingComments = 0;
+  }
 
  private:
   struct TIgnoreCase {
@@ -43,21 +47,17 @@ class TNewsProtocolDecoder final : public IInfoDecoder {
   void ProcessNewsBody(TProtocolFieldDecoder& fields);
   void ProcessNewsComment(TProtocolFieldDecoder& fields);
   NewsDesc ReadNews(TProtocolFieldDecoder& fields) const;
+  std::optional<std::string> AddText(const char* subject, bool last, std::u16string part);
   void MergeTickers(std::vector<std::string>& tickers) const;
 
   TInfoClientProcessor& m_Parent;
   std::set<std::string, TIgnoreCase> m_lstStrTickers;  // in use
   std::optional<NewsBodyRequestRec> m_BodyRequestRec;  // not answered yet
 
-  // Parts of the answers that are on their way. Texts are UTF-16, since a part may end within a character.
-  struct {
-    std::vector<NewsDesc> lstNews;
-    std::u16string strBody;
-    int64_t nLastMessageID = 0;  // of the comments
-    int32_t nMissingComments = 0;
-    std::u16string strComment;
-    std::vector<CommentDesc> lstNewsComments;
-  } m_Received;
+  // Texts are UTF-16, since a part may end within a character.
+  TPartialAnswers<NewsDesc, std::u16string, CommentDesc> m_Collected;
+  int64_t m_nLastMessageID = 0;  // of the comments
+  int32_t m_nMissingComments = 0;
 };
 
 }  // namespace kestro

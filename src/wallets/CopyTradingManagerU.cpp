@@ -313,6 +313,7 @@ void TCopyTradingManager::FollowerArrived(const TNewWallet& Follower) {
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(Follower.nWalletID);
   if (!strategy || !wallet || !strategy->PlayOnFollow()) return;
   strategy->SetPlayOnFollow(false);
+  LogRotOptional("TWalletManager.UpdateCopyWithStrategy : WalletName=" + Follower.strWalletName + " Created");
   const WalletStrategyRec& entry = strategy->Entry();
   const FavoriteStrat favorite{.nInstanceID = entry.nInstanceID,
                                .nUserID = entry.nUserID,

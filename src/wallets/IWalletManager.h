@@ -61,6 +61,9 @@ class IWalletManager {
                                           const TAssetIdentifier& AssetID) = 0;
   virtual bool HasWalletFollowerActive(int64_t nWalletID) const = 0;  // other accounts copy its orders
   virtual TWalletType GetWalletType(const TAccountDescription& AccDesc) = 0;  // Unknown: no such wallet
+  // The general wallet of the account is flat while another one holds the asset.
+  virtual bool ShowWarningWallet(const TAccountDescription& AccDesc,
+                                 const TAssetIdentifier& AssetID) const = 0;
   // Whether it may trade the asset; else `strAllowed` names those that it may.
   virtual bool IsAllowedAsset(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                               std::string& strAllowed) = 0;
@@ -72,7 +75,7 @@ class IWalletManager {
   virtual void OnDestroyBroker(TBrokerID nBrokerID) = 0;
   virtual void DateChanged(bool bUTC, int32_t nCustomTZone) = 0;
   virtual void ClearZeroOrders(bool bPasswordError) = 0;
-  virtual void ProcessPendingFullHistory() = 0;
+  virtual void ProcessPendingFullHistory() = 0;  // wallets that came before their account or sub-account
   virtual void PositionChange() = 0;
   // True when the state has changed.
   virtual bool ChangeQuellarState(TBrokerConnectionState State) = 0;

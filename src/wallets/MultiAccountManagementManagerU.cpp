@@ -40,14 +40,17 @@ void TMultiAccountManagementManager::WalletDefinitionChange(const TAccountDescri
                                                             TWalletUpdateType wutType) {
   using enum TMultiAccountChange;
   using enum TWalletUpdateType;
-  const bool isNew = wutType == wutCreated && Wallet && Wallet->IsMAMWallet();
-  if (isNew) {
+  const bool isOurs = Wallet && Wallet->IsMAMWallet();
+  const bool isNew = isOurs && wutType == wutCreated;
+  const bool isSignal = isOurs && Wallet->WalletType() == TWalletType::SignalMAM;
+  if ((isNew && (isSignal || Wallet->Definition().nSignalWalletID != -1)) ||
+      (isSignal && wutType == wutUpdated)) {
     LogKestro(RecordText("TMultiAccountManagementManager.AddWallet - WalletID: ", Wallet->WalletID(),
                          " |WalletName: ", Wallet->WalletName(),
                          " |WalletType: ", WalletTypeToString(Wallet->WalletType()),
-                         " |SignalWalletID: ", Wallet->Definition().nSignalWalletID, " |bUpdated: False"));
-    ProcessWaitingList(*Wallet);
+                         " |SignalWalletID: ", Wallet->Definition().nSignalWalletID, " |bUpdated: ", !isNew));
   }
+  if (isNew) ProcessWaitingList(*Wallet);
   m_Wallets.Subscribers().NotifyMultiAccountChange(isNew                   ? Added
                                                    : wutType == wutUpdated ? Updated
                                                    : wutType == wutRemoved ? Removed
@@ -65,6 +68,8 @@ void TMultiAccountManagementManager::ListCame() {
                           WalletTypeToString(follower->WalletType()));
     }
   }
+  LogKestro(RecordText("TMultiAccountManagementManager.ClearStructure - nOldCount: ",
+                       std::exchange(m_nLoggedSignals, signals), " Called From: UpdateFullHistoryStrategy"));
   LogKestro(RecordText("TMultiAccountManagementManager.BuildStructure - Nova contagem: ", signals));
   if (!alone.empty())
     LogError("TMultiAccountManagementManager.BuildStructure - Carteiras não processadas: " + alone);

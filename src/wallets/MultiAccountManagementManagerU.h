@@ -53,6 +53,7 @@ class TMultiAccountManagementManager final : private IWalletNotifiable {
 
   TWalletManager& m_Wallets;
   std::map<std::string, std::vector<TMAMFollowConfig>> m_dctWaitingFollow;
+  size_t m_nLoggedSignals = 0;
 };
 
 }  // namespace kestro

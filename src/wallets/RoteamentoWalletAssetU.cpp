@@ -1,5 +1,7 @@
 #include "wallets/RoteamentoWalletAssetU.h"
 
+#include <utility>
+
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
@@ -55,6 +57,24 @@ bool TRoteamentoWalletAsset::UpdateDailyPosition(const AccountTotalPositionRec& 
       " HasChanged=", hasChanged));
   if (hasChanged) LogDailyResult({}, {});
   return hasChanged;
+}
+
+int64_t TRoteamentoWalletAsset::GetQtdAvailablePosition(TPositionType ptPositionType) const {
+  const int64_t available = GetQtdOpenPosition(ptPositionType);
+  if (const int64_t last = std::exchange(m_nLoggedQtd, available); last != available) {
+    LogRoteamento(RecordText("TRoteamentoWalletAsset.GetQtdAvailablePosition : NewQtdAvailable=", available,
+                             " LastQtdAvailable=", last));
+  }
+  return available;
+}
+
+// The account has the trades of earlier days itself, a wallet only those that it is given.
+void TRoteamentoWalletAsset::DateChanged() {
+  if (IsReplay()) return;
+  m_TradesToday.MoveTo(m_lstTradesHistory);
+  TRoteamentoBasicAsset::DateChanged();
+  LogRotOptional(RecordText("TRoteamentoWalletAsset.DateChanged : Ticker=", m_AssetID.ToString(),
+                            " RefDate=", DateTimeToStr(m_dtRefToday)));
 }
 
 // Interest-rate futures: pips, ticks and percents follow the money, which moves against the price. Those of

@@ -16,14 +16,13 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
   ~TRoteamentoWalletAsset() override;
 
   // Open orders take nothing from it.
-  int64_t GetQtdAvailablePosition(TPositionType ptPositionType) const override {
-    return GetQtdOpenPosition(ptPositionType);
-  }
+  int64_t GetQtdAvailablePosition(TPositionType ptPositionType) const override;
   std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
                                                       std::string_view strConversionCoin,
                                                       TCurrencyConvertResult& ccrRes) const override;
   bool UpdateOpenPosition(const AccountOpenPositionRec& Position) override;
   bool UpdateDailyPosition(const AccountTotalPositionRec& Position) override;
+  void DateChanged() override;
   void UpdateFinancialResult() override;
 
  private:
@@ -35,6 +34,7 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
   bool HasPendingCancelOrders() const override;
 
   TWalletPosition& m_Wallet;
+  mutable int64_t m_nLoggedQtd = 0;
 };
 
 }  // namespace kestro

@@ -34,15 +34,38 @@ std::string_view WhatIsMissing(const TNewWallet& PWallet) {
 }
 
 std::string AccountText(const WalletHistoryListRec& List) {
-  return RecordText(" BrokerID=", List.nBrokerID, " Conta=", List.strAccountID,
-                    " SubConta=", List.strSubAccountID);
+  return RecordText(" Conta=", List.strAccountID, " SubConta=", List.strSubAccountID);
+}
+std::string BrokerText(const WalletHistoryListRec& List) {
+  return RecordText(" BrokerID=", List.nBrokerID) + AccountText(List);
 }
 
-void LogWallet(std::string_view operation, std::string_view status, const TNewWallet& PWallet) {
-  LogRotOptional(RecordText("TWalletManager.", operation, " : ", status, " : WalletID=", PWallet.nWalletID,
+// `strWhere` ends before the id of the wallet.
+void LogWallet(std::string_view strWhere, const TNewWallet& PWallet, std::string_view strMore = {}) {
+  if (!g_bLogRotOptional) return;
+  LogRotOptional(RecordText("TWalletManager.", strWhere, "WalletID=", PWallet.nWalletID,
                             " WalletName=", PWallet.strWalletName,
-                            " WalletType=", WalletTypeToString(PWallet.wtWallet)));
+                            " WalletType=", WalletTypeToString(PWallet.wtWallet), strMore));
 }
+
+void LogUpdate(std::string_view strWhere, const TNewWallet& PWallet, std::string_view strStatus) {
+  LogRotOptional(
+      RecordText("TWalletManager.", strWhere, "WalletName=", PWallet.strWalletName, " strText=", strStatus));
+}
+
+std::string WhoseText(const TNewWallet& PWallet) {
+  std::string text =
+      RecordText(" AccountID=", PWallet.strAccountID, " SubAccountID=", PWallet.strSubAccountID);
+  if (PWallet.bFromThisLicense) return text;
+  return text + RecordText(" SignalWalletID=", PWallet.nSignalWalletID,
+                           " SignalBrokerID=", PWallet.nSignalBrokerID,
+                           " SignalAccountID=", PWallet.strSignalAccountID);
+}
+
+// What has become of the wallets of a list, for the log.
+struct TListCount {
+  size_t nNew = 0, nUpdated = 0, nPending = 0;
+};
 
 }  // namespace
 
@@ -88,8 +111,9 @@ TWalletPosition* TWalletManager::CreateNewWallet(const TNewWallet& PWallet, bool
   }
   TWalletPosition& wallet = *m_dctWallets.Add(
       PWallet.nWalletID, std::make_unique<TWalletPosition>(m_Subscribers, PWallet, bFromServer));
+  wallet.Init();
   Index(wallet);
-  LogWallet("CreateNewWallet", "NEW", PWallet);
+  LogWallet("CreateNewWallet : ", PWallet, WhoseText(PWallet));
   ApplyPendingCopyUpdate(wallet);
   if (!wallet.FromThisUser()) return &wallet;
   IAccountBroker* const broker = FindBroker(PWallet);
@@ -102,7 +126,7 @@ TWalletPosition* TWalletManager::CreateNewWallet(const TNewWallet& PWallet, bool
 void TWalletManager::RemoveWallet(int64_t nWalletID, std::string_view strWhere) {
   TWalletPosition* const wallet = FindWallet(nWalletID);
   if (!wallet) return;
-  LogWallet(strWhere, "REMOVED", wallet->Definition());
+  if (!strWhere.empty()) LogWallet(strWhere, wallet->Definition());
   Unindex(*wallet);
   m_dctWallets.Remove(nWalletID);
 }
@@ -126,7 +150,6 @@ void TWalletManager::OnAccountChange(TCorretora*, TRoteamentoAccount* Account) {
   } else {
     ForEachOwnWallet([](TWalletPosition& wallet) { wallet.RefreshAccDesc(); });
   }
-  ProcessPendingFullHistory();
 }
 
 void TWalletManager::ProcessPendingFullHistory() {
@@ -140,7 +163,7 @@ void TWalletManager::ProcessPendingFullHistory() {
       ++created;
     }
   }
-  LogRotOptional(RecordText("TWalletManager.ProcessPendingFullHistory : TotalWallets=", m_dctWallets.Count(),
+  LogRotOptional(RecordText("TWalletManager.ProcessPendingFullHistory : TotalWallets=", CountOwnWallets(),
                             " nNew=", created, " nPending=", m_lstPendingFullHistory.size()));
   if (created > 0) ProcessPendingPosition();
 }
@@ -155,11 +178,15 @@ void TWalletManager::ApplyPendingCopyUpdate(TWalletPosition& Wallet) {
 // ---- Lists
 
 void TWalletManager::ProcessWalletHistoryFull() {
-  SendStatistic(TStatisticType::stWalletPosition, "Count", std::to_string(m_lstWalletFull.GetCount()));
+  constexpr int64_t kSlowList = 30'000'000;  // ns
+  const std::string count = std::to_string(m_lstWalletFull.GetCount());
+  SendStatistic(TStatisticType::stWalletPosition, "Count", count);
   m_lstWalletFull.Drain(
-      kBatch, 0, "TWalletManager.ProcessWalletHistoryFull : Error=", [this](WalletHistoryListRec list) {
-        LogRoteamento("TWalletManager.ProcessWalletHistoryFull :" + AccountText(list));
-        UpdateFullHistory(std::move(list));
+      kBatch, 0, "TWalletManager.ProcessWalletHistoryFull : Error=", [&](WalletHistoryListRec list) {
+        const std::string account = BrokerText(list);
+        LogRoteamento("TWalletManager.ProcessWalletHistoryFull :" + account);
+        CallTimed("TWalletManager.ProcessWalletHistoryFull :" + account + " Count=" + count, kSlowList,
+                  PerformanceLogType::pltRoteamento, [&] { UpdateFullHistory(std::move(list)); });
         g_RoutingLock.LetOthersIn();
       });
   m_Subscribers.NotifyWalletListChange();
@@ -171,7 +198,7 @@ void TWalletManager::ProcessWalletStrategyHistoryFull() {
   m_lstWalletStrategyFull.Drain(
       kBatch, 0,
       "TWalletManager.ProcessWalletStrategyHistoryFull : Error=", [this](WalletHistoryListRec list) {
-        LogRoteamento("TWalletManager.ProcessWalletStrategyHistoryFull :" + AccountText(list));
+        LogRoteamento("TWalletManager.ProcessWalletStrategyHistoryFull :" + BrokerText(list));
         UpdateFullHistoryStrategy(std::move(list));
         g_RoutingLock.LetOthersIn();
       });
@@ -180,37 +207,50 @@ void TWalletManager::ProcessWalletStrategyHistoryFull() {
 
 // All wallets that the user has at a broker. What it does not name is gone.
 void TWalletManager::UpdateFullHistory(WalletHistoryListRec List) {
+  LogRotOptional("TWalletManager.UpdateFullHistory : Beginning updating wallets :" + BrokerText(List) +
+                 " WalletCount=" + std::to_string(List.lstWallets.size()));
   std::unordered_set<int64_t> gone;
   ForEachOwnWallet([&](const TWalletPosition& wallet) {
     if (wallet.BrokerID() == List.nBrokerID) gone.insert(wallet.WalletID());
   });
   std::erase_if(m_lstPendingFullHistory,
                 [&](const TNewWallet& pending) { return pending.nBrokerID == List.nBrokerID; });
-  bool hasNew = false;
+  TListCount count;
+  const std::string account = AccountText(List);
   for (TNewWallet& record : List.lstWallets) {
     if (record.bDelete) {
       ForgetPending(record.nWalletID);
+      LogWallet(gone.contains(record.nWalletID) ? "UpdateFullHistory : REMOVED : "
+                                                : "UpdateFullHistory : NOT FOUND : ",
+                record, account);
     } else if (TWalletPosition* const wallet = FindWallet(record.nWalletID)) {
       ChangeWallet(*wallet, [&] { wallet->UpdateFromFull(record, false); });
       gone.erase(record.nWalletID);
-      LogWallet("UpdateFullHistory", "UPDATED", record);
+      ++count.nUpdated;
+      LogWallet("UpdateFullHistory : UPDATED : ", record, account);
     } else if (CreateNewWallet(record, true)) {
-      hasNew = true;
+      ++count.nNew;
+      LogWallet("UpdateFullHistory : NEW : ", record, account);
     } else {
-      LogWallet("UpdateFullHistory", "PENDING", record);
+      ++count.nPending;
+      LogWallet("UpdateFullHistory : PENDING : ", record, account);
       KeepPending(std::move(record));
     }
   }
-  for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistory : INVALID");
-  LogRotOptional(RecordText("TWalletManager.UpdateFullHistory : Finished updating wallets :",
-                            AccountText(List), " TotalWallets=", m_dctWallets.Count(),
-                            " nRemoved=", gone.size(), " nPending=", m_lstPendingFullHistory.size()));
-  if (hasNew) ProcessPendingPosition();
+  for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistory : INVALID : ");
+  LogRotOptional(
+      RecordText("TWalletManager.UpdateFullHistory : Finished updating wallets :", BrokerText(List),
+                 " TotalWallets=", CountOwnWallets(), " nNew=", count.nNew, " nRemoved=", gone.size(),
+                 " nUpdated=", count.nUpdated, " nPending=", count.nPending));
+  if (count.nNew > 0) ProcessPendingPosition();
 }
 
 // All wallets that take part in a copy instance. Those of the user tell how they follow; what of others it
 // does not name is gone.
 void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
+  LogRotOptional("TWalletManager.UpdateFullHistoryStrategy : Beginning updating wallets :" +
+                 AccountText(List) + " WalletCount=" + std::to_string(List.lstWallets.size()));
+  TListCount count;
   std::unordered_set<int64_t> gone;
   ForEachWallet([&](const TWalletPosition& wallet) {
     if (!wallet.FromThisUser() && wallet.InstanceID() == List.nInstanceID) gone.insert(wallet.WalletID());
@@ -222,19 +262,25 @@ void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
       ChangeWallet(*wallet, [&] { wallet->UpdateFromFull(record, true); });
       gone.erase(record.nWalletID);
       if (record.bFromThisLicense) m_CopyTradings.FollowerArrived(record);
-      LogWallet("UpdateFullHistoryStrategy", "UPDATED", record);
+      ++count.nUpdated;
+      LogWallet("UpdateFullHistoryStrategy : UPDATED : ", record);
     } else if (record.bFromThisLicense) {
-      LogWallet("UpdateFullHistoryStrategy", "PENDING", record);
+      ++count.nPending;
+      LogWallet("UpdateFullHistoryStrategy : PENDING : ", record);
       m_dctPendingCopyUpdate.insert_or_assign(record.nWalletID, std::move(record));
     } else {
       CreateNewWallet(record, true);
+      ++count.nNew;
+      LogWallet("UpdateFullHistoryStrategy : NEW : ", record);
     }
   }
-  for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistoryStrategy : INVALID");
+  for (const int64_t id : gone) RemoveWallet(id, "UpdateFullHistoryStrategy : INVALID : ");
   m_MultiAccounts.ListCame();
-  LogRotOptional(RecordText("TWalletManager.UpdateFullHistoryStrategy : Finished updating wallets :",
-                            AccountText(List), " TotalWallets=", m_dctWallets.Count(),
-                            " nRemoved=", gone.size(), " nPending=", m_dctPendingCopyUpdate.size()));
+  LogRotOptional(
+      RecordText("TWalletManager.UpdateFullHistoryStrategy : Finished updating wallets :", AccountText(List),
+                 " TotalWallets=", CountOwnWallets(),
+                 " TotalMAMWallets=", m_dctWallets.Count() - CountOwnWallets(), " nUpdated=", count.nUpdated,
+                 " nNew=", count.nNew, " nRemoved=", gone.size(), " nPending=", count.nPending));
 }
 
 // ---- Single changes
@@ -247,19 +293,25 @@ void TWalletManager::ProcessWalletHistoryUpdate(TNewWallet PWallet) {
   if (PWallet.bDelete) {
     ForgetPending(id);
     m_dctPendingCopyUpdate.erase(id);
-    if (wallet) RemoveWallet(id, "ProcessWalletHistoryUpdate");
+    if (wallet) RemoveWallet(id);
+    LogUpdate(RecordText("ProcessWalletHistoryUpdate : WalletID=", id, " "), PWallet,
+              wallet ? "REMOVED" : "");
     return m_Subscribers.NotifyWalletDefinitionChange(removed, nullptr, wallet ? wutRemoved : wutUpdated);
   }
   const bool isNew = !wallet;
   if (isNew) {
     wallet = CreateNewWallet(PWallet, true);
-    if (!wallet) return KeepPending(std::move(PWallet));
+    if (!wallet) {
+      LogUpdate("ProcessWalletHistoryUpdate : ", PWallet, "PENDING");
+      return KeepPending(std::move(PWallet));
+    }
     wallet->SetReceivedMsgID(std::exchange(m_nMsgIDWaitingToCreate, TMessageID::None));
   } else {
     ChangeWallet(*wallet, [&] { wallet->Update(PWallet, false); });
     ApplyPendingCopyUpdate(*wallet);
   }
-  LogWallet("ProcessWalletHistoryUpdate", isNew ? "NEW" : "UPDATED", PWallet);
+  LogUpdate(RecordText("ProcessWalletHistoryUpdate : WalletID=", id, " "), PWallet,
+            isNew ? "NEW" : "UPDATED");
   m_Subscribers.NotifyWalletDefinitionChange(wallet->GetAccDesc(), wallet, isNew ? wutCreated : wutUpdated);
   if (isNew) ProcessPendingPosition();
 }
@@ -274,12 +326,13 @@ void TWalletManager::ProcessWalletStrategyHistoryUpdate(TNewWallet PWallet) {
     m_CopyTradings.ProcessRemoveWaitingCopy({.nInstanceID = PWallet.nInstanceID,
                                              .nUserID = PWallet.nSignalUserID,
                                              .nWalletID = PWallet.nSignalWalletID});
-    RemoveWallet(id, "ProcessWalletStrategyHistoryUpdate");
+    RemoveWallet(id);
+    LogUpdate("ProcessWalletStrategyHistoryUpdate : ", PWallet, wallet ? "REMOVED" : "");
     return m_Subscribers.NotifyWalletDefinitionChange(removed, nullptr, wallet ? wutRemoved : wutUpdated);
   }
   const bool isNew = !wallet;
   if (isNew && PWallet.bFromThisLicense) {
-    LogWallet("ProcessWalletStrategyHistoryUpdate", "PENDING", PWallet);
+    LogUpdate("ProcessWalletStrategyHistoryUpdate : ", PWallet, "PENDING");
     m_dctPendingCopyUpdate.insert_or_assign(id, std::move(PWallet));
     return;
   }
@@ -289,7 +342,7 @@ void TWalletManager::ProcessWalletStrategyHistoryUpdate(TNewWallet PWallet) {
     ChangeWallet(*wallet, [&] { wallet->Update(PWallet, true); });
     if (PWallet.bFromThisLicense) m_CopyTradings.FollowerArrived(PWallet);
   }
-  LogWallet("ProcessWalletStrategyHistoryUpdate", isNew ? "NEW" : "UPDATED", PWallet);
+  LogUpdate("ProcessWalletStrategyHistoryUpdate : ", PWallet, isNew ? "NEW" : "UPDATED");
   m_Subscribers.NotifyWalletDefinitionChange(wallet ? wallet->GetAccDesc() : TAccountDescription::Empty(),
                                              wallet, isNew ? wutCreated : wutUpdated);
 }

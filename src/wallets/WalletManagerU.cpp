@@ -167,6 +167,12 @@ TWalletPosition* TWalletManager::FindOwnWallet(int64_t nWalletID) const {
   return wallet && wallet->FromThisUser() ? wallet : nullptr;
 }
 
+size_t TWalletManager::CountOwnWallets() const {
+  size_t count = 0;
+  for (const auto& [account, wallets] : m_dctByAccount) count += wallets.size();
+  return count;
+}
+
 std::vector<TWalletPosition*> TWalletManager::WalletsOfAccount(TBrokerID nBrokerID,
                                                                std::string_view strAccountID) const {
   std::vector<TWalletPosition*> wallets;

@@ -54,6 +54,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   }
   template <class Call>
   void ForEachOwnWallet(Call&& call) const;
+  size_t CountOwnWallets() const;
 
   TRoteamentoBasicPosition* GetWalletByDescription(const TAccountDescription& AccDesc) override;
   TRoteamentoBasicPosition* GetWalletDefault(const TAccountDescription& AccDesc) override;
@@ -69,8 +70,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
                       std::string& strAllowed) override;
   std::string GetDisplayName(const TAccountDescription& AccDesc) override;
   std::vector<TWalletPosition*> GetGroup(std::string_view strGroupID) const;
-  // The general wallet of the account is flat while another one holds the asset.
-  bool ShowWarningWallet(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID) const;
+  bool ShowWarningWallet(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID) const override;
 
   // ---- Copy instances
 
@@ -134,7 +134,8 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   // ---- Lists of wallets (WalletListsU.cpp)
   TWalletPosition* CreateNewWallet(const TNewWallet& PWallet, bool bFromServer);
   void ChangeWallet(TWalletPosition& Wallet, const std::function<void()>& change);
-  void RemoveWallet(int64_t nWalletID, std::string_view strWhere);  // the only way out
+  // The only way out. `strWhere` begins its line in the log; empty: there is another one.
+  void RemoveWallet(int64_t nWalletID, std::string_view strWhere = {});
   void Index(TWalletPosition& Wallet);
   void Unindex(const TWalletPosition& Wallet);
   std::vector<TWalletPosition*> WalletsOfAccount(TBrokerID nBrokerID, std::string_view strAccountID) const;
@@ -156,6 +157,8 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   void ProcessPositions(TMessageQueueHandler<Record>& queue, std::string_view strWhere);
   template <class Record>
   void ApplyPosition(const Record& position, TChangedWallets& changed);
+  template <class Record>
+  TWalletPosition* TakePosition(const Record& position, TChangedWallets& changed);
   void UpdateFullPosition(const WalletHistoryListRec& list, TChangedWallets& changed);
   void ProcessPendingPosition();
   void NotifyPositions(const TChangedWallets& changed);

@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "logging/ExceptionObjectU.h"
-#include "records/RecordText.h"
 #include "wallets/WalletPositionU.h"
 
 namespace kestro {
@@ -61,17 +60,13 @@ void TWalletSubscribers::NotifyWalletPositionChange(TWalletPosition& Wallet,
 void TWalletSubscribers::NotifyWalletFinancialResultChange(TWalletPosition& Wallet,
                                                            TRoteamentoWalletAsset* WalletAsset,
                                                            TFinancialResultChangeType frcType) {
-  const int64_t start = HighResNowNs();
-  ++m_nFinancialNotifications;
-  Tell(m_lstFinancial,
-       {"TWalletManager.NotifyWalletFinancialResultChange",
-        "IWalletFinancialNotifiable.NotifyWalletFinancialResultChange : Form=", kSlowResult},
-       &IWalletFinancialNotifiable::NotifyWalletFinancialResultChange, Wallet, WalletAsset, frcType);
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed <= kSlowResult) return;
-  LogPerformance(RecordText("IWalletFinancialNotifiable.NotifyWalletFinancialResultChange : Count=",
-                            m_lstFinancial.Count(), " NotifyCount=", m_nFinancialNotifications, " Total"),
-                 elapsed, PerformanceLogType::pltRoteamento);
+  m_FinancialRounds.Run(
+      "IWalletFinancialNotifiable.NotifyWalletFinancialResultChange", m_lstFinancial.Count(), [&] {
+        Tell(m_lstFinancial,
+             {"TWalletManager.NotifyWalletFinancialResultChange",
+              "IWalletFinancialNotifiable.NotifyWalletFinancialResultChange : Form=", kSlowResult},
+             &IWalletFinancialNotifiable::NotifyWalletFinancialResultChange, Wallet, WalletAsset, frcType);
+      });
 }
 
 void TWalletSubscribers::NotifyWalletStrategyFinancialResultChange(TWalletStrategy& Strat,

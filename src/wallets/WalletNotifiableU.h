@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "logging/ListSubscriberU.h"
+#include "logging/TimedRounds.h"
 #include "records/AccountDescription.h"
 #include "records/WalletCodes.h"
 
@@ -109,7 +110,7 @@ class TWalletSubscribers final {
   void NotifyMultiAccountChange(TMultiAccountChange Change);
 
  private:
-  int64_t m_nFinancialNotifications = 0;  // so far, for the log
+  TTimedRounds m_FinancialRounds;
 };
 
 }  // namespace kestro

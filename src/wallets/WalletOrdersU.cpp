@@ -137,7 +137,8 @@ void TWalletManager::OnDestroyBroker(TBrokerID nBrokerID) {
   ForEachOwnWallet([&](const TWalletPosition& wallet) {
     if (wallet.BrokerID() == nBrokerID) gone.push_back(wallet.WalletID());
   });
-  for (const int64_t id : gone) RemoveWallet(id, "OnDestroyBroker");
+  const std::string where = "OnDestroyBroker nBrokerID=" + IdToStr(nBrokerID) + ": REMOVED : ";
+  for (const int64_t id : gone) RemoveWallet(id, where);
 }
 
 void TWalletManager::DateChanged(bool bUTC, int32_t nCustomTZone) {

@@ -36,31 +36,48 @@ void TWalletManager::ProcessPositions(TMessageQueueHandler<Record>& queue, std::
     queue.Resend(kRetry);
     return;
   }
+  LogRotOptional(where + "Processing");
   TChangedWallets changed;
   queue.Drain(kBatch, 0, where, [&](const Record& position) {
     ApplyPosition(position, changed);
     g_RoutingLock.LetOthersIn();
   });
+  if (!changed.empty()) LogRotOptional(where + "dctToNotify.Count=" + std::to_string(changed.size()));
   NotifyPositions(changed);
 }
 
 template <class Record>
 void TWalletManager::ApplyPosition(const Record& position, TChangedWallets& changed) {
-  constexpr bool kIsOpen = std::is_same_v<Record, AccountOpenPositionRec>;
+  constexpr std::string_view kWhere = std::is_same_v<Record, AccountOpenPositionRec>
+                                          ? "TWalletManager.UpdateOpenPosition : "
+                                          : "TWalletManager.UpdateDailyPosition : ";
+  if (const TWalletPosition* const wallet = TakePosition(position, changed)) {
+    if (!g_bLogRotOptional) return;
+    LogRotOptional(RecordText(kWhere, "WalletID=", position.nWalletID, " WalletName=", wallet->WalletName(),
+                              " PositionAsset=", position.AssetID.ToString()));
+  } else {
+    LogError(RecordText(kWhere, "WALLET NOT FOUND : WalletID=", position.nWalletID,
+                        " AssetID=", position.AssetID.ToString()));
+  }
+}
+
+// Answers the wallet; null when it is still to come, and its position is kept for it.
+template <class Record>
+TWalletPosition* TWalletManager::TakePosition(const Record& position, TChangedWallets& changed) {
   const int64_t id = position.nWalletID;
   TWalletPosition* const wallet = FindOwnWallet(id);
   if (!wallet) {
-    LogError(RecordText("TWalletManager.", kIsOpen ? "UpdateOpenPosition" : "UpdateDailyPosition",
-                        " : WALLET NOT FOUND : WalletID=", id, " AssetID=", position.AssetID.ToString()));
-    return m_dctPendingPositions[id].Keep(position);
+    m_dctPendingPositions[id].Keep(position);
+    return nullptr;
   }
-  if constexpr (kIsOpen) {
+  if constexpr (std::is_same_v<Record, AccountOpenPositionRec>) {
     wallet->RcvdFromServer();
     wallet->UpdateOpenPosition(position);
   } else {
     wallet->UpdateDailyPosition(position);
   }
   changed.emplace(id, position.AssetID);
+  return wallet;
 }
 
 void TWalletManager::ProcessWalletOpenPosition() {
@@ -77,6 +94,7 @@ void TWalletManager::ProcessWalletPositionFull() {
     m_mhAddFullPosition.Resend(kRetry);
     return;
   }
+  LogRotOptional(std::string(kWhere) + "Processing");
   TChangedWallets changed;
   m_mhAddFullPosition.Drain(kBatch, 0, std::string(kWhere) + "Error=", [&](const WalletHistoryListRec& list) {
     LogRoteamento(RecordText(kWhere, "BrokerID=", list.nBrokerID, " Conta=", list.strAccountID, " SubConta=",
@@ -89,16 +107,24 @@ void TWalletManager::ProcessWalletPositionFull() {
 
 // All positions of the wallets that the list names.
 void TWalletManager::UpdateFullPosition(const WalletHistoryListRec& list, TChangedWallets& changed) {
-  std::set<int64_t> wallets{list.nWalletID};
-  const auto apply = [&](const auto& positions) {
+  std::set<int64_t> wallets;
+  const auto apply = [&](const auto& positions, std::string_view kind) {
+    if (positions.empty()) return;
+    size_t updated = 0;
+    const size_t before = wallets.size();
     for (const auto& position : positions) {
       wallets.insert(position.nWalletID);
-      ApplyPosition(position, changed);
+      updated += TakePosition(position, changed) != nullptr;
       g_RoutingLock.LetOthersIn();
     }
+    LogRotOptional(RecordText("TWalletManager.UpdateFullPosition (", kind, ") : BrokerID=", list.nBrokerID,
+                              " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID, " ", kind,
+                              "Positions=", positions.size(), " UpdatedWallets= ", updated,
+                              " CleanedWallets= ", wallets.size() - before));
   };
-  apply(list.lstOpen);
-  apply(list.lstDaily);
+  apply(list.lstOpen, "Open");
+  apply(list.lstDaily, "Daily");
+  wallets.insert(list.nWalletID);
   const TPositionListEnd end(list.ResultType, list.lstOpen, list.lstDaily, list.Age);
   for (const int64_t id : wallets) {
     if (id == 0) continue;
@@ -110,11 +136,14 @@ void TWalletManager::UpdateFullPosition(const WalletHistoryListRec& list, TChang
 }
 
 void TWalletManager::ProcessPendingPosition() {
+  if (m_dctPendingPositions.empty()) return;
+  LogRoteamento("TWalletManager.ProcessPendingPosition : Begin");
   TChangedWallets changed;
   ForEachOwnWallet([&](const TWalletPosition& wallet) {
     const auto pending = m_dctPendingPositions.extract(wallet.WalletID());
     if (pending) pending.mapped().ForEach([&](const auto& position) { ApplyPosition(position, changed); });
   });
+  LogRoteamento("TWalletManager.ProcessPendingPosition : End");
   NotifyPositions(changed);
 }
 

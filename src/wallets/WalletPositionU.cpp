@@ -284,9 +284,14 @@ void TWalletPosition::ForEachOrder(bool bReplay,
 }
 
 void TWalletPosition::ReapplyOrders() {
-  // The trades find their place among those that are there; what they cost is counted anew.
-  ForEachOrder(false, [this](const TRoteamentoOrder& order) { UpdateOrder(order, order.Brokerage()); });
-  RecountOrders();
+  constexpr int64_t kSlow = 50'000'000;  // ns
+  CallTimed("TWalletManager.ProcessOrder WalletID=" + std::to_string(WalletID()), kSlow,
+            PerformanceLogType::pltRoteamento, [this] {
+              // The trades find their place among those that are there; what they cost is counted anew.
+              ForEachOrder(false,
+                           [this](const TRoteamentoOrder& order) { UpdateOrder(order, order.Brokerage()); });
+              RecountOrders();
+            });
 }
 
 void TWalletPosition::ForgetOrders() {
@@ -304,6 +309,8 @@ void TWalletPosition::ClearHistoryTradesAll() {
 void TWalletPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
   ReapplyOrders();  // those that are still open
+  LogRotOptional(RecordText("TWalletPosition.RefreshRiskConfig : ConsecGain=", ConsecutiveGain(),
+                            " ConsecLoss=", ConsecutiveLoss(), " NumTrades=", TotalNumberTrades()));
   m_Subscribers.NotifyWalletFinancialResultChange(*this, nullptr, TFinancialResultChangeType::frcBoth);
   m_Report.DateChanged();
 }

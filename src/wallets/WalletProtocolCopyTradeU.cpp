@@ -305,11 +305,13 @@ void TWalletProtocolDecoder::ProcessSearchResult(TKrellFields& fields) {
     if (!isEmpty) ToWallets(&IWalletManager::SafeAddWalletStrategySingle, std::move(s));
     return;
   }
-  std::vector<WalletStrategyRec>& found = m_dctSearches[request];
-  if (!isEmpty) found.push_back(std::move(s));
+  const auto [search, isNew] = m_dctSearches.try_emplace(request);
+  if (isNew) LogRoteamento(RecordText("TWalletProtocolDecoder.GetSearchDecodingRec : nRequestID=", request));
+  if (!isEmpty) search->second.push_back(std::move(s));
   if (!isLast) return;
-  ToWallets(&IWalletManager::SafeAddWalletStrategyFull, {request, std::move(found)});
-  m_dctSearches.erase(request);
+  ToWallets(&IWalletManager::SafeAddWalletStrategyFull, {request, std::move(search->second)});
+  m_dctSearches.erase(search);
+  LogRoteamento(RecordText("TWalletProtocolDecoder.RemoveSearchDecodingRec : nRequestID=", request));
 }
 
 void TWalletProtocolDecoder::ProcessRealTimeData(TKrellFields& fields) {

@@ -23,10 +23,33 @@ void TWalletProtocolDecoder::AddTo(TKrellClientProcessor& processor) {
                        {WalletService, CopyTradeService, QuellarService});
 }
 
-// What copy instances have begun to send goes on after a lost connection, and so do requests to them.
+// What copy instances have begun to send goes on after a lost connection, and so do requests to them. The log
+// names each record of the lists that won't be whole.
 void TWalletProtocolDecoder::Disconnect() {
+  const auto logPositions = [](std::string_view kind, const auto& positions) {
+    for (const auto& position : positions) {
+      LogRoteamento(RecordText("TWalletProtocolDecoder.ClearReceiving", kind, "Position : nWalletID=",
+                               position.nWalletID, " AssetID=", position.AssetID.ToString()));
+    }
+  };
+  const auto logWallet = [](std::string_view kind, const auto& wallet) {
+    LogRoteamento(RecordText("TWalletProtocolDecoder.ClearReceivingWallet", kind,
+                             " : nWalletID=", wallet.nWalletID, " strUserID=", wallet.nUserID));
+  };
   std::string brokers;
-  for (const auto& [id, broker] : m_dctBrokers) brokers += " " + IdToStr(id);
+  for (const auto& [id, broker] : m_dctBrokers) {
+    for (const auto& [walletID, wallet] : broker.Wallets.dctRecords) logWallet("s", wallet);
+    for (const auto& [key, account] : broker.dctAccounts) {
+      for (const TPositions* const positions : {&account.Positions, &account.ReplayPositions}) {
+        logPositions("Open", positions->lstOpen);
+        logPositions("Daily", positions->lstDaily);
+      }
+    }
+    brokers += " " + IdToStr(id);
+  }
+  for (const auto& [request, strategies] : m_dctSearches) {
+    for (const WalletStrategyRec& strategy : strategies) logWallet("Strategy", strategy);
+  }
   LogRoteamento("TWalletProtocolDecoder.Disconnect : nBrokerID=[" + brokers + "]");
   m_dctBrokers.clear();
   m_dctSearches.clear();

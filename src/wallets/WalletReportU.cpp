@@ -97,13 +97,18 @@ TMessageID TWalletReport::GetNewMessageID() {
 }
 
 bool TWalletReport::UpdateReportPerformance(OperationPerformance Performance, bool bFromFull) {
-  const size_t today = m_lstOperationTodayReport.size(), history = m_lstOperationHistoryReport.size();
+  const size_t replay = m_lstOperationReplayReport.size(), today = m_lstOperationTodayReport.size(),
+               history = m_lstOperationHistoryReport.size();
   if (!FileOperation(std::move(Performance), m_lstOperationTodayReport, m_lstOperationHistoryReport,
-                     m_lstOperationReplayReport))
+                     m_lstOperationReplayReport)) {
+    LogRoteamento("TWalletPosition.UpdateReportPerformance: ERROR lstOperations=NIL");
     return false;
+  }
   if (!bFromFull &&
-      (today != m_lstOperationTodayReport.size() || history != m_lstOperationHistoryReport.size())) {
+      (replay != m_lstOperationReplayReport.size() || today != m_lstOperationTodayReport.size() ||
+       history != m_lstOperationHistoryReport.size())) {
     LogRoteamento(RecordText("TWalletPosition.UpdateReportPerformance : WalletID=", m_Wallet.nWalletID,
+                             " LastReplay=", replay, " Replay=", m_lstOperationReplayReport.size(),
                              " LastToday=", today, " Today=", m_lstOperationTodayReport.size(),
                              " LastHistory=", history, " History=", m_lstOperationHistoryReport.size()));
   }

@@ -97,7 +97,7 @@ TEST_F(ServerLists, ADamagedListIsAskedForAnew) {
     return TServerListManager::GetServerFilePath(service, {});
   };
   for (const BrevantiServiceType service : {BrevantiServiceType::Krell, BrevantiServiceType::Lumeran})
-    EncryptStringToFile(path(service), "//05/03/2024 14:07:09.250\r\n127.0.0");
+    EncryptStringToFile(path(service), "//05/03/2024 14:07:09.250\r\n");
   Start();
   EXPECT_TRUE(MayTrade());
   EXPECT_EQ(DLLFinalize(), BX_OK);

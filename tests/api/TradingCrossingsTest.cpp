@@ -1,12 +1,14 @@
 // What hosts ask for, and reports that cross it on their way or come late.
 #include <atomic>
 #include <functional>
+#include <numeric>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "api/TradingScene.h"
 #include "records/ConnectorRecords.h"
+#include "standin/RoutingFields.h"
 
 namespace kestro {
 namespace {
@@ -148,6 +150,63 @@ TEST_F(Crossings, TellWhyARequestWasRefusedThoughAReportNamedItFirst) {
   ASSERT_TRUE(TradingHost::Heard(kId, kPendingCancel));
   Routing.Send(standin::RequestResult(1000, order.messageId, kRejectedMarket, "too late"));
   EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(kId).back().text == "too late"; }));
+}
+
+// The order goes on, though the last report says that the request is on its way, or says so only now.
+TEST_F(Crossings, CancelAnOrderAfterARequestWasRefused) {
+  constexpr uint8_t kPendingCancel = 6, kPendingReplace = 14, kRejectedMarket = 9;
+  KnowToday();
+  for (const uint8_t pending : {kPendingCancel, kPendingReplace}) {
+    for (const bool isReportLate : {false, true}) {
+      SCOPED_TRACE(testing::Message() << int{pending} << isReportLate);
+      const int64_t id = Buy(300, 38.51);
+      ASSERT_TRUE(TradingHost::Heard(id, New));
+      AskInVain(id, pending == kPendingCancel);
+      standin::RoutingOrder order = Routing.Orders().back();
+      order.status = pending;
+      order.updated = standin::Now();
+      order.messageId = Routing.Requests().back().messageId;
+      const std::string refusal = standin::RequestResult(1000, order.messageId, kRejectedMarket, "too late");
+      if (isReportLate) Routing.Send(refusal);
+      Routing.Report(order);
+      if (!isReportLate) {
+        ASSERT_TRUE(TradingHost::Heard(id, pending));
+        Routing.Send(refusal);
+      }
+      HearAnother();
+      EXPECT_EQ(test::ReadOrder(id).status, New);
+      const size_t sums = Routing.ReceivedRequests(7).size();
+      Routing.DropLine();  // the next list says so again
+      ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(7).size() > sums; }));
+      EXPECT_EQ(test::ReadOrder(id).status, New);
+      const TConnectorCancelAllOrders all{0, kAccount, u"order password"};
+      EXPECT_EQ(SendCancelAllOrdersV2(&all), BX_OK);
+      EXPECT_TRUE(TradingHost::Heard(id, Cancelled));
+    }
+  }
+}
+
+// Orders are compared by sums of their bytes, which may be alike.
+TEST_F(Crossings, TellOfAChangeThoughItsSumIsTheSame) {
+  constexpr int64_t kId = 4711, kQuantity = 0x0102, kChanged = 0x0201;
+  KnowToday();
+  ASSERT_EQ(SetOrderHistoryCallback([](TConnectorAccountIdentifier) KCALL {}), BX_OK);
+  standin::RoutingOrder order{.quantity = kQuantity, .updated = standin::Now() - 60'000, .localId = kId};
+  order.clOrdId = Routing.Report(order);
+  ASSERT_TRUE(TradingHost::Heard(kId, New));
+  const auto sum = [](standin::Moment time) {
+    const std::string bytes = standin::Date(time);
+    return std::accumulate(bytes.begin(), bytes.end(), 0,
+                           [](int all, char byte) { return all + static_cast<uint8_t>(byte); });
+  };
+  const int before = sum(order.updated);
+  do ++order.updated;
+  while (sum(order.updated) != before);
+  order.quantity = kChanged;
+  order.orderId = Routing.Orders().back().orderId;
+  Routing.Add(order);
+  Routing.DropLine();
+  EXPECT_TRUE(WaitFor([] { return TradingHost::Orders(kId).back().quantity == kChanged; }));
 }
 
 // The host waits for a word, and nothing has changed that a history could tell.

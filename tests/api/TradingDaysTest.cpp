@@ -502,6 +502,68 @@ TEST_F(TradingDays, AskAgainOnceTheServerHasToldItsTime) {
   EXPECT_TRUE(TradingHost::Heard(id, Expired));
 }
 
+// This machine's date is ahead, as in Tokyo, and the host trades before the server has told its time.
+TEST_F(TradingDays, HaveEachOrderOnceThoughTheDayGoesBack) {
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Market.Misbehave({.silentOn = "B"});
+  Routing.Misbehave({.silentClock = true});
+  standin::SetClock(standin::Now() - kDay);
+  size_t sums = Routing.ReceivedRequests(7).size();
+  StartHost();
+  KnowToday(sums + 1);
+  Routing.PlanNext({});
+  const int64_t filled = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(filled, Filled));
+  sums = Routing.ReceivedRequests(7).size();
+  Routing.DropLine();
+  KnowToday(sums + 1);
+  const int64_t lost = BuyUnheard(300);
+  SetPatience(std::chrono::milliseconds(1));
+  Routing.SendClock();
+  EXPECT_TRUE(TradingHost::Heard(lost, NotCreated));
+  EXPECT_TRUE(WaitFor([&] { return bool{HasOrders(0, {filled, lost})}; }));
+}
+
+// The host takes histories as a whole, and has none yet.
+TEST_F(TradingDays, TellOfAFillThoughTheLineWasLostBeforeTheFirstList) {
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Routing.Misbehave({.silentHistories = true});
+  StartHost();
+  ASSERT_EQ(SetOrderHistoryCallback([](TConnectorAccountIdentifier) KCALL {}), BX_OK);
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  LoseLine(0, [&] {
+    Change(0, 1, Filled);
+    Routing.Misbehave({});
+  });
+  EXPECT_TRUE(TradingHost::Heard(id, Filled));
+}
+
+// It was asked for on the day before, on which the order was filled behind it.
+TEST_F(TradingDays, UndoNoFillThoughAnOldListComesAfterMidnight) {
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  const std::string clOrdId = Routing.Orders().back().clOrdId;
+  Routing.FillOrder(clOrdId, 100, 38.5);
+  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  const standin::RoutingOrder old = Routing.Orders().back();
+  const size_t histories = Routing.ReceivedRequests(4).size();
+  Routing.Misbehave({.silentHistories = true});
+  Routing.DropLine();
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() > histories; }));
+  const std::string request = Routing.ReceivedRequests(4).back().substr(6, 8);
+  Routing.FillOrder(clOrdId, 200, 38.5);
+  ASSERT_TRUE(TradingHost::Heard(id, Filled));
+  Routing.Misbehave({});
+  const size_t sums = Routing.ReceivedRequests(7).size();
+  WaitOnLine(UntilMidnight() + kMinute);
+  KnowToday(sums + 1);
+  Routing.Send(standin::OrderReport(old, 3, true) +
+               standin::BrokerMessage(1000, 10, "\4ACC1" + std::string(2, '\0') + request));
+  HearAnother();
+  EXPECT_EQ(TradingHost::Orders(id).back().status, Filled);
+}
+
 // ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are
 
 class CoinDays : public TradingDays {

@@ -375,28 +375,32 @@ TEST_F(Trading, ClosesAPositionOnceThoughTheLineIsLost) {
 // A wallet that follows another one trades by itself: its orders are seen, and left alone.
 TEST_F(Trading, LeavesTheOrdersOfFollowerWalletsAlone) {
   using test::Bytes;
-  constexpr int32_t kGeneral = 1, kFollower = 2;
-  const auto wallet = [](int64_t id, uint8_t type) {
+  constexpr int32_t kGeneral = 1, kFollower = 2, kOfSubAccount = 3;
+  const auto wallet = [](int64_t id, uint8_t type, const std::string& subAccount = {}) {
     return standin::RoutingFrame(16, Bytes(uint16_t{1000}, uint8_t{9}, int64_t{5}, 1000) +
-                                         test::Short("ACC1") + test::Text("") + Bytes(id, type) +
+                                         test::Short("ACC1") + test::Text(subAccount) + Bytes(id, type) +
                                          test::Short("Name") + Bytes(uint8_t{2}, false, true, 0));
   };
   const auto end =
       standin::RoutingFrame(16, Bytes(uint16_t{1000}, uint8_t{1}) + test::Short("ACC1") + Bytes(uint8_t{12}));
-  Routing.Send(wallet(kGeneral, 4) + wallet(kFollower, 2) + end);
+  Routing.Send(wallet(kGeneral, 4) + wallet(kFollower, 2) + wallet(kOfSubAccount, 2, "S1") + end);
+  Routing.Send(standin::BrokerFrames({.accounts = {{.subAccounts = {"S1"}}}}).back());  // the sub-account
   ASSERT_TRUE(WaitFor([] {
     const TRoutingGuard guard(g_RoutingLock);
-    const auto follower = TAccountDescription::Create(TBrokerID{1000}, "ACC1", "", kFollower);
-    return g_WalletManager.load()->GetWalletType(follower) == TWalletType::SignalFollower;
+    return std::ranges::all_of(std::array{kFollower, kOfSubAccount}, [](int32_t id) {
+      const auto follower = TAccountDescription::Create(TBrokerID{1000}, "ACC1", "", id);
+      return g_WalletManager.load()->GetWalletType(follower) == TWalletType::SignalFollower;
+    });
   }));
   ASSERT_TRUE(TradingHost::Heard(Buy(100, 38.51), Filled));
 
-  for (const int32_t id : {kFollower, kGeneral, 0}) {
+  for (const int32_t id : {kFollower, kOfSubAccount, kGeneral, 0}) {
     Routing.Report(
         {.ticker = "PETR4", .clOrdId = "W" + std::to_string(id), .localId = 100 + id, .wallet = id});
     ASSERT_TRUE(TradingHost::Heard(100 + id, New));
   }
   EXPECT_NE(SendCancelOrder(u"ACC1", u"1000", u"W2", u"order password"), BX_OK);
+  EXPECT_NE(SendCancelOrder(u"ACC1", u"1000", u"W3", u"order password"), BX_OK);
   EXPECT_NE(SendChangeOrder(u"ACC1", u"1000", u"order password", u"W2", 21, 200), BX_OK);
   EXPECT_EQ(SendChangeOrder(u"ACC1", u"1000", u"order password", u"W1", 21, 200), BX_OK);
   EXPECT_TRUE(WaitFor([] { return test::ReadOrder(100 + kGeneral).quantity == 200; }));

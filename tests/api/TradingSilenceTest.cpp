@@ -121,5 +121,13 @@ TEST_F(TradingSilence, AsksAgainWhenAListIsDamaged) {
   EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
 }
 
+// An order that nobody could read may be of any account, but it spoils no more than one list of each.
+TEST_F(TradingSilence, AsksAgainWhenNobodyKnowsWhoseOrderWasDamaged) {
+  ASSERT_TRUE(WaitFor([&] { return !Routing.ReceivedRequests(7).empty(); }));
+  Routing.Send(standin::BrokerMessage(1000, 3, "\4AC"));
+  const int64_t id = AskInVain(true, [] { return Buy(300, 38.51); });
+  EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
+}
+
 }  // namespace
 }  // namespace kestro

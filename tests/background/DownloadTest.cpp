@@ -37,6 +37,7 @@ class TWebServer {
                     const std::string path = SplitText(request, ' ').at(1);
                     std::lock_guard lock(m_Mutex);
                     const auto page = m_Pages.find(path);
+                    if (page != m_Pages.end() && page->second.empty()) return;
                     line.Send(page != m_Pages.end() ? page->second
                                                     : "HTTP/1.1 404 Gone\r\nContent-Length: 0\r\n\r\n");
                     line.Close();
@@ -51,6 +52,10 @@ class TWebServer {
   void AddAnswer(const std::string& path, const std::string& answer) {
     std::lock_guard lock(m_Mutex);
     m_Pages[path] = "HTTP/1.1 " + answer;
+  }
+  void KeepSilentAbout(const std::string& path) {
+    std::lock_guard lock(m_Mutex);
+    m_Pages[path] = "";
   }
   size_t CountRequests() const { return m_Server.LineCount(); }
   std::string Host() const { return "localhost:" + std::to_string(m_Server.Port()); }
@@ -258,7 +263,7 @@ TEST_F(UpdateTest, AsksForTheWantedChannelAndTakesHaste) {
 TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
   Offer("later.txt", "text", "later.txt", "abc");
   Offer("file.txt", "text", "file.txt");
-  m_Server.AddAnswer("/files/abc", "200 OK\r\nContent-Length: 9999\r\n\r\nte");
+  m_Server.KeepSilentAbout("/files/abc");
   Announce();
   RunOnThread([&] {
     TMainWindow window;
@@ -271,7 +276,7 @@ TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
     platform::Message end = window.Next(WM_DOWNLOAD_UPDATE_RETURN);
     EXPECT_EQ(end.wParam, 0);
     EXPECT_EQ(*end.Take<std::string>(), TTranslator::Translate("UpdateManagerU", "UpdateCanceled"));
-    EXPECT_TRUE(platform::FindFiles(m_strStaging, "*").empty());
+    EXPECT_TRUE(WaitFor([&] { return platform::FindFiles(m_strStaging, "*").empty(); }));
     manager.ProcessMessage({.id = WM_INSTALL_UPDATE});
     EXPECT_EQ(window.Next(WM_INSTALL_UPDATE_RETURN).wParam, 0);
   });

@@ -157,6 +157,33 @@ TEST(ServerFiles, ComeWholeAlsoWhenTheConnectionWasLostMidway) {
   });
 }
 
+// Servers that are missing are asked for again and again, which would begin a long list anew each time.
+TEST(ServerFiles, AreNotAskedForWhileTheyCome) {
+  g_nMissingServersPause = 20;
+  RunOnThread([] {
+    const std::string servers = SomeFile(6, "");
+    const std::vector<TPart> parts = Cut(servers, 5'000);
+    TOwners owners;
+    int others = 0;
+    test::TInfoSession session(
+        [&](Line& line, const std::string& frame) {
+          if (frame[1] != 9 || frame[4] != static_cast<char>(Lumeran)) return;
+          ++others;
+          if (others == 1) line.Send(ServersPart(Krell, parts[0]));
+          if (others == 5) line.Send(ServersPart(Krell, parts[1]));
+        },
+        [](TInfoClient& client) {
+          for (const BrevantiServiceType service : {Lumeran, Krell})
+            client.Request(WM_INFO_SET_FILE_VERSION, FileUpdateRec{service, {}});
+        });
+    ASSERT_TRUE(WaitFor([&] { return owners.m_Count > 0; }));
+    std::string received;
+    for (const std::string& line : owners.m_ServerLists[static_cast<int64_t>(Krell)])
+      received += line + "\r\n";
+    EXPECT_EQ(received, servers);
+  });
+}
+
 // A server that begins many of them, or sends without an end, fills no memory.
 TEST(ServerFiles, AreLimitedTogether) {
   RunOnThread([] {

@@ -154,6 +154,19 @@ TEST(News, JoinsBodiesAndCommentsAndAsksAgainForWhatALostConnectionCut) {
   });
 }
 
+TEST(News, KeepNoAnswerWithoutAnEnd) {
+  RunOnThread([] {
+    TScene scene;
+    for (int part = 0; part < 10'000; ++part) scene.Send(Body("A\0"s, false));
+    scene.Send(Body("Z\0"s, true, 1));
+    for (int comment = 0; comment <= 10'000; ++comment) scene.Send(Comment(2, "more than announced", true));
+    scene.Send(Body("Z\0"s, true, 1) + Comment(2, "text", true));
+    ASSERT_TRUE(WaitFor([&] { return scene.comments.size() == 2; }));
+    EXPECT_EQ(scene.bodies[0].strBodyText, "Z");
+    EXPECT_EQ(scene.comments[1].lstComments.size(), 1u);
+  });
+}
+
 TEST(News, AsksForHistoryAndAgencies) {
   RunOnThread([] {
     TScene scene;

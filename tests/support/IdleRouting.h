@@ -83,8 +83,6 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void MovePosition(RotBasicAssetInfo) override {}
   void PositionChange() override {}
   void PositionChange(const TAccountDescription&) override {}
-  void AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) override {}
-  void RemoveAssetReference(const TAssetIdentifier&) override {}
   void AddPendingStrategies(TRoteamentoOrder&) override {}
   void ZeroAfterCancels(ZeroOrderRec) override {}
   void ReverseAfterCancels(ReverseOrderRec) override {}
@@ -179,6 +177,7 @@ class TIdleWalletManager : public IWalletManager {
   }
   bool HasWalletFollowerActive(int64_t) const override { return false; }
   TWalletType GetWalletType(const TAccountDescription&) override { return TWalletType{255}; }
+  bool ShowWarningWallet(const TAccountDescription&, const TAssetIdentifier&) const override { return {}; }
   bool IsAllowedAsset(const TAccountDescription&, const TAssetIdentifier&, std::string&) override {
     return true;
   }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <thread>
 
+#include "core/RegistryUtilsU.h"
 #include "routing/accounts/AccountServer.h"
 #include "routing/orders/RoutingLock.h"
 #include "support/PositionAge.h"
@@ -343,6 +344,37 @@ TEST_F(Wallets, WaitForTheirAccount) {
     const TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(1)->GetPositionAsset(kStock);
     ASSERT_TRUE(asset);
     EXPECT_EQ(asset->TradesHistory().size(), 1u);
+  });
+}
+
+TEST_F(Wallets, KeepTheirTradesWhenADayEnds) {
+  Run([&] {
+    List({Wallet(1)});
+    KrellOrderRec report = Report(Request(), TKrellOrderStatus::Filled, 100);
+    report.nWalletID = 1;
+    report.lstTrade = {{m_Events.m_dtNow, 30, 100, TExecutionType::extTrade, "0"}};
+    m_Account->NewOrderFull(report);
+    TWalletPosition& wallet = *m_Manager->FindOwnWallet(1);
+    const TRoteamentoWalletAsset* const asset = wallet.GetPositionAsset(kStock);
+    ASSERT_TRUE(asset);
+    EXPECT_EQ(asset->TradesHistory().size(), 0u);
+    m_Events.m_dtNow += 1;
+    m_Account->DateChanged();
+    wallet.DateChanged();
+    EXPECT_EQ(asset->TodayTrades().All().size(), 0u);
+    ASSERT_EQ(asset->TradesHistory().size(), 1u);
+    EXPECT_EQ(asset->TradesHistory()[0].nQtd, 100);
+  });
+}
+
+TEST_F(Wallets, HaveTheLimitsThatTheUserHasSet) {
+  const std::string key = RegistryPaths().strBaseKey + "ControlRisk\\Wallets\\-1\\1";
+  RegWriteBoolPath(key, "BlockLossPosition", true);
+  RegWriteStringPath(key, "LossPosition", "250");
+  Run([&] {
+    List({Wallet(1), Wallet(2)});
+    EXPECT_EQ(m_Manager->FindOwnWallet(1)->ControlRisk().dLossPosition, 250);
+    EXPECT_FALSE(m_Manager->FindOwnWallet(2)->ControlRisk().bBlockLossPosition);
   });
 }
 

@@ -282,6 +282,8 @@ TEST_F(WalletTransfers, RemindOfOthersThatHoldTheAssetWhenOneIsClosed) {
     Hold(9, 0);
     Hold(kOwn, 0);
     for (const int64_t id : {0, 8, 9}) Manager->AfterZeroWalletPosition(Wallet(id), kPetr);
+    EXPECT_TRUE(World->Manager->CheckWalletWarning(Wallet(0), kPetr)) << "the general wallet holds none";
+    EXPECT_FALSE(World->Manager->CheckWalletWarning(Wallet(8), kPetr));
     World->Settle();
     EXPECT_EQ(told, (std::vector<std::string>{
                         "You has open position at PETR4 in \"W8\", \"W9\" wallets of account Ana.",

@@ -56,6 +56,8 @@ bool TRoteamentoAccount::BeginDay() {
   if (day == m_nLiveDay) return false;
   if (m_nMissedSince == 0) m_nMissedSince = std::min(day, m_nLiveDay);
   ClearRequests();
+  m_nFirstOfDay = m_Corretora.GetNewMessageID({});
+  if (day < m_nLiveDay) GoBackTo(day);
   // The days since then are to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t loaded) { return loaded >= std::min(day, m_nLiveDay); });
   m_nLiveDay = day;
@@ -66,6 +68,25 @@ bool TRoteamentoAccount::BeginDay() {
   }
   m_bFullUpdatedPosition = false;
   return true;
+}
+
+// This machine's date was ahead: what was over was taken for older, and what was sent bears a date to come.
+void TRoteamentoAccount::GoBackTo(int64_t nDay) {
+  std::vector<TRoteamentoOrder*> over, sent;
+  for (TRoteamentoOrder& order : m_lstOrdersHistory.Orders()) {
+    if (DayOf(order.CloseDate()) >= nDay) over.push_back(&order);
+  }
+  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    if (!order.IsReported() && DayOf(order.Date()) > nDay) sent.push_back(&order);
+  }
+  for (TRoteamentoOrder* const order : over) m_lstOrdersToday.Add(TOrderList::Remove(*order));
+  for (TRoteamentoOrder* const order : sent)
+    TOrderList::Update(*order, [&] { order->SetDate(TimeOf(order->ClockLastStatus())); });
+}
+
+// By the broker's clock, of a moment of platform::BootNanoseconds()
+TDateTime TRoteamentoAccount::TimeOf(int64_t nClock) const {
+  return AddMillisecondsTo(m_Corretora.Clock(), (nClock - platform::BootNanoseconds()) / 1'000'000);
 }
 
 void TRoteamentoAccount::DateChanged() {
@@ -227,6 +248,12 @@ const TOrderRequestRec* TRoteamentoAccount::FindWindow(const KrellOrderHistoryLi
   return found != m_lstDatesPending.end() ? &*found : nullptr;
 }
 
+// Its open orders may have ended on the day before, and would seem new. All of them are asked for anew.
+bool TRoteamentoAccount::IsOfDayBefore(const KrellOrderHistoryListRec& History) const {
+  return History.ResultType != TReportEndType::ReplayFinal && History.nMessageID != TMessageID::None &&
+         History.nMessageID < m_nFirstOfDay;
+}
+
 bool TRoteamentoAccount::WantsHistory() const {
   return std::ranges::any_of(m_lstDatesPending, [](const TOrderRequestRec& window) {
     return window.bHistory && !window.bReplay && window.IsOnItsWay();
@@ -327,15 +354,12 @@ std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrder
     int64_t& clock = asked[m_lstOrdersToday.Find(request.strClOrdID, TMessageID::None, TLocalOrderID::None)];
     clock = std::max(clock, request.nClock);
   }
-  const TDateTime now = m_Corretora.Clock();
-  const int64_t clockNow = platform::BootNanoseconds();
   std::vector<TUnanswered> orders;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     const auto found = asked.find(&order);
     if (found == asked.end() && !order.IsUnanswered()) continue;
     const int64_t clock = found != asked.end() ? found->second : order.ClockLastStatus();
-    const TDateTime sent =
-        order.IsReported() ? AddMillisecondsTo(now, (clock - clockNow) / 1'000'000) : order.Date();
+    const TDateTime sent = order.IsReported() ? TimeOf(clock) : order.Date();
     orders.push_back({&order, clock, DayOf(AddMinutesTo(sent, -1))});  // the server's clock may be another
   }
   return orders;

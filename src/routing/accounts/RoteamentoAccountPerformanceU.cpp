@@ -157,8 +157,10 @@ TMessageID TRoteamentoBasicAccount::RequestReport(TDateTime dtStart, TDateTime d
 
 bool TRoteamentoBasicAccount::UpdateReportPerformance(OperationPerformance Performance) {
   Performance.AssetID = GetPositionAssetIDAdjusted(Performance.AssetID, AccCurrencyStr());
-  return FileOperation(std::move(Performance), m_lstOperationTodayReport, m_lstOperationHistoryReport,
-                       m_lstOperationReplayReport);
+  const bool isFiled = FileOperation(std::move(Performance), m_lstOperationTodayReport,
+                                     m_lstOperationHistoryReport, m_lstOperationReplayReport);
+  if (!isFiled) LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance: ERROR lstOperations=NIL");
+  return isFiled;
 }
 
 bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, TOperationList& lstHistory,
@@ -166,10 +168,7 @@ bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, T
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const bool isReplay = exchanges && exchanges->IsReplay(Performance.AssetID.nBolsa);
   const IReplayManager* const replays = g_ReplayManager;
-  if (isReplay && (!replays || !replays->HasActiveReplay(Performance.AssetID, false))) {
-    LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance: ERROR lstOperations=NIL");
-    return false;
-  }
+  if (isReplay && (!replays || !replays->HasActiveReplay(Performance.AssetID, false))) return false;
   const bool isOver = Performance.dtClose != 0 && !SameWholeDay(Performance.dtClose, ServerNow());
   TOperationList& list = isReplay ? lstReplay : isOver ? lstHistory : lstToday;
   int32_t index = FindOperationPerformance(list, Performance.nOperationID);

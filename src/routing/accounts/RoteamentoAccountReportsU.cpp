@@ -135,11 +135,12 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TRoteamentoOrder& Or
   const bool isTold = Order.IsClosed() && !Order.IsReported() && !Order.IsNews(KrellOrder);
   TMerged merged{&Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), false, isTold};
   const uint32_t checksum = Order.Checksum();
+  const TDateTime updated = Order.LastUpdate();
   const int64_t wallet = Order.WalletID();
   TOrderList::Update(Order, [&] { Order.UpdateOrder(KrellOrder); });
   // Checksums don't tell whose it is.
-  merged.bChanged = Order.Checksum() != checksum || Order.WalletID() != wallet ||
-                    Order.SubConta() != merged.strOldSubAccountID;
+  merged.bChanged = Order.Checksum() != checksum || Order.LastUpdate() != updated ||
+                    Order.WalletID() != wallet || Order.SubConta() != merged.strOldSubAccountID;
   return merged;
 }
 
@@ -223,8 +224,10 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   const Currency brokerage = order->Brokerage();
   // A fill may have come before the refusal: the order waits no more, but its user does.
   const bool isLate = isAsked && isRefused && order->MessageID() != MessageResult.nMessageID;
-  TOrderList::Update(*order, [&] { order->NewMessageResult(MessageResult); });
-  if (isLate) order->SetRefusal(MessageResult.strMessage);
+  TOrderList::Update(*order, [&] {
+    order->NewMessageResult(MessageResult);
+    if (isLate) order->EndRequest(MessageResult.nMessageID, MessageResult.strMessage);
+  });
   ExplainRejection(*order, MessageResult.strMessage);
   if (isRefused) {
     SendStatistic(TStatisticType::stStatusOrders, MessageResult.strMessage, CorretoraName(),

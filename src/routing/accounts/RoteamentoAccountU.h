@@ -98,6 +98,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RequestOrderHistory(bool bRestore = false);
   // Whether an order of a list is open or has ended today, and which order of today that is; null for none.
   bool IsOfToday(const KrellOrderRec& KrellOrder) const;
+  bool IsOfDayBefore(const KrellOrderHistoryListRec& History) const;  // it was asked for then: not to be used
   TRoteamentoOrder* FindListed(const KrellOrderRec& KrellOrder) const;
   // Whether more was told or asked of that order while the list was on its way.
   bool IsOvertaken(const KrellOrderHistoryListRec& History, const KrellOrderRec& KrellOrder) const;
@@ -342,6 +343,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void Distrust(const KrellOrderRec& KrellOrder);
   void RemoveUnlisted(const KrellOrderHistoryListRec& History);
   void ClearOrdersBefore(int64_t nDay);
+  void GoBackTo(int64_t nDay);
+  TDateTime TimeOf(int64_t nClock) const;
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
   bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
@@ -393,6 +396,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   int64_t m_nMissedSince = 0;        // the first day on which open orders may have changed unheard; 0: none
   // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
   std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
+  TMessageID m_nFirstOfDay{};                       // requests with smaller ids were made before this day
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
   uint32_t m_nTimesDue = 0;                         // how often that had to go on
   std::unique_ptr<TKestroTimer> m_tmrHistory;       // goes on behind a request without an answer

@@ -1,13 +1,10 @@
 #include "routing/broker/AccountLookup.h"
 
-#include <algorithm>
-
 #include "core/Text.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
 #include "routing/rules/AccountTexts.h"
-#include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingSettings.h"
 #include "routing/rules/RoutingTexts.h"
 #include "wallets/IWalletManager.h"
@@ -70,14 +67,6 @@ std::string GetAccountDisplayName(const TAccountDescription& AccDesc, bool bSing
   if (text.find('(') != text.npos) return fields.size() > 1 ? fields[1] : "";
   if (fields.size() > 1) return GetAccountHolderText(AccDesc) + " (" + fields[0] + ")";
   return RoutingText("AccountID") + " " + GetAccountIDText(AccDesc);
-}
-
-void ApplyAccountPositionConfig(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
-                                bool bForce) {
-  if (!IsRerizeFutureExchange(AssetID)) return;
-  TRoteamentoBasicAccount* const account = TRoteamentoBasicAccount::GetBasicAccountOfDescription(AccDesc);
-  if (account && std::ranges::count(account->AllowExchanges(), AssetID.nBolsa) > 0)
-    account->AccountPositionConfig(AssetID, bForce);
 }
 
 }  // namespace kestro

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "records/AccountDescription.h"
-#include "records/AssetDataTypesU.h"
 
 // Accounts by what is known of them. Under the routing lock.
 namespace kestro {
@@ -19,9 +18,5 @@ TAccountDescription BuildAccountDescription(TBrokerID nCorretoraID, std::string_
 
 // "Holder (Broker)"; with a single broker the holder alone.
 std::string GetAccountDisplayName(const TAccountDescription& AccDesc, bool bSingleBroker);
-
-// Asks for the account's position mode in a future of a crypto currency, if it may trade it.
-void ApplyAccountPositionConfig(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
-                                bool bForce);
 
 }  // namespace kestro

@@ -12,7 +12,6 @@
 #include "routing/broker/EachAccount.h"
 #include "routing/client/DamagedLists.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
-#include "wallets/IWalletManager.h"
 
 namespace kestro {
 namespace {
@@ -258,7 +257,6 @@ bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef
       } else {
         account = &AddAccount(definition);
         LoadAccount(*account);
-        if (IWalletManager* const wallets = g_WalletManager) wallets->ProcessPendingFullHistory();
         isChanged = true;
         ++added;
       }

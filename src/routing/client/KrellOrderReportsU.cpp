@@ -111,7 +111,8 @@ void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) 
   const auto strAccount = fields.Take<std::string>();
   AccountDecodingRec* const account = FindAccountDecoding(broker, strAccount);
   if (!account) {
-    broker.bOrderUnread |= fields.Failed();
+    // Whose order it was nobody knows.
+    for (auto& [id, each] : broker.dctAccounts) each.bOrderUnread |= fields.Failed();
     return;
   }
   TOrderFlags flags;
@@ -416,10 +417,9 @@ void TKrellProtocolDecoder::EndOrderHistory(TBroker& broker, const std::string& 
   }
   list.bHistory = ended.bHistory;
   list.nMessageID = nMessageID;
-  if (account && list.ResultType != TReportEndType::ReplayFinal) {
-    const bool isUnread = std::exchange(account->bOrderUnread, false) || broker.bOrderUnread;
-    if (isUnread) list.ResultType = kDamagedList;
-  }
+  if (account && list.ResultType != TReportEndType::ReplayFinal &&
+      std::exchange(account->bOrderUnread, false))
+    list.ResultType = kDamagedList;
   HandOver(&IRoteamentoManager::SafeAddOrderHistory, std::move(list));
 }
 

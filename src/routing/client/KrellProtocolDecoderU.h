@@ -81,8 +81,7 @@ class TKrellProtocolDecoder final : TKrellReporter {
   struct BrokerDecodingRec {
     TBrokerID nBrokerID = TBrokerID::None;
     uint8_t nProtocolVersion = 0;
-    std::bitset<256> Damaged;   // by sub-type
-    bool bOrderUnread = false;  // of whatever account
+    std::bitset<256> Damaged;  // by sub-type
     std::optional<BrokerDesc> Desc;
     std::vector<AccountDesc> lstAccounts;
     std::vector<OperatorRec> lstOperators;

@@ -54,8 +54,6 @@ class IRoutingEvents {
   virtual void MovePosition(RotBasicAssetInfo Info) = 0;
   virtual void PositionChange() = 0;  // of all accounts
   virtual void PositionChange(const TAccountDescription& AccDesc) = 0;
-  virtual void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) = 0;
-  virtual void RemoveAssetReference(const TAssetIdentifier& MainAssetID) = 0;
   virtual void AddPendingStrategies(TRoteamentoOrder& Order) = 0;
   virtual void CheckPendingExposure(TRoteamentoBasicAccount& Account) = 0;
   // Everything that the manager holds of the account forgets it, since it is about to be freed.

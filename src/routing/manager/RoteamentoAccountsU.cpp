@@ -259,6 +259,7 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
       g_RoutingLock.LetOthersIn();
     }
   };
+  if (IWalletManager* const wallets = g_WalletManager) wallets->ProcessPendingFullHistory();
   for (const TBrokerID id : lstBrokers) {
     TCorretora* const broker = GetCorretoraByID(id);
     if (!broker) continue;

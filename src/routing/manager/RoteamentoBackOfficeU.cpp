@@ -126,16 +126,16 @@ void ProcessBackOfficeMsgResult(TRoteamentoManager& manager, TBrokerID nBrokerID
   TRoteamentoAccount* account = broker.GetAccountByID(result.strAccountID);
   auto& requests = broker.LeverageRequests();
   const auto request = requests.find(static_cast<int32_t>(IdValue(result.nMessageID)));
-  if (request == requests.end()) {
+  const bool isAwaited = request != requests.end();
+  if (isAwaited && !account) account = broker.GetAccountByID(request->second.strAccountID);
+  if (!isAwaited) {
     manager.Subscribers().NotifyBackOfficeMsgResult(broker, account, result);
   } else if (result.ResultCode == TOrderEventStatus::Accepted) {
-    if (!account) account = broker.GetAccountByID(request->second.strAccountID);
     if (account && ApplyLeverageChange(*account, request->second))
       manager.Subscribers().NotifyPositionChange(broker, *account);
     requests.erase(request);
   } else if (result.ResultCode == TOrderEventStatus::NeedUpdateFromServer) {
-    const TLeverageChangeRequest& r = request->second;
-    broker.SendAccountPositionConfigRequest(r.strAccountID, r.AssetID.nBolsa, r.AssetID.strTicker);
+    if (account) account->AccountPositionConfig(request->second.AssetID, true);
   } else if (IsRefused(result.ResultCode)) {
     manager.CallKrellResultCallback(result.strMessage);
   }

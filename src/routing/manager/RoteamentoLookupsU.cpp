@@ -112,6 +112,12 @@ TAccountDescription TRoteamentoManager::TryGetAccDescByWalletID(int64_t a_Wallet
   return wallet ? wallet->GetAccDesc() : TAccountDescription::Empty();
 }
 
+bool TRoteamentoManager::CheckWalletWarning(const TAccountDescription& AccDesc,
+                                            const TAssetIdentifier& AssetID) const {
+  const IWalletManager* const wallets = g_WalletManager;
+  return AccDesc.nWalletID == 0 && wallets && wallets->ShowWarningWallet(AccDesc, AssetID);
+}
+
 bool TRoteamentoManager::GetHasFutures() const { return m_bHasFutures || IsDeveloper(); }
 bool TRoteamentoManager::GetHasOptions() const { return m_bHasOptions || IsDeveloper(); }
 
@@ -225,6 +231,16 @@ void TRoteamentoManager::RefreshOrderStatus(IAccountBroker* Corretora, TRoteamen
   m_Subscribers.NotifyOrderChange(broker, account, *Order, TOrderUpdateType::outUpdate);
 }
 
+// A program around the library has changed what it shows of an order.
+void TRoteamentoManager::ProcessRefreshOrderStatus(TBrokerID nBrokerID, const std::string& strClOrdID) {
+  TCorretora* const broker = GetCorretoraByID(nBrokerID);
+  if (!broker) return;
+  for (const auto& account : broker->AccountItems().Values()) {
+    if (TRoteamentoOrder* const order = account->GetOrder(strClOrdID, TLocalOrderID::None))
+      return RefreshOrderStatus(broker, account.get(), order);
+  }
+}
+
 bool TRoteamentoManager::HasFinancialSubscribers() const { return !m_Subscribers.m_lstFinancial.Empty(); }
 
 void TRoteamentoManager::UpdateFinancialResult(IAccountBroker* Corretora, TRoteamentoBasicAccount* Account,
@@ -254,10 +270,6 @@ void TRoteamentoManager::PositionChange(const TAccountDescription& AccDesc) {
   if (TRoteamentoAccount* const account = broker ? broker->GetAccountByID(AccDesc.strAccountID) : nullptr)
     m_Subscribers.NotifyPositionChange(*broker, *account);
 }
-
-// Which assets value which positions: nobody in this library asks for that.
-void TRoteamentoManager::AddAssetReference(const TAssetIdentifier&, const TAssetIdentifier&) {}
-void TRoteamentoManager::RemoveAssetReference(const TAssetIdentifier&) {}
 
 void TRoteamentoManager::CallKrellResultCallback(std::string_view strText) {
   m_Notices.TellHost(

@@ -92,13 +92,18 @@ void TRoteamentoManager::AfterCreate() {
 }
 
 TRoteamentoManager::~TRoteamentoManager() {
-  const size_t lists = m_lstPendingPositionList.size(), positions = m_dctPendingPositionHistory.size();
-  if (m_nAccountListProcessed >= m_nAccountListTotal && lists == 0 && positions == 0) {
+  const size_t lists = m_lstPendingPositionList.size(),
+               positions = m_dctPendingPositionHistory.size() + m_dctPendingPositions.size(),
+               bonds = m_dctPendingTesouro.size(), balances = m_dctPendingFinancialBalance.size(),
+               strategies = m_dctPendingStrategy.size();
+  if (m_nAccountListProcessed >= m_nAccountListTotal &&
+      lists + positions + bonds + balances + strategies == 0) {
     LogRoteamento("TRoteamentoManager.Destroy : Processed All Items");
   } else {
     LogError(RecordText("TRoteamentoManager.Destroy : Pending : AccountsProcessed=", m_nAccountListProcessed,
                         "/", m_nAccountListTotal, " PendingPositionList=", lists,
-                        " PendingPositionHistory=", positions));
+                        " PendingPositionHistory=", positions, " PendingTesouro=", bonds,
+                        " PendingFinancialBalance=", balances, " PendingStrategy=", strategies));
   }
   std::vector<TBrokerFile> files;
   {
@@ -163,6 +168,7 @@ const TManagerMessage* TRoteamentoManager::FindMessage(uint32_t nMessage) {
       {WM_KRELL_ORDER_CONFIRMATION, [](M& manager, platform::Message& message) { manager.ProcessOrderConfirmation(message); }},
       {WM_BACKOFFICE_RLP_CONFIRMATION, [](M& manager, platform::Message& message) { manager.ProcessRLPConfirmation(message); }},
       WakeUp<WM_KESTRO_LOADED_FORM, &M::ProcessLoadedForm>(),
+      ReportTo<WM_REFRESH_ORDER_STATUS, &M::ProcessRefreshOrderStatus, std::string>(),
       ReportTo<WM_ROT_GRAPHIC_ZERO_CANCEL, &M::ProcessGraphicZeroCancel, ZeroOrderRec>(),
       ReportTo<WM_ROT_GRAPHIC_CHANGE, &M::ProcessGraphicChange, std::vector<ChangeOrderRec>>(),
       ReportTo<WM_ROT_GRAPHIC_CANCEL, &M::ProcessGraphicCancel, std::vector<CancelOrderRec>>(),

@@ -118,6 +118,10 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool GetHasOptions() const;
   std::optional<TTestBrokerRequest> NewTestBrokerRequest() override;
 
+  // Whether the user may mean another wallet: he is about to trade outside of the one that holds the asset.
+  // For programs around the library that ask before an order leaves.
+  bool CheckWalletWarning(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID) const;
+
   // An account has changed. One that is hidden tells the subscribers to look at all of them again.
   void UpdateAccount(TRoteamentoBasicAccount* BasicAccount);
   // Null when the account is not known, which the statistics and the log are told.
@@ -196,8 +200,6 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void MovePosition(RotBasicAssetInfo Info) override;
   void PositionChange() override;
   void PositionChange(const TAccountDescription& AccDesc) override;
-  void AddAssetReference(const TAssetIdentifier& MainAssetID, const TAssetIdentifier& AssetID) override;
-  void RemoveAssetReference(const TAssetIdentifier& MainAssetID) override;
   void AddPendingStrategies(TRoteamentoOrder& Order) override;
   void CheckPendingExposure(TRoteamentoBasicAccount& Account) override;
   void ForgetAccount(TRoteamentoBasicAccount& Account) override;
@@ -372,6 +374,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // What can keep an operation from being tried, with the user's text for it; the broker when nothing does.
   TCorretora* FindTradingBroker(const TAccountDescription& AccDesc, const TSecretText& strPassword,
                                 std::string_view strNoBroker, std::string& strMessage);
+  void ProcessRefreshOrderStatus(TBrokerID nBrokerID, const std::string& strClOrdID);
   void ProcessGraphicZeroCancel(TBrokerID nBrokerID, ZeroOrderRec Zero);
   void ProcessGraphicChange(TBrokerID nBrokerID, std::vector<ChangeOrderRec> lstChanges);
   void ProcessGraphicCancel(TBrokerID nBrokerID, std::vector<CancelOrderRec> lstCancels);

@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "logging/SemiStructuredLogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
@@ -91,6 +92,11 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
           FindReported(broker, report.strAccountID, "ProcessOrderFull:OrderFullType")) {
     const auto [order, type] = account->NewOrderFull(report);
     if (order) AddPendingStrategies(*order);
+    LogStructured(TFmtBlock("TRoteamentoManager.ProcessOrderFull : nBrokerID=%d strAccountID=%s nKestroID=%d "
+                            "ClOrdID=%s Order=%s",
+                            report.nBrokerID, report.strAccountID, report.nKestroID, report.strClOrdID,
+                            order ? order->ClOrdID() : "<nil>"),
+                  kAccountTag);
     if (g_bLogRotOptional) {
       LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(report),
                                 " Price=", report.dPrice, " CumQtd=", report.nCumQtd,
@@ -119,6 +125,7 @@ void TRoteamentoManager::ProcessSignal(const KrellNewOrderRec& order) {
 void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) {
   TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
   TRoteamentoAccount* const account = broker.GetAccountByID(history.strAccountID);
+  if (account && account->IsOfDayBefore(history)) return;
   TellHostHistory(history, account);  // before what the account finds out by it, which is newer
   if (!account && history.ResultType == TReportEndType::OrderHistoryEndAll) {
     broker.OrderHistoryReceived();
@@ -150,13 +157,16 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
       g_RoutingLock.LetOthersIn();  // the account stays
       const bool isOfToday = !account || account->IsOfToday(report);
       const TRoteamentoOrder* const known = account ? account->FindListed(report) : nullptr;
-      const bool isOvertaken = known && account->IsOvertaken(history, report);
-      const bool isNews = known ? !isOvertaken && known->IsNews(report) : isOfToday;
+      const bool isNews = known ? !account->IsOvertaken(history, report) && known->IsNews(report) : isOfToday;
       const bool isWanted = wantsOrders && (isOfToday ? !account || !account->IsRestoring() : wantsHistory);
       if (!isNews && !isWanted) continue;
-      TOrderValues values = isOvertaken ? known->Values() : ValuesOf(report, holder);
-      if (known && IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
-      if (isNews && account && account->HasHistory())
+      TOrderValues values = known && !isNews ? known->Values() : ValuesOf(report, holder);
+      if (known && isNews) {
+        values.Status = known->StatusBy(report);
+        if (IdValue(values.nKestroID) <= 0) values.nKestroID = known->KestroID();
+      }
+      // The first list says how the day stands, and news of what this run has heard of before.
+      if (isNews && account && (account->HasHistory() || (known && known->IsOfThisRun())))
         m_Notices.TellHost([values](IHostRouting& told) { told.OnMissedChange(values); });
       if (wantsOrders) orders.push_back(std::move(values));
     }

@@ -168,9 +168,11 @@ void TRoutingSubscribers::NotifyFinancialResultChange(TCorretora* Corretora, TRo
                                                       TRoteamentoBasicAsset* AccountAsset,
                                                       TFinancialResultChangeType frcType,
                                                       bool bUpdateBrokerage) {
-  Tell(m_lstFinancial, "NotifyFinancialResultChange", kForward,
-       &IFinancialNotifiable::OnFinancialResultChange, Corretora, Account, AccountAsset, frcType,
-       bUpdateBrokerage);
+  m_FinancialRounds.Run("IRoteamentoNotifiable.NotifyFinancialResultChange", m_lstFinancial.Count(), [&] {
+    Tell(m_lstFinancial, "NotifyFinancialResultChange", kForward,
+         &IFinancialNotifiable::OnFinancialResultChange, Corretora, Account, AccountAsset, frcType,
+         bUpdateBrokerage);
+  });
 }
 void TRoutingSubscribers::NotifyReportUpdate(TRoteamentoBasicAccount& Account, uint64_t nOperationID,
                                              bool bCleared) {

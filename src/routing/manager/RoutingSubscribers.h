@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "logging/ListSubscriberU.h"
+#include "logging/TimedRounds.h"
 #include "routing/manager/RoteamentoNotifiableU.h"
 
 namespace kestro {
@@ -115,6 +116,7 @@ class TRoutingSubscribers final {
   TRoutingNotices& m_Notices;
   TListSubscriber<IRoteamentoNotifiable> m_lstRouting;
   TListSubscriber<IBackOfficeNotifiable> m_lstBackOffice;
+  TTimedRounds m_FinancialRounds;
 };
 
 }  // namespace kestro

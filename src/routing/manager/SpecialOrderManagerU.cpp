@@ -94,8 +94,9 @@ void TSpecialOrderManager::SaveStrategyDefinitionsToFile() {
     for (auto& [name, definition] : m_lstStrategyDefinitions) CheckDateTimeStrategyError(definition);
     bytes = WriteStrategyDefinitions(PointersTo(m_lstStrategyDefinitions));
   }
-  CallReported(
+  const bool isSaved = CallReported(
       this, "TSpecialOrderManager.SaveStrategyDefinitionsToFile ERROR=", [&] { m_StrategyFile.Save(bytes); });
+  if (!isSaved) ShowFileError("ErrorSaveStrategy");
 }
 
 void TSpecialOrderManager::LoadStopDefinitionsFromFile() {
@@ -116,9 +117,10 @@ void TSpecialOrderManager::LoadStopDefinitionsFromFile() {
 
 void TSpecialOrderManager::SaveStopDefinitionsToFile() {
   LogProfile("TSpecialOrderManager.SaveStopDefinitionsToFile Path=" + m_StopFile.Path());
-  CallReported(this, "TSpecialOrderManager.SaveStopDefinitionsToFile ERROR=", [&] {
+  const bool isSaved = CallReported(this, "TSpecialOrderManager.SaveStopDefinitionsToFile ERROR=", [&] {
     m_StopFile.Save(WriteStopDefinitions(PointersTo(m_lstStopDefinitions)));
   });
+  if (!isSaved) ShowFileError("ErrorSaveStrategy");
 }
 
 }  // namespace kestro

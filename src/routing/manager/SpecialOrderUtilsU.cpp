@@ -3,13 +3,19 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <memory>
 #include <utility>
 
 #include "core/FileUtilsU.h"
+#include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
+#include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "platform/Guard.h"
+#include "records/NoticeRecords.h"
 #include "records/RecordText.h"
 #include "routing/manager/UserFile.h"
 
@@ -34,6 +40,7 @@ std::vector<Record> Load(TUserFile& file, std::string_view strError, Read&& read
   if (!isSound) {
     records.clear();
     file.KeepOld();
+    ShowFileError("ErrorLoadStrategy");
   }
   return records;
 }
@@ -111,6 +118,15 @@ void WriteRules(TBinaryWriter& writer, const std::vector<StrategyOrderRule>& rul
 }
 
 }  // namespace
+
+void ShowFileError(std::string_view strKey) {
+  const platform::WindowId window = g_MainWindowHandle;
+  if (window == 0) return;
+  SafePostMessage(window, WM_NEW_POPUP,
+                  std::make_unique<GenericPopUp>(
+                      GenericPopUp{.strMessage = TTranslator::Translate("SpecialOrderManagerU", strKey),
+                                   .ntNotification = TNotificationType::ntRoteamento}));
+}
 
 std::vector<StrategyDefinitionRec> LoadStrategyDefinitionsFile(TUserFile& File, bool& bRepaired) {
   constexpr std::string_view error = "TSpecialOrderManager.LoadStrategyDefinitionsFromFile ERROR=";

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "records/SpecialOrderDataTypesU.h"
@@ -9,6 +10,10 @@
 namespace kestro {
 
 class TUserFile;
+
+// Tells the user that a file could not be read or written, where there is a user interface: the text of the
+// special orders with this key.
+void ShowFileError(std::string_view strKey);
 
 // Nothing without a file, or from one that is damaged or of a later program: the next save keeps that.
 //

@@ -40,6 +40,8 @@ bool IsOneOf(TKrellOrderStatus status, std::initializer_list<TKrellOrderStatus> 
   return std::ranges::find(statuses, status) != statuses.end();
 }
 
+bool IsPendingRequest(TKrellOrderStatus status) { return IsOneOf(status, {PendingCancel, PendingReplace}); }
+
 std::string_view StatusOwnerText(TKrellOrderStatus status) {
   if (IsOneOf(status, {Unknown, KrellCreated, CanceledByAdmin, DelayFixGateway, ScheduledOrder}))
     return "Krell";
@@ -199,7 +201,8 @@ bool TRoteamentoOrder::IsOutdated(const KrellOrderRec& KrellOrder) const {
 }
 
 bool TRoteamentoOrder::IsAsReported(const KrellOrderRec& KrellOrder) const {
-  return m_bReported && OrderChecksum(KrellOrder, m_bRoundedPrices) == m_nChecksum &&
+  return m_bReported && CompareDateTimeMs(KrellOrder.dtLastUpdate, LastUpdate()) == 0 &&
+         OrderChecksum(KrellOrder, m_bRoundedPrices) == m_nChecksum &&
          KrellOrder.strSubAccountID == SubConta();
 }
 
@@ -269,7 +272,7 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   m_MessageResult = TOrderEventStatus::Unknown;
   m_nChangingQtd = -1;
   if (EndsChange(ExecType())) m_dChangingPrice = m_dChangingStopPrice = -1;
-  SetStatus(m_Rec.Status);
+  SetStatus(StatusBy(m_Rec));
   RefreshChecksum();
 
   if (last.nQtd != Qtd() || m_nPrevTradedQtd != TradedQtd()) UpdatePreviewOrdersOCO(last.nQtd != Qtd());
@@ -327,6 +330,7 @@ bool TRoteamentoOrder::BeginRequest(TMessageID nMessageID, std::string strMessag
   m_nMessageID = m_nRequestID = nMessageID;
   m_strMessage = std::move(strMessage);
   m_strRefusal.clear();
+  if (!IsPendingRequest(m_Rec.Status)) m_RefusedID.reset();  // else it explains that status
   m_bNewTrade = false;
   m_nPrevTradedQtd = TradedQtd();
   SetStatus(ClientCreated);
@@ -358,9 +362,8 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
 
   if (m_bRequestPending) {
     // The order is in the market as before; only the user has to know.
-    std::string refusal = m_strMessage;
     ForgetRequest();
-    m_strRefusal = std::move(refusal);
+    EndRequest(MessageResult.nMessageID, MessageResult.strMessage);
   } else if (m_nCreationID != TMessageID::None && m_nMessageID == m_nCreationID &&
              !IsClosedStatus(m_Status) && !IsActiveStatus(m_Status)) {
     // Some reports may have come of its way, but it has not arrived.
@@ -375,6 +378,8 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
           " Status=", KrellOrderStatusToString(m_Status), " LastEventID=", LastEventID(),
           " LastUpdate=", DateToLogString(LastUpdate()), " CloseDate=", DateToLogString(CloseDate())));
     }
+  } else {
+    EndRequest(MessageResult.nMessageID, MessageResult.strMessage);
   }
 }
 
@@ -386,7 +391,18 @@ void TRoteamentoOrder::ForgetRequest() {
   m_strMessage = m_Rec.strMessage;
   m_nMessageID = m_Rec.nMessageID;
   m_MessageResult = TOrderEventStatus::Unknown;
-  SetStatus(m_Rec.Status);
+  SetStatus(StatusBy(m_Rec));
+}
+
+void TRoteamentoOrder::EndRequest(TMessageID nMessageID, std::string strText) {
+  m_RefusedID = IsPendingRequest(m_Rec.Status) ? m_Rec.nMessageID : nMessageID;
+  SetRefusal(std::move(strText));
+  if (!m_bRequestPending) SetStatus(StatusBy(m_Rec));
+}
+
+TKrellOrderStatus TRoteamentoOrder::StatusBy(const KrellOrderRec& KrellOrder) const {
+  if (!IsPendingRequest(KrellOrder.Status) || m_RefusedID != KrellOrder.nMessageID) return KrellOrder.Status;
+  return KrellOrder.nCumQtd > 0 ? PartiallyFilled : New;
 }
 
 bool TRoteamentoOrder::IsRefused() const {

@@ -68,6 +68,11 @@ class TRoteamentoOrder final {
   void SetExpired(TDateTime dtClose);
   void ForgetRequest();  // its answer will not come: the order is as it was reported
   void SetRefusal(std::string strText) { m_strRefusal = std::move(strText); }  // of an earlier request
+  // The server has refused to change or to cancel it: the order goes on, though it may be reported as pending
+  // for that request.
+  void EndRequest(TMessageID nMessageID, std::string strText);
+  // It was sent by another clock than the server's.
+  void SetDate(TDateTime dtDate) { m_Rec.dtCreationDate = m_Rec.dtLastUpdate = m_dtLastQueueEvent = dtDate; }
   void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
   void SetNamed() { m_nClockNamed = platform::BootNanoseconds(); }  // the server still has it
   void Distrust();  // the next report counts, however old it is
@@ -120,12 +125,15 @@ class TRoteamentoOrder final {
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
   // For a later session, whatever was asked of it since.
   bool IsScheduled() const { return m_Rec.Status == TKrellOrderStatus::ScheduledOrder; }
-  bool IsReported() const { return m_bReported; }            // the server has told of it
+  bool IsReported() const { return m_bReported; }                               // the server has told of it
+  bool IsOfThisRun() const { return m_nClockSent != 0 || m_nClockNamed != 0; }  // not of files alone
   bool IsRefused() const;                                    // and nothing of it was ever traded
   bool IsOutdated(const KrellOrderRec& KrellOrder) const;    // the order has gone on since that report
-  bool IsAsReported(const KrellOrderRec& KrellOrder) const;  // as far as checksums tell
+  bool IsAsReported(const KrellOrderRec& KrellOrder) const;  // as far as its time and sums tell
   // Whether a report says what hosts cannot know yet.
   bool IsNews(const KrellOrderRec& KrellOrder) const;
+  // What a report says of it, without a request that was refused since.
+  TKrellOrderStatus StatusBy(const KrellOrderRec& KrellOrder) const;
   bool IsRequestPending() const { return m_bRequestPending; }
   // It is open, and waits for its first report or for one that ends a request.
   bool IsUnanswered() const { return !IsClosed() && (!m_bReported || m_bRequestPending); }
@@ -255,6 +263,7 @@ class TRoteamentoOrder final {
   TMessageID m_nMessageID = TMessageID::None;
   TMessageID m_nCreationID = TMessageID::None;  // the request that created it, when that was sent from here
   TMessageID m_nRequestID = TMessageID::None;   // the last one from here to change or cancel it
+  std::optional<TMessageID> m_RefusedID;        // the last one that came to nothing
   TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
   bool m_bReported = false, m_bRequestPending = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers

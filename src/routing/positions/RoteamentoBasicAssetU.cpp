@@ -389,10 +389,16 @@ bool TRoteamentoBasicAsset::AreResultsFollowed() const {
 }
 
 void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset&) {
-  if (!HasAnyPosition()) return;
-  m_Position.OnPriceChange();
-  const IRoutingEvents* const events = g_RoutingEvents;
-  if (events && AreResultsFollowed() && !events->IsHeavyLoading()) RequestFinancialResultUpdate();
+  const bool isHeld = HasAnyPosition();
+  if (isHeld) m_Position.OnPriceChange();
+  IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || !AreResultsFollowed() || events->IsHeavyLoading()) return;
+  // What has open orders alone is shown, too, unless the user wants positions only.
+  const auto isShown = [&] {
+    return !g_RoutingSettings.ShowOnlyPositonAsset &&
+           events->GetAssetOrderNumber(m_AssetID, GetAccountDesc(), TKrellOrderSide::Unknown) != 0;
+  };
+  if (isHeld || isShown()) RequestFinancialResultUpdate();
 }
 
 TFinancialResultChangeType TRoteamentoBasicAsset::ResultChangeType() const {

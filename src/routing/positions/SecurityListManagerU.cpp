@@ -89,6 +89,14 @@ std::optional<std::string> ListID(const SecurityList& request) {
   }
 }
 
+// These exchanges are one market.
+constexpr std::string_view kMarrowickExchanges = "R\\`";
+
+bool AsksForMarrowick(const SecurityList& request) {
+  return request.slType == slslExchangeTickers && request.ntType == TBrevantiType::ntUnknown &&
+         kMarrowickExchanges.find(static_cast<char>(request.nBolsa)) != std::string_view::npos;
+}
+
 void LogRequest(std::string_view what, const SecurityList& request) {
   LogKestro(RecordText("TSecurityListManager.RequestSecurityList: [", what, "] | Ticker=\"",
                        request.strTicker, "\" Exchange=", ExchangeToStr(request.nBolsa),
@@ -135,7 +143,7 @@ TSecurityAssetIDList* TSecurityListManager::FindList(const SecurityList& Request
   const auto [list, isNew] = m_dctLists.try_emplace({Request.slType, *id});
   if (isNew && (Request.slType == slslExchangeTickers || Request.slType == slSearch))
     list->second = LoadSecurityList(Request.slType, *id).value_or(TSecurityAssetIDList{});
-  if (!list->second.empty()) return &list->second;
+  if (!list->second.empty()) return AsksForMarrowick(Request) ? &JoinMarrowick() : &list->second;
   const auto known = [&](TSecurityListType type) {
     const auto found = m_dctLists.find({type, *id});
     return found != m_dctLists.end() && !found->second.empty() ? &found->second : nullptr;
@@ -146,6 +154,20 @@ TSecurityAssetIDList* TSecurityListManager::FindList(const SecurityList& Request
   list->second = *known(slOptionBuy);
   std::ranges::copy(*known(slOptionSell), std::back_inserter(list->second));
   return &list->second;
+}
+
+// All tickers that are known of the market, whichever of its exchanges was asked for.
+TSecurityAssetIDList& TSecurityListManager::JoinMarrowick() {
+  TSecurityAssetIDList& joined = m_dctLists[{slslExchangeTickers, "Marrowick"}];
+  joined.clear();
+  for (const char exchange : kMarrowickExchanges) {
+    const SecurityList part{.nBolsa = static_cast<uint8_t>(exchange),
+                            .slType = slslExchangeTickers,
+                            .ntType = TBrevantiType::ntUnknown};
+    const auto known = m_dctLists.find({slslExchangeTickers, *ListID(part)});
+    if (known != m_dctLists.end()) std::ranges::copy(known->second, std::back_inserter(joined));
+  }
+  return joined;
 }
 
 // Of both kinds of options only the one is asked for that is not there.

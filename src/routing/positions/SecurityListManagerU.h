@@ -53,6 +53,7 @@ class TSecurityListManager final {
 
   void AddResult(TResultSecurityList Result);
   TSecurityAssetIDList* FindList(const SecurityList& Request);
+  TSecurityAssetIDList& JoinMarrowick();
   TSecurityListType TypeToAsk(const SecurityList& Request) const;
 
   std::map<TKey, TSecurityAssetIDList> m_dctLists;  // empty ones are still to come

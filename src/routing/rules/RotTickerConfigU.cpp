@@ -2,10 +2,12 @@
 #include <cmath>
 #include <cstring>
 
+#include "assets/ITickerInfoManager.h"
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/Format.h"
 #include "core/MathUtilsU.h"
 #include "core/Text.h"
+#include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
@@ -139,15 +141,23 @@ RotAssetConfigType ReadTicker(const TTickerKey& key, const TAssetIdentifier& id)
   return config;
 }
 
+// "PETR4_B_0", or a ticker alone: the asset that is traded under it. Empty when there is none.
+TAssetIdentifier AssetOfKey(const std::string& name) {
+  if (name.find('_') != name.npos) return StrToAssetIdentifier(name);
+  IDataLoader* const loader = g_DataLoader;
+  const ITickerInfoManager* const infos = loader ? loader->GetTickerInfoManager() : nullptr;
+  const TAssetIdentifier id = infos ? infos->GetAssetIDFromTicker(name, false) : TAssetIdentifier::Empty();
+  return id.nBolsa != ' ' ? id : TAssetIdentifier::Empty();
+}
+
 }  // namespace
 
 void TRotConfigManager::LoadTickerConfig() {
   m_lstAtivosConfig.clear();
   const platform::RegistryKey tickers(RegistryPaths().strRoteamentoKey + "TickerConfig\\");
   for (const std::string& name : RegReadSubkeys(tickers)) {
-    if (name.find('_') == name.npos) continue;  // names no asset
-    const TAssetIdentifier id = StrToAssetIdentifier(name);
-    if (GetRotConfig(id)) continue;
+    const TAssetIdentifier id = AssetOfKey(name);
+    if (id.strTicker.empty() || GetRotConfig(id)) continue;
     CallReported(this, "LoadTickerConfig Ticker= " + name + " ",
                  [&] { m_lstAtivosConfig.push_back(ReadTicker(TTickerKey(tickers.Subkey(name)), id)); });
   }

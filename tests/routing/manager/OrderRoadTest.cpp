@@ -42,6 +42,14 @@ TEST(RoutingManagerOrders, LeaveAndComeBackAsReports) {
     EXPECT_EQ(world.Host.Orders.back().strTitular, "Ana");
     EXPECT_EQ(world.Manager->GetOrder("S" + IdToStr(id), TLocalOrderID::None)->TradedQtd(), 100);
     EXPECT_EQ(world.Account()->OrdersToday().Count(), 1u);
+
+    // A program around the library may have it told again.
+    world.Host.Orders.clear();
+    SafePostMessage(world.Manager->GetHandle(), WM_REFRESH_ORDER_STATUS,
+                    std::make_unique<std::string>("S" + IdToStr(id)), IdValue(kBroker));
+    world.Settle();
+    ASSERT_EQ(world.Host.Orders.size(), 1u);
+    EXPECT_EQ(world.Host.Orders[0].nKestroID, id);
   });
 }
 

@@ -1,4 +1,6 @@
+#include "api/Logs.h"
 #include "logging/ListSubscriberU.h"
+#include "logging/LogStartU.h"
 #include "records/BackOfficeRecords.h"
 #include "records/RiskRecords.h"
 #include "records/SubAccountRecords.h"
@@ -51,6 +53,19 @@ TEST(RoutingServices, LastBalanceWaitsForItsAccount) {
     EXPECT_EQ(world.Account()->Position()->AccountBalance()->curAvailable, 20);
     EXPECT_EQ(world.Account()->TesouroTitles().size(), 1u);
   });
+}
+
+TEST(RoutingServices, WhatNeverFoundItsAccountIsInTheLog) {
+  InitializeLogs();
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.Manager->SafeAddFinancialBalanceResult(Balance("ACC9", 10));
+    world.Manager->SafeAddTesouroUserTitles({kBroker, "ACC9", {{}}});
+    world.Settle();
+  });
+  FinalizeLogs();
+  EXPECT_NE(test::ReadLogs().find("PendingTesouro=1 PendingFinancialBalance=1 PendingStrategy=0"),
+            std::string::npos);
 }
 
 TEST(RoutingServices, RefusalsReachTheHost) {

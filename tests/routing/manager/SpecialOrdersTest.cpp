@@ -1,6 +1,8 @@
 #include "core/FileUtilsU.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "platform/Files.h"
+#include "records/NoticeRecords.h"
 #include "records/RoutingRequestRecords.h"
 #include "routing/manager/ManagerWorld.h"
 #include "routing/manager/SpecialOrderManagerU.h"
@@ -211,9 +213,20 @@ TEST(SpecialOrders, FilesMayEndAnywhere) {
       }
     }
 
+    std::vector<std::string> told;  // where there is a user interface
+    const platform::Window window([&](platform::Message& message) {
+      if (const auto notice = message.Take<GenericPopUp>()) told.push_back(notice->strMessage);
+    });
+    const auto take = [&] {
+      platform::Message message;
+      while (platform::PeekMessage(message)) platform::DispatchMessage(message);
+      return std::exchange(told, {});
+    };
+    g_MainWindowHandle = window.Id();
     const std::string damaged = TFile(2, 2).Strategy(strategy).Bytes();
     Put(kStrategies, damaged);
     TSpecialOrderManager manager;
+    EXPECT_EQ(take(), std::vector{TTranslator::Translate("SpecialOrderManagerU", "ErrorLoadStrategy")});
     EXPECT_EQ(FilesLike(kStrategies).size(), 1U) << "stays until its place is needed";
     manager.AddDefinition(strategy);
     manager.AddDefinition(strategy);
@@ -223,6 +236,13 @@ TEST(SpecialOrders, FilesMayEndAnywhere) {
                   FilesLike(kStrategies)[0]),
               damaged);
     EXPECT_EQ(TUserFile(kStrategies).Read(), TFile(2, 1).Strategy(strategy).Bytes());
+
+    EXPECT_EQ(take().size(), 0u);
+    platform::DeleteFile(TUserFile(kStrategies).Path());
+    platform::CreateFolders(TUserFile(kStrategies).Path());  // in its way
+    manager.AddDefinition(strategy);
+    EXPECT_EQ(take(), std::vector{TTranslator::Translate("SpecialOrderManagerU", "ErrorSaveStrategy")});
+    g_MainWindowHandle = 0;
   });
 }
 

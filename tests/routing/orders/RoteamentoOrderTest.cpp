@@ -126,6 +126,21 @@ TEST_F(RoteamentoOrder, LivesOnWhenARefusalComesAfterAReport) {
   EXPECT_FALSE(order.IsClosed());
 }
 
+// The server goes on saying that the refused request is on its way, while the next one gets lost.
+TEST_F(RoteamentoOrder, CanBeCancelledAfterARefusalThoughTheNextRequestIsLost) {
+  TRoteamentoOrder order(m_Account, Report(1, New));
+  order.AddCancel(kCancel);
+  KrellOrderRec pending = Report(2, PendingCancel);
+  pending.nMessageID = kCancel;
+  order.UpdateOrder(pending);
+  EXPECT_FALSE(order.CanBeCancelled());
+  order.NewMessageResult(Result(kCancel, TOrderEventStatus::RejectedMarket));
+  EXPECT_TRUE(order.CanBeCancelled());
+  order.AddCancel(kSecond);
+  order.ForgetRequest();
+  EXPECT_TRUE(order.CanBeCancelled());
+}
+
 TEST_F(RoteamentoOrder, IsNotCreatedWhenTheServerRefusesIt) {
   TRoteamentoOrder order(m_Account, Request(), false);
   order.NewMessageResult(Result(kCreation, TOrderEventStatus::SentToBroker, "Sent"));

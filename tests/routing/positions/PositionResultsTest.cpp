@@ -230,6 +230,21 @@ TEST_F(AccountResults, FollowQuotesOnlyForThoseWhoWatch) {
   Stock().UpdateFinancialResult();
   Assets.SetPrice(kStock, 14);
   EXPECT_EQ(Events.nRefreshes, 2);
+
+  // Open orders alone count where more than positions is shown.
+  Stock().UpdateFinancialResult();
+  AccountOpenPositionRec flat = Open(100, 10);
+  flat.apIntraday = flat.apConsolidated = {};
+  Account.Position->UpdateOpenPosition(flat);
+  Assets.SetPrice(kStock, 15);
+  EXPECT_EQ(Events.nRefreshes, 2);
+  Events.nOpenOrders = 100;
+  g_RoutingSettings.ShowOnlyPositonAsset = true;
+  Assets.SetPrice(kStock, 16);
+  EXPECT_EQ(Events.nRefreshes, 2);
+  g_RoutingSettings.ShowOnlyPositonAsset = false;
+  Assets.SetPrice(kStock, 17);
+  EXPECT_EQ(Events.nRefreshes, 3);
 }
 
 TEST_F(AccountResults, KeepWhatTheBackOfficeHolds) {

@@ -73,19 +73,33 @@ TEST(SecurityLists, AreAskedForOnce) {
     EXPECT_EQ(feed.nAsked, 2);
 
     // Whoever wants both waits for both.
-    const auto answer = [](TSecurityListType type, const char* ticker) {
+    const auto answerTo = [](const SecurityList& request, const char* ticker) {
       auto result = std::make_unique<TResultSecurityList>();
-      result->Security = {"PETR4", 66, type};
-      result->AssetList = TSecurityAssetIDList{{.AssetID = {ticker, 66, 0}}};
+      result->Security = request;
+      result->AssetList = TSecurityAssetIDList{{.AssetID = {ticker, request.nBolsa, 0}}};
       SafePostMessage(g_hSecurityListWnd, WM_ASSET_SECURITY_LIST, std::move(result));
       platform::Message message;
       while (platform::PeekMessage(message)) platform::DispatchMessage(message);
+    };
+    const auto answer = [&](TSecurityListType type, const char* ticker) {
+      answerTo({"PETR4", 66, type}, ticker);
     };
     asker.nCount = 0;
     answer(TSecurityListType::slOptionSell, "PETRO385");
     EXPECT_EQ(asker.nCount, 1);
     answer(TSecurityListType::slOptionBuy, "PETRC385");
     EXPECT_EQ(asker.nCount, 1 + 2 * 1 + 2);
+
+    // Some exchanges are one market.
+    asker.nCount = 0;
+    for (const uint8_t exchange : {'R', '`'}) {
+      const SecurityList tickers{.nBolsa = exchange,
+                                 .slType = TSecurityListType::slslExchangeTickers,
+                                 .ntType = TBrevantiType::ntUnknown};
+      manager.RequestSecurityList(&asker, tickers);
+      answerTo(tickers, "EURUSD");
+    }
+    EXPECT_EQ(asker.nCount, 1 + 2);
   });
   g_DataFeeder = nullptr;
 }

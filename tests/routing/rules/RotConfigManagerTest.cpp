@@ -212,7 +212,9 @@ TEST(RotConfigManager, PresetsOfATickerAreWholeLots) {
     RegWriteBytes(ticker, "Quantidade4V3", "123456789");  // too long for a quantity
     RegWriteStringPath(ticker, "StopOffset", "0,5");
     RegWriteBytes(ticker, "Conta", "binary");
-    RegWriteIntegerPath(Key() + "TickerConfig\\NOKEY", "Version", 3);
+    market.Describe({.AssetID = {"VALE3", 'B', 0}});
+    for (const char* const name : {"VALE3", "UNKNOWN"})
+      RegWriteIntegerPath(Key() + "TickerConfig\\" + name, "Version", 3);
 
     TRotConfigManager config;
     config.LoadTickerConfig();
@@ -224,7 +226,8 @@ TEST(RotConfigManager, PresetsOfATickerAreWholeLots) {
     EXPECT_EQ(preset->dStopOffset, 0.5);
     EXPECT_TRUE(preset->bUseDefStopOffset);
     EXPECT_FALSE(preset->bUseDefaultAcc) << "a damaged value is missing, the others count";
-    EXPECT_EQ(config.GetRotConfig({"IBOV", 'B', 0}), nullptr) << "a key without an exchange names no asset";
+    EXPECT_TRUE(config.GetRotConfig({"VALE3", 'B', 0})) << "where it is traded";
+    EXPECT_FALSE(config.GetRotConfig({"IBOV", 'B', 0})) << "a ticker that is traded nowhere names no asset";
     EXPECT_EQ(config.GetRotConfigMaxQtd({"PETR4", 'B', 0}), 10'000);
 
     RegWriteBoolPath(ticker, "UseMaxQtd", true);
