@@ -22,9 +22,6 @@
 namespace kestro {
 namespace {
 
-constexpr size_t kMaxTickerLength = 10;
-constexpr size_t kMaxExchangeLength = 1;
-
 void RequireArgument(bool condition) {
   if (!condition) throw TResultCode{BX_INVALID_ARGS};
 }
@@ -41,12 +38,10 @@ IDataLoader& RequireDataLoader() {
   return *loader;
 }
 
-// The asset that two texts of a host name. Either text may be empty: the asset is then refused later on.
+// Either text may be empty: the asset is then refused later on.
 TAssetIdentifier TickerArgument(const char16_t* ticker, const char16_t* exchange) {
-  RequireArgument(ticker && exchange);
-  const std::string strTicker = TextFromHost(ticker), strExchange = TextFromHost(exchange);
-  RequireArgument(TextLength(strTicker) <= kMaxTickerLength && TextLength(strExchange) <= kMaxExchangeLength);
-  return {UpperCase(strTicker), StrToExchange(UpperCase(strExchange)), 0};
+  RequireArgument(ticker && exchange && FitAssetID(ticker, exchange));
+  return MakeAssetIDFromStrings(ticker, exchange);
 }
 
 // For requests, which need both texts.

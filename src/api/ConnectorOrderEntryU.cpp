@@ -126,10 +126,8 @@ int64_t SendLegacyOrder(std::string_view context, const char16_t* account, const
         const TSessionLease session;
         const TRoutingModel model;
         RequireArgument(IsAssetNamed(ticker, exchange), BX_INVALID_ARGS, kUnknownAsset);
-        const TAssetIdentifier asset{UpperCase(TextFromHost(ticker)),
-                                     StrToExchange(UpperCase(TextFromHost(exchange))), 0};
-        return SendOrderForAccount(model, model.Account(broker, account, BX_INVALID_ARGS), password, asset,
-                                   order);
+        return SendOrderForAccount(model, model.Account(broker, account, BX_INVALID_ARGS), password,
+                                   MakeAssetIDFromStrings(ticker, exchange), order);
       },
       HandleApiException);
 }

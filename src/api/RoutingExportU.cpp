@@ -60,13 +60,9 @@ TRoteamentoBasicAccount& TRoutingModel::Account(const TConnectorAccountIdentifie
 }
 
 TAssetIdentifier AssetArgument(const char16_t* ticker, const char16_t* exchange) {
-  constexpr size_t kMaxTickerLength = 10;
-  constexpr size_t kMaxExchangeLength = 1;
   RequireTexts(kUnknownAsset, ticker, exchange);
-  const std::string strTicker = TextFromHost(ticker), strExchange = TextFromHost(exchange);
-  RequireArgument(TextLength(strTicker) <= kMaxTickerLength && TextLength(strExchange) <= kMaxExchangeLength,
-                  BX_INVALID_ARGS, kUnknownAsset);
-  return {UpperCase(strTicker), StrToExchange(UpperCase(strExchange)), 0};
+  RequireArgument(FitAssetID(ticker, exchange), BX_INVALID_ARGS, kUnknownAsset);
+  return MakeAssetIDFromStrings(ticker, exchange);
 }
 
 void FillAccountIdentifier(TConnectorAccountIdentifierOut& out, TBrokerID broker, std::string_view account,

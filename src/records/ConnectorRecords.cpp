@@ -6,6 +6,14 @@
 
 namespace kestro {
 
+TAssetIdentifier MakeAssetIDFromStrings(const char16_t* ticker, const char16_t* exchange) {
+  return {UpperCase(TextFromHost(ticker)), StrToExchange(UpperCase(TextFromHost(exchange))), 0};
+}
+
+bool FitAssetID(const char16_t* ticker, const char16_t* exchange) {
+  return TextLength(TextFromHost(ticker)) <= 10 && TextLength(TextFromHost(exchange)) <= 1;
+}
+
 TAssetIdentifier ConnectorAssetToAssetIdentifier(const TConnectorAssetIdentifier& asset) {
   return {UpperCase(Trim(TextFromHost(asset.Ticker))), StrToExchange(TextFromHost(asset.Exchange)), 0};
 }

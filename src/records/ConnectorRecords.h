@@ -12,6 +12,10 @@
 // room for nothing.
 namespace kestro {
 
+// The asset that two texts of a host name. What they don't say is empty, or "0" for the exchange.
+TAssetIdentifier MakeAssetIDFromStrings(const char16_t* ticker, const char16_t* exchange);
+// Whether they are no longer than most functions take them: 10 characters and one.
+bool FitAssetID(const char16_t* ticker, const char16_t* exchange);
 TAssetIdentifier ConnectorAssetToAssetIdentifier(const TConnectorAssetIdentifier& asset);
 
 // The codes of version 0 of TConnectorSendOrder.
