@@ -3,7 +3,9 @@
 #include <optional>
 #include <thread>
 
+#include "api/Logs.h"
 #include "core/RegistryUtilsU.h"
+#include "logging/LogStartU.h"
 #include "routing/accounts/AccountServer.h"
 #include "routing/orders/RoutingLock.h"
 #include "support/PositionAge.h"
@@ -376,6 +378,34 @@ TEST_F(Wallets, HaveTheLimitsThatTheUserHasSet) {
     EXPECT_EQ(m_Manager->FindOwnWallet(1)->ControlRisk().dLossPosition, 250);
     EXPECT_FALSE(m_Manager->FindOwnWallet(2)->ControlRisk().bBlockLossPosition);
   });
+}
+
+// Support finds out by it where a position has gone.
+TEST_F(Wallets, AreFollowedInTheLog) {
+  InitializeLogs();
+  Run([&] {
+    List({});
+    m_Manager->SafeAddWalletOpenPosition(Open(1, 100));
+    Settle();
+    TNewWallet gone = Wallet(5);
+    gone.bDelete = true;
+    List({Wallet(1), gone});
+    List({});
+  });
+  FinalizeLogs();
+  const std::string log = test::ReadLogs(), list = "TWalletManager.UpdateFullHistory : ";
+  for (const std::string& line :
+       {std::string("TWalletManager.UpdateOpenPosition : WALLET NOT FOUND : WalletID=1 AssetID=PETR4_B_0"),
+        list + "Beginning updating wallets : BrokerID=7 Conta=4711 SubConta= WalletCount=3",
+        list + "NEW : WalletID=1 WalletName=W1 WalletType=CreatedByUser Conta=4711 SubConta=",
+        list + "NOT FOUND : WalletID=5", list + "UPDATED : WalletID=99",
+        list + "Finished updating wallets : BrokerID=7 Conta=4711 SubConta= TotalWallets=2 nNew=1 nRemoved=0 "
+               "nUpdated=1 nPending=0",
+        std::string("TWalletManager.ProcessPendingPosition : Begin"),
+        std::string("TWalletManager.UpdateOpenPosition : WalletID=1 WalletName=W1 PositionAsset=PETR4_B_0"),
+        list + "INVALID : WalletID=1 WalletName=W1 WalletType=CreatedByUser"}) {
+    EXPECT_NE(log.find(line), std::string::npos) << line;
+  }
 }
 
 TEST_F(Wallets, OutlastARun) {

@@ -76,6 +76,7 @@ TRoteamentoManager::TRoteamentoManager()
 void TRoteamentoManager::AfterCreate() {
   InModel([this] {
     LogRoteamento("TRoteamentoManager.AfterCreate Start");
+    LogRoteamento("TRoteamentoManager.AfterCreate LoadFromReg");
     LoadFromReg();
     LogRoteamento("TRoteamentoManager.AfterCreate LoadFromFile");
     LoadCorretorasFromFile();
@@ -84,6 +85,7 @@ void TRoteamentoManager::AfterCreate() {
       broker->PopulateDictionaryWithLoadedAccountsFromFile();
       m_BrokerSecurityLists.Request(*broker);
     }
+    LogRoteamento("TRoteamentoManager.AfterCreate LoadGroupAccounts");
     LoadGroupAccounts();
     m_Subscribers.AddRoteamentoSubscriber(&m_RoteamentoAlarm);
     if (TRotConfigManager* const settings = g_RotConfigManager) settings->AddSubscriber(this);

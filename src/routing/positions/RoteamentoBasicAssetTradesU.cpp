@@ -100,7 +100,7 @@ bool TRoteamentoBasicAsset::DeleteOrder(const TRoteamentoOrder& Order, bool bRem
 }
 
 void TRoteamentoBasicAsset::ClearOrders(bool bClearTrades) {
-  LogRoteamento(RecordText("TRoteamentoAccountAsset.ClearOrdersData ", GetAccountDesc().ToLogString(),
+  LogRoteamento(RecordText(ClassName(), ".ClearOrdersData ", GetAccountDesc().ToLogString(),
                            " Asset=", m_AssetID.ToString(), " bClearTrades=", bClearTrades));
   const auto before = LoggedStatistics();
   m_TradesToday.Clear();

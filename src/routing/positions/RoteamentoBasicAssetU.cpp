@@ -426,18 +426,31 @@ void TRoteamentoBasicAsset::BeginRecount(bool bOperations) {
   if (ComputesBrokerage()) m_curTodayBrokerage = {};
 }
 
+// What was held before today; short positions are negative.
+int64_t TRoteamentoBasicAsset::CarriedOver() const {
+  if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated) return 0;
+  const int64_t bought = SubtractWrapping(m_Total.nBuyQtd, m_Intraday.nBuyQtd);
+  return bought > 0 ? bought : -std::max<int64_t>(SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd), 0);
+}
+
 void TRoteamentoBasicAsset::AddCustodyOperation() {
-  if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated) return;
-  const int64_t bought = SubtractWrapping(m_Total.nBuyQtd, m_Intraday.nBuyQtd),
-                sold = SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd);
-  const TTradedAsset* const asset =
-      bought > 0 || sold > 0 ? GetAssetRef(TPositionType::ptUndefined) : nullptr;
-  const double price = asset ? GetLastClose(*asset) : 0;
-  if (bought > 0) {
-    m_OpenOperations.AddCustody(TKrellOrderSide::Buy, bought, price, m_dtRefToday);
-  } else if (sold > 0) {
-    m_OpenOperations.AddCustody(TKrellOrderSide::Sell, sold, price, m_dtRefToday);
-  }
+  const int64_t carried = CarriedOver();
+  if (carried == 0) return;
+  const TTradedAsset* const asset = GetAssetRef(TPositionType::ptUndefined);
+  m_OpenOperations.AddCustody(carried > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell, std::abs(carried),
+                              asset ? GetLastClose(*asset) : 0, m_dtRefToday);
+}
+
+void TRoteamentoBasicAsset::LogUnknownCustody() const {
+  const int64_t carried = std::abs(CarriedOver());
+  if (m_curOpenBrokerage.raw == 0 || carried == 0 || carried == std::abs(m_Custody.nQtd)) return;
+  LogRotOptional(RecordText(ClassName(), ".RecalcOpenBrokerage : AssetID=", m_AssetID.ToString(),
+                            " OrdersOnOpenOperations=", m_OpenOperations.Count(), " OpenBrokerage=",
+                            m_curOpenBrokerage, " QtdCustodia=", m_Custody.nQtd, " QtdSaldo=", carried));
+}
+
+std::string_view TRoteamentoBasicAsset::ClassName() const {
+  return GetAccountDesc().nWalletID != 0 ? "TRoteamentoWalletAsset" : "TRoteamentoAccountAsset";
 }
 
 void TRoteamentoBasicAsset::Recount(const TRoteamentoOrder& Order, bool bOperations) {
@@ -453,6 +466,7 @@ void TRoteamentoBasicAsset::Recount(const TRoteamentoOrder& Order, bool bOperati
 void TRoteamentoBasicAsset::EndRecount() {
   if (ComputesBrokerage()) {
     m_curOpenBrokerage = m_OpenOperations.Brokerage();
+    LogUnknownCustody();
   } else {
     TakeServerBrokerage();
   }

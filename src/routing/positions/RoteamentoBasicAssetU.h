@@ -296,7 +296,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void RecalcStatistics(const std::optional<TTradeStatistics>& Before);
   std::optional<TZeroOrder> ZeroOrder() const;
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
+  int64_t CarriedOver() const;
   void AddCustodyOperation();
+  void LogUnknownCustody() const;      // the back office knows another one
+  std::string_view ClassName() const;  // as the log knows it: wallets have assets of their own
 
   mutable std::map<std::string, double> m_dctAvgConversions;  // the last one by currency, for the log
   mutable int64_t m_LastQtdAvailable = 0;                     // the same

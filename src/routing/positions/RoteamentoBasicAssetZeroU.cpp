@@ -90,8 +90,16 @@ std::optional<TRoteamentoBasicAsset::TZeroOrder> TRoteamentoBasicAsset::ZeroOrde
 
 void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
   if (!m_ZeroOrder || !m_ZeroOrder->Is(Order)) return;
-  if (Order.IsClosed()) return m_ZeroOrder.reset();
-  m_ZeroOrder.emplace(Order);
+  if (!Order.IsClosed()) {
+    m_ZeroOrder.emplace(Order);
+    return;
+  }
+  m_ZeroOrder.reset();
+  // The position that contains its last fill may still have to come.
+  const int64_t told = m_LastTold.nEventID, last = Order.LastEventID();
+  LogRoteamento(RecordText(ClassName(), ".UpdateZeroOrder : ", GetAccountDesc().ToLogString(),
+                           " PendingEventID=", last > told ? last : 0, " PosEventID=", told,
+                           " OrderEventID=", last));
 }
 
 void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClOrdID) {
@@ -102,10 +110,11 @@ void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClO
 void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) std::erase(m_lstPendingCancelResponse, Order.ClOrdID());
   IRoutingEvents* const events = g_RoutingEvents;
-  const bool isPending = !std::holds_alternative<std::monostate>(m_PendingOrder);
-  if (!isPending || !events || !m_lstPendingCancelResponse.empty() || HasPendingCancelOrders()) return;
-  LogRoteamento(RecordText("TRoteamentoAccountAsset.UpdateCancelOrders : ", GetAccountDesc().ToLogString(),
-                           " AssetID=", m_AssetID.ToString()));
+  if (std::holds_alternative<std::monostate>(m_PendingOrder) || !events) return;
+  const bool isAwaited = !m_lstPendingCancelResponse.empty(), isCancelling = HasPendingCancelOrders();
+  LogRoteamento(RecordText(ClassName(), ".UpdateCancelOrders : ", GetAccountDesc().ToLogString(), " AssetID=",
+                           m_AssetID.ToString(), " CancelResp=", isAwaited, " NotPending=", !isCancelling));
+  if (isAwaited || isCancelling) return;
   TPendingPositionOrder order = std::exchange(m_PendingOrder, {});
   if (ZeroOrderRec* const zero = std::get_if<ZeroOrderRec>(&order)) {
     events->ZeroAfterCancels(std::move(*zero));
