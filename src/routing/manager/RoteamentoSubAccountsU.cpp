@@ -16,7 +16,8 @@ namespace {
 
 constexpr size_t kManyAccounts = 10;  // from which the subscribers are told once for all
 
-// Applies a list to its account, which is made when it is not known yet, and tells whoever wants to know.
+// Applies a list to its account, which is made when it is not known yet, tells whoever wants to know, and
+// goes on with what had to wait for it.
 template <class Apply, class Notify>
 void UpdateSubAccounts(TRoteamentoManager& manager, TBrokerID nBrokerID, const std::string& strAccountID,
                        std::string_view strName, const std::string& strWhat, Apply&& apply, Notify&& notify) {
@@ -26,6 +27,7 @@ void UpdateSubAccounts(TRoteamentoManager& manager, TBrokerID nBrokerID, const s
   if (changed) std::invoke(notify, manager.Subscribers(), broker, *account);
   LogRoteamento(RecordText("TRoteamentoManager.", strName, " : Corretora=", nBrokerID,
                            " Conta=", strAccountID, strWhat, " Notify=", changed));
+  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountList(TRoteamentoManager& manager, TBrokerID nBrokerID,
@@ -35,7 +37,6 @@ void ProcessSubAccountList(TRoteamentoManager& manager, TBrokerID nBrokerID,
       RecordText(" Count=", list.lstSubAccounts.size()),
       [&](TRoteamentoAccount& account) { return account.UpdateSubAccountDefinition(list.lstSubAccounts); },
       &TRoutingSubscribers::NotifySubAccountList);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 void ProcessSubAccountPlanList(TRoteamentoManager& manager, TBrokerID nBrokerID,
                                const KrellSubAccountPlanReturn& list) {
@@ -46,7 +47,6 @@ void ProcessSubAccountPlanList(TRoteamentoManager& manager, TBrokerID nBrokerID,
         return account.Plans().UpdateSubAccountPlanDefinition(list.lstSubAccountPlans);
       },
       &TRoutingSubscribers::NotifySubAccountPlan);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountAssetClass(TRoteamentoManager& manager, TBrokerID nBrokerID,
@@ -58,7 +58,6 @@ void ProcessSubAccountAssetClass(TRoteamentoManager& manager, TBrokerID nBrokerI
         return account.Plans().UpdateSubAccountAssetClass(list.lstAssetClass);
       },
       &TRoutingSubscribers::NotifySubAccountPlan);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountPnlBlock(TRoteamentoManager& manager, TBrokerID nBrokerID,
@@ -70,7 +69,6 @@ void ProcessSubAccountPnlBlock(TRoteamentoManager& manager, TBrokerID nBrokerID,
         return account.Plans().UpdateSubAccountPnlBlock(list.lstSubAccountPlans);
       },
       &TRoutingSubscribers::NotifySubAccountPlan);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountGroupList(TRoteamentoManager& manager, TBrokerID nBrokerID,
@@ -82,7 +80,6 @@ void ProcessSubAccountGroupList(TRoteamentoManager& manager, TBrokerID nBrokerID
         return account.UpdateSubAccountGroupDefinition(list.lstSubAccountGroups);
       },
       &TRoutingSubscribers::NotifySubAccountGroup);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountAssetRisk(TRoteamentoManager& manager, TBrokerID nBrokerID,
@@ -92,7 +89,6 @@ void ProcessSubAccountAssetRisk(TRoteamentoManager& manager, TBrokerID nBrokerID
       manager, nBrokerID, list[0].strAccountID, "ProcessSubAccountAssetRisk", {},
       [&](TRoteamentoAccount& account) { return account.Plans().UpdateAssetRiskRerize(list); },
       &TRoutingSubscribers::NotifySubAccountPlan);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountPlanPrefix(TRoteamentoManager& manager, TBrokerID nBrokerID,
@@ -102,7 +98,6 @@ void ProcessSubAccountPlanPrefix(TRoteamentoManager& manager, TBrokerID nBrokerI
       manager, nBrokerID, list[0].strAccountID, "ProcessSubAccountPlanPrefix", {},
       [&](TRoteamentoAccount& account) { return account.Plans().UpdateSubAccountPlanPrefix(list); },
       &TRoutingSubscribers::NotifySubAccountPlan);
-  manager.ProcessPendingList({&nBrokerID, 1});
 }
 
 void ProcessSubAccountAssetList(TRoteamentoManager& manager, TBrokerID nBrokerID,
