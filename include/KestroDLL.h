@@ -567,10 +567,11 @@ KESTRO_API int32_t KCALL DLLInitializeMarketLogin(
 /* Starts the library without a login, and none can follow: to see whether it runs on a machine. */
 KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
 /* Ends the session: reports the states (0, 1), (1, 0) and (2, 0) on the calling thread, then waits for every
- * thread of the library. Hold no lock that your callbacks need. They still tell what became of the last
- * orders, and from inside them functions that read still answer; all others return BX_NOT_INITIALIZED by
- * then. Called from a callback it changes nothing and returns BX_INTERNAL_ERROR. Afterwards a new session may
- * start, with its callbacks set again. */
+ * thread of the library. What was accepted leaves first; a server that doesn't take it holds the end up for
+ * some seconds. Hold no lock that your callbacks need. They still tell what became of the last orders, and
+ * from inside them functions that read still answer; all others return BX_NOT_INITIALIZED by then. Called
+ * from a callback it changes nothing and returns BX_INTERNAL_ERROR. Afterwards a new session may start, with
+ * its callbacks set again. */
 KESTRO_API int32_t KCALL DLLFinalize(void);
 
 /* ---- Market data ---- */

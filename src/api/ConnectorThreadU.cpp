@@ -134,6 +134,7 @@ void TConnectorThread::RunMessageLoop() {
 
 void TConnectorThread::ShutDown() {
   SetSessionState(TSessionState::Ending);
+  RunStep(SendLastCancellations);
   RunStep([] {
     if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SendLogout(false);
   });

@@ -209,9 +209,9 @@ void TCustomClient::ExecuteDestroy() {
   LogKestro("TCustomClient.ExecuteDestroy ThreadID=" + std::to_string(ThreadID()));
   m_AliveTimer.SetEnabled(false);
   m_ReceiveTimer.SetEnabled(false);
+  if (m_Socket) m_Socket->Finish(m_EndLimit);  // what was accepted is to reach the server, and the logout
   Guard("ExecuteDestroy :", [this] { m_Processor->Disconnect(); });
   m_Processor->SetSocket(nullptr);
-  if (m_Socket) m_Socket->Finish();  // the logout is to reach the server
   m_Socket.reset();
   Guard("ExecuteDestroy :", [this] { m_Processor->ExecuteDestroy(); });
   m_Processor.reset();
@@ -425,11 +425,6 @@ void TCustomClient::LogCertificates(const platform::TlsPeer& peer) {
 }
 
 void TCustomClient::FWSocketDataAvailable() {
-  if (Terminating()) {
-    m_Processor->SendCloseReason(TCloseReasonType::crFWSocketDataAvaiable);
-    m_Socket->Abort();
-    return;
-  }
   if (HoldsBack()) return WaitForReceivers();
   m_Processor->ProcessBuffer();
   if (!Connected()) return Log("TCustomClient.FWSocketDataAvailable :" + GetSocketStateText());

@@ -1,6 +1,8 @@
 #include "platform/Socket.h"
 
+#include <linux/sockios.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <asio/ip/tcp.hpp>
@@ -162,6 +164,7 @@ struct Socket::Connection : std::enable_shared_from_this<Connection> {
   // Closing
   void CloseDelayed(std::chrono::milliseconds limit);
   bool FinishStream();
+  bool PeerHasAll();
   bool Finish(std::chrono::milliseconds limit);
   void End(int error);
   void Drop();
@@ -383,6 +386,7 @@ bool Socket::Connection::WriteOutput() {
     if (progress.kind != Progress::Done) {
       outputError = progress.systemError ? ClassicalError(progress.systemError) : kSocketAborted;
       if (tls) tlsErrors = tls->Errors();
+      bytesWritten += written;
       output.clear();
       // What the peer sent before can still be read; then comes the end.
       shutdown(socket->native_handle(), SHUT_RDWR);
@@ -443,16 +447,28 @@ bool Socket::Connection::FinishStream() {
   return written && peerEnded;
 }
 
+// The system of the peer, that is: its program may not have read it yet.
+bool Socket::Connection::PeerHasAll() {
+  int unconfirmed = 0;
+  ioctl(socket->native_handle(), SIOCOUTQ, &unconfirmed);
+  return output.empty() && unconfirmed == 0;
+}
+
 bool Socket::Connection::Finish(std::chrono::milliseconds limit) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kSilence{500}, kNap{10};  // a confirmation wakes nobody
   ++attempt;
   if (phase == Phase::Open || phase == Phase::Closing) {
-    const auto end = std::chrono::steady_clock::now() + limit;
-    while (!FinishStream()) {
-      const auto left =
-          std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
+    const auto end = Clock::now() + limit;
+    for (auto lastSign = Clock::now(); !FinishStream();) {
+      const bool hasAll = PeerHasAll();
+      const auto left = std::chrono::ceil<std::chrono::milliseconds>(
+          (hasAll ? std::min(end, lastSign + kSilence) : end) - Clock::now());
+      if (left.count() <= 0) break;
       const int wanted = (peerEnded ? 0 : POLLIN) | (output.empty() ? 0 : POLLOUT);
       pollfd ready{socket->native_handle(), static_cast<short>(wanted), 0};
-      if (left <= 0 || poll(&ready, 1, static_cast<int>(left)) <= 0) break;
+      const auto wait = hasAll ? left : std::min(left, kNap);
+      if (poll(&ready, 1, static_cast<int>(wait.count())) > 0 || !hasAll) lastSign = Clock::now();
     }
   }
   const bool complete = output.empty() && outputError == 0;

@@ -108,8 +108,9 @@ class Socket final {
   // Closes without waiting for anything; the closed event follows.
   void Abort();
   // For the moment before destruction: as CloseDelayed(), but waits here for the end, and no event comes any
-  // more. False when something could not leave within the limit.
-  bool Finish(std::chrono::milliseconds limit = std::chrono::milliseconds(500));
+  // more. A peer that has received everything, and then is silent for half a second, is not waited for.
+  // False when something could not leave within the limit; BytesWritten() tells how much did.
+  bool Finish(std::chrono::milliseconds limit);
 
   SocketState State() const;                 // Connected from the TCP connection (through the proxy) on
   bool SessionOpen() const;                  // connected, the TLS handshake (if any) done, and not closing

@@ -1,6 +1,8 @@
 #include "startup/RoteamentoStartU.h"
 
+#include <chrono>
 #include <memory>
+#include <thread>
 
 #include "algo/AlgoritmosManagerU.h"
 #include "datafeed/IDataFeedManager.h"
@@ -48,6 +50,20 @@ void CheckRoteamentoStatus() {
     if (dataFeed && g_RotConfigManager && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
   });
   LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
+}
+
+void SendLastCancellations() {
+  constexpr std::chrono::seconds kLimit{3};
+  constexpr std::chrono::milliseconds kPause{5};
+  TRoteamentoManager* const manager = g_RoteamentoManager;
+  IDataFeedManager* const dataFeed = g_DataFeeder;
+  if (!manager || !dataFeed) return;
+  const auto end = std::chrono::steady_clock::now() + kLimit;
+  for (;; std::this_thread::sleep_for(kPause)) {
+    manager->ApplyLastReports();
+    if (!manager->HasWaitingCancellations() || !dataFeed->IsKrellLogged()) return;
+    if (std::chrono::steady_clock::now() > end) return LogError("SendLastCancellations : Some have not left");
+  }
 }
 
 void DisconnectRoteamento() {

@@ -5,6 +5,8 @@ namespace kestro {
 // After each good login of a host that trades: makes the routing manager at the first one, and sees to it
 // that the routing server is connected. On the connector thread; never throws.
 void CheckRoteamentoStatus();
+// For the end of the session: gives cancellations that wait for a report of their order the time to leave.
+void SendLastCancellations();
 // Ends the connection to the routing server. The host has heard then whether its last orders have left.
 void DisconnectRoteamento();
 void DestroyRoteamento();

@@ -406,7 +406,8 @@ struct RoutingServer::Impl {
   }
 
   void Answer(Line& from, const std::string& frame) {
-    std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
+    bell.wait_for(lock, faults.readingPause, [this] { return over || faults.readingPause.count() == 0; });
     asking = from;
     AnswerFrame(from, frame);
     asking.reset();
@@ -700,6 +701,7 @@ void RoutingServer::PlanNext(OrderPlan plan) {
 void RoutingServer::Misbehave(RoutingFaults faults) {
   std::lock_guard lock(m_Impl->mutex);
   m_Impl->faults = std::move(faults);
+  m_Impl->bell.notify_all();
 }
 std::vector<OrderRequest> RoutingServer::Requests() const {
   std::lock_guard lock(m_Impl->mutex);

@@ -109,6 +109,7 @@ struct RoutingFaults {
   int wrongSums = 0;           // of the next answers to checksums: clients ask for all orders again
   std::string forgotten = {};  // an order that no list names and no checksum counts
   std::chrono::milliseconds listPause{0};  // between two positions of a list, for whatever happens meanwhile
+  std::chrono::milliseconds readingPause{0};  // before each request
 };
 
 // A routing server with TLS. It keeps the orders over all connections, and tells every client of them.

@@ -107,6 +107,7 @@ void TKrellClientProcessor::Disconnect() {
   // What was asked for on this connection gets no answer any more. An order whose answer is missing is not
   // sent again: the histories that follow the next login tell what became of it.
   step("1", [this] {
+    if (m_Socket && !IsConnected()) AnswerUnsent();
     m_Pending.Clear();
     m_OrderHistories.Clear();
     m_TradeHistories.Clear();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -132,9 +133,18 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   void RequestOCOStrategies(KrellOrderHistoryRec Request);
   void AddHistoryRequests();
   void OnMsgEventsProc(std::vector<TPendingMessage> pending, bool byTimer);
+  void NoteUnsent(TMessageID nMessageID, TBrokerID nBrokerID);
+  void AnswerUnsent();
 
   TKrellClient& Client();
 
+  // Requests about orders that may still be in the socket, with the byte of the stream that ends each.
+  struct TUnsent {
+    uint64_t nEnd;
+    TMessageID nMessageID;
+    TBrokerID nBrokerID;
+  };
+  std::deque<TUnsent> m_lstUnsent;
   const TStatusTexts m_Texts;
   TKrellProtocolDecoder m_KrellDecoder;
   std::vector<std::unique_ptr<IKrellSubDecoder>> m_lstSubDecoders;

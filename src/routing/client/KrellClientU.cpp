@@ -14,6 +14,7 @@ TKrellClient::TKrellClient(platform::WindowId ParentHandle, IPingManager* Ping,
   m_ServerManager = std::make_unique<TServerListManager>(m_nstService, GetConnectionMode());
   m_Processor = std::make_unique<TKrellClientProcessor>(*this);
   m_nRcvAliveInterval = 20'000;
+  m_EndLimit = std::chrono::seconds(5);  // it carries orders
   ReportMissingServers("TKrellClient.Create");
   WriteMessagesLog("TKrellClient           Creation Completed");
 }

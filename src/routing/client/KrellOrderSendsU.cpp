@@ -1,5 +1,7 @@
 // Orders, changes and cancels on their way out. Whoever placed one hears at once whether it has left; the log
 // lines are made after that.
+#include <utility>
+
 #include "core/WindowMessages.h"
 #include "logging/LogU.h"
 #include "marketdata/LumeranManagerU.h"
@@ -70,7 +72,23 @@ TKrellClientProcessor::TOutcome TKrellClientProcessor::SendOrderFrame(TMessageID
   // The socket takes all or, when it is about to close, nothing.
   if (!Send(frame)) return {TOrderEventStatus::NotConnectedServer, m_Texts.strNotConnected};
   m_Pending.Register(nMessageID, nBrokerID, {}, TMessageType::mtOrder);
+  if (!HasSentAll()) NoteUnsent(nMessageID, nBrokerID);
   return {TOrderEventStatus::SentToKrellProxy, strSent};
+}
+
+void TKrellClientProcessor::NoteUnsent(TMessageID nMessageID, TBrokerID nBrokerID) {
+  const uint64_t written = m_Socket->BytesWritten();
+  while (!m_lstUnsent.empty() && m_lstUnsent.front().nEnd <= written) m_lstUnsent.pop_front();
+  m_lstUnsent.push_back({written + m_Socket->BytesToLeave(), nMessageID, nBrokerID});
+}
+
+// After the end of the connection. The server has never had the whole of these, so none will be executed.
+void TKrellClientProcessor::AnswerUnsent() {
+  for (const TUnsent& request : std::exchange(m_lstUnsent, {})) {
+    if (request.nEnd <= m_Socket->BytesWritten()) continue;
+    AnswerOrder(request.nBrokerID, request.nMessageID, {},
+                {TOrderEventStatus::NotConnectedServer, m_Texts.strNotConnected});
+  }
 }
 
 void TKrellClientProcessor::AnswerOrder(TBrokerID nBrokerID, TMessageID nMessageID, TLocalOrderID nKestroID,

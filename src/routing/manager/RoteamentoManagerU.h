@@ -131,8 +131,10 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ProcessPendingList(std::span<const TBrokerID> lstBrokers);
   // True when no order report waits. Otherwise some are applied now.
   bool HasProcessAllPendingOrders();
-  // All of them, once the connection has ended: hosts hear of them, too.
+  // All of them, while the session ends: hosts hear of them, too.
   void ApplyLastReports();
+  // Whether a cancellation that was accepted can leave only after a report of its order.
+  bool HasWaitingCancellations() const;
 
   // ---- Groups of accounts, which the user has put together
 

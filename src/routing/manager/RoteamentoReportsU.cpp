@@ -1,4 +1,5 @@
 // What the server reports of orders and trades.
+#include <algorithm>
 #include <utility>
 
 #include "api/IHostRouting.h"
@@ -71,6 +72,14 @@ bool TRoteamentoManager::HasProcessAllPendingOrders() {
 
 void TRoteamentoManager::ApplyLastReports() {
   while (m_Queues->OrderSignals.GetCount() > 0) InModel([this] { ProcessOrderFull(); });
+}
+
+bool TRoteamentoManager::HasWaitingCancellations() const {
+  const TRoutingGuard guard(g_RoutingLock);
+  return std::ranges::any_of(m_dctCorretora.Values(), [](const auto& broker) {
+    return std::ranges::any_of(broker->AccountItems().Values(),
+                               [](const auto& account) { return account->HasPendingCancelOrders(); });
+  });
 }
 
 void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {
