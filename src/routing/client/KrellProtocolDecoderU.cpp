@@ -211,16 +211,13 @@ void TKrellProtocolDecoder::ProcessDisableLanguageRobotsMessage(TKrellFields& fi
 
 // The state of a broker's routing service or, as service 7, of the one that runs special-order strategies.
 void TKrellProtocolDecoder::ProcessServiceState(TKrellFields& fields) {
-  const bool isRouting = fields.Take<uint8_t>() == 0;
+  const auto service = fields.Take<uint8_t>();
+  const bool isRouting = service == 0;
   KrellServiceStateRec state{.nBrokerID = TBrokerID{static_cast<int32_t>(fields.Take<int64_t>())}};
   if (!fields.Read(state.State, state.nProtocolVersion)) return;
   if (isRouting) FindBroker(state.nBrokerID).nProtocolVersion = state.nProtocolVersion;
-  if (state.State == TBrokerConnectionState::hcsBrokerConnected && state.nProtocolVersion == 0) {
-    TExceptionObject::SilentException(
-        this, std::string(isRouting ? "Serviço" : "Serviço OCO") +
-                  " conectado com protocolo versão 0, BrokerID=" + IdToStr(state.nBrokerID));
-    return m_Session.Reconnect();
-  }
+  if (ReconnectForVersion(this, m_Session, service, state)) return;
+  if (LacksVersion(state)) state.State = TBrokerConnectionState::hcsDisconnected;
   if (!isRouting) return Report<WM_OCO_STRATEGY_CONNECTION_STATE>(state.nBrokerID, state);
   Report<WM_KRELL_CONNECTION_STATE>(state.nBrokerID, state);
   if (state.State == TBrokerConnectionState::hcsDisconnected) {

@@ -1,8 +1,10 @@
 #include "routing/client/KrellReporter.h"
 
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "records/AccountRecords.h"
 #include "records/RecordText.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/client/KrellFrameU.h"
 
 namespace kestro {
@@ -43,6 +45,22 @@ void TKrellReporter::ReportAccountConfig(std::string_view strDecoder, TBrokerID 
       " PosAllow=", PositionModeToString(config.pmPositionAllowed),
       " Result=", OrderEventStatusToString(config.ResultCode)));
   HandOver(nBrokerID, &IRoteamentoManager::SafeAddAccountConfig, std::move(config));
+}
+
+bool TKrellReporter::LacksVersion(const KrellServiceStateRec& State) {
+  return State.State == TBrokerConnectionState::hcsBrokerConnected && State.nProtocolVersion == 0;
+}
+
+bool TKrellReporter::ReconnectForVersion(TSender decoder, IKrellSession& session, uint8_t nService,
+                                         const KrellServiceStateRec& State) {
+  constexpr uint8_t kSpecialOrders = 7;
+  if (!LacksVersion(State)) return false;
+  TExceptionObject::SilentException(
+      decoder, RecordText("Serviço", nService == kSpecialOrders ? " OCO" : "",
+                          " conectado com protocolo versão 0, BrokerID=", State.nBrokerID));
+  if (!m_lstReconnected.emplace(nService, State.nBrokerID).second) return false;
+  session.Reconnect();
+  return true;
 }
 
 }  // namespace kestro

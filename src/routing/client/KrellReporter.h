@@ -1,16 +1,20 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <set>
 #include <string_view>
 #include <type_traits>
 #include <utility>
 
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/MessageUtilsU.h"
 #include "routing/client/KrellReports.h"
 #include "routing/manager/IRoteamentoManager.h"
 
 namespace kestro {
 
+class IKrellSession;
 class TKrellFields;
 
 // How the decoders of the routing connection tell the routing manager of something, when there is one.
@@ -37,6 +41,17 @@ class TKrellReporter {
   // names the decoder.
   static void ReportPositionMode(std::string_view strDecoder, TBrokerID nBrokerID, TKrellFields& fields);
   static void ReportAccountConfig(std::string_view strDecoder, TBrokerID nBrokerID, TKrellFields& fields);
+
+  // Whether a service is connected but has not said its version, without which some cannot be talked to.
+  static bool LacksVersion(const KrellServiceStateRec& State);
+  // Asks for a new connection when it lacks one; true when that comes, and this state is not to be told.
+  bool ReconnectForVersion(TSender decoder, IKrellSession& session, uint8_t nService,
+                           const KrellServiceStateRec& State);
+
+ private:
+  // The services for which a new connection was asked. Once is enough: one that never has a version would
+  // take the orders of all brokers down again and again.
+  std::set<std::pair<uint8_t, TBrokerID>> m_lstReconnected;
 };
 
 }  // namespace kestro

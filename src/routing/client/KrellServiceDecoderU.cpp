@@ -2,34 +2,17 @@
 
 #include <string>
 
-#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "routing/client/KrellFrameU.h"
 
 namespace kestro {
-namespace {
-
-bool LacksVersion(const KrellServiceStateRec& state) {
-  return state.State == TBrokerConnectionState::hcsBrokerConnected && state.nProtocolVersion == 0;
-}
-
-}  // namespace
-
-void TKrellServiceDecoder::ReportNoVersion(const KrellServiceStateRec& State) const {
-  TExceptionObject::SilentException(
-      this, "Serviço conectado com protocolo versão 0, BrokerID=" + IdToStr(State.nBrokerID));
-}
 
 void TKrellServiceDecoder::ProcessServiceState(std::string_view frame) {
   TKrellFields fields(frame.substr(4, frame.size() - 5));
   const auto service = fields.Take<uint8_t>();
   KrellServiceStateRec state{.nBrokerID = TBrokerID{static_cast<int32_t>(fields.Take<int64_t>())}};
   if (!fields.Read(state.State, state.nProtocolVersion)) return ReportBadFrame(frame, fields);
-  if (LacksVersion(state) && m_lstReconnected.emplace(service, state.nBrokerID).second) {
-    ReportNoVersion(state);
-    return m_Session.Reconnect();
-  }
-  ServiceStateChange(service, state);
+  if (!ReconnectForVersion(this, m_Session, service, state)) ServiceStateChange(service, state);
 }
 
 void TKrellServiceDecoder::ReportState(uint32_t nMessage, const KrellServiceStateRec& State) {
@@ -39,11 +22,8 @@ void TKrellServiceDecoder::ReportState(uint32_t nMessage, const KrellServiceStat
                   static_cast<int64_t>(State.State));
 }
 
-void TKrellServiceDecoder::ReportVersionedState(uint32_t nMessage, KrellServiceStateRec State) const {
-  if (LacksVersion(State)) {
-    ReportNoVersion(State);
-    State.State = TBrokerConnectionState::hcsDisconnected;
-  }
+void TKrellServiceDecoder::ReportVersionedState(uint32_t nMessage, KrellServiceStateRec State) {
+  if (LacksVersion(State)) State.State = TBrokerConnectionState::hcsDisconnected;
   ReportState(nMessage, State);
 }
 

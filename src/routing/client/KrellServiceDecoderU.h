@@ -3,10 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <set>
 #include <string_view>
 #include <type_traits>
-#include <utility>
 
 #include "core/MessageUtilsU.h"
 #include "routing/client/IKrellSession.h"
@@ -31,20 +29,13 @@ class TKrellServiceDecoder : public IKrellSubDecoder, protected TKrellReporter {
   // Posts broker and state to the manager.
   static void ReportState(uint32_t nMessage, const KrellServiceStateRec& State);
   // The same for services that cannot be talked to without a version: such a one counts as disconnected.
-  void ReportVersionedState(uint32_t nMessage, KrellServiceStateRec State) const;
+  static void ReportVersionedState(uint32_t nMessage, KrellServiceStateRec State);
 
   // Writes the kind and length of the frame to the log when it did not hold all that was read. The byte that
   // tells messages of one frame type apart stands at `nSubTypeAt`.
   void ReportBadFrame(std::string_view frame, const TKrellFields& fields, size_t nSubTypeAt = 6) const;
 
   IKrellSession& m_Session;
-
- private:
-  void ReportNoVersion(const KrellServiceStateRec& State) const;
-
-  // Brokers whose service was connected without a version, for which a new connection was asked. Once is
-  // enough: one that never has a version would take the orders of all brokers down again and again.
-  std::set<std::pair<uint8_t, TBrokerID>> m_lstReconnected;
 };
 
 }  // namespace kestro

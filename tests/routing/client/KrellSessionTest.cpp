@@ -73,6 +73,24 @@ TEST(KrellSession, StaysOutAfterAHardLogout) {
   });
 }
 
+// Others trade on the same connection.
+TEST(KrellSession, ConnectsAgainOnceForABrokerWithoutAVersion) {
+  RunOnThread([] {
+    TKrellScene scene({{}, {.id = 77, .version = 0}});
+    std::vector<KrellServiceStateRec> of77;
+    ASSERT_TRUE(WaitFor([&] {
+      for (const auto& state : scene.manager.Reports<WM_KRELL_CONNECTION_STATE>())
+        if (state.nBrokerID == TBrokerID{77}) of77.push_back(state);
+      return !of77.empty();
+    }));
+    EXPECT_EQ(of77[0].State, TBrokerConnectionState::hcsDisconnected);
+    scene.Ask(WM_KRELL_ORDER_CANCEL, KrellOrderCancelRec{.nBrokerID = TBrokerID{1000}});
+    ASSERT_TRUE(WaitFor([&] { return !scene.manager.Results().empty(); }));
+    EXPECT_EQ(scene.manager.Results()[0].ResultCode, TOrderEventStatus::SentToKrellProxy);
+    EXPECT_EQ(scene.server->LineCount(), 2u);
+  });
+}
+
 // The brokers that the list of a login lacks are deleted, with all that is stored of them.
 TEST(KrellSession, NeverHandsOverAPartOfTheBrokers) {
   RunOnThread([] {
