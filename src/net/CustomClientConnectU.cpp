@@ -186,10 +186,10 @@ void TCustomClient::Disconnect() {
 void TCustomClient::FWSocketSessionClosed(int error) {
   const std::string tlsErrors =
       error != 0 && !m_Socket->TlsErrors().empty() ? "SSLError=" + m_Socket->TlsErrors() : "";
+  const std::string proxy = m_Socket->ProxyStatus() == 0 ? "" : std::to_string(m_Socket->ProxyStatus());
   Log(Format(
       "TCustomClient.FWSocketSessionClosed : Disconnected %d : %s Bytes Sent=%d Rcvd=%d TunnelResponse:%s %s",
-      error, GetSocketStateText(), m_Socket->BytesWritten(), m_Socket->BytesRead(), m_Socket->ProxyResponse(),
-      tlsErrors));
+      error, GetSocketStateText(), m_Socket->BytesWritten(), m_Socket->BytesRead(), proxy, tlsErrors));
   AfterCloseSocket(error);
 }
 

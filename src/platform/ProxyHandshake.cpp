@@ -28,9 +28,7 @@ std::string PortBytes(uint16_t port) {
   return {static_cast<char>(port >> 8), static_cast<char>(port & 0xFF)};
 }
 
-std::string Counted(std::string_view text) {
-  return static_cast<char>(text.size()) + std::string(text);
-}
+std::string Counted(std::string_view text) { return static_cast<char>(text.size()) + std::string(text); }
 
 template <class Bytes>
 std::string BytesOf(const Bytes& bytes) {
@@ -110,11 +108,11 @@ ProxyHandshake::Result ProxyHandshake::Feed(char byte) {
 ProxyHandshake::Result ProxyHandshake::FeedHttp() {
   if (m_Answer.size() > kLongestHttpAnswer) return Refuse(0, "answer too long", kSocketRefused);
   if (!m_Answer.ends_with("\r\n\r\n")) return Result::More;
-  m_Text = m_Answer.substr(0, m_Answer.find("\r\n"));
-  const size_t blank = m_Text.find(' ');
-  m_Code = m_Text.starts_with("HTTP/") && blank != std::string::npos ? std::atoi(&m_Text[blank]) : 0;
+  const std::string status = m_Answer.substr(0, m_Answer.find("\r\n"));
+  const size_t blank = status.find(' ');
+  m_Code = status.starts_with("HTTP/") && blank != std::string::npos ? std::atoi(&status[blank]) : 0;
   if (m_Code / 100 == 2) return Result::Open;
-  return Refuse(m_Code, m_Text, m_Code == 407 || m_Code == 403 ? kSocketNotPermitted : kSocketRefused);
+  return Refuse(m_Code, "", m_Code == 407 || m_Code == 403 ? kSocketNotPermitted : kSocketRefused);
 }
 
 ProxyHandshake::Result ProxyHandshake::FeedSocks() {

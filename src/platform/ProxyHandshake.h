@@ -24,9 +24,10 @@ class ProxyHandshake final {
   std::string Request() { return std::exchange(m_Request, {}); }
   Result Feed(char byte);
 
-  int Code() const { return m_Code; }                 // the HTTP status or the SOCKS reply
-  const std::string& Text() const { return m_Text; }  // the HTTP status line, or what the reply means
-  int Error() const { return m_Error; }               // why it was refused, as a socket error
+  int Code() const { return m_Code; }  // the HTTP status or the SOCKS reply
+  // What was wrong, for logs. Never the proxy's own words, which may repeat the password that it was sent.
+  const std::string& Text() const { return m_Text; }
+  int Error() const { return m_Error; }  // why it was refused, as a socket error
 
  private:
   enum class Step { Http, Socks4, SocksMethod, SocksLogin, SocksConnect };

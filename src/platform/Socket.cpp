@@ -87,7 +87,7 @@ struct Socket::Connection : std::enable_shared_from_this<Connection> {
   SocketState state = SocketState::Closed;
   int lastError = 0;
   std::string tlsErrors;
-  std::string proxyResponse;
+  int proxyStatus = 0;
   uint64_t bytesRead = 0;
   uint64_t bytesWritten = 0;
 
@@ -181,7 +181,7 @@ bool Socket::Connection::Connect() {
   lastError = outputError = 0;
   bytesRead = bytesWritten = 0;
   tlsErrors.clear();
-  proxyResponse.clear();
+  proxyStatus = 0;
   asio::post(*io, Current([this] {
     if (Fire(events.stateChanged, SocketState::Closed, SocketState::Connecting)) StartDialling();
   }));
@@ -257,7 +257,7 @@ void Socket::Connection::TalkToProxy() {
     const int code = proxy->Code();
     const int error = proxy->Error();
     const std::string text = proxy->Text();
-    if (current.proxy.kind == ProxyKind::Http) proxyResponse = text;
+    if (current.proxy.kind == ProxyKind::Http) proxyStatus = code;
     if (!Fire(events.proxyAnswered, code, text)) return;
     return result == ProxyHandshake::Result::Open ? Connected() : Fail(error);
   }
@@ -535,7 +535,7 @@ SocketState Socket::State() const { return Its().state; }
 bool Socket::SessionOpen() const { return Its().phase == Connection::Phase::Open; }
 int Socket::LastError() const { return Its().lastError; }
 const std::string& Socket::TlsErrors() const { return Its().tlsErrors; }
-const std::string& Socket::ProxyResponse() const { return Its().proxyResponse; }
+int Socket::ProxyStatus() const { return Its().proxyStatus; }
 uint64_t Socket::BytesRead() const { return Its().bytesRead; }
 uint64_t Socket::BytesWritten() const { return Its().bytesWritten; }
 size_t Socket::BytesToLeave() const { return Its().output.size(); }

@@ -71,7 +71,7 @@ struct SocketEvents {
   std::function<void()> dialling = nullptr;
   // For logs.
   std::function<void(SocketState before, SocketState now)> stateChanged = nullptr;
-  // The proxy's answer, before `connected`: the HTTP status or the SOCKS reply, and its text.
+  // The proxy's answer, before `connected`: the HTTP status or the SOCKS reply, and what is known beyond it.
   std::function<void(int code, const std::string& text)> proxyAnswered = nullptr;
   // What another event threw; the socket then closes as by CloseDelayed(). Unset: the uncaught handler.
   std::function<void(std::exception_ptr error)> failed = nullptr;
@@ -112,11 +112,11 @@ class Socket final {
   // False when something could not leave within the limit; BytesWritten() tells how much did.
   bool Finish(std::chrono::milliseconds limit);
 
-  SocketState State() const;                 // Connected from the TCP connection (through the proxy) on
-  bool SessionOpen() const;                  // connected, the TLS handshake (if any) done, and not closing
-  int LastError() const;                     // of the last attempt or connection; 0 again with each Connect()
-  const std::string& TlsErrors() const;      // what the TLS library said about it, a line each
-  const std::string& ProxyResponse() const;  // the last answer of an HTTP proxy, its first line
+  SocketState State() const;             // Connected from the TCP connection (through the proxy) on
+  bool SessionOpen() const;              // connected, the TLS handshake (if any) done, and not closing
+  int LastError() const;                 // of the last attempt or connection; 0 again with each Connect()
+  const std::string& TlsErrors() const;  // what the TLS library said about it, a line each
+  int ProxyStatus() const;               // the last answer of an HTTP proxy; 0 for none
 
   // Application bytes of the last connection.
   uint64_t BytesRead() const;

@@ -50,7 +50,11 @@ struct Client {
               if (then) then("data");
             },
         .closed = [this](int error) { Note("closed", error); },
-        .proxyAnswered = [this](int code, const std::string&) { Note("proxy", code); },
+        .proxyAnswered =
+            [this](int code, const std::string& text) {
+              proxyText = text;
+              Note("proxy", code);
+            },
         .failed = [this](const std::exception_ptr&) { Note("failed", 0); },
     });
   }
@@ -76,6 +80,7 @@ struct Client {
   std::function<void(const std::string& what)> then;
   size_t dataEvents = 0;
   std::string received;
+  std::string proxyText;
   TlsPeer peer;
 };
 
@@ -387,6 +392,7 @@ TEST_F(SocketTest, GoesThroughProxies) {
         EXPECT_TRUE(stranger.Events(2));
         EXPECT_EQ(stranger.events.front(), Event("proxy", its.refused));
         EXPECT_THAT(stranger.events.back(), testing::StartsWith("connected 100"));
+        EXPECT_THAT(stranger.proxyText, testing::Not(HasSubstr("Basic"))) << "logs would have the password";
       });
     }
   }
@@ -401,7 +407,7 @@ TEST_F(SocketTest, TakesNothingButTheProxysAnswer) {
     Client client;
     client.Connect(80, false, "target.example", {ProxyKind::Http, "127.0.0.1", proxy.Port(), {}, {}});
     EXPECT_TRUE(WaitFor([&] { return client.received == "hello"; }));
-    EXPECT_EQ(client.socket->ProxyResponse(), "HTTP/1.1 200 Connection established");
+    EXPECT_EQ(client.socket->ProxyStatus(), 200);
     EXPECT_THAT(proxy.At(0).Frames().at(0), testing::StartsWith("CONNECT target.example:80 HTTP/1.1\r\n"));
   });
 }

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -129,7 +130,11 @@ struct ProxyServer::Impl {
                                                         reinterpret_cast<const unsigned char*>(plain.data()),
                                                         static_cast<int>(plain.size()))));
     if (!user.empty() && head.find("\r\nProxy-Authorization: Basic " + expected) == std::string::npos) {
-      return Write(way.client, "HTTP/1.1 407 Proxy Authentication Required\r\nContent-Length: 0\r\n\r\n");
+      // Some repeat what they were asked.
+      const size_t login = std::min(head.find("Basic "), head.size());
+      return Write(way.client,
+                   "HTTP/1.1 407 Refused: " + head.substr(login, head.find("\r\n", login) - login) +
+                       "\r\nContent-Length: 0\r\n\r\n");
     }
     const size_t host = head.find(' ') + 1;  // the "C" of CONNECT is gone already
     const size_t colon = head.find(':', host);
