@@ -201,8 +201,12 @@ std::string TCustomClient::ResolveLoadBalancer(const std::string& name) const {
   return address;
 }
 
+// What SetServerAddress() was given goes over the host's command line, which may still ask for encryption.
 std::vector<std::string> TCustomClient::GetServerSwitches() const {
-  return m_strParamServer.empty() ? platform::HostArguments() : SplitText(m_strParamServer, ' ');
+  std::vector<std::string> words = platform::HostArguments();
+  if (m_strParamServer.empty()) return words;
+  for (std::string& word : SplitText(m_strParamServer, ' ')) words.push_back(std::move(word));
+  return words;
 }
 
 // Switches of the host's command line: "-i 127.0.0.1 9547", "-i-nossl", "-i-ssl", "-i production".

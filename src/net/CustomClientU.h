@@ -195,7 +195,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   platform::SocketTarget ConfigureServerAndPort();
   std::string ResolveLoadBalancer(const std::string& name) const;
   struct TServerSwitches;
-  std::vector<std::string> GetServerSwitches() const;  // the host's
+  std::vector<std::string> GetServerSwitches() const;
   void ParseServerSwitches(const std::vector<std::string>& words, TServerSwitches& server);
 
   std::atomic<bool> m_bReleased{false};

@@ -82,6 +82,8 @@ class TTestProcessor final : public TCustomClientProcessor {
   }
 };
 
+constexpr int32_t kFirstDataLimit = 500;
+
 class TTestClient final : public TCustomClient {
  public:
   explicit TTestClient(int32_t receiveLimit = 5'000)
@@ -91,7 +93,7 @@ class TTestClient final : public TCustomClient {
     m_Test = processor.get();
     m_Processor = std::move(processor);
     m_nRcvAliveInterval = receiveLimit;
-    m_nFirstDataLimit = 500;
+    m_nFirstDataLimit = kFirstDataLimit;
   }
   ~TTestClient() override {
     Release();
@@ -424,6 +426,20 @@ TEST(Client, GoesToTheServerThatItIsToldOf) {
     client.SetServerAddress("-H 127.0.0.1 " + std::to_string(other.Port()));
     EXPECT_TRUE(WaitFor([&] { return other.LineCount() == 1 && client.GetLogged(); }));
     EXPECT_EQ(client.GetServer().strPort, std::to_string(other.Port()));
+  });
+}
+
+TEST(Client, GoesThereAsItsHostsSwitchesSay) {
+  standin::Server plain(Healthy(Certificate::None)), other(Healthy(Certificate::None));
+  RunOnThread([&] {
+    TScene scene(plain.Port(), false);
+    TTestClient client;
+    client.Start();
+    client.Login(SomeLogin());
+    ASSERT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+    client.SetServerAddress("-h 127.0.0.1 " + std::to_string(other.Port()));
+    EXPECT_TRUE(WaitFor([&] { return other.LineCount() == 1 && client.GetLogged(); }));
+    EXPECT_FALSE(client.GetServer().bTLS);
   });
 }
 
