@@ -13,6 +13,7 @@ TInfoClient::TInfoClient(platform::WindowId parentHandle, IPingManager* ping,
   m_ServerManager = std::make_unique<TServerListManager>(m_nstService, GetConnectionMode());
   m_Processor = std::make_unique<TInfoClientProcessor>(*this);
   m_nRcvAliveInterval = 90'000;
+  m_nAnswerLimit = 20'000;  // a login has a limit of its own, which is to come first
   AddInfoDecoders(Processor());
   Processor().OnRequest<TSSOInfo>(WM_SSO_REQUEST_TOKEN, [this](const TSSOInfo&) { HandleRequestSSOToken(); });
   Processor().OnRequest(WM_SSO_RESET_TOKEN, [this] { Processor().ResetTokenSSO(); });

@@ -380,12 +380,13 @@ void TCustomClient::FWSocketSessionConnected(int error) {
   } else if (!m_Socket->Target().tls) {
     StartSession();
   }
-  ArmAliveTimer(m_nFirstDataLimit);
+  ArmAliveTimer(m_Socket->SessionOpen() ? m_nAnswerLimit : m_nFirstDataLimit);
 }
 
 void TCustomClient::FWSocketSslHandshakeDone(const platform::TlsPeer& peer) {
   LogCertificates(peer);
   if (peer.error != 0) return;  // the socket closes by itself
+  ArmAliveTimer(m_nAnswerLimit);
   if (m_bHardLogout) {
     Log("TCustomClient.FWSocketSslHandshakeDone: [HardLogout] |" + GetSocketStateText());
   } else {

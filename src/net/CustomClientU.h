@@ -141,7 +141,8 @@ class TCustomClient : public ICustomClient, public IPingClient {
   std::unique_ptr<platform::Socket> m_Socket;
   TKestroTimer m_AliveTimer;                  // the one watchdog: its interval is that of the phase
   int32_t m_nRcvAliveInterval = 30'000;       // milliseconds of silence that end a connection,
-  int32_t m_nFirstDataLimit = 10'000;         // and those before the first byte
+  int32_t m_nFirstDataLimit = 10'000;         // those from the connection to the first byte,
+  int32_t m_nAnswerLimit = 10'000;            // and those from the login to it
   std::chrono::milliseconds m_EndLimit{500};  // for what still has to leave when the thread ends
   int32_t m_nServerIndex = -1;                // address index of the server in use
   int32_t m_nConAttempts = 0;                 // since the last login, or the request for one

@@ -297,6 +297,19 @@ TEST(Client, GivesUpAServerThatNeverShakesHands) {
   });
 }
 
+TEST(Client, GivesAServerTheTimeThatALoginMayTake) {
+  Script script = Healthy();
+  script.answer = [](Line& line, const std::string& frame) {
+    if (frame[1] != 6) return;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2 * kFirstDataLimit));
+    line.Send(kLoginAccepted);
+  };
+  Play(std::move(script), [](standin::Server& server, TScene&, TTestClient& client) {
+    EXPECT_TRUE(WaitFor([&] { return client.GetLogged(); }));
+    EXPECT_EQ(server.LineCount(), 1u);
+  });
+}
+
 TEST(Client, TellsNothingToAServerThatItCannotTrust) {
   for (const Certificate certificate : {Certificate::Untrusted, Certificate::OtherName}) {
     Play(Healthy(certificate), [](standin::Server& server, TScene& scene, TTestClient&) {
