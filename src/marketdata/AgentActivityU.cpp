@@ -151,7 +151,7 @@ void TAgentActivity::UnsubscribePlayer(uint8_t nBolsa, int32_t a_nAgent) {
   if (m_Line.CanSendRequest()) m_Line.SendRequest(lumeran::UnsubscribePlayer(nBolsa, a_nAgent));
 }
 
-void TAgentActivity::FollowTrades(const std::vector<TRealtimeTrade>& trades) {
+void TAgentActivity::FollowTrades(std::span<const TRealtimeTrade> trades) {
   IPlayerTradeManager* const manager = PlayerTrades();
   if (!manager || !manager->FollowsAgents()) return;
   for (const auto& [asset, trade] : trades) {
@@ -294,7 +294,7 @@ void TAgentActivity::ProcessVintrelRankingAsset(TProtocolFieldDecoder& decoder) 
   m_Line.LogRequest(method + "[LastPacket] " + asset.ToString() +
                     " Count=" + std::to_string(ranking->second.size()));
   SafePostMessage(g_MainWindowHandle, WM_VINTREL_RANKING_ASSET,
-                  std::make_unique<TVintrelRanking>(std::move(ranking->second)));
+                  std::make_unique<VintrelAssetRanking>(asset, std::move(ranking->second)));
   m_dctRankingVintrelAsset.erase(ranking);
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "api/ConnectorSenderU.h"
@@ -14,6 +15,12 @@
 namespace kestro {
 
 class TProtocolFieldDecoder;
+
+// The agents of one asset; none is an answer, too.
+struct VintrelAssetRanking {
+  TAssetIdentifier AssetID;
+  std::vector<VintrelAgentRec> lstAgents;
+};
 
 // What a market-data server tells of agents: their trades, the summaries of exchanges, and rankings by what
 // they seem to be after. Summaries and rankings are asked for again after a login; they go to the main
@@ -35,7 +42,7 @@ class TAgentActivity final {
   bool SubscribeVintrelRanking(const TAssetIdentifier& a_AssetID);
   void UnsubscribeVintrelRanking(const TAssetIdentifier& a_AssetID);
 
-  void FollowTrades(const std::vector<TRealtimeTrade>& trades);  // of any agents
+  void FollowTrades(std::span<const TRealtimeTrade> trades);  // of any agents
 
   // ---- Messages
   void ProcessAgentsSummary(TProtocolFieldDecoder& decoder);

@@ -90,11 +90,13 @@ void TLumeranClientRTProcessor::ProcessTradeSignal(TLumeranProtocolAsset& asset,
   if (delay > static_cast<double>(isExchange ? kSlowTrade : kDay) && !bFirst)
     WatchTradeDelay(asset, trade, static_cast<int64_t>(delay));
   if (m_VintrelExport && m_VintrelExport->Active()) m_VintrelExport->AddNewCotation(asset.m_AssetID, trade);
+  const TRealtimeTrade traded{asset.m_pKeptID, trade};
   if (!asset.m_bSubscribed) {
+    m_Agents.FollowTrades({&traded, 1});  // those of the others follow with their batch
     return LogError("TLumeranClientRTProcessor.ProcessTradeSignal: Dispose(a_pTrade) " +
                     asset.m_AssetTranslateID.ToString());
   }
-  m_Batch.Trades.push_back({asset.m_pKeptID, trade});
+  m_Batch.Trades.push_back(traded);
 }
 
 void TLumeranClientRTProcessor::WatchTradeDelay(const TLumeranProtocolAsset& asset, const IntraSignal& trade,

@@ -246,7 +246,7 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
   }
 }
 
-// Who keeps trades can take back only what has come.
+// Who keeps trades can take back only what has come. Agents are followed wherever they trade.
 TEST(LumeranSession, TellsOfATradeBeforeItsCancellation) {
   struct TKeeper final : test::TIdleDataManager, test::TIdleCalcDaemon, IPlayerTradeManager {
     std::mutex mutex;
@@ -274,15 +274,23 @@ TEST(LumeranSession, TellsOfATradeBeforeItsCancellation) {
     const std::string cancelled = StopBit(standin::DateNumber(standin::Now())) + StopBit(1);
     scene.server.Send(one + MarketDataFrame(7, StopBit(7) + cancelled) + two +
                       MarketDataFrame(30, "B" + StopBit(8) + cancelled + standin::WireText("PETR4")));
-    EXPECT_TRUE(WaitFor([&] {
-      std::lock_guard lock(keeper.mutex);
-      return keeper.heard.size() == 6;
-    }));
+    const auto heard = [&](size_t count) {
+      return WaitFor([&] {
+        std::lock_guard lock(keeper.mutex);
+        return keeper.heard.size() == count;
+      });
+    };
+    EXPECT_TRUE(heard(6));
+    const std::string late = scene.server.Encode("PETR4:B", {{.number = 3, .price = 1}});
+    Unsubscribe(scene, "PETR4");
+    ASSERT_TRUE(scene.Subscribed({}));
+    scene.server.Send(late);
+    EXPECT_TRUE(heard(7));
     scene.client.reset();
     g_CalcDaemonIntf = nullptr;
   });
   EXPECT_THAT(keeper.heard, ElementsAre("agent's trade", "trade", "no trade", "agent's trade", "trade",
-                                        "no agent's trade"));
+                                        "no agent's trade", "agent's trade"));
 }
 
 // ---- Ticker information and searches

@@ -259,11 +259,16 @@ TEST(AgentActivity, RankingsOfAgentsAreWantedUntilTheyAreDropped) {
     const std::string whole = Raw(int32_t{8}) + Raw(int64_t{11}) + std::string(153, '\0');
     scene.Receive(&TAgentActivity::ProcessVintrelRankingAsset,
                   "B" + Word(5) + "PETR4\x01" + Deflate(whole + whole.substr(0, 12), 1));
-    const auto ranking = scene.Take<std::vector<VintrelAgentRec>>(WM_VINTREL_RANKING_ASSET);
+    const auto ranking = scene.Take<VintrelAssetRanking>(WM_VINTREL_RANKING_ASSET);
     ASSERT_TRUE(ranking);
-    ASSERT_EQ(ranking->size(), 2u);
-    EXPECT_EQ(ranking->at(1).nWorseBuy, 11);
-    EXPECT_EQ(ranking->at(1).AssetID, petr);
+    ASSERT_EQ(ranking->lstAgents.size(), 2u);
+    EXPECT_EQ(ranking->lstAgents[1].nWorseBuy, 11);
+    EXPECT_EQ(ranking->lstAgents[1].AssetID, petr);
+
+    scene.Receive(&TAgentActivity::ProcessVintrelRankingAsset, "B" + Word(5) + "PETR4\x01");
+    const auto nobody = scene.Take<VintrelAssetRanking>(WM_VINTREL_RANKING_ASSET);
+    ASSERT_TRUE(nobody);
+    EXPECT_EQ(nobody->AssetID, petr);
 
     scene.lists.SubscribeVintrelRanking(false);
     scene.lists.UnsubscribeVintrelRanking(petr);
