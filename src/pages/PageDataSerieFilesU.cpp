@@ -11,6 +11,16 @@
 
 // What TPageDataSerie does with the files in its folder.
 namespace kestro {
+namespace {
+
+constexpr const char* kAccessedName = "EarliestAccessedFileName";
+
+RegistryKey AccessKeyOf(const TDataSerieIdentifier& serie) {
+  const std::string name = BuildDataSerieFileName(serie, 0);
+  return RegistryKey(RegistryPaths().strBaseKey + "DataSeries\\" + name.substr(0, name.rfind('_')));
+}
+
+}  // namespace
 
 void TPageDataSerie::LoadFileList() {
   for (const auto& [date, name] : m_Folder.Files()) {
@@ -63,19 +73,20 @@ void TPageDataSerie::DeleteFile(const std::string& strName) {
   }
 }
 
+std::optional<TDateTime> TPageDataSerie::EarliestAccessedDate(const TDataSerieIdentifier& serie) {
+  return GetDateFromDataSerieFileName(serie, RegReadStringDefault(AccessKeyOf(serie), kAccessedName, ""));
+}
+
 // Notes the earliest file read today, for those who delete old files.
 void TPageDataSerie::SetEarliestAccessedFile(int32_t slot) {
   if (m_bTemporarySerie || !HasFolder()) return;
   m_nEarliestAccessedSlot = slot;
-  constexpr const char* kName = "EarliestAccessedFileName";
   constexpr const char* kAccess = "EarliestAccessedFileAccessDate";
-  const std::string base = BuildDataSerieFileName(DataSerieID(), m_Folder.DateOf(slot));
-  const RegistryKey key(RegistryPaths().strBaseKey + "DataSeries\\" + base.substr(0, base.rfind('_')));
-  const std::optional<TDateTime> noted =
-      GetDateFromDataSerieFileName(DataSerieID(), RegReadStringDefault(key, kName, ""));
+  const RegistryKey key = AccessKeyOf(DataSerieID());
+  const std::optional<TDateTime> noted = EarliestAccessedDate(DataSerieID());
   const TDateTime access = RegReadDoubleDefault(key, kAccess, 0);
   if (!noted || *noted > m_Folder.DateOf(slot) || DatePartOf(access) < CurrentDate()) {
-    RegWriteString(key, kName, base);
+    RegWriteString(key, kAccessedName, m_Folder.FileName(slot));
     RegWriteDouble(key, kAccess, Now());
   }
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -88,6 +89,9 @@ class TPageDataSerie final {
   }
   void Delete(int32_t nIndex);
   void Clear();  // the files go with the next save
+
+  // The earliest day (year) of a series that was read on the last day of its use; nothing when none was.
+  static std::optional<TDateTime> EarliestAccessedDate(const TDataSerieIdentifier& serie);
 
   void SaveToFile();  // never throws; what could not be written is written by the next save
 

@@ -61,7 +61,7 @@ class TPointFigureDataSerie final : public TBrickDataSerie {
 
  private:
   void AddTrade(const IntraSignal& trade, double dPrice) override;
-  void ClearSerieFiles() override {}
+  void TrimSerie() override {}
 };
 
 }  // namespace kestro

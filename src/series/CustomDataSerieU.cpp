@@ -49,7 +49,7 @@ TCustomDataSerie::TCustomDataSerie(ISerieOwner& a_Data, TCustomDataSerie* a_Base
 }
 
 void TCustomDataSerie::Init() {
-  ClearSerieFiles();
+  TrimSerie();
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (m_BaseDataSerie) {
     m_BaseDataSerie->AddNotifiable(this);
@@ -199,12 +199,12 @@ QuoteMarkRec TCustomDataSerie::GetAdjustedItem(const QuoteMarkRec& BaseItem) {
 
 std::string TCustomDataSerie::GetFilePath() const { return GetSerieFolder(m_DataSerieID.AssetID); }
 
-std::vector<TDateTime> TCustomDataSerie::DeleteSerieFiles() const {
+std::vector<TDateTime> TCustomDataSerie::DeleteSerieFiles(TDateTime dtFirstKept) const {
   const std::string folder = GetFilePath();
   std::vector<TDateTime> deleted;
   for (const std::string& name : platform::FindFiles(folder, "*")) {
     const std::optional<TDateTime> date = GetDateFromDataSerieFileName(m_DataSerieID, name);
-    if (date && platform::DeleteFile(folder + name)) deleted.push_back(*date);
+    if (date && *date < dtFirstKept && platform::DeleteFile(folder + name)) deleted.push_back(*date);
   }
   return deleted;
 }
@@ -218,6 +218,11 @@ void TCustomDataSerie::ReloadSerie() {
     NotificaNewData(0, TUpdateType::Full);
     if (!m_BaseDataSerie) SendRebuildRequest();  // the files need not have everything
   });
+}
+
+void TCustomDataSerie::RemoveItems() {
+  DeleteSerieFiles();
+  ReloadSerie();
 }
 
 // ---- Without the after-market

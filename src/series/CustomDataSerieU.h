@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -103,6 +104,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void RefreshAfterMarket(bool a_bShowAfter);  // whether consumers are to see the after-market
   bool ExcludeAfter() const { return m_bExcludeAfter; }
   void ReloadSerie();                               // an item could not be read
+  void RemoveItems();                               // with their files; the server sends them again
   void SaveToFile() { m_DataSerie->SaveToFile(); }  // for whoever compares it with the server
 
   // ---- Requests for history
@@ -165,8 +167,10 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
 
   // ---- For all kinds
 
-  virtual void ClearSerieFiles() { DeleteSerieFiles(); }  // of earlier runs
-  std::vector<TDateTime> DeleteSerieFiles() const;        // their days or years, oldest first
+  virtual void TrimSerie() { DeleteSerieFiles(); }  // what earlier runs have left
+  // Of days (years) before that one. Answers which they were, oldest first.
+  std::vector<TDateTime> DeleteSerieFiles(
+      TDateTime dtFirstKept = std::numeric_limits<TDateTime>::infinity()) const;
   void RequestCheckSum() const;
   std::string GetFilePath() const;  // ends with a separator
   virtual TQuoteIdentifier GetSerieRequestBeginDate();

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <limits>
 #include <map>
 #include <string>
 #include <utility>
@@ -11,22 +13,72 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/SerieResultsU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
+#include "pages/DataSerieFolderU.h"
+#include "reference/CustomAfterDateManagerU.h"
 
 namespace kestro {
 
 // ---- Trades
 
-void TTradeDataSerie::ClearSerieFiles() {
-  const int64_t start = HighResNowNs();
-  const std::vector<TDateTime> deleted = DeleteSerieFiles();
-  if (deleted.empty()) return;
-  const std::string last = DateToLogString(deleted.back()), count = std::to_string(deleted.size());
-  LogPerformance(
-      fmt::format("TTradeDataSerie.TrimSerie: {} | Deleted {} files, up to {}", ToString(), count, last),
-      HighResNowNs() - start, PerformanceLogType::pltCalc);
-  SendStatistic(TStatisticType::stTrimSerie, ToString(), last, count);
+TTradeDataSerie::~TTradeDataSerie() {
+  if (m_bStored) SaveWhole();  // a trade that was taken back since is not to come again
+}
+
+// The series begins with the trades that earlier runs have left, as far as they are worth keeping.
+void TTradeDataSerie::TrimSerie() {
+  if (IsReplay()) return;
+  CallReported(this, "TTradeDataSerie.TrimSerie: " + ToString() + " | ", [this] {
+    const int64_t start = HighResNowNs();
+    const std::vector<TDateTime> deleted = DeleteSerieFiles(GetFirstDayToKeep());
+    if (!deleted.empty()) {
+      const std::string last = DateToLogString(deleted.back()), count = std::to_string(deleted.size());
+      LogPerformance(
+          fmt::format("TTradeDataSerie.TrimSerie: {} | Deleted {} files, up to {}", ToString(), count, last),
+          HighResNowNs() - start, PerformanceLogType::pltCalc);
+      SendStatistic(TStatisticType::stTrimSerie, ToString(), last, count);
+    }
+    m_DataSerie = std::make_shared<TPageDataSerie>(m_DataSerieID, GetFilePath());
+    UpdateLastConsistent("TCustomDataSerie.Create", LastQuoteID());
+    if (!IsEmptyDate(m_qidLastConsistent.dtDate)) return;
+    SilentExceptionText(
+        fmt::format("TTradeDataSerie: {} | Bad serie Create | DataSerie.Count={} LastConsistent={}",
+                    ToString(), m_DataSerie->Count(), m_qidLastConsistent.ToString()));
+    m_DataSerie->Clear();
+    m_qidLastConsistent = TQuoteIdentifier::Empty();
+  });
+  if (m_DaysToRequest != 0)
+    LogKestro(fmt::format("TTradeDataSerie.Create: {} | DaysToRequest={}", ToString(), m_DaysToRequest));
+}
+
+// What nobody reads any more goes two days at a time while the series is in use, and whole once it was left
+// alone for longer than its readers looked back.
+TDateTime TTradeDataSerie::GetFirstDayToKeep() {
+  constexpr int32_t kFew = 5, kMostDays = 10;
+  const auto files = TDataSerieFolder{.DataSerieID = m_DataSerieID, .strPathToFiles = GetFilePath()}.Files();
+  if (files.empty()) return 0;
+  const TDateTime oldest = files.front().first, newest = files.back().first, now = GetSynchronizedNow();
+  const uint8_t exchange = m_DataSerieID.AssetID.nBolsa;
+  const std::string& ticker = m_DataSerieID.AssetID.strTicker;
+  TCustomAfterDateManager& days = m_Data.AfterDateManager();
+  const std::optional<TDateTime> read = TPageDataSerie::EarliestAccessedDate(m_DataSerieID);
+  const int32_t missed = days.WorkingDaysBetween(exchange, newest, now, ticker) - 1;
+  bool isKept = newest >= DatePartOf(days.GetStartDateForTrades(m_DataSerieID.AssetID, now));
+  if (missed >= 2 && read) {
+    const int32_t depth = days.WorkingDaysBetween(exchange, *read, newest, ticker);
+    if (depth > kFew) m_DaysToRequest = std::min({depth, missed, kMostDays});
+    isKept &= depth > kFew && missed <= depth;
+  }
+  if (!isKept) return std::numeric_limits<TDateTime>::infinity();
+  if (!read || missed >= 2) return read.value_or(0);
+  return std::min(*read, days.IncWorkingDays(exchange, oldest, 2, ticker));
+}
+
+// A gap would never be closed: the next run asks for what follows the last trade.
+void TTradeDataSerie::SaveWhole() {
+  if (m_qidLastConsistent.dtDate == kNoQuoteDate) m_DataSerie->SaveToFile();
 }
 
 // After the night the server begins with the last trade of the day before.
@@ -104,7 +156,11 @@ void TTradeDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList, const 
                     lstList->LastQuoteID().ToString(), m_qidFirstQuote.ToString()));
   }
   TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
-  if (received > 0 && !a_Request.bPartial && !a_Request.bFromChecksum) RequestCheckSum();
+  if (received == 0 || a_Request.bPartial) return;
+  m_bStored = true;
+  SaveWhole();
+  m_DataSerie->ReleaseMemory();
+  if (!a_Request.bFromChecksum) RequestCheckSum();
 }
 
 void TTradeDataSerie::CreateSerieValues() {
@@ -132,8 +188,11 @@ TQuoteIdentifier TTradeDataSerie::GetSerieRequestBeginDate() {
     begin = isGiven(m_qidLastConsistent) ? m_qidLastConsistent : LastQuoteID();
   if (!isGiven(begin) && isGiven(m_qidFirstQuote))
     begin = TQuoteIdentifier::FromDate(DatePartOf(m_qidFirstQuote.dtDate));
-  if (!isGiven(begin))
-    begin = TQuoteIdentifier::FromDate(DatePartOf(m_Data.Asset().GetMarketSession(now).dtStart));
+  if (!isGiven(begin)) {
+    const TMarketSession session = m_Data.Asset().GetMarketSession(now);
+    begin = TQuoteIdentifier::FromDate(DatePartOf(m_Data.AfterDateManager().IncSessions(
+        m_Data.Asset().Bolsa(), session.dtStart, -m_DaysToRequest, m_Data.Asset().Ticker())));
+  }
   return isGiven(m_qidQuoteStart) && m_qidQuoteStart < begin ? m_qidQuoteStart : begin;
 }
 

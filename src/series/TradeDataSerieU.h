@@ -10,6 +10,7 @@ class TTradeDataSerie final : public TCustomDataSerie {
  public:
   explicit TTradeDataSerie(ISerieOwner& a_Data)
       : TCustomDataSerie(a_Data, nullptr, TDataSerieLevel::Trade, 1, 1) {}
+  ~TTradeDataSerie() override;
 
   void AddQuotes(const TSerieSignals& Signals);  // trades, and those that were taken back
   void AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) override;
@@ -19,12 +20,16 @@ class TTradeDataSerie final : public TCustomDataSerie {
   void ResetDataSerieState() override;
 
  private:
-  void ClearSerieFiles() override;
+  void TrimSerie() override;
+  TDateTime GetFirstDayToKeep();
+  void SaveWhole();
   TQuoteIdentifier GetSerieRequestBeginDate() override;
   bool IsTooEarly(TDateTime date) const;
   void AddTrade(const IntraSignal& trade, bool bAtualiza);
   void NotifyEmptyData();
 
+  int32_t m_DaysToRequest = 0;  // sessions to ask for when there is nothing else to go by
+  bool m_bStored = false;       // the files have no gap
   int32_t m_nSendStatitic = 3;  // how many more late trades the usage statistics are told of
 };
 

@@ -6,6 +6,7 @@
 
 #include "assets/DataU.h"
 #include "core/KestroDateUtils.h"
+#include "core/RegistryUtilsU.h"
 #include "dataload/SerieResultsU.h"
 #include "pages/DataSerieFolderU.h"
 #include "platform/Files.h"
@@ -115,23 +116,30 @@ TEST_F(SerieHistory, AsksAgainForWhatDidNotCome) {
   }
 }
 
-// The line is lost again and again, and so are parts of answers. Once an answer is whole, so is the series.
+// The line is lost again and again, and so are parts of answers; programs end and start. Once an answer is
+// whole, so is the series.
 TEST_F(SerieHistory, HasNoGapInTheEnd) {
   std::mt19937 random(11);
   const TDateTime today = CurrentDate();
+  const TAssetIdentifier& asset = Owner.Asset().GetAssetID();
+  platform::CreateFolders(GetSerieFolder(asset));
   for (const TDataSerieLevel level : {TDataSerieLevel::Minute, TDataSerieLevel::Trade}) {
-    TRootSerie serie(Owner, level);
+    const bool isTrade = level == TDataSerieLevel::Trade;
+    const auto start = [&]() -> std::unique_ptr<TCustomDataSerie> {
+      if (isTrade) return CreateDataSerieOfKind(Owner, TDataSerieIdentifier::CreateTrade(asset), nullptr);
+      return std::make_unique<TRootSerie>(Owner, level);
+    };
+    std::unique_ptr<TCustomDataSerie> serie = start();
     int last = 1;  // the server has items 1 to this one
     const auto id = [&](int number) {
-      const bool isTrade = level == TDataSerieLevel::Trade;
       return TQuoteIdentifier{AddMillisecondsTo(today, number * 1'000),
                               isTrade ? static_cast<uint32_t>(number) : 0};
     };
-    const auto item = [&](int number) { return NewItem(serie, id(number)); };
+    const auto item = [&](int number) { return NewItem(*serie, id(number)); };
     const auto live = [&](bool bConnected) {
       for (int count = static_cast<int>(random() % 4); count > 0; --count) {
         ++last;
-        if (bConnected) serie.AddQuote(item(last), true);
+        if (bConnected) serie->AddQuote(item(last), true);
       }
     };
     const auto answer = [&](bool bWhole) {
@@ -148,33 +156,100 @@ TEST_F(SerieHistory, HasNoGapInTheEnd) {
       live(true);  // while it is on its way
       if (!bWhole) {
         const auto lost = static_cast<ptrdiff_t>(random() % (numbers.size() + 1));
-        level == TDataSerieLevel::Trade ? numbers.erase(numbers.begin(), numbers.begin() + lost)
-                                        : numbers.erase(numbers.end() - lost, numbers.end());
+        isTrade ? numbers.erase(numbers.begin(), numbers.begin() + lost)
+                : numbers.erase(numbers.end() - lost, numbers.end());
       }
-      auto items = std::make_shared<TPageDataSerie>(serie.DataSerieID());
+      auto items = std::make_shared<TPageDataSerie>(serie->DataSerieID());
       for (const int number : numbers) items->Add(item(number).Data());
       request.bPartial = !bWhole;
-      serie.AddHistory(std::move(items), request);
+      serie->AddHistory(std::move(items), request);
     };
     for (int round = 0; round < 300; ++round) {
-      serie.Disconnect();
+      if (isTrade && random() % 4 == 0) {
+        serie.reset();
+        serie = start();
+      }
+      serie->Disconnect();
       live(false);
-      serie.Connect();
-      serie.CreateSerieValues();
+      serie->Connect();
+      isTrade ? serie->CreateSerieValues(id(last)) : serie->CreateSerieValues();
       const bool isWhole = random() % 3 == 0;
       answer(isWhole);
       live(true);
       if (isWhole) {
-        for (int32_t index = 0; index < serie.Count(); ++index) {
-          ASSERT_EQ(serie.GetQuoteID(index), id(last + 1 - serie.Count() + index)) << serie.ToString();
+        for (int32_t index = 0; index < serie->Count(); ++index) {
+          ASSERT_EQ(serie->GetQuoteID(index), id(last + 1 - serie->Count() + index)) << serie->ToString();
         }
       }
-      if (random() % 3 == 0 && serie.Count() > 0) {  // somebody looks further back
-        serie.RequestSerieValues({}, serie.FirstQuoteID().Prior(), 5);
+      if (random() % 3 == 0 && serie->Count() > 0) {  // somebody looks further back
+        serie->RequestSerieValues({}, serie->FirstQuoteID().Prior(), 5);
         answer(random() % 2 == 0);
       }
     }
-    EXPECT_GT(serie.Count(), 100);
+    EXPECT_GT(serie->Count(), 100);
+  }
+}
+
+// A trade that was taken back stays away, and the next run asks only for what it lacks.
+TEST_F(SerieHistory, OfTradesOutlivesTheProgram) {
+  const TDataSerieIdentifier trades = TDataSerieIdentifier::CreateTrade(Owner.Asset().GetAssetID());
+  platform::CreateFolders(GetSerieFolder(trades.AssetID));
+  const auto id = [today = CurrentDate()](int number) {
+    return TQuoteIdentifier{AddMillisecondsTo(today, number), static_cast<uint32_t>(number)};
+  };
+  auto serie = CreateDataSerieOfKind(Owner, trades, nullptr);
+  auto answer = std::make_shared<TPageDataSerie>(trades);
+  for (const int number : {1, 2, 3}) answer->Add(NewItem(*serie, id(number)).Data());
+  serie->AddHistory(std::move(answer), {.qidBegin = id(0)});
+  serie->AddQuote(NewItem(*serie, id(4)), true);
+  serie->DeleteQuote(id(2), true);
+  serie.reset();
+
+  serie = CreateDataSerieOfKind(Owner, trades, nullptr);
+  EXPECT_EQ(serie->Count(), 3);
+  serie->CreateSerieValues(id(6));
+  ASSERT_EQ(Owner.Requests.size(), 1);
+  EXPECT_EQ(Owner.Requests[0].qidBegin, id(4));
+  EXPECT_EQ(Owner.Requests[0].qidEnd, id(6));
+}
+
+TEST_F(SerieHistory, OfTradesIsKeptAsFarBackAsItIsRead) {
+  struct TCase {
+    int nNewest, nOldest, nRead;  // sessions ago
+    int nKept;                    // the oldest that stays; -1: none does
+  };
+  const TCase cases[] = {
+      {0, 6, 1, 4},     // two at a time
+      {0, 6, 5, 5},     // no more than that
+      {1, 6, 6, 6},     // all are read
+      {3, 6, 6, -1},    // left alone, and read for a few days only
+      {3, 12, 10, 10},  // long series are worth keeping
+      {9, 15, 15, -1},  // but not for ever
+  };
+  const TDataSerieIdentifier trades = TDataSerieIdentifier::CreateTrade(Owner.Asset().GetAssetID());
+  const std::string folder = GetSerieFolder(trades.AssetID);
+  const TDateTime today = CurrentDate();
+  const auto day = [&](int sessions) {
+    const TDateTime last = Scene.Sessions.IsWorkingDay('B', today, "PETR4")
+                               ? today
+                               : Scene.Sessions.IncWorkingDays('B', today, -1, "PETR4");
+    return Scene.Sessions.IncWorkingDays('B', last, -sessions, "PETR4");
+  };
+  platform::CreateFolders(folder);
+  for (const TCase& test : cases) {
+    for (const std::string& name : platform::FindFiles(folder, "*")) platform::DeleteFile(folder + name);
+    for (int sessions = test.nNewest; sessions <= test.nOldest; ++sessions) {
+      IntraSignal trade;
+      trade.dtDate = day(sessions) + 0.5;
+      platform::WriteWholeFile(folder + BuildDataSerieFileName(trades, day(sessions)),
+                               {reinterpret_cast<const char*>(&trade), sizeof trade});
+    }
+    RegWriteString(RegistryPaths().strBaseKey + "DataSeries\\PETR4_B_0_0_1_1_1_0", "EarliestAccessedFileName",
+                   BuildDataSerieFileName(trades, day(test.nRead)));
+    const auto serie = CreateDataSerieOfKind(Owner, trades, nullptr);
+    const int32_t count = test.nKept < 0 ? 0 : test.nKept - test.nNewest + 1;
+    EXPECT_EQ(serie->Count(), count) << test.nNewest;
+    EXPECT_EQ(serie->FirstQuoteID().dtDate, count ? day(test.nKept) + 0.5 : 0) << test.nNewest;
   }
 }
 
