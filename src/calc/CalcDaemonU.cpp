@@ -220,6 +220,11 @@ bool TCalcDaemon::Handle(platform::Message& message) {
         if (ICalcData* const data = m_AssetManager.FindData(*AssetID)) data->ComputeChecksum();
       }
       return true;
+    case WM_REMOVE_ASSET_INTRA:
+      if (const auto request = message.Take<RemoveIntraRequest>()) {
+        if (ICalcData* const data = m_AssetManager.FindData(request->AssetID)) data->RemoveIntraday();
+      }
+      return true;
     case WM_REPLAY_SYNC_CLOCK:
       if (const auto clock = message.Take<TReplayClock>())
         m_AssetManager.ForAllData([&](ICalcData& data) { data.NotifyReplaySync(clock->bIsPlaying); });

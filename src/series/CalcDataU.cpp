@@ -397,6 +397,12 @@ void TCalcData::SaveSerie(const TDataSerieIdentifier& DataSerieID) {
   if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->SaveToFile();
 }
 
+void TCalcData::RemoveIntraday() {
+  ForEachSerie([](TCustomDataSerie& serie) {
+    if (IsIntradayLevel(serie.DataSerieID().Level)) serie.RemoveItems();
+  });
+}
+
 void TCalcData::ComputeChecksum() {
   IDataChecker* const checker = m_Daemon.DataChecker();
   if (!checker) return;

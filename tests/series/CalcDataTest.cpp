@@ -193,6 +193,21 @@ TEST_F(CalcSeries, AskForWhatAReaderLacks) {
   }
 }
 
+TEST_F(CalcSeries, OfLessThanADayComeAnewOnRequest) {
+  Manager.RequestDataSerie(Minutes, At(10), {}, 5, {});
+  test::Settle(Manager);
+  AddHistory(Minutes, 10, 20);
+  WithData([](TCalcData* data) { data->AddQuoteDaily({}); });
+  Feed.Take(Minutes);
+  SafePostThreadMessage(g_CalcDaemonThreadID, WM_REMOVE_ASSET_INTRA,
+                        std::make_unique<RemoveIntraRequest>(Petr, kMorning));
+  WithData([&](TCalcData* data) {
+    EXPECT_EQ(data->FindDataSerie(Minutes)->Count(), 0);
+    EXPECT_EQ(data->DailyCount(), 1);
+  });
+  EXPECT_EQ(Feed.Take(Minutes).size(), 1u);
+}
+
 TEST_F(CalcSeries, GoWhenNobodyReadsThem) {
   const auto release = [&] {
     WithData([&](TCalcData*) { Daemon().Loader().ReleaseWatch().OnReleaseTimer(); });
