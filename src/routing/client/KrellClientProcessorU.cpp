@@ -12,6 +12,7 @@
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
 #include "platform/Clock.h"
+#include "records/AccountRecords.h"
 #include "routing/client/KrellClientU.h"
 #include "routing/client/KrellRequestsU.h"
 
@@ -79,6 +80,9 @@ TKrellClientProcessor::TKrellClientProcessor(TKrellClient& parent)
   AddOrderRequests();
   AddHistoryRequests();
   AddKrellRequests(*this);
+  OnRequest<ExchangeOffset>(WM_KRELL_ADD_EXCHANGE_TIMEZONE_OFFSET, [this](const ExchangeOffset& exchange) {
+    m_dctTimeZoneOffsets[exchange.nBolsa] = exchange.nOffset;
+  });
   if (const auto add = g_AddKrellDecoders.load()) add(*this);
 }
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "net/CustomClientProcessorU.h"
@@ -82,6 +83,7 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   TKrellOrderHistories m_OrderHistories;
   TKrellDownloads<KrellTradeHistoryRec> m_TradeHistories;
   TKrellDownloads<TTaskHistoryRequest> m_TaskHistories, m_CareHistories;  // sent by their service
+  std::unordered_map<uint8_t, int32_t> m_dctTimeZoneOffsets;              // of exchanges, as we were told
 
  private:
   struct TFrameKind;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "core/WindowMessages.h"
 #include "records/AccountRecords.h"
 #include "records/BrokerRecords.h"
@@ -172,6 +174,18 @@ TEST(KrellRequests, HaveEachValueInItsPlace) {
                                                               .nMessageID = TMessageID{90}});
     ASSERT_TRUE(WaitFor([&] { return !scene.server->ReceivedRequests(28).empty(); }));
     EXPECT_EQ(scene.server->ReceivedRequests(28)[0], request(28, "account"s, "result"s, true));
+  });
+}
+
+TEST(KrellRequests, TellWhatTheClocksOfExchangesDifferBy) {
+  RunOnThread([] {
+    TKrellScene scene;
+    for (const int32_t offset : {60, -180})
+      scene.Ask(WM_KRELL_ADD_EXCHANGE_TIMEZONE_OFFSET, ExchangeOffset{'B', offset});
+    std::promise<int32_t> kept;
+    platform::PostTask(scene.client->ThreadID(),
+                       [&] { kept.set_value(scene.client->Processor().m_dctTimeZoneOffsets.at('B')); });
+    EXPECT_EQ(kept.get_future().get(), -180);
   });
 }
 
