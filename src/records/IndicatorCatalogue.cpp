@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 
@@ -58,6 +59,9 @@ constexpr struct {
     {"/articles/4402828187803", {itTRIX, itTrixM}},
 };
 
+constexpr std::string_view kLibraryIndicators[] = {"SampleAverage", "SampleBollinger",  "SampleMACD",
+                                                   "SampleRSI",     "SampleStochastic", "SampleVWAP"};
+
 }  // namespace
 
 bool IsInCatalogue(IndicatorType type) {
@@ -90,6 +94,18 @@ std::string_view GetIndicatorHelpPath(IndicatorType type) {
     if (std::ranges::find(types, type) != types.end()) return path;
   }
   return {};
+}
+
+std::optional<TLibraryIndicator> FindLibraryIndicator(std::string_view strName) {
+  const auto text = [](std::string key) { return TTranslator::Translate("LanguageIndicatorsLibraryU", key); };
+  for (const std::string_view key : kLibraryIndicators) {
+    const std::string id(key);
+    TLibraryIndicator indicator{id, text(id + ".Name"), text(id + ".PrettyName")};
+    if (SameText(strName, id) || SameText(strName, indicator.strName) ||
+        SameText(strName, indicator.strPrettyName))
+      return indicator;
+  }
+  return std::nullopt;
 }
 
 void RegisterIndicatorCatalogue() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -105,6 +106,13 @@ std::string GetIndicatorDescription(IndicatorType type);  // what it shows; empt
 TIndicatorGroup GetIndicatorGroup(IndicatorType type);
 // Of the article that explains it in the help centre; empty without one.
 std::string_view GetIndicatorHelpPath(IndicatorType type);
+
+// An indicator that the strategy language brings along. Strategies name it by its key.
+struct TLibraryIndicator {
+  std::string strKey, strName, strPrettyName;  // the names in the user's language
+};
+// By its key or one of its names, in any case. For programs that show strategies.
+std::optional<TLibraryIndicator> FindLibraryIndicator(std::string_view strName);
 
 void RegisterIndicatorCatalogue();  // logs all kinds with their names
 

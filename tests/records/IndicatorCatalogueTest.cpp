@@ -25,5 +25,14 @@ TEST(IndicatorCatalogue, NamesAllKinds) {
   EXPECT_EQ(GetIndicatorHelpPath(IndicatorType::itTrixM), "/articles/4402828187803");
 }
 
+TEST(IndicatorCatalogue, FindsIndicatorsOfTheStrategyLanguage) {
+  const auto found = FindLibraryIndicator("SAMPLEVWAP");
+  ASSERT_TRUE(found);
+  EXPECT_EQ(found->strKey, "SampleVWAP");
+  EXPECT_EQ(found->strName, "SampleVWAP");
+  EXPECT_EQ(found->strPrettyName, "SampleVWAP");
+  EXPECT_FALSE(FindLibraryIndicator("DUMMY")) << "a text is missing";
+}
+
 }  // namespace
 }  // namespace kestro
