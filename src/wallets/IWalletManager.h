@@ -80,6 +80,7 @@ class IWalletManager {
   // True when the state has changed.
   virtual bool ChangeQuellarState(TBrokerConnectionState State) = 0;
   virtual bool ChangeCopyState(int64_t nInstanceID, TBrokerConnectionState State) = 0;
+  virtual std::vector<int64_t> CopyInstances() const = 0;  // all that are known
 
   // From the routing connection's thread
   virtual void SafeAddWalletOpenPosition(AccountOpenPositionRec Position) = 0;

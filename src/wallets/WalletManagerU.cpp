@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <ranges>
 
 #include "logging/HandleMessageU.h"
 #include "records/RecordText.h"
@@ -283,7 +284,14 @@ std::string TWalletManager::GetInstanceNameByID(int64_t nInstanceID) {
 }
 
 bool TWalletManager::ChangeCopyState(int64_t nInstanceID, TBrokerConnectionState State) {
+  const bool isDown = State == TBrokerConnectionState::hcsDisconnected;
+  if (isDown && !m_dctInstancesInfo.contains(nInstanceID)) return false;
   return m_dctInstancesInfo.try_emplace(nInstanceID, nInstanceID).first->second.ChangeCopyState(State);
+}
+
+std::vector<int64_t> TWalletManager::CopyInstances() const {
+  const auto ids = m_dctInstancesInfo | std::views::keys;
+  return {ids.begin(), ids.end()};
 }
 
 bool TWalletManager::ChangeQuellarState(TBrokerConnectionState State) {

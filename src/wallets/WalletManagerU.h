@@ -110,6 +110,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   void PositionChange() override;
   bool ChangeQuellarState(TBrokerConnectionState State) override;
   bool ChangeCopyState(int64_t nInstanceID, TBrokerConnectionState State) override;
+  std::vector<int64_t> CopyInstances() const override;
 
   // ---- From the routing connection's thread
 

@@ -190,6 +190,7 @@ class TIdleWalletManager : public IWalletManager {
   void PositionChange() override {}
   bool ChangeQuellarState(TBrokerConnectionState) override { return {}; }
   bool ChangeCopyState(int64_t, TBrokerConnectionState) override { return {}; }
+  std::vector<int64_t> CopyInstances() const override { return {}; }
   void SafeAddWalletOpenPosition(AccountOpenPositionRec) override {}
   void SafeAddWalletDailyPosition(AccountTotalPositionRec) override {}
   void SafeAddWalletPositionFull(WalletHistoryListRec) override {}

@@ -292,6 +292,24 @@ TEST_F(WalletTransfers, RemindOfOthersThatHoldTheAssetWhenOneIsClosed) {
   });
 }
 
+TEST_F(WalletTransfers, KnowThatTheServicesOfTheirCopiesAreDown) {
+  using enum TBrokerConnectionState;
+  constexpr int64_t kInstance = 5, kUnknown = 6;
+  Run([&] {
+    const auto report = [&](int64_t instance, TBrokerConnectionState state) {
+      SafePostMessage(World->Manager->GetHandle(), WM_COPY_CONNECTION_STATE, instance,
+                      static_cast<int64_t>(state));
+      World->Settle();
+    };
+    report(kInstance, hcsBrokerConnected);
+    EXPECT_EQ(Manager->GetInstanceConnectionState(kInstance), hcsBrokerConnected);
+    World->Manager->Disconnect();
+    EXPECT_EQ(Manager->GetInstanceConnectionState(kInstance), hcsDisconnected);
+    report(kUnknown, hcsDisconnected);
+    EXPECT_FALSE(Manager->GetInstanceInfo(kUnknown));
+  });
+}
+
 // Copies go on buying and selling by themselves.
 TEST_F(WalletTransfers, StopTheCopiesThatHoldAnAsset) {
   using enum TSignalStatus;

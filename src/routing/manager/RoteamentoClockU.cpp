@@ -172,7 +172,10 @@ void TRoteamentoManager::Disconnect() {
     // The next login brings these anew. Positions go on: the newest word on each holds.
     FreeLater(m_lstPendingPositionList, m_dctPendingFinancialBalance);
     m_lstMsgFromKrellPending.clear();
-    if (IWalletManager* const wallets = g_WalletManager) wallets->OnDisconnect();
+    if (IWalletManager* const wallets = g_WalletManager) {
+      for (const int64_t instance : wallets->CopyInstances()) ProcessBrokerCopyState(instance, kDown);
+      wallets->OnDisconnect();
+    }
     LogRoteamento("TRoteamentoManager.Disconnect : END");
   });
 }
