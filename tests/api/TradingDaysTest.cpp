@@ -442,6 +442,27 @@ TEST_F(TradingDays, KnowAtTheNextStartWhatHasExpired) {
   }
 }
 
+// No list of the server has it, and the day on which it has expired is over.
+TEST_F(TradingDays, KeepWhatHasExpiredYesterday) {
+  for (const Moment pause : {Moment{0}, kDay}) {
+    SCOPED_TRACE(pause);
+    const int64_t id = Buy(200, 38.51);
+    ASSERT_TRUE(TradingHost::Heard(id, New));
+    const std::string clOrdId = Routing.Orders().back().clOrdId;
+    Routing.Misbehave({.wrongSums = 1, .forgotten = clOrdId});
+    LoseLine(pause, [] {});
+    ASSERT_TRUE(TradingHost::Heard(id, Expired));
+    if (pause == 0) WaitOnLine(UntilMidnight() + kMinute);
+    EXPECT_TRUE(HasOrders(1, {id}));
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    Routing.Misbehave({.forgotten = clOrdId});
+    const size_t sums = Routing.ReceivedRequests(7).size();
+    StartHost();
+    KnowToday(sums + 1);
+    EXPECT_TRUE(HasOrders(1, {id}));
+  }
+}
+
 // A run may end before it has heard of the days before.
 TEST_F(TradingDays, TellHowAnOrderEndedBeforeTheRunBefore) {
   constexpr int64_t kUntilCancelled = 4711;
@@ -622,6 +643,24 @@ TEST_F(TradingWithoutHistories, HasOtherDaysThoughOneNeverComes) {
   Routing.Misbehave({.lostHistories = 1});
   EXPECT_EQ(OrdersOf(5), std::vector<int64_t>{BX_WAITING_SERVER});
   EXPECT_TRUE(HasOrders(2, {}));
+}
+
+// What could not be read is asked for again, after a pause.
+TEST_F(TradingWithoutHistories, HasADayOnceAllItsOrdersCouldBeRead) {
+  constexpr int64_t kId = 4711;
+  const std::vector<int64_t> waiting{BX_WAITING_SERVER};
+  const Moment past = standin::Now() - 2 * kDay;
+  Routing.Add({.status = Cancelled, .created = past, .updated = past, .closed = past, .localId = kId});
+  Routing.Misbehave({.cutHistories = true});
+  const size_t before = Routing.ReceivedRequests(4).size();
+  std::vector<int64_t> orders;
+  EXPECT_TRUE(WaitFor([&] {
+    orders = OrdersOf(2);
+    return orders != waiting || Routing.ReceivedRequests(4).size() >= before + 2;
+  }));
+  EXPECT_EQ(orders, waiting);
+  Routing.Misbehave({});
+  EXPECT_TRUE(HasOrders(2, {kId}));
 }
 
 // The days of a long absence are asked for in pieces.

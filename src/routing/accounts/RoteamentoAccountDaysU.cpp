@@ -23,7 +23,7 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kYear = 365;
+constexpr int64_t kYear = 365, kDaysKept = 7;
 
 // The last day on which an order can be open. A session may begin on the day before, or end on the day after.
 int64_t LastDayOf(const TRoteamentoOrder& order) {
@@ -105,12 +105,17 @@ void TRoteamentoAccount::RequestDay() {
   if (g_RoutingSettings.GraphicTrades) RequestTradeHistory();
 }
 
-// Orders that were over before that day go, and positions begin it.
+// Orders that were over before that day go: the server has them. Positions begin it.
 void TRoteamentoAccount::ClearOrdersBefore(int64_t nDay) {
-  std::vector<TRoteamentoOrder*> staying;
+  std::vector<TRoteamentoOrder*> staying, expired;
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
-    if (!order.IsClosed() || DayOf(order.CloseDate()) >= nDay) staying.push_back(&order);
+    if (!order.IsClosed() || DayOf(order.CloseDate()) >= nDay) {
+      staying.push_back(&order);
+    } else if (IsKeptHereAlone(order)) {
+      expired.push_back(&order);
+    }
   }
+  for (TRoteamentoOrder* const order : expired) m_lstOrdersHistory.Add(TOrderList::Remove(*order));
   std::vector<std::unique_ptr<TRoteamentoOrder>> kept;
   for (TRoteamentoOrder* const order : staying) kept.push_back(TOrderList::Remove(*order));
   m_lstOrdersToday.Clear();
@@ -123,6 +128,12 @@ void TRoteamentoAccount::ClearOrdersBefore(int64_t nDay) {
     UpdatePositions(m_lstOrdersToday.Add(std::move(order)), {}, true);
   }
   if (hasTraded) RecountOrders();
+}
+
+// It has expired in the last days, which hosts were told because no list of the server had it any more.
+bool TRoteamentoAccount::IsKeptHereAlone(const TRoteamentoOrder& Order) const {
+  return Order.IsClosed() && !Order.IsReported() && !Order.IsRefused() &&
+         DayOf(Order.CloseDate()) >= m_nLiveDay - kDaysKept;
 }
 
 // ---- What is asked for

@@ -59,12 +59,16 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
   WriteShortText(writer, m_strAccountID);
   writer.Write(kOrdersVersion);
   WriteShortText(writer, m_strTitular);
-  writer.Write(static_cast<int32_t>(m_lstOrdersToday.Count()));
-  for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) order.ToStream(writer);
+  std::vector<const TRoteamentoOrder*> orders;
+  for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) orders.push_back(&order);
+  for (const TRoteamentoOrder& order : m_lstOrdersHistory.Orders()) {
+    if (IsKeptHereAlone(order)) orders.push_back(&order);
+  }
+  writer.Write(static_cast<int32_t>(orders.size()));
+  for (const TRoteamentoOrder* const order : orders) order->ToStream(writer);
   writer.Write(m_lstOrdersToday.Checksum());
   writer.Write(m_nMissedSince != 0 ? m_nMissedSince : m_nLiveDay);
-  for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders())
-    writer.Write(static_cast<uint8_t>(order.IsReported()));
+  for (const TRoteamentoOrder* const order : orders) writer.Write(static_cast<uint8_t>(order->IsReported()));
   writer.EndSection();
 
   if (!m_lstTrades.empty()) {
@@ -247,8 +251,8 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
   }
 }
 
-// Orders that were closed on an earlier day belong to the history, which the server has. Where a file doesn't
-// say from when on those that are open may have changed, it was at the last change of any order.
+// Orders that were closed on an earlier day belong to the history, most of which the server has. Where a file
+// doesn't say from when on those that are open may have changed, it was at the last change of any order.
 void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
   int64_t last = 0;
   std::vector<TRoteamentoOrder*> old;
@@ -258,6 +262,10 @@ void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
   }
   if (m_nMissedSince == 0) m_nMissedSince = last;
   for (TRoteamentoOrder* const order : old) {
+    if (IsKeptHereAlone(*order)) {
+      m_lstOrdersHistory.Add(TOrderList::Remove(*order));
+      continue;
+    }
     if (g_bLogRotOptional)
       LogRotOptional("TRoteamentoAccount.LoadOrdersFromFileV2 : REMOVE " + order->ToStringShort());
     TOrderList::Remove(*order);

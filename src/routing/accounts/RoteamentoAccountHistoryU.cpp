@@ -124,10 +124,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       isNews |= ProcessHistoryOrders(History);
     }
   }
-  if (!isReplay && window.bHistory) {
-    for (int64_t day = DayOf(window.dtStart); day <= DayOf(window.dtEnd); ++day)
-      m_lstDatesRequested.insert(day);
-  }
+  if (!isReplay && window.bHistory) DaysReceived(DayOf(window.dtStart), DayOf(window.dtEnd), isDamaged);
   if (coversToday) isNews |= TodayReceived(window, History.ResultType);
   const bool isProof = isAnswer && History.nMessageID != TMessageID::None &&
                        History.ResultType == TReportEndType::Final && !window.bHistory;
@@ -143,7 +140,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
 }
 
 bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEndType type) {
-  m_lstDatesRequested.insert(m_nLiveDay);
+  DaysReceived(m_nLiveDay, m_nLiveDay, type == kDamagedList);
   m_bHighPriority = false;
   m_bWaitingHistory = m_bWaitingHistory && IsTodayAwaited();
   if (!window.bRestore) {
@@ -156,6 +153,16 @@ bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEn
         kAccountTag);
   }
   return ApplyHeldReports();
+}
+
+void TRoteamentoAccount::DaysReceived(int64_t nFirst, int64_t nLast, bool bDamaged) {
+  for (int64_t day = nFirst; day <= nLast; ++day) {
+    if (bDamaged) {
+      m_dctDaysDamaged[day] = platform::BootNanoseconds();
+    } else {
+      m_lstDatesRequested.insert(day);
+    }
+  }
 }
 
 // Reports that came while all orders of today were on their way. Positions know of their fills.
@@ -382,7 +389,11 @@ bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd,
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return false;
 
   if (missing.back() != last && !m_lstDatesRequested.contains(last)) missing.push_back(last);
+  const int64_t patience = std::chrono::nanoseconds(HistoryPatience.load()).count();
   for (const int64_t day : missing) {
+    const auto damaged = m_dctDaysDamaged.find(day);
+    if (damaged != m_dctDaysDamaged.end() && platform::BootNanoseconds() - damaged->second < patience)
+      continue;
     const auto isIn = [&](const TOrderRequestRec& window) {
       const bool isLoaded = window.bHistory ? DayOf(window.dtStart) <= day : day == today;
       return !window.bReplay && isLoaded && day <= DayOf(window.dtEnd);

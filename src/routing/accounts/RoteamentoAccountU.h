@@ -343,8 +343,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void Distrust(const KrellOrderRec& KrellOrder);
   void RemoveUnlisted(const KrellOrderHistoryListRec& History);
   void ClearOrdersBefore(int64_t nDay);
+  bool IsKeptHereAlone(const TRoteamentoOrder& Order) const;
   void GoBackTo(int64_t nDay);
   TDateTime TimeOf(int64_t nClock) const;
+  void DaysReceived(int64_t nFirst, int64_t nLast, bool bDamaged);
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
   bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
@@ -396,6 +398,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   int64_t m_nMissedSince = 0;        // the first day on which open orders may have changed unheard; 0: none
   // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
   std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
+  std::unordered_map<int64_t, int64_t> m_dctDaysDamaged;  // when orders of a day came that could not be read
   TMessageID m_nFirstOfDay{};                       // requests with smaller ids were made before this day
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
   uint32_t m_nTimesDue = 0;                         // how often that had to go on
