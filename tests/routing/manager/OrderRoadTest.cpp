@@ -1,8 +1,11 @@
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <stdexcept>
 #include <thread>
 
+#include "logging/LogStartU.h"
+#include "platform/Files.h"
 #include "routing/manager/ManagerWorld.h"
 #include "routing/rules/RoutingSettings.h"
 
@@ -51,6 +54,32 @@ TEST(RoutingManagerOrders, LeaveAndComeBackAsReports) {
     ASSERT_EQ(world.Host.Orders.size(), 1u);
     EXPECT_EQ(world.Host.Orders[0].nKestroID, id);
   });
+}
+
+// With many accounts it is the only trace of that.
+TEST(RoutingManagerOrders, AreNamedInTheLogWithTheirReports) {
+  InitializeLogs();
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    KrellNewOrderRec order;
+    order.nBrokerID = kBroker;
+    order.strAccountID = "ACC1";
+    order.AssetID = kPetr;
+    order.nKestroID = TLocalOrderID{4711};
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(order, TKrellOrderStatus::New, 0, 1));
+    world.Settle();
+  });
+  FinalizeLogs();
+  const std::string folder = test::HomeFolder() + "/Logs/";
+  const auto holds = [&](const char* files, const std::string& text) {
+    return std::ranges::any_of(platform::FindFiles(folder, files), [&](const std::string& file) {
+      return platform::ReadWholeFile(folder + file).find(text) != std::string::npos;
+    });
+  };
+  EXPECT_TRUE(holds("LogStructuredFmt_*", "TRoteamentoManager.ProcessOrderFull : nBrokerID="));
+  // Each argument stands behind its length: the local id, what the server calls it, and the order.
+  EXPECT_TRUE(holds("LogStructuredBlb_*", "\4ACC1\0044711\5S4711\5S4711"));
 }
 
 // What the health log prints, and what slows down the news of quotes when there are many.
