@@ -369,11 +369,7 @@ void THistoryRequests::HandOver(THistory history, bool bPartial) {
   DataSerieRequest& request = history.Request;
   const TDataSerieIdentifier serie = request.DataSerieID;
   std::shared_ptr<TPageDataSerie> answer = std::move(history.Answer);
-  if (IsBatched(request)) {
-    answer.reset();  // of a batch that is not complete
-  } else if (!answer) {
-    answer = std::make_shared<TPageDataSerie>(serie);
-  }
+  if (!answer && !IsBatched(request)) answer = std::make_shared<TPageDataSerie>(serie);
   if (const platform::ThreadId checker = request.ThreadID) {
     std::unique_ptr<DataSerieHistorySignal> day;  // nothing can be compared with a part of one
     if (!bPartial) day = std::make_unique<DataSerieHistorySignal>(std::move(request), std::move(answer));

@@ -208,7 +208,7 @@ TEST(HistoryRequests, WhatDoesNotComeIsAskedForUntilItDoesAndHoldsUpNobody) {
 
 TEST(HistoryRequests, GoByKindAndPriorityAndWaitForTheirSeries) {
   test::RunOnThread([] {
-    TScene scene;
+    TScene scene(60s);  // nobody waits for long
     const auto minutes = [](int32_t offset) {
       return TDataSerieIdentifier{kAsset, TDataSerieLevel::Minute, offset, 1};
     };
@@ -233,7 +233,7 @@ TEST(HistoryRequests, GoByKindAndPriorityAndWaitForTheirSeries) {
 // Whoever polls would otherwise keep all others waiting.
 TEST(HistoryRequests, AreNotPassedByNewerOnesForEver) {
   test::RunOnThread([] {
-    TScene scene(800ms);
+    TScene scene(4s);
     const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
     scene.Request(other);
     scene.Request(kTrades);
@@ -252,6 +252,23 @@ TEST(HistoryRequests, AreNotPassedByNewerOnesForEver) {
     scene.Request(other);
     scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
     EXPECT_TRUE(isAskedFor("PETR4"));
+  });
+}
+
+TEST(HistoryRequests, WithoutAnswersLeaveOthersHalfOfTheTime) {
+  test::RunOnThread([] {
+    constexpr auto kAnswerTime = 100ms;
+    TScene scene(kAnswerTime);
+    const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
+    const auto start = std::chrono::steady_clock::now();
+    scene.Request(kTrades);
+    EXPECT_TRUE(test::WaitFor([&] {
+      scene.Request(other);
+      const bool isAsked = scene.line.sent.back().find("VALE3") != std::string::npos;
+      if (isAsked) scene.histories.ProcessResult(Packet(other, 0, 0, ""), true);
+      return !isAsked && scene.line.sent.size() > 1;
+    }));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 2 * kAnswerTime);
   });
 }
 
