@@ -103,7 +103,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void CreateSerieValuesLocally();             // the same when the server cannot serve it
   void RefreshAfterMarket(bool a_bShowAfter);  // whether consumers are to see the after-market
   bool ExcludeAfter() const { return m_bExcludeAfter; }
-  void ReloadSerie();                               // an item could not be read
+  virtual void ReloadSerie();                       // an item could not be read
   void RemoveItems();                               // with their files; the server sends them again
   void SaveToFile() { m_DataSerie->SaveToFile(); }  // for whoever compares it with the server
 

@@ -24,7 +24,7 @@ namespace kestro {
 // ---- Trades
 
 TTradeDataSerie::~TTradeDataSerie() {
-  if (m_bStored) SaveWhole();  // a trade that was taken back since is not to come again
+  SaveWhole();  // a trade that was taken back since the last time is not to come again
 }
 
 // The series begins with the trades that earlier runs have left, as far as they are worth keeping.
@@ -78,7 +78,7 @@ TDateTime TTradeDataSerie::GetFirstDayToKeep() {
 
 // A gap would never be closed: the next run asks for what follows the last trade.
 void TTradeDataSerie::SaveWhole() {
-  if (m_qidLastConsistent.dtDate == kNoQuoteDate) m_DataSerie->SaveToFile();
+  if (m_bStored && m_qidLastConsistent.dtDate == kNoQuoteDate) m_DataSerie->SaveToFile();
 }
 
 // After the night the server begins with the last trade of the day before.
@@ -157,10 +157,15 @@ void TTradeDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList, const 
   }
   TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
   if (received == 0 || a_Request.bPartial) return;
-  m_bStored = true;
+  m_bStored = !IsReplay();
   SaveWhole();
   m_DataSerie->ReleaseMemory();
   if (!a_Request.bFromChecksum) RequestCheckSum();
+}
+
+void TTradeDataSerie::ReloadSerie() {
+  m_bStored = false;  // until the server has sent what is missing
+  TCustomDataSerie::ReloadSerie();
 }
 
 void TTradeDataSerie::CreateSerieValues() {

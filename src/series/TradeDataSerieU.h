@@ -16,6 +16,7 @@ class TTradeDataSerie final : public TCustomDataSerie {
   void AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) override;
   void CreateSerieValues() override;
   void CreateSerieValues(const TQuoteIdentifier& a_qidEnd) override;
+  void ReloadSerie() override;
   void PrepareReplayAction() override;
   void ResetDataSerieState() override;
 
@@ -29,7 +30,7 @@ class TTradeDataSerie final : public TCustomDataSerie {
   void NotifyEmptyData();
 
   int32_t m_DaysToRequest = 0;  // sessions to ask for when there is nothing else to go by
-  bool m_bStored = false;       // the files have no gap
+  bool m_bStored = false;       // it has a history that the next run can go on from
   int32_t m_nSendStatitic = 3;  // how many more late trades the usage statistics are told of
 };
 

@@ -198,9 +198,12 @@ TEST_F(SerieHistory, OfTradesOutlivesTheProgram) {
     return TQuoteIdentifier{AddMillisecondsTo(today, number), static_cast<uint32_t>(number)};
   };
   auto serie = CreateDataSerieOfKind(Owner, trades, nullptr);
-  auto answer = std::make_shared<TPageDataSerie>(trades);
-  for (const int number : {1, 2, 3}) answer->Add(NewItem(*serie, id(number)).Data());
-  serie->AddHistory(std::move(answer), {.qidBegin = id(0)});
+  const auto load = [&](std::initializer_list<int> numbers) {
+    auto answer = std::make_shared<TPageDataSerie>(trades);
+    for (const int number : numbers) answer->Add(NewItem(*serie, id(number)).Data());
+    serie->AddHistory(std::move(answer), {.qidBegin = id(0)});
+  };
+  load({1, 2, 3});
   serie->AddQuote(NewItem(*serie, id(4)), true);
   serie->DeleteQuote(id(2), true);
   serie.reset();
@@ -211,6 +214,13 @@ TEST_F(SerieHistory, OfTradesOutlivesTheProgram) {
   ASSERT_EQ(Owner.Requests.size(), 1);
   EXPECT_EQ(Owner.Requests[0].qidBegin, id(4));
   EXPECT_EQ(Owner.Requests[0].qidEnd, id(6));
+
+  // The program ends while all is being loaded anew: there would be a gap before the only trade.
+  load({5, 6});
+  serie->RemoveItems();
+  serie->AddQuote(NewItem(*serie, id(9)), true);
+  serie.reset();
+  EXPECT_EQ(CreateDataSerieOfKind(Owner, trades, nullptr)->Count(), 0);
 }
 
 TEST_F(SerieHistory, OfTradesIsKeptAsFarBackAsItIsRead) {
