@@ -693,6 +693,7 @@ size_t RoutingServer::Logins() const {
 void RoutingServer::Plan(OrderPlan plan) {
   std::lock_guard lock(m_Impl->mutex);
   m_Impl->plan = std::move(plan);
+  m_Impl->nextPlans.clear();
 }
 void RoutingServer::PlanNext(OrderPlan plan) {
   std::lock_guard lock(m_Impl->mutex);
