@@ -191,15 +191,19 @@ void TKrellClientProcessor::BeginLogin() {
 
 TPositionAge TKrellClientProcessor::NextPositionAge() {
   const uint64_t arrival = NextArrival();
-  // A day ends at the server's midnight, at some brokers at that of universal time.
-  const auto daysAt = [now = ServerNow()](int64_t minutes) {
-    const TDateTime server = AddMinutesTo(now, minutes);
-    return std::floor(server) + std::floor(AddMinutesTo(server, -g_nTimeZoneServer));
-  };
-  // Close to midnight nobody knows on which side of it an event was numbered.
-  const bool isCertain = daysAt(-1) == daysAt(1);
-  return {arrival, g_nRoutingLogin,
-          isCertain ? static_cast<int64_t>(daysAt(0)) : -static_cast<int64_t>(arrival)};
+  constexpr double kMinutesPerDay = 1'440;
+  const TDateTime now = ServerNow();
+  const std::pair minute(std::floor(now * kMinutesPerDay), g_nTimeZoneServer.load());
+  if (std::exchange(m_DayMinute, minute) != minute) {
+    // A day ends at the server's midnight, at some brokers at that of universal time.
+    const auto daysAt = [now](int64_t minutes) {
+      const TDateTime server = AddMinutesTo(now, minutes);
+      return std::floor(server) + std::floor(AddMinutesTo(server, -g_nTimeZoneServer));
+    };
+    // Close to midnight nobody knows on which side of it an event was numbered.
+    m_nDay = daysAt(-1) == daysAt(1) ? static_cast<int64_t>(daysAt(0)) : 0;
+  }
+  return {arrival, g_nRoutingLogin, m_nDay != 0 ? m_nDay : -static_cast<int64_t>(arrival)};
 }
 
 // Keep-alives and the end

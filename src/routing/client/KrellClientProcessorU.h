@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "net/CustomClientProcessorU.h"
@@ -152,6 +153,8 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
   std::vector<std::unique_ptr<IKrellSubDecoder>> m_lstSubDecoders;
   std::array<IKrellSubDecoder*, 256> m_arDecoderOfFrame{};
   std::array<IKrellSubDecoder*, 256> m_arDecoderOfService{};
+  std::pair<double, int32_t> m_DayMinute;  // of the server, with its time zone, for which the next one holds
+  int64_t m_nDay = 0;                      // by which events are numbered; 0: close to midnight
 };
 
 }  // namespace kestro

@@ -340,7 +340,8 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
         positions.lstDaily =
             std::exchange(isReplay ? account->lstDailyPositionReplay : account->lstDailyPosition, {});
         // What a damaged list lacks may still be held.
-        if (!isReplay && (broker.Damaged[kOpenPosition] || broker.Damaged[kDailyPosition]))
+        if (!isReplay &&
+            broker.nPositionUnread > std::exchange(account->nPositionsEnd, positions.Age.nArrival))
           positions.ResultType = Partial;
         HandOver(&IRoteamentoManager::SafeAddPositionFull, std::move(positions));
       }

@@ -149,7 +149,11 @@ void TKrellProtocolDecoder::ProcessBrokerMessage(std::string_view frame) {
   if (kind) {
     TBroker& decoding = FindBroker(TBrokerID{broker});
     (this->*kind->Handler)(decoding, fields);
-    if (fields.Failed()) decoding.Damaged.set(subType);
+    if (fields.Failed()) {
+      decoding.Damaged.set(subType);
+      if (subType == kOpenPosition || subType == kDailyPosition)
+        decoding.nPositionUnread = m_Session.NextPositionAge().nArrival;
+    }
   }
   if (fields.Failed()) ReportBadFrame(frame);
   TMessageTime& time = m_MsgTimeHistogram[subType];

@@ -57,6 +57,7 @@ class TKrellProtocolDecoder final : TKrellReporter {
   struct AccountDecodingRec {
     bool bReceivingOrderHistory = false;
     bool bOrderUnread = false;                                 // since the end of the last list
+    uint64_t nPositionsEnd = 0;                                // when the last list of positions did
     TDateTime dtStartOrderHistory = 0, dtEndOrderHistory = 0;  // of the running download
     std::vector<KrellOrderRec> lstOrderToday, lstOrderHistory, lstOrderReplay;
     std::optional<KrellOrderRec> ReceivingOrder;  // its trades are still to come
@@ -81,7 +82,8 @@ class TKrellProtocolDecoder final : TKrellReporter {
   struct BrokerDecodingRec {
     TBrokerID nBrokerID = TBrokerID::None;
     uint8_t nProtocolVersion = 0;
-    std::bitset<256> Damaged;  // by sub-type
+    uint64_t nPositionUnread = 0;  // the arrival of the last one that could not be read
+    std::bitset<256> Damaged;      // by sub-type
     std::optional<BrokerDesc> Desc;
     std::vector<AccountDesc> lstAccounts;
     std::vector<OperatorRec> lstOperators;

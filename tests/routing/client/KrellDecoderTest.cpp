@@ -9,6 +9,7 @@
 #include "records/AccountRecords.h"
 #include "routing/client/KrellRequestsU.h"
 #include "routing/client/KrellScene.h"
+#include "support/PositionAge.h"
 
 namespace kestro {
 namespace {
@@ -33,7 +34,7 @@ struct TDecoderScene final : IKrellSession {
   void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override {}
   void Reconnect() override { ++reconnects; }
   TDateTime ServerNow() const override { return kNoon; }
-  TPositionAge NextPositionAge() override { return {}; }
+  TPositionAge NextPositionAge() override { return test::NextPositionAge(); }
   bool IsReplayExchange(uint8_t nExchange) const override { return nExchange == 'R'; }
 
   TDecoderScene() { g_Roteamento = &manager; }
@@ -335,6 +336,8 @@ TEST(KrellDecoder, TakesEachValueFromItsPlace) {
     scene.Say(25, "ACC1"s, kEmpty, kYes, "ABCD3"s);
     scene.Say(10, "ACC1"s, uint8_t{4});
     EXPECT_EQ(scene.manager.Positions().at(1).ResultType, TReportEndType::Partial);
+    scene.Say(10, "ACC1"s, uint8_t{4});
+    EXPECT_EQ(scene.manager.Positions().at(2).ResultType, TReportEndType::PositionEnd);
   });
 }
 
