@@ -51,7 +51,8 @@ void TPendingPositions::EndPositionList(const TPositionListEnd& End) {
     if (isMeant && position->Age.IsOlderThan(End.Begin.Age)) position.reset();
   };
   for (auto& [key, pending] : m_Positions) {
-    drop(pending.Open);
+    const bool isNewer = pending.Open && End.Begin.HasEarlierEventThan(TToldPosition(*pending.Open));
+    if (!isNewer) drop(pending.Open);
     drop(pending.Daily);
   }
 }

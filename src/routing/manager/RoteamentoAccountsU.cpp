@@ -270,7 +270,7 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
       return known != nullptr;
     });
     settle(m_dctPendingPositions, [&](const auto& pending) {
-      const auto& [pendingBroker, account] = pending.first;
+      const auto& [pendingBroker, account, subAccount] = pending.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
       if (!known || m_dctListsUnderWay.contains(pending.first)) return false;
       known->TakePositions(pending.second);

@@ -42,6 +42,7 @@ class TRoteamentoBasicAsset;
 struct KrellDisableLanguageRobotsMessageRec;
 struct TFullPositionJob;
 struct TFullPositionList;
+struct TPositionList;
 struct TKestroRiskInner;
 struct TKestroRiskInnerSummary;
 struct TManagerMessage;
@@ -321,6 +322,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void AddToUpdateAccountPositionFull(TRoteamentoAccount& Account, TFullPositionList& History);
   void HandleUpdateProcessFullPosition();
   void ApplyFullPosition(const TFullPositionJob& job);
+  void EndFullPosition(const TPositionList& list, TRoteamentoAccount* Account);
   void RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account);
   void ProcessAccountPositionList();
   void ProcessUpdateFinancialResult();
@@ -412,9 +414,10 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool m_bShowAccountsProgress = false, m_bHeavyLoading = false;
 
   // What came before its account
-  using TPositionListKey = std::pair<TAccountIds, bool>;  // true: of replays
+  // A damaged list takes no place of a whole one.
+  using TPositionListKey = std::pair<TAccountIds, TReportEndType>;
   std::map<TPositionListKey, std::unique_ptr<TFullPositionList>> m_dctPendingPositionHistory;
-  std::map<std::pair<TBrokerID, std::string>, TPendingPositions> m_dctPendingPositions;
+  std::map<TAccountIds, TPendingPositions> m_dctPendingPositions;
   std::map<std::pair<TBrokerID, std::string>, KrellAccountPositionReturnRec> m_lstPendingPositionList;
   std::map<std::pair<TBrokerID, std::string>, TKrellExposureUpdate> m_lstPendingMargins, m_lstPendingBalances;
   std::map<std::pair<TBrokerID, std::string>, KrellBalanceReturnMsgRec> m_dctPendingFinancialBalance;
@@ -423,8 +426,8 @@ class TRoteamentoManager final : public IRoteamentoManager,
   std::map<std::pair<TBrokerID, std::string>, ActiveStrategyRec> m_dctPendingStrategy;  // by ClOrdID
   std::set<int64_t> m_RemovedOCOs;  // strategies that have ended
 
-  // How many lists of all positions of an account are still to be applied
-  std::map<std::pair<TBrokerID, std::string>, size_t> m_dctListsUnderWay;
+  // How many lists of all positions of an account or a sub-account are still to be applied
+  std::map<TAccountIds, size_t> m_dctListsUnderWay;
   // Accounts to which a list of all positions is being applied, with the login that has brought it
   std::map<std::pair<TBrokerID, std::string>, uint64_t> m_dctToRecalcAndNotify;
 

@@ -23,8 +23,7 @@ constexpr size_t kListsPerMessage = 50, kCustodyListsPerMessage = 1'000, kResult
 constexpr int64_t kSlowBatch = 30'000'000;  // ns
 
 auto KeyOf(const KrellOrderHistoryListRec& list) {
-  return std::pair(std::tuple(list.nBrokerID, list.strAccountID, list.strSubAccountID),
-                   list.ResultType == TReportEndType::PositionReplayEnd);
+  return std::pair(std::tuple(list.nBrokerID, list.strAccountID, list.strSubAccountID), list.ResultType);
 }
 
 }  // namespace
@@ -42,13 +41,13 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
   std::set<std::tuple<TAccountIds, std::string, int32_t>> known;
   const std::string where = "TRoteamentoManager." + std::string(strName);
   ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& position) {
+    while (m_Queues->PositionFull.GetCount() > 0) ProcessAccountPositionFull();
     TCorretora& broker = *GetCorretoraByID(position.nBrokerID, true);
     TRoteamentoAccount* const account = FindReported(broker, position.strAccountID, strName);
-    std::pair ids(position.nBrokerID, position.strAccountID);
-    if (!account || m_dctListsUnderWay.contains(ids))
-      return m_dctPendingPositions[std::move(ids)].Keep(position);
-    if (update(*account, position) != TRotResultType::rrSucess) return;
     TAccountIds owner{position.nBrokerID, position.strAccountID, position.strSubAccountID};
+    if (!account || m_dctListsUnderWay.contains(owner))
+      return m_dctPendingPositions[std::move(owner)].Keep(position);
+    if (update(*account, position) != TRotResultType::rrSucess) return;
     if (known.emplace(owner, position.AssetID.ToString(), position.nHedgeID).second)
       changed.push_back({std::move(owner), {position.AssetID, position.nHedgeID}});
   });
@@ -117,7 +116,8 @@ void TRoteamentoManager::AddToUpdateAccountPositionFull(TRoteamentoAccount& Acco
   LogRotOptional(RecordText("TRoteamentoManager.AddToUpdateAccountPositionFull : BrokerID=", list.nBrokerID,
                             " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID,
                             " Open=", list.lstOpen.size(), " Daily=", list.lstDaily.size()));
-  ++m_dctListsUnderWay[{list.nBrokerID, list.strAccountID}];
+  for (const std::string& subAccount : History.List->lstOwners)
+    ++m_dctListsUnderWay[{list.nBrokerID, list.strAccountID, subAccount}];
   m_Queues->AddFullPosition.Send(std::move(History.lstSteps));
 }
 
@@ -155,19 +155,17 @@ void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
   const KrellOrderHistoryListRec& list = job.List->Positions;
   const size_t open = list.lstOpen.size(), daily = list.lstDaily.size();
   const bool isEnd = job.nStep == std::max(open, daily);
-  const std::pair ids(list.nBrokerID, list.strAccountID);
-  const auto underWay = m_dctListsUnderWay.find(ids);
-  const bool isLast = isEnd && underWay != m_dctListsUnderWay.end() && --underWay->second == 0;
-  if (isLast) m_dctListsUnderWay.erase(underWay);
   if (isEnd) m_Notices.Tell([kept = job.List] {});  // and freed when no host waits for it
   TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(list.strAccountID) : nullptr;
+  if (isEnd) EndFullPosition(*job.List, account);
   if (!account) return;
-  m_dctToRecalcAndNotify[ids] = list.Age.nLogin;
+  m_dctToRecalcAndNotify[{list.nBrokerID, list.strAccountID}] = list.Age.nLogin;
   // With what was held back: no host sees the older one.
   const auto update = [&](const auto& position, auto&& call) {
     call(position);
-    const auto pending = m_dctPendingPositions.find(ids);
+    const auto pending =
+        m_dctPendingPositions.find({list.nBrokerID, list.strAccountID, position.strSubAccountID});
     const auto heldBack =
         pending != m_dctPendingPositions.end() ? pending->second.Extract(position) : std::nullopt;
     if (heldBack) call(*heldBack);
@@ -176,11 +174,24 @@ void TRoteamentoManager::ApplyFullPosition(const TFullPositionJob& job) {
     update(list.lstOpen[job.nStep], [&](const auto& position) { account->UpdateOpenPosition(position); });
   if (job.nStep < daily)
     update(list.lstDaily[job.nStep], [&](const auto& position) { UpdateDailyPosition(*account, position); });
-  if (!isEnd) return;
-  for (const std::string& subAccount : job.List->lstOwners)
-    account->EndPositionList(subAccount, job.List->End);
-  if (!isLast) return;
-  if (const auto heldBack = m_dctPendingPositions.extract(ids)) account->TakePositions(heldBack.mapped());
+}
+
+void TRoteamentoManager::EndFullPosition(const TPositionList& list, TRoteamentoAccount* Account) {
+  for (const std::string& subAccount : list.lstOwners) {
+    const TAccountIds owner{list.Positions.nBrokerID, list.Positions.strAccountID, subAccount};
+    const auto heldBack = m_dctPendingPositions.find(owner);
+    if (heldBack != m_dctPendingPositions.end()) heldBack->second.EndPositionList(list.End);
+    const auto underWay = m_dctListsUnderWay.find(owner);
+    const bool isLast = underWay != m_dctListsUnderWay.end() && --underWay->second == 0;
+    if (isLast) m_dctListsUnderWay.erase(underWay);
+    if (!Account) continue;
+    // Before the others go: no host sees one that is held as missing.
+    if (isLast && heldBack != m_dctPendingPositions.end()) {
+      Account->TakePositions(heldBack->second);
+      m_dctPendingPositions.erase(heldBack);
+    }
+    Account->EndPositionList(subAccount, list.End);
+  }
 }
 
 void TRoteamentoManager::RecalcOpenBrokerage(TCorretora& broker, TRoteamentoAccount& Account) {

@@ -26,8 +26,13 @@ struct TPositionList {
       : Positions(std::move(positions)),
         End(Positions.ResultType, Positions.lstOpen, Positions.lstDaily, Positions.Age) {
     lstOwners.insert(Positions.strSubAccountID);
-    for (const auto& position : Positions.lstOpen) lstOwners.insert(position.strSubAccountID);
-    for (const auto& position : Positions.lstDaily) lstOwners.insert(position.strSubAccountID);
+    // They are as old as the list: what is told while it comes is newer.
+    const auto add = [this](auto& position) {
+      lstOwners.insert(position.strSubAccountID);
+      position.Age.nArrival = End.Begin.Age.nArrival;
+    };
+    std::ranges::for_each(Positions.lstOpen, add);
+    std::ranges::for_each(Positions.lstDaily, add);
   }
 
   KrellOrderHistoryListRec Positions;

@@ -96,6 +96,55 @@ TEST(RoutingPositions, AreThoseOfTheLastList) {
   });
 }
 
+TEST(RoutingPositions, StayGoneWhenOnlyALaterListTellsOfIt) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Manager->SafeAddOpenPosition(Position(1, 50, 2));
+    world.Settle();
+    ASSERT_EQ(Held(world, 1), 50);
+    world.Manager->SafeAddPositionFull(AllPositions(1, 10, 4));
+    world.Manager->SafeAddOpenPosition(Position(1, 300, 5));
+    world.Manager->SafeAddPositionFull(AllPositions(1, 10, 6));
+    world.Settle();
+    EXPECT_EQ(Held(world, 1), 0);
+  });
+}
+
+// Which fills a position has shows in how it differs from the list before, where events have no numbers.
+TEST(RoutingPositions, WaitForTheListBeforeThem) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    world.Manager->SafeAddOpenPosition(Position(0, 500, -1));
+    world.Settle();
+    for (const auto state :
+         {TBrokerConnectionState::hcsDisconnected, TBrokerConnectionState::hcsBrokerConnected})
+      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+    world.Manager->SafeAddOrderHistory({.nBrokerID = kBroker, .strAccountID = "ACC1"});
+    world.Settle();
+    world.Manager->SafeAddOpenPosition(Position(9, 1, -1));  // the queue of these is looked at first
+    world.Manager->SafeAddPositionFull(AllPositions(1, 300, -1));
+    KrellNewOrderRec order;
+    order.nBrokerID = kBroker;
+    order.strAccountID = "ACC1";
+    order.AssetID = {"TICK0", 'B', 0};
+    order.nQtd = 300;
+    order.Side = TKrellOrderSide::Sell;
+    for (const int64_t traded : {100, 150}) {
+      KrellOrderRec report =
+          TManagerWorld::ReportOf(order, TKrellOrderStatus::PartiallyFilled, traded, traded);
+      report.nEventID = -1;
+      report.Age = test::NextPositionAge();
+      world.Manager->SafeAddFullOrder(report);
+    }
+    world.Manager->SafeAddOpenPosition(Position(0, 200, -1));
+    world.Settle();
+    EXPECT_EQ(world.Account()->GetPositionAsset(order.AssetID, 0)->GetQtdHeld(TPositionType::ptConsolidated),
+              150);
+  });
+}
+
 // The line to the routing server stands, but not that to the broker. Only events of one asset can be
 // compared.
 TEST(RoutingPositions, AreGoneWhenTheBrokerComesBackWithoutThem) {
@@ -216,6 +265,9 @@ TEST(RoutingPositions, WaitForTheirAccount) {
     KrellOrderHistoryListRec replay = AllPositions(0, 1, 1);  // which says nothing of the others
     replay.ResultType = TReportEndType::PositionReplayEnd;
     world.Manager->SafeAddPositionFull(replay);
+    KrellOrderHistoryListRec damaged = AllPositions(1, 2, 2);
+    damaged.ResultType = TReportEndType::Partial;
+    world.Manager->SafeAddPositionFull(damaged);
     KrellAccountPositionReturnRec custody{.nBrokerID = kBroker, .strAccountID = "ACC1"};
     custody.lstPosition = {{.AssetID = {"TICK9", 'B', 0}, .nQtd = 90}};
     world.Manager->SafeAddAccountPositionList(custody);
@@ -226,6 +278,7 @@ TEST(RoutingPositions, WaitForTheirAccount) {
     EXPECT_FALSE(world.Account());
     world.LogIn();
     world.Settle([&] { return Held(world, 2) == 1; });
+    EXPECT_EQ(Held(world, 0), 2);
     ASSERT_TRUE(world.Account()->GetPositionAsset({"TICK9", 'B', 0}, 0));
     EXPECT_EQ(world.Account()->GetPositionAsset({"TICK9", 'B', 0}, 0)->Custody().nQtd, 90);
 
