@@ -4,7 +4,8 @@
 //
 // KESTRO_SEED repeats a run as far as threads allow it; KESTRO_ROUNDS makes it longer. KESTRO_EVENTS=2 has
 // the server number all events, 1 those of positions alone, 0 none: then order and quantities have to tell
-// what a position contains.
+// what a position contains. KESTRO_PATIENCE is for how many ms the two may be apart before that is in doubt:
+// then less may be closed than is held.
 #include <fmt/format.h>
 
 #include <cstdlib>
@@ -78,6 +79,14 @@ class TBook final {
     }
   }
 
+  // Whether so much could be closed then.
+  bool Covers(int64_t quantity, size_t from, size_t to) const {
+    for (size_t i = At(from); i < m_Steps.size() && m_Steps[i].Step <= to; ++i) {
+      const int64_t held = m_Steps[i].Held;
+      if (quantity > 0 ? held >= quantity : held <= quantity) return true;
+    }
+    return false;
+  }
   // The first step from `from` to `to` at which so much was held.
   std::optional<size_t> Find(int64_t held, size_t from, size_t to) const {
     for (size_t i = At(from); i < m_Steps.size() && m_Steps[i].Step <= to; ++i) {
@@ -137,6 +146,8 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
         m_Random(Seed()),
         m_HostRandom(Seed() + 1) {
     s_Storm = this;
+    TFillsAhead::PositionTime = std::chrono::milliseconds(Patience());
+    TFillsAhead::ReportTime = std::chrono::milliseconds(Patience() / 5);
     Routing.Plan({.answer = OrderPlan::Accept});
     // Without events nobody can know which fills the server had when it began with a list.
     if (NumbersOrders()) Routing.Misbehave({.listPause = std::chrono::milliseconds(m_Random.OneIn(2))});
@@ -149,6 +160,8 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
   }
   static int64_t Events() { return Setting("KESTRO_EVENTS", static_cast<int64_t>(Seed() % 3)); }
   static bool NumbersOrders() { return Events() > 1; }
+  static constexpr int64_t kUsualPatience = 10'000;
+  static int64_t Patience() { return Setting("KESTRO_PATIENCE", Seed() / 3 % 4 == 0 ? 20 : kUsualPatience); }
 
   // ---- The host
 
@@ -289,7 +302,7 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     if (action < 850) {
       TradeOne();
     } else if (action < 900) {
-      Tell(PositionsTold(m_Random.Below(3)));
+      Routing.Tell(PositionsTold(m_Random.Below(3)));
     } else if (action < 960) {
       Routing.TellPositions(static_cast<size_t>(1 + m_Random.Below(5)));
     } else if (action < 970) {
@@ -299,12 +312,6 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     } else if (m_Random.OneIn(5)) {
       Interrupt();
     }
-  }
-
-  // Without events nobody can know whether the first position after a login has a fill that is still to be
-  // told.
-  void Tell(PositionsTold when) {
-    if (NumbersOrders() || when != PositionsTold::AheadOfFills) Routing.Tell(when);
   }
 
   // Closing orders first: the next one has to wait for them.
@@ -357,11 +364,12 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     Routing.Tell(PositionsTold::WhenAsked);
     for (const standin::RoutingOrder& order : Routing.OpenOrders()) Routing.CancelOrder(order.clOrdId);
     for (size_t place = 0; place < std::size(kPlaces); ++place) {
-      Routing.TellPositions();  // fills that no position follows for ten seconds are forgotten
+      Routing.TellPositions();  // else nobody knows which fills they have
       const bool isOut = WaitFor(
           [&] {
             const std::vector<standin::BookStep> steps = Routing.Book();
             if (TBook(steps, kPlaces[place]).Find(0, steps.size(), steps.size())) return true;
+            if (Patience() < kUsualPatience) Routing.TellPositions();
             Close(place, m_Random);
             return false;
           },
@@ -401,7 +409,10 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
       const size_t from = told[closing->Told], to = closing->ID == 0 ? request.step : closing->Step;
       const int64_t closed = request.side == 2 ? request.quantity : -request.quantity;
       const TBook book(steps, kPlaces[closing->Place]);
-      const bool fits = closed % closing->Times == 0 && book.Find(closed / closing->Times, from, to);
+      const int64_t held = closed / closing->Times;
+      const bool fits =
+          closed % closing->Times == 0 &&
+          (Patience() < kUsualPatience ? book.Covers(held, from, to) : book.Find(held, from, to).has_value());
       EXPECT_TRUE(fits) << closing->How << ' ' << kPlaces[closing->Place].ToString() << ": order "
                         << request.localId << " sells " << closed << " between " << from << " and " << to
                         << book.Story(from, to);

@@ -168,6 +168,62 @@ TEST_F(Closing, WaitsForThePositionsOfALogin) {
   }
 }
 
+struct TShortLimits {
+  TShortLimits() { TFillsAhead::PositionTime = TFillsAhead::ReportTime = std::chrono::milliseconds(0); }
+};
+class ClosingWithLateNews : TShortLimits, public Closing {};
+
+// The position comes when its fills have long been told.
+TEST_F(ClosingWithLateNews, SellsNothingTwice) {
+  for (const int32_t broker : {kPlain, kNumbered}) {
+    SCOPED_TRACE(broker);
+    const TPosition position = Position(broker);
+    Routing.Tell(PositionsTold::WhenAsked);
+    position.Trade(300, {300});
+    EXPECT_EQ(CloseAtLast(position), -300) << "it was never told, but is held";
+    position.Fill(Routing.Requests().back().localId, {300});
+    Routing.TellPositions();
+    ASSERT_TRUE(position.IsTold(0));
+    Routing.Tell(PositionsTold::BehindFills);
+    position.Trade(500, {500});
+    ASSERT_TRUE(position.IsTold(500));
+
+    Routing.Tell(PositionsTold::WhenAsked);
+    position.Trade(-500, {500});
+    const size_t sent = Routing.Requests().size();
+    for (int times = 0; times < 3; ++times) EXPECT_LT(position.Close(), 0);
+    EXPECT_EQ(position.Told(), 500);
+    EXPECT_EQ(Routing.Requests().size(), sent);
+    const auto isWayOutTold = [] {
+      return std::ranges::any_of(TradingHost::Results(), [](const std::string& text) {
+        return text.find("ordem sua") != std::string::npos;
+      });
+    };
+    EXPECT_TRUE(broker == kNumbered || WaitFor(isWayOutTold));
+    position.Trade(200, {200});
+    Routing.TellPositions();
+    ASSERT_TRUE(position.IsTold(200));
+    EXPECT_EQ(CloseAtLast(position), -200);
+  }
+}
+
+// The fill is told when its position has long come.
+TEST_F(ClosingWithLateNews, BuysNothingBackThatIsNotHeld) {
+  const TPosition position = Position(kPlain);
+  position.Trade(300, {300});
+  ASSERT_TRUE(position.IsTold(300));
+  Routing.Tell(PositionsTold::AheadOfFills);
+  position.Trade(-300, {300});
+  ASSERT_TRUE(position.IsTold(0));
+  const size_t sent = Routing.Requests().size();
+  EXPECT_LT(position.Close(), 0);
+  EXPECT_EQ(Routing.Requests().size(), sent);
+  TFillsAhead::PositionTime = std::chrono::seconds(10);
+  Routing.Tell(PositionsTold::WhenAsked);
+  position.Trade(-100, {100});
+  EXPECT_EQ(CloseAtLast(position), 100) << "sold short since";
+}
+
 struct TShortAnswers {
   TShortAnswers() { TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(300); }
 };
@@ -188,6 +244,34 @@ TEST_F(ClosingWithoutAnswers, GoesByWhatIsKnownInTheEnd) {
   EXPECT_EQ(CloseAtLast(position), -200);
   EXPECT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(kPositions).size() >= asked + 3; }))
       << "two brokers, and one once more";
+}
+
+// What was sold while the line was down stands in the list of orders. Of positions none comes, or an old one,
+// which lacks a fill from before, too.
+TEST_F(ClosingWithoutAnswers, CountsWhatOnlyAListOfOrdersTells) {
+  for (const int32_t broker : {kPlain, kNumbered}) {
+    for (const bool isListed : {false, true}) {
+      SCOPED_TRACE(std::to_string(broker) + (isListed ? " with an old list" : " without positions"));
+      TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(isListed ? 10'000 : 300);
+      const TPosition position = Position(broker, isListed ? "PETR4" : "VALE3");
+      position.Trade(300, {300});
+      ASSERT_TRUE(position.IsTold(300));
+      const standin::RoutingPosition old = Routing.Book().back().position;
+      Routing.Tell(PositionsTold::WhenAsked);
+      position.Trade(-50, {50});
+      position.Trade(-100, {});
+      const std::string profit = Routing.Orders().back().clOrdId;
+      Routing.Misbehave({.silentPositions = true});
+      const size_t logins = Routing.Logins();
+      Routing.DropLine();
+      Routing.FillOrder(profit, 100, 20);
+      ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+      if (isListed) Routing.Send(PositionReport(old, true) + standin::PositionsEnd(broker, "ACC1"));
+      EXPECT_EQ(CloseAtLast(position), -150);
+      Routing.Misbehave({});
+      Routing.Tell(PositionsTold::BehindFills);
+    }
+  }
 }
 
 // The order that closes it is valid until it is cancelled.

@@ -195,6 +195,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
           continue;
         }
         if (isRepair) Distrust(report);
+        TellFills(report, true);
         const TMerged merged = MergeReport(m_lstOrdersToday, report);
         if (merged.bChanged) {
           isNews = true;
@@ -260,6 +261,7 @@ bool TRoteamentoAccount::ProcessHistoryOrders(const KrellOrderHistoryListRec& Hi
       if (IsOfToday(report)) continue;
       g_RoutingLock.LetOthersIn();
       if (TRoteamentoOrder* const order = FindListed(report)) {
+        TellFills(report, true);
         UpdatePositions(MergeReport(*order, report));
         VerifyWaitingToCancel(*order);
         hasTraded |= order->TradedQtd() != 0;

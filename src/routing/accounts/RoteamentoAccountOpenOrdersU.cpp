@@ -62,7 +62,7 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
 }
 
 bool TRoteamentoAccount::AreOrdersAwaited() const {
-  return !HasHistory() && TRoteamentoBasicPosition::IsWithinPatience(m_nClockHistoryAsked);
+  return m_bWaitingHistory && TRoteamentoBasicPosition::IsWithinPatience(m_nClockHistoryAsked);
 }
 
 void TRoteamentoAccount::ClearCancelThenZero() {

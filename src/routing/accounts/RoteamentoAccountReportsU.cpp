@@ -43,7 +43,7 @@ bool IsRejection(const KrellOrderRec& report) {
 TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::NewOrderFull(const KrellOrderRec& KrellOrder) {
   TOrderUpdate update;
   CallTimed("TRoteamentoAccount.NewOrderFull", kSlowReport, PerformanceLogType::pltRoteamento, [&] {
-    TellFills(KrellOrder);
+    TellFills(KrellOrder, false);
     if (IsRestoring()) {
       m_lstPendingOrderFull.push_back(KrellOrder);
       LogRotOptional("TRoteamentoAccount.NewOrderFull : RestoreOrders - Execução postergada : ClOrdID=" +
@@ -72,26 +72,34 @@ TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list,
 
 // What was traded is held from now on, though its position comes later. Reports may be held back: positions
 // are not.
-void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
+void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed) {
   const TAssetIdentifier& asset = KrellOrder.AssetID;
   if (KrellOrder.TipoOrdem == TKrellOrderType::WalletTransfer || !IsWanted(asset)) return;
   const TRoteamentoOrder* const order = FindReported(ListOf(asset), KrellOrder);
   if (order && order->IsOutdated(KrellOrder)) return;
-  std::optional<int64_t> known = order ? order->MostTradedQtd() : 0;
-  int64_t event = order ? order->LastEventID() : 0;
+  int64_t known = order ? order->MostTradedQtd() : 0, event = order ? order->LastEventID() : 0;
   const auto last = std::ranges::find(m_lstPendingOrderFull | std::views::reverse, KrellOrder.strClOrdID,
                                       &KrellOrderRec::strClOrdID);
   if (last != m_lstPendingOrderFull.rend()) {
-    known = std::max(*known, last->nCumQtd);
+    known = std::max(known, last->nCumQtd);
     event = std::max(event, last->nEventID);
   }
-  // After a login it may have traded unseen, until the history comes or a report.
-  const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
-  if (m_bWaitingHistory && !IsRestoring() && isUnseen) known.reset();
-
   std::vector<TFill> fills = NewFills(KrellOrder, known, event);
   if (fills.empty()) return;
-  for (TFill& fill : fills) fill.nClockSent = order ? order->ClockSent() : 0;
+
+  // After a login it may have traded unseen, until the history comes or a report: only the last fills are
+  // news.
+  size_t listed = bListed ? fills.size() : 0;
+  const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
+  if (!bListed && m_bWaitingHistory && !IsRestoring() && isUnseen)
+    listed = fills.size() - std::min(fills.size(), NewFills(KrellOrder, std::nullopt, event).size());
+  for (TFill& fill : fills) {
+    fill.nClockAfter = std::max(order ? order->ClockSent() : 0, ClockBefore(fill.dtTraded));
+    if (listed == 0) continue;
+    --listed;
+    fill.bListed = true;
+    fill.nEventID = -1;
+  }
   if (m_Position) m_Position->AddFills(asset, fills);
   if (TRoteamentoAccountPosition* const position = SubPosition(KrellOrder.strSubAccountID))
     position->AddFills(asset, fills);
@@ -99,6 +107,15 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder) {
   TRoteamentoBasicPosition* const wallet =
       wallets ? wallets->GetWalletByDescription({.nWalletID = KrellOrder.nWalletID}) : nullptr;
   if (wallet) wallet->AddFills(asset, fills);
+}
+
+// A moment of HighResNowNs() that was certainly before that one of the server's clock; 0 when nobody knows.
+int64_t TRoteamentoAccount::ClockBefore(TDateTime dtServer) const {
+  constexpr double kDay = 86'400e9, kTolerance = 1e9;  // ns
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (!(dtServer > 0) || !events || !events->HasServerTime()) return 0;
+  const double ago = std::max((m_Corretora.Clock() - dtServer) * kDay, 0.0) + kTolerance;
+  return static_cast<int64_t>(std::max(static_cast<double>(HighResNowNs()) - ago, 0.0));
 }
 
 // The server has given an order to another sub-account, with what it had traded.

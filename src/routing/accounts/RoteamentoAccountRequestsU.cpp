@@ -220,7 +220,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
   if (position.Position && position.Position->IsOld(position.Asset, strMessage)) return nullptr;
   const int64_t held = position.Asset ? position.Asset->GetQtdHeld(type) : 0;
   if (held == 0) {
-    strMessage = NoPositionText();
+    strMessage = position.Asset ? position.Asset->NothingToCloseText(type) : NoPositionText();
     return nullptr;
   }
   if (!CheckOfficeSubAccount(who.strSubAccountID, strMessage) ||

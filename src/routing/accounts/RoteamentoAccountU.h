@@ -322,7 +322,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool IsWanted(const TAssetIdentifier& AssetID) const;
   // The order that a report is about, in a list or among those that were taken for expired. Or null.
   TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder) const;
-  void TellFills(const KrellOrderRec& KrellOrder);
+  void TellFills(const KrellOrderRec& KrellOrder, bool bListed);  // in a list of orders
+  int64_t ClockBefore(TDateTime dtServer) const;
   void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID,
                  const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);

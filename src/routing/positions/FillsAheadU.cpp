@@ -1,6 +1,7 @@
 #include "routing/positions/FillsAheadU.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <ranges>
 #include <utility>
@@ -9,6 +10,13 @@
 #include "records/KrellOrderRecords.h"
 
 namespace kestro {
+namespace {
+
+int64_t Nanoseconds(const std::atomic<std::chrono::milliseconds>& time) {
+  return std::chrono::nanoseconds(time.load()).count();
+}
+
+}  // namespace
 
 std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> nKnownQtd,
                             int64_t nKnownEventID) {
@@ -20,11 +28,12 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   const int64_t sign = Report.Side == TKrellOrderSide::Buy ? 1 : -1;
 
   std::vector<TFill> fills;
-  const auto fill = [&](int64_t quantity) {
+  const auto fill = [&](int64_t quantity, TDateTime date) {
     return TFill{.nQtd = sign * quantity,
                  .nEventID = Report.nEventID,
                  .nEventBefore = nKnownEventID,
-                 .Age = Report.Age};
+                 .Age = Report.Age,
+                 .dtTraded = date};
   };
   int64_t known = nKnownQtd.value_or(Report.nCumQtd);
   if (!nKnownQtd && isTrade) {
@@ -45,21 +54,52 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   if (left == 0 || (left < 0 && !isTakenBack)) return fills;  // a late report takes nothing back
 
   std::vector<TFill> last;  // the newest first
-  for (auto trade = Report.lstTrade.rbegin(); trade != Report.lstTrade.rend(); ++trade) {
+  auto trade = Report.lstTrade.rbegin();
+  for (; trade != Report.lstTrade.rend(); ++trade) {
     if (trade->nQtd <= 0 || trade->nQtd >= left) break;
     if (trade->TradeType != TExecutionType::extTrade) continue;
-    last.push_back(fill(trade->nQtd));
+    last.push_back(fill(trade->nQtd, trade->dtDate));
     left -= trade->nQtd;
   }
-  last.push_back(fill(left));
+  last.push_back(fill(left, trade != Report.lstTrade.rend() ? trade->dtDate : 0));
   if (isTrade) last.front().nEventBefore.reset();
   fills.insert(fills.end(), last.rbegin(), last.rend());
   return fills;
 }
 
 bool TFillsAhead::IsContained(const TFill& Fill) const {
+  // Of a position that a list lacks, and of some others, the day of the last change is all there is.
+  const bool isDated = m_dtPosition != std::floor(m_dtPosition), isLater = Fill.dtTraded > m_dtPosition;
+  if (Fill.bListed) {
+    const bool isOld = Fill.nClockAfter < m_nClockPosition - Nanoseconds(PositionTime);
+    return !isLater || (!isDated && isOld);
+  }
   if (Fill.Age.nArrival < m_nArrivalLacked) return true;
-  return IsNumbered(Fill) ? Fill.nEventID <= m_nEventPosition : Fill.Age.nArrival < m_nArrivalAnew;
+  if (IsNumbered(Fill)) return Fill.nEventID <= m_nEventPosition;
+  return Fill.Age.nArrival < m_nArrivalAnew && !(isDated && isLater);
+}
+
+// Before the server has told of a position there is nothing that could contain a fill, however late it is.
+bool TFillsAhead::IsDoubted(const TFill& Fill, int64_t nClock) const {
+  if (Fill.bDoubted || (Fill.bListed && Fill.nClockAfter <= m_nClockPosition)) return true;
+  if (m_nClockPosition < 0) return Fill.bListed;
+  const bool isOld = nClock - Fill.nClockTold > Nanoseconds(PositionTime);
+  const bool isBeforeLogin = !Fill.bListed && Fill.Age.nArrival < m_nArrivalAnew;
+  return !m_bAwaited && !IsNumbered(Fill) && (isOld || isBeforeLogin);
+}
+
+bool TFillsAhead::IsOver(const TFill& Fill, int64_t nClock) {
+  return Fill.nClockKept != 0 && nClock - Fill.nClockKept > Nanoseconds(PositionTime);
+}
+
+TFillsAhead::TSums TFillsAhead::Sums(int64_t nClock) const {
+  TSums sums;
+  for (const TFill& fill : m_Fills) {
+    if (IsOver(fill, nClock)) continue;
+    sums.nAll = AddWrapping(sums.nAll, fill.nQtd);
+    if (!IsDoubted(fill, nClock)) sums.nSure = AddWrapping(sums.nSure, fill.nQtd);
+  }
+  return sums;
 }
 
 // They begin anew with each login and each day, of which messages tell before anybody else. What was traded
@@ -75,8 +115,13 @@ bool TFillsAhead::HasNewestNumbers(const TPositionAge& Age) {
 
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
   if (!HasNewestNumbers(Fill.Age)) Fill.nEventID = std::min<int64_t>(Fill.nEventID, 1);
-  if (IsNumbered(Fill)) m_Expected.clear();
+  if (IsNumbered(Fill)) {
+    m_Expected.clear();
+    m_nClockUnexplained = -1;
+  }
   if (IsContained(Fill) || WasExpected(Fill, nClock)) return;
+  Fill.bDoubted |= Fill.nClockAfter <= m_nClockUnexplained || MayBeInFirst(Fill);
+  Fill.nClockTold = nClock;
   // A position that has it comes with a later event than all that were told before.
   if (Fill.nEventID > 0 && Fill.nEventBefore)
     Fill.nEventID =
@@ -85,64 +130,84 @@ void TFillsAhead::Add(TFill Fill, int64_t nClock) {
   auto place = m_Fills.end();  // those that a reload has held back come late
   while (place != m_Fills.begin() && std::prev(place)->nEventID > Fill.nEventID) --place;
   m_Fills.insert(place, Fill);
-  m_nSum = AddWrapping(m_nSum, Fill.nQtd);
-  m_nClockAdded = nClock;
 }
 
 bool TFillsAhead::WasExpected(const TFill& Fill, int64_t nClock) {
   DropUnexplained(nClock);
-  // A position that came before the order was sent has nothing of it: else who closes sells it all again.
+  // A position that came before the trade has nothing of it: else who closes sells it all again.
   const auto change =
-      std::ranges::find_if(m_Expected, [&](const TChange& each) { return each.nClock >= Fill.nClockSent; });
+      std::ranges::find_if(m_Expected, [&](const TChange& each) { return each.nClock >= Fill.nClockAfter; });
   if (change == m_Expected.end()) return false;
   change->nQtd = SubtractWrapping(change->nQtd, Fill.nQtd);  // it may have changed by several at once
   if (change->nQtd == 0) m_Expected.erase(change);
   return true;
 }
 
-// Reports come in their order. When one is missing, nothing is known of those that are expected behind it:
-// the position is right as it is.
+// Reports come in their order. When one is missing, nothing is known of those that are expected behind it.
 void TFillsAhead::DropUnexplained(int64_t nClock) {
-  if (!m_Expected.empty() && nClock - m_Expected.front().nClock > kReportTime) m_Expected.clear();
+  if (m_Expected.empty() || nClock - m_Expected.front().nClock <= Nanoseconds(ReportTime)) return;
+  m_nClockUnexplained = m_Expected.back().nClock;
+  m_Expected.clear();
 }
 
-int64_t TFillsAhead::Forget(TFills::const_iterator End) {
-  int64_t sum = 0;
-  for (auto fill = m_Fills.cbegin(); fill != End; ++fill) sum = AddWrapping(sum, fill->nQtd);
-  m_Fills.erase(m_Fills.cbegin(), End);
-  m_nSum = SubtractWrapping(m_nSum, sum);
-  return sum;
-}
-
-void TFillsAhead::PositionChanged(int64_t nChange, int64_t nEventID, const TPositionAge& Age,
-                                  int64_t nClock) {
-  if (!HasNewestNumbers(Age)) nEventID = -1;
-  m_nEventPosition = nEventID;
+void TFillsAhead::PositionTold(TPositionChange Change, int64_t nClock) {
+  if (!HasNewestNumbers(Change.Age)) Change.nEventID = -1;
+  m_nEventPosition = Change.nEventID;
+  m_dtPosition = Change.dtChanged;
+  m_nClockPosition = nClock;
   m_bAwaited = false;
+  std::erase_if(m_Fills, [=](const TFill& fill) { return IsOver(fill, nClock); });
   if (std::exchange(m_bAnew, false)) {
-    m_nArrivalAnew = Age.nArrival;
-    const auto kept =
-        std::ranges::stable_partition(m_Fills, [this](const TFill& fill) { return IsContained(fill); });
-    Forget(kept.begin());
+    m_nArrivalAnew = Change.Age.nArrival;
+    std::erase_if(m_Fills, [this](const TFill& fill) { return IsContained(fill); });
+    // Reports of what it contains may still be on their way: only their dates tell.
+    m_dtAnew = Change.dtChanged;
+    for (TFill& fill : m_Fills) fill.bDoubted |= MayBeInFirst(fill);
     return;
   }
-  if (nEventID > 0 && m_nEventReported > 0) {
-    Forget(std::ranges::find_if(m_Fills, [=](const TFill& fill) { return fill.nEventID > nEventID; }));
-    return;
+  if (Change.nEventID > 0 && m_nEventReported > 0) {
+    std::erase_if(m_Fills, [&](const TFill& fill) {
+      return fill.bListed ? IsContained(fill) : fill.nEventID <= Change.nEventID;
+    });
+  } else if (Change.nQtd != 0) {
+    return TakeChange(Change, nClock);
   }
-  if (nChange == 0) return;
+  for (TFill& fill : m_Fills) {
+    if (fill.nClockKept == 0 && IsDoubted(fill, nClock)) fill.nClockKept = nClock;
+  }
+}
 
-  // The first ones that make up the change, or all.
-  int64_t left = nChange;
-  auto end = m_Fills.cbegin();
-  for (; left != 0 && end != m_Fills.cend(); ++end) left = SubtractWrapping(left, end->nQtd);
-  if (left != 0 && !m_Fills.empty() && Age.IsOlderThan(m_Fills.back().Age)) {
-    // It is older than what is known, as those that come behind a list. Others follow: what is held stays.
-    m_Fills.push_front({.nQtd = SubtractWrapping(0, nChange), .Age = Age});
-    m_nSum = SubtractWrapping(m_nSum, nChange);
+// How many of the first fills make up the change; 0 when they don't.
+size_t TFillsAhead::CountIn(int64_t nChange, bool bWithDoubted, int64_t nClock) const {
+  for (size_t i = 0; i < m_Fills.size(); ++i) {
+    if (!bWithDoubted && IsDoubted(m_Fills[i], nClock)) continue;
+    nChange = SubtractWrapping(nChange, m_Fills[i].nQtd);
+    if (nChange == 0) return i + 1;
+  }
+  return 0;
+}
+
+void TFillsAhead::TakeChange(const TPositionChange& Change, int64_t nClock) {
+  const size_t all = CountIn(Change.nQtd, true, nClock), sure = CountIn(Change.nQtd, false, nClock);
+  if (all != 0 || sure != 0) {
+    // Where both may be what has changed it, those between stay in doubt.
+    const size_t most = std::max(all, sure), least = all != 0 && sure != 0 ? std::min(all, sure) : most;
+    for (size_t i = least; i < most; ++i) m_Fills[i].bDoubted = true;
+    m_Fills.erase(m_Fills.begin(), m_Fills.begin() + static_cast<std::ptrdiff_t>(least));
+    for (TFill& fill : m_Fills) fill.nClockTold = nClock, fill.nClockKept = 0;
+    m_nClockUnexplained = all == sure ? -1 : nClock;
     return;
   }
-  Forget(end);
+  if (!m_Fills.empty() && Change.Age.IsOlderThan(m_Fills.back().Age)) {
+    // It is older than what is known, as those that come behind a list. Others follow: what is held stays.
+    m_Fills.push_front({.nQtd = SubtractWrapping(0, Change.nQtd), .Age = Change.Age, .nClockTold = nClock});
+    return;
+  }
+  int64_t left = Change.nQtd;
+  for (const TFill& fill : m_Fills) {
+    if (!fill.bDoubted) left = SubtractWrapping(left, fill.nQtd);
+  }
+  m_Fills.clear();
   DropUnexplained(nClock);
   if (left != 0) m_Expected.push_back({left, nClock});
 }
@@ -161,12 +226,11 @@ void TFillsAhead::AwaitPosition() {
   BeginAnew();
   m_bAwaited = true;
   m_nEventPosition = m_nEventReported = -1;
+  for (TFill& fill : m_Fills) fill.nEventID = -1;
 }
 
-void TFillsAhead::Take(const TFillsAhead& Other, int64_t nClock) {
-  for (const TFill& fill : Other.m_Fills) Add(fill, nClock);
+void TFillsAhead::Take(const TFillsAhead& Other) {
+  for (const TFill& fill : Other.m_Fills) Add(fill, fill.nClockTold);
 }
-
-int64_t TFillsAhead::DropOld(int64_t nClock) { return IsOld(nClock) ? Forget(m_Fills.cend()) : 0; }
 
 }  // namespace kestro

@@ -24,7 +24,7 @@ void TRoteamentoBasicAsset::TakeOver(TRoteamentoBasicAsset& Other) {
     std::swap(m_FillsAhead, Other.m_FillsAhead);
     m_bTold = true;
   }
-  m_FillsAhead.Take(Other.m_FillsAhead, HighResNowNs());
+  m_FillsAhead.Take(Other.m_FillsAhead);
   if (m_LastDailyTold.IsOlderThan(Other.m_LastDailyTold)) {
     m_LastDailyTold = Other.m_LastDailyTold;
     m_Intraday = Other.m_Intraday;

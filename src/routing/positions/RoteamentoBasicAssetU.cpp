@@ -123,10 +123,21 @@ const TAccPosRec* TRoteamentoBasicAsset::OpenSide(TPositionType ptPositionType) 
   }
 }
 
-int64_t TRoteamentoBasicAsset::GetQtdHeld(TPositionType ptPositionType) const {
+std::pair<int64_t, int64_t> TRoteamentoBasicAsset::HeldReadings(TPositionType ptPositionType) const {
   const int64_t told = GetQtdOpenPosition(ptPositionType);
-  if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return told;
-  return AddWrapping(told, m_FillsAhead.Sum(HighResNowNs()));
+  if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return {told, told};
+  const TFillsAhead::TSums ahead = m_FillsAhead.Sums(HighResNowNs());
+  return std::minmax({AddWrapping(told, ahead.nAll), AddWrapping(told, ahead.nSure)});
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdHeld(TPositionType ptPositionType) const {
+  const auto [low, high] = HeldReadings(ptPositionType);
+  return low > 0 ? low : std::min<int64_t>(high, 0);
+}
+
+int64_t TRoteamentoBasicAsset::GetQtdReducible(TPositionType ptPositionType, bool bBuying) const {
+  const auto [low, high] = HeldReadings(ptPositionType);
+  return bBuying ? low : high;
 }
 
 int64_t TRoteamentoBasicAsset::GetQtdOpenPosition(TPositionType ptPositionType) const {
@@ -228,15 +239,13 @@ bool TRoteamentoBasicAsset::IsKnown() const {
 }
 
 void TRoteamentoBasicAsset::AddFills(const std::vector<TFill>& lstFills) {
-  DropOldFills();
   for (const TFill& fill : lstFills) m_FillsAhead.Add(fill, HighResNowNs());
 }
 
-void TRoteamentoBasicAsset::DropOldFills() {
-  const int64_t dropped = m_FillsAhead.DropOld(HighResNowNs());
-  if (dropped == 0) return;
-  LogError(RecordText("TRoteamentoBasicAsset.DropOldFills : ", GetAccountDesc().ToLogString(), " AssetID=",
-                      m_AssetID.ToString(), " Qtd=", dropped, " : the position did not change by it"));
+// By what was told of the asset itself, and by the last list of all: that may lack it.
+bool TRoteamentoBasicAsset::IsOutdated(const AccountOpenPositionRec& Position) const {
+  const TToldPosition told(Position), &list = m_Position.LastList(IsReplay());
+  return told.IsOlderThan(m_LastTold) || (told.Age.IsOlderThan(list.Age) && !list.HasEarlierEventThan(told));
 }
 
 bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
@@ -248,7 +257,6 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   m_bToldBeforeToday = false;
 
   using enum TPositionType;
-  DropOldFills();
   const int64_t intraday = GetQtdOpenPosition(ptIntraday), all = GetQtdOpenPosition(ptConsolidated);
   const bool hasChanged = TakeOpenPosition(Position);
   m_bTold = true;
@@ -256,9 +264,12 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   const int64_t change = SubtractWrapping(GetQtdOpenPosition(ptConsolidated), all);
   // Not every server tells what was carried over.
   const bool isDayOnly = all == 0 && change == 0;
-  m_FillsAhead.PositionChanged(
-      isDayOnly ? SubtractWrapping(GetQtdOpenPosition(ptIntraday), intraday) : change, m_LastTold.nEventID,
-      Position.Age, HighResNowNs());
+  m_FillsAhead.PositionTold(
+      {.nQtd = isDayOnly ? SubtractWrapping(GetQtdOpenPosition(ptIntraday), intraday) : change,
+       .nEventID = m_LastTold.nEventID,
+       .Age = Position.Age,
+       .dtChanged = std::max(Position.dtPositionDate, Position.dtLastEventDate)},
+      HighResNowNs());
   return hasChanged;
 }
 

@@ -58,8 +58,12 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   // ---- Quantities. Short positions are negative.
 
-  // What there is to close, to reverse and to limit: the position and the fills that it does not contain yet.
+  // What is held: the position and the fills that it does not contain yet. While the server leaves that in
+  // doubt, there are two readings. This is what may be closed or reversed: the smaller one, nothing when one
+  // is long and the other short.
   int64_t GetQtdHeld(TPositionType ptPositionType) const;
+  // What an order of the user's own may reduce by buying or selling: the larger one. He can always get out.
+  int64_t GetQtdReducible(TPositionType ptPositionType, bool bBuying) const;
   // What the server has said, which hosts are told.
   int64_t GetQtdOpenPosition(TPositionType ptPositionType) const;
   TKrellOrderSide GetSideOpenPosition(TPositionType ptPositionType) const;  // Unknown without a position
@@ -118,6 +122,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- Closing the position. One order at a time may do so, until it is over.
 
   bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType, double dPrice) const;
+  std::string NothingToCloseText(TPositionType ptPositionType) const;  // why GetQtdHeld is 0
   bool HasZeroOrder(std::string& strMessage) const;       // an order that closes it is on its way
   bool IsZeroOrder(const TRoteamentoOrder& Order) const;  // is it this one?
   bool HasPendingCancel(std::string& strMessage) const;   // so are cancellations
@@ -193,9 +198,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go
 
   // The server has said something newer.
-  bool IsOutdated(const AccountOpenPositionRec& Position) const {
-    return TToldPosition(Position).IsOlderThan(m_LastTold);
-  }
+  bool IsOutdated(const AccountOpenPositionRec& Position) const;
   bool IsOutdated(const AccountTotalPositionRec& Position) const {
     return Position.Age.IsOlderThan(m_LastDailyTold);
   }
@@ -287,7 +290,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
-  void DropOldFills();  // and log it
+  // The lowest and the highest reading of what is held.
+  std::pair<int64_t, int64_t> HeldReadings(TPositionType ptPositionType) const;
   bool SameOpenPosition(const TOpenPositionState& Position) const;
   void SetDayTotals(const TSideTotals& Intraday, const TSideTotals& Total);
   void UpdateTradesToday(const TRoteamentoOrder& Order);

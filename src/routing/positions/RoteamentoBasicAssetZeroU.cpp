@@ -36,7 +36,7 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
                                             double dPrice) const {
   const int64_t open = GetQtdHeld(ptPositionType);
   if (open == 0) {
-    strMessage = IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
+    strMessage = NothingToCloseText(ptPositionType);
     return false;
   }
   const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
@@ -46,6 +46,12 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
     return false;
   }
   return !HasZeroOrder(strMessage) && !HasPendingCancel(strMessage);
+}
+
+std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionType) const {
+  const auto [low, high] = HeldReadings(ptPositionType);
+  if (low != high) return AssetText("ErrorPositionInDoubt");
+  return IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
 }
 
 bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage) const {

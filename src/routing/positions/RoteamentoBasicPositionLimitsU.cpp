@@ -133,7 +133,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckOrderLimits(
   }
   if (!Settings.bEnableBatchQty && !Settings.bEnableBatchPos) return std::nullopt;
 
-  const int64_t open = held ? held->GetQtdHeld(TPositionType::ptUndefined) : 0;
+  const int64_t open = held ? held->GetQtdReducible(TPositionType::ptUndefined, IsBuying(Side)) : 0;
   IRoutingEvents* const events = g_RoutingEvents;
   // Open orders of this side count as if they were executed.
   const int64_t ordered = events ? events->GetAssetOrderNumber(AssetID, GetAccDesc(), Side) : 0;
@@ -180,7 +180,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
     return std::nullopt;
   }
   const TRoteamentoBasicAsset* const held = AssetID.strTicker.empty() ? nullptr : GetBasicAsset(AssetID, 0);
-  const int64_t open = held ? held->GetQtdHeld(ptPositionType) : 0;
+  const int64_t open = held ? held->GetQtdReducible(ptPositionType, IsBuying(Side)) : 0;
   if (IsBuying(Side) ? open < 0 : open > 0) return std::nullopt;
 
   if (isBlocked) return TRiskBlock{m_Block.nIndexBlockedBy, m_Block.dBlockedValue, BlockText(m_Block)};

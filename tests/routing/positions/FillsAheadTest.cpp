@@ -12,7 +12,14 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kMs = 1'000'000;
+constexpr int64_t kMs = 1'000'000, kPositionTime = 10'000 * kMs, kReportTime = 2'000 * kMs;
+
+// What all fills and the sure ones change.
+std::pair<int64_t, int64_t> Ahead(const TFillsAhead& fills, int64_t clock) {
+  const TFillsAhead::TSums sums = fills.Sums(clock);
+  return {sums.nAll, sums.nSure};
+}
+using Both = std::pair<int64_t, int64_t>;
 
 // What a report adds to the one before.
 TEST(FillsAhead, KnowWhatIsNewInAReport) {
@@ -82,16 +89,18 @@ class TFillsDay final {
       const int64_t quantity = m_Book[static_cast<size_t>(event)] - m_Book[static_cast<size_t>(event - 1)];
       if (message.bPosition) {
         const int64_t next = m_Book[static_cast<size_t>(event)];
-        m_Fills.PositionChanged(next - std::exchange(position, next), m_Server.bNumbersPositions ? event : -1,
-                                {}, clock);
+        m_Fills.PositionTold({.nQtd = next - std::exchange(position, next),
+                              .nEventID = m_Server.bNumbersPositions ? event : -1},
+                             clock);
       } else {
         m_Fills.Add({.nQtd = quantity, .nEventID = m_Server.bNumbersOrders ? event : -1}, clock);
       }
       told = std::max(told, event);
-      const int64_t held = position + m_Fills.Sum(clock);
-      mistakes += std::find(m_Book.begin() + told, m_Book.end(), held) == m_Book.end();
+      const TFillsAhead::TSums ahead = m_Fills.Sums(clock);
+      mistakes += std::find(m_Book.begin() + told, m_Book.end(), position + ahead.nAll) == m_Book.end() ||
+                  ahead.nSure != ahead.nAll;
     }
-    EXPECT_EQ(position + m_Fills.Sum(messages.back().nClock * kMs + TFillsAhead::kPositionTime + kMs),
+    EXPECT_EQ(position + m_Fills.Sums(messages.back().nClock * kMs + kPositionTime + kMs).nSure,
               m_Book.back());
     return mistakes;
   }
@@ -149,23 +158,80 @@ TEST(FillsAhead, AgreeWithTheBookHoweverItIsTold) {
   }
 }
 
-TEST(FillsAhead, ForgetWhatNothingFollows) {
-  constexpr int64_t kEnd = TFillsAhead::kPositionTime;
+// No position follows: it may be late, or have them already.
+TEST(FillsAhead, AreDoubtedWhenThePositionIsLate) {
+  constexpr int64_t kOld = kPositionTime + 1;
   TFillsAhead fills;
-  fills.Add({.nQtd = 100}, 0);
-  EXPECT_EQ(fills.Sum(kEnd), 100);
-  EXPECT_EQ(fills.Sum(kEnd + 1), 0);
-  EXPECT_EQ(fills.DropOld(kEnd + 1), 100);
+  fills.Add({.nQtd = 300}, 0);
+  EXPECT_EQ(Ahead(fills, 100 * kOld), Both(300, 300)) << "there is no older position";
+  fills.PositionTold({.nQtd = 300}, 0);
+  fills.Add({.nQtd = -300}, 0);
+  EXPECT_EQ(Ahead(fills, kPositionTime), Both(-300, -300));
+  EXPECT_EQ(Ahead(fills, kOld), Both(-300, 0));
+  fills.Add({.nQtd = 200}, kOld);
+  EXPECT_EQ(Ahead(fills, kOld), Both(-100, 200));
 
-  // The position is the same after both, and may not be told again.
-  fills.Add({.nQtd = 100}, 0);
-  fills.Add({.nQtd = -100}, kMs);
-  EXPECT_EQ(fills.Sum(kEnd + 1), 0) << "one without the other";
+  TFillsAhead late = fills;  // the position comes at last
+  late.PositionTold({.nQtd = -300}, kOld);
+  EXPECT_EQ(Ahead(late, kOld), Both(200, 200));
 
-  // A transfer, of which no report tells
-  fills.PositionChanged(200, -1, {}, kEnd);
-  fills.Add({.nQtd = 100}, kEnd + TFillsAhead::kReportTime + 1);
-  EXPECT_EQ(fills.Sum(kEnd + TFillsAhead::kReportTime + 1), 100);
+  fills.PositionTold({.nQtd = 200}, kOld);  // it had the others
+  EXPECT_EQ(Ahead(fills, kOld), Both(0, 0));
+
+  fills.Add({.nQtd = -100}, kOld);  // it stays as it is
+  fills.PositionTold({}, 2 * kOld);
+  EXPECT_EQ(Ahead(fills, 2 * kOld), Both(-100, 0));
+  EXPECT_EQ(Ahead(fills, 3 * kOld), Both(0, 0));
+
+  // With events there is no doubt.
+  fills.PositionTold({.nQtd = 100, .nEventID = 5}, 3 * kOld);
+  fills.Add({.nQtd = -100, .nEventID = 6}, 3 * kOld);
+  EXPECT_EQ(Ahead(fills, 100 * kOld), Both(-100, -100));
+}
+
+// One that comes long after a change of the position may have caused it, unless it was traded later.
+TEST(FillsAhead, AreDoubtedWhenTheirReportIsLate) {
+  constexpr int64_t kLate = kReportTime + 2;
+  TFillsAhead fills;
+  fills.PositionTold({.nQtd = -300}, 1);
+  fills.Add({.nQtd = -300}, kLate);
+  EXPECT_EQ(Ahead(fills, kLate), Both(-300, 0));
+  fills.Add({.nQtd = -100, .nClockAfter = 2}, kLate);
+  EXPECT_EQ(Ahead(fills, kLate), Both(-400, -100));
+  fills.PositionTold({.nQtd = -100}, kLate);
+  EXPECT_EQ(Ahead(fills, kLate), Both(0, 0));
+
+  // When either may have changed it, the other one stays in doubt.
+  fills.PositionTold({.nQtd = -100}, kLate);
+  for (const int64_t after : {0, 1}) fills.Add({.nQtd = -100, .nClockAfter = after * 2 * kLate}, 2 * kLate);
+  fills.PositionTold({.nQtd = -100}, 2 * kLate);
+  EXPECT_EQ(Ahead(fills, 2 * kLate), Both(-100, 0));
+}
+
+// Only its date tells whether the position has it.
+TEST(FillsAhead, CountWhatAListTellsByItsDate) {
+  struct TRow {
+    TDateTime dtTraded;
+    int64_t nClockAfter;
+    Both Ahead;
+  };
+  constexpr int64_t kTold = 2 * kPositionTime;
+  for (const TRow& row : {TRow{4, 0, {0, 0}}, TRow{5, kTold, {0, 0}}, TRow{6, kTold, {100, 0}},
+                          TRow{6, kTold + 1, {100, 100}}, TRow{6, kTold / 4, {0, 0}}}) {
+    for (const bool isFirst : {false, true}) {
+      SCOPED_TRACE(std::to_string(row.dtTraded) + ' ' + std::to_string(row.nClockAfter));
+      TFillsAhead fills;
+      const TFill fill{
+          .nQtd = 100, .dtTraded = row.dtTraded, .nClockAfter = row.nClockAfter, .bListed = true};
+      fills.AwaitPosition();
+      if (isFirst) fills.Add(fill, kTold);
+      fills.PositionTold({.nQtd = 300, .nEventID = 7, .Age = {9, 8}, .dtChanged = 5}, kTold);
+      if (!isFirst) fills.Add(fill, kTold);
+      EXPECT_EQ(Ahead(fills, kTold), row.Ahead);
+      fills.PositionTold({.nQtd = 100, .nEventID = 8, .Age = {10, 8}, .dtChanged = 6}, kTold);
+      EXPECT_EQ(Ahead(fills, kTold), Both(0, 0));
+    }
+  }
 }
 
 // The first position of a login has all that came before it, and what was traded unseen.
@@ -178,21 +244,22 @@ TEST(FillsAhead, BeginAnewAfterALogin) {
   for (const TRow& row : {TRow{"by its event", 7, -20}, TRow{"by the order of arrival", -1, -40}}) {
     SCOPED_TRACE(row.strName);
     TFillsAhead fills;
-    fills.PositionChanged(300, 90, {1}, 1);
+    fills.PositionTold({.nQtd = 300, .nEventID = 90, .Age = {1}}, 1);
     fills.Add({.nQtd = -100, .nEventID = 91, .Age = {2}}, kMs);
     constexpr uint64_t kLogin = 3;
     constexpr int64_t kNow = 20'000 * kMs;
     fills.AwaitPosition();
-    EXPECT_EQ(fills.Sum(kNow), -100) << "no position could follow";
+    EXPECT_EQ(fills.Sums(kNow).nAll, -100) << "no position could follow";
     fills.Add({.nQtd = -10, .nEventID = 6, .Age = {4, kLogin}}, kNow);
     fills.Add({.nQtd = -40, .nEventID = 7, .Age = {7, kLogin}}, kNow);  // came later, but is known earlier
-    EXPECT_EQ(fills.Sum(kNow), -150);
-    fills.PositionChanged(-175, row.nEventID, {5, kLogin}, kNow);  // 25 were sold while the line was down
+    EXPECT_EQ(fills.Sums(kNow).nAll, -150);
+    fills.PositionTold({.nQtd = -175, .nEventID = row.nEventID, .Age = {5, kLogin}},
+                       kNow);  // 25 were sold while the line was down
     EXPECT_FALSE(fills.IsPositionAwaited());
     if (row.nEventID > 0) fills.Add({.nQtd = -20, .nEventID = 8, .Age = {8, kLogin}}, kNow);
-    EXPECT_EQ(fills.Sum(kNow), row.nAhead);
-    fills.PositionChanged(row.nAhead, 8, {9, kLogin}, kNow);
-    EXPECT_EQ(fills.Sum(kNow), 0);
+    EXPECT_EQ(fills.Sums(kNow).nAll, row.nAhead);
+    fills.PositionTold({.nQtd = row.nAhead, .nEventID = 8, .Age = {9, kLogin}}, kNow);
+    EXPECT_EQ(fills.Sums(kNow).nAll, 0);
   }
 }
 
@@ -200,14 +267,14 @@ TEST(FillsAhead, BeginAnewAfterALogin) {
 TEST(FillsAhead, KeepWhatIsHeldWhenAnOlderPositionFollows) {
   TFillsAhead fills;
   fills.PositionLacks(5);
-  fills.PositionChanged(0, -1, {5}, 1);
+  fills.PositionTold({.nQtd = 0, .nEventID = -1, .Age = {5}}, 1);
   fills.Add({.nQtd = -200, .Age = {8}}, 1);
   fills.Add({.nQtd = 500, .Age = {9}}, 1);
   int64_t told = 0;
   for (const int64_t change : {-100, 100, -200, 500}) {  // the first two were undone before the list
     told += change;
-    fills.PositionChanged(change, -1, {change == 500 ? 10u : 7u}, 1);
-    EXPECT_EQ(told + fills.Sum(1), 300) << change;
+    fills.PositionTold({.nQtd = change, .nEventID = -1, .Age = {change == 500 ? 10u : 7u}}, 1);
+    EXPECT_EQ(told + fills.Sums(1).nAll, 300) << change;
   }
 }
 
@@ -217,25 +284,25 @@ TEST(FillsAhead, CompareNoEventsOfTwoDaysOrLogins) {
   for (const TPositionAge& newer : kNewer) {
     const auto age = [&](uint64_t arrival) { return TPositionAge{arrival, newer.nLogin, newer.nDay}; };
     TFillsAhead fills;
-    fills.PositionChanged(300, 90, {1, 1, 7}, 1);
+    fills.PositionTold({.nQtd = 300, .nEventID = 90, .Age = {1, 1, 7}}, 1);
     fills.Add({.nQtd = 100, .nEventID = 91, .Age = {2, 1, 7}}, 1);
     fills.Add({.nQtd = 50, .nEventID = 1, .Age = age(10)}, 1);
-    EXPECT_EQ(fills.Sum(1), 150);
-    fills.PositionChanged(100, 91, {9, 1, 7}, 1);  // applied behind all reports
-    EXPECT_EQ(fills.Sum(1), 50);
+    EXPECT_EQ(fills.Sums(1).nAll, 150);
+    fills.PositionTold({.nQtd = 100, .nEventID = 91, .Age = {9, 1, 7}}, 1);  // applied behind all reports
+    EXPECT_EQ(fills.Sums(1).nAll, 50);
     fills.Add({.nQtd = 20, .nEventID = 2, .Age = age(11)}, 1);
-    fills.PositionChanged(50, 1, age(12), 1);
-    EXPECT_EQ(fills.Sum(1), 20);
+    fills.PositionTold({.nQtd = 50, .nEventID = 1, .Age = age(12)}, 1);
+    EXPECT_EQ(fills.Sums(1).nAll, 20);
   }
 }
 
 TEST(FillsAhead, CountWhatAnOrderTradesThatWasSentBehindThePosition) {
   TFillsAhead fills;
-  fills.PositionChanged(100, -1, {}, 1);  // by a fill whose report is under way
-  for (const int64_t clock : {2, 3, 4}) fills.Add({.nQtd = -500, .nClockSent = clock}, clock + 1);
-  EXPECT_EQ(fills.Sum(5), -1'500);
+  fills.PositionTold({.nQtd = 100, .nEventID = -1, .Age = {}}, 1);  // by a fill whose report is under way
+  for (const int64_t clock : {2, 3, 4}) fills.Add({.nQtd = -500, .nClockAfter = clock}, clock + 1);
+  EXPECT_EQ(fills.Sums(5).nAll, -1'500);
   fills.Add({.nQtd = 100}, 5);
-  EXPECT_EQ(fills.Sum(5), -1'500) << "that is the one";
+  EXPECT_EQ(fills.Sums(5).nAll, -1'500) << "that is the one";
 }
 
 // A fill with a cancellation, in one report: the position may have its event, or an earlier one.
@@ -244,10 +311,10 @@ TEST(FillsAhead, KnowAFillThatHasNoEventOfItsOwn) {
     TFillsAhead fills;
     fills.Add({.nQtd = 100, .nEventID = 4}, 0);
     fills.Add({.nQtd = 50, .nEventID = 7, .nEventBefore = 3}, 0);
-    fills.PositionChanged(100, 4, {}, 1);
-    EXPECT_EQ(fills.Sum(1), 50);
-    fills.PositionChanged(50, event, {}, 2);
-    EXPECT_EQ(fills.Sum(2), 0);
+    fills.PositionTold({.nQtd = 100, .nEventID = 4, .Age = {}}, 1);
+    EXPECT_EQ(fills.Sums(1).nAll, 50);
+    fills.PositionTold({.nQtd = 50, .nEventID = event, .Age = {}}, 2);
+    EXPECT_EQ(fills.Sums(2).nAll, 0);
   }
 }
 
