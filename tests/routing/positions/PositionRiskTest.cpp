@@ -139,6 +139,24 @@ TEST_F(PositionRisk, MeasuresOrdersAndPositionsInMoney) {
   EXPECT_NE(Refusal(byPosition, kSell, INT64_MAX, 20), "");
 }
 
+// The report of an order says that all was sold, the position does not say so in time. Nothing is closed
+// then, but whoever may still hold it can get out.
+TEST_F(PositionRisk, LetsPassWhatMayReduceThePosition) {
+  const auto usual = TFillsAhead::PositionTime.exchange(std::chrono::milliseconds(0));
+  TControlRisk settings;
+  settings.bEnableBatchQty = true;
+  settings.dBatchQty = 1'000;
+  TTestAccount& account = Start(settings);
+  account.Position->UpdateOpenPosition(Open(500, 20));
+  account.Position->AddFills(kStock,
+                             {{.nQtd = -500, .Age = NextPositionAge(), .nClockAfter = HighResNowNs()}});
+  EXPECT_EQ(Refusal(account, kSell, 500, 20), "");
+  EXPECT_NE(Refusal(account, kBuy, 500, 20), "");
+  std::string message;
+  EXPECT_FALSE(account.Position->CanZeroPosition(kStock, 0, message, TPositionType::ptUndefined, 20));
+  TFillsAhead::PositionTime = usual;
+}
+
 TEST_F(PositionRisk, NeverMeasuresWithoutARate) {
   const TAssetIdentifier coin = AddCoin(1'000);
   TControlRisk settings;
