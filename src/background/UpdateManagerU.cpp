@@ -19,6 +19,7 @@
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "logging/ZipArchive.h"
+#include "platform/BootClock.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -47,7 +48,7 @@ std::string SecondsSinceLastConnection() {
   TDateTime latest = std::max(GetInfoConnection().dtConnectedSince, GetKrellConnection().dtConnectedSince);
   const std::vector<TServerConnection> marketData = GetLumeranConnections();
   if (!marketData.empty()) latest = std::max(latest, marketData[0].dtConnectedSince);
-  return std::to_string(latest == 0 ? 0 : WholeSecondsBetween(GetSynchronizedNow(), latest));
+  return std::to_string(latest == 0 ? 0 : WholeSecondsBetween(platform::BootDays(), latest));
 }
 
 void CountConnection(std::string_view operation, bool success) {

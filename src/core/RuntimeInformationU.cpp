@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/NoDestroy.h"
 #include "core/RegistryUtilsU.h"
+#include "platform/BootClock.h"
 #include "platform/Machine.h"
 
 namespace kestro {
@@ -33,9 +34,10 @@ void Write(T RuntimeInformation::*field, T value) {
   std::swap((*g_Information).*field, value);
 }
 
-void SetServer(TServerConnection& connection, std::string_view address, TDateTime now) {
+void SetServer(TServerConnection& connection, std::string_view address) {
   connection.strServerAddress = address;
-  connection.dtConnectedSince = address.empty() ? 0 : now;
+  // Servers tell the time later, and machines are set to another: neither changes the age.
+  connection.dtConnectedSince = address.empty() ? 0 : platform::BootDays();
 }
 
 // Call with the lock held.
@@ -77,9 +79,8 @@ int64_t NextSequenceNumber() {
 }
 
 void SetLumeranServer(size_t clientIndex, std::string_view address) {
-  const TDateTime now = GetSynchronizedNow();
   std::lock_guard lock(g_Mutex);
-  SetServer(LumeranConnection(clientIndex), address, now);
+  SetServer(LumeranConnection(clientIndex), address);
 }
 
 void SetLumeranClientText(size_t clientIndex, std::string_view text) {
@@ -88,15 +89,13 @@ void SetLumeranClientText(size_t clientIndex, std::string_view text) {
 }
 
 void SetKrellServer(std::string_view address) {
-  const TDateTime now = GetSynchronizedNow();
   std::lock_guard lock(g_Mutex);
-  SetServer(g_Information->krell, address, now);
+  SetServer(g_Information->krell, address);
 }
 
 void SetInfoServer(std::string_view address) {
-  const TDateTime now = GetSynchronizedNow();
   std::lock_guard lock(g_Mutex);
-  SetServer(g_Information->info, address, now);
+  SetServer(g_Information->info, address);
 }
 
 std::vector<TServerConnection> GetLumeranConnections() { return Read(&RuntimeInformation::lumeran); }

@@ -14,12 +14,13 @@
 #include "logging/ExceptionReportU.h"
 #include "logging/LogU.h"
 #include "logging/StackTextU.h"
+#include "platform/BootClock.h"
 
 namespace kestro {
 namespace {
 
 constexpr int64_t kSecond = 1'000'000'000;
-constexpr int64_t kSecondsBetweenReports = 600;
+constexpr std::chrono::minutes kBetweenReports{10};
 constexpr int32_t kMostLogLines = 100;
 
 constinit std::atomic<int32_t> g_nLogLines = 0;
@@ -107,10 +108,10 @@ struct TUnhandled {
 TUnhandled CountUnhandled() {
   static constinit std::mutex mutex;
   static constinit int32_t number = 0;
-  static constinit TDateTime last = 0;
+  static constinit platform::BootTime last{-kBetweenReports};
   std::lock_guard lock(mutex);
-  const TDateTime now = Now();
-  const bool send = WholeSecondsBetween(now, std::exchange(last, now)) >= kSecondsBetweenReports;
+  const platform::BootTime now = platform::BootClock::now();
+  const bool send = now - std::exchange(last, now) >= kBetweenReports;
   return {++number, send};
 }
 

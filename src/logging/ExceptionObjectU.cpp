@@ -2,6 +2,7 @@
 
 #include <array>
 #include <charconv>
+#include <chrono>
 #include <mutex>
 #include <utility>
 
@@ -10,13 +11,14 @@
 #include "core/KestroDateUtils.h"
 #include "logging/ExceptionObjectThreadU.h"
 #include "logging/LogU.h"
+#include "platform/BootClock.h"
 
 namespace kestro {
 namespace {
 
 constexpr int64_t kMillisecond = 1'000'000;
 constexpr int64_t kSecond = 1'000 * kMillisecond;
-constexpr int64_t kSecondsBetweenCaptures = 600;
+constexpr std::chrono::minutes kBetweenCaptures{10};
 constexpr int32_t kReportsPerSecond = 10;
 
 // Decides what becomes of a report. Nothing is called while the lock is held.
@@ -32,8 +34,9 @@ class TReportLimit final {
   TVerdict Admit() {
     std::lock_guard lock(m_ReportLock);
     const int64_t clock = HighResNowNs();
+    const platform::BootTime boot = platform::BootClock::now();
     const TDateTime now = Now();
-    const int64_t secs = WholeSecondsBetween(now, m_dtLstError);
+    const auto elapsed = boot - m_LastCapture;
     if (m_nWindowStart == 0) {
       m_nWindowStart = clock;
     } else if (clock - m_nWindowStart >= kSecond) {
@@ -42,14 +45,19 @@ class TReportLimit final {
     } else {
       ++m_nCount;
     }
-    const bool send = secs >= kSecondsBetweenCaptures;
-    const TDateTime last = send ? std::exchange(m_dtLstError, now) : m_dtLstError;
-    return {send, send || m_nCount < kReportsPerSecond, secs, now, last};
+    const bool send = elapsed >= kBetweenCaptures;
+    const TDateTime last = m_dtLstError;
+    if (send) {
+      m_dtLstError = now;
+      m_LastCapture = boot;
+    }
+    return {send, send || m_nCount < kReportsPerSecond, elapsed / std::chrono::seconds(1), now, last};
   }
 
  private:
   std::mutex m_ReportLock;
   TDateTime m_dtLstError = 0;
+  platform::BootTime m_LastCapture{-kBetweenCaptures};  // the same
   int64_t m_nWindowStart = 0;
   int32_t m_nCount = 0;
 };

@@ -17,6 +17,7 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "logging/StackTextU.h"
+#include "platform/BootClock.h"
 #include "platform/Files.h"
 #include "platform/Https.h"
 #include "platform/Machine.h"
@@ -37,9 +38,9 @@ std::string Kilobytes(int64_t bytes, int64_t lowBelow = 0) {
   return bytes / kKilobyte < lowBelow ? Red(text) : text;
 }
 
-std::string ElapsedText(TDateTime since) {
-  if (!(since > 0)) return "-";
-  const TDateTime elapsed = GetSynchronizedNow() - since;
+std::string AgeText(const TServerConnection& connection) {
+  if (connection.dtConnectedSince == 0) return "-";
+  const TDateTime elapsed = platform::BootDays() - connection.dtConnectedSince;
   const std::string time = FormatDateTime(GetFormatSettings().LongTimeFormat, elapsed);
   return elapsed >= 1 ? Format("%d days %s", static_cast<int64_t>(elapsed), time) : time;
 }
@@ -199,15 +200,13 @@ void TExceptionObjectInternal::AddRunTime() {
 void TExceptionObjectInternal::AddConnections() {
   Add("Tempo : - > Application Running");
   for (const TServerConnection& connection : GetLumeranConnections()) {
-    Add(Format("Tempo : %s - Servidor : %s (%s) > LumeranProxy ( 18 )",
-               ElapsedText(connection.dtConnectedSince), OrDash(connection.strServerAddress),
-               connection.strClientText));
+    Add(Format("Tempo : %s - Servidor : %s (%s) > LumeranProxy ( 18 )", AgeText(connection),
+               OrDash(connection.strServerAddress), connection.strClientText));
   }
   const TServerConnection krell = GetKrellConnection(), info = GetInfoConnection();
-  Add(Format("Tempo : %s - Servidor : %s > KrellProxy ( 34 )", ElapsedText(krell.dtConnectedSince),
+  Add(Format("Tempo : %s - Servidor : %s > KrellProxy ( 34 )", AgeText(krell),
              OrDash(krell.strServerAddress)));
-  Add(Format("Tempo : %s - Servidor : %s > InfoProxy ( 18 )", ElapsedText(info.dtConnectedSince),
-             OrDash(info.strServerAddress)));
+  Add(Format("Tempo : %s - Servidor : %s > InfoProxy ( 18 )", AgeText(info), OrDash(info.strServerAddress)));
   Add(Separator());
 }
 

@@ -8,8 +8,10 @@
 #include <vector>
 
 #include "core/Format.h"
+#include "core/KestroDateUtils.h"
 #include "core/MessageUtilsU.h"
 #include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/WindowMessages.h"
 #include "logging/EventWriterU.h"
@@ -148,6 +150,16 @@ TEST_F(ExceptionObjectTest, AtTheEndReportsHaveBareAddresses) {
       report.GetText(),
       HasSubstr("] (" + std::filesystem::path(platform::HostExecutable()).filename().string() + "+0x"));
   EXPECT_THAT(report.GetText(), Not(HasSubstr("kestro::Fail")));
+}
+
+// A connection is older than what its server has told of the time.
+TEST_F(ExceptionObjectTest, TellsTheAgeOfConnectionsWhateverTimeItIsAtTheServer) {
+  SetKrellServer("10.0.0.1");
+  SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(Now() + 1.5), CaptureTimeMarker()));
+  TExceptionObjectInternal report({.strMsg = "Slow"}, 1, true);
+  report.CreateErrorDescription();
+  EXPECT_THAT(report.GetText(),
+              testing::ContainsRegex("Tempo : 00:00:.. - Servidor : 10.0.0.1 > KrellProxy"));
 }
 
 TEST_F(ExceptionObjectTest, SendsEachValueAsOneFieldToAServerThatProvesItsName) {
