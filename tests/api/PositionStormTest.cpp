@@ -302,7 +302,7 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     if (action < 850) {
       TradeOne();
     } else if (action < 900) {
-      Routing.Tell(PositionsTold(m_Random.Below(3)));
+      Tell(PositionsTold(m_Random.Below(3)));
     } else if (action < 960) {
       Routing.TellPositions(static_cast<size_t>(1 + m_Random.Below(5)));
     } else if (action < 970) {
@@ -312,6 +312,12 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     } else if (m_Random.OneIn(5)) {
       Interrupt();
     }
+  }
+
+  // Without events nobody can know whether the first position after a login has a fill that is still to be
+  // told.
+  void Tell(PositionsTold when) {
+    if (NumbersOrders() || when != PositionsTold::AheadOfFills) Routing.Tell(when);
   }
 
   // Closing orders first: the next one has to wait for them.

@@ -246,8 +246,7 @@ TEST_F(ClosingWithoutAnswers, GoesByWhatIsKnownInTheEnd) {
       << "two brokers, and one once more";
 }
 
-// What was sold while the line was down stands in the list of orders. Of positions none comes, or an old one,
-// which lacks a fill from before, too.
+// What was sold while the line was down stands in the list of orders. Of positions none comes, or an old one.
 TEST_F(ClosingWithoutAnswers, CountsWhatOnlyAListOfOrdersTells) {
   for (const int32_t broker : {kPlain, kNumbered}) {
     for (const bool isListed : {false, true}) {
@@ -257,8 +256,6 @@ TEST_F(ClosingWithoutAnswers, CountsWhatOnlyAListOfOrdersTells) {
       position.Trade(300, {300});
       ASSERT_TRUE(position.IsTold(300));
       const standin::RoutingPosition old = Routing.Book().back().position;
-      Routing.Tell(PositionsTold::WhenAsked);
-      position.Trade(-50, {50});
       position.Trade(-100, {});
       const std::string profit = Routing.Orders().back().clOrdId;
       Routing.Misbehave({.silentPositions = true});
@@ -267,9 +264,8 @@ TEST_F(ClosingWithoutAnswers, CountsWhatOnlyAListOfOrdersTells) {
       Routing.FillOrder(profit, 100, 20);
       ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
       if (isListed) Routing.Send(PositionReport(old, true) + standin::PositionsEnd(broker, "ACC1"));
-      EXPECT_EQ(CloseAtLast(position), -150);
+      EXPECT_EQ(CloseAtLast(position), -200);
       Routing.Misbehave({});
-      Routing.Tell(PositionsTold::BehindFills);
     }
   }
 }

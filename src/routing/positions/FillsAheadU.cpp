@@ -68,24 +68,21 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
 }
 
 bool TFillsAhead::IsContained(const TFill& Fill) const {
-  // Of a position that a list lacks, and of some others, the day of the last change is all there is.
-  const bool isDated = m_dtPosition != std::floor(m_dtPosition), isLater = Fill.dtTraded > m_dtPosition;
   if (Fill.bListed) {
+    // Of a position that a list lacks, and of some others, the day of the last change is all there is.
+    const bool isDated = m_dtPosition != std::floor(m_dtPosition);
     const bool isOld = Fill.nClockAfter < m_nClockPosition - Nanoseconds(PositionTime);
-    return !isLater || (!isDated && isOld);
+    return Fill.dtTraded <= m_dtPosition || (!isDated && isOld);
   }
   if (Fill.Age.nArrival < m_nArrivalLacked) return true;
-  if (IsNumbered(Fill)) return Fill.nEventID <= m_nEventPosition;
-  return Fill.Age.nArrival < m_nArrivalAnew && !(isDated && isLater);
+  return IsNumbered(Fill) ? Fill.nEventID <= m_nEventPosition : Fill.Age.nArrival < m_nArrivalAnew;
 }
 
 // Before the server has told of a position there is nothing that could contain a fill, however late it is.
 bool TFillsAhead::IsDoubted(const TFill& Fill, int64_t nClock) const {
   if (Fill.bDoubted || (Fill.bListed && Fill.nClockAfter <= m_nClockPosition)) return true;
   if (m_nClockPosition < 0) return Fill.bListed;
-  const bool isOld = nClock - Fill.nClockTold > Nanoseconds(PositionTime);
-  const bool isBeforeLogin = !Fill.bListed && Fill.Age.nArrival < m_nArrivalAnew;
-  return !m_bAwaited && !IsNumbered(Fill) && (isOld || isBeforeLogin);
+  return !m_bAwaited && !IsNumbered(Fill) && nClock - Fill.nClockTold > Nanoseconds(PositionTime);
 }
 
 bool TFillsAhead::IsOver(const TFill& Fill, int64_t nClock) {
@@ -226,7 +223,6 @@ void TFillsAhead::AwaitPosition() {
   BeginAnew();
   m_bAwaited = true;
   m_nEventPosition = m_nEventReported = -1;
-  for (TFill& fill : m_Fills) fill.nEventID = -1;
 }
 
 void TFillsAhead::Take(const TFillsAhead& Other) {
