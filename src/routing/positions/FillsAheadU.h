@@ -47,10 +47,10 @@ struct TPositionChange {
 // what is held.
 //
 // Which fills a position contains is told by their events, where both have one. Of the first position after a
-// login the order of arrival tells it, unless a fill is dated behind its last change; where a list lacks the
-// asset that order does, too. Otherwise the quantities do: a position changes by the sum of the next fills,
-// and where it goes beyond all, their reports are still to come. Of a fill that only a list of orders tells
-// of nothing is known but its date.
+// login, and where a list lacks the asset, the order of arrival tells it. Otherwise the quantities do: a
+// position changes by the sum of the next fills, and where it goes beyond all, their reports are still to
+// come. Of a fill that only a list of orders tells of nothing is known but its date; where the position has
+// none, how long before it the fill was traded.
 //
 // Without events there are doubts: a fill that no position follows may never change it, and one that is told
 // long after a change of the position may have caused that. They end when the position changes again, or some
