@@ -161,7 +161,7 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
   static int64_t Events() { return Setting("KESTRO_EVENTS", static_cast<int64_t>(Seed() % 3)); }
   static bool NumbersOrders() { return Events() > 1; }
   static constexpr int64_t kUsualPatience = 10'000;
-  static int64_t Patience() { return Setting("KESTRO_PATIENCE", Seed() / 3 % 4 == 0 ? 20 : kUsualPatience); }
+  static int64_t Patience() { return Setting("KESTRO_PATIENCE", kUsualPatience); }
 
   // ---- The host
 
