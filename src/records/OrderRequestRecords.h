@@ -156,6 +156,8 @@ struct TOrderRequestRec {
   int64_t nClockAsked = 0;  // platform::BootNanoseconds()
 
   bool IsOnItsWay() const { return orsStatus == TOrderRequestStatus::orsRequested; }
+  // Nobody has asked to see these days.
+  bool IsForOpenOrders() const { return !bReplay && !bHistory; }
 
   std::string ToString() const;
 };

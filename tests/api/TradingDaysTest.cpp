@@ -1,6 +1,7 @@
 // Orders of a host while the day changes: with the line up or down, over a weekend, and from one run of the
 // program to the next.
 #include <cmath>
+#include <filesystem>
 #include <limits>
 
 #include "api/TradingScene.h"
@@ -585,6 +586,49 @@ TEST_F(TradingDays, UndoNoFillThoughAnOldListComesAfterMidnight) {
   EXPECT_EQ(TradingHost::Orders(id).back().status, Filled);
 }
 
+// ---- Positions that are being closed
+
+class ClosingDays : public TradingDays {
+ protected:
+  static constexpr int64_t kHeld = 300;
+  // This server tells who has sent an order.
+  ClosingDays() : TradingDays(kDay - 10 * kMinute, {.numbersEvents = true}) {}
+
+  static int64_t Close() {
+    const TConnectorZeroPosition zero{0, kAccount, kPetr, u"order password", 38.5, 0};
+    return SendZeroPositionV2(&zero);
+  }
+  // The order that closes what was bought rests at the exchange.
+  std::string BuyAndClose() {
+    Routing.PlanNext({});
+    EXPECT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+    int64_t id = 0;
+    EXPECT_TRUE(WaitFor([&] { return (id = Close()) > 0; }));
+    EXPECT_TRUE(TradingHost::Heard(id, New));
+    return Routing.Orders().back().clOrdId;
+  }
+  // Closes it as soon as that is allowed; what has left.
+  int64_t CloseAtLast() {
+    const size_t sent = Routing.Requests().size();
+    EXPECT_TRUE(WaitFor([&] { return Close() > 0; }));
+    EXPECT_TRUE(WaitFor([&] { return Routing.Requests().size() > sent; }));
+    return Routing.Requests().back().quantity;
+  }
+};
+
+// Lists of today leave out what was open before and has not changed.
+TEST_F(ClosingDays, CloseAPositionOnceThoughAnotherMachineGoesOn) {
+  const std::string closing = BuyAndClose();
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  std::filesystem::remove_all(test::HomeFolder());
+  standin::SetClock(standin::Now() + 2 * kDay);
+  StartHost();
+  KnowPositions();
+  EXPECT_LT(Close(), 0);
+  ASSERT_TRUE(Routing.CancelOrder(closing));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
 // ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are
 
 class CoinDays : public TradingDays {
@@ -639,7 +683,8 @@ struct TShortPatience {
 class TradingWithoutHistories : TShortPatience, public TradingDays {};
 
 TEST_F(TradingWithoutHistories, HasOtherDaysThoughOneNeverComes) {
-  EXPECT_EQ(Routing.ReceivedRequests(4).size(), 1u) << "no replay runs";
+  // Those of today and of the days before: no replay runs.
+  ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(4).size() == 2; }));
   Routing.Misbehave({.lostHistories = 1});
   EXPECT_EQ(OrdersOf(5), std::vector<int64_t>{BX_WAITING_SERVER});
   EXPECT_TRUE(HasOrders(2, {}));

@@ -144,24 +144,37 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   const TDateTime now = m_Corretora.Clock();
   if (now <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
   const std::vector<TUnanswered> unanswered = UnansweredOrders();
-  int64_t first = m_nLiveDay, missed = m_nLiveDay;
+  int64_t first = m_nLiveDay, known = m_nLiveDay;
   for (const TUnanswered& order : unanswered) first = std::min(first, order.nDay);
   for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     const int64_t last = DayOf(order.LastUpdate());
-    missed = std::min(missed, std::max(m_nMissedSince, last));  // nothing before its last change
+    known = std::min(known, std::max(m_nMissedSince, last));  // nothing before its last change
     if (LastDayOf(order) < m_nLiveDay) first = std::min(first, last);
   }
-  if (m_nMissedSince != 0) first = std::min(first, m_nMissedSince = missed);
-  const bool isWhole = bRestore || !unanswered.empty() || first < m_nLiveDay;
+  if (m_nMissedSince != 0) {
+    first = std::min(first, known);
+    m_nMissedSince = std::min(known, std::max(m_nMissedSince, m_nLiveDay - kMostDaysPerRequest));
+  }
+  const bool isWhole = bRestore || !unanswered.empty() || first < m_nLiveDay || IsDayMissing();
   TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
   const TDateTime today = DatePartOf(now);
   start = DayOf(start) > DayOf(today) ? today : std::max(start, today - kYear);
 
-  if (!unanswered.empty() || first < m_nLiveDay) WatchRequests(unanswered);  // answers get lost, too
+  if (!unanswered.empty() || first < m_nLiveDay || IsDayMissing())
+    WatchRequests(unanswered);  // answers get lost, too
   for (; DayOf(now) - DayOf(start) >= kMostDaysPerRequest; start = DatePartOf(start) + kMostDaysPerRequest)
     AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(DatePartOf(start) + kMostDaysPerRequest - 1)});
   AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(now), .bRestore = bRestore});
+  if (!IsDayMissing() || m_nMissedSince >= first) return;
+  // Behind these, since hosts wait for them: what other programs have sent unheard may be open, too.
+  const TDateTime end = DayEndOfDate(static_cast<TDateTime>(first - 1));
+  std::erase_if(m_lstDatesPending, [&](const TOrderRequestRec& window) {
+    return window.IsForOpenOrders() && window.dtEnd == end;
+  });
+  AddWindow({.dtStart = static_cast<TDateTime>(m_nMissedSince), .dtEnd = end});
 }
+
+bool TRoteamentoAccount::IsDayMissing() const { return m_nMissedSince != 0 && m_nMissedSince < m_nLiveDay; }
 
 void TRoteamentoAccount::AddWindow(const TOrderRequestRec& window) {
   // What repairs the orders of today comes first, behind what is on its way.
@@ -242,8 +255,9 @@ bool TRoteamentoAccount::IsRestoring() const {
 bool TRoteamentoAccount::IsTodayAwaited() const {
   const auto last = m_dctDaysAsked.find(m_nLiveDay);
   const int64_t clock = last != m_dctDaysAsked.end() ? last->second : 0;
-  return std::ranges::any_of(m_lstDatesPending, [clock](const TOrderRequestRec& window) {
-    return !window.bHistory && !window.bReplay && (!window.IsOnItsWay() || window.nClockAsked > clock);
+  return std::ranges::any_of(m_lstDatesPending, [&](const TOrderRequestRec& window) {
+    return window.IsForOpenOrders() && DayOf(window.dtEnd) >= m_nLiveDay &&
+           (!window.IsOnItsWay() || window.nClockAsked > clock);
   });
 }
 
@@ -404,15 +418,14 @@ void TRoteamentoAccount::AskAgain() {
   const std::vector<TUnanswered> orders = UnansweredOrders();
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
                 now = platform::BootNanoseconds();
-  const bool isDayMissing = m_nMissedSince != 0 && m_nMissedSince < m_nLiveDay;
-  bool isDue = isDayMissing, isNew = false;
+  bool isDue = IsDayMissing(), isNew = false;
   for (const TUnanswered& order : orders) {
     const int64_t due = order.nClock + limit;
     isDue |= due < now;
     isNew |= due < now && due >= m_nClockHistoryAsked;
   }
   if (!isDue) m_nTimesDue = 0;
-  if (orders.empty() && !isDayMissing) return;
+  if (orders.empty() && !IsDayMissing()) return;
   if (!isDue || IsTodayAwaited()) return WatchRequests(orders);
   const bool isTurn = std::has_single_bit(++m_nTimesDue);
   isNew || isTurn ? RequestOrderHistory() : WatchRequests(orders);

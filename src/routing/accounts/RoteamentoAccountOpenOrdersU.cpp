@@ -62,7 +62,9 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
 }
 
 bool TRoteamentoAccount::AreOrdersAwaited() const {
-  return m_bWaitingHistory && TRoteamentoBasicPosition::IsWithinPatience(m_nClockHistoryAsked);
+  const bool isAwaited =
+      m_bWaitingHistory || std::ranges::any_of(m_lstDatesPending, &TOrderRequestRec::IsForOpenOrders);
+  return isAwaited && TRoteamentoBasicPosition::IsWithinPatience(m_nClockHistoryAsked);
 }
 
 void TRoteamentoAccount::ClearCancelThenZero() {

@@ -355,6 +355,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
   std::vector<TUnanswered> UnansweredOrders() const;
   void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
+  bool IsDayMissing() const;
   void TakeAnswer(const TOrderRequestRec& window);
   bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
   bool TellExpiredOrders();
@@ -396,7 +397,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while all orders are on their way
   int64_t m_nLiveDay = 0;                            // the last one that has begun here
   int64_t m_nClockHistoryAsked = 0;  // platform::BootNanoseconds() of the last request for today
-  int64_t m_nMissedSince = 0;        // the first day on which open orders may have changed unheard; 0: none
+  int64_t m_nMissedSince = 1;        // the first day on which orders may have changed unheard; 0: none
   // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
   std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
   std::unordered_map<int64_t, int64_t> m_dctDaysDamaged;  // when orders of a day came that could not be read

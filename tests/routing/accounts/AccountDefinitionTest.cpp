@@ -342,6 +342,7 @@ TEST_F(AccountDefinition, AsksForOneStatementAtATime) {
 }
 
 TEST_F(AccountDefinition, BeginsANewDay) {
+  TakeFirstLists();
   m_Account->NewOrderFull(Report(Request(), TKrellOrderStatus::Filled, 100));
   const KrellOrderRec open = Report(Request(), TKrellOrderStatus::New);
   m_Account->NewOrderFull(open);

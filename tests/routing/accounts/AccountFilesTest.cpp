@@ -88,6 +88,7 @@ TEST_F(AccountFiles, BringBackTheDayAfterARestart) {
 
 // Older ones don't say it: then it is the last change of any order.
 TEST_F(AccountFiles, SayFromWhenOnOpenOrdersMayHaveChanged) {
+  TakeFirstLists();
   KrellOrderRec report = Report(Request(), New);
   report.Validade = TOrderValidity::GoodTillCancel;
   m_Account->NewOrderFull(report);

@@ -311,6 +311,7 @@ TEST_F(AccountOrders, ClearsTheDayWhenTheServerHasNoOrders) {
 TEST_F(AccountOrders, TellsOfAnOrderThatGotLost) {
   test::RunOnThread([&] {
     TRoteamentoAccount::ConfirmationTime = std::chrono::seconds(1);
+    TakeFirstLists();
     const KrellNewOrderRec request = Request();
     m_Account->RequestOrderHistory();  // after a reconnection
     Send(request);
@@ -379,6 +380,7 @@ TEST_F(AccountOrders, CountsEachFillWhileAListIsOnItsWay) {
 }
 
 TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
+  TakeFirstLists();
   AccountOpenPositionRec open;
   open.AssetID = {"PETR4", 'B', 0};
   open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
@@ -405,6 +407,7 @@ TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
 
 // From the last change on that it knows of, whether that order is still open or not.
 TEST_F(AccountOrders, AsksForWhatHasChangedSince) {
+  TakeFirstLists();
   const KrellNewOrderRec first = Request(), second = Request();
   const auto start = [&] {
     m_Account->ClearRequests();
@@ -422,7 +425,34 @@ TEST_F(AccountOrders, AsksForWhatHasChangedSince) {
   EXPECT_EQ(start(), m_Events.m_dtNow);
 }
 
-// Where no order was open, no change can have been missed.
+// Behind today, for what other programs have sent unheard: it may be open. No further back than one request
+// goes.
+TEST_F(AccountOrders, AsksForTheDaysOnWhichNobodyListened) {
+  const auto daysAsked = [&] {
+    std::vector<std::pair<int, int>> days;
+    for (int list = 0; list < 3; ++list) {
+      for (const KrellOrderHistoryRec& request : Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY)) {
+        days.emplace_back(m_Events.m_dtNow - request.dtStart,
+                          DatePartOf(m_Events.m_dtNow) - DatePartOf(request.dtEnd));
+      }
+      Answer();
+    }
+    return days;
+  };
+  using TDays = std::vector<std::pair<int, int>>;
+  m_Account->RequestOrderHistory();
+  EXPECT_EQ(daysAsked(), (TDays{{0, 0}, {8, 1}})) << "never heard of";
+  m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
+  m_Account->ClearRequests();
+  m_Broker.m_State = TBrokerConnectionState::hcsBrokerConnected;
+  m_Events.m_dtNow += 3;
+  m_Account->DateChanged();
+  EXPECT_EQ(daysAsked(), (TDays{{0, 0}, {3, 1}}));
+  m_Account->RequestOrderHistory();
+  EXPECT_EQ(daysAsked(), (TDays{{0, 0}}));
+}
+
+// Before that, none of the known ones can have changed.
 TEST_F(AccountOrders, AsksForNoDayBeforeTheLastChangeOfAnOpenOrder) {
   const auto reconnect = [&](TDateTime pause) {
     m_Broker.m_State = TBrokerConnectionState::hcsDisconnected;
@@ -440,7 +470,7 @@ TEST_F(AccountOrders, AsksForNoDayBeforeTheLastChangeOfAnOpenOrder) {
   m_Account->NewOrderFull(report);
   EXPECT_EQ(reconnect(2), kToday + 30);
   EXPECT_EQ(reconnect(0), kToday + 30) << "the answer has not come";
-  Answer();
+  for (int list = 0; list < 2; ++list) Answer();
   EXPECT_EQ(reconnect(1), kToday + 32);
 }
 

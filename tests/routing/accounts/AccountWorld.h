@@ -145,6 +145,12 @@ class AccountWorld : public testing::Test {
     return m_Account->OrderHistory(list);
   }
 
+  // The first lists of a session: of today, and of the days before.
+  void TakeFirstLists() {
+    m_Account->RequestOrderHistory();
+    for (int list = 0; list < 2; ++list) Answer();
+  }
+
   // The requests of one kind that have gone to the server since the last call, whatever their number.
   template <class Record>
   std::vector<Record> Sent(uint32_t message) {

@@ -70,6 +70,8 @@ class TLockedFeed final : public TRecordingFeed {
  public:
   bool TellKrell(platform::Message request) override {
     const std::lock_guard lock(m_Mutex);
+    if (request.id == WM_KRELL_ORDER_HISTORY)
+      m_OrdersAsked.push_back(*static_cast<const KrellOrderHistoryRec*>(request.payload.get()));
     return TRecordingFeed::TellKrell(std::move(request));
   }
   template <class Record>
@@ -82,9 +84,14 @@ class TLockedFeed final : public TRecordingFeed {
     }
     return records;
   }
+  std::vector<KrellOrderHistoryRec> TakeOrdersAsked() {
+    const std::lock_guard lock(m_Mutex);
+    return std::exchange(m_OrdersAsked, {});
+  }
 
  private:
   std::mutex m_Mutex;
+  std::vector<KrellOrderHistoryRec> m_OrdersAsked;
 };
 
 // The connector thread with a routing manager, as the connection to the server feeds it.
@@ -155,6 +162,19 @@ class TManagerWorld {
     Report<WM_KRELL_ACCOUNT_LIST>(id, std::move(descriptions));
     Report<WM_KRELL_CONNECTION_STATE>(id, {id, TBrokerConnectionState::hcsBrokerConnected, 3});
     Settle();
+  }
+
+  // No account has orders, on whichever days it asks for.
+  void AnswerWithoutOrders() {
+    for (auto asked = Feed.TakeOrdersAsked(); !asked.empty(); asked = Feed.TakeOrdersAsked()) {
+      for (const KrellOrderHistoryRec& request : asked) {
+        Manager->SafeAddOrderHistory({.nBrokerID = request.nBrokerID,
+                                      .strAccountID = request.strAccountID,
+                                      .ResultType = TReportEndType::Final,
+                                      .nMessageID = request.nMessageID});
+      }
+      Settle();
+    }
   }
 
   TRoteamentoAccount* Account(std::string_view account = "ACC1", TBrokerID id = kBroker) {

@@ -34,7 +34,7 @@ void Hold(TManagerWorld& world, const TAssetIdentifier& asset, int64_t quantity)
   position.bHasYeasterdayCons = true;
   position.dtPositionDate = 45'000;
   position.Age = test::NextPositionAge();
-  world.Manager->SafeAddOrderHistory({.nBrokerID = kBroker, .strAccountID = "ACC1"});  // no orders yet
+  world.AnswerWithoutOrders();
   world.Manager->SafeAddOpenPosition(position);
   world.Settle();
 }

@@ -407,11 +407,11 @@ TEST(SpecialOrders, GoWithAnOrderThatNamesThem) {
     world.LogIn(test::kBroker, {accountOf("mine"), accountOf(""), accountOf("none")});
     world.Report<WM_OCO_STRATEGY_CONNECTION_STATE>(
         test::kBroker, {test::kBroker, TBrokerConnectionState::hcsBrokerConnected, 3});
+    world.AnswerWithoutOrders();
     for (const std::string& name : names) {
       const std::string account = accountOf(name);
       AccountOpenPositionRec open{.nBrokerID = test::kBroker, .strAccountID = account, .AssetID = kPetr};
       open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
-      world.Manager->SafeAddOrderHistory({.nBrokerID = test::kBroker, .strAccountID = account});
       world.Manager->SafeAddOpenPosition(open);
     }
     world.Settle();
@@ -473,7 +473,7 @@ TEST(SpecialOrders, GuardAnOpenPosition) {
     open.strAccountID = "ACC1";
     open.AssetID = kPetr;
     open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
-    world.Manager->SafeAddOrderHistory({.nBrokerID = test::kBroker, .strAccountID = "ACC1"});
+    world.AnswerWithoutOrders();
     world.Manager->SafeAddOpenPosition(open);
     world.Settle();
     EXPECT_FALSE(guard()) << "the service is not there";
