@@ -45,6 +45,8 @@ std::optional<Record> TPendingPositions::ExtractFrom(std::optional<Record> TPend
 }
 
 void TPendingPositions::EndPositionList(const TPositionListEnd& End) {
+  std::erase_if(m_Ends, [&](const TPositionListEnd& last) { return last.Type == End.Type; });
+  m_Ends.push_back(End);
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const auto drop = [&](auto& position) {
     const bool isMeant = position && End.IsOf(exchanges && exchanges->IsReplay(position->AssetID.nBolsa));

@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "records/PositionRecords.h"
 
@@ -18,6 +19,7 @@ class TPendingPositions final {
   std::optional<AccountTotalPositionRec> Extract(const AccountTotalPositionRec& Position);
   // Those that are older than a list of all and not in it are gone.
   void EndPositionList(const TPositionListEnd& End);
+  const std::vector<TPositionListEnd>& Ends() const { return m_Ends; }
 
   // Hands them to a callable that takes both kinds.
   template <class Take>
@@ -37,6 +39,7 @@ class TPendingPositions final {
   std::optional<Record> ExtractFrom(std::optional<Record> TPending::*Kind, const Record& Position);
 
   std::map<std::string, TPending> m_Positions;  // by sub-account, asset and hedge id
+  std::vector<TPositionListEnd> m_Ends;         // the last one of each kind
 };
 
 }  // namespace kestro

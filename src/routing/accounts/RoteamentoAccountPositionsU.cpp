@@ -58,8 +58,10 @@ void TRoteamentoAccount::ProcessPendingList() {
                               " AccountID=", m_strAccountID));
   }
   // Those that are still unknown come back.
-  for (const auto& [subAccount, pending] : std::exchange(m_lstPendingListPosition, {}))
+  for (const auto& [subAccount, pending] : std::exchange(m_lstPendingListPosition, {})) {
     TakePositions(pending);
+    for (const TPositionListEnd& end : pending.Ends()) EndPositionList(subAccount, end);
+  }
 }
 
 void TRoteamentoAccount::AwaitPositions() {
@@ -83,8 +85,7 @@ void TRoteamentoAccount::EndPositionList(const std::string& strSubAccountID, con
   TRoteamentoAccountPosition* const position =
       strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);
   if (position) return position->EndPositionList(End);
-  const auto pending = m_lstPendingListPosition.find(strSubAccountID);
-  if (pending != m_lstPendingListPosition.end()) pending->second.EndPositionList(End);
+  m_lstPendingListPosition[strSubAccountID].EndPositionList(End);
 }
 
 void TRoteamentoAccount::SetFullUpdatedPosition(bool Value) {

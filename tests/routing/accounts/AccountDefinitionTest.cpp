@@ -7,6 +7,7 @@
 #include "records/KestroAPIRoutingDataTypesU.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "support/PositionAge.h"
 
 namespace kestro {
 namespace {
@@ -178,6 +179,16 @@ TEST_F(AccountDefinition, KeepsPositionsUntilTheirSubAccountIsKnown) {
   ASSERT_TRUE(asset);
   EXPECT_EQ(asset->GetQtdOpenPosition(TPositionType::ptConsolidated), 200);
   EXPECT_FALSE(m_Account->GetPositionAsset(kStock, 0));
+}
+
+// It may be empty, and what the sub-account buys can be closed at once.
+TEST_F(AccountDefinition, HasTheListOfASubAccountThatCameBeforeIt) {
+  NewOffice({});
+  m_Account->EndPositionList("A", {TReportEndType::PositionEnd, {}, {}, test::NextPositionAge()});
+  m_Account->UpdateSubAccountDefinition({{.strSubAccountID = "A", .bValid = true},  //
+                                         {.strSubAccountID = "B", .bValid = true}});
+  EXPECT_FALSE(m_Account->GetSubAccountByID("A")->Position()->ArePositionsAwaited());
+  EXPECT_TRUE(m_Account->GetSubAccountByID("B")->Position()->ArePositionsAwaited());
 }
 
 TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
