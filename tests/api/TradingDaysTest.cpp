@@ -7,6 +7,7 @@
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "records/ConnectorRecords.h"
+#include "records/KestroAPIPersistent.h"
 #include "standin/RoutingFields.h"
 
 namespace kestro {
@@ -592,7 +593,8 @@ class ClosingDays : public TradingDays {
  protected:
   static constexpr int64_t kHeld = 300;
   // This server tells who has sent an order.
-  ClosingDays() : TradingDays(kDay - 10 * kMinute, {.numbersEvents = true}) {}
+  explicit ClosingDays(std::vector<uint8_t> validities = {0, 1})
+      : TradingDays(12 * kHour, {.numbersEvents = true, .validities = std::move(validities)}) {}
 
   static int64_t Close() {
     const TConnectorZeroPosition zero{0, kAccount, kPetr, u"order password", 38.5, 0};
@@ -606,6 +608,18 @@ class ClosingDays : public TradingDays {
     EXPECT_TRUE(WaitFor([&] { return (id = Close()) > 0; }));
     EXPECT_TRUE(TradingHost::Heard(id, New));
     return Routing.Orders().back().clOrdId;
+  }
+  // The program ends, and is started again so much later. One that is killed leaves only what it has written
+  // before.
+  void Restart(Moment pause, bool isKilled = false) {
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    if (isKilled) {
+      for (const auto& file : std::filesystem::directory_iterator(test::HomeFolder() + "/roteamento"))
+        if (file.path().extension() != ".closing") std::filesystem::remove_all(file);
+    }
+    standin::SetClock(standin::Now() + pause);
+    StartHost();
+    KnowPositions();
   }
   // Closes it as soon as that is allowed; what has left.
   int64_t CloseAtLast() {
@@ -625,6 +639,93 @@ TEST_F(ClosingDays, CloseAPositionOnceThoughAnotherMachineGoesOn) {
   StartHost();
   KnowPositions();
   EXPECT_LT(Close(), 0);
+  ASSERT_TRUE(Routing.CancelOrder(closing));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// Whatever the next lists leave out.
+TEST_F(ClosingDays, CloseAPositionOnceThoughTheHostStartsAgain) {
+  const std::string closing = BuyAndClose();
+  for (const Moment pause : {kMinute, kDay, kMinute, 3 * kDay, kMinute}) {
+    Restart(pause);
+    EXPECT_LT(Close(), 0) << pause / kHour;
+  }
+  WaitOnLine(UntilMidnight() + kMinute);
+  KnowPositions();
+  EXPECT_LT(Close(), 0) << "the day has changed";
+  ASSERT_TRUE(Routing.CancelOrder(closing));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// The server has put it there.
+TEST_F(ClosingDays, CloseAPositionOnceThoughTheOrderLiesInAWallet) {
+  const std::string closing = BuyAndClose();
+  standin::RoutingOrder order = Routing.Orders().back();
+  order.wallet = 7;
+  Routing.Add(order);
+  Restart(kMinute);
+  EXPECT_LT(Close(), 0);
+  ASSERT_TRUE(Routing.CancelOrder(closing));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// It ended over night, and no list names it any more.
+TEST_F(ClosingDays, CloseAPositionWhoseOrderIsGone) {
+  const std::string closing = BuyAndClose();
+  Routing.Misbehave({.forgotten = closing});
+  Restart(kDay);
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// No list comes at all: the host can still find out, by cancelling it.
+TEST_F(ClosingDays, CloseAPositionWhoseOrderCanNotBeCancelled) {
+  const std::string closing = BuyAndClose();
+  const int64_t id = Routing.Orders().back().localId;
+  TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(100);
+  Routing.Misbehave({.silentHistories = true});
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  standin::SetClock(standin::Now() + kDay);
+  StartHost();
+  const auto isBarred = [] {
+    EXPECT_LT(Close(), 0);
+    return TKestroAPIPersistent::LastRoutingError().find("zeragem está aberta") != std::string::npos;
+  };
+  ASSERT_TRUE(WaitFor(isBarred));
+  Routing.PlanNext({.answer = OrderPlan::Refuse, .text = "no such order"});
+  const TConnectorCancelOrder cancel{0, kAccount, {0, id, nullptr}, u"order password"};
+  ASSERT_EQ(SendCancelOrderV2(&cancel), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return test::ReadOrder(id).text == "no such order"; }));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+TEST_F(ClosingDays, CloseWhatNoOrderOfAnotherProgramCloses) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  constexpr int64_t kOther = 4711;
+  Routing.Report({.ticker = "PETR4",
+                  .price = 40,
+                  .side = 2,
+                  .validity = 1,
+                  .origin = 99,
+                  .localId = kOther,
+                  .event = 1'000});
+  ASSERT_TRUE(TradingHost::Heard(kOther, New));
+  EXPECT_EQ(CloseAtLast(), kHeld - 100);
+  EXPECT_LT(Close(), 0);
+}
+
+// Where orders are valid for a day only, and nothing but the closing kind tells of them.
+class ClosingWithinTheDay : public ClosingDays {
+ protected:
+  ClosingWithinTheDay() : ClosingDays({0}) {}
+};
+
+TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughTheHostStartsAgain) {
+  const std::string closing = BuyAndClose();
+  for (const bool isKilled : {false, true, true}) {
+    Restart(kMinute, isKilled);
+    EXPECT_LT(Close(), 0) << isKilled;
+  }
   ASSERT_TRUE(Routing.CancelOrder(closing));
   EXPECT_EQ(CloseAtLast(), kHeld);
 }

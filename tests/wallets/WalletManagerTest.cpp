@@ -215,10 +215,10 @@ TEST_F(Wallets, LoseTheOrderThatClosesThemWhenItMoves) {
     ASSERT_TRUE(asset);
     asset->AddZeroPositionOrder(*m_Account->NewOrderFull(report).Order);
     std::string message;
-    ASSERT_TRUE(asset->HasZeroOrder(message));
+    ASSERT_TRUE(asset->HasZeroOrder(message, TPositionType::ptUndefined));
     report.nWalletID = 2;
     m_Account->NewOrderFull(report);
-    EXPECT_FALSE(asset->HasZeroOrder(message));
+    EXPECT_FALSE(asset->HasZeroOrder(message, TPositionType::ptUndefined));
   });
 }
 

@@ -61,6 +61,7 @@ bool TRoteamentoAccount::BeginDay() {
   // The days since then are to be loaded as history.
   std::erase_if(m_lstDatesRequested, [&](int64_t loaded) { return loaded >= std::min(day, m_nLiveDay); });
   m_nLiveDay = day;
+  m_nClockBegun = platform::BootNanoseconds();
   ClearOrdersBefore(day);
   if (m_Position) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
@@ -145,17 +146,20 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   if (now <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
   const std::vector<TUnanswered> unanswered = UnansweredOrders();
   int64_t first = m_nLiveDay, known = m_nLiveDay;
+  bool isWhole = bRestore || !unanswered.empty();
   for (const TUnanswered& order : unanswered) first = std::min(first, order.nDay);
   for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     const int64_t last = DayOf(order.LastUpdate());
     known = std::min(known, std::max(m_nMissedSince, last));  // nothing before its last change
-    if (LastDayOf(order) < m_nLiveDay) first = std::min(first, last);
+    const bool isDoubted = order.IsClosing() && MayHaveEnded(order);
+    if (isDoubted || LastDayOf(order) < m_nLiveDay) first = std::min(first, last);
+    isWhole |= isDoubted;
   }
   if (m_nMissedSince != 0) {
     first = std::min(first, known);
     m_nMissedSince = std::min(known, std::max(m_nMissedSince, m_nLiveDay - kMostDaysPerRequest));
   }
-  const bool isWhole = bRestore || !unanswered.empty() || first < m_nLiveDay || IsDayMissing();
+  isWhole |= first < m_nLiveDay || IsDayMissing();
   TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
   const TDateTime today = DatePartOf(now);
   start = DayOf(start) > DayOf(today) ? today : std::max(start, today - kYear);
@@ -172,6 +176,11 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
     return window.IsForOpenOrders() && window.dtEnd == end;
   });
   AddWindow({.dtStart = static_cast<TDateTime>(m_nMissedSince), .dtEnd = end});
+}
+
+// While nobody listened: the server has not told of it in this session, nor since the day began.
+bool TRoteamentoAccount::MayHaveEnded(const TRoteamentoOrder& Order) const {
+  return Order.IsReported() && !Order.IsClosed() && Order.ClockNamed() < m_nClockBegun;
 }
 
 bool TRoteamentoAccount::IsDayMissing() const { return m_nMissedSince != 0 && m_nMissedSince < m_nLiveDay; }
@@ -345,14 +354,17 @@ bool TRoteamentoAccount::HasAnswersSince(int64_t nDay, int64_t nClock) const {
          });
 }
 
-// One that was sent before today and may go on stays: servers may leave such an order out.
+// One that was sent before today and may go on stays: servers may leave such an order out. But it does not
+// keep a position from being closed for ever.
 bool TRoteamentoAccount::TellExpiredOrders() {
   std::vector<TRoteamentoOrder*> expired;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
-    const bool mayBeOver = order.IsReported() && !order.IsScheduled() &&
-                           (DayOf(order.Date()) >= m_nLiveDay || LastDayOf(order) < m_nLiveDay);
-    if (mayBeOver && HasAnswersSince(DayOf(order.LastUpdate()), order.ClockNamed()))
-      expired.push_back(&order);
+    if (!order.IsReported() || order.IsScheduled() ||
+        !HasAnswersSince(DayOf(order.LastUpdate()), order.ClockNamed())) {
+      continue;
+    }
+    const bool mayGoOn = DayOf(order.Date()) < m_nLiveDay && LastDayOf(order) >= m_nLiveDay;
+    mayGoOn ? order.SetMissing() : expired.push_back(&order);
   }
   bool hasTraded = false;
   for (TRoteamentoOrder* const order : expired) {

@@ -6,6 +6,7 @@
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
@@ -197,6 +198,45 @@ void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
     }
   });
   ClearOldOrdersAfterLoad();
+}
+
+// ---- Orders that close a position
+
+void TRoteamentoAccount::KeepClosingOrders() {
+  if (m_Corretora.IsMocked() || !m_strClosingIDs) return;
+  std::string ids;
+  TBinaryWriter writer;
+  for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    if (!order.IsClosing() || order.IsMissing()) continue;
+    ids += IdToStr(order.KestroID()) + " " + order.ClOrdID() + "\n";
+    order.ToStream(writer);
+  }
+  if (m_strClosingIDs == ids) return;
+  m_strClosingIDs = std::move(ids);
+  const auto write = [path = AccountFileName(kFolder, ".closing"), bytes = writer.TakeBytes()] {
+    CallReported(nullptr, "TRoteamentoAccount.KeepClosingOrders: Exception=", [&] {
+      if (bytes.empty()) return DeleteFileIfExists(path);
+      platform::CreateFolders(path.substr(0, path.rfind('/')));
+      platform::WriteWholeFile(path, bytes);
+    });
+  };
+  platform::PostTask(g_nFilesThreadID, write);
+}
+
+// The other file may be older, or lack them.
+void TRoteamentoAccount::LoadClosingOrders() {
+  const std::string content = ReadFileIfExists(AccountFileName(kFolder, ".closing"));
+  std::vector<TRoteamentoOrder*> added;
+  CallReported(this, "TRoteamentoAccount.LoadClosingOrders: Exception=", [&] {
+    for (TBinaryReader reader(content); reader.Remaining() > 0;) {
+      auto order = std::make_unique<TRoteamentoOrder>(*this, reader);
+      if (!GetOrder(order->ClOrdID(), order->KestroID()))
+        added.push_back(&m_lstOrdersToday.Add(std::move(order)));
+    }
+  });
+  m_strClosingIDs = content;  // which is no list of ids: what is left of them is written anew
+  for (TRoteamentoOrder* const order : added) UpdatePositions(*order, {}, true);
+  KeepClosingOrders();
 }
 
 void TRoteamentoAccount::TakeHolder(std::string strTitular) {

@@ -227,7 +227,7 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   }
   const bool isRefused = IsRefusal(MessageResult.ResultCode);
   const auto asked = m_dctRequestedOrders.find(MessageResult.nMessageID);
-  const bool isAsked = asked != m_dctRequestedOrders.end();
+  const bool isAsked = asked != m_dctRequestedOrders.end(), isCancel = isAsked && asked->second.bCancel;
   const std::string strClOrdID = isAsked ? asked->second.strClOrdID : MessageResult.strClOrdID;
   if (isAsked && isRefused) m_dctRequestedOrders.erase(asked);
   const auto find = [&](const TOrderList& list) {
@@ -245,6 +245,9 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
     order->NewMessageResult(MessageResult);
     if (isLate) order->EndRequest(MessageResult.nMessageID, MessageResult.strMessage);
   });
+  // The server has not named it since it may have ended, nor does it take a cancellation.
+  const bool hasLeft = MessageResult.ResultCode != TOrderEventStatus::NotConnectedServer;
+  if (isRefused && isCancel && hasLeft && MayHaveEnded(*order)) order->SetMissing();
   ExplainRejection(*order, MessageResult.strMessage);
   if (isRefused) {
     SendStatistic(TStatisticType::stStatusOrders, MessageResult.strMessage, CorretoraName(),

@@ -102,7 +102,7 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
     order->SetLastUserOrigin(Origin);
     order->AddCancel(nMessageID);
   });
-  m_dctRequestedOrders[nMessageID] = {order->ClOrdID()};
+  m_dctRequestedOrders[nMessageID] = {order->ClOrdID(), true};
   UpdatePositions(*order, {}, false);
   return true;
 }
@@ -182,12 +182,12 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(TMessageID nMessage
   if (!position.Position->CanZeroPosition(Zero.AssetID, who.nWalletID != 0 ? 0 : Zero.nHedgeID, strMessage,
                                           Zero.ptPositionType, Zero.dPrice))
     return nullptr;
-  if (who.nWalletID != 0 &&
-      (position.Asset->HasZeroOrder(strMessage) || position.Asset->HasPendingCancel(strMessage))) {
+  if (who.nWalletID != 0 && (position.Asset->HasZeroOrder(strMessage, Zero.ptPositionType) ||
+                             position.Asset->HasPendingCancel(strMessage))) {
     return nullptr;
   }
-  const int64_t held = position.Asset->GetQtdHeld(Zero.ptPositionType);
-  const int64_t quantity = Zero.nParcQtd == -1 ? std::abs(held) : std::min(Zero.nParcQtd, std::abs(held));
+  const int64_t open = position.Asset->GetQtdToClose(Zero.ptPositionType);
+  const int64_t quantity = Zero.nParcQtd == -1 ? std::abs(open) : std::min(Zero.nParcQtd, std::abs(open));
   if (quantity <= 0) {
     strMessage = NoPositionText();
     return nullptr;
@@ -200,7 +200,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(TMessageID nMessage
                            .nQtd = quantity,
                            .Validade = Zero.btfValidity,
                            .dtValidityDate = Zero.dtValidityDate,
-                           .Side = OppositeOf(SideOf(held)),
+                           .Side = OppositeOf(SideOf(open)),
                            .TradeStrategy = Zero.Strategy,
                            .ostOrigin = Zero.ostOrderSource,
                            .nWalletID = who.nWalletID,
@@ -227,6 +227,7 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
       !position.Position->CanZeroPosition(AssetID, 0, strMessage, type, -1)) {
     return nullptr;
   }
+  const int64_t open = position.Asset->GetQtdToClose(type);
   // It closes one operation and opens another, which the limits have to allow.
   const TKrellOrderSide side = SideOf(held);
   const auto allows = [&](TRoteamentoBasicPosition& limited) {
@@ -238,20 +239,21 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
     strMessage = UserText("ReverseControlRisk");
     return nullptr;
   }
-  return AddPositionOrder(position,
-                          {.nMessageID = nMessageID,
-                           .nKestroID = nKestroID,
-                           .strSubAccountID = who.strSubAccountID,
-                           .AssetID = AssetID,
-                           .nQtd = Reverse.nParcQtd == -1 ? 2 * std::abs(held) : Reverse.nParcQtd,
-                           .Validade = m_Corretora.HasValidity(AssetID.nBolsa, TOrderValidity::GoodTillCancel)
-                                           ? TOrderValidity::GoodTillCancel
-                                           : TOrderValidity::Day,
-                           .Side = OppositeOf(side),
-                           .TradeStrategy = Reverse.Strategy,
-                           .ostOrigin = Reverse.ostOrderSource,
-                           .nWalletID = who.nWalletID},
-                          -1, strMessage);
+  return AddPositionOrder(
+      position,
+      {.nMessageID = nMessageID,
+       .nKestroID = nKestroID,
+       .strSubAccountID = who.strSubAccountID,
+       .AssetID = AssetID,
+       .nQtd = Reverse.nParcQtd == -1 ? std::abs(held) + std::abs(open) : Reverse.nParcQtd,
+       .Validade = m_Corretora.HasValidity(AssetID.nBolsa, TOrderValidity::GoodTillCancel)
+                       ? TOrderValidity::GoodTillCancel
+                       : TOrderValidity::Day,
+       .Side = OppositeOf(side),
+       .TradeStrategy = Reverse.Strategy,
+       .ostOrigin = Reverse.ostOrderSource,
+       .nWalletID = who.nWalletID},
+      -1, strMessage);
 }
 
 }  // namespace kestro

@@ -144,6 +144,7 @@ void TRoteamentoAccount::UpdatePositions(TRoteamentoOrder& Order, Currency curOl
   if (!bWalletFirst && wallets) wallets->NewOrderFull(Order, curOldBrokerage, false);
   if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
     position->UpdateOrder(Order, curOldBrokerage);
+  if (Order.IsClosing()) KeepClosingOrders();
 }
 
 void TRoteamentoAccount::UpdatePositions(const TMerged& Merged) {

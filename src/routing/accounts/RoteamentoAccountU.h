@@ -268,6 +268,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void LoadFromFile(bool bLoadOrders);
   // What SaveAccount wrote, from the version on. Of a damaged section the orders before the damage are kept.
   void LoadOrdersFromStreamV2(std::string_view section);
+  // Orders that close a position have a file of their own while they may rest: the program may be killed.
+  // To be called after each change that begins or ends one, or brings its id.
+  void KeepClosingOrders();
+  void LoadClosingOrders();
 
  private:
   friend class TRoteamentoSubAccount;
@@ -293,6 +297,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   };
   struct TRequestedOrder {
     std::string strClOrdID;
+    bool bCancel = false;
     int64_t nClock = platform::BootNanoseconds();
   };
   // An order whose last request has no answer yet.
@@ -356,6 +361,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::vector<TUnanswered> UnansweredOrders() const;
   void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
   bool IsDayMissing() const;
+  bool MayHaveEnded(const TRoteamentoOrder& Order) const;
   void TakeAnswer(const TOrderRequestRec& window);
   bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
   bool TellExpiredOrders();
@@ -398,6 +404,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   int64_t m_nLiveDay = 0;                            // the last one that has begun here
   int64_t m_nClockHistoryAsked = 0;  // platform::BootNanoseconds() of the last request for today
   int64_t m_nMissedSince = 1;        // the first day on which orders may have changed unheard; 0: none
+  int64_t m_nClockBegun = platform::BootNanoseconds();  // of this object, or of m_nLiveDay
   // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
   std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
   std::unordered_map<int64_t, int64_t> m_dctDaysDamaged;  // when orders of a day came that could not be read
@@ -409,6 +416,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // By the id of the request, the orders whose change or cancellation was not answered yet. Fills may come in
   // between, and a history may replace the order.
   std::unordered_map<TMessageID, TRequestedOrder> m_dctRequestedOrders;
+
+  std::optional<std::string> m_strClosingIDs;  // of the orders in that file; nothing before it was read
 
   std::vector<TOrderIDs> m_lstWaitingToCancelOrders;  // to be cancelled at their next report
   TOrderSourceType m_ostOrderSourceToCancel{};

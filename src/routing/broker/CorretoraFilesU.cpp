@@ -286,6 +286,7 @@ bool TCorretora::LoadAccount(TRoteamentoAccount& Account) {
   const auto stored = m_dctStoredOrders.extract(Account.AccountID());
   Account.LoadFromFile(m_bReadsOldFiles && !stored);
   if (stored) Account.LoadOrdersFromStreamV2(stored.mapped());
+  Account.LoadClosingOrders();
   return !stored.empty();
 }
 

@@ -47,6 +47,7 @@ TRoteamentoOrder* TCorretora::ZeroPosition(ZeroOrderRec Zero, std::string& strMe
                                                                   GetNewKestroID(*account), Zero, strMessage);
   if (!known) return nullptr;
   known->SetClosing(ClosingOf(Zero.nParcQtd, Zero.ptPositionType));
+  account->KeepClosingOrders();
 
   KrellNewOrderRec order = OrderRecord(*known, Zero.strPassword);
   order.strSubAccountID = AccDesc.strSubAccountID;
@@ -73,16 +74,17 @@ TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, st
   TRoteamentoOrder* const known = account->AddReversePositionMessage(
       GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), Reverse, strMessage);
   if (!known) return nullptr;
+  known->SetClosing(Resolved(Reverse.ptPositionType) == TPositionType::ptIntraday
+                        ? TKrellClosingType::IntradayInverting
+                        : TKrellClosingType::SwingInverting);
+  account->KeepClosingOrders();
 
   KrellNewOrderRec order = OrderRecord(*known, Reverse.strSenha);
   order.strSubAccountID = AccDesc.strSubAccountID;
   order.AssetID = Reverse.AssetID;
   order.ostOrigin = Reverse.ostOrderSource;
   order.nCallID = -1;
-  const bool isIntraday = Resolved(Reverse.ptPositionType) == TPositionType::ptIntraday;
-  order.octZero = known->WalletID() != 0 ? TKrellClosingType::NotClosing
-                  : isIntraday           ? TKrellClosingType::IntradayInverting
-                                         : TKrellClosingType::SwingInverting;
+  order.octZero = known->WalletID() != 0 ? TKrellClosingType::NotClosing : known->Closing();
   CheckAndChangePriceOrder(order);
   LogRoteamento(
       RecordText("TCorretora.ReversePosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,

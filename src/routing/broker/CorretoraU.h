@@ -201,6 +201,8 @@ class TCorretora final : public IAccountBroker {
   // ---- Orders (CorretoraOrdersU.cpp). The order is in its account before its request leaves. Null or false:
   // nothing was sent.
 
+  // Null, with the user's text, when the broker can take no order of the account now.
+  TRoteamentoAccount* FindTradingAccount(const TAccountDescription& AccDesc, std::string& strMessage);
   TRoteamentoOrder* SendOrder(SendOrderRec soOrderRec, std::string& strMessage);
   bool SendOrderChange(const ChangeOrderRec& coOrderRec, std::string& strMessage);
   bool SendCancel(const CancelOrderRec& coOrderRec, std::string& strMessage);
@@ -319,8 +321,6 @@ class TCorretora final : public IAccountBroker {
   bool ForPermissions(TBrokerPermissionGroup group, Visit&& visit) const;
   void StartAccountData(TRoteamentoAccount& Account);
   TRoteamentoAccount& AddAccount(const AccountDesc& AccountDef);
-  // Null, with the user's text, when the broker can take no order of the account now.
-  TRoteamentoAccount* FindTradingAccount(const TAccountDescription& AccDesc, std::string& strMessage);
   TRoteamentoAccount* FindWalletAccount(const TAccountDescription& AccDesc, std::string& strMessage);
   TRoteamentoAccount* FindPlanAccount(std::string_view strName, std::string_view strAccountID,
                                       std::string& strMessage);

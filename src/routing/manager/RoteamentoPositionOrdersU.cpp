@@ -19,11 +19,13 @@
 namespace kestro {
 namespace {
 
-// Crypto currencies are closed in whole lots; -1 leaves it to the broker.
-int64_t QuantityToClose(const TRoteamentoBasicAsset& position, const TTradedAsset& asset,
+// -1: all of it. Crypto currencies are closed in whole lots.
+int64_t QuantityToClose(const TRoteamentoBasicAsset& position, const TTradedAsset* asset, bool isCrypto,
                         TPositionType type) {
-  const int64_t lot = std::max<int64_t>(asset.RotLote(), 1);
-  const int64_t quantity = std::abs(position.GetQtdHeld(type)) / lot * lot;
+  const int64_t open = std::abs(position.GetQtdToClose(type));
+  if (!isCrypto) return open > 0 && open < std::abs(position.GetQtdHeld(type)) ? open : -1;
+  const int64_t lot = std::max<int64_t>(asset->RotLote(), 1);
+  const int64_t quantity = open / lot * lot;
   return quantity > 0 ? quantity : -1;
 }
 
@@ -119,8 +121,8 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
   std::string text;
   if (TCorretora* const broker = FindTradingBroker(account, zero.strPassword, "ErrorSendZero", text)) {
     const bool isCrypto = asset && zero.AssetID.IsCrypto();
-    if (isCrypto && position && zero.nParcQtd == -1)
-      zero.nParcQtd = QuantityToClose(*position, *asset, zero.ptPositionType);
+    if (position && zero.nParcQtd == -1)
+      zero.nParcQtd = QuantityToClose(*position, asset, isCrypto, zero.ptPositionType);
     Order = broker->ZeroPosition(zero, text);
   }
   if (Order) {
@@ -197,10 +199,10 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
   const TAccountDescription& description = zoZero.AccDesc;
   std::string text;
   TCorretora* const broker = FindTradingBroker(description, zoZero.strPassword, "ErrorSendZero", text);
-  TRoteamentoAccount* const account = broker ? broker->GetAccountByID(description.strAccountID) : nullptr;
+  TRoteamentoAccount* const account = broker ? broker->FindTradingAccount(description, text) : nullptr;
   TRoteamentoBasicAsset* const position = FindPosition(description, zoZero.AssetID, zoZero.nHedgeID);
   const auto isFree = [&] {
-    if (!account || !position) {
+    if (!position) {
       text = RoutingText("ErrorNoPosition");
     } else if (position->ParentPosition().IsOld(position, text)) {
       return false;
@@ -208,13 +210,14 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
                account->HasPendingCancelOrders(zoZero.AssetID, description.nWalletID)) {
       text = ManagerText("CancelPending");
     } else {
-      return !position->HasZeroOrder(text) || position->CanAbortZeroOrder().has_value();
+      return !position->HasZeroOrder(text, zoZero.ptPositionType) ||
+             position->CanAbortZeroOrder().has_value();
     }
     return false;
   };
 
   bool isDone = false;
-  if (broker && isFree()) {
+  if (account && isFree()) {
     text.clear();
     const auto isWanted = [&](const TRoteamentoOrder& order) {
       return (description.strSubAccountID.empty() || order.SubConta() == description.strSubAccountID) &&
@@ -234,9 +237,8 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
         later.push_back(&order);
       }
     }
+    if (now.empty() && later.empty()) return ZeroPosition(std::move(zoZero), Order);
     isDone = true;
-    account->AddPendingCancelOrders(later, zoZero.ostOrderSource, zoZero.strPassword,
-                                    description.strSubAccountID);
     for (const std::string& id : now) {
       if (broker->SendCancel(description.strAccountID, id, zoZero.strPassword, zoZero.ostOrderSource,
                              zoZero.strOperatorID, description.nWalletID, text)) {
@@ -245,8 +247,11 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
         isDone = false;
       }
     }
-    if (now.empty() && later.empty()) return ZeroPosition(std::move(zoZero), Order);
-    position->SetPendingOrder(zoZero);
+    if (isDone) {  // else nothing is to follow later
+      account->AddPendingCancelOrders(later, zoZero.ostOrderSource, zoZero.strPassword,
+                                      description.strSubAccountID);
+      position->SetPendingOrder(zoZero);
+    }
   }
   if (isDone) return true;
   LogRefusal("CancelThenZeroPosition", broker, description, " WalletID=", description.nWalletID,

@@ -68,6 +68,10 @@ bool IsCryptoExchange(uint8_t exchange) {
   return exchanges && exchanges->IsRerize(exchange);
 }
 
+bool IsClosingType(TKrellClosingType type) {
+  return type != TKrellClosingType::NotClosing && type != TKrellClosingType::Unknown;
+}
+
 // The ids, dates and amounts by which account and server compare an order. Bytes count as they were received:
 // no value may pass through arithmetic.
 uint32_t OrderChecksum(const KrellOrderRec& order, bool bRoundedPrices) {
@@ -246,7 +250,8 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   // What a report leaves out stays. Hosts know the order by its local id.
   if (IdValue(next.nKestroID) <= 0) next.nKestroID = m_Rec.nKestroID;
   if (next.strClOrdID.empty()) next.strClOrdID = m_Rec.strClOrdID;
-  if (next.octClosing == TKrellClosingType::Unknown) next.octClosing = m_Rec.octClosing;
+  // Nor do all servers know that an order closes a position.
+  if (!IsClosingType(next.octClosing)) next.octClosing = m_Rec.octClosing;
   if (next.nStrategyID == kKeepStrategy) next.nStrategyID = m_Rec.nStrategyID;
   next.nBrokerID = m_Rec.nBrokerID;
   next.strAccountID = m_Rec.strAccountID;
@@ -408,6 +413,19 @@ TKrellOrderStatus TRoteamentoOrder::StatusBy(const KrellOrderRec& KrellOrder) co
 bool TRoteamentoOrder::IsRefused() const {
   return (m_Status == OrderNotCreated || m_Status == Rejected) && IsClosed() && TradedQtd() == 0;
 }
+
+// Of all orders that hosts can send only those that close a position are valid until they are cancelled.
+bool TRoteamentoOrder::IsClosing() const {
+  return IsClosingType(Closing()) ||
+         (Origin() == kOrderFromHost && Validade() == TOrderValidity::GoodTillCancel);
+}
+
+void TRoteamentoOrder::SetNamed() {
+  m_nClockNamed = platform::BootNanoseconds();
+  m_bMissing = false;
+}
+
+void TRoteamentoOrder::SetMissing() { m_bMissing = true; }
 
 void TRoteamentoOrder::Distrust() {
   m_Rec.nEventID = -1;

@@ -74,8 +74,9 @@ class TRoteamentoOrder final {
   // It was sent by another clock than the server's.
   void SetDate(TDateTime dtDate) { m_Rec.dtCreationDate = m_Rec.dtLastUpdate = m_dtLastQueueEvent = dtDate; }
   void SetUnlisted();  // the server keeps it in no list: it counts in no checksum
-  void SetNamed() { m_nClockNamed = platform::BootNanoseconds(); }  // the server still has it
-  void Distrust();  // the next report counts, however old it is
+  void SetNamed();     // the server still has it
+  void SetMissing();   // it does not name it any more, as if it had ended unheard
+  void Distrust();     // the next report counts, however old it is
   void UpdateProtocolVersion(uint8_t nProtocolVersion);
 
   // ---- What it is
@@ -146,7 +147,10 @@ class TRoteamentoOrder final {
   TKrellExecType ExecType() const { return m_Rec.ExecType; }
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
   uint8_t RejectReason() const { return m_Rec.brrRejectReason; }
+  bool IsMissing() const { return m_bMissing; }
   TKrellClosingType Closing() const { return m_Rec.octClosing; }
+  // Whether it was sent to close a position or to turn it round, from wherever.
+  bool IsClosing() const;
   void SetClosing(TKrellClosingType octClosing) { m_Rec.octClosing = octClosing; }
   int64_t LeavesQtd() const { return m_Rec.nLeavesQtd; }
   int64_t TradedQtd() const { return m_Rec.nCumQtd; }
@@ -265,7 +269,7 @@ class TRoteamentoOrder final {
   TMessageID m_nRequestID = TMessageID::None;   // the last one from here to change or cancel it
   std::optional<TMessageID> m_RefusedID;        // the last one that came to nothing
   TOrderEventStatus m_MessageResult = TOrderEventStatus::Unknown;
-  bool m_bReported = false, m_bRequestPending = false;
+  bool m_bReported = false, m_bRequestPending = false, m_bMissing = false;
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockSent = 0;

@@ -101,18 +101,19 @@ bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
   return m_Account.HasPendingCancelOrders(m_AssetID, 0);
 }
 
-// Of all orders that hosts can send only those that close a position are valid until they are cancelled.
-const TRoteamentoOrder* TRoteamentoAccountAsset::FindZeroOrder() const {
-  const int64_t held = GetQtdHeld(TPositionType::ptUndefined);
-  const TKrellOrderSide closing = held > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+// The server may have filed them in any wallet of the account.
+std::vector<const TRoteamentoOrder*> TRoteamentoAccountAsset::FindZeroOrders() const {
+  const TKrellOrderSide closing =
+      GetQtdHeld(TPositionType::ptUndefined) > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+  std::vector<const TRoteamentoOrder*> orders;
   for (const TRoteamentoOrder& order : m_Account.PositionOrders(IsReplay()).OpenOrders()) {
-    if (order.Origin() == kOrderFromHost && order.Validade() == TOrderValidity::GoodTillCancel &&
-        order.Side() == closing && order.SubConta() == GetAccountDesc().strSubAccountID &&
-        order.WalletID() == 0 && m_Position.GetBasicAsset(order.AssetID(), m_nHedgeID) == this) {
-      return &order;
+    if (order.IsClosing() && !order.IsMissing() && order.Side() == closing &&
+        order.SubConta() == GetAccountDesc().strSubAccountID &&
+        m_Position.GetBasicAsset(order.AssetID(), m_nHedgeID) == this) {
+      orders.push_back(&order);
     }
   }
-  return nullptr;
+  return orders;
 }
 
 double TRoteamentoAccountAsset::GetLeverage() const {

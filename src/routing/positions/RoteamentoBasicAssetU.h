@@ -119,11 +119,15 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void ClearHistoryTrades() { m_lstTradesHistory.clear(); }
   const TTradeStatistics& Statistics() const { return m_TradesToday.Statistics(); }
 
-  // ---- Closing the position. One order at a time may do so, until it is over.
+  // ---- Closing the position. One order at a time may do so, until it is over. Those of earlier sessions and
+  // of other programs leave what they don't close.
 
+  // The part of what is held that no order closes that may still rest.
+  int64_t GetQtdToClose(TPositionType ptPositionType) const;
   bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType, double dPrice) const;
   std::string NothingToCloseText(TPositionType ptPositionType) const;  // why GetQtdHeld is 0
-  bool HasZeroOrder(std::string& strMessage) const;       // an order that closes it is on its way
+  // Orders that close all of it are on their way.
+  bool HasZeroOrder(std::string& strMessage, TPositionType ptPositionType) const;
   bool IsZeroOrder(const TRoteamentoOrder& Order) const;  // is it this one?
   bool HasPendingCancel(std::string& strMessage) const;   // so are cancellations
   // The ClOrdID of that order while it can be cancelled.
@@ -191,8 +195,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void LogDailyResult(Currency curTodayServer, Currency curOpenServer) const;
   // Whether orders wait to be cancelled before the position is closed.
   virtual bool HasPendingCancelOrders() const = 0;
-  // An open order that an earlier session has sent to close the position, or null.
-  virtual const TRoteamentoOrder* FindZeroOrder() const { return nullptr; }
+  // All orders that close it and may still rest, whoever has sent them.
+  virtual std::vector<const TRoteamentoOrder*> FindZeroOrders() const { return {}; }
   virtual bool AreResultsFollowed() const;              // by a subscriber who is to hear of each change
   void RequestFinancialResultUpdate();                  // once for all changes until it is carried out
   TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go
@@ -250,6 +254,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
     std::string strClOrdID;
     TLocalOrderID nKestroID = TLocalOrderID::None;
     TKrellOrderStatus Status{};
+    int64_t nClockAsked = 0;  // of a request without an answer: platform::BootNanoseconds()
 
     explicit TZeroOrder(const TRoteamentoOrder& Order);
     bool Is(const TRoteamentoOrder& Order) const;
@@ -298,7 +303,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::optional<TTradeStatistics> LoggedStatistics() const;
   // With those from before the change that has called for it.
   void RecalcStatistics(const std::optional<TTradeStatistics>& Before);
-  std::optional<TZeroOrder> ZeroOrder() const;
+  std::optional<TZeroOrder> ZeroOrder(TPositionType ptPositionType) const;
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
   int64_t CarriedOver() const;
   void AddCustodyOperation();

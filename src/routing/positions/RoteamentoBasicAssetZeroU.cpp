@@ -6,6 +6,7 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/OrderListU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
@@ -45,7 +46,7 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
     strMessage = AssetText("ErrorEnoughPosition");
     return false;
   }
-  return !HasZeroOrder(strMessage) && !HasPendingCancel(strMessage);
+  return !HasZeroOrder(strMessage, ptPositionType) && !HasPendingCancel(strMessage);
 }
 
 std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionType) const {
@@ -54,16 +55,26 @@ std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionTy
   return IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
 }
 
-bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage) const {
-  const std::optional<TZeroOrder> order = ZeroOrder();
+int64_t TRoteamentoBasicAsset::GetQtdToClose(TPositionType ptPositionType) const {
+  const int64_t held = GetQtdHeld(ptPositionType);
+  int64_t left = std::abs(held);
+  for (const TRoteamentoOrder* const order : FindZeroOrders())
+    left -= std::clamp<int64_t>(order->LeavesQtd(), 0, left);
+  return held > 0 ? left : -left;
+}
+
+bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage, TPositionType ptPositionType) const {
+  const std::optional<TZeroOrder> order = ZeroOrder(ptPositionType);
   if (!order) return false;
-  strMessage = AssetText(IsWorking(order->Status) ? "ErrorZeroExec" : "ErrorZeroSent");
+  const bool isUnclear = order->nClockAsked != 0 && order->nClockAsked < g_nClockRoutingLogin;
+  strMessage = AssetText(isUnclear                  ? "ErrorZeroUnclear"
+                         : IsWorking(order->Status) ? "ErrorZeroExec"
+                                                    : "ErrorZeroSent");
   return true;
 }
 
 bool TRoteamentoBasicAsset::IsZeroOrder(const TRoteamentoOrder& Order) const {
-  const std::optional<TZeroOrder> closing = ZeroOrder();
-  return closing && closing->Is(Order);
+  return Order.IsClosing() || (m_ZeroOrder && m_ZeroOrder->Is(Order));
 }
 
 bool TRoteamentoBasicAsset::HasPendingCancel(std::string& strMessage) const {
@@ -73,13 +84,16 @@ bool TRoteamentoBasicAsset::HasPendingCancel(std::string& strMessage) const {
 }
 
 std::optional<std::string> TRoteamentoBasicAsset::CanAbortZeroOrder() const {
-  const std::optional<TZeroOrder> order = ZeroOrder();
+  const std::optional<TZeroOrder> order = ZeroOrder(TPositionType::ptUndefined);
   if (!order || !IsWorking(order->Status)) return std::nullopt;
   return order->strClOrdID;
 }
 
 TRoteamentoBasicAsset::TZeroOrder::TZeroOrder(const TRoteamentoOrder& Order)
-    : strClOrdID(Order.ClOrdID()), nKestroID(Order.KestroID()), Status(Order.Status()) {}
+    : strClOrdID(Order.ClOrdID()),
+      nKestroID(Order.KestroID()),
+      Status(Order.Status()),
+      nClockAsked(Order.IsUnanswered() ? Order.ClockLastStatus() : 0) {}
 
 bool TRoteamentoBasicAsset::TZeroOrder::Is(const TRoteamentoOrder& Order) const {
   return IsSameOrder(strClOrdID, Order.ClOrdID(), nKestroID, Order.KestroID());
@@ -89,14 +103,16 @@ void TRoteamentoBasicAsset::AddZeroPositionOrder(const TRoteamentoOrder& Order) 
   m_ZeroOrder.emplace(Order);
 }
 
-std::optional<TRoteamentoBasicAsset::TZeroOrder> TRoteamentoBasicAsset::ZeroOrder() const {
-  const TRoteamentoOrder* const earlier = m_ZeroOrder ? nullptr : FindZeroOrder();
-  return earlier ? TZeroOrder(*earlier) : m_ZeroOrder;
+std::optional<TRoteamentoBasicAsset::TZeroOrder> TRoteamentoBasicAsset::ZeroOrder(
+    TPositionType ptPositionType) const {
+  if (m_ZeroOrder || GetQtdToClose(ptPositionType) != 0) return m_ZeroOrder;
+  const std::vector<const TRoteamentoOrder*> others = FindZeroOrders();
+  return others.empty() ? std::nullopt : std::optional<TZeroOrder>(*others.front());
 }
 
 void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
   if (!m_ZeroOrder || !m_ZeroOrder->Is(Order)) return;
-  if (!Order.IsClosed()) {
+  if (!Order.IsClosed() && !Order.IsMissing()) {
     m_ZeroOrder.emplace(Order);
     return;
   }
@@ -130,8 +146,10 @@ void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
 }
 
 void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
-  if (m_ZeroOrder && !Orders.Find(m_ZeroOrder->strClOrdID, TMessageID::None, m_ZeroOrder->nKestroID))
-    m_ZeroOrder.reset();
+  if (!m_ZeroOrder) return;
+  const TRoteamentoOrder* const order =
+      Orders.Find(m_ZeroOrder->strClOrdID, TMessageID::None, m_ZeroOrder->nKestroID);
+  if (!order || order->IsMissing()) m_ZeroOrder.reset();
 }
 
 bool TRoteamentoBasicAsset::ClearCancelThenZero() {

@@ -77,6 +77,36 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
   });
 }
 
+// The broker is away. What was refused doesn't happen later either.
+TEST(RoutingPositionOrders, LeaveNoWishBehindWhenTheyAreRefused) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    Hold(world, kPetr, 300);
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+    const auto report = [&](int64_t traded, int64_t event) {
+      world.Manager->SafeAddFullOrder(
+          TManagerWorld::ReportOf(working, TKrellOrderStatus::PartiallyFilled, traded, event));
+      world.Settle();
+    };
+    const auto connect = [&](TBrokerConnectionState state) {
+      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+      world.Settle();
+    };
+    report(10, 1);
+    connect(TBrokerConnectionState::hcsBrokerDisconnected);
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_FALSE(world.Manager->CancelThenZeroPosition(Zero(), order));
+    EXPECT_EQ(LastError(), "No broker connection");
+    connect(TBrokerConnectionState::hcsBrokerConnected);
+    Hold(world, kPetr, 300);
+    world.Feed.Take();
+    report(20, 2);
+    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
+  });
+}
+
 // The server holds odd lots with the whole ones.
 TEST(RoutingPositionOrders, CloseAndTurnOddLotsUnderTheNameOfTheWholeOnes) {
   test::RunOnThread([] {

@@ -1,4 +1,5 @@
 // A position is closed once.
+#include "routing/client/IKrellSession.h"
 #include "routing/positions/PositionScene.h"
 
 namespace kestro::test {
@@ -58,6 +59,23 @@ TEST_F(PositionZero, WaitsForTheOrderAndForThePositionThatFollows) {
   EXPECT_EQ(m_strMessage, "Não há posição para este ativo");
   Account.Position->UpdateOpenPosition(Open(100, 10, 13));  // opened anew
   EXPECT_TRUE(CanZero());
+}
+
+// Its request was lost with the line, perhaps.
+TEST_F(PositionZero, SaysThatNobodyKnowsWhatBecameOfTheOrder) {
+  Account.Position->UpdateOpenPosition(Open(100, 10, 1));
+  TRoteamentoOrder& order = Zero();
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(m_strMessage.find("Olá Investidor! Sua ordem já foi enviada"), 0u) << m_strMessage;
+  const int64_t before = g_nClockRoutingLogin.exchange(platform::BootNanoseconds());
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(m_strMessage.find("Ainda não se sabe se a corretora recebeu"), 0u) << m_strMessage;
+  KrellOrderRec report = Order("z", kSell, {}, 100);
+  report.Status = TKrellOrderStatus::New;
+  Report(order, report);
+  EXPECT_FALSE(CanZero());
+  EXPECT_EQ(m_strMessage.find("Sua ordem de zeragem está aberta"), 0u) << m_strMessage;
+  g_nClockRoutingLogin = before;
 }
 
 // Nobody knows whether to buy or to sell.
