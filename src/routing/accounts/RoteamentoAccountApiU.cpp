@@ -71,11 +71,12 @@ void TRoteamentoBasicAccount::FillAccountRec(TAccountRec& a_Account) const {
   a_Account.OrderHistoryCount = static_cast<int32_t>(m_lstOrdersHistory.Count());
   a_Account.OrderReplayCount = static_cast<int32_t>(m_lstOrdersReplay.Count());
   a_Account.TradesCount = static_cast<int32_t>(m_lstTrades.size());
-  a_Account.OrderRequestCount = static_cast<int32_t>(m_lstDatesPending.size() + m_lstDatesRequested.size());
+  a_Account.OrderRequestCount = 0;
 }
 
 void TRoteamentoAccount::FillAccountRec(TAccountRec& a_Account) const {
   TRoteamentoBasicAccount::FillAccountRec(a_Account);
+  a_Account.OrderRequestCount = static_cast<int32_t>(m_Days.RequestCount() + m_Days.LoadedCount());
   a_Account.CommissionCount =
       static_cast<int32_t>(m_Brokerage.m_lstBrokerageBovespa.Count() + m_Brokerage.m_lstBrokerageBMF.Count() +
                            m_Brokerage.m_dctBrokerageTallowmere.Count());

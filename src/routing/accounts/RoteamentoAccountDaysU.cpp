@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <bit>
 #include <limits>
-#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -23,7 +22,7 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kYear = 365, kDaysKept = 7;
+constexpr int64_t kDaysKept = 7;
 
 // The last day on which an order can be open. A session may begin on the day before, or end on the day after.
 int64_t LastDayOf(const TRoteamentoOrder& order) {
@@ -52,16 +51,11 @@ int64_t LastDayOf(const TRoteamentoOrder& order) {
 // What is open stays, and so does what ended since midnight. The line may have been dead for a while, as
 // after the machine has slept: until the server has told how the old day ended, nobody knows.
 bool TRoteamentoAccount::BeginDay() {
-  const int64_t day = DayOf(m_Corretora.Clock());
-  if (day == m_nLiveDay) return false;
-  if (m_nMissedSince == 0) m_nMissedSince = std::min(day, m_nLiveDay);
+  const int64_t day = DayOf(m_Corretora.Clock()), last = m_Days.Today();
+  if (day == last) return false;
   ClearRequests();
-  m_nFirstOfDay = m_Corretora.GetNewMessageID({});
-  if (day < m_nLiveDay) GoBackTo(day);
-  // The days since then are to be loaded as history.
-  std::erase_if(m_lstDatesRequested, [&](int64_t loaded) { return loaded >= std::min(day, m_nLiveDay); });
-  m_nLiveDay = day;
-  m_nClockBegun = platform::BootNanoseconds();
+  m_Days.Begin(day, m_Corretora.GetNewMessageID({}));
+  if (day < last) GoBackTo(day);
   ClearOrdersBefore(day);
   if (m_Position) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.DateChanged");
@@ -134,7 +128,7 @@ void TRoteamentoAccount::ClearOrdersBefore(int64_t nDay) {
 // It has expired in the last days, which hosts were told because no list of the server had it any more.
 bool TRoteamentoAccount::IsKeptHereAlone(const TRoteamentoOrder& Order) const {
   return Order.IsClosed() && !Order.IsReported() && !Order.IsRefused() &&
-         DayOf(Order.CloseDate()) >= m_nLiveDay - kDaysKept;
+         DayOf(Order.CloseDate()) >= m_Days.Today() - kDaysKept;
 }
 
 // ---- What is asked for
@@ -145,73 +139,39 @@ void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
   const TDateTime now = m_Corretora.Clock();
   if (now <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
   const std::vector<TUnanswered> unanswered = UnansweredOrders();
-  int64_t first = m_nLiveDay, known = m_nLiveDay;
-  bool isWhole = bRestore || !unanswered.empty();
+  const int64_t today = m_Days.Today(), missed = m_Days.MissedSince();
+  int64_t first = today, known = today;
+  bool isDoubted = false;
   for (const TUnanswered& order : unanswered) first = std::min(first, order.nDay);
   for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     const int64_t last = DayOf(order.LastUpdate());
-    known = std::min(known, std::max(m_nMissedSince, last));  // nothing before its last change
-    const bool isDoubted = order.IsClosing() && MayHaveEnded(order);
-    if (isDoubted || LastDayOf(order) < m_nLiveDay) first = std::min(first, last);
-    isWhole |= isDoubted;
+    known = std::min(known, std::max(missed, last));  // nothing before its last change
+    const bool mayHaveEnded = order.IsClosing() && MayHaveEnded(order);
+    if (mayHaveEnded || LastDayOf(order) < today) first = std::min(first, last);
+    isDoubted |= mayHaveEnded;
   }
-  if (m_nMissedSince != 0) {
+  if (missed != 0) {
     first = std::min(first, known);
-    m_nMissedSince = std::min(known, std::max(m_nMissedSince, m_nLiveDay - kMostDaysPerRequest));
+    m_Days.SetMissedSince(std::min(known, std::max(missed, today - TOrderDays::kMostPerRequest)));
   }
-  isWhole |= first < m_nLiveDay || IsDayMissing();
-  TDateTime start = isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate();
-  const TDateTime today = DatePartOf(now);
-  start = DayOf(start) > DayOf(today) ? today : std::max(start, today - kYear);
-
-  if (!unanswered.empty() || first < m_nLiveDay || IsDayMissing())
-    WatchRequests(unanswered);  // answers get lost, too
-  for (; DayOf(now) - DayOf(start) >= kMostDaysPerRequest; start = DatePartOf(start) + kMostDaysPerRequest)
-    AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(DatePartOf(start) + kMostDaysPerRequest - 1)});
-  AddWindow({.dtStart = start, .dtEnd = DayEndOfDate(now), .bRestore = bRestore});
-  if (!IsDayMissing() || m_nMissedSince >= first) return;
-  // Behind these, since hosts wait for them: what other programs have sent unheard may be open, too.
-  const TDateTime end = DayEndOfDate(static_cast<TDateTime>(first - 1));
-  std::erase_if(m_lstDatesPending, [&](const TOrderRequestRec& window) {
-    return window.IsForOpenOrders() && window.dtEnd == end;
-  });
-  AddWindow({.dtStart = static_cast<TDateTime>(m_nMissedSince), .dtEnd = end});
+  const bool isMissing = !unanswered.empty() || first < today || m_Days.IsDayMissing();
+  if (isMissing) WatchRequests(unanswered);  // answers get lost, too
+  const bool isWhole = bRestore || isDoubted || isMissing;
+  m_Days.AskSince(isWhole ? static_cast<TDateTime>(first) : GetLastOrderUpdate(), now, bRestore);
+  RequestOrders();
 }
 
 // While nobody listened: the server has not told of it in this session, nor since the day began.
 bool TRoteamentoAccount::MayHaveEnded(const TRoteamentoOrder& Order) const {
-  return Order.IsReported() && !Order.IsClosed() && Order.ClockNamed() < m_nClockBegun;
+  return Order.IsReported() && !Order.IsClosed() && Order.ClockNamed() < m_Days.ClockBegun();
 }
 
-bool TRoteamentoAccount::IsDayMissing() const { return m_nMissedSince != 0 && m_nMissedSince < m_nLiveDay; }
-
-void TRoteamentoAccount::AddWindow(const TOrderRequestRec& window) {
-  // What repairs the orders of today comes first, behind what is on its way.
-  const auto next =
-      std::ranges::find(m_lstDatesPending, TOrderRequestStatus::orsPending, &TOrderRequestRec::orsStatus);
-  m_lstDatesPending.insert(window.bRestore ? next : m_lstDatesPending.end(), window);
-  RequestOrders();
-}
-
-// One window at a time is at the server, and one of replays beside it; the next one leaves when its answer
-// has come. Behind one that gets none the others wait only for a while.
+// Behind an answer that stays out the others wait only for a while.
 void TRoteamentoAccount::RequestOrders() {
   IDataFeedManager* const feed = g_DataFeeder;
   if (!feed) return;
-  const int64_t now = platform::BootNanoseconds(),
-                patience = std::chrono::nanoseconds(HistoryPatience.load()).count();
-  const auto isBusy = [&](const TOrderRequestRec& window) {
-    return window.IsOnItsWay() && !window.bReplay && now - window.nClockAsked < patience;
-  };
-  for (TOrderRequestRec& window : m_lstDatesPending) {
-    if (window.orsStatus != TOrderRequestStatus::orsPending) continue;
-    if (window.bReplay || std::ranges::none_of(m_lstDatesPending, isBusy)) SendWindow(*feed, window);
-  }
-  const bool isWaiting =
-      IsRestoring() || std::ranges::any_of(m_lstDatesPending, [](const TOrderRequestRec& window) {
-        return !window.IsOnItsWay();
-      });
-  if (isWaiting && !m_tmrHistory) {
+  while (TOrderRequestRec* const window = m_Days.Next(Patience())) SendWindow(*feed, *window);
+  if (m_Days.IsWaiting() && !m_tmrHistory) {
     m_tmrHistory = std::make_unique<TKestroTimer>(
         "TRoteamentoAccount.m_tmrHistory", static_cast<uint32_t>(HistoryPatience.load().count()) + 1, [this] {
           TRoutingGuard guard(g_RoutingLock);
@@ -225,20 +185,13 @@ void TRoteamentoAccount::RequestOrders() {
 // Reports wait for the list that replaces all orders of today. When that doesn't come either, they wait no
 // longer: the next sum tells again what is missing.
 void TRoteamentoAccount::GoOnWithoutAnswer() {
-  const int64_t last = platform::BootNanoseconds() - std::chrono::nanoseconds(HistoryPatience.load()).count();
-  const auto isLate = [&](const TOrderRequestRec& window) {
-    return window.bRestore && window.IsOnItsWay() && window.nClockAsked <= last;
-  };
-  if (std::erase_if(m_lstDatesPending, isLate) > 0) ApplyHeldReports();
+  if (m_Days.ForgetLateRepairs(Patience())) ApplyHeldReports();
   RequestOrders();
 }
 
 void TRoteamentoAccount::SendWindow(IDataFeedManager& feed, TOrderRequestRec& window) {
   KrellOrderHistoryRec request = HistoryRequest();
-  window.orsStatus = TOrderRequestStatus::orsRequested;
-  window.nMessageID = request.nMessageID;
-  window.nClockAsked = platform::BootNanoseconds();
-  if (!window.bReplay && DayOf(window.dtEnd) >= m_nLiveDay) m_nClockHistoryAsked = window.nClockAsked;
+  m_Days.SetSent(window, request.nMessageID);
   request.dtStart = window.bHistory ? DatePartOf(window.dtStart) : window.dtStart;
   request.dtEnd = window.bHistory && !window.bReplay ? DayEndOfDate(window.dtEnd) : window.dtEnd;
   request.bReplay = window.bReplay;
@@ -254,50 +207,10 @@ void TRoteamentoAccount::SendWindow(IDataFeedManager& feed, TOrderRequestRec& wi
   RoteamentoOrderHistory(feed, std::move(request));
 }
 
-bool TRoteamentoAccount::IsRestoring() const {
-  return std::ranges::any_of(m_lstDatesPending, [](const TOrderRequestRec& window) {
-    return window.bRestore && window.IsOnItsWay();
-  });
-}
-
-// An answer that another one has overtaken got lost, unless the connection still gets it.
-bool TRoteamentoAccount::IsTodayAwaited() const {
-  const auto last = m_dctDaysAsked.find(m_nLiveDay);
-  const int64_t clock = last != m_dctDaysAsked.end() ? last->second : 0;
-  return std::ranges::any_of(m_lstDatesPending, [&](const TOrderRequestRec& window) {
-    return window.IsForOpenOrders() && DayOf(window.dtEnd) >= m_nLiveDay &&
-           (!window.IsOnItsWay() || window.nClockAsked > clock);
-  });
-}
-
-// What a list answers; null for one that nobody has asked for, or does not ask for any more. One that names
-// no request is the server's own, of today.
-const TOrderRequestRec* TRoteamentoAccount::FindWindow(const KrellOrderHistoryListRec& History) const {
-  const bool isReplay = History.ResultType == TReportEndType::ReplayFinal;
-  const auto found = std::ranges::find_if(m_lstDatesPending, [&](const TOrderRequestRec& window) {
-    const bool isIt = History.nMessageID == TMessageID::None ? isReplay || DayOf(window.dtStart) >= m_nLiveDay
-                                                             : History.nMessageID == window.nMessageID;
-    return window.IsOnItsWay() && window.bReplay == isReplay && isIt;
-  });
-  return found != m_lstDatesPending.end() ? &*found : nullptr;
-}
-
-// Its open orders may have ended on the day before, and would seem new. All of them are asked for anew.
-bool TRoteamentoAccount::IsOfDayBefore(const KrellOrderHistoryListRec& History) const {
-  return History.ResultType != TReportEndType::ReplayFinal && History.nMessageID != TMessageID::None &&
-         History.nMessageID < m_nFirstOfDay;
-}
-
-bool TRoteamentoAccount::WantsHistory() const {
-  return std::ranges::any_of(m_lstDatesPending, [](const TOrderRequestRec& window) {
-    return window.bHistory && !window.bReplay && window.IsOnItsWay();
-  });
-}
-
 // ---- What a list says
 
 bool TRoteamentoAccount::IsOfToday(const KrellOrderRec& KrellOrder) const {
-  return KrellOrder.dtCloseDate == 0 || DayOf(KrellOrder.dtCloseDate) >= m_nLiveDay;
+  return KrellOrder.dtCloseDate == 0 || DayOf(KrellOrder.dtCloseDate) >= m_Days.Today();
 }
 
 TRoteamentoOrder* TRoteamentoAccount::FindListed(const KrellOrderRec& KrellOrder) const {
@@ -312,7 +225,7 @@ bool TRoteamentoAccount::IsOvertaken(const KrellOrderHistoryListRec& History,
   if (!order || !order->IsReported() || KrellOrder.dtCloseDate != 0 ||
       KrellOrder.nCumQtd > order->TradedQtd())
     return false;
-  const TOrderRequestRec* const window = FindWindow(History);
+  const TOrderRequestRec* const window = m_Days.Find(History);
   const int64_t asked = window ? window->nClockAsked : 0;
   const bool isAnswer = window || History.nMessageID != TMessageID::None;
   const int age = CompareDateTimeMs(order->LastUpdate(), KrellOrder.dtLastUpdate);
@@ -325,34 +238,11 @@ bool TRoteamentoAccount::IsOvertaken(const KrellOrderHistoryListRec& History,
 uint32_t TRoteamentoAccount::OlderChecksum() const {
   uint32_t sum = 0;
   for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders())
-    if (DayOf(order.Date()) < m_nLiveDay) sum += order.Checksum();
+    if (DayOf(order.Date()) < m_Days.Today()) sum += order.Checksum();
   return sum;
 }
 
-// ---- What an answer proves
-//
-// An answer names the orders that were changed last on the days for which it was asked. So the server has no
-// such order any more only if it was asked for each day since its last change, after it was last heard of,
-// and all these answers have come whole. Nothing else proves that an order is over: no sum, no list that the
-// server sends by itself, no answer for some of the days, and none before the server has told its time, since
-// nobody knows then which day is its last.
-
-void TRoteamentoAccount::TakeAnswer(const TOrderRequestRec& window) {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  if (!events || !events->HasServerTime()) return;
-  const int64_t first = DayOf(window.dtStart) + (window.dtStart > DatePartOf(window.dtStart));
-  for (int64_t day = first; day <= DayOf(window.dtEnd); ++day)
-    m_dctDaysAsked[day] = std::max(m_dctDaysAsked[day], window.nClockAsked);
-  if (m_nMissedSince != 0 && HasAnswersSince(m_nMissedSince, 0)) m_nMissedSince = 0;
-}
-
-bool TRoteamentoAccount::HasAnswersSince(int64_t nDay, int64_t nClock) const {
-  nDay = std::max(nDay, m_nLiveDay - kYear);
-  return nDay <= m_nLiveDay && std::ranges::all_of(std::views::iota(nDay, m_nLiveDay + 1), [&](int64_t day) {
-           const auto asked = m_dctDaysAsked.find(day);
-           return asked != m_dctDaysAsked.end() && asked->second > nClock;
-         });
-}
+// ---- What answers prove
 
 // One that was sent before today and may go on stays: servers may leave such an order out. But it does not
 // keep a position from being closed for ever.
@@ -360,16 +250,16 @@ bool TRoteamentoAccount::TellExpiredOrders() {
   std::vector<TRoteamentoOrder*> expired;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     if (!order.IsReported() || order.IsScheduled() ||
-        !HasAnswersSince(DayOf(order.LastUpdate()), order.ClockNamed())) {
+        !m_Days.HasAnswersSince(DayOf(order.LastUpdate()), order.ClockNamed())) {
       continue;
     }
-    const bool mayGoOn = DayOf(order.Date()) < m_nLiveDay && LastDayOf(order) >= m_nLiveDay;
+    const bool mayGoOn = DayOf(order.Date()) < m_Days.Today() && LastDayOf(order) >= m_Days.Today();
     mayGoOn ? order.SetMissing() : expired.push_back(&order);
   }
   bool hasTraded = false;
   for (TRoteamentoOrder* const order : expired) {
     const int64_t last = LastDayOf(*order);
-    const bool isOld = last < m_nLiveDay;
+    const bool isOld = last < m_Days.Today();
     TOrderList::Update(*order, [&] {
       order->SetExpired(isOld ? DayEndOfDate(static_cast<TDateTime>(last)) : m_Corretora.Clock());
     });
@@ -408,7 +298,7 @@ void TRoteamentoAccount::WatchRequests(const std::vector<TUnanswered>& lstWaitin
   if (m_tmrConfirmation) return;
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
                 now = platform::BootNanoseconds();
-  const bool isAwaited = IsTodayAwaited();
+  const bool isAwaited = m_Days.IsTodayAwaited();
   int64_t wait = limit;
   for (const TUnanswered& order : lstWaiting) {
     const int64_t left = order.nClock + limit - now;
@@ -430,15 +320,15 @@ void TRoteamentoAccount::AskAgain() {
   const std::vector<TUnanswered> orders = UnansweredOrders();
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
                 now = platform::BootNanoseconds();
-  bool isDue = IsDayMissing(), isNew = false;
+  bool isDue = m_Days.IsDayMissing(), isNew = false;
   for (const TUnanswered& order : orders) {
     const int64_t due = order.nClock + limit;
     isDue |= due < now;
-    isNew |= due < now && due >= m_nClockHistoryAsked;
+    isNew |= due < now && due >= m_Days.ClockAsked();
   }
   if (!isDue) m_nTimesDue = 0;
-  if (orders.empty() && !IsDayMissing()) return;
-  if (!isDue || IsTodayAwaited()) return WatchRequests(orders);
+  if (orders.empty() && !m_Days.IsDayMissing()) return;
+  if (!isDue || m_Days.IsTodayAwaited()) return WatchRequests(orders);
   const bool isTurn = std::has_single_bit(++m_nTimesDue);
   isNew || isTurn ? RequestOrderHistory() : WatchRequests(orders);
 }
@@ -449,8 +339,9 @@ bool TRoteamentoAccount::TellLostOrders() {
   const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count();
   std::vector<TUnanswered> orders = UnansweredOrders();
   if (!orders.empty()) WatchRequests(orders);
-  std::erase_if(orders,
-                [&](const TUnanswered& order) { return !HasAnswersSince(order.nDay, order.nClock + limit); });
+  std::erase_if(orders, [&](const TUnanswered& order) {
+    return !m_Days.HasAnswersSince(order.nDay, order.nClock + limit);
+  });
   std::unordered_set<const TRoteamentoOrder*> lost;
   for (const TUnanswered& unanswered : orders) {
     TRoteamentoOrder* const order = unanswered.Order;

@@ -68,7 +68,7 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
   writer.Write(static_cast<int32_t>(orders.size()));
   for (const TRoteamentoOrder* const order : orders) order->ToStream(writer);
   writer.Write(m_lstOrdersToday.Checksum());
-  writer.Write(m_nMissedSince != 0 ? m_nMissedSince : m_nLiveDay);
+  writer.Write(m_Days.MissedSince() != 0 ? m_Days.MissedSince() : m_Days.Today());
   for (const TRoteamentoOrder* const order : orders) writer.Write(static_cast<uint8_t>(order->IsReported()));
   writer.EndSection();
 
@@ -169,7 +169,7 @@ void TRoteamentoAccount::LoadTradesFromFile() {
 
 void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
   m_lstOrdersToday.Clear();
-  m_nMissedSince = 0;
+  m_Days.SetMissedSince(0);
   CallReported(this, "TRoteamentoAccount.LoadOrdersFromFileV2: ", [&] {
     TBinaryReader reader(section);
     const int32_t version = reader.ReadInteger();
@@ -191,7 +191,7 @@ void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
     });
     if (version < 4) return;
     reader.ReadCardinal();  // the checksum
-    m_nMissedSince = reader.ReadInt64();
+    m_Days.SetMissedSince(reader.ReadInt64());
     for (TRoteamentoOrder* const order : orders) {
       if (reader.Remaining() == 0) return;
       if (!reader.ReadBoolean()) TOrderList::Update(*order, [&] { order->SetUnlisted(); });
@@ -298,9 +298,9 @@ void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
   std::vector<TRoteamentoOrder*> old;
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
     if (order.IsReported()) last = std::max(last, DayOf(order.LastUpdate()));
-    if (order.IsClosed() && DayOf(order.CloseDate()) < m_nLiveDay) old.push_back(&order);
+    if (order.IsClosed() && DayOf(order.CloseDate()) < m_Days.Today()) old.push_back(&order);
   }
-  if (m_nMissedSince == 0) m_nMissedSince = last;
+  if (m_Days.MissedSince() == 0) m_Days.SetMissedSince(last);
   for (TRoteamentoOrder* const order : old) {
     if (IsKeptHereAlone(*order)) {
       m_lstOrdersHistory.Add(TOrderList::Remove(*order));

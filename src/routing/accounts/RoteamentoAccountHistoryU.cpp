@@ -1,8 +1,7 @@
-// Which days of orders and trades an account has, how it asks for the others, and how it finds out that
-// something is missing.
+// The lists of orders and trades that an account asks for, and how it finds out that something is missing.
 
 #include <algorithm>
-#include <ranges>
+#include <unordered_set>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -34,13 +33,9 @@ TDateTime YearBefore(TDateTime date) {
 
 // Takes a request off the list once its answer is applied, however that ends.
 struct TAnswered {
-  std::vector<TOrderRequestRec>& Requests;
+  TOrderDays& Days;
   TMessageID nMessageID;
-  ~TAnswered() {
-    std::erase_if(Requests, [this](const TOrderRequestRec& window) {
-      return window.IsOnItsWay() && window.nMessageID == nMessageID;
-    });
-  }
+  ~TAnswered() { Days.Forget(nMessageID); }
 };
 
 bool IsWithin(TDateTime date, TDateTime start, TDateTime end) {
@@ -51,7 +46,10 @@ bool IsWithin(TDateTime date, TDateTime start, TDateTime end) {
 
 // ---- Requests
 
-void TRoteamentoAccount::RequestReplayHistory() { AddWindow({.bReplay = true, .bHistory = true}); }
+void TRoteamentoAccount::RequestReplayHistory() {
+  m_Days.Ask({.bReplay = true, .bHistory = true});
+  RequestOrders();
+}
 
 KrellOrderHistoryRec TRoteamentoAccount::HistoryRequest() {
   return {.nBrokerID = m_nCorretoraID,
@@ -97,12 +95,12 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   const bool isFirst = std::exchange(m_bFirstNotify, false);
 
   // Without a request the server speaks of today by itself, unless it answers an old one.
-  const TOrderRequestRec* const asked = FindWindow(History);
-  const auto today = static_cast<TDateTime>(m_nLiveDay);
+  const TOrderRequestRec* const asked = m_Days.Find(History);
+  const auto today = static_cast<TDateTime>(m_Days.Today());
   TOrderRequestRec window{.dtStart = isEndAll ? m_Corretora.LastConsistent() : today, .dtEnd = today};
   if (asked) window = *asked;
   const bool isAnswer = asked, isLate = !asked && !isEndAll && History.nMessageID != TMessageID::None;
-  const bool coversToday = !isReplay && !isLate && DayOf(window.dtEnd) >= m_nLiveDay;
+  const bool coversToday = !isReplay && !isLate && DayOf(window.dtEnd) >= m_Days.Today();
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(
         "TRoteamentoAccount.OrderHistory: Corretora=\"", CorretoraName(), "\" BrokerID=", m_nCorretoraID,
@@ -116,7 +114,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   {
     // Until all orders are here, hosts that are let in and ask for these days have to wait.
     std::optional<TAnswered> answered;
-    if (isAnswer) answered.emplace(m_lstDatesPending, window.nMessageID);
+    if (isAnswer) answered.emplace(m_Days, window.nMessageID);
     if (isReplay) {
       isNews |= ProcessReplayOrders(History.lstOrderReplay);
     } else if (!isEndAll) {
@@ -124,12 +122,13 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
       isNews |= ProcessHistoryOrders(History);
     }
   }
-  if (!isReplay && window.bHistory) DaysReceived(DayOf(window.dtStart), DayOf(window.dtEnd), isDamaged);
+  if (!isReplay && window.bHistory) m_Days.SetReceived(DayOf(window.dtStart), DayOf(window.dtEnd), isDamaged);
   if (coversToday) isNews |= TodayReceived(window, History.ResultType);
   const bool isProof = isAnswer && History.nMessageID != TMessageID::None &&
                        History.ResultType == TReportEndType::Final && !window.bHistory;
-  if (isProof) TakeAnswer(window);
-  if ((isProof || coversToday) && !IsRestoring()) {  // else reports are held back that may tell of them
+  if (isProof) m_Days.TakeWhole(window);
+  // Reports that are held back may tell of orders that a list lacks.
+  if ((isProof || coversToday) && !m_Days.IsRestoring()) {
     if (!isDamaged) isNews |= TellExpiredOrders();
     if (!isDamaged) isNews |= TellLostOrders();
     ForgetLostOrders();
@@ -140,9 +139,9 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
 }
 
 bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEndType type) {
-  DaysReceived(m_nLiveDay, m_nLiveDay, type == kDamagedList);
+  m_Days.SetReceived(m_Days.Today(), m_Days.Today(), type == kDamagedList);
   m_bHighPriority = false;
-  m_bWaitingHistory = m_bWaitingHistory && IsTodayAwaited();
+  m_bWaitingHistory = m_bWaitingHistory && m_Days.IsTodayAwaited();
   if (!window.bRestore) {
     if (IDataFeedManager* const feed = g_DataFeeder) RoteamentoRequestOrderChecksum(*feed, HistoryRequest());
     LogStructured(
@@ -153,16 +152,6 @@ bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEn
         kAccountTag);
   }
   return ApplyHeldReports();
-}
-
-void TRoteamentoAccount::DaysReceived(int64_t nFirst, int64_t nLast, bool bDamaged) {
-  for (int64_t day = nFirst; day <= nLast; ++day) {
-    if (bDamaged) {
-      m_dctDaysDamaged[day] = platform::BootNanoseconds();
-    } else {
-      m_lstDatesRequested.insert(day);
-    }
-  }
 }
 
 // Reports that came while all orders of today were on their way. Positions know of their fills.
@@ -254,7 +243,7 @@ void TRoteamentoAccount::RemoveUnlisted(const KrellOrderHistoryListRec& History)
 // Orders that were over before today. One that is open here has ended while nobody listened; all others are
 // kept for who has asked for their day.
 bool TRoteamentoAccount::ProcessHistoryOrders(const KrellOrderHistoryListRec& History) {
-  const bool isWanted = WantsHistory();
+  const bool isWanted = m_Days.WantsHistory();
   bool isNews = false, hasTraded = false;
   for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
     for (const KrellOrderRec& report : *list) {
@@ -294,12 +283,12 @@ bool TRoteamentoAccount::ProcessReplayOrders(const std::vector<KrellOrderRec>& l
 
 // Whether all orders of today are known. It says of none that it is over.
 void TRoteamentoAccount::OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum) {
-  const int64_t day = m_nLiveDay;
+  const int64_t day = m_Days.Today();
   DateChanged();
-  if (m_nLiveDay != day) return;  // it may be the sum of either day, and the new one is asked for
+  if (m_Days.Today() != day) return;  // it may be the sum of either day, and the new one is asked for
   const uint32_t local = m_lstOrdersToday.Checksum();
   if (Checksum.nChecksum == local || Checksum.nChecksum == local - OlderChecksum()) {
-    if (m_nMissedSince >= m_nLiveDay) m_nMissedSince = 0;
+    if (!m_Days.IsDayMissing()) m_Days.SetMissedSince(0);
     return;
   }
   RequestOrderHistory(true);
@@ -379,40 +368,13 @@ bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd,
   } else {
     dtStart = std::max(dtStart, kFirstDay);
   }
-  // The orders of today come by themselves once they were asked for, and there are none of tomorrow.
-  const int64_t today = m_nLiveDay, first = std::min(DayOf(dtStart), today),
-                last = std::min(DayOf(dtEnd), today);
-  std::vector<int64_t> missing;
-  for (int64_t day = first; day <= last; ++day) {
-    if (!m_lstDatesRequested.contains(day) && (day < today || day == first)) missing.push_back(day);
-  }
-  m_bHighPriority = !missing.empty();
-  if (missing.empty()) return true;
+  // There are none of tomorrow.
+  const int64_t first = std::min(DayOf(dtStart), m_Days.Today()),
+                last = std::min(DayOf(dtEnd), m_Days.Today());
+  m_bHighPriority = !m_Days.AreLoaded(first, last);
+  if (!m_bHighPriority) return true;
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return false;
-
-  if (missing.back() != last && !m_lstDatesRequested.contains(last)) missing.push_back(last);
-  const int64_t patience = std::chrono::nanoseconds(HistoryPatience.load()).count();
-  for (const int64_t day : missing) {
-    const auto damaged = m_dctDaysDamaged.find(day);
-    if (damaged != m_dctDaysDamaged.end() && platform::BootNanoseconds() - damaged->second < patience)
-      continue;
-    const auto isIn = [&](const TOrderRequestRec& window) {
-      const bool isLoaded = window.bHistory ? DayOf(window.dtStart) <= day : day == today;
-      return !window.bReplay && isLoaded && day <= DayOf(window.dtEnd);
-    };
-    if (std::ranges::any_of(m_lstDatesPending, isIn)) continue;
-    TOrderRequestRec* const previous = m_lstDatesPending.empty() ? nullptr : &m_lstDatesPending.back();
-    const bool goesOn = previous && previous->bHistory && !previous->bReplay &&
-                        previous->orsStatus == TOrderRequestStatus::orsPending &&
-                        DayOf(previous->dtEnd) + 1 == day &&
-                        day - DayOf(previous->dtStart) < kMostDaysPerRequest;
-    if (goesOn) {
-      previous->dtEnd = static_cast<TDateTime>(day);
-    } else {
-      const auto date = static_cast<TDateTime>(day);
-      m_lstDatesPending.push_back({.dtStart = date, .dtEnd = date, .bHistory = true});
-    }
-  }
+  m_Days.Load(first, last, Patience());
   SendStatistic(TStatisticType::stRequestOrdersHistory, strOrigem, std::to_string(DayOf(dtEnd) - first));
   RequestOrders();
   return false;

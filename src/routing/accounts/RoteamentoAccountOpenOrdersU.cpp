@@ -62,9 +62,8 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
 }
 
 bool TRoteamentoAccount::AreOrdersAwaited() const {
-  const bool isAwaited =
-      m_bWaitingHistory || std::ranges::any_of(m_lstDatesPending, &TOrderRequestRec::IsForOpenOrders);
-  return isAwaited && TRoteamentoBasicPosition::IsWithinPatience(m_nClockHistoryAsked);
+  return (m_bWaitingHistory || m_Days.AreOpenOrdersAwaited()) &&
+         TRoteamentoBasicPosition::IsWithinPatience(m_Days.ClockAsked());
 }
 
 void TRoteamentoAccount::ClearCancelThenZero() {

@@ -44,7 +44,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::NewOrderFull(const KrellOrd
   TOrderUpdate update;
   CallTimed("TRoteamentoAccount.NewOrderFull", kSlowReport, PerformanceLogType::pltRoteamento, [&] {
     TellFills(KrellOrder, false);
-    if (IsRestoring()) {
+    if (m_Days.IsRestoring()) {
       m_lstPendingOrderFull.push_back(KrellOrder);
       LogRotOptional("TRoteamentoAccount.NewOrderFull : RestoreOrders - Execução postergada : ClOrdID=" +
                      KrellOrder.strClOrdID);
@@ -90,8 +90,8 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
   // After a login it may have traded unseen, until the history comes or a report: only the last fills are
   // news.
   size_t listed = bListed ? fills.size() : 0;
-  const bool isUnseen = !order || order->ClockLastStatus() < m_nClockHistoryAsked;
-  if (!bListed && m_bWaitingHistory && !IsRestoring() && isUnseen)
+  const bool isUnseen = !order || order->ClockLastStatus() < m_Days.ClockAsked();
+  if (!bListed && m_bWaitingHistory && !m_Days.IsRestoring() && isUnseen)
     listed = fills.size() - std::min(fills.size(), NewFills(KrellOrder, std::nullopt, event).size());
   for (TFill& fill : fills) {
     fill.nClockAfter = std::max(order ? order->ClockSent() : 0, ClockBefore(fill.dtTraded));

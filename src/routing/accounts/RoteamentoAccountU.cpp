@@ -33,7 +33,8 @@ TRoteamentoAccount::TRoteamentoAccount(IAccountBroker& Corretora, std::string st
                                           .strSubTitular = {},
                                           .utUserType = utUserType,
                                           .pcCurrency = pcCurrency,
-                                          .lstAllowExchanges = std::move(lstAllowExchanges)}) {
+                                          .lstAllowExchanges = std::move(lstAllowExchanges)}),
+      m_Days(DayOf(Corretora.Clock())) {
   g_bLogRotOptional = ++RotAccCount <= kMostLoggedAccounts;
 }
 
@@ -45,7 +46,6 @@ TRoteamentoAccount::~TRoteamentoAccount() {
 void TRoteamentoAccount::Init() {
   CallTimed("TRoteamentoAccount.Create : ", kSlowStart, PerformanceLogType::pltKestro, [&] {
     TRoteamentoBasicAccount::Init();
-    m_nLiveDay = DayOf(m_Corretora.Clock());
     LoadFromReg();
     LogRoteamento(RecordText("TRoteamentoAccount.Create : ", IdentityText(true), " Currency=",
                              AccCurrencyStr(), " Visible=", m_bVisible, " Allowed=", AllowedText()));
@@ -83,11 +83,10 @@ std::string TRoteamentoAccount::AllowedText() const {
 
 void TRoteamentoAccount::ClearRequests() {
   TRoteamentoBasicAccount::ClearRequests();
-  m_lstDatesPending.clear();
+  m_Days.Forget();
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) {
     m_bWaitingHistory = true;
-    if (m_nMissedSince == 0) m_nMissedSince = m_nLiveDay;
-    m_dctDaysAsked.clear();
+    m_Days.LoseLine();
     m_tmrConfirmation.reset();  // the next login asks
     // What was to be cancelled stays as it is, and whoever wanted that hears of it.
     for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {

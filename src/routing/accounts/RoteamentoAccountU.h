@@ -20,6 +20,7 @@
 #include "records/RiskRecords.h"
 #include "records/RoutingRequestRecords.h"
 #include "records/SubAccountRecords.h"
+#include "routing/accounts/OrderDaysU.h"
 #include "routing/accounts/PendingPositions.h"
 #include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "routing/accounts/RoteamentoSubAccountU.h"
@@ -98,7 +99,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RequestOrderHistory(bool bRestore = false);
   // Whether an order of a list is open or has ended today, and which order of today that is; null for none.
   bool IsOfToday(const KrellOrderRec& KrellOrder) const;
-  bool IsOfDayBefore(const KrellOrderHistoryListRec& History) const;  // it was asked for then: not to be used
   TRoteamentoOrder* FindListed(const KrellOrderRec& KrellOrder) const;
   // Whether more was told or asked of that order while the list was on its way.
   bool IsOvertaken(const KrellOrderHistoryListRec& History, const KrellOrderRec& KrellOrder) const;
@@ -115,9 +115,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RequestSubAccounts();
   void RequestActiveOCOStrategies();
   bool HasHistory() const { return !m_bFirstNotify; }
-  bool IsRestoring() const;     // all orders of today are on their way
-  bool IsTodayAwaited() const;  // those orders are, or what has changed of them
-  bool WantsHistory() const;    // all orders of earlier days are
+  const TOrderDays& OrderDays() const { return m_Days; }
+  bool HasPendingHistOrders() const { return m_Days.RequestCount() > 0; }
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
   bool TradeHistory(KrellTradeHistoryListRec History);
@@ -337,22 +336,19 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void ExplainRejection(TRoteamentoOrder& Order, std::string_view strText) const;
 
   // ---- Histories
-  static constexpr int64_t kMostDaysPerRequest = 8;
   KrellOrderHistoryRec HistoryRequest();
   KrellTradeHistoryRec TradeRequest();
   void RequestDay();
-  void AddWindow(const TOrderRequestRec& window);
+  static int64_t Patience() { return std::chrono::nanoseconds(HistoryPatience.load()).count(); }
   void RequestOrders();
   void GoOnWithoutAnswer();
   void SendWindow(IDataFeedManager& feed, TOrderRequestRec& window);
-  const TOrderRequestRec* FindWindow(const KrellOrderHistoryListRec& History) const;
   void Distrust(const KrellOrderRec& KrellOrder);
   void RemoveUnlisted(const KrellOrderHistoryListRec& History);
   void ClearOrdersBefore(int64_t nDay);
   bool IsKeptHereAlone(const TRoteamentoOrder& Order) const;
   void GoBackTo(int64_t nDay);
   TDateTime TimeOf(int64_t nClock) const;
-  void DaysReceived(int64_t nFirst, int64_t nLast, bool bDamaged);
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
   bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
@@ -360,10 +356,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);
   std::vector<TUnanswered> UnansweredOrders() const;
   void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
-  bool IsDayMissing() const;
   bool MayHaveEnded(const TRoteamentoOrder& Order) const;
-  void TakeAnswer(const TOrderRequestRec& window);
-  bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
   bool TellExpiredOrders();
   void WatchRequests(const std::vector<TUnanswered>& lstWaiting);
   void AskAgain();
@@ -401,14 +394,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool m_bFullUpdatedPosition = false;
 
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while all orders are on their way
-  int64_t m_nLiveDay = 0;                            // the last one that has begun here
-  int64_t m_nClockHistoryAsked = 0;  // platform::BootNanoseconds() of the last request for today
-  int64_t m_nMissedSince = 1;        // the first day on which orders may have changed unheard; 0: none
-  int64_t m_nClockBegun = platform::BootNanoseconds();  // of this object, or of m_nLiveDay
-  // When the server was asked for all orders of a day and has named them: platform::BootNanoseconds()
-  std::unordered_map<int64_t, int64_t> m_dctDaysAsked;
-  std::unordered_map<int64_t, int64_t> m_dctDaysDamaged;  // when orders of a day came that could not be read
-  TMessageID m_nFirstOfDay{};                       // requests with smaller ids were made before this day
+  TOrderDays m_Days;
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
   uint32_t m_nTimesDue = 0;                         // how often that had to go on
   std::unique_ptr<TKestroTimer> m_tmrHistory;       // goes on behind a request without an answer

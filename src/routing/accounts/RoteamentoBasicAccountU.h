@@ -7,7 +7,6 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -98,7 +97,6 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   bool HighPriority() const { return m_bHighPriority; }
   void SetHighPriority(bool value) { m_bHighPriority = value; }
   bool WaitingHistory() const { return m_bWaitingHistory; }
-  bool HasPendingHistOrders() const { return !m_lstDatesPending.empty(); }
   int64_t ClockLastUpdate() const { return m_nClockLastUpdate; }
   void SetClockLastUpdate(int64_t value) { m_nClockLastUpdate = value; }
   int64_t ClockLastBrokerageRecalc() const { return m_nClockLastBrokerageRecalc; }
@@ -221,11 +219,9 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
 
   TOrderList m_lstOrdersToday, m_lstOrdersHistory, m_lstOrdersReplay;
   std::vector<PositionTradeRec> m_lstTrades;
-  std::unordered_set<int64_t> m_lstDatesRequested;  // days whose orders are loaded
-  std::vector<TOrderRequestRec> m_lstDatesPending;  // what is asked for, or will be
-  bool m_bRestoreTrades = false;                    // the next trades replace all
-  bool m_bWaitingHistory = true;                    // on this line the orders of today have not come yet
-  bool m_bHighPriority = false;                     // somebody waits for a history
+  bool m_bRestoreTrades = false;  // the next trades replace all
+  bool m_bWaitingHistory = true;  // on this line the orders of today have not come yet
+  bool m_bHighPriority = false;   // somebody waits for a history
 
   TAccountExposure m_AccountCredit, m_AccountMargin;
   TAccountRealTimeExposure m_AccountMarginBalance;

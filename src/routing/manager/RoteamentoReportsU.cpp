@@ -134,7 +134,7 @@ void TRoteamentoManager::ProcessSignal(const KrellNewOrderRec& order) {
 void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) {
   TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
   TRoteamentoAccount* const account = broker.GetAccountByID(history.strAccountID);
-  if (account && account->IsOfDayBefore(history)) return;
+  if (account && account->OrderDays().IsOfDayBefore(history)) return;
   TellHostHistory(history, account);  // before what the account finds out by it, which is newer
   if (!account && history.ResultType == TReportEndType::OrderHistoryEndAll) {
     broker.OrderHistoryReceived();
@@ -160,14 +160,15 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
   const bool wantsOrders = host->WantsHistoryOrders();
   const std::string holder = account ? account->NomeTitular() : "";
   std::vector<TOrderValues> orders;
-  const bool wantsHistory = !account || account->WantsHistory();
+  const bool wantsHistory = !account || account->OrderDays().WantsHistory();
   for (const auto* const list : {&history.lstOrderToday, &history.lstOrderHistory}) {
     for (const KrellOrderRec& report : *list) {
       g_RoutingLock.LetOthersIn();  // the account stays
       const bool isOfToday = !account || account->IsOfToday(report);
       const TRoteamentoOrder* const known = account ? account->FindListed(report) : nullptr;
       const bool isNews = known ? !account->IsOvertaken(history, report) && known->IsNews(report) : isOfToday;
-      const bool isWanted = wantsOrders && (isOfToday ? !account || !account->IsRestoring() : wantsHistory);
+      const bool isWanted =
+          wantsOrders && (isOfToday ? !account || !account->OrderDays().IsRestoring() : wantsHistory);
       if (!isNews && !isWanted) continue;
       TOrderValues values = known && !isNews ? known->Values() : ValuesOf(report, holder);
       if (known && isNews) {
