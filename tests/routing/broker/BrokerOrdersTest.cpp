@@ -307,7 +307,7 @@ TEST(BrokerOrders, ClosingAPositionNeedsAPriceOrNone) {
     bought.strAccountID = "4711";
     bought.AssetID = kStock;
     bought.apConsolidated = {.Side = TKrellOrderSide::Buy, .nQtd = 100};
-    world.Broker->GetAccountByID("4711")->OrderHistory({});
+    world.AnswerWithoutOrders();
     world.Broker->GetAccountByID("4711")->UpdateOpenPosition(bought);
     world.Feed.Take();
 
@@ -357,7 +357,7 @@ void Hold(TBrokerWorld& world, const std::string& trader, TKrellOrderSide side, 
   open.strSubAccountID = trader;
   open.AssetID = kStock;
   open.apConsolidated = {side, quantity, 30};
-  world.Broker->GetAccountByID("4711")->OrderHistory({});
+  world.AnswerWithoutOrders();
   world.Broker->GetAccountByID("4711")->UpdateOpenPosition(open);
 }
 

@@ -103,6 +103,14 @@ class TBrokerWorld {
     return Broker->EndAccountList() || isChanged;
   }
 
+  // The account has no orders, on whichever days it asks for.
+  void AnswerWithoutOrders() {
+    TRoteamentoAccount& account = *Broker->GetAccountByID("4711");
+    account.OrderHistory({});
+    for (const KrellOrderHistoryRec& request : Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY))
+      account.OrderHistory({.nMessageID = request.nMessageID});
+  }
+
   static SendOrderRec Order(double price = 30, int64_t quantity = 100) {
     return {.AccDesc = TAccountDescription::Create(kBroker, "4711"),
             .AssetID = kStock,
