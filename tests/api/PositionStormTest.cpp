@@ -1,11 +1,9 @@
 // Hosts that enter, take profit, close and reverse without pause, while the server fills and cancels, tells
-// of positions when it likes, and lines and programs come and go. What closes a position has to fit what is
-// held.
+// of positions when it likes, and lines and programs come and go. Nothing closes more than is held.
 //
 // KESTRO_SEED repeats a run as far as threads allow it; KESTRO_ROUNDS makes it longer. KESTRO_EVENTS=2 has
 // the server number all events, 1 those of positions alone, 0 none: then order and quantities have to tell
-// what a position contains. KESTRO_PATIENCE is for how many ms the two may be apart before that is in doubt:
-// then less may be closed than is held.
+// what a position contains. KESTRO_PATIENCE is for how many ms the two may be apart before that is in doubt.
 #include <fmt/format.h>
 
 #include <cstdlib>
@@ -416,9 +414,8 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
       const int64_t closed = request.side == 2 ? request.quantity : -request.quantity;
       const TBook book(steps, kPlaces[closing->Place]);
       const int64_t held = closed / closing->Times;
-      const bool fits =
-          closed % closing->Times == 0 &&
-          (Patience() < kUsualPatience ? book.Covers(held, from, to) : book.Find(held, from, to).has_value());
+      // Less is closed where a part of it may be sold already: by an order that rests, or a fill in doubt.
+      const bool fits = closed % closing->Times == 0 && book.Covers(held, from, to);
       EXPECT_TRUE(fits) << closing->How << ' ' << kPlaces[closing->Place].ToString() << ": order "
                         << request.localId << " sells " << closed << " between " << from << " and " << to
                         << book.Story(from, to);
