@@ -51,6 +51,9 @@ class TradingAtADeafServer : public test::TradingSession {
 
 // More than the way to it holds. The end doesn't wait for it for ever, nor for a line that is lost meanwhile.
 TEST_F(TradingAtADeafServer, TellsWhichOrdersHaveNotLeft) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "so many orders take them longer than a silent line lives";
+#endif
   constexpr size_t kOrders = 25'000;
   // What it sends to a closed line would end its reading.
   Routing.Plan({.answer = OrderPlan::Ignore});
