@@ -24,7 +24,7 @@
 namespace kestro {
 namespace {
 
-constexpr uint32_t kAssetParked = 1;       // no message of the system
+constexpr uint32_t kAssetParked = 1;  // no message of the system
 
 // Messages that hold the thread are told in the log, the slowest ones in the usage statistics too.
 void ReportSlowMessage(uint32_t message, int64_t elapsed) {

@@ -13,8 +13,8 @@
 #include "records/LanguageDataTypesU.h"
 #include "records/SpecialOrderDataTypesU.h"
 
-// What the order side and the users' automated strategies tell each other, for programs that run such strategies:
-// this library runs none.
+// What the order side and the users' automated strategies tell each other, for programs that run such
+// strategies: this library runs none.
 namespace kestro {
 
 // What users read of these events, by key.

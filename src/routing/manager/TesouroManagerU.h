@@ -12,7 +12,6 @@ namespace kestro {
 
 class IMarketTesouroNotifiable {
  public:
-  // Programs that sell bonds fill and show these lists.
   virtual void OnTesouroStateChange(TBrokerConnectionState State) = 0;
 
  protected:
@@ -23,6 +22,7 @@ class IMarketTesouroNotifiable {
 // connector thread, under the routing lock.
 class TTesouroManager final {
  public:
+  // Programs that sell bonds fill and show these lists.
   void SetMarkets(std::vector<TesouroMarketRec> lst) { m_lstTesouroMarkets = std::move(lst); }
   void SetAvailableTitles(std::vector<TesouroTitleRec> lst) { m_lstTesouroAvaiableTitles = std::move(lst); }
   const std::vector<TesouroMarketRec>& Markets() const { return m_lstTesouroMarkets; }
