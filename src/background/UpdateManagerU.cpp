@@ -19,7 +19,6 @@
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "logging/ZipArchive.h"
-#include "platform/BootClock.h"
 #include "platform/Files.h"
 
 namespace kestro {
@@ -45,10 +44,12 @@ void TellWindow(uint32_t message, T record, int64_t wParam = 0) {
 
 // Since the last of the connections to the servers was made; 0 without any.
 std::string SecondsSinceLastConnection() {
-  TDateTime latest = std::max(GetInfoConnection().dtConnectedSince, GetKrellConnection().dtConnectedSince);
+  platform::BootTime latest =
+      std::max(GetInfoConnection().ConnectedSince, GetKrellConnection().ConnectedSince);
   const std::vector<TServerConnection> marketData = GetLumeranConnections();
-  if (!marketData.empty()) latest = std::max(latest, marketData[0].dtConnectedSince);
-  return std::to_string(latest == 0 ? 0 : WholeSecondsBetween(platform::BootDays(), latest));
+  if (!marketData.empty()) latest = std::max(latest, marketData[0].ConnectedSince);
+  if (latest == platform::kNever) return "0";
+  return std::to_string((platform::BootClock::now() - latest) / std::chrono::seconds(1));
 }
 
 void CountConnection(std::string_view operation, bool success) {

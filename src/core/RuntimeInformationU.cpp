@@ -5,7 +5,6 @@
 #include "core/KestroDateUtils.h"
 #include "core/NoDestroy.h"
 #include "core/RegistryUtilsU.h"
-#include "platform/BootClock.h"
 #include "platform/Machine.h"
 
 namespace kestro {
@@ -36,8 +35,7 @@ void Write(T RuntimeInformation::*field, T value) {
 
 void SetServer(TServerConnection& connection, std::string_view address) {
   connection.strServerAddress = address;
-  // Servers tell the time later, and machines are set to another: neither changes the age.
-  connection.dtConnectedSince = address.empty() ? 0 : platform::BootDays();
+  connection.ConnectedSince = address.empty() ? platform::kNever : platform::BootClock::now();
 }
 
 // Call with the lock held.

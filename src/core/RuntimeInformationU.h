@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "platform/BootClock.h"
 #include "platform/Thread.h"
 
 // What the parts of the running library share: its clock, its run mode, its threads and connections, its
@@ -51,15 +52,15 @@ void SetRunModeSettings(const TRunModeSettings& settings);
 std::string GetProgramVersion();  // "1.0.0.1"
 // Whether developers built it for themselves: such a program is never told that it has to be replaced.
 bool IsDevelopmentVersion(std::string_view version);
-int64_t NextSequenceNumber();     // 1, 2, 3 ... for the whole process
+int64_t NextSequenceNumber();  // 1, 2, 3 ... for the whole process
 // Whether the machine belongs to the corporate network that the setting "ListedDomain" names.
 bool IsComputerInListedDomain();
 
 // The server behind each connection, for reports. `address` is empty while there is no connection.
 struct TServerConnection {
   std::string strServerAddress;
-  std::string strClientText;  // the exchanges that a market-data client serves
-  TDateTime dtConnectedSince = 0;
+  std::string strClientText;          // the exchanges that a market-data client serves
+  platform::BootTime ConnectedSince;  // kNever: not connected
 };
 void SetLumeranServer(size_t clientIndex, std::string_view address);
 void SetLumeranClientText(size_t clientIndex, std::string_view text);

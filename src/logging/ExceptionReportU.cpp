@@ -17,7 +17,6 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "logging/StackTextU.h"
-#include "platform/BootClock.h"
 #include "platform/Files.h"
 #include "platform/Https.h"
 #include "platform/Machine.h"
@@ -39,8 +38,9 @@ std::string Kilobytes(int64_t bytes, int64_t lowBelow = 0) {
 }
 
 std::string AgeText(const TServerConnection& connection) {
-  if (connection.dtConnectedSince == 0) return "-";
-  const TDateTime elapsed = platform::BootDays() - connection.dtConnectedSince;
+  if (connection.ConnectedSince == platform::kNever) return "-";
+  using TDays = std::chrono::duration<TDateTime, std::chrono::days::period>;
+  const TDateTime elapsed = TDays(platform::BootClock::now() - connection.ConnectedSince).count();
   const std::string time = FormatDateTime(GetFormatSettings().LongTimeFormat, elapsed);
   return elapsed >= 1 ? Format("%d days %s", static_cast<int64_t>(elapsed), time) : time;
 }

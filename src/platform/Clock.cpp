@@ -10,6 +10,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/BootClock.h"
+
 namespace kestro::platform {
 namespace {
 
@@ -21,8 +23,8 @@ int64_t Nanoseconds(clockid_t clock) {
 
 }  // namespace
 
-int64_t MillisecondTicks() { return BootNanoseconds() / 1'000'000; }
-int64_t BootNanoseconds() { return Nanoseconds(CLOCK_BOOTTIME); }
+BootTime BootClock::now() { return BootTime(duration(Nanoseconds(CLOCK_BOOTTIME))); }
+int64_t MillisecondTicks() { return BootClock::now().time_since_epoch() / std::chrono::milliseconds(1); }
 int64_t MonotonicNanoseconds() { return Nanoseconds(CLOCK_MONOTONIC); }
 int64_t CoarseNanoseconds() { return Nanoseconds(CLOCK_MONOTONIC_COARSE); }
 int64_t ThreadCpuNanoseconds() { return Nanoseconds(CLOCK_THREAD_CPUTIME_ID); }

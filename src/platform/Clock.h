@@ -8,10 +8,8 @@ namespace kestro::platform {
 
 // Milliseconds since the machine started; runs on while it sleeps.
 int64_t MillisecondTicks();
-// Nanoseconds of a clock that never goes back.
+// Nanoseconds of a clock that never goes back, and stands while the machine sleeps.
 int64_t MonotonicNanoseconds();
-// The same, but it runs on while the machine sleeps.
-int64_t BootNanoseconds();
 // The monotonic clock as it stood a few milliseconds ago at most. Costs next to nothing.
 int64_t CoarseNanoseconds();
 // Nanoseconds that the calling thread has run on a processor.

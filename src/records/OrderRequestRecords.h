@@ -6,6 +6,7 @@
 
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/SecurityUtilsU.h"
+#include "platform/BootClock.h"
 #include "records/AccountDescription.h"
 #include "records/SpecialOrderDataTypesU.h"
 
@@ -153,7 +154,7 @@ struct TOrderRequestRec {
   TOrderRequestStatus orsStatus{};
   bool bRestore = false;  // the answer replaces the orders of today
   TMessageID nMessageID = TMessageID::None;
-  int64_t nClockAsked = 0;  // platform::BootNanoseconds()
+  platform::BootTime ClockAsked;
 
   bool IsOnItsWay() const { return orsStatus == TOrderRequestStatus::orsRequested; }
   // Nobody has asked to see these days.

@@ -38,9 +38,9 @@ TEST(RuntimeInformation, KnowsTheServerOfEachConnection) {
   ASSERT_EQ(connections.size(), 3u);
   EXPECT_EQ(connections[2].strServerAddress, "10.0.0.1");
   EXPECT_EQ(connections[2].strClientText, "B;F");
-  EXPECT_GT(connections[2].dtConnectedSince, 0);
+  EXPECT_GT(connections[2].ConnectedSince, platform::kNever);
   SetLumeranServer(2, "");
-  EXPECT_EQ(GetLumeranConnections()[2].dtConnectedSince, 0);
+  EXPECT_EQ(GetLumeranConnections()[2].ConnectedSince, platform::kNever);
   EXPECT_EQ(GetLumeranConnections()[2].strClientText, "B;F");
 }
 

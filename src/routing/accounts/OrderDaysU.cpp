@@ -24,7 +24,7 @@ void TOrderDays::Begin(int64_t nDay, TMessageID nFirstRequest) {
   // The days since then are to be loaded as history.
   std::erase_if(m_lstLoaded, [first](int64_t loaded) { return loaded >= first; });
   m_nToday = nDay;
-  m_nClockBegun = platform::BootNanoseconds();
+  m_ClockBegun = platform::BootClock::now();
   m_nFirstRequest = nFirstRequest;
 }
 
@@ -58,10 +58,10 @@ void TOrderDays::AskSince(TDateTime dtStart, TDateTime dtNow, bool bRestore) {
 }
 
 // One at a time is at the server, and one of replays beside it.
-TOrderRequestRec* TOrderDays::Next(int64_t nPatience) {
-  const int64_t last = platform::BootNanoseconds() - nPatience;
+TOrderRequestRec* TOrderDays::Next(std::chrono::nanoseconds Patience) {
+  const platform::BootTime last = platform::BootClock::now() - Patience;
   const bool isBusy = std::ranges::any_of(m_lstWindows, [last](const TOrderRequestRec& window) {
-    return window.IsOnItsWay() && !window.bReplay && window.nClockAsked > last;
+    return window.IsOnItsWay() && !window.bReplay && window.ClockAsked > last;
   });
   const auto next = std::ranges::find_if(m_lstWindows, [isBusy](const TOrderRequestRec& window) {
     return IsUnsent(window) && (window.bReplay || !isBusy);
@@ -72,8 +72,8 @@ TOrderRequestRec* TOrderDays::Next(int64_t nPatience) {
 void TOrderDays::SetSent(TOrderRequestRec& window, TMessageID nMessageID) {
   window.orsStatus = TOrderRequestStatus::orsRequested;
   window.nMessageID = nMessageID;
-  window.nClockAsked = platform::BootNanoseconds();
-  if (!window.bReplay && DayOf(window.dtEnd) >= m_nToday) m_nClockAsked = window.nClockAsked;
+  window.ClockAsked = platform::BootClock::now();
+  if (!window.bReplay && DayOf(window.dtEnd) >= m_nToday) m_ClockAsked = window.ClockAsked;
 }
 
 void TOrderDays::Forget(TMessageID nMessageID) {
@@ -82,10 +82,10 @@ void TOrderDays::Forget(TMessageID nMessageID) {
   });
 }
 
-bool TOrderDays::ForgetLateRepairs(int64_t nPatience) {
-  const int64_t last = platform::BootNanoseconds() - nPatience;
+bool TOrderDays::ForgetLateRepairs(std::chrono::nanoseconds Patience) {
+  const platform::BootTime last = platform::BootClock::now() - Patience;
   return std::erase_if(m_lstWindows, [last](const TOrderRequestRec& window) {
-           return window.bRestore && window.IsOnItsWay() && window.nClockAsked <= last;
+           return window.bRestore && window.IsOnItsWay() && window.ClockAsked <= last;
          }) > 0;
 }
 
@@ -99,10 +99,10 @@ bool TOrderDays::IsRestoring() const {
 // An answer that another one has overtaken got lost, unless the connection still gets it.
 bool TOrderDays::IsTodayAwaited() const {
   const auto last = m_dctAnswered.find(m_nToday);
-  const int64_t clock = last != m_dctAnswered.end() ? last->second : 0;
+  const platform::BootTime clock = last != m_dctAnswered.end() ? last->second : platform::kNever;
   return std::ranges::any_of(m_lstWindows, [&](const TOrderRequestRec& window) {
     return window.IsForOpenOrders() && DayOf(window.dtEnd) >= m_nToday &&
-           (!window.IsOnItsWay() || window.nClockAsked > clock);
+           (!window.IsOnItsWay() || window.ClockAsked > clock);
   });
 }
 
@@ -146,15 +146,15 @@ void TOrderDays::TakeWhole(const TOrderRequestRec& window) {
   if (!events || !events->HasServerTime()) return;
   const int64_t first = DayOf(window.dtStart) + (window.dtStart > DatePartOf(window.dtStart));
   for (int64_t day = first; day <= DayOf(window.dtEnd); ++day)
-    m_dctAnswered[day] = std::max(m_dctAnswered[day], window.nClockAsked);
-  if (m_nMissedSince != 0 && HasAnswersSince(m_nMissedSince, 0)) m_nMissedSince = 0;
+    m_dctAnswered[day] = std::max(m_dctAnswered[day], window.ClockAsked);
+  if (m_nMissedSince != 0 && HasAnswersSince(m_nMissedSince, platform::kNever)) m_nMissedSince = 0;
 }
 
-bool TOrderDays::HasAnswersSince(int64_t nDay, int64_t nClock) const {
+bool TOrderDays::HasAnswersSince(int64_t nDay, platform::BootTime Clock) const {
   nDay = std::max(nDay, m_nToday - kYear);
   return nDay <= m_nToday && std::ranges::all_of(std::views::iota(nDay, m_nToday + 1), [&](int64_t day) {
            const auto asked = m_dctAnswered.find(day);
-           return asked != m_dctAnswered.end() && asked->second > nClock;
+           return asked != m_dctAnswered.end() && asked->second > Clock;
          });
 }
 
@@ -163,7 +163,7 @@ bool TOrderDays::HasAnswersSince(int64_t nDay, int64_t nClock) const {
 void TOrderDays::SetReceived(int64_t nFirst, int64_t nLast, bool bDamaged) {
   for (int64_t day = nFirst; day <= nLast; ++day) {
     if (bDamaged) {
-      m_dctDamaged[day] = platform::BootNanoseconds();
+      m_dctDamaged[day] = platform::BootClock::now();
     } else {
       m_lstLoaded.insert(day);
     }
@@ -177,8 +177,8 @@ bool TOrderDays::AreLoaded(int64_t nFirst, int64_t nLast) const {
   });
 }
 
-void TOrderDays::Load(int64_t nFirst, int64_t nLast, int64_t nPatience) {
-  const int64_t last = platform::BootNanoseconds() - nPatience;
+void TOrderDays::Load(int64_t nFirst, int64_t nLast, std::chrono::nanoseconds Patience) {
+  const platform::BootTime last = platform::BootClock::now() - Patience;
   for (int64_t day = nFirst; day <= nLast; ++day) {
     const auto damaged = m_dctDamaged.find(day);
     if (m_lstLoaded.contains(day) || (damaged != m_dctDamaged.end() && damaged->second > last)) continue;

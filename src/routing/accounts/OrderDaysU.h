@@ -1,12 +1,13 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
-#include "platform/Clock.h"
+#include "platform/BootClock.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
 
@@ -15,8 +16,7 @@ namespace kestro {
 // Which days of an account's orders the server is asked for, which of them are there, and since when changes
 // may have been missed. It sends nothing itself, and knows no orders.
 //
-// Days are those of the broker, as whole numbers; clocks are platform::BootNanoseconds(). A request asks for
-// the orders of a window of time.
+// Days are those of the broker, as whole numbers. A request asks for the orders of a window of time.
 class TOrderDays final {
  public:
   static constexpr int64_t kMostPerRequest = 8;
@@ -25,8 +25,8 @@ class TOrderDays final {
 
   // ---- Days
 
-  int64_t Today() const { return m_nToday; }            // the last one that has begun here
-  int64_t ClockBegun() const { return m_nClockBegun; }  // of this object, or of that day
+  int64_t Today() const { return m_nToday; }                      // the last one that has begun here
+  platform::BootTime ClockBegun() const { return m_ClockBegun; }  // of this object, or of that day
   // What was asked for with a smaller id was asked for before that day began.
   void Begin(int64_t nDay, TMessageID nFirstRequest);
   void LoseLine();  // changes are missed from now on
@@ -41,13 +41,13 @@ class TOrderDays final {
   // For all that was changed since then, and behind it for what was missed before.
   void AskSince(TDateTime dtStart, TDateTime dtNow, bool bRestore);
   // The next one that may leave; null: none. Behind an answer that stays out the others wait so long.
-  TOrderRequestRec* Next(int64_t nPatience);
+  TOrderRequestRec* Next(std::chrono::nanoseconds Patience);
   void SetSent(TOrderRequestRec& window, TMessageID nMessageID);
   void Forget() { m_lstWindows.clear(); }
-  void Forget(TMessageID nMessageID);         // that was sent
-  bool ForgetLateRepairs(int64_t nPatience);  // whether there were any
+  void Forget(TMessageID nMessageID);                         // that was sent
+  bool ForgetLateRepairs(std::chrono::nanoseconds Patience);  // whether there were any
   size_t RequestCount() const { return m_lstWindows.size(); }
-  int64_t ClockAsked() const { return m_nClockAsked; }  // for today, the last time
+  platform::BootTime ClockAsked() const { return m_ClockAsked; }  // for today, the last time
 
   bool IsWaiting() const;             // for an answer that has to come in time
   bool IsRestoring() const;           // all orders of today are on their way
@@ -62,7 +62,7 @@ class TOrderDays final {
   bool IsOfDayBefore(const KrellOrderHistoryListRec& History) const;  // it was asked for then: not to be used
   void TakeWhole(const TOrderRequestRec& window);                     // its answer has come undamaged
   // Whether the server was asked for that day and all since, later than that, and has named their orders.
-  bool HasAnswersSince(int64_t nDay, int64_t nClock) const;
+  bool HasAnswersSince(int64_t nDay, platform::BootTime Clock) const;
 
   // ---- Days for hosts to look at
 
@@ -70,14 +70,15 @@ class TOrderDays final {
   void SetReceived(int64_t nFirst, int64_t nLast, bool bDamaged);
   bool AreLoaded(int64_t nFirst, int64_t nLast) const;
   // Asks for those that are not there; for one whose orders came damaged not sooner than after that time.
-  void Load(int64_t nFirst, int64_t nLast, int64_t nPatience);
+  void Load(int64_t nFirst, int64_t nLast, std::chrono::nanoseconds Patience);
 
  private:
-  int64_t m_nToday, m_nMissedSince = 1, m_nClockAsked = 0, m_nClockBegun = platform::BootNanoseconds();
+  int64_t m_nToday, m_nMissedSince = 1;
+  platform::BootTime m_ClockAsked, m_ClockBegun = platform::BootClock::now();
   TMessageID m_nFirstRequest{};                // of today
   std::vector<TOrderRequestRec> m_lstWindows;  // at the server, or about to be asked for
   // When the server was asked for a day whose orders came whole, and when those of a day came damaged.
-  std::unordered_map<int64_t, int64_t> m_dctAnswered, m_dctDamaged;
+  std::unordered_map<int64_t, platform::BootTime> m_dctAnswered, m_dctDamaged;
   std::unordered_set<int64_t> m_lstLoaded;
 };
 

@@ -79,9 +79,10 @@ void TRoteamentoAccount::GoBackTo(int64_t nDay) {
     TOrderList::Update(*order, [&] { order->SetDate(TimeOf(order->ClockLastStatus())); });
 }
 
-// By the broker's clock, of a moment of platform::BootNanoseconds()
-TDateTime TRoteamentoAccount::TimeOf(int64_t nClock) const {
-  return AddMillisecondsTo(m_Corretora.Clock(), (nClock - platform::BootNanoseconds()) / 1'000'000);
+// By the broker's clock.
+TDateTime TRoteamentoAccount::TimeOf(platform::BootTime Clock) const {
+  return AddMillisecondsTo(m_Corretora.Clock(),
+                           (Clock - platform::BootClock::now()) / std::chrono::milliseconds(1));
 }
 
 void TRoteamentoAccount::DateChanged() {
@@ -170,7 +171,7 @@ bool TRoteamentoAccount::MayHaveEnded(const TRoteamentoOrder& Order) const {
 void TRoteamentoAccount::RequestOrders() {
   IDataFeedManager* const feed = g_DataFeeder;
   if (!feed) return;
-  while (TOrderRequestRec* const window = m_Days.Next(Patience())) SendWindow(*feed, *window);
+  while (TOrderRequestRec* const window = m_Days.Next(HistoryPatience.load())) SendWindow(*feed, *window);
   if (m_Days.IsWaiting() && !m_tmrHistory) {
     m_tmrHistory = std::make_unique<TKestroTimer>(
         "TRoteamentoAccount.m_tmrHistory", static_cast<uint32_t>(HistoryPatience.load().count()) + 1, [this] {
@@ -185,7 +186,7 @@ void TRoteamentoAccount::RequestOrders() {
 // Reports wait for the list that replaces all orders of today. When that doesn't come either, they wait no
 // longer: the next sum tells again what is missing.
 void TRoteamentoAccount::GoOnWithoutAnswer() {
-  if (m_Days.ForgetLateRepairs(Patience())) ApplyHeldReports();
+  if (m_Days.ForgetLateRepairs(HistoryPatience.load())) ApplyHeldReports();
   RequestOrders();
 }
 
@@ -226,7 +227,7 @@ bool TRoteamentoAccount::IsOvertaken(const KrellOrderHistoryListRec& History,
       KrellOrder.nCumQtd > order->TradedQtd())
     return false;
   const TOrderRequestRec* const window = m_Days.Find(History);
-  const int64_t asked = window ? window->nClockAsked : 0;
+  const platform::BootTime asked = window ? window->ClockAsked : platform::kNever;
   const bool isAnswer = window || History.nMessageID != TMessageID::None;
   const int age = CompareDateTimeMs(order->LastUpdate(), KrellOrder.dtLastUpdate);
   return (age > 0 && order->ClockNamed() > asked) ||
@@ -276,16 +277,17 @@ bool TRoteamentoAccount::TellExpiredOrders() {
 
 std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrders() const {
   if (m_lstOrdersToday.UnansweredCount() == 0 && m_dctRequestedOrders.empty()) return {};
-  std::unordered_map<const TRoteamentoOrder*, int64_t> asked;  // when for the last time
+  std::unordered_map<const TRoteamentoOrder*, platform::BootTime> asked;  // when for the last time
   for (const auto& [id, request] : m_dctRequestedOrders) {
-    int64_t& clock = asked[m_lstOrdersToday.Find(request.strClOrdID, TMessageID::None, TLocalOrderID::None)];
-    clock = std::max(clock, request.nClock);
+    platform::BootTime& clock =
+        asked[m_lstOrdersToday.Find(request.strClOrdID, TMessageID::None, TLocalOrderID::None)];
+    clock = std::max(clock, request.Clock);
   }
   std::vector<TUnanswered> orders;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     const auto found = asked.find(&order);
     if (found == asked.end() && !order.IsUnanswered()) continue;
-    const int64_t clock = found != asked.end() ? found->second : order.ClockLastStatus();
+    const platform::BootTime clock = found != asked.end() ? found->second : order.ClockLastStatus();
     const TDateTime sent = order.IsReported() ? TimeOf(clock) : order.Date();
     orders.push_back({&order, clock, DayOf(AddMinutesTo(sent, -1))});  // the server's clock may be another
   }
@@ -296,21 +298,22 @@ std::vector<TRoteamentoAccount::TUnanswered> TRoteamentoAccount::UnansweredOrder
 // but not anew for each of many, nor while an answer is on its way.
 void TRoteamentoAccount::WatchRequests(const std::vector<TUnanswered>& lstWaiting) {
   if (m_tmrConfirmation) return;
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
-                now = platform::BootNanoseconds();
+  const std::chrono::nanoseconds limit = ConfirmationTime.load();
+  const platform::BootTime now = platform::BootClock::now();
   const bool isAwaited = m_Days.IsTodayAwaited();
-  int64_t wait = limit;
+  std::chrono::nanoseconds wait = limit;
   for (const TUnanswered& order : lstWaiting) {
-    const int64_t left = order.nClock + limit - now;
-    if (left > 0 || isAwaited) wait = std::min(wait, std::max(left, limit / 20));
+    const std::chrono::nanoseconds left = order.Clock + limit - now;
+    if (left.count() > 0 || isAwaited) wait = std::min(wait, std::max(left, limit / 20));
   }
   const auto ask = [this] {
     TRoutingGuard guard(g_RoutingLock);
     m_tmrConfirmation.reset();
     AskAgain();
   };
-  m_tmrConfirmation = std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
-                                                     static_cast<uint32_t>(wait / 1'000'000) + 1, ask);
+  m_tmrConfirmation =
+      std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrConfirmation",
+                                     static_cast<uint32_t>(wait / std::chrono::milliseconds(1)) + 1, ask);
 }
 
 // Also for days whose orders could not be read. Where whole answers stay out, less and less often.
@@ -318,11 +321,11 @@ void TRoteamentoAccount::AskAgain() {
   // After the next login all of it is asked for.
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return;
   const std::vector<TUnanswered> orders = UnansweredOrders();
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count(),
-                now = platform::BootNanoseconds();
+  const std::chrono::nanoseconds limit = ConfirmationTime.load();
+  const platform::BootTime now = platform::BootClock::now();
   bool isDue = m_Days.IsDayMissing(), isNew = false;
   for (const TUnanswered& order : orders) {
-    const int64_t due = order.nClock + limit;
+    const platform::BootTime due = order.Clock + limit;
     isDue |= due < now;
     isNew |= due < now && due >= m_Days.ClockAsked();
   }
@@ -336,11 +339,11 @@ void TRoteamentoAccount::AskAgain() {
 // What the server knows nothing of a minute after it was sent got lost on its way: the order, or the request
 // to change or cancel it. It is never sent again: whether to do so is up to the user.
 bool TRoteamentoAccount::TellLostOrders() {
-  const int64_t limit = std::chrono::nanoseconds(ConfirmationTime.load()).count();
+  const std::chrono::nanoseconds limit = ConfirmationTime.load();
   std::vector<TUnanswered> orders = UnansweredOrders();
   if (!orders.empty()) WatchRequests(orders);
   std::erase_if(orders, [&](const TUnanswered& order) {
-    return !m_Days.HasAnswersSince(order.nDay, order.nClock + limit);
+    return !m_Days.HasAnswersSince(order.nDay, order.Clock + limit);
   });
   std::unordered_set<const TRoteamentoOrder*> lost;
   for (const TUnanswered& unanswered : orders) {

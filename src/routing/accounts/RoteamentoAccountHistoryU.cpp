@@ -374,7 +374,7 @@ bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd,
   m_bHighPriority = !m_Days.AreLoaded(first, last);
   if (!m_bHighPriority) return true;
   if (m_Corretora.ConnectionState() < TBrokerConnectionState::hcsConnected) return false;
-  m_Days.Load(first, last, Patience());
+  m_Days.Load(first, last, HistoryPatience.load());
   SendStatistic(TStatisticType::stRequestOrdersHistory, strOrigem, std::to_string(DayOf(dtEnd) - first));
   RequestOrders();
   return false;

@@ -297,13 +297,13 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   struct TRequestedOrder {
     std::string strClOrdID;
     bool bCancel = false;
-    int64_t nClock = platform::BootNanoseconds();
+    platform::BootTime Clock = platform::BootClock::now();
   };
   // An order whose last request has no answer yet.
   struct TUnanswered {
     TRoteamentoOrder* Order;
-    int64_t nClock;  // of that request (BootNanoseconds)
-    int64_t nDay;    // on which it was made
+    platform::BootTime Clock;  // of that request
+    int64_t nDay;              // on which it was made
   };
 
   std::string IdentityText(bool bFeed) const;
@@ -339,7 +339,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   KrellOrderHistoryRec HistoryRequest();
   KrellTradeHistoryRec TradeRequest();
   void RequestDay();
-  static int64_t Patience() { return std::chrono::nanoseconds(HistoryPatience.load()).count(); }
   void RequestOrders();
   void GoOnWithoutAnswer();
   void SendWindow(IDataFeedManager& feed, TOrderRequestRec& window);
@@ -348,7 +347,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void ClearOrdersBefore(int64_t nDay);
   bool IsKeptHereAlone(const TRoteamentoOrder& Order) const;
   void GoBackTo(int64_t nDay);
-  TDateTime TimeOf(int64_t nClock) const;
+  TDateTime TimeOf(platform::BootTime Clock) const;
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
   bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/GlobalTimeUtilsU.h"
+#include "platform/BootClock.h"
 #include "records/RoutingIds.h"
 
 namespace kestro {
@@ -17,7 +18,7 @@ enum class TMessageType : uint8_t;
 // The login at the routing server that holds. It changes as soon as the line is lost: what was told under
 // another one may be old.
 inline constinit std::atomic<uint64_t> g_nRoutingLogin{0};
-inline constinit std::atomic<int64_t> g_nClockRoutingLogin{0};  // when it changed, by BootNanoseconds()
+inline constinit std::atomic<platform::BootTime> g_ClockRoutingLogin{};  // when it changed
 
 // What the parts of the routing connection ask of the session that they belong to. On its thread.
 class IKrellSession {

@@ -11,7 +11,6 @@
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
-#include "platform/Clock.h"
 #include "records/AccountRecords.h"
 #include "routing/client/KrellClientU.h"
 #include "routing/client/KrellRequestsU.h"
@@ -185,7 +184,7 @@ static uint64_t NextArrival() {
 }
 
 void TKrellClientProcessor::BeginLogin() {
-  g_nClockRoutingLogin = platform::BootNanoseconds();
+  g_ClockRoutingLogin = platform::BootClock::now();
   g_nRoutingLogin = NextArrival();
 }
 

@@ -299,7 +299,8 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
 }
 
 void TRoteamentoOrder::SetStatus(TKrellOrderStatus NewStatus) {
-  const int64_t now = platform::BootNanoseconds(), elapsed = now - std::exchange(m_nClockLastStatus, now);
+  const platform::BootTime now = platform::BootClock::now();
+  const int64_t elapsed = (now - std::exchange(m_ClockLastStatus, now)).count();
   const TKrellOrderStatus last = std::exchange(m_Status, NewStatus);
   const std::string_view owner = StatusOwnerText(last);
   if (last == NewStatus || owner == "Broker" || elapsed <= kSlowStatus) return;
@@ -421,7 +422,7 @@ bool TRoteamentoOrder::IsClosing() const {
 }
 
 void TRoteamentoOrder::SetNamed() {
-  m_nClockNamed = platform::BootNanoseconds();
+  m_ClockNamed = platform::BootClock::now();
   m_bMissing = false;
 }
 

@@ -11,6 +11,7 @@
 
 #include "core/Currency.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "platform/BootClock.h"
 #include "records/AccountDescription.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderValues.h"
@@ -126,8 +127,9 @@ class TRoteamentoOrder final {
   bool IsClosed() const { return m_Rec.dtCloseDate != 0; }
   // For a later session, whatever was asked of it since.
   bool IsScheduled() const { return m_Rec.Status == TKrellOrderStatus::ScheduledOrder; }
-  bool IsReported() const { return m_bReported; }                               // the server has told of it
-  bool IsOfThisRun() const { return m_nClockSent != 0 || m_nClockNamed != 0; }  // not of files alone
+  bool IsReported() const { return m_bReported; }  // the server has told of it
+  // Not of files alone.
+  bool IsOfThisRun() const { return m_nClockSent != 0 || m_ClockNamed != platform::kNever; }
   bool IsRefused() const;                                    // and nothing of it was ever traded
   bool IsOutdated(const KrellOrderRec& KrellOrder) const;    // the order has gone on since that report
   bool IsAsReported(const KrellOrderRec& KrellOrder) const;  // as far as its time and sums tell
@@ -142,8 +144,9 @@ class TRoteamentoOrder final {
   bool CanBeChanged() const;
   bool CanBeCancelled() const;
   int64_t ClockSent() const { return m_nClockSent; }  // HighResNowNs(); 0: it was not sent from here
-  int64_t ClockLastStatus() const { return m_nClockLastStatus; }  // of the last change (BootNanoseconds)
-  int64_t ClockNamed() const { return m_nClockNamed; }  // of the last report, though it brought nothing new
+  platform::BootTime ClockLastStatus() const { return m_ClockLastStatus; }  // of the last change
+  // Of the last report, though it brought nothing new.
+  platform::BootTime ClockNamed() const { return m_ClockNamed; }
   TKrellExecType ExecType() const { return m_Rec.ExecType; }
   TOrderEventStatus MessageResult() const { return m_MessageResult; }  // of the last request
   uint8_t RejectReason() const { return m_Rec.brrRejectReason; }
@@ -273,7 +276,7 @@ class TRoteamentoOrder final {
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockSent = 0;
-  int64_t m_nClockLastStatus = platform::BootNanoseconds(), m_nClockNamed = 0;
+  platform::BootTime m_ClockLastStatus = platform::BootClock::now(), m_ClockNamed;
   int64_t m_nPrevTradedQtd = 0, m_nMostTradedQtd = 0;
   bool m_bNewTrade = false;
   TDateTime m_dtLastQueueEvent = 0;

@@ -254,7 +254,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
     std::string strClOrdID;
     TLocalOrderID nKestroID = TLocalOrderID::None;
     TKrellOrderStatus Status{};
-    int64_t nClockAsked = 0;  // of a request without an answer: platform::BootNanoseconds()
+    platform::BootTime ClockAsked;  // of a request without an answer
 
     explicit TZeroOrder(const TRoteamentoOrder& Order);
     bool Is(const TRoteamentoOrder& Order) const;

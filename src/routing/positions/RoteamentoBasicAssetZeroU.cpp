@@ -66,7 +66,8 @@ int64_t TRoteamentoBasicAsset::GetQtdToClose(TPositionType ptPositionType) const
 bool TRoteamentoBasicAsset::HasZeroOrder(std::string& strMessage, TPositionType ptPositionType) const {
   const std::optional<TZeroOrder> order = ZeroOrder(ptPositionType);
   if (!order) return false;
-  const bool isUnclear = order->nClockAsked != 0 && order->nClockAsked < g_nClockRoutingLogin;
+  const bool isUnclear =
+      order->ClockAsked != platform::kNever && order->ClockAsked < g_ClockRoutingLogin.load();
   strMessage = AssetText(isUnclear                  ? "ErrorZeroUnclear"
                          : IsWorking(order->Status) ? "ErrorZeroExec"
                                                     : "ErrorZeroSent");
@@ -93,7 +94,7 @@ TRoteamentoBasicAsset::TZeroOrder::TZeroOrder(const TRoteamentoOrder& Order)
     : strClOrdID(Order.ClOrdID()),
       nKestroID(Order.KestroID()),
       Status(Order.Status()),
-      nClockAsked(Order.IsUnanswered() ? Order.ClockLastStatus() : 0) {}
+      ClockAsked(Order.IsUnanswered() ? Order.ClockLastStatus() : platform::kNever) {}
 
 bool TRoteamentoBasicAsset::TZeroOrder::Is(const TRoteamentoOrder& Order) const {
   return IsSameOrder(strClOrdID, Order.ClOrdID(), nKestroID, Order.KestroID());

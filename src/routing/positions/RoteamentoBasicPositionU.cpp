@@ -10,7 +10,6 @@
 #include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
-#include "platform/Clock.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
@@ -172,27 +171,27 @@ void TRoteamentoBasicPosition::VisitAssets(Call&& call) {
 }
 
 void TRoteamentoBasicPosition::AwaitPositions() {
-  m_nClockAwaited = platform::BootNanoseconds();
+  m_ClockAwaited = platform::BootClock::now();
   m_nLoginAwaited = g_nRoutingLogin;
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
 }
 
 void TRoteamentoBasicPosition::PositionsCame() {
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
-  m_nClockAwaited = 0;  // before that nothing is closed
+  m_ClockAwaited = platform::kNever;  // before that nothing is closed
   m_nLoginAwaited = g_nRoutingLogin;
 }
 
-bool TRoteamentoBasicPosition::IsWithinPatience(int64_t nClockAsked) {
-  const std::chrono::nanoseconds patience = 2 * AnswerTime.load();  // it is asked twice
-  return nClockAsked != 0 && platform::BootNanoseconds() - nClockAsked < patience.count();
+bool TRoteamentoBasicPosition::IsWithinPatience(platform::BootTime Asked) {
+  const auto patience = 2 * AnswerTime.load();  // it is asked twice
+  return Asked != platform::kNever && platform::BootClock::now() - Asked < patience;
 }
 
 // The line has just been lost, and nobody has called AwaitPositions yet: that waits behind other reports.
 bool TRoteamentoBasicPosition::IsOfOldLogin(const TRoteamentoBasicAsset* Asset) const {
   const uint64_t login = g_nRoutingLogin;
   if (m_nLoginAwaited == login || (Asset && Asset->WasToldIn(login))) return false;
-  return IsWithinPatience(g_nClockRoutingLogin);
+  return IsWithinPatience(g_ClockRoutingLogin);
 }
 
 bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {

@@ -15,6 +15,7 @@
 
 #include "core/Currency.h"
 #include "core/ListMapU.h"
+#include "platform/BootClock.h"
 #include "records/AccountDescription.h"
 #include "records/AssetDataTypesU.h"
 #include "records/PositionRecords.h"
@@ -97,11 +98,11 @@ class TRoteamentoBasicPosition {
   // old, unless the server has told of it since, and may not be closed. When nothing comes for long, what is
   // known has to do: nobody may be kept from getting out. Tests alone change that time.
   static inline constinit std::atomic<std::chrono::milliseconds> AnswerTime{std::chrono::seconds(10)};
-  static bool IsWithinPatience(int64_t nClockAsked);  // 0: not asked
-  void AwaitPositions();                              // the line was lost, or is there again
-  void PositionsCame();                               // all that there are
-  bool HavePositionsCome() const { return m_nClockAwaited == 0; }
-  bool ArePositionsAwaited() const { return IsWithinPatience(m_nClockAwaited); }
+  static bool IsWithinPatience(platform::BootTime Asked);  // kNever: not asked
+  void AwaitPositions();                                   // the line was lost, or is there again
+  void PositionsCame();                                    // all that there are
+  bool HavePositionsCome() const { return m_ClockAwaited == platform::kNever; }
+  bool ArePositionsAwaited() const { return IsWithinPatience(m_ClockAwaited); }
   bool IsOfOldLogin(const TRoteamentoBasicAsset* Asset) const;
   // Whether this one is old; then `strMessage` tells the user. Null: an asset of which nothing is known.
   bool IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const;
@@ -233,8 +234,8 @@ class TRoteamentoBasicPosition {
   bool m_bMaxTotalIsValid = true;
   int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
 
-  uint64_t m_nLoginAwaited = 0;  // that of the newest call of AwaitPositions
-  int64_t m_nClockAwaited = 0;   // since when all positions are awaited; 0: they have come
+  uint64_t m_nLoginAwaited = 0;       // that of the newest call of AwaitPositions
+  platform::BootTime m_ClockAwaited;  // since when all positions are awaited; kNever: they have come
 
   std::array<TToldPosition, 2> m_LastLists;  // the second one of replays
 

@@ -67,7 +67,7 @@ TEST_F(PositionZero, SaysThatNobodyKnowsWhatBecameOfTheOrder) {
   TRoteamentoOrder& order = Zero();
   EXPECT_FALSE(CanZero());
   EXPECT_EQ(m_strMessage.find("Olá Investidor! Sua ordem já foi enviada"), 0u) << m_strMessage;
-  const int64_t before = g_nClockRoutingLogin.exchange(platform::BootNanoseconds());
+  const platform::BootTime before = g_ClockRoutingLogin.exchange(platform::BootClock::now());
   EXPECT_FALSE(CanZero());
   EXPECT_EQ(m_strMessage.find("Ainda não se sabe se a corretora recebeu"), 0u) << m_strMessage;
   KrellOrderRec report = Order("z", kSell, {}, 100);
@@ -75,7 +75,7 @@ TEST_F(PositionZero, SaysThatNobodyKnowsWhatBecameOfTheOrder) {
   Report(order, report);
   EXPECT_FALSE(CanZero());
   EXPECT_EQ(m_strMessage.find("Sua ordem de zeragem está aberta"), 0u) << m_strMessage;
-  g_nClockRoutingLogin = before;
+  g_ClockRoutingLogin = before;
 }
 
 // Nobody knows whether to buy or to sell.
