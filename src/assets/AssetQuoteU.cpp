@@ -337,6 +337,7 @@ void TAssetQuote::DoNotifyCotationChange() {
 
 void TAssetQuote::DoNotifyTinyBookChange() {
   m_dtLastTinyUpdate = GetSynchronizedNow(m_Parent.IsReplay());
+  m_nClockTinyUpdate = HighResNowNs();
   Tell("DoNotifyTinyBookChange", TinyBookChange, kSlowCall,
        [&](IAssetCotationNotifiable& subscriber) { subscriber.AssetTinyBookChange(*this); });
 }

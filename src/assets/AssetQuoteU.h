@@ -84,6 +84,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   double IVRank() const { return m_dIVRank; }
   double MaturityIV(TDateTime dtMaturity) const;  // 0 when it is not known
   TDateTime LastTinyUpdate() const { return m_dtLastTinyUpdate; }
+  int64_t ClockTinyUpdate() const { return m_nClockTinyUpdate; }  // the same by HighResNowNs()
   TDateTime LastQuoteUpdate() const { return m_dtLastQuoteUpdate; }
 
   // Changes in percent: against the closes as they were, and against those adjusted for corporate events.
@@ -119,6 +120,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dLastSellOfferPrice = 0;
   TDateTime m_dtLastTinyUpdate = 0;
   TDateTime m_dtLastQuoteUpdate = 0;
+  int64_t m_nClockTinyUpdate = 0;
   int64_t m_nClockLastNotify = HighResNowNs();
   double m_dAssetIV = 0;
   double m_dIVRank = 0;

@@ -28,12 +28,10 @@ void TAsset::SetIndicators(std::unique_ptr<IAssetIndicatorManager> indicators) {
 }
 
 void TAsset::AddPriceUpdateList(const std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>>& a_lstUpdate) {
-  const TDateTime now = GetSynchronizedNow();
+  constexpr int64_t kLongSilence = 4'000'000'000;  // ns
   TCustomAsset::AddPriceUpdateList(a_lstUpdate);
   // The best offers that came by themselves fall behind the book.
-  if (m_Quote.LastTinyUpdate() < now && WholeSecondsBetween(m_Quote.LastTinyUpdate(), now) > 3) {
-    m_Quote.NotifyTinyBookChange();
-  }
+  if (HighResNowNs() - m_Quote.ClockTinyUpdate() >= kLongSilence) m_Quote.NotifyTinyBookChange();
 }
 
 // ---- Market orders

@@ -114,6 +114,27 @@ TEST(Asset, PricesMarketOrdersByTheBestThatIsKnown) {
   expect(42, 38);
 }
 
+// Best offers that have come by themselves just now need no help, though the server has set its clock.
+TEST(Asset, TellsOfTheBookOnlyWhenBestOffersStayOut) {
+  struct TCounter final : IAssetCotationNotifiable {
+    void AssetTinyBookChange(IAssetSender&) override { ++nTold; }
+    void AssetCotationChange(IAssetSender&) override {}
+    void AssetTheoreticalChange(IAssetSender&) override {}
+    int nTold = 0;
+  };
+  const TScene scene;
+  const auto asset = scene.Make("PETR4", 'B');
+  TCounter counter;
+  asset->GetQuote().AddCotationSubscriber(&counter);
+  asset->AddPriceUpdateList({});
+  EXPECT_EQ(counter.nTold, 1);
+  SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(Now() + 1), CaptureTimeMarker()));
+  asset->AddPriceUpdateList({});
+  EXPECT_EQ(counter.nTold, 1);
+  SetServerTimeMarker(UnsyncServerTimeMarker());
+  asset->GetQuote().RemoveCotationSubscriber(&counter);
+}
+
 // The last price of another day than the one replayed is none.
 TEST(Asset, TakesNoPriceFromBeyondTheReplayedDay) {
   const TScene scene;
