@@ -1,11 +1,12 @@
 #include "routing/accounts/OpenOrders.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "core/MathUtilsU.h"
 #include "records/CryptoTickerU.h"
 #include "reference/ExchangeManagerU.h"
-#include "routing/rules/RoutingAssets.h"
 #include "routing/rules/TradedAssets.h"
 
 namespace kestro {
@@ -13,9 +14,6 @@ namespace {
 
 constexpr uint8_t kAggregator = '4';  // the exchange that stands for all others
 
-bool IsOnSide(const TRoteamentoOrder& order, TKrellOrderSide side) {
-  return side == TKrellOrderSide::Unknown || order.Side() == side;
-}
 bool IsCrypto(uint8_t exchange) {
   const TExchangeManager* const exchanges = g_ExchangeManager;
   return exchanges && exchanges->IsRerize(exchange);
@@ -43,33 +41,37 @@ int64_t QuantityInQuote(const TRoteamentoOrder& order, const TTradedAsset* asset
 
 }  // namespace
 
-int64_t CountOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID, TKrellOrderSide Side,
-                        const TOrderTest& isWanted) {
-  int64_t count = 0;
-  for (const TRoteamentoOrder& order : orders.OpenOrders()) {
-    if (!IsOpenStatus(order.Status()) || !IsOnSide(order, Side) || !isWanted(order)) continue;
-    const bool isMatch = IsSameRoutingAsset(order.AssetID(), AssetID) ||
-                         (IsCrypto(order.AssetID().nBolsa) &&
-                          MatchCoins(order, AssetID, FindTradedAsset(AssetID)) != TCoinMatch::None);
-    if (isMatch) ++count;
-  }
-  return count;
+bool TOrderFilter::operator()(const TRoteamentoOrder& order) const {
+  return (strSubAccountID.empty() || order.SubConta() == strSubAccountID) &&
+         (nWalletID == 0 || order.WalletID() == nWalletID) &&
+         (Side == TKrellOrderSide::Unknown || order.Side() == Side) && (!bOCOOnly || order.IsOCO()) &&
+         (!nHedgeID || order.HedgeID() == *nHedgeID) && (!Asset || (*Asset)(order.AssetID()));
 }
 
-int64_t SumOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID, TKrellOrderSide Side,
-                      const TOrderTest& isWanted) {
+int64_t CountOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID,
+                        const TOrderFilter& filter) {
+  const TSameRoutingAsset isSame(AssetID);
+  const TTradedAsset* const asset = FindTradedAsset(AssetID);
+  return std::ranges::count_if(orders.OpenOrders(), [&](const TRoteamentoOrder& order) {
+    return IsOpenStatus(order.Status()) && filter(order) &&
+           (isSame(order.AssetID()) ||
+            (IsCrypto(order.AssetID().nBolsa) && MatchCoins(order, AssetID, asset) != TCoinMatch::None));
+  });
+}
+
+int64_t SumOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID, TOrderFilter filter) {
+  const TSameRoutingAsset isSame(AssetID);
   const bool isCrypto = IsCrypto(AssetID.nBolsa);
   const TTradedAsset* const asset = isCrypto ? FindTradedAsset(AssetID) : nullptr;
+  const TKrellOrderSide side = std::exchange(filter.Side, TKrellOrderSide::Unknown);
   int64_t total = 0;
   for (const TRoteamentoOrder& order : orders.OpenOrders()) {
-    if (!IsOpenStatus(order.Status()) || !isWanted(order)) continue;
-    TCoinMatch match = IsSameRoutingAsset(order.AssetID(), AssetID) ? TCoinMatch::Base : TCoinMatch::None;
+    if (!IsOpenStatus(order.Status()) || !filter(order)) continue;
+    TCoinMatch match = isSame(order.AssetID()) ? TCoinMatch::Base : TCoinMatch::None;
     if (match == TCoinMatch::None && isCrypto) match = MatchCoins(order, AssetID, asset);
     if (match == TCoinMatch::None) continue;
     const bool isQuote = match == TCoinMatch::Quote;
-    const bool isOnSide =
-        isQuote ? Side == TKrellOrderSide::Unknown || order.Side() != Side : IsOnSide(order, Side);
-    if (isOnSide)
+    if (side == TKrellOrderSide::Unknown || (order.Side() == side) != isQuote)
       total = AddWrapping(total, std::abs(isQuote ? QuantityInQuote(order, asset) : order.LeavesQtd()));
   }
   return total;

@@ -1,20 +1,48 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
+#include <optional>
+#include <string_view>
+#include <vector>
 
 #include "routing/orders/OrderListU.h"
+#include "routing/rules/RoutingAssets.h"
 
-// What the open orders of a list tie up of an asset. An order on a pair of crypto currencies ties up both.
+// Which of the open orders of an account somebody means, and what they tie up.
 namespace kestro {
 
-using TOrderTest = std::function<bool(const TRoteamentoOrder&)>;
+// What is left as it is means any.
+struct TOrderFilter {
+  std::string_view strSubAccountID = {};
+  int64_t nWalletID = 0;
+  TKrellOrderSide Side = TKrellOrderSide::Unknown;
+  bool bOCOOnly = false;
+  std::optional<int32_t> nHedgeID = {};
+  std::optional<TSameRoutingAsset> Asset = {};
 
-// How many there are; side Unknown: on both sides.
-int64_t CountOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID, TKrellOrderSide Side,
-                        const TOrderTest& isWanted);
+  bool operator()(const TRoteamentoOrder& order) const;
+};
+
+// Orders that are to be cancelled.
+struct TOrdersToCancel {
+  std::vector<TRoteamentoOrder*> lstNow;    // the server takes it now
+  std::vector<TRoteamentoOrder*> lstLater;  // once their next report has come
+
+  bool Empty() const { return lstNow.empty() && lstLater.empty(); }
+};
+template <class IsWanted>
+TOrdersToCancel FindOrdersToCancel(const TOrderList& orders, const IsWanted& isWanted) {
+  TOrdersToCancel found;
+  for (TRoteamentoOrder& order : orders.OpenOrders()) {
+    if (isWanted(order)) (order.CanBeCancelled() ? found.lstNow : found.lstLater).push_back(&order);
+  }
+  return found;
+}
+
+// How many orders of an asset there are. An order on a pair of crypto currencies ties up both.
+int64_t CountOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID,
+                        const TOrderFilter& filter);
 // Their open quantity, in units of the asset. Whoever buys a pair sells the currency that it is paid in.
-int64_t SumOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID, TKrellOrderSide Side,
-                      const TOrderTest& isWanted);
+int64_t SumOpenOrders(const TOrderList& orders, const TAssetIdentifier& AssetID, TOrderFilter filter);
 
 }  // namespace kestro

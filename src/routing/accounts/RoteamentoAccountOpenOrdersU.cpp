@@ -7,39 +7,27 @@
 #include "routing/accounts/OpenOrders.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
-#include "routing/rules/RoutingAssets.h"
 #include "wallets/IWalletManager.h"
 
 namespace kestro {
-namespace {
-
-bool IsOnSide(const TRoteamentoOrder& order, TKrellOrderSide side) {
-  return side == TKrellOrderSide::Unknown || order.Side() == side;
-}
-bool IsInWallet(const TRoteamentoOrder& order, int64_t nWalletID) {
-  return nWalletID == 0 || order.WalletID() == nWalletID;
-}
-
-}  // namespace
 
 int64_t TRoteamentoAccount::GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                               int64_t WalletID) const {
-  return SumOpenOrders(ListOf(AssetID), AssetID, Side,
-                       [&](const TRoteamentoOrder& order) { return IsInWallet(order, WalletID); });
+  return SumOpenOrders(ListOf(AssetID), AssetID, {.nWalletID = WalletID, .Side = Side});
 }
 
 int64_t TRoteamentoAccount::GetTotalOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                                 int64_t WalletID) const {
-  return CountOpenOrders(ListOf(AssetID), AssetID, Side,
-                         [&](const TRoteamentoOrder& order) { return IsInWallet(order, WalletID); });
+  return CountOpenOrders(ListOf(AssetID), AssetID, {.nWalletID = WalletID, .Side = Side});
 }
 
 bool TRoteamentoAccount::HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
                                         int64_t WalletID) const {
+  const TOrderFilter isWanted{
+      .nWalletID = WalletID, .Side = Side, .bOCOOnly = bOnlyOCO, .Asset = TSameRoutingAsset(AssetID)};
   return std::ranges::any_of(ListOf(AssetID).OpenOrders(), [&](const TRoteamentoOrder& order) {
-    return IsInWallet(order, WalletID) && IsOnSide(order, Side) && (!bOnlyOCO || order.IsOCO()) &&
-           IsOpenStatus(order.Status()) && order.Status() != TKrellOrderStatus::ScheduledOrder &&
-           IsSameRoutingAsset(order.AssetID(), AssetID);
+    return IsOpenStatus(order.Status()) && order.Status() != TKrellOrderStatus::ScheduledOrder &&
+           isWanted(order);
   });
 }
 
@@ -47,9 +35,9 @@ bool TRoteamentoAccount::GetHasOpensOrders(const TAssetIdentifier& AssetID) cons
   const TExchangeManager* const exchanges = g_ExchangeManager;
   if (exchanges && exchanges->IsRerize(AssetID.nBolsa))
     return GetQtdOpensOrders(AssetID, TKrellOrderSide::Unknown, 0) != 0;
+  const TSameRoutingAsset isSame(AssetID);
   return std::ranges::any_of(ListOf(AssetID).OpenOrders(), [&](const TRoteamentoOrder& order) {
-    return IsOpenStatus(order.Status()) && order.LeavesQtd() != 0 &&
-           IsSameRoutingAsset(order.AssetID(), AssetID);
+    return IsOpenStatus(order.Status()) && order.LeavesQtd() != 0 && isSame(order.AssetID());
   });
 }
 

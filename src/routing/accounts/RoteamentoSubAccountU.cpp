@@ -77,14 +77,13 @@ bool TRoteamentoSubAccount::AreOrdersAwaited() const { return m_MasterAccount.Ar
 
 int64_t TRoteamentoSubAccount::GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                                  int64_t /*WalletID*/) const {
-  return SumOpenOrders(m_MasterAccount.ListOf(AssetID), AssetID, Side,
-                       [&](const TRoteamentoOrder& order) { return order.SubConta() == m_strSubAccountID; });
+  return SumOpenOrders(m_MasterAccount.ListOf(AssetID), AssetID,
+                       {.strSubAccountID = m_strSubAccountID, .Side = Side});
 }
 int64_t TRoteamentoSubAccount::GetTotalOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                                    int64_t /*WalletID*/) const {
-  return CountOpenOrders(m_MasterAccount.ListOf(AssetID), AssetID, Side, [&](const TRoteamentoOrder& order) {
-    return order.SubConta() == m_strSubAccountID;
-  });
+  return CountOpenOrders(m_MasterAccount.ListOf(AssetID), AssetID,
+                         {.strSubAccountID = m_strSubAccountID, .Side = Side});
 }
 
 }  // namespace kestro

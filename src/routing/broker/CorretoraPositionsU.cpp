@@ -5,6 +5,7 @@
 #include "records/RecordText.h"
 #include "records/WalletCodes.h"
 #include "reference/ExchangeManagerU.h"
+#include "routing/accounts/OpenOrders.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraParts.h"
 #include "routing/broker/CorretoraU.h"
@@ -99,22 +100,12 @@ TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, st
 
 // ---- Cancelling many orders
 
-// Those that can't be cancelled now are as soon as their next report allows it.
-template <class Match>
-bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrdersRec& corParam,
-                                  std::string_view strName, std::string& strMessage, Match&& match) {
-  const TExchangeManager* const exchanges = g_ExchangeManager;
-  const bool isReplay = exchanges && exchanges->IsReplay(corParam.AssetID.nBolsa);
+bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const TOrdersToCancel& Orders,
+                                  const CancelOrdersRec& corParam, std::string_view strName,
+                                  std::string& strMessage) {
   const TAccountDescription& who = corParam.AccDesc;
-  std::vector<TRoteamentoOrder*> orders, pending;
-  for (TRoteamentoOrder& order : (isReplay ? Account.OrdersReplay() : Account.OrdersToday()).OpenOrders()) {
-    const bool isOfAccount = (who.strSubAccountID.empty() || who.strSubAccountID == order.SubConta()) &&
-                             (who.nWalletID == 0 || who.nWalletID == order.WalletID());
-    if (isOfAccount && match(order)) (order.CanBeCancelled() ? orders : pending).push_back(&order);
-  }
-
   size_t sent = 0;
-  for (TRoteamentoOrder* const order : orders) {
+  for (TRoteamentoOrder* const order : Orders.lstNow) {
     const TMessageID id = GetNewMessageID(who.strAccountID);
     if (!Account.AddOrderCancel(order->ClOrdID(), id, strMessage, corParam.ostOrderSource)) {
       std::string link;
@@ -136,32 +127,41 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrder
                                        .ostOrigin = corParam.ostOrderSource});
     });
   }
-  Account.AddPendingCancelOrders(pending, corParam.ostOrderSource, corParam.strPassword, who.strSubAccountID);
-  if (orders.empty() && pending.empty())
+  Account.AddPendingCancelOrders(Orders.lstLater, corParam.ostOrderSource, corParam.strPassword,
+                                 who.strSubAccountID);
+  if (Orders.Empty())
     strMessage = BrokerText(IsRerizeBroker(m_nCorretoraID) ? "TarnvelNoOpenOrder" : "ErrorNoOpenOrder");
-  return sent > 0 || !pending.empty();
+  return sent > 0 || !Orders.lstLater.empty();
 }
 
 bool TCorretora::CancelOrders(const CancelOrdersRec& corParam, std::string& strMessage) {
-  TRoteamentoAccount* const account =
-      FindTradingAccount({.strAccountID = corParam.AccDesc.strAccountID}, strMessage);
-  return account &&
-         CancelOpenOrders(*account, corParam, "CancelOrders", strMessage, [&](const TRoteamentoOrder& order) {
-           return (!corParam.bOCOOnly || order.IsOCO()) && order.HedgeID() == corParam.nHedgeID &&
-                  (corParam.bosSide == TKrellOrderSide::Unknown || corParam.bosSide == order.Side()) &&
-                  IsSameRoutingAsset(order.AssetID(), corParam.AssetID);
-         });
+  const TAccountDescription& who = corParam.AccDesc;
+  TRoteamentoAccount* const account = FindTradingAccount({.strAccountID = who.strAccountID}, strMessage);
+  if (!account) return false;
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  const bool isReplay = exchanges && exchanges->IsReplay(corParam.AssetID.nBolsa);
+  const TOrderFilter isWanted{.strSubAccountID = who.strSubAccountID,
+                              .nWalletID = who.nWalletID,
+                              .Side = corParam.bosSide,
+                              .bOCOOnly = corParam.bOCOOnly,
+                              .nHedgeID = corParam.nHedgeID,
+                              .Asset = TSameRoutingAsset(corParam.AssetID)};
+  return CancelOpenOrders(*account, FindOrdersToCancel(account->PositionOrders(isReplay), isWanted), corParam,
+                          "CancelOrders", strMessage);
 }
 
 bool TCorretora::CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
                                  TOrderSourceType ostOrderSource, std::string& strMessage) {
   TRoteamentoAccount* const account = FindTradingAccount({.strAccountID = AccDesc.strAccountID}, strMessage);
-  const CancelOrdersRec all{.AccDesc = AccDesc, .strPassword = strPassword, .ostOrderSource = ostOrderSource};
-  return account &&
-         CancelOpenOrders(*account, all, "CancelAllOrders", strMessage, [](const TRoteamentoOrder& order) {
-           TWalletType type{};
-           return order.WalletID() == 0 || !IsRestrictedWalletAccount(order.AccDesc(), type);
-         });
+  if (!account) return false;
+  const TOrderFilter isOfAccount{.strSubAccountID = AccDesc.strSubAccountID, .nWalletID = AccDesc.nWalletID};
+  const auto isWanted = [&](const TRoteamentoOrder& order) {
+    TWalletType type{};
+    return isOfAccount(order) && (order.WalletID() == 0 || !IsRestrictedWalletAccount(order.AccDesc(), type));
+  };
+  return CancelOpenOrders(*account, FindOrdersToCancel(account->OrdersToday(), isWanted),
+                          {.AccDesc = AccDesc, .strPassword = strPassword, .ostOrderSource = ostOrderSource},
+                          "CancelAllOrders", strMessage);
 }
 
 void TCorretora::ClearZeroOrders(bool bPasswordError) {

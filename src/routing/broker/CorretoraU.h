@@ -30,6 +30,7 @@ struct AssetPrefix;
 struct FollowStrategyRequestRec;
 struct SubAccountAsset;
 struct SubAssetRisk;
+struct TOrdersToCancel;
 
 // A file as it is to be written once the routing lock is released.
 struct TBrokerFile {
@@ -332,9 +333,8 @@ class TCorretora final : public IAccountBroker {
   KrellNewOrderRec OrderRecord(const TRoteamentoOrder& Order, const TSecretText& strPassword) const;
   void SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
                        std::optional<StrategyDefinitionRec> OCODefinition);
-  template <class Match>
-  bool CancelOpenOrders(TRoteamentoAccount& Account, const CancelOrdersRec& corParam,
-                        std::string_view strName, std::string& strMessage, Match&& match);
+  bool CancelOpenOrders(TRoteamentoAccount& Account, const TOrdersToCancel& Orders,
+                        const CancelOrdersRec& corParam, std::string_view strName, std::string& strMessage);
 
   static std::string AccountsFile(TBrokerID nBrokerID);
   template <class Stream>

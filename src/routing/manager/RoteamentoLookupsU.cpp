@@ -10,6 +10,7 @@
 #include "records/KrellOrderRecords.h"
 #include "records/RoteamentoConstantsU.h"
 #include "reference/ExchangeManagerU.h"
+#include "routing/accounts/OpenOrders.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/broker/EachAccount.h"
@@ -176,38 +177,28 @@ bool TRoteamentoManager::HasOpenOrders(bool bReplay) const {
 }
 
 // Whoever buys a pair sells the currency that it is paid in.
-TRoteamentoManager::TCoinOrders TRoteamentoManager::HasOrdersRerizeSpot(const TAssetIdentifier& AssetID,
-                                                                        const TRoteamentoAccount& Account,
-                                                                        std::string_view strSubAccountID,
-                                                                        TKrellOrderSide Side, bool bOnlyOCO,
-                                                                        bool bAnySideOnSameAsset) const {
+TOrdersToCancel TRoteamentoManager::HasOrdersRerizeSpot(const TAssetIdentifier& AssetID,
+                                                        const TRoteamentoAccount& Account,
+                                                        std::string_view strSubAccountID,
+                                                        TKrellOrderSide Side, bool bOnlyOCO,
+                                                        bool bAnySideOnSameAsset) const {
+  const TOrderFilter isOfAccount{.strSubAccountID = strSubAccountID, .bOCOOnly = bOnlyOCO};
+  const TSameRoutingAsset isSameAsset(AssetID);
   const std::string_view coin = GetCryptoBaseAsset(AssetID.strTicker);
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const bool isTest = Account.BrokerIsTest();
   const auto isWanted = [&](const TRoteamentoOrder& order) {
     const TAssetIdentifier& traded = order.AssetID();
-    if ((!strSubAccountID.empty() && order.SubConta() != strSubAccountID) || (bOnlyOCO && !order.IsOCO()) ||
-        (!isTest && traded.nBolsa != AssetID.nBolsa)) {
-      return false;
-    }
+    if (!isOfAccount(order) || (!isTest && traded.nBolsa != AssetID.nBolsa)) return false;
     const bool isAnySide = Side == TKrellOrderSide::Unknown;
-    const bool isSame = isTest ? traded.strTicker == AssetID.strTicker : IsSameRoutingAsset(traded, AssetID);
+    const bool isSame = isTest ? traded.strTicker == AssetID.strTicker : isSameAsset(traded);
     if (isSame) return isAnySide || bAnySideOnSameAsset || order.Side() == Side;
     if (GetAssetCryptoBase(traded) == coin && !IsFuturesAssetID(traded))
       return isAnySide || order.Side() == Side;
     return GetAssetCryptoQuote(traded) == coin && order.Side() != Side;
   };
-  TCoinOrders found;
-  for (TRoteamentoOrder& order :
-       Account.PositionOrders(exchanges && exchanges->IsReplay(AssetID.nBolsa)).OpenOrders()) {
-    if (!isWanted(order)) continue;
-    if (order.CanBeCancelled()) {
-      found.lstClOrdIDs.push_back(order.ClOrdID());
-    } else {
-      found.lstOrders.push_back(&order);
-    }
-  }
-  return found;
+  return FindOrdersToCancel(Account.PositionOrders(exchanges && exchanges->IsReplay(AssetID.nBolsa)),
+                            isWanted);
 }
 
 int64_t TRoteamentoManager::GetAssetOrderNumber(const TAssetIdentifier& AssetID,

@@ -42,6 +42,7 @@ class TRoteamentoBasicAsset;
 struct KrellDisableLanguageRobotsMessageRec;
 struct TFullPositionJob;
 struct TFullPositionList;
+struct TOrdersToCancel;
 struct TPositionList;
 struct TKestroRiskInner;
 struct TKestroRiskInnerSummary;
@@ -105,13 +106,9 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool HasOpenOrders(bool bReplay) const override;
   // The open orders of an account that tie up a crypto currency, as itself or as part of a pair. Side
   // Unknown: both.
-  struct TCoinOrders {
-    std::vector<std::string> lstClOrdIDs;      // that can be cancelled now
-    std::vector<TRoteamentoOrder*> lstOrders;  // that wait for an answer
-  };
-  TCoinOrders HasOrdersRerizeSpot(const TAssetIdentifier& AssetID, const TRoteamentoAccount& Account,
-                                  std::string_view strSubAccountID, TKrellOrderSide Side, bool bOnlyOCO,
-                                  bool bAnySideOnSameAsset) const;
+  TOrdersToCancel HasOrdersRerizeSpot(const TAssetIdentifier& AssetID, const TRoteamentoAccount& Account,
+                                      std::string_view strSubAccountID, TKrellOrderSide Side, bool bOnlyOCO,
+                                      bool bAnySideOnSameAsset) const;
   int64_t GetAccountCountByBrokerID(TBrokerID nBrokerID) const;  // with sub-accounts
   void UpdateShowBackoffice();
   bool ShowBackoffice() const { return m_bShowBackoffice; }

@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
+#include "routing/accounts/OpenOrders.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/ManagerParts.h"
@@ -219,27 +220,22 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
   bool isDone = false;
   if (account && isFree()) {
     text.clear();
-    const auto isWanted = [&](const TRoteamentoOrder& order) {
-      return (description.strSubAccountID.empty() || order.SubConta() == description.strSubAccountID) &&
-             (description.nWalletID == 0 || order.WalletID() == description.nWalletID) &&
-             (zoZero.bosSide == TKrellOrderSide::Unknown || order.Side() == zoZero.bosSide) &&
-             (!zoZero.bOCOOnly || order.IsOCO()) && order.HedgeID() == zoZero.nHedgeID &&
-             IsSameRoutingAsset(order.AssetID(), zoZero.AssetID);
-    };
-    std::vector<std::string> now;
-    std::vector<TRoteamentoOrder*> later;
-    for (TRoteamentoOrder& order : account->PositionOrders(position->IsReplay()).OpenOrders()) {
-      if (!isWanted(order)) continue;
-      order.SetCancelingAssetID(zoZero.AssetID);  // the position that waits for its end
-      if (order.CanBeCancelled()) {
-        now.push_back(order.ClOrdID());
-      } else {
-        later.push_back(&order);
-      }
+    const TOrdersToCancel orders =
+        FindOrdersToCancel(account->PositionOrders(position->IsReplay()),
+                           TOrderFilter{.strSubAccountID = description.strSubAccountID,
+                                        .nWalletID = description.nWalletID,
+                                        .Side = zoZero.bosSide,
+                                        .bOCOOnly = zoZero.bOCOOnly,
+                                        .nHedgeID = zoZero.nHedgeID,
+                                        .Asset = TSameRoutingAsset(zoZero.AssetID)});
+    if (orders.Empty()) return ZeroPosition(std::move(zoZero), Order);
+    for (const auto* const list : {&orders.lstNow, &orders.lstLater}) {
+      // The position that waits for their end
+      for (TRoteamentoOrder* const order : *list) order->SetCancelingAssetID(zoZero.AssetID);
     }
-    if (now.empty() && later.empty()) return ZeroPosition(std::move(zoZero), Order);
     isDone = true;
-    for (const std::string& id : now) {
+    for (const TRoteamentoOrder* const order : orders.lstNow) {
+      const std::string id = order->ClOrdID();
       if (broker->SendCancel(description.strAccountID, id, zoZero.strPassword, zoZero.ostOrderSource,
                              zoZero.strOperatorID, description.nWalletID, text)) {
         position->AddToPendingCancelResponse(id);
@@ -248,7 +244,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
       }
     }
     if (isDone) {  // else nothing is to follow later
-      account->AddPendingCancelOrders(later, zoZero.ostOrderSource, zoZero.strPassword,
+      account->AddPendingCancelOrders(orders.lstLater, zoZero.ostOrderSource, zoZero.strPassword,
                                       description.strSubAccountID);
       position->SetPendingOrder(zoZero);
     }

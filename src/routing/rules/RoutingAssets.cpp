@@ -149,10 +149,6 @@ TAssetIdentifier GetFracionaryAssetID(const TAssetIdentifier& AssetID) {
   return isOddLot ? AssetID : TAssetIdentifier::Empty();
 }
 
-bool IsSameRoutingAsset(const TAssetIdentifier& AssetID, const TAssetIdentifier& Other) {
-  return AssetID == Other || AssetID == GetRoutingAssetID(Other) || AssetID == GetFracionaryAssetID(Other);
-}
-
 TAssetIdentifier GetPositionAssetIDAdjusted(const TAssetIdentifier& AssetID, std::string_view strCurrency) {
   if (!AssetID.IsCryptoExchange() || AssetID.strTicker.find('/', 1) != std::string::npos) return AssetID;
   const TTradedAsset* const asset = FindTradedAsset(AssetID);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -22,8 +23,16 @@ TAssetIdentifier GetRoutingAssetID(const TAssetIdentifier& AssetID);
 TAssetIdentifier GetPositionAssetID(const TAssetIdentifier& AssetID, bool& bFound);
 // The odd-lot market of an asset, itself when it is one, or the empty identifier.
 TAssetIdentifier GetFracionaryAssetID(const TAssetIdentifier& AssetID);
-// Whether orders of both are of the same asset.
-bool IsSameRoutingAsset(const TAssetIdentifier& AssetID, const TAssetIdentifier& Other);
+// Whether orders of another asset are orders of this one, too. What that takes is looked up once.
+class TSameRoutingAsset final {
+ public:
+  explicit TSameRoutingAsset(const TAssetIdentifier& AssetID)
+      : m_Names{AssetID, GetRoutingAssetID(AssetID), GetFracionaryAssetID(AssetID)} {}
+  bool operator()(const TAssetIdentifier& Other) const { return std::ranges::count(m_Names, Other) != 0; }
+
+ private:
+  TAssetIdentifier m_Names[3];
+};
 // A coin that is held becomes the pair in which its worth is shown: "BTC" is "BTC/USD". Without a currency
 // that of the settings counts.
 TAssetIdentifier GetPositionAssetIDAdjusted(const TAssetIdentifier& AssetID,

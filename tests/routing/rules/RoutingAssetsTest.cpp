@@ -30,9 +30,9 @@ TEST(RoutingAssets, OddLotsGoByTheWholeOne) {
     EXPECT_EQ(GetRoutingAssetID(odd), whole);
     EXPECT_EQ(GetRoutingAssetID(replay), replay);
     EXPECT_EQ(GetRoutingAssetID(TAssetIdentifier::Empty()), TAssetIdentifier::Empty());
-    EXPECT_TRUE(IsSameRoutingAsset(whole, odd));
-    EXPECT_TRUE(IsSameRoutingAsset(odd, whole));
-    EXPECT_FALSE(IsSameRoutingAsset(whole, {"ABCD4", 'B', 0}));
+    EXPECT_TRUE(TSameRoutingAsset(odd)(whole));
+    EXPECT_TRUE(TSameRoutingAsset(whole)(odd));
+    EXPECT_FALSE(TSameRoutingAsset(whole)({"ABCD4", 'B', 0}));
     bool isFound = true;
     EXPECT_EQ(GetPositionAssetID({"WXYZ3", 'B', 0}, isFound).strTicker, "WXYZ3");
     EXPECT_FALSE(isFound);
