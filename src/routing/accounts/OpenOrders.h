@@ -23,6 +23,17 @@ struct TOrderFilter {
   bool operator()(const TRoteamentoOrder& order) const;
 };
 
+// What is to be cancelled in one asset, by a request to cancel orders or to close a position.
+template <class Request>
+TOrderFilter OrdersMeantBy(const Request& request) {
+  return {.strSubAccountID = request.AccDesc.strSubAccountID,
+          .nWalletID = request.AccDesc.nWalletID,
+          .Side = request.bosSide,
+          .bOCOOnly = request.bOCOOnly,
+          .nHedgeID = request.nHedgeID,
+          .Asset = TSameRoutingAsset(request.AssetID)};
+}
+
 // Orders that are to be cancelled.
 struct TOrdersToCancel {
   std::vector<TRoteamentoOrder*> lstNow;    // the server takes it now

@@ -135,19 +135,14 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const TOrdersToCa
 }
 
 bool TCorretora::CancelOrders(const CancelOrdersRec& corParam, std::string& strMessage) {
-  const TAccountDescription& who = corParam.AccDesc;
-  TRoteamentoAccount* const account = FindTradingAccount({.strAccountID = who.strAccountID}, strMessage);
+  TRoteamentoAccount* const account =
+      FindTradingAccount({.strAccountID = corParam.AccDesc.strAccountID}, strMessage);
   if (!account) return false;
   const TExchangeManager* const exchanges = g_ExchangeManager;
   const bool isReplay = exchanges && exchanges->IsReplay(corParam.AssetID.nBolsa);
-  const TOrderFilter isWanted{.strSubAccountID = who.strSubAccountID,
-                              .nWalletID = who.nWalletID,
-                              .Side = corParam.bosSide,
-                              .bOCOOnly = corParam.bOCOOnly,
-                              .nHedgeID = corParam.nHedgeID,
-                              .Asset = TSameRoutingAsset(corParam.AssetID)};
-  return CancelOpenOrders(*account, FindOrdersToCancel(account->PositionOrders(isReplay), isWanted), corParam,
-                          "CancelOrders", strMessage);
+  return CancelOpenOrders(*account,
+                          FindOrdersToCancel(account->PositionOrders(isReplay), OrdersMeantBy(corParam)),
+                          corParam, "CancelOrders", strMessage);
 }
 
 bool TCorretora::CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,

@@ -221,13 +221,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
   if (account && isFree()) {
     text.clear();
     const TOrdersToCancel orders =
-        FindOrdersToCancel(account->PositionOrders(position->IsReplay()),
-                           TOrderFilter{.strSubAccountID = description.strSubAccountID,
-                                        .nWalletID = description.nWalletID,
-                                        .Side = zoZero.bosSide,
-                                        .bOCOOnly = zoZero.bOCOOnly,
-                                        .nHedgeID = zoZero.nHedgeID,
-                                        .Asset = TSameRoutingAsset(zoZero.AssetID)});
+        FindOrdersToCancel(account->PositionOrders(position->IsReplay()), OrdersMeantBy(zoZero));
     if (orders.Empty()) return ZeroPosition(std::move(zoZero), Order);
     for (const auto* const list : {&orders.lstNow, &orders.lstLater}) {
       // The position that waits for their end
