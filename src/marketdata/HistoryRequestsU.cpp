@@ -103,11 +103,14 @@ std::optional<size_t> THistoryRequests::MergeAndInsert(THistory& history, bool b
   if (expanded) log = "\r\nExpandedRequest=" + expanded->ToString();
   std::optional<size_t> index;
   if (!merge.bCovered) {
-    // Single trades come after everything else, and each kind in the order of its priorities.
+    // Single trades come after everything else, each kind in the order of its priorities, and the newest
+    // first.
     const bool isTrades = request.DataSerieID.IsTradeSerie();
     const auto place = bLast ? queue.end() : std::ranges::find_if(queue, [&](const THistory& other) {
       const bool otherIsTrades = other.Request.DataSerieID.IsTradeSerie();
-      return otherIsTrades != isTrades ? otherIsTrades : other.Request.nPriority >= request.nPriority;
+      if (otherIsTrades != isTrades) return otherIsTrades;
+      if (other.Request.nPriority != request.nPriority) return other.Request.nPriority > request.nPriority;
+      return other.nAsked <= history.nAsked;
     });
     index = static_cast<size_t>(place - queue.begin());
     queue.insert(place, std::move(history));
@@ -131,24 +134,15 @@ void THistoryRequests::RemoveRequestsFromQueue(const TDataSerieIdentifier& serie
   }
 }
 
-void THistoryRequests::CountPassed(int64_t now) {
-  for (THistory& waiting : m_lstHistoryDataSeries) {
-    if (waiting.nAsked < m_Latest.nAsked) waiting.nPassed += now - m_Latest.nSince;
-  }
-  m_Latest.nSince = now;
-}
-
-// One that gets no answers may hold up the others for half of the time at most.
-bool THistoryRequests::HasPriority(const THistory& waiting) {
-  constexpr int64_t kShare = 8;  // of the time that the server has: some three seconds
-  const int64_t answerTime = std::chrono::nanoseconds(AnswerTime.load()).count();
-  const int64_t failures = std::min(std::max(waiting.nFailures, waiting.nDamages), kLongestPause);
-  return waiting.nPassed >= answerTime / kShare + failures * answerTime;
+void THistoryRequests::CountTurn(int64_t now) {
+  const int64_t took = now - std::exchange(m_nTurnBegan, now);
+  m_nOldestAhead += std::exchange(m_bOldestHasTurn, false) ? took : -took;
+  m_nOldestAhead = std::max<int64_t>(m_nOldestAhead, 0);
 }
 
 std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryRequest() {
   const int64_t now = HighResNowNs();
-  CountPassed(now);
+  CountTurn(now);
   const auto isDue = [now](const THistory& history) { return history.nNotBefore <= now; };
   for (THistories* const queue : {&m_lstHistoryDataSeries, &m_lstHistoryCheckSum}) {
     // One may have to wait for others of its series. Any goes behind one whose answer may still come.
@@ -159,14 +153,17 @@ std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryReque
                       (history.Request.bWaitOthers || (other.nQuestion != 0 && history.nQuestion == 0));
              });
     };
-    auto next = queue->end();
-    for (auto other = queue->end(); other != queue->begin();) {  // the oldest are mostly the last
-      --other;
-      const bool isOlder = next == queue->end() || other->nAsked < next->nAsked;
-      if (isOlder && HasPriority(*other) && isFree(*other)) next = other;
-    }
-    if (next == queue->end()) next = std::ranges::find_if(*queue, isFree);
+    auto next = std::ranges::find_if(*queue, isFree);
     if (next == queue->end()) continue;
+    if (m_nOldestAhead == 0) {
+      const int64_t patience = std::chrono::nanoseconds(AnswerTime.load()).count() / 8;  // some three seconds
+      const auto first = next;
+      for (auto other = queue->end(); --other != first;) {  // the oldest are mostly the last
+        if (other->nAsked >= next->nAsked || other->nAsked > now - patience || !isFree(*other)) continue;
+        next = other;
+        m_bOldestHasTurn = true;
+      }
+    }
     THistory history = std::move(*next);
     queue->erase(next);
     history.Request.bWaitOthers = false;
@@ -210,12 +207,12 @@ void THistoryRequests::SendHistory(THistory history) {
   }
   const std::string frame = lumeran::SerieHistory(request, isReplay ? ToServerAsset(asset) : asset);
   history.nStart = HighResNowNs();
-  m_Latest = {history.nAsked, history.nStart};
   history.nEmptyPackages = history.nDeletedCotations = 0;
   if (m_Questions.Empty()) m_nLastSign = history.nStart;
   // Nothing would tell its answer from that to another of its series: only one may wait for answers.
   for (THistory& other : m_lstHistoryDataSeries) {
     if (IsOf(request.DataSerieID)(other)) other.nQuestion = 0;
+    FreeMemory(other.Request, 0);  // many may have begun
   }
   history.nQuestion = m_Questions.Ask(request.DataSerieID, LastWanted(request), history.nQuestion);
   ReportProgress(history, request.nProgress);
@@ -276,7 +273,7 @@ void THistoryRequests::OnDataSerieTimerProc() {
 
 void THistoryRequests::AskAgain(THistory history) {
   const int32_t failures = std::max(history.nFailures, history.nDamages);
-  if (failures > 0) history.nPassed = 0;
+  if (failures > 0) history.nAsked = HighResNowNs();
   if (failures >= kQuickRetries) {
     const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
     history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime.load()).count();

@@ -24,8 +24,9 @@ class TBinaryReader;
 // The histories of series that are asked for on one connection. The server answers one request at a time, in
 // several packets; the others wait here. A long history is asked for batch by batch, from its end towards its
 // beginning, and survives lost connections and answers that do not come: what is missing is asked for again,
-// behind the other requests and ever more seldom, until it comes. Newer requests go first, but only for some
-// seconds: then it is the turn of those that wait behind them. Everything runs on the client thread.
+// behind the other requests and ever more seldom, until it comes. Newer requests go first, also between two
+// batches. But half of the time belongs to whoever has waited for some seconds, the oldest first. Everything
+// runs on the client thread.
 //
 // An answer may be for a request that waits to be asked again, or for one that nobody waits for any more (see
 // THistoryQuestions).
@@ -67,8 +68,7 @@ class THistoryRequests final {
     int32_t nFailures = 0;   // answers that did not come, in a row
     int32_t nDamages = 0;    // damaged answers since the last whole one
     int64_t nNotBefore = 0;  // ns; when it may be asked for again
-    int64_t nAsked = 0;      // ns; when somebody wanted it
-    int64_t nPassed = 0;     // ns; how long newer ones have been under way meanwhile
+    int64_t nAsked = 0;      // ns; when somebody wanted it, or the last time that no answer came
     // The answer, as far as it has come.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns
@@ -90,8 +90,7 @@ class THistoryRequests final {
   // Where it has to wait now; nothing when another request covers it.
   std::optional<size_t> MergeAndInsert(THistory& history, bool bLast, std::string& log);
   std::optional<THistory> TakeNextHistoryRequest();
-  void CountPassed(int64_t now);
-  static bool HasPriority(const THistory& waiting);  // it was passed for long enough
+  void CountTurn(int64_t now);
   void SendHistory(THistory history);
 
   // Time-outs
@@ -108,6 +107,7 @@ class THistoryRequests final {
   void BeginAnswer(THistory* history);
   void StoreItems(THistory& history, const TPacket& packet, TBinaryReader& reader);
   void FinishAnswer(THistory history, const TPacket& packet);
+  static void FreeMemory(const DataSerieRequest& request, size_t kept);  // of all but its newest batches
   static int32_t PercentOf(const THistory& history, int32_t nExpected);
   void LogDownload(const THistory& history) const;
   void HandOver(THistory history, bool bPartial);
@@ -120,10 +120,10 @@ class THistoryRequests final {
   THistories m_lstTimeoutedRequests;                  // given up, but their answers are still welcome
   THistoryQuestions m_Questions;
   TKestroTimer m_tmrDataSerieTimer;
-  int64_t m_nLastSign = 0;  // of the server's work, ns
-  struct {
-    int64_t nAsked = 0, nSince = 0;  // ns
-  } m_Latest;                        // the request that was sent last
+  int64_t m_nLastSign = 0;        // of the server's work, ns
+  int64_t m_nTurnBegan = 0;       // ns
+  bool m_bOldestHasTurn = false;  // before newer ones
+  int64_t m_nOldestAhead = 0;     // ns that such turns have had more than the others
 };
 
 }  // namespace kestro

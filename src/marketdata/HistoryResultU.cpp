@@ -327,6 +327,15 @@ void THistoryRequests::LogDownload(const THistory& history) const {
                     HighResNowNs() - history.nStart);
 }
 
+void THistoryRequests::FreeMemory(const DataSerieRequest& request, size_t kept) {
+  if (!IsBatched(request)) return;
+  const auto& batches = *request.lstBatches;
+  for (size_t index = 0; index + kept < batches.size(); ++index) {
+    batches[index]->SaveToFile();
+    batches[index]->ReleaseMemory();
+  }
+}
+
 void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   constexpr int64_t kMostEmpty = 5;
   DataSerieRequest& request = history.Request;
@@ -344,11 +353,7 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
       IsBatched(request) && answer.Count() > 0 && size > kMostOfLastBatch && request.qidBegin < first;
   if (IsBatched(request)) {
     request.lstBatches->push_back(std::move(history.Answer));
-    if (request.lstBatches->size() > kBatchesInMemory) {
-      TPageDataSerie& old = **(request.lstBatches->end() - 1 - kBatchesInMemory);
-      old.SaveToFile();
-      old.ReleaseMemory();
-    }
+    FreeMemory(request, kBatchesInMemory);
   }
   if (more) {
     history.nFailures = history.nDamages = 0;

@@ -230,28 +230,43 @@ TEST(HistoryRequests, GoByKindAndPriorityAndWaitForTheirSeries) {
   });
 }
 
-// Whoever polls would otherwise keep all others waiting.
+const TDataSerieIdentifier kOther = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
+
+// Asks for another history whenever the one before is there, until this ticker was asked for so often.
+bool PollUntilAskedFor(TScene& scene, std::string_view ticker, int times) {
+  const auto isFor = [](std::string_view name) {
+    return [name](const std::string& frame) { return frame.find(name) != std::string::npos; };
+  };
+  return test::WaitFor([&] {
+    scene.Request(kOther);
+    if (isFor("VALE3")(scene.line.sent.back())) scene.histories.ProcessResult(Packet(kOther, 0, 0, ""), true);
+    return std::ranges::count_if(scene.line.sent, isFor(ticker)) >= times;
+  });
+}
+
 TEST(HistoryRequests, AreNotPassedByNewerOnesForEver) {
   test::RunOnThread([] {
     TScene scene(4s);
-    const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
-    scene.Request(other);
+    scene.Request(kOther);
     scene.Request(kTrades);
-    const auto isAskedFor = [&](const char* ticker) {
-      return scene.line.sent.back().find(ticker) != std::string::npos;
-    };
-    int polls = 0;
-    EXPECT_TRUE(test::WaitFor([&] {
-      scene.Request(other);
-      scene.histories.ProcessResult(Packet(other, 0, 0, ""), true);
-      ++polls;
-      return isAskedFor("PETR4");
-    }));
-    EXPECT_GT(polls, 1);  // they go first as long as nobody waits for long
-    // Its next batches don't have to wait once more.
-    scene.Request(other);
+    EXPECT_TRUE(PollUntilAskedFor(scene, "VALE3", 3));
+    EXPECT_EQ(scene.line.sent.size(), 3u);  // they go first as long as nobody waits for long
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 1));
+  });
+}
+
+TEST(HistoryRequests, OfOneBatchDoNotWaitForAllBatchesOfOthers) {
+  test::RunOnThread([] {
+    TScene scene(60s);
+    scene.Request(kTrades);
+    scene.Request(kOther);
     scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
-    EXPECT_TRUE(isAskedFor("PETR4"));
+    scene.histories.ProcessResult(Packet(kOther, 0, 0, ""), true);
+    ASSERT_EQ(scene.results.size(), 1u);
+    scene.results.clear();
+    scene.histories.ProcessResult(TradePacket(1, 100, 100), true);
+    scene.histories.ProcessResult(TradePacket(1, 0, 0), true);
+    EXPECT_EQ(scene.Numbers(), UpTo(200));
   });
 }
 
@@ -259,15 +274,10 @@ TEST(HistoryRequests, WithoutAnswersLeaveOthersHalfOfTheTime) {
   test::RunOnThread([] {
     constexpr auto kAnswerTime = 100ms;
     TScene scene(kAnswerTime);
-    const TDataSerieIdentifier other = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
-    const auto start = std::chrono::steady_clock::now();
     scene.Request(kTrades);
-    EXPECT_TRUE(test::WaitFor([&] {
-      scene.Request(other);
-      const bool isAsked = scene.line.sent.back().find("VALE3") != std::string::npos;
-      if (isAsked) scene.histories.ProcessResult(Packet(other, 0, 0, ""), true);
-      return !isAsked && scene.line.sent.size() > 1;
-    }));
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 2));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 3));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 2 * kAnswerTime);
   });
 }
