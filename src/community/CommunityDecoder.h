@@ -163,7 +163,16 @@ class TPendingRequests {
 // Files that come from the server in parts, by the numbers of their requests.
 class TFileDownloads {
  public:
-  void Add(int64_t request, std::string_view part) { m_dctFiles[request] += part; }
+  // False when the file is longer than any should be: it ends here, and nothing of it is kept.
+  bool Add(int64_t request, std::string_view part) {
+    std::string& file = m_dctFiles[request];
+    if (file.size() + part.size() > MostBytes) {
+      m_dctFiles.erase(request);
+      return false;
+    }
+    file += part;
+    return true;
+  }
   // The part that is here, from which the server can go on.
   std::string_view Of(int64_t request) const {
     const auto file = m_dctFiles.find(request);
@@ -174,6 +183,8 @@ class TFileDownloads {
     return file ? std::move(file.mapped()) : std::string();
   }
   void Clear() { m_dctFiles.clear(); }
+
+  static inline constinit std::atomic<size_t> MostBytes{size_t{256} << 20};  // for tests
 
  private:
   std::map<int64_t, std::string> m_dctFiles;

@@ -429,14 +429,14 @@ void TNotificationCenterProtocolDecoder::ProcessChannelFileDownload(TFields& fie
   if (result.DownloadType == dwtMessageFile && channel.ReqType == crtFileThumbnailDownload)
     result.DownloadType = dwtMessageThumbnail;
 
-  m_Stream.Add(id, part);
+  result.bCanceled = !m_Stream.Add(id, part);
   const std::string_view file = m_Stream.Of(id);
   request->nReceived = std::ssize(file);
   const int64_t received = request->FilePosition();
   const std::string what = RecordText("ServerFileName=\"", name, "\" FileSize=", size,
                                       " Downloaded=", received, " | ", request->ToString());
   LogNotify("ProcessChannelFileDownload: [Batch] | " + what);
-  const bool done = doneFlag || (partComplete && size > 0 && received >= size);
+  const bool done = doneFlag || result.bCanceled || (partComplete && size > 0 && received >= size);
   if (done) {
     result.nProgress = 100;
     result.strFileExtension = ExtensionFor(result.DownloadType, name, file);

@@ -252,7 +252,7 @@ TStrategyStoreProtocolDecoder::TStrategyStoreProtocolDecoder(TInfoClientProcesso
 }
 
 void TStrategyStoreProtocolDecoder::Disconnect() {
-  m_dctSearchStrategy.Clear();
+  m_Collected.Clear();
   m_hsPendingRequests.RemoveIf(
       [](TPendingRequest& request) { return request.As<TStrategyListReq>() != nullptr; });
   for (TPendingRequest& request : m_hsPendingRequests) {
@@ -363,7 +363,7 @@ void TStrategyStoreProtocolDecoder::RequestDone(int64_t nRequestID) {
   if (!request) return LogStore(RecordText("RequestDone: RequestID=", nRequestID));
   LogStore("RequestDone: " + PendingRequestToStr(*request));
   m_msPendingMediaFile.Take(nRequestID);
-  m_dctSearchStrategy.Forget(nRequestID);
+  m_Collected.Forget(nRequestID);
   if (request->As<TMediaFileReq>() || request->As<TUploadMediaReq>()) SendNext(request->pData.index());
 }
 
@@ -383,7 +383,7 @@ void TStrategyStoreProtocolDecoder::ResendPendingRequests() {
     TPendingRequest& request = *m_hsPendingRequests.Find(id);
     request.bSent = false;
     if (auto* const upload = request.As<TUploadMediaReq>()) upload->nFilePos = 0;
-    if (auto* const contract = request.As<TContractResultRec>()) contract->strContract.clear();
+    m_Collected.Forget(id);
   }
   for (const int64_t id : ids) Issue(id);
 }
@@ -529,7 +529,7 @@ void TStrategyStoreProtocolDecoder::ProcessSearchStrategyResult(TFields& fields)
   ReadEntries(fields, [&](TFields& entry) { part.push_back(ReadStrategyInfo(entry)); });
   if (fields.Failed()) return;
   for (const TStrategyInfo& plan : part) LogStore("ProcessSearchStrategyResult: " + StrategyInfoToStr(plan));
-  auto plans = m_dctSearchStrategy.Add<TStrategyInfo>({id}, last, std::move(part));
+  auto plans = m_Collected.Add<TStrategyInfo>({id}, last, std::move(part));
   if (!plans) return;
   RequestDone(id);
   if (plans->empty())
@@ -541,17 +541,19 @@ void TStrategyStoreProtocolDecoder::ProcessSearchStrategyResult(TFields& fields)
 void TStrategyStoreProtocolDecoder::ProcessContractResult(TFields& fields) {
   if (!CheckVersion(fields, "ProcessContractResult")) return;
   const int64_t id = fields.GetInt64FromBuffer2(), strategy = fields.GetInt64FromBuffer2();
-  const std::string part = ReadText(fields);
+  std::string part = ReadText(fields);
   const bool last = ReadFlag(fields);
   if (fields.Failed()) return;
   TPendingRequest* const request = m_hsPendingRequests.Find(id);
-  auto* const contract = request ? request->As<TContractResultRec>() : nullptr;
-  if (!contract) return LogStore(RecordText("ProcessContractResult: ERROR Contract Not Found ReqID=", id));
-  contract->strContract += part;
+  if (!request || !request->As<TContractResultRec>())
+    return LogStore(RecordText("ProcessContractResult: ERROR Contract Not Found ReqID=", id));
   LogStore(
       RecordText("ProcessContractResult: StrategyID=", strategy, " | RequestID=", id, " LastPacket=", last));
-  if (!last) return;
-  Post(WM_STRATEGY_STORE_NOTIFY_CONTRACT, TContractResultRec{strategy, std::move(contract->strContract)});
+  const auto parts = m_Collected.Add({id}, last, std::vector{std::move(part)});
+  if (!parts) return;
+  TContractResultRec contract{strategy, {}};
+  for (const std::string& text : *parts) contract.strContract += text;
+  Post(WM_STRATEGY_STORE_NOTIFY_CONTRACT, std::move(contract));
   RequestDone(id);
 }
 
@@ -566,13 +568,14 @@ void TStrategyStoreProtocolDecoder::ProcessGalleryMedia(TFields& fields) {
   });
   if (fields.Failed()) return;
   TPendingRequest* const request = m_hsPendingRequests.Find(id);
-  if (auto* const gallery = request ? request->As<TGalleryMediaRec>() : nullptr) {
-    for (TStrategyGalleryMedia& media : part) {
+  if (const auto* const gallery = request ? request->As<TGalleryMediaRec>() : nullptr) {
+    for (const TStrategyGalleryMedia& media : part) {
       LogStore(RecordText("ProcessGalleryMedia: ReceiveMedia | Strategy ID=", strategy, " | [Name=\"",
                           media.strFileName, "\" | Url=\"", media.strUrl, "\"]"));
-      gallery->lstMedia.push_back(std::move(media));
     }
-    if (last) Post(WM_STRATEGY_STORE_NOTIFY_GALLERY_MEDIA, std::move(*gallery), 1);
+    if (auto all = m_Collected.Add({id}, last, std::move(part)))
+      Post(WM_STRATEGY_STORE_NOTIFY_GALLERY_MEDIA, TGalleryMediaRec{gallery->nStrategyID, std::move(*all)},
+           1);
   }
   if (last) RequestDone(id);
 }
@@ -602,13 +605,13 @@ void TStrategyStoreProtocolDecoder::ProcessDownloadMediaPlan(TFields& fields) {
   const int64_t size = fields.GetInt64FromBuffer2();
   const std::string name = ReadText(fields);
   const std::string_view part = fields.GetBytes(fields.GetSimpleWordFromBuffer());
-  const bool last = ReadFlag(fields);
+  bool last = ReadFlag(fields);
   if (fields.Failed()) return;
 
   TPendingRequest* const request = m_hsPendingRequests.Find(id);
   const bool isExpected = request && request->As<TMediaFileReq>();
   if (isExpected) {
-    m_msPendingMediaFile.Add(id, part);
+    last |= !m_msPendingMediaFile.Add(id, part);
     request->nStartPos = std::ssize(m_msPendingMediaFile.Of(id));
   }
   LogStore(RecordText(

@@ -87,7 +87,7 @@ class TStrategyStoreProtocolDecoder final : public TCommunityDecoder {
   int64_t m_nEditRequestID = -1;    // the last edit that was sent: its failure is told in any case
   TPendingRequests<TPendingRequest> m_hsPendingRequests;
   TFileDownloads m_msPendingMediaFile;
-  TPartialAnswers<TStrategyInfo> m_dctSearchStrategy;
+  TPartialAnswers<TStrategyInfo, std::string, TStrategyGalleryMedia> m_Collected;  // contracts are texts
 };
 
 }  // namespace kestro

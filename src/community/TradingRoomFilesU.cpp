@@ -131,7 +131,7 @@ void TTradingRoomProtocolDecoder::ProcessChannelFileDownload(TFields& fields) {
   result.strFullPath = ReadText(fields);
   const bool asksAgain = ReadFlag(fields);
   const std::string_view part = fields.GetBytes(fields.GetSimpleWordFromBuffer());
-  const bool last = ReadFlag(fields);
+  bool last = ReadFlag(fields);
   if (fields.Failed()) return;
 
   PendingSendMsg* const request = m_lstPendingMessages.Find(id);
@@ -144,7 +144,8 @@ void TTradingRoomProtocolDecoder::ProcessChannelFileDownload(TFields& fields) {
   const bool isThumbnail = channel && channel->ReqType == TChannelRequestType::crtFileThumbnailDownload;
   if (isThumbnail && result.DownloadType == dwtMessageFile) result.DownloadType = dwtMessageThumbnail;
 
-  m_Stream.Add(id, part);
+  const bool isTooLong = !m_Stream.Add(id, part);
+  last |= isTooLong;
   const std::string_view file = m_Stream.Of(id);
   request->nReceived = std::ssize(file);
   const int64_t received = request->FilePosition();
@@ -156,7 +157,7 @@ void TTradingRoomProtocolDecoder::ProcessChannelFileDownload(TFields& fields) {
   } else {
     result.strFileExtension = ExtensionOf(result.strFullPath);
   }
-  result.bCanceled = request->bRemove && !last;
+  result.bCanceled = isTooLong || (request->bRemove && !last);
   if (size < 1 || last) {
     result.nProgress = 100;
     if (size >= 1 && size != received) {

@@ -363,6 +363,26 @@ TEST(Chat, StartsTheNextDownloadAfterARefusalAndACancellation) {
   });
 }
 
+TEST(Chat, GivesUpAFileWithoutAnEnd) {
+  RunOnThread([] {
+    TFileDownloads::MostBytes = 20'000;
+    const std::string part(3'000, 'x');
+    TScene scene([&](standin::Line& line, const std::string& frame) {
+      if (frame[1] != kChat || frame[4] != 6) return;
+      const int64_t id = TScene::IDOf(frame);
+      for (int number = 1; number <= 3; ++number)
+        line.Send(FileDownload(id, 0, 1 << 30, "a", number == 3, part, false));
+    });
+    for (const int64_t message : {1, 2}) {
+      scene.session.Ask(WM_TRADINGROOM_CHANNEL_REQUEST,
+                        ChannelRequestRec{3, TChannelRequestType::crtFileDownload, message});
+    }
+    EXPECT_TRUE(WaitFor([&] {
+      return std::ranges::count_if(scene.receiver.Files(), &ChannelFileDownloadResultRec::bCanceled) == 2;
+    })) << "the next one comes, too";
+  });
+}
+
 TEST(Chat, ListsTheFilesOfAChannelAndOfAUser) {
   RunOnThread([] {
     TScene scene;
