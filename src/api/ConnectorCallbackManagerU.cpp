@@ -167,8 +167,8 @@ void TConnectorCallbackManager::TQueues::Discard() {
 void TConnectorCallbackManager::AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) {
   m_Queues->m_mhQuoteSignal.Send(std::move(trades));
 }
-void TConnectorCallbackManager::AddQuoteHistorySafe(THistoryTrades trades) {
-  m_Queues->m_mhQuoteHistory.Send(std::move(trades));
+void TConnectorCallbackManager::AddQuoteHistorySafe(DataSerieHistorySignal history) {
+  m_Queues->m_mhQuoteHistory.Send(std::move(history));
 }
 void TConnectorCallbackManager::AddProgressSafe(TDataSerieProgress progress) {
   m_Queues->m_mhQuoteHistory.Send(std::move(progress));
@@ -218,9 +218,7 @@ void TConnectorCallbackManager::DrainQueue(uint32_t message) {
           queues.m_mhQuoteSignal, [this](const TRealtimeTrade& trade) { ProcessTrade(trade); },
           kTradeDrainLimit);
     case WM_CONNECTOR_QUOTE_HISTORY:
-      return drain(queues.m_mhQuoteHistory, [this](const auto& part) {
-        std::visit([this](const auto& tradesOrProgress) { InvokeHistory(tradesOrProgress); }, part);
-      });
+      return TellHistories();
     case WM_CONNECTOR_OFFER_BOOK:
       return drain(queues.m_mhOfferBook, [this](auto& update) { InvokeOfferBook(*update); });
     case WM_CONNECTOR_PRICE_BOOK:

@@ -17,6 +17,7 @@
 #include "assets/ITickerInfoManager.h"
 #include "core/MessageUtilsU.h"
 #include "net/NetInterfaces.h"
+#include "pages/DataSerieHistoryU.h"
 #include "platform/Thread.h"
 #include "records/AssetNotifiableU.h"
 
@@ -112,7 +113,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
     TMessageQueueHandler<TAssetIdentifier>
         m_mhKnownQuote;  // of assets that were held when they were subscribed
     TMessageQueueHandler<TRealtimeTrade> m_mhQuoteSignal;
-    TMessageQueueHandler<std::variant<THistoryTrades, TDataSerieProgress>> m_mhQuoteHistory;
+    TMessageQueueHandler<std::variant<DataSerieHistorySignal, TDataSerieProgress>> m_mhQuoteHistory;
     TMessageQueueHandler<std::unique_ptr<BookOfferUpdateSignal>> m_mhOfferBook;
     TMessageQueueHandler<std::unique_ptr<BookPriceDepthUpdateSignal>> m_mhPriceBook;
     TMessageQueueHandler<AdjustMessageResultRec> m_mhAdjustHistory;
@@ -120,7 +121,7 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   };
 
   void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) override;
-  void AddQuoteHistorySafe(THistoryTrades trades) override;
+  void AddQuoteHistorySafe(DataSerieHistorySignal history) override;
   void AddProgressSafe(TDataSerieProgress progress) override;
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) override;
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) override;
@@ -171,8 +172,10 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   // Deliveries. Trades and books build nothing for a callback that is not set.
   void UpdateTickerInfoChange(const TNewTickerInfo& a_Info) override;
   void ProcessTrade(const TRealtimeTrade& trade);
-  void InvokeHistory(const THistoryTrades& history);
-  void InvokeHistory(const TDataSerieProgress& progress);
+  void TellHistories();
+  bool TellSome(DataSerieHistorySignal& history, int64_t end);  // until then; false when all is told
+  void InvokeHistory(const THostAssetID& asset, const IntraSignal& trade, bool bIsLast);
+  void InvokeProgress(const TDataSerieProgress& progress);
   void InvokeInvalidTickerCallback(const TRefusedTicker& refused);
   void InvokeOfferBook(BookOfferUpdateSignal& update);
   void InvokePriceBook(const BookPriceDepthUpdateSignal& update);
@@ -193,7 +196,9 @@ class TConnectorCallbackManager final : public TBaseCallbackManager,
   std::unordered_set<TAssetIdentifier> m_lstNoRoom;  // of which the server refused a part
   std::map<std::pair<BrevantiServiceType, int32_t>, TConnectionState> m_dctConnections;  // as last told
   bool m_bInitializedAfterLogin = false;
-  TCallback m_ToldOfLogin = nullptr;  // the callback that heard of the last login
+  TCallback m_ToldOfLogin = nullptr;                // the callback that heard of the last login
+  std::optional<DataSerieHistorySignal> m_History;  // that is being told
+  std::optional<IntraSignal> m_OldTrade;            // its next one, which may be the last
   THostDateText m_DateText;
 };
 

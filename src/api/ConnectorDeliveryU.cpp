@@ -8,6 +8,8 @@
 #include "api/HostCallU.h"
 #include "assets/AssetU.h"
 #include "core/Text.h"
+#include "core/WindowMessages.h"
+#include "platform/Clock.h"
 #include "routing/rules/TradedAssets.h"
 
 namespace kestro {
@@ -62,22 +64,58 @@ void TConnectorCallbackManager::ProcessTrade(const TRealtimeTrade& signal) {
   asset->m_LastTrade = trade;
 }
 
-void TConnectorCallbackManager::InvokeHistory(const THistoryTrades& history) {
-  constexpr uint32_t kLastOfHistory = 2;
-  const THostAssetID asset(*history.pAssetID);
-  for (const IntraSignal& trade : history.lstTrades) {
-    if (const auto callback = m_HistoryTradeCallback.load()) {
-      CallHost("TConnectorCallbackManager.InvokeHistoryTradeCallback", callback, TAssetIDRec(asset),
-               m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice, trade.sVol, Low32(trade.nQtd),
-               trade.nBuyAgent, trade.nSellAgent, static_cast<int32_t>(trade.TradeType));
+// What is old comes bit by bit, whenever there are no news.
+void TConnectorCallbackManager::TellHistories() {
+  constexpr int64_t kBriefly = 500'000;  // ns
+  const int64_t end = platform::MonotonicNanoseconds() + kBriefly;
+  do {
+    if (m_History) {
+      if (!TellSome(*m_History, end)) m_History.reset();
+      continue;
     }
-    const bool last = history.bIsLast && &trade == &history.lstTrades.back();
-    CallHost("TConnectorCallbackManager.InvokeHistoryTradeCallbackV2", m_HistoryTradeCallbackV2.load(),
-             TConnectorAssetIdentifier(asset), const_cast<IntraSignal*>(&trade), last ? kLastOfHistory : 0u);
-  }
+    auto next = m_Queues->m_mhQuoteHistory.Get();
+    if (!next) return;
+    if (auto* const history = std::get_if<DataSerieHistorySignal>(&*next)) {
+      m_History.emplace(std::move(*history));
+    } else {
+      InvokeProgress(std::get<TDataSerieProgress>(*next));
+    }
+  } while (platform::MonotonicNanoseconds() < end);
+  SafePostMessage(m_hwdHandle->Id(), platform::Message{.id = WM_CONNECTOR_QUOTE_HISTORY, .canWait = true});
 }
 
-void TConnectorCallbackManager::InvokeHistory(const TDataSerieProgress& progress) {
+bool TConnectorCallbackManager::TellSome(DataSerieHistorySignal& history, int64_t end) {
+  constexpr int kAtOnce = 16;  // before the time is looked at
+  const TDataSerieIdentifier& serie = history.Request.DataSerieID;
+  const THostAssetID asset(serie.AssetID);
+  for (int count = 1; serie.IsTradeSerie(); ++count) {
+    const IntraSignal* next = nullptr;  // what can't be read ends it early
+    CallReported(nullptr, "TConnectorCallbackManager.TellSome : ", [&] {
+      next = static_cast<const IntraSignal*>(history.TakeNext());
+    });
+    if (m_OldTrade) InvokeHistory(asset, *m_OldTrade, !next);
+    m_OldTrade.reset();
+    if (!next) break;
+    m_OldTrade = *next;
+    if (count % kAtOnce == 0 && platform::MonotonicNanoseconds() >= end) return true;
+  }
+  InvokeProgress({serie, 100});
+  return false;
+}
+
+void TConnectorCallbackManager::InvokeHistory(const THostAssetID& asset, const IntraSignal& trade,
+                                              bool bIsLast) {
+  constexpr uint32_t kLastOfHistory = 2;
+  if (const auto callback = m_HistoryTradeCallback.load()) {
+    CallHost("TConnectorCallbackManager.InvokeHistoryTradeCallback", callback, TAssetIDRec(asset),
+             m_DateText.Of(trade.dtDate), trade.nTradeNumber, trade.dPrice, trade.sVol, Low32(trade.nQtd),
+             trade.nBuyAgent, trade.nSellAgent, static_cast<int32_t>(trade.TradeType));
+  }
+  CallHost("TConnectorCallbackManager.InvokeHistoryTradeCallbackV2", m_HistoryTradeCallbackV2.load(),
+           TConnectorAssetIdentifier(asset), const_cast<IntraSignal*>(&trade), bIsLast ? kLastOfHistory : 0u);
+}
+
+void TConnectorCallbackManager::InvokeProgress(const TDataSerieProgress& progress) {
   if (!progress.DataSerieID.IsTradeSerie()) return;
   const THostAssetID asset(progress.DataSerieID.AssetID);
   CallHost("TConnectorCallbackManager.InvokeSerieProgress", m_SerieProgressCallback.load(),

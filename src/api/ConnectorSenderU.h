@@ -13,18 +13,12 @@
 // What the floors below know of the callback manager, which brings everything to the host.
 namespace kestro {
 
+struct DataSerieHistorySignal;
+
 // A trade as it happens, of an asset that KeepAssetID() answered.
 struct TRealtimeTrade {
   const TAssetIdentifier* pAssetID;
   IntraSignal Trade;
-};
-
-// Some trades of a history, the oldest first. Hand histories over in many small ones: while the host takes
-// one, it hears nothing else.
-struct THistoryTrades {
-  const TAssetIdentifier* pAssetID;
-  std::vector<IntraSignal> lstTrades;
-  bool bIsLast = false;  // the history ends with them
 };
 
 struct TRefusedTicker {
@@ -40,8 +34,9 @@ class IConnectorSender {
  public:
   // All trades that came together, in order. The vector comes back empty, often with room for the next ones.
   virtual void AddQuoteRTSafe(std::vector<TRealtimeTrade>&& trades) = 0;
-  // The host hears of histories when there are no news, and of their progress behind the trades before it.
-  virtual void AddQuoteHistorySafe(THistoryTrades trades) = 0;
+  // The host hears of histories when there are no news, one after the other. Progress that is added later
+  // comes behind them, and 100 % by itself, behind the last trade.
+  virtual void AddQuoteHistorySafe(DataSerieHistorySignal history) = 0;
   virtual void AddProgressSafe(TDataSerieProgress progress) = 0;
   virtual void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal> update) = 0;
   virtual void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal> update) = 0;

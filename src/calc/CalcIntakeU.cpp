@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "api/ConnectorSenderU.h"
 #include "calc/CalcDaemonU.h"
 #include "calc/CalcDataLoaderU.h"
 #include "core/BrevantiComponentsExceptionU.h"
@@ -11,14 +10,12 @@
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "marketdata/LumeranManagerU.h"
-#include "records/KeptAssets.h"
 #include "reference/ExchangeManagerU.h"
 
 namespace kestro {
 namespace {
 
 constexpr int64_t kSlowStep = 30'000'000;  // ns
-constexpr size_t kTradesPerCall = 16;      // while the host takes them, it hears nothing else
 
 void Append(TSerieSignals& waiting, TSerieSignals&& next) {
   std::ranges::move(next.lstSignals, std::back_inserter(waiting.lstSignals));
@@ -28,26 +25,6 @@ void Append(TSerieSignals& waiting, TSerieSignals&& next) {
 template <class Queue>
 size_t SomeOf(const Queue& queue, size_t most) {
   return std::clamp<size_t>(queue.GetCount(), 10, most);
-}
-
-// Takes the items of a series of trades to the host, in their order. What cannot be read ends the history
-// early; the host hears of its end all the same.
-void HandToHost(IConnectorSender& host, DataSerieHistorySignal& history) {
-  const TDataSerieIdentifier& serie = history.Request.DataSerieID;
-  const TAssetIdentifier* const asset = KeepAssetID(serie.AssetID);
-  std::vector<IntraSignal> trades;
-  if (serie.IsTradeSerie()) {
-    CallReported(nullptr, "TCalcDataLoader.HandleDataSerieHistory : ", [&] {
-      history.TakeItems([&](const void* item) {
-        if (platform::QuitRequested()) return;  // the session ends, and nobody waits for the rest
-        if (trades.size() == kTradesPerCall)
-          host.AddQuoteHistorySafe({asset, std::exchange(trades, {}), false});
-        trades.push_back(*static_cast<const IntraSignal*>(item));
-      });
-    });
-  }
-  if (!trades.empty()) host.AddQuoteHistorySafe({asset, std::move(trades), true});
-  host.AddProgressSafe({serie, 100});  // not before the last trade
 }
 
 }  // namespace
@@ -176,9 +153,7 @@ void TCalcDataLoader::ProcessBookUpdate(TBookUpdates<BookPriceDepthUpdateSignal>
 }
 
 void TCalcDataLoader::HandleDataSerieHistory(DataSerieHistorySignal history) {
-  if (IConnectorSender* const host = g_ConnectorSender) {
-    HandToHost(*host, history);
-  } else if (ICalcData* const data = FindData(history.Request.DataSerieID.AssetID)) {
+  if (ICalcData* const data = FindData(history.Request.DataSerieID.AssetID)) {
     std::shared_ptr<TPageDataSerie> items;
     const std::string context =
         "TCalcDataLoader.HandleDataSerieHistory : " + history.Request.DataSerieID.ToString() + " : ERROR=";

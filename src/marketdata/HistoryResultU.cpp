@@ -6,6 +6,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "api/ConnectorSenderU.h"
 #include "calc/IDataManager.h"
 #include "core/CompressionU.h"
 #include "core/FileUtilsU.h"
@@ -381,8 +382,11 @@ void THistoryRequests::HandOver(THistory history, bool bPartial) {
     SafePostThreadMessage(checker, WM_CHECK_ASSET_FIX_RESULT, std::move(day));
     return;
   }
-  if (IDataManager* const dataManager = g_DataManager)
+  if (IConnectorSender* const host = g_ConnectorSender) {
+    host->AddQuoteHistorySafe({std::move(request), std::move(answer)});
+  } else if (IDataManager* const dataManager = g_DataManager) {
     dataManager->AddDataSerieHistorySafe(std::move(request), std::move(answer), bPartial);
+  }
   if (IsOnReplay(serie)) {
     SafePostMessage(g_ReplayManagerHandle, WM_DOWNLOADED_INTRA_REPLAY_PROGRESS,
                     std::make_unique<TAssetIdentifier>(serie.AssetID), kComplete);

@@ -1,6 +1,22 @@
 #include "pages/DataSerieHistoryU.h"
 
+#include <utility>
+
 namespace kestro {
+
+const void* DataSerieHistorySignal::TakeNext() {
+  constexpr int32_t kReleased = 10'000;  // after so many those before are given back
+  for (;; nTaken = 0) {
+    const bool isBatched = Request.lstBatches && !Request.lstBatches->empty();
+    std::shared_ptr<TPageDataSerie>& store = isBatched ? Request.lstBatches->back() : DataSerie;
+    if (!store) return nullptr;
+    if (nTaken < store->Count()) {
+      if (nTaken % kReleased == 0) store->ReleaseMemory();
+      return store->GetItem(nTaken++);
+    }
+    isBatched ? Request.lstBatches->pop_back() : store.reset();
+  }
+}
 
 std::shared_ptr<TPageDataSerie> DataSerieHistorySignal::TakeWhole() {
   constexpr size_t kBatchesInMemory = 2;

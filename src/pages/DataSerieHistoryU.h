@@ -1,7 +1,7 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
-#include <utility>
 
 #include "pages/PageDataSerieU.h"
 #include "records/DataSerieRecords.h"
@@ -14,16 +14,13 @@ struct DataSerieHistorySignal {
   DataSerieRequest Request;
   std::shared_ptr<TPageDataSerie> DataSerie;  // of a history that came in one piece
 
-  // Hands every item to the function, oldest first, and frees them meanwhile. Throws when one cannot be read.
-  template <class Function>
-  void TakeItems(Function&& function) {
-    if (DataSerie) DataSerie->TakeItems(function);
-    if (!Request.lstBatches) return;
-    for (auto& batches = *Request.lstBatches; !batches.empty(); batches.pop_back())
-      batches.back()->TakeItems(function);
-  }
+  // All items one by one, the oldest first; null behind the last one, or when one cannot be read. Each stays
+  // until the next call.
+  const void* TakeNext();
   // All items in one store, which may take a while. Throws when one cannot be read.
   std::shared_ptr<TPageDataSerie> TakeWhole();
+
+  int32_t nTaken = 0;  // from the store that holds the next one
 };
 
 }  // namespace kestro

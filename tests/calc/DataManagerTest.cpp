@@ -3,7 +3,6 @@
 
 #include <thread>
 
-#include "api/ConnectorSenderU.h"
 #include "calc/CalcScene.h"
 #include "calc/DataManagerU.h"
 #include "core/RuntimeInformationU.h"
@@ -202,63 +201,6 @@ TEST_F(DataManager, SubscribesABookForItsFirstClientAndUntilItsLast) {
   manager.UnsubscribeBook(kPetr);
   EXPECT_EQ(asked("UnsubscribeBook"), 1);
   EXPECT_EQ(asked("SubscribeMiniBook"), 0);
-}
-
-// Takes histories as the callback manager does.
-class THost final : public IConnectorSender {
- public:
-  THost() { g_ConnectorSender = this; }
-  ~THost() { g_ConnectorSender = nullptr; }
-
-  void AddQuoteHistorySafe(THistoryTrades trades) override {
-    EXPECT_EQ(*trades.pAssetID, kPetr);
-    EXPECT_LE(trades.lstTrades.size(), 1'000u);
-    for (const IntraSignal& trade : trades.lstTrades) m_bOrdered &= trade.nTradeNumber == m_nTrades++;
-    m_nLast += trades.bIsLast;
-    m_bLastAtEnd = trades.bIsLast;
-  }
-  void AddProgressSafe(TDataSerieProgress progress) override {
-    EXPECT_EQ(progress.nProgress, 100);
-    m_nTradesAtProgress = m_nTrades;
-    ++m_nProgress;
-  }
-  void AddQuoteRTSafe(std::vector<TRealtimeTrade>&&) override {}
-  void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
-  void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
-  void AddAdjustments(AdjustMessageResultRec) override {}
-  void AddInvalidTicker(TRefusedTicker) override {}
-  size_t CountWaiting() const override { return 0; }
-
-  uint32_t m_nTrades = 0, m_nTradesAtProgress = 0;
-  int m_nLast = 0;
-  bool m_bOrdered = true, m_bLastAtEnd = false;
-  std::atomic<int> m_nProgress = 0;
-};
-
-TEST_F(DataManager, HandsHistoriesToTheHostInOrder) {
-  constexpr uint32_t trades = 100'000;
-  THost host;
-  TDataManager manager;
-  const auto serie = TDataSerieIdentifier::CreateTrade(kPetr);
-  DataSerieRequest request{.DataSerieID = serie};
-  request.lstBatches.emplace();
-  for (uint32_t begin = trades; begin > 0;) {
-    begin -= trades / 4;
-    const auto& batch = request.lstBatches->emplace_back(std::make_shared<TPageDataSerie>(serie));
-    for (uint32_t i = begin; i < begin + trades / 4; ++i) {
-      const IntraSignal trade{.dtDate = 45'000.0 + i / 60'000, .nTradeNumber = i};
-      batch->Add(&trade);
-    }
-  }
-  manager.Start();
-  manager.AddDataSerieHistorySafe(std::move(request), nullptr, false);
-  EXPECT_TRUE(test::WaitFor([&] { return host.m_nProgress == 1; }));
-  EXPECT_EQ(host.m_nTradesAtProgress, trades);
-  EXPECT_TRUE(host.m_bOrdered && host.m_bLastAtEnd);
-  EXPECT_EQ(host.m_nLast, 1);
-  manager.AddDataSerieHistorySafe({.DataSerieID = serie}, std::make_shared<TPageDataSerie>(serie), false);
-  EXPECT_TRUE(test::WaitFor([&] { return host.m_nProgress == 2; }));  // empty: no trade, but an end
-  EXPECT_EQ(host.m_nLast, 1);
 }
 
 TEST_F(DataManager, ParksWhatNobodyWatchesAndBringsItBack) {

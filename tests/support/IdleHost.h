@@ -1,6 +1,7 @@
 #pragma once
 
 #include "api/ConnectorSenderU.h"
+#include "pages/DataSerieHistoryU.h"
 
 namespace kestro::test {
 
@@ -8,7 +9,7 @@ namespace kestro::test {
 class TIdleHost : public IConnectorSender {
  public:
   void AddQuoteRTSafe(std::vector<TRealtimeTrade>&&) override {}
-  void AddQuoteHistorySafe(THistoryTrades) override {}
+  void AddQuoteHistorySafe(DataSerieHistorySignal) override {}
   void AddProgressSafe(TDataSerieProgress) override {}
   void AddOfferBookSafe(std::unique_ptr<BookOfferUpdateSignal>) override {}
   void AddPriceBookSafe(std::unique_ptr<BookPriceDepthUpdateSignal>) override {}
