@@ -77,6 +77,15 @@ class FirstOrders : TMoneyLimit, public test::TradingSession {
     EXPECT_TRUE(WaitFor([&] { return Market.PushDaily(name, {.close = std::llround(100 * price)}); }));
     EXPECT_TRUE(WaitFor([&] { return !MarketHost::Lines("daily " + name).empty(); })) << name;
   }
+  // What a dollar is worth in reals, which limits are set in.
+  void KnowRates() {
+    for (const std::string pair : {"USD/BRL", "BRL/USD"})
+      Market.Answer({.name = pair, .exchange = 'N', .result = 1, .information = {{1, "\x01"}}});
+    for (const TTicker& rate : {TTicker{"USD/BRL", 'O'}, TTicker{"USDT/BRL", 'Q'}}) {
+      Describe(rate);
+      Watch(rate, 5);
+    }
+  }
   static int64_t Send(const TTicker& ticker, const TOrder& order) {
     const std::u16string name = Name(ticker), exchange = Exchange(ticker);
     const TConnectorAssetIdentifier asset{0, name.c_str(), exchange.c_str(), 0};
@@ -96,12 +105,7 @@ class FirstOrders : TMoneyLimit, public test::TradingSession {
 TEST_F(FirstOrders, GoByWhatIsKnown) {
   constexpr int kMarket = 1, kLimit = 2;
   constexpr double kRefused = -1;
-  for (const std::string pair : {"USD/BRL", "BRL/USD"})
-    Market.Answer({.name = pair, .exchange = 'N', .result = 1, .information = {{1, "\x01"}}});
-  for (const TTicker& rate : {TTicker{"USD/BRL", 'O'}, TTicker{"USDT/BRL", 'Q'}}) {
-    Describe(rate);
-    Watch(rate, 5);
-  }
+  KnowRates();
   const struct {
     TTicker ticker;
     double last;  // 0: the host has not subscribed to it
@@ -132,6 +136,18 @@ TEST_F(FirstOrders, GoByWhatIsKnown) {
   }
   // Nothing is known of it, not even its currency.
   EXPECT_LE(Send({"LTC/USDT", 'Q'}, {kLimit, 1'000, 1}), 0);
+}
+
+// Nobody has to ask for a rate again: an order that passed an hour ago may be too large now.
+TEST_F(FirstOrders, AndLaterOnesGoByTheRatesOfNow) {
+  const TTicker share{"AAPL", 'N', 0.01, 2};
+  const TOrder order{2, 500, 30};
+  KnowRates();
+  Describe(share);
+  Watch(share, 500);
+  EXPECT_GT(Send(share, order), 0);
+  ASSERT_TRUE(Market.PushDaily("USD/BRL:O", {.close = 2'000}));
+  EXPECT_TRUE(WaitFor([&] { return Send(share, order) <= 0; }));
 }
 
 TEST_F(FirstOrders, GoByWhatIsKnownInsideACallback) {
