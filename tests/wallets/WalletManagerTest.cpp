@@ -335,6 +335,8 @@ TEST_F(Wallets, WaitForTheirAccount) {
     Post(WM_WALLET_HISTORY_UPDATE, Wallet(3));
     Settle();
     List({Wallet(1)});  // which has all that there are
+    m_Manager->SafeAddWalletOpenPosition(Open(1, 100));
+    Settle();
     KrellTradeHistoryListRec trades;
     trades.lstTrades = {{.AssetID = kStock, .nQtd = 100, .nWalletID = 1}};
     m_Account->TradeHistory(trades);
@@ -346,6 +348,7 @@ TEST_F(Wallets, WaitForTheirAccount) {
     const TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(1)->GetPositionAsset(kStock);
     ASSERT_TRUE(asset);
     EXPECT_EQ(asset->TradesHistory().size(), 1u);
+    EXPECT_EQ(QuantityOf(1), 100);
   });
 }
 
