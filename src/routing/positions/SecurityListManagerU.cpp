@@ -97,11 +97,11 @@ bool AsksForMarrowick(const SecurityList& request) {
          kMarrowickExchanges.find(static_cast<char>(request.nBolsa)) != std::string_view::npos;
 }
 
-void LogRequest(std::string_view what, const SecurityList& request) {
+void LogRequest(std::string_view what, const SecurityList& request, const std::string& types,
+                const std::string& more = {}) {
   LogKestro(RecordText("TSecurityListManager.RequestSecurityList: [", what, "] | Ticker=\"",
-                       request.strTicker, "\" Exchange=", ExchangeToStr(request.nBolsa),
-                       " Type=", SecurityListTypeToString(request.slType),
-                       " BrevantiType=", BrevantiTypeToString(request.ntType)));
+                       request.strTicker, "\" Exchange=", ExchangeToStr(request.nBolsa), types,
+                       " BrevantiType=", BrevantiTypeToString(request.ntType), more));
 }
 
 }  // namespace
@@ -181,7 +181,8 @@ void TSecurityListManager::RequestSecurityList(ISecurityListNotifiable* Requeste
                                                const SecurityList& Request) {
   if (!Requester) return;
   if (const TSecurityAssetIDList* const found = FindList(Request)) {
-    LogRequest("Found", Request);
+    LogRequest("Found", Request, " Type=" + SecurityListTypeToString(Request.slType),
+               " Count=" + std::to_string(found->size()));
     Requester->OnSecurityList(*found, Request);
     return;
   }
@@ -189,7 +190,9 @@ void TSecurityListManager::RequestSecurityList(ISecurityListNotifiable* Requeste
   asked.slType = TypeToAsk(Request);
   const bool isOnItsWay = std::ranges::count(m_lstPending, asked, &TPendingResult::Asked) > 0;
   m_lstPending.push_back({asked, Request, Requester});
-  LogRequest(isOnItsWay ? "HasPendingResult" : "Request", asked);
+  LogRequest(isOnItsWay ? "HasPendingResult" : "Request", asked,
+             " TypeServer=" + SecurityListTypeToString(asked.slType) +
+                 " TypeLocal=" + SecurityListTypeToString(Request.slType));
   IDataFeedManager* const feed = g_DataFeeder;
   if (feed && !isOnItsWay) feed->RequestSecurityList(asked);
 }
