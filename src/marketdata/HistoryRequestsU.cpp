@@ -44,7 +44,8 @@ THistoryRequests::~THistoryRequests() = default;
 // ---- Waiting
 
 void THistoryRequests::RequestDataSerie(DataSerieRequest request) {
-  AddRequestToQueue({.Request = std::move(request), .nAsked = HighResNowNs()});
+  const int64_t now = HighResNowNs();
+  AddRequestToQueue({.Request = std::move(request), .nAsked = now, .nWaits = now});
   SendRequestDataSerie();
 }
 
@@ -136,8 +137,8 @@ void THistoryRequests::RemoveRequestsFromQueue(const TDataSerieIdentifier& serie
 
 void THistoryRequests::CountTurn(int64_t now) {
   const int64_t took = now - std::exchange(m_nTurnBegan, now);
-  m_nOldestAhead += std::exchange(m_bOldestHasTurn, false) ? took : -took;
-  m_nOldestAhead = std::max<int64_t>(m_nOldestAhead, 0);
+  m_nPatientAhead += std::exchange(m_bPatientHasTurn, false) ? took : -took;
+  m_nPatientAhead = std::max<int64_t>(m_nPatientAhead, 0);
 }
 
 std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryRequest() {
@@ -155,15 +156,12 @@ std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryReque
     };
     auto next = std::ranges::find_if(*queue, isFree);
     if (next == queue->end()) continue;
-    if (m_nOldestAhead == 0) {
-      const int64_t patience = std::chrono::nanoseconds(AnswerTime.load()).count() / 8;  // some three seconds
-      const auto first = next;
-      for (auto other = queue->end(); --other != first;) {  // the oldest are mostly the last
-        if (other->nAsked >= next->nAsked || other->nAsked > now - patience || !isFree(*other)) continue;
-        next = other;
-        m_bOldestHasTurn = true;
-      }
+    const int64_t patience = std::chrono::nanoseconds(AnswerTime.load()).count() / 8;  // some three seconds
+    const auto newest = next;
+    for (auto other = queue->end(); m_nPatientAhead == 0 && --other != newest;) {
+      if (other->nWaits < next->nWaits && other->nWaits <= now - patience && isFree(*other)) next = other;
     }
+    m_bPatientHasTurn = next != newest;
     THistory history = std::move(*next);
     queue->erase(next);
     history.Request.bWaitOthers = false;
@@ -273,7 +271,7 @@ void THistoryRequests::OnDataSerieTimerProc() {
 
 void THistoryRequests::AskAgain(THistory history) {
   const int32_t failures = std::max(history.nFailures, history.nDamages);
-  if (failures > 0) history.nAsked = HighResNowNs();
+  if (failures > 0) history.nWaits = HighResNowNs();
   if (failures >= kQuickRetries) {
     const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
     history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime.load()).count();

@@ -25,8 +25,8 @@ class TBinaryReader;
 // several packets; the others wait here. A long history is asked for batch by batch, from its end towards its
 // beginning, and survives lost connections and answers that do not come: what is missing is asked for again,
 // behind the other requests and ever more seldom, until it comes. Newer requests go first, also between two
-// batches. But half of the time belongs to whoever has waited for some seconds, the oldest first. Everything
-// runs on the client thread.
+// batches. But half of the time belongs to those that have waited for some seconds, whoever has waited
+// longest first. Everything runs on the client thread.
 //
 // An answer may be for a request that waits to be asked again, or for one that nobody waits for any more (see
 // THistoryQuestions).
@@ -68,7 +68,8 @@ class THistoryRequests final {
     int32_t nFailures = 0;   // answers that did not come, in a row
     int32_t nDamages = 0;    // damaged answers since the last whole one
     int64_t nNotBefore = 0;  // ns; when it may be asked for again
-    int64_t nAsked = 0;      // ns; when somebody wanted it, or the last time that no answer came
+    int64_t nAsked = 0;      // ns; when somebody wanted it
+    int64_t nWaits = 0;      // ns; since when it waits: each batch that it has had moves this on
     // The answer, as far as it has come.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns
@@ -120,10 +121,10 @@ class THistoryRequests final {
   THistories m_lstTimeoutedRequests;                  // given up, but their answers are still welcome
   THistoryQuestions m_Questions;
   TKestroTimer m_tmrDataSerieTimer;
-  int64_t m_nLastSign = 0;        // of the server's work, ns
-  int64_t m_nTurnBegan = 0;       // ns
-  bool m_bOldestHasTurn = false;  // before newer ones
-  int64_t m_nOldestAhead = 0;     // ns that such turns have had more than the others
+  int64_t m_nLastSign = 0;         // of the server's work, ns
+  int64_t m_nTurnBegan = 0;        // ns
+  bool m_bPatientHasTurn = false;  // before newer ones
+  int64_t m_nPatientAhead = 0;     // ns that such turns have had more than the others
 };
 
 }  // namespace kestro

@@ -339,6 +339,7 @@ void THistoryRequests::FreeMemory(const DataSerieRequest& request, size_t kept) 
 
 void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   constexpr int64_t kMostEmpty = 5;
+  constexpr int64_t kTurns = 4;  // for others, while many wait
   DataSerieRequest& request = history.Request;
   TPageDataSerie& answer = *history.Answer;
   const std::string serie = request.DataSerieID.ToString();
@@ -358,6 +359,8 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   }
   if (more) {
     history.nFailures = history.nDamages = 0;
+    const int64_t now = HighResNowNs();
+    history.nWaits = std::min(now, history.nWaits + kTurns * (now - history.nStart));
     request.qidEnd = first.Prior();
     return AddRequestToQueue(std::move(history));
   }
