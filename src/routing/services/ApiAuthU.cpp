@@ -41,13 +41,13 @@ TSecretText TApiAuthManager::TAuthToken::GetAuthorizationHeader() const {
 
 TApiAuthResult TApiAuthManager::GetToken(TSecretText& strToken, bool bFromDev) {
   strToken.clear();
-  const int64_t now = HighResNowNs();
-  if (m_nRequestID != 0 && now < m_nRequestEnd) return aarNeedToken;
+  if (m_nRequestID != 0 && HighResNowNs() < m_nRequestEnd) return aarNeedToken;
   if (bFromDev != m_bFromDev) DropToken();
   m_bFromDev = bFromDev;
-  if (m_LastAuthResult != aarAuthOK || now >= m_ApiAuthToken.nValidUntil) {
+  const platform::BootTime now = platform::BootClock::now();
+  if (m_LastAuthResult != aarAuthOK || now >= m_ApiAuthToken.ValidUntil) {
     GetNewToken();
-  } else if (now >= m_ApiAuthToken.nRefreshTime) {
+  } else if (now >= m_ApiAuthToken.RefreshTime) {
     RefreshToken();
   } else {
     strToken = m_ApiAuthToken.GetAuthorizationHeader();
@@ -128,12 +128,13 @@ void TApiAuthManager::OnRestRequestDone(const TApiTokenResponse& Answer) {
 }
 
 void TApiAuthManager::KeepToken(const TApiTokenResponse& Answer) {
-  const int64_t now = HighResNowNs(), lifetime = Answer.nExpiresIn;
+  const int64_t lifetime = Answer.nExpiresIn;
   // 80 %, of whole hundreds of seconds when it lives that long. A short one is good until then at least.
   const int64_t refresh = lifetime >= 100 ? lifetime / 100 * 80 : lifetime * 80 / 100;
   const int64_t valid = std::max(lifetime - int64_t{Answer.nTimeout}, refresh);
-  m_ApiAuthToken = {Answer.strAccessToken, Answer.strTokenType, now + refresh * kSecond,
-                    now + valid * kSecond};
+  const platform::BootTime now = platform::BootClock::now();
+  m_ApiAuthToken = {Answer.strAccessToken, Answer.strTokenType, now + std::chrono::seconds(refresh),
+                    now + std::chrono::seconds(valid)};
   m_LastAuthResult = aarAuthOK;
   LogApi("TApiAuthManager.OnRestRequestDone Result=" + ApiAuthResultToString(m_LastAuthResult) +
          " StatusCode=" + std::to_string(Answer.nHttpStatusCode) +

@@ -7,6 +7,7 @@
 
 #include "background/IApiAccountClient.h"
 #include "logging/ListSubscriberU.h"
+#include "platform/BootClock.h"
 #include "records/CodeTable.h"
 
 namespace kestro {
@@ -46,7 +47,7 @@ class TApiAuthManager final {
   struct TAuthToken {
     TSecretText access_token;
     std::string token_type;
-    int64_t nRefreshTime = 0, nValidUntil = 0;  // ns; 0: there is none
+    platform::BootTime RefreshTime, ValidUntil;  // servers go on while this machine sleeps
 
     TSecretText GetAuthorizationHeader() const;
   };
