@@ -77,8 +77,13 @@ TEST_F(TradingSilence, LetsAnOrderBeChangedAndCancelledAfterAll) {
   for (const auto ask : {Change, Cancel}) {
     for (const bool isTaken : {false, true}) {
       SCOPED_TRACE(isTaken);
-      const size_t told = TradingHost::Count(id, New);
-      EXPECT_EQ(AskInVain(isTaken, [&] { return ask(id); }), BX_OK);
+      size_t told = 0;
+      const auto askNow = [&] {
+        const std::lock_guard lock(TradingHost::Lock);  // callbacks that come later find it waiting
+        told = TradingHost::Count(id, New);
+        return ask(id);
+      };
+      EXPECT_EQ(AskInVain(isTaken, askNow), BX_OK);
       ASSERT_TRUE(WaitFor([&] { return TradingHost::Count(id, New) > told; }));
     }
   }
