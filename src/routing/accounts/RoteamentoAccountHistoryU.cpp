@@ -169,8 +169,6 @@ bool TRoteamentoAccount::ApplyHeldReports() {
 // orders means each of them.
 bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday,
                                             bool bRestore) {
-  if (bReplaceToday && !bRestore && m_bWaitingHistory)
-    ClearZeroOrders(false);  // what they waited for was asked on the line before
   const bool isRepair = bReplaceToday && bRestore;
   bool isNews = bRestore, hasOrders = false;
   const auto apply = [&](bool areOpen) {

@@ -76,6 +76,10 @@ void TRoteamentoAccount::ClearZeroOrders(bool bPasswordError) {
   if (m_Position) m_Position->ClearZeroOrders(bPasswordError);
   for (const auto& subAccount : m_dctSubAccounts.Values())
     subAccount->Position()->ClearZeroOrders(bPasswordError);
+  if (IWalletManager* const wallets = g_WalletManager) {
+    for (TRoteamentoBasicPosition* const wallet : wallets->TryGetWallets(m_nCorretoraID, m_strAccountID))
+      wallet->ClearZeroOrders(bPasswordError);
+  }
 }
 
 void TRoteamentoAccount::ForgetLostOrders() {

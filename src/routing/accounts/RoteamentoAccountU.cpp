@@ -96,6 +96,7 @@ void TRoteamentoAccount::ClearRequests() {
       TellOrder(order);
     }
     ClearCancelThenZero();
+    ClearZeroOrders(false);
   }
   ApplyHeldReports();
   m_lstWaitingModeConfig.clear();

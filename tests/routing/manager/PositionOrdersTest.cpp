@@ -107,6 +107,36 @@ TEST(RoutingPositionOrders, LeaveNoWishBehindWhenTheyAreRefused) {
   });
 }
 
+// Its cancellation got lost with the line, and no list says what became of it. The order ends much later.
+TEST(RoutingPositionOrders, CloseNothingForWhatWasWantedBeforeTheLineWasLost) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    Hold(world, kPetr, 300);
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+    const auto report = [&](TKrellOrderStatus status, int64_t event) {
+      KrellOrderRec order = TManagerWorld::ReportOf(working, status, 0, event);
+      if (status == TKrellOrderStatus::Canceled) order.dtCloseDate = order.dtLastUpdate;
+      world.Manager->SafeAddFullOrder(order);
+      world.Settle();
+    };
+    report(TKrellOrderStatus::New, 1);
+    TRoteamentoOrder* order = nullptr;
+    ASSERT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
+    TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(0);
+    for (const auto state :
+         {TBrokerConnectionState::hcsDisconnected, TBrokerConnectionState::hcsBrokerConnected}) {
+      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+      world.Settle();
+    }
+    world.Feed.Take();
+    report(TKrellOrderStatus::Canceled, 2);
+    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
+    EXPECT_TRUE(world.Manager->ZeroPosition(Zero(), order)) << LastError();
+  });
+}
+
 // The server holds odd lots with the whole ones.
 TEST(RoutingPositionOrders, CloseAndTurnOddLotsUnderTheNameOfTheWholeOnes) {
   test::RunOnThread([] {
