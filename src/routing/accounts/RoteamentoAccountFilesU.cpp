@@ -1,6 +1,7 @@
 // What an account keeps between two runs: its orders of today, its trades and its sub-accounts.
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
@@ -13,6 +14,7 @@
 #include "platform/Files.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/ShortText.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -205,36 +207,44 @@ void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
 void TRoteamentoAccount::KeepClosingOrders() {
   if (m_Corretora.IsMocked() || !m_strClosingIDs) return;
   std::string ids;
-  TBinaryWriter writer;
+  TSectionedBinaryWriter writer;
+  writer.BeginSection();
   for (const TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     if (!order.IsClosing() || order.IsMissing()) continue;
     ids += IdToStr(order.KestroID()) + " " + order.ClOrdID() + "\n";
     order.ToStream(writer);
   }
+  writer.EndSection();
   if (m_strClosingIDs == ids) return;
   m_strClosingIDs = std::move(ids);
+  // One write where the file lies takes microseconds, and a new file in its place milliseconds.
   const auto write = [path = AccountFileName(kFolder, ".closing"), bytes = writer.TakeBytes()] {
     CallReported(nullptr, "TRoteamentoAccount.KeepClosingOrders: Exception=", [&] {
-      if (bytes.empty()) return DeleteFileIfExists(path);
       platform::CreateFolders(path.substr(0, path.rfind('/')));
-      platform::WriteWholeFile(path, bytes);
+      platform::File(path, platform::File::Access::Update).WriteAt(0, std::as_bytes(std::span(bytes)));
     });
   };
-  platform::PostTask(g_nFilesThreadID, write);
+  // Before the order leaves: the program may be killed at any moment. No host waits for it.
+  if (!platform::PostTask(g_nRoutingThreadID, write)) write();
 }
 
 // The other file may be older, or lack them.
 void TRoteamentoAccount::LoadClosingOrders() {
-  const std::string content = ReadFileIfExists(AccountFileName(kFolder, ".closing"));
   std::vector<TRoteamentoOrder*> added;
+  m_strClosingIDs.emplace();
   CallReported(this, "TRoteamentoAccount.LoadClosingOrders: Exception=", [&] {
-    for (TBinaryReader reader(content); reader.Remaining() > 0;) {
+    // This is no list of ids: what is left of them is written anew.
+    m_strClosingIDs = ReadFileIfExists(AccountFileName(kFolder, ".closing"));
+    if (m_strClosingIDs->empty()) return;
+    TSectionedBinaryReader file(*m_strClosingIDs);
+    const auto size = static_cast<size_t>(file.BeginRead());  // behind it lies what was longer before
+    for (TBinaryReader reader(std::string_view(*m_strClosingIDs).substr(file.Position(), size));
+         reader.Remaining() > 0;) {
       auto order = std::make_unique<TRoteamentoOrder>(*this, reader);
       if (!GetOrder(order->ClOrdID(), order->KestroID()))
         added.push_back(&m_lstOrdersToday.Add(std::move(order)));
     }
   });
-  m_strClosingIDs = content;  // which is no list of ids: what is left of them is written anew
   for (TRoteamentoOrder* const order : added) UpdatePositions(*order, {}, true);
   KeepClosingOrders();
 }

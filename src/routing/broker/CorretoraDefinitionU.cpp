@@ -317,6 +317,7 @@ bool TCorretora::UpdateAccountDefinition(const AccountDesc& AccountDef) {
     if (isChanged) LogRoteamento("TCorretora.UpdateAccountDefinition: Updated" + text);
   } else {
     account = &AddAccount(AccountDef);
+    account->LoadClosingOrders();
     LogRoteamento("TCorretora.UpdateAccountDefinition: Added" + text);
   }
   account->SetIsValid(true);

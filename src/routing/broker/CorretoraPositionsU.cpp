@@ -31,6 +31,12 @@ TKrellClosingType ClosingOf(int64_t quantity, TPositionType type) {
   return NotClosing;
 }
 
+// Noted before the order leaves.
+void SetClosing(TRoteamentoAccount& account, TRoteamentoOrder& order, TKrellClosingType type) {
+  order.SetClosing(type);
+  account.KeepClosingOrders();
+}
+
 }  // namespace
 
 TRoteamentoOrder* TCorretora::ZeroPosition(ZeroOrderRec Zero, std::string& strMessage) {
@@ -47,8 +53,7 @@ TRoteamentoOrder* TCorretora::ZeroPosition(ZeroOrderRec Zero, std::string& strMe
   TRoteamentoOrder* const known = account->AddZeroPositionMessage(GetNewMessageID(AccDesc.strAccountID),
                                                                   GetNewKestroID(*account), Zero, strMessage);
   if (!known) return nullptr;
-  known->SetClosing(ClosingOf(Zero.nParcQtd, Zero.ptPositionType));
-  account->KeepClosingOrders();
+  SetClosing(*account, *known, ClosingOf(Zero.nParcQtd, Zero.ptPositionType));
 
   KrellNewOrderRec order = OrderRecord(*known, Zero.strPassword);
   order.strSubAccountID = AccDesc.strSubAccountID;
@@ -75,10 +80,10 @@ TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, st
   TRoteamentoOrder* const known = account->AddReversePositionMessage(
       GetNewMessageID(AccDesc.strAccountID), GetNewKestroID(*account), Reverse, strMessage);
   if (!known) return nullptr;
-  known->SetClosing(Resolved(Reverse.ptPositionType) == TPositionType::ptIntraday
-                        ? TKrellClosingType::IntradayInverting
-                        : TKrellClosingType::SwingInverting);
-  account->KeepClosingOrders();
+  SetClosing(*account, *known,
+             Resolved(Reverse.ptPositionType) == TPositionType::ptIntraday
+                 ? TKrellClosingType::IntradayInverting
+                 : TKrellClosingType::SwingInverting);
 
   KrellNewOrderRec order = OrderRecord(*known, Reverse.strSenha);
   order.strSubAccountID = AccDesc.strSubAccountID;

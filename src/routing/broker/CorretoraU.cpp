@@ -153,7 +153,10 @@ std::string TCorretora::GetMsgErrorConnection(TBrokerConnectionService csService
 TRoteamentoAccount* TCorretora::GetAccountByID(std::string_view strAccountID, bool bCreate) {
   if (const auto* const account = m_dctAccounts.Find(std::string(strAccountID))) return account->get();
   if (!bCreate || strAccountID.empty()) return nullptr;
-  return &AddAccount({.strContaID = std::string(strAccountID), .pcCurrency = GetDefaultPriceCurrency()});
+  TRoteamentoAccount& account =
+      AddAccount({.strContaID = std::string(strAccountID), .pcCurrency = GetDefaultPriceCurrency()});
+  account.LoadClosingOrders();
+  return &account;
 }
 
 TRoteamentoBasicAccount* TCorretora::GetBasicAccountByID(std::string_view strAccountID,

@@ -7,6 +7,7 @@
 
 #include "core/GlobalTimeUtilsU.h"
 #include "platform/BootClock.h"
+#include "platform/Thread.h"
 #include "records/RoutingIds.h"
 
 namespace kestro {
@@ -19,6 +20,8 @@ enum class TMessageType : uint8_t;
 // another one may be old.
 inline constinit std::atomic<uint64_t> g_nRoutingLogin{0};
 inline constinit std::atomic<platform::BootTime> g_ClockRoutingLogin{};  // when it changed
+// The thread from which orders leave. What is posted to it is done before the orders that are sent later.
+inline constinit std::atomic<platform::ThreadId> g_nRoutingThreadID{0};
 
 // What the parts of the routing connection ask of the session that they belong to. On its thread.
 class IKrellSession {

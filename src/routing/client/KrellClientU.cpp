@@ -3,6 +3,7 @@
 #include "core/Format.h"
 #include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
+#include "routing/client/IKrellSession.h"
 
 namespace kestro {
 
@@ -13,6 +14,7 @@ TKrellClient::TKrellClient(platform::WindowId ParentHandle, IPingManager* Ping,
   WriteMessagesLog(Format("TKrellClient           Thread:%d (#%.8x)", ThreadID(), ThreadID()));
   m_ServerManager = std::make_unique<TServerListManager>(m_nstService, GetConnectionMode());
   m_Processor = std::make_unique<TKrellClientProcessor>(*this);
+  g_nRoutingThreadID = ThreadID();
   m_nRcvAliveInterval = 20'000;
   m_EndLimit = std::chrono::seconds(5);  // it carries orders
   ReportMissingServers("TKrellClient.Create");
