@@ -2,10 +2,14 @@
 // program to the next.
 #include <cmath>
 #include <filesystem>
+#include <future>
 #include <limits>
 
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
+#include "core/RuntimeInformationU.h"
+#include "platform/Files.h"
+#include "platform/Thread.h"
 #include "records/ConnectorRecords.h"
 #include "records/KestroAPIPersistent.h"
 #include "standin/RoutingFields.h"
@@ -676,6 +680,14 @@ TEST_F(ClosingDays, CloseAPositionWhoseOrderIsGone) {
   Restart(kDay);
   EXPECT_EQ(CloseAtLast(), kHeld);
 }
+// The line was lost some days after its last change.
+TEST_F(ClosingDays, CloseAPositionWhoseOrderWentWithTheLine) {
+  const std::string closing = BuyAndClose();
+  WaitOnLine(kDay);
+  Routing.Misbehave({.forgotten = closing});
+  LoseLine(kDay, [] {});
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
 
 // No list comes at all: the host can still find out, by cancelling it.
 TEST_F(ClosingDays, CloseAPositionWhoseOrderCanNotBeCancelled) {
@@ -728,6 +740,46 @@ TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughTheHostStartsAgain) {
   }
   ASSERT_TRUE(Routing.CancelOrder(closing));
   EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// It is killed as soon as its order has left, which may have got lost on its way.
+TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughTheHostIsKilledBehindItsOrder) {
+  const std::string path = test::HomeFolder() + "/roteamento/1000_ACC1.closing";
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  for (const bool hasArrived : {true, false}) {
+    SCOPED_TRACE(hasArrived);
+    std::promise<void> killed;  // what others would still write then is never written
+    platform::PostTask(g_nFilesThreadID, [wait = killed.get_future().share()] { wait.wait(); });
+    const int64_t id = SendUnheard([] {
+      int64_t closing = 0;
+      EXPECT_TRUE(WaitFor([&] { return (closing = Close()) > 0; }));
+      return closing;
+    });
+    const std::string kept = platform::ReadWholeFile(path);
+    killed.set_value();
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    std::filesystem::remove_all(test::HomeFolder() + "/roteamento");
+    platform::CreateFolders(test::HomeFolder() + "/roteamento");
+    platform::WriteWholeFile(path, kept);
+    if (hasArrived) {
+      standin::RoutingOrder order = Unheard(standin::Now());
+      order.side = 2;
+      Routing.Add(order);
+    } else {
+      SetPatience(std::chrono::milliseconds(1));
+    }
+    StartHost();
+    KnowPositions();
+    if (hasArrived) {
+      EXPECT_LT(Close(), 0);
+      ASSERT_TRUE(Routing.CancelOrder(Routing.Orders().back().clOrdId));
+      ASSERT_TRUE(TradingHost::Heard(id, Cancelled));
+    } else {
+      EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
+      EXPECT_EQ(CloseAtLast(), kHeld);
+    }
+  }
 }
 
 // ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are

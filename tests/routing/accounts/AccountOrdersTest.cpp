@@ -405,6 +405,32 @@ TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   EXPECT_FALSE(close());
 }
 
+// It may have ended over night: a refused cancellation says so, unless it has never reached the server.
+TEST_F(AccountOrders, ClosesAPositionWhoseOrderTheServerDoesNotCancel) {
+  TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(0);
+  AccountOpenPositionRec open;
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  KrellNewOrderRec request = Request(31);
+  request.Side = TKrellOrderSide::Sell;
+  KrellOrderRec report = Report(request, New);
+  report.Validade = TOrderValidity::GoodTillCancel;
+  report.octClosing = TKrellClosingType::FullClosing;
+  m_Account->NewOrderFull(report);
+  ++m_Events.m_dtNow;
+  m_Account->DateChanged();
+  const auto cancel = [&](TMessageID id, TOrderEventStatus result) {
+    ASSERT_TRUE(m_Account->AddOrderCancel(report.strClOrdID, id, m_strError, {})) << m_strError;
+    m_Account->NewMessageResult({.nMessageID = id, .ResultCode = result});
+  };
+  const auto close = [&] { return Close(Request(31), m_Account->GetAccountDescription()); };
+  cancel(TMessageID{50}, TOrderEventStatus::NotConnectedServer);
+  EXPECT_FALSE(close());
+  cancel(TMessageID{51}, TOrderEventStatus::RejectedBroker);
+  EXPECT_TRUE(close()) << m_strError;
+}
+
 // From the last change on that it knows of, whether that order is still open or not.
 TEST_F(AccountOrders, AsksForWhatHasChangedSince) {
   TakeFirstLists();
