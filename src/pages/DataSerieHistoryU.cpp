@@ -2,6 +2,9 @@
 
 #include <utility>
 
+#include "core/RuntimeInformationU.h"
+#include "platform/Thread.h"
+
 namespace kestro {
 
 const void* DataSerieHistorySignal::TakeNext() {
@@ -14,7 +17,9 @@ const void* DataSerieHistorySignal::TakeNext() {
       if (nTaken % kReleased == 0) store->ReleaseMemory();
       return store->GetItem(nTaken++);
     }
-    isBatched ? Request.lstBatches->pop_back() : store.reset();
+    // Giving a file back takes a while.
+    platform::PostTask(g_nFilesThreadID, [old = std::exchange(store, nullptr)] {});
+    if (isBatched) Request.lstBatches->pop_back();
   }
 }
 
