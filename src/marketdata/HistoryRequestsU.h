@@ -69,7 +69,8 @@ class THistoryRequests final {
     int32_t nDamages = 0;    // damaged answers since the last whole one
     int64_t nNotBefore = 0;  // ns; when it may be asked for again
     int64_t nAsked = 0;      // ns; when somebody wanted it
-    int64_t nWaits = 0;      // ns; since when it waits: each batch that it has had moves this on
+    int64_t nWaits = 0;      // ns; since when it waits, less what it has had beyond its turn
+    int64_t nHad = 0;        // ns of the server's time
     // The answer, as far as it has come.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns

@@ -339,7 +339,9 @@ void THistoryRequests::FreeMemory(const DataSerieRequest& request, size_t kept) 
 
 void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   constexpr int64_t kMostEmpty = 5;
-  constexpr int64_t kTurns = 4;  // for others, while many wait
+  // Most are whole within their turn. Those that aren't leave others so many times what they take, while many
+  // wait.
+  constexpr int64_t kTurn = 1'000'000'000, kOthers = 4;
   DataSerieRequest& request = history.Request;
   TPageDataSerie& answer = *history.Answer;
   const std::string serie = request.DataSerieID.ToString();
@@ -359,8 +361,9 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   }
   if (more) {
     history.nFailures = history.nDamages = 0;
-    const int64_t now = HighResNowNs();
-    history.nWaits = std::min(now, history.nWaits + kTurns * (now - history.nStart));
+    const int64_t now = HighResNowNs(), took = now - history.nStart;
+    history.nHad += took;
+    if (history.nHad > kTurn) history.nWaits = std::min(now, history.nWaits + kOthers * took);
     request.qidEnd = first.Prior();
     return AddRequestToQueue(std::move(history));
   }
