@@ -31,8 +31,8 @@ class TBinaryReader;
 // An answer may be for a request that waits to be asked again, or for one that nobody waits for any more (see
 // THistoryQuestions).
 //
-// What is complete goes to the data manager, and what the calculation's comparison of series asked for to the
-// thread that asked.
+// What is complete goes to the host (without one to the data manager), and what the calculation's comparison
+// of series asked for to the thread that asked.
 class THistoryRequests final {
  public:
   // How long the server may be silent. One that needs longer gets it.
@@ -92,7 +92,7 @@ class THistoryRequests final {
   // Where it has to wait now; nothing when another request covers it.
   std::optional<size_t> MergeAndInsert(THistory& history, bool bLast, std::string& log);
   std::optional<THistory> TakeNextHistoryRequest();
-  void CountTurn(int64_t now);
+  void CountTurn(int64_t now);  // that ends now: who has half of the time goes by these
   void SendHistory(THistory history);
 
   // Time-outs
