@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <future>
 #include <limits>
+#include <random>
 
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
@@ -779,6 +780,65 @@ TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughTheHostIsKilledBehindItsOrd
       EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
       EXPECT_EQ(CloseAtLast(), kHeld);
     }
+  }
+}
+
+// Whatever happens in between, on the next day too. Only orders that close it sell.
+TEST_F(ClosingWithinTheDay, SellsNoMoreThanIsHeldHoweverOftenTheHostIsKilled) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  const auto pick = [&](size_t count) { return random() % count; };
+  const auto openSales = [&] {
+    std::vector<standin::RoutingOrder> open = Routing.OpenOrders();
+    std::erase_if(open, [](const standin::RoutingOrder& order) { return order.side == 1; });
+    return open;
+  };
+  const std::string folder = test::HomeFolder() + "/roteamento", kept = test::HomeFolder() + "/kept";
+  const auto kill = [&] {
+    std::filesystem::copy(folder, kept, std::filesystem::copy_options::recursive);
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    std::filesystem::remove_all(folder);
+    std::filesystem::rename(kept, folder);
+    SetServerTimeMarker({});  // the next process has none
+    if (pick(3) == 0) {
+      for (standin::RoutingOrder order : openSales()) {
+        order.status = Expired;
+        order.closed = ++order.updated;
+        Routing.Add(order);
+      }
+      standin::SetClock(standin::Now() + kDay);
+    }
+    StartHost();
+    if (pick(3) != 0) KnowPositions();
+  };
+  SetPatience(std::chrono::milliseconds(300));
+  for (int step = 0; step < 30; ++step) {
+    const std::vector<standin::RoutingOrder> sales = openSales();
+    const size_t before = Routing.Requests().size(), what = pick(8);
+    Routing.Plan({.answer = OrderPlan::Accept});  // none is left over
+    if (what == 0) {
+      Routing.PlanNext({});
+      const int64_t id = Buy(kHeld, 38.51);
+      if (id > 0) WaitFor([id] { return TradingHost::Count(id, Filled) > 0; }, std::chrono::seconds(1));
+    } else if (what <= 3) {
+      constexpr OrderPlan::Answer kAnswers[] = {OrderPlan::Accept, OrderPlan::Ignore, OrderPlan::DropLine};
+      Routing.PlanNext({.answer = kAnswers[pick(3)]});
+      const int64_t id = Close();
+      ASSERT_TRUE(id < 0 || WaitFor([&] {  // it is there, or the line was lost before
+                    return Routing.Requests().size() > before || TradingHost::Count(id, NotCreated) > 0;
+                  }));
+    } else if (what == 4) {
+      Routing.DropLine();
+    } else if (what == 5 && !sales.empty()) {
+      pick(2) == 0 ? Routing.CancelOrder(sales[0].clOrdId) : Routing.FillOrder(sales[0].clOrdId, 100, 38.5);
+    } else if (what >= 6) {
+      kill();
+    }
+    int64_t left = 0;
+    for (const standin::RoutingOrder& order : Routing.Orders())
+      left += order.side == 1 ? order.filled : -(order.closed != 0 ? order.filled : order.quantity);
+    ASSERT_GE(left, 0) << "after step " << step;
   }
 }
 
