@@ -12,8 +12,29 @@
 namespace kestro {
 namespace {
 
+constexpr size_t kMostReadings = 32;
+
 int64_t Nanoseconds(const std::atomic<std::chrono::milliseconds>& time) {
   return std::chrono::nanoseconds(time.load()).count();
+}
+
+template <class Steps>
+int64_t SumOf(const Steps& steps) {
+  int64_t sum = 0;
+  for (const auto& step : steps) sum = AddWrapping(sum, step.nQtd);
+  return sum;
+}
+
+// Takes the first steps away that make up the sum, if any do.
+template <class Steps>
+bool TakeSum(Steps& steps, int64_t sum) {
+  for (auto step = steps.begin(); step != steps.end(); ++step) {
+    sum = SubtractWrapping(sum, step->nQtd);
+    if (sum != 0) continue;
+    steps.erase(steps.begin(), std::next(step));
+    return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -67,84 +88,144 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   return fills;
 }
 
-bool TFillsAhead::IsContained(const TFill& Fill) const {
+// ---- One reading
+
+bool TFillsAhead::TReading::IsLike(const TReading& Other) const {
+  return std::ranges::equal(Fills, Other.Fills, {}, &TFill::nQtd, &TFill::nQtd) &&
+         std::ranges::equal(Changes, Other.Changes, {}, &TChange::nQtd, &TChange::nQtd);
+}
+
+void TFillsAhead::TReading::Add(const TFill& Fill) {
+  // Those that a reload has held back come late. What only a list tells of was traded before the login.
+  auto place = Fill.bListed ? Fills.begin() : Fills.end();
+  while (place != Fills.begin() && std::prev(place)->nEventID > Fill.nEventID) --place;
+  Fills.insert(place, Fill);
+  CancelOut();
+}
+
+void TFillsAhead::TReading::Add(const TChange& Change) {
+  Changes.push_back(Change);
+  CancelOut();
+}
+
+void TFillsAhead::TReading::CancelOut() {
+  if (!IsTorn()) return;
+  const auto takeFrom = [](auto& longer, auto& shorter) {
+    if (!TakeSum(longer, SumOf(shorter))) return false;
+    shorter.clear();
+    return true;
+  };
+  if (Fills.size() >= Changes.size()) {
+    takeFrom(Fills, Changes) || takeFrom(Changes, Fills);
+  } else {
+    takeFrom(Changes, Fills) || takeFrom(Fills, Changes);
+  }
+}
+
+// ---- What is held
+
+TFillsAhead::TContained TFillsAhead::IsContained(const TFill& Fill) const {
+  using enum TContained;
   if (Fill.bListed) {
+    if (Fill.dtTraded <= m_dtPosition) return Yes;
+    if (m_nClockPosition >= 0 && Fill.nClockAfter > m_nClockPosition) return No;
     // Of a position that a list lacks, and of some others, the day of the last change is all there is.
     const bool isDated = m_dtPosition != std::floor(m_dtPosition);
-    const bool isOld = Fill.nClockAfter < m_nClockPosition - Nanoseconds(PositionTime);
-    return Fill.dtTraded <= m_dtPosition || (!isDated && isOld);
+    return !isDated && Fill.nClockAfter < m_nClockPosition - Nanoseconds(PositionTime) ? Yes : Maybe;
   }
-  if (Fill.Age.nArrival < m_nArrivalLacked) return true;
-  return IsNumbered(Fill) ? Fill.nEventID <= m_nEventPosition : Fill.Age.nArrival < m_nArrivalAnew;
+  if (Fill.Age.nArrival < m_nArrivalLacked) return Yes;
+  if (IsNumbered(Fill)) return Fill.nEventID <= m_nEventPosition ? Yes : No;
+  if (Fill.Age.nArrival < m_nArrivalAnew) return Yes;
+  // Reports of what the first position of a login contains may still be on their way.
+  const bool isInFirst = Fill.dtTraded != 0 && Fill.dtTraded <= m_dtAnew;
+  return isInFirst || Fill.nClockAfter <= m_nClockUnexplained ? Maybe : No;
 }
 
 // Before the server has told of a position there is nothing that could contain a fill, however late it is.
 bool TFillsAhead::IsDoubted(const TFill& Fill, int64_t nClock) const {
-  if (Fill.bDoubted || (Fill.bListed && Fill.nClockAfter <= m_nClockPosition)) return true;
-  if (m_nClockPosition < 0) return Fill.bListed;
-  return !m_bAwaited && !IsNumbered(Fill) && nClock - Fill.nClockTold > Nanoseconds(PositionTime);
+  if (m_bAnew && Fill.bListed && IsContained(Fill) == TContained::Maybe) return true;
+  return m_nClockPosition >= 0 && !m_bAwaited && !IsNumbered(Fill) &&
+         nClock - Fill.nClockTold > Nanoseconds(PositionTime);
 }
 
 bool TFillsAhead::IsOver(const TFill& Fill, int64_t nClock) {
   return Fill.nClockKept != 0 && nClock - Fill.nClockKept > Nanoseconds(PositionTime);
 }
 
-TFillsAhead::TSums TFillsAhead::Sums(int64_t nClock) const {
-  TSums sums;
-  for (const TFill& fill : m_Fills) {
-    if (IsOver(fill, nClock)) continue;
-    sums.nAll = AddWrapping(sums.nAll, fill.nQtd);
-    if (!IsDoubted(fill, nClock)) sums.nSure = AddWrapping(sums.nSure, fill.nQtd);
+TFillsAhead::TRange TFillsAhead::RangeOf(const TReading& Reading, int64_t nClock) const {
+  int64_t sum = 0;
+  TRange range{INT64_MAX, INT64_MIN};
+  const auto include = [&] { range = {std::min(range.nLow, sum), std::max(range.nHigh, sum)}; };
+  const bool isTorn = Reading.IsTorn();
+  for (const TFill& fill : Reading.Fills | std::views::reverse) {
+    if (isTorn || IsDoubted(fill, nClock)) include();  // it may be contained, and all before it
+    if (IsOver(fill, nClock)) break;
+    sum = AddWrapping(sum, fill.nQtd);
   }
-  return sums;
+  if (sum == 0 && !isTorn) return {};  // the position says the same
+  include();
+  return range;
 }
 
-// They begin anew with each login and each day, of which messages tell before anybody else. What was traded
+TFillsAhead::TRange TFillsAhead::Range(int64_t nClock) const {
+  TRange all{INT64_MAX, INT64_MIN};
+  for (const TReading& reading : m_Readings) {
+    const TRange range = RangeOf(reading, nClock);
+    all = {std::min(all.nLow, range.nLow), std::max(all.nHigh, range.nHigh)};
+  }
+  return all;
+}
+
+// ---- What the server tells
+
+// Events begin anew with each login and each day, of which messages tell before anybody else. What was traded
 // until then is part of each position that comes with a newer event.
 bool TFillsAhead::HasNewestNumbers(const TPositionAge& Age) {
   if (Age.HasNumbersOf(m_Numbered)) return true;
   if (Age.IsOlderThan(m_Numbered)) return false;
   m_Numbered = Age;
   m_nEventPosition = m_nEventReported = -1;
-  for (TFill& fill : m_Fills) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
+  for (TReading& reading : m_Readings) {
+    for (TFill& fill : reading.Fills) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
+  }
   return true;
 }
 
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
   if (!HasNewestNumbers(Fill.Age)) Fill.nEventID = std::min<int64_t>(Fill.nEventID, 1);
   if (IsNumbered(Fill)) {
-    m_Expected.clear();
-    m_nClockUnexplained = -1;
+    for (TReading& reading : m_Readings) reading.Changes.clear();
   }
-  if (IsContained(Fill) || WasExpected(Fill, nClock)) return;
-  Fill.bDoubted |= Fill.nClockAfter <= m_nClockUnexplained || MayBeInFirst(Fill);
+  const TContained contained = IsContained(Fill);
+  if (contained == TContained::Yes) return;
   Fill.nClockTold = nClock;
   // A position that has it comes with a later event than all that were told before.
   if (Fill.nEventID > 0 && Fill.nEventBefore)
     Fill.nEventID =
         std::min(Fill.nEventID, std::max({*Fill.nEventBefore, m_nEventReported, m_nEventPosition}) + 1);
   m_nEventReported = std::max(m_nEventReported, Fill.nEventID);
-  auto place = m_Fills.end();  // those that a reload has held back come late
-  while (place != m_Fills.begin() && std::prev(place)->nEventID > Fill.nEventID) --place;
-  m_Fills.insert(place, Fill);
-}
 
-bool TFillsAhead::WasExpected(const TFill& Fill, int64_t nClock) {
-  DropUnexplained(nClock);
-  // A position that came before the trade has nothing of it: else who closes sells it all again.
-  const auto change =
-      std::ranges::find_if(m_Expected, [&](const TChange& each) { return each.nClock >= Fill.nClockAfter; });
-  if (change == m_Expected.end()) return false;
-  change->nQtd = SubtractWrapping(change->nQtd, Fill.nQtd);  // it may have changed by several at once
-  if (change->nQtd == 0) m_Expected.erase(change);
-  return true;
-}
-
-// Reports come in their order. When one is missing, nothing is known of those that are expected behind it.
-void TFillsAhead::DropUnexplained(int64_t nClock) {
-  if (m_Expected.empty() || nClock - m_Expected.front().nClock <= Nanoseconds(ReportTime)) return;
-  m_nClockUnexplained = m_Expected.back().nClock;
-  m_Expected.clear();
+  DropChanges(nClock - Nanoseconds(ReportTime), true);
+  // A position that came before the trade has nothing of it. Another report may still tell why it has
+  // changed.
+  const auto isOvertaken = [&](const TReading& reading) {
+    return !reading.Changes.empty() && reading.Changes.front().nClock < Fill.nClockAfter;
+  };
+  if (std::ranges::all_of(m_Readings, isOvertaken))
+    m_nClockUnexplained = m_Readings.front().Changes.front().nClock;
+  DropChanges(Fill.nClockAfter, false);
+  // A position that has it has those before it as well. One that lacks some of a list lacks all of them.
+  const bool isMaybe = contained == TContained::Maybe && !m_bAnew;
+  const bool isInDoubt = isMaybe && Fill.bListed && std::ranges::any_of(m_Readings, &TReading::LacksListed);
+  std::vector<TReading> without;
+  for (TReading& reading : m_Readings) {
+    const bool isFirst = Fill.bListed ? !reading.LacksListed()
+                                      : reading.Fills.empty() || Fill.nClockAfter <= m_nClockUnexplained;
+    if (isMaybe && isFirst) without.push_back(reading);
+    if (!isInDoubt || !isFirst) reading.Add(Fill);
+  }
+  std::ranges::move(without, std::back_inserter(m_Readings));
+  KeepFitting(nClock);
 }
 
 void TFillsAhead::PositionTold(TPositionChange Change, int64_t nClock) {
@@ -153,65 +234,117 @@ void TFillsAhead::PositionTold(TPositionChange Change, int64_t nClock) {
   m_dtPosition = Change.dtChanged;
   m_nClockPosition = nClock;
   m_bAwaited = false;
-  std::erase_if(m_Fills, [=](const TFill& fill) { return IsOver(fill, nClock); });
   if (std::exchange(m_bAnew, false)) {
     m_nArrivalAnew = Change.Age.nArrival;
-    std::erase_if(m_Fills, [this](const TFill& fill) { return IsContained(fill); });
-    // Reports of what it contains may still be on their way: only their dates tell.
     m_dtAnew = Change.dtChanged;
-    for (TFill& fill : m_Fills) fill.bDoubted |= MayBeInFirst(fill);
-    return;
-  }
-  if (Change.nEventID > 0 && m_nEventReported > 0) {
-    std::erase_if(m_Fills, [&](const TFill& fill) {
-      return fill.bListed ? IsContained(fill) : fill.nEventID <= Change.nEventID;
-    });
+    DropContained();
+  } else if (Change.nEventID > 0 && m_nEventReported > 0) {
+    for (TReading& reading : m_Readings) {
+      std::erase_if(reading.Fills, [&](const TFill& fill) {
+        return fill.bListed ? IsContained(fill) == TContained::Yes : fill.nEventID <= Change.nEventID;
+      });
+    }
   } else if (Change.nQtd != 0) {
-    return TakeChange(Change, nClock);
+    DropChanges(nClock - Nanoseconds(ReportTime), true);
+    TakeChange({Change.nQtd, nClock});
   }
-  for (TFill& fill : m_Fills) {
-    if (fill.nClockKept == 0 && IsDoubted(fill, nClock)) fill.nClockKept = nClock;
+  KeepFitting(nClock);
+  for (TReading& reading : m_Readings) {
+    for (TFill& fill : reading.Fills) {
+      const bool isNewer = !Change.Age.IsOlderThan(fill.Age);
+      if (isNewer && fill.nClockKept == 0 && IsDoubted(fill, nClock)) fill.nClockKept = nClock;
+    }
   }
 }
 
-// How many of the first fills make up the change; 0 when they don't.
-size_t TFillsAhead::CountIn(int64_t nChange, bool bWithDoubted, int64_t nClock) const {
-  for (size_t i = 0; i < m_Fills.size(); ++i) {
-    if (!bWithDoubted && IsDoubted(m_Fills[i], nClock)) continue;
-    nChange = SubtractWrapping(nChange, m_Fills[i].nQtd);
-    if (nChange == 0) return i + 1;
+// By the first position of a login, or by a list that lacks it.
+void TFillsAhead::DropContained() {
+  std::vector<TReading> readings;
+  for (TReading& reading : m_Readings) {
+    reading.Changes.clear();
+    std::erase_if(reading.Fills, [this](const TFill& fill) { return IsContained(fill) == TContained::Yes; });
+    readings.push_back(reading);
+    const auto isMaybe = [this](const TFill& fill) { return IsContained(fill) == TContained::Maybe; };
+    std::erase_if(reading.Fills, [&](const TFill& fill) { return fill.bListed && isMaybe(fill); });
+    readings.push_back(reading);
+    while (!reading.Fills.empty() && isMaybe(reading.Fills.front())) {
+      reading.Fills.erase(reading.Fills.begin());
+      readings.push_back(reading);
+    }
   }
-  return 0;
+  m_Readings = std::move(readings);
 }
 
-void TFillsAhead::TakeChange(const TPositionChange& Change, int64_t nClock) {
-  const size_t all = CountIn(Change.nQtd, true, nClock), sure = CountIn(Change.nQtd, false, nClock);
-  if (all != 0 || sure != 0) {
-    // Where both may be what has changed it, those between stay in doubt.
-    const size_t most = std::max(all, sure), least = all != 0 && sure != 0 ? std::min(all, sure) : most;
-    for (size_t i = least; i < most; ++i) m_Fills[i].bDoubted = true;
-    m_Fills.erase(m_Fills.begin(), m_Fills.begin() + static_cast<std::ptrdiff_t>(least));
-    for (TFill& fill : m_Fills) fill.nClockTold = nClock, fill.nClockKept = 0;
-    m_nClockUnexplained = all == sure ? -1 : nClock;
-    return;
+void TFillsAhead::TakeChange(const TChange& Change) {
+  std::vector<TReading> readings;
+  for (TReading& reading : m_Readings) {
+    // It may have had those in doubt before, if that explains the change.
+    TReading rest = reading;
+    while (!rest.Fills.empty() && IsDoubted(rest.Fills.front(), Change.nClock)) {
+      const bool isOver = IsOver(rest.Fills.front(), Change.nClock);
+      rest.Fills.erase(rest.Fills.begin());
+      TReading other = rest;
+      other.Add(Change);
+      if (isOver || other.Changes.empty()) readings.push_back(std::move(other));
+    }
+    reading.Add(Change);
+    readings.push_back(std::move(reading));
   }
-  if (!m_Fills.empty() && Change.Age.IsOlderThan(m_Fills.back().Age)) {
-    // It is older than what is known, as those that come behind a list. Others follow: what is held stays.
-    m_Fills.push_front({.nQtd = SubtractWrapping(0, Change.nQtd), .Age = Change.Age, .nClockTold = nClock});
-    return;
+  m_Readings = std::move(readings);
+  for (TReading& reading : m_Readings) {
+    for (TFill& fill : reading.Fills) fill.nClockTold = Change.nClock, fill.nClockKept = 0;
   }
-  int64_t left = Change.nQtd;
-  for (const TFill& fill : m_Fills) {
-    if (!fill.bDoubted) left = SubtractWrapping(left, fill.nQtd);
+}
+
+// No report tells of the changes until then. What made them may be any of the first fills, or something else.
+void TFillsAhead::DropChanges(int64_t nClockBefore, bool bPerhaps) {
+  const auto isMeant = [=](const TChange& change) { return change.nClock < nClockBefore; };
+  std::vector<TReading> readings;
+  for (TReading& reading : m_Readings) {
+    const bool isConcerned = std::ranges::any_of(reading.Changes, isMeant);
+    if (!isConcerned || bPerhaps) readings.push_back(reading);
+    if (!isConcerned) continue;
+    TReading rest{std::move(reading.Fills), std::move(reading.Changes)};
+    std::erase_if(rest.Changes, isMeant);
+    for (bool isLast = false; !isLast;) {
+      readings.push_back(rest);
+      readings.back().CancelOut();
+      isLast = rest.Fills.empty();
+      if (!isLast) rest.Fills.erase(rest.Fills.begin());
+    }
   }
-  m_Fills.clear();
-  DropUnexplained(nClock);
-  if (left != 0) m_Expected.push_back({left, nClock});
+  m_Readings = std::move(readings);
+}
+
+// Leaves out what does not fit the messages, and what says the same as another one.
+void TFillsAhead::KeepFitting(int64_t nClock) {
+  if (std::ranges::all_of(m_Readings, &TReading::IsTorn)) {
+    for (TReading& reading : m_Readings) reading.bAlone = true;
+    DropChanges(INT64_MAX, true);
+  } else {
+    const int64_t late = nClock - Nanoseconds(ReportTime);
+    std::erase_if(m_Readings, [=](const TReading& reading) {
+      return reading.IsTorn() && (!reading.bAlone || reading.Changes.front().nClock <= late);
+    });
+  }
+  std::vector<TReading> readings;
+  for (TReading& reading : m_Readings) {
+    if (std::ranges::none_of(readings, [&](const TReading& other) { return other.IsLike(reading); }))
+      readings.push_back(std::move(reading));
+  }
+  m_Readings = std::move(readings);
+  if (m_Readings.size() <= kMostReadings) return;
+  // The least and the most stay, and some between.
+  std::ranges::sort(m_Readings, {}, [](const TReading& reading) { return SumOf(reading.Fills); });
+  readings.clear();
+  for (size_t i = 0; i < kMostReadings; ++i)
+    readings.push_back(std::move(m_Readings[i * (m_Readings.size() - 1) / (kMostReadings - 1)]));
+  m_Readings = std::move(readings);
 }
 
 void TFillsAhead::BeginAnew() {
   m_bAnew = true;
-  m_Expected.clear();
+  for (TReading& reading : m_Readings) reading.Changes.clear();
 }
 
 void TFillsAhead::PositionLacks(uint64_t nArrival) {
@@ -226,7 +359,7 @@ void TFillsAhead::AwaitPosition() {
 }
 
 void TFillsAhead::Take(const TFillsAhead& Other) {
-  for (const TFill& fill : Other.m_Fills) Add(fill, fill.nClockTold);
+  for (const TFill& fill : Other.m_Readings.front().Fills) Add(fill, fill.nClockTold);
 }
 
 }  // namespace kestro

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <optional>
 #include <vector>
 
@@ -24,7 +23,6 @@ struct TFill {
   TDateTime dtTraded = 0;               // by the server's clock; 0: it did not say
   int64_t nClockAfter = 0;              // it was traded later than then
   bool bListed = false;                 // only a list of orders tells of it: no age and no event
-  bool bDoubted = false;                // the position may contain it
   int64_t nClockTold = 0, nClockKept = 0;  // for TFillsAhead alone
 };
 
@@ -46,15 +44,13 @@ struct TPositionChange {
 // of its order and in a position. Either may come first, but each kind comes in its order. Both together are
 // what is held.
 //
-// Which fills a position contains is told by their events, where both have one. Of the first position after a
-// login, and where a list lacks the asset, the order of arrival tells it. Otherwise the quantities do: a
-// position changes by the sum of the next fills, and where it goes beyond all, their reports are still to
-// come. Of a fill that only a list of orders tells of nothing is known but its date; where the position has
-// none, how long before it the fill was traded.
+// Which fills a position contains is told by their events, where both have one. Otherwise the quantities
+// tell: what reports and positions have both told cancels out, and what is left shows who is behind.
+// Sometimes that can be read in several ways: a position may have had a fill from the beginning, or may have
+// changed by something that no report tells of. All readings are kept until a message does not fit them.
 //
-// Without events there are doubts: a fill that no position follows may never change it, and one that is told
-// long after a change of the position may have caused that. They end when the position changes again, or some
-// time after it was told again.
+// A position that is late may also never come, since it had the fill. That doubt ends when it changes, or
+// some time after it was told again.
 //
 // Clocks are HighResNowNs().
 class TFillsAhead final {
@@ -63,11 +59,11 @@ class TFillsAhead final {
   static inline constinit std::atomic<std::chrono::milliseconds> ReportTime{std::chrono::seconds(2)},
       PositionTime{std::chrono::seconds(10)};
 
-  // Of all, and of those that the position certainly lacks.
-  struct TSums {
-    int64_t nAll = 0, nSure = 0;
+  // What the position lacks: the least and the most that it can be.
+  struct TRange {
+    int64_t nLow = 0, nHigh = 0;
   };
-  TSums Sums(int64_t nClock) const;
+  TRange Range(int64_t nClock) const;
 
   void Add(TFill Fill, int64_t nClock);
   void PositionTold(TPositionChange Change, int64_t nClock);
@@ -84,32 +80,44 @@ class TFillsAhead final {
     int64_t nQtd;
     int64_t nClock;
   };
+  // What only one side has told so far. Where both have something left, the position has changed by several
+  // fills whose reports are still to come, or the reading is wrong.
+  struct TReading {
+    std::vector<TFill> Fills;      // in the order of their events
+    std::vector<TChange> Changes;  // of the position
+    bool bAlone = false;           // there was no other one that fits
+
+    bool IsTorn() const { return !Fills.empty() && !Changes.empty(); }
+    bool LacksListed() const { return !Fills.empty() && Fills.front().bListed; }
+    bool IsLike(const TReading& Other) const;
+    void Add(const TFill& Fill);
+    void Add(const TChange& Change);
+    void CancelOut();
+  };
+  enum class TContained { No, Maybe, Yes };
 
   bool IsNumbered(const TFill& Fill) const { return Fill.nEventID > 0 && m_nEventPosition > 0; }
-  bool IsContained(const TFill& Fill) const;
+  TContained IsContained(const TFill& Fill) const;
   bool IsDoubted(const TFill& Fill, int64_t nClock) const;
-  bool MayBeInFirst(const TFill& Fill) const {  // position of this login
-    return !IsNumbered(Fill) && Fill.dtTraded != 0 && Fill.dtTraded <= m_dtAnew;
-  }
   static bool IsOver(const TFill& Fill, int64_t nClock);  // the doubt
+  TRange RangeOf(const TReading& Reading, int64_t nClock) const;
   bool HasNewestNumbers(const TPositionAge& Age);
   void BeginAnew();
-  bool WasExpected(const TFill& Fill, int64_t nClock);
-  void DropUnexplained(int64_t nClock);
-  size_t CountIn(int64_t nChange, bool bWithDoubted, int64_t nClock) const;
-  void TakeChange(const TPositionChange& Change, int64_t nClock);
+  void DropContained();
+  void TakeChange(const TChange& Change);
+  void DropChanges(int64_t nClockBefore, bool bPerhaps);
+  void KeepFitting(int64_t nClock);
 
-  std::deque<TFill> m_Fills;         // that the position lacks, in the order of their events
-  std::deque<TChange> m_Expected;    // changes of the position that no report has told of
-  int64_t m_nClockUnexplained = -1;  // of the last such change whose report did not come in time
-  int64_t m_nEventPosition = -1;     // the last one that the position contains
-  int64_t m_nEventReported = -1;     // the last one that was reported
-  TPositionAge m_Numbered;           // since when events are numbered as these are
+  std::vector<TReading> m_Readings{1};
+  int64_t m_nEventPosition = -1;  // the last one that the position contains
+  int64_t m_nEventReported = -1;  // the last one that was reported
+  TPositionAge m_Numbered;        // since when events are numbered as these are
   uint64_t m_nArrivalAnew = 0;    // of the first position of a login: without events it contains all before
   uint64_t m_nArrivalLacked = 0;  // of the last list that lacked the asset
   TDateTime m_dtAnew = 0;         // when that one had changed
   TDateTime m_dtPosition = 0;     // of its last change
   int64_t m_nClockPosition = -1;  // when it was told; -1: never
+  int64_t m_nClockUnexplained = -1;  // of the last change whose report was overtaken by later ones
   bool m_bAnew = false, m_bAwaited = false;
 };
 

@@ -126,8 +126,8 @@ const TAccPosRec* TRoteamentoBasicAsset::OpenSide(TPositionType ptPositionType) 
 std::pair<int64_t, int64_t> TRoteamentoBasicAsset::HeldReadings(TPositionType ptPositionType) const {
   const int64_t told = GetQtdOpenPosition(ptPositionType);
   if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return {told, told};
-  const TFillsAhead::TSums ahead = m_FillsAhead.Sums(HighResNowNs());
-  return std::minmax({AddWrapping(told, ahead.nAll), AddWrapping(told, ahead.nSure)});
+  const TFillsAhead::TRange ahead = m_FillsAhead.Range(HighResNowNs());
+  return {AddWrapping(told, ahead.nLow), AddWrapping(told, ahead.nHigh)};
 }
 
 int64_t TRoteamentoBasicAsset::GetQtdHeld(TPositionType ptPositionType) const {

@@ -14,10 +14,10 @@ namespace {
 
 constexpr int64_t kMs = 1'000'000, kPositionTime = 10'000 * kMs, kReportTime = 2'000 * kMs;
 
-// What all fills and the sure ones change.
+// The least and the most.
 std::pair<int64_t, int64_t> Ahead(const TFillsAhead& fills, int64_t clock) {
-  const TFillsAhead::TSums sums = fills.Sums(clock);
-  return {sums.nAll, sums.nSure};
+  const TFillsAhead::TRange range = fills.Range(clock);
+  return {range.nLow, range.nHigh};
 }
 using Both = std::pair<int64_t, int64_t>;
 
@@ -69,92 +69,207 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
   }
 }
 
-// A day of an asset: fills of both sides, each told by a report and by a position, which come as late as they
-// like, but each kind in its order.
+// A day of an asset at a server that tells of each fill by a report and by a position, as late as it likes,
+// but each kind in its order. Lines are lost with all that is on its way, and lists tell the rest. Everything
+// follows from the seed.
 class TFillsDay final {
  public:
   struct TServer {
     bool bNumbersOrders = false, bNumbersPositions = false;
-    double dLeftOut = 0;  // of the positions: a later one tells all
+    bool bIsAhead = false;                      // with positions, at times
+    bool bLeavesOut = false;                    // positions that have changed again
+    bool bLosesLines = false, bPauses = false;  // for longer than anybody has patience
   };
   TFillsDay(unsigned seed, const TServer& server) : m_Random(seed), m_Server(server) {}
 
-  // How often something else was held than the book had after the last message, or later.
-  int CountMistakes(int fills) {
-    std::vector<TMessage> messages = Messages(fills);
-    int64_t position = 0, told = 0;
-    int mistakes = 0;
-    for (const TMessage& message : messages) {
-      const int64_t event = message.nFill + 1, clock = message.nClock * kMs;
-      const int64_t quantity = m_Book[static_cast<size_t>(event)] - m_Book[static_cast<size_t>(event - 1)];
-      if (message.bPosition) {
-        const int64_t next = m_Book[static_cast<size_t>(event)];
-        m_Fills.PositionTold({.nQtd = next - std::exchange(position, next),
-                              .nEventID = m_Server.bNumbersPositions ? event : -1},
-                             clock);
-      } else {
-        m_Fills.Add({.nQtd = quantity, .nEventID = m_Server.bNumbersOrders ? event : -1}, clock);
-      }
-      told = std::max(told, event);
-      const TFillsAhead::TSums ahead = m_Fills.Sums(clock);
-      mistakes += std::find(m_Book.begin() + told, m_Book.end(), position + ahead.nAll) == m_Book.end() ||
-                  ahead.nSure != ahead.nAll;
+  // What closing would send while `steps` things happen: how often it is more than was held since the last
+  // fill that the client has heard of, and how often it isn't exactly what was held then.
+  struct TMistakes {
+    int nTooMuch = 0, nOther = 0;
+  };
+  TMistakes Run(int steps) {
+    TMistakes mistakes;
+    for (int step = 0; step < steps; ++step) {
+      m_nClock += Below(3);
+      if (m_Server.bPauses && OneIn(30)) m_nClock += Below(15'000);
+      Happen();
+      if (OneIn(2)) Read();
+      const int64_t held = Held();
+      const auto since = m_Book.begin() + m_nHeard;
+      const auto covers = [&](int64_t book) { return held > 0 ? book >= held : book <= held; };
+      mistakes.nTooMuch += held != 0 && std::none_of(since, m_Book.end(), covers);
+      mistakes.nOther += std::find(since, m_Book.end(), held) == m_Book.end();
     }
-    EXPECT_EQ(position + m_Fills.Sums(messages.back().nClock * kMs + kPositionTime + kMs).nSure,
-              m_Book.back());
+    Send(Report, m_nReported, Last());
+    Send(Position, m_nTold, Last());
+    while (!m_Line.empty()) Read();
     return mistakes;
+  }
+  // Once nothing is traded any more, and the server has told the position again.
+  bool IsSettled() {
+    for (int times = 0; times < 2; ++times) {
+      m_nClock += 2 * kPositionTime / kMs;
+      Take({Position, Last(), ++m_nArrival});
+    }
+    return Readings() == std::pair(m_Book.back(), m_Book.back());
   }
 
  private:
+  enum TKind { Report, Position, PositionList, OrderList };
   struct TMessage {
-    int64_t nClock;  // ms
-    int64_t nFill;
-    bool bPosition;
+    TKind Kind;
+    int64_t nFill;  // and all before it
+    uint64_t nArrival;
+  };
+  struct TTrade {
+    int64_t nOrder, nQtd, nClock;
+    bool bKnown = false;  // to the client
   };
 
-  int64_t Wait(double mean) { return std::lround(std::exponential_distribution(1 / mean)(m_Random)); }
-  std::vector<TMessage> Messages(int fills) {
-    std::vector<TMessage> messages;
-    int64_t clock = 1, report = 0, position = 0;
-    for (int64_t fill = 0; fill < fills; ++fill) {
-      const int64_t quantity = std::uniform_int_distribution(1, 5)(m_Random) * 100;
-      m_Book.push_back(m_Book.back() + (std::bernoulli_distribution()(m_Random) ? quantity : -quantity));
-      clock += Wait(20);
-      report = std::max(report, clock + Wait(15));
-      messages.push_back({report, fill, false});
-      if (fill + 1 < fills && std::bernoulli_distribution(m_Server.dLeftOut)(m_Random)) continue;
-      position = std::max(position, clock + Wait(15));
-      messages.push_back({position, fill, true});
+  int Below(int limit) { return static_cast<int>(m_Random() % static_cast<unsigned>(limit)); }
+  bool OneIn(int count) { return Below(count) == 0; }
+  int64_t Last() const { return static_cast<int64_t>(m_Trades.size()) - 1; }
+  static TDateTime DateOf(int64_t clock) { return 46'000.25 + static_cast<double>(clock) / 86'400'000; }
+
+  // ---- The server
+
+  void Happen() {
+    constexpr int kOrders = 5;
+    const int what = Below(100);
+    if (what < 50) {
+      const int64_t quantity = 100 * (1 + Below(5));
+      m_Trades.push_back({Below(kOrders), OneIn(2) ? quantity : -quantity, m_nClock});
+      m_Book.push_back(m_Book.back() + m_Trades.back().nQtd);
+    } else if (what < 75) {
+      Send(Report, m_nReported, Last());
+    } else if (what < 95) {
+      const int64_t last = m_Server.bIsAhead ? Last() : m_nReported;
+      Send(Position, m_nTold, std::min(last, m_nTold + 1 + Below(4)));
+    } else if (m_Server.bLosesLines && OneIn(3)) {
+      LoseLine();
     }
-    std::ranges::stable_sort(messages, {}, &TMessage::nClock);
-    return messages;
+  }
+  void Send(TKind kind, int64_t& sent, int64_t last) {
+    while (sent < last) {
+      ++sent;
+      const bool isLeftOut = kind == Position && m_Server.bLeavesOut && sent < last && OneIn(3);
+      if (!isLeftOut) m_Line.push_back({kind, sent, ++m_nArrival});
+    }
+  }
+  void LoseLine() {
+    m_Line.clear();
+    m_Fills.AwaitPosition();
+    for (int64_t trades = Below(5); trades > 0; --trades) {
+      m_nClock += Below(3);
+      m_Trades.push_back({Below(5), OneIn(2) ? 100 : -100, m_nClock});
+      m_Book.push_back(m_Book.back() + m_Trades.back().nQtd);
+    }
+    m_nLogin = ++m_nArrival;
+    m_nReported = m_nTold = Last();
+    TKind lists[] = {PositionList, OrderList};
+    if (OneIn(2)) std::swap(lists[0], lists[1]);
+    for (const TKind list : lists) m_Line.push_back({list, Last(), ++m_nArrival});
+  }
+
+  // ---- The client
+
+  // Reports before positions.
+  void Read() {
+    const auto end =
+        m_Line.begin() + (OneIn(3) ? Below(static_cast<int>(m_Line.size()) + 1) : std::ssize(m_Line));
+    std::stable_partition(m_Line.begin(), end, [](const TMessage& message) {
+      return message.Kind == Report || message.Kind == OrderList;
+    });
+    for (auto message = m_Line.begin(); message != end; ++message) Take(*message);
+    m_Line.erase(m_Line.begin(), end);
+  }
+  void Take(const TMessage& message) {
+    const TPositionAge age{message.nArrival, m_nLogin};
+    if (message.Kind == Report || message.Kind == OrderList) {
+      for (int64_t fill = 0; fill <= message.nFill; ++fill) TakeTrade(fill, message, age);
+      return;
+    }
+    const int64_t held = m_Book[static_cast<size_t>(message.nFill + 1)];
+    const bool isLacking = message.Kind == PositionList && held == 0;
+    if (isLacking) m_Fills.PositionLacks(message.nArrival);
+    const int64_t changed =
+        message.nFill < 0 || isLacking ? 0 : m_Trades[static_cast<size_t>(message.nFill)].nClock;
+    m_Fills.PositionTold({.nQtd = held - std::exchange(m_nPosition, held),
+                          .nEventID = m_Server.bNumbersPositions && !isLacking ? message.nFill + 1 : -1,
+                          .Age = age,
+                          .dtChanged = changed == 0 ? 0 : DateOf(changed)},
+                         m_nClock * kMs);
+  }
+  void TakeTrade(int64_t fill, const TMessage& message, const TPositionAge& age) {
+    TTrade& trade = m_Trades[static_cast<size_t>(fill)];
+    const bool isReported = message.Kind == Report && fill == message.nFill;
+    const bool isOfOrder =
+        message.Kind == OrderList || trade.nOrder == m_Trades[static_cast<size_t>(message.nFill)].nOrder;
+    if (!isOfOrder || std::exchange(trade.bKnown, true)) return;
+    m_nHeard = std::max(m_nHeard, fill + 1);
+    m_Fills.Add({.nQtd = trade.nQtd,
+                 .nEventID = m_Server.bNumbersOrders && isReported ? fill + 1 : -1,
+                 .Age = age,
+                 .dtTraded = DateOf(trade.nClock),
+                 .nClockAfter = (trade.nClock - 1'000) * kMs,
+                 .bListed = !isReported},
+                m_nClock * kMs);
+  }
+  std::pair<int64_t, int64_t> Readings() const {
+    const TFillsAhead::TRange ahead = m_Fills.Range(m_nClock * kMs);
+    return {m_nPosition + ahead.nLow, m_nPosition + ahead.nHigh};
+  }
+  int64_t Held() const {  // as closing takes it: nothing before a login's positions have come
+    const auto [low, high] = Readings();
+    if (m_Fills.IsPositionAwaited()) return m_Book[static_cast<size_t>(m_nHeard)];
+    return low > 0 ? low : std::min<int64_t>(high, 0);
   }
 
   std::mt19937 m_Random;
   const TServer m_Server;
-  std::vector<int64_t> m_Book{0};
+  int64_t m_nClock = 1'000'000;  // ms
+  std::vector<TTrade> m_Trades;
+  std::vector<int64_t> m_Book{0};  // before and after each
+  int64_t m_nReported = -1, m_nTold = -1;
+  std::vector<TMessage> m_Line;
+  uint64_t m_nArrival = 1, m_nLogin = 1;
   TFillsAhead m_Fills;
+  int64_t m_nPosition = 0, m_nHeard = 0;
 };
 
-TEST(FillsAhead, AgreeWithTheBookHoweverItIsTold) {
+TEST(FillsAhead, CloseNoMoreThanIsHeldHoweverItIsTold) {
   struct TRow {
+    std::string strName;
     TFillsDay::TServer Server;
-    double dMostMistakes;  // of all messages
+    double dMostOther;  // of all steps
   };
   const TRow rows[] = {
-      {{.bNumbersOrders = true, .bNumbersPositions = true}, 0},
-      {{.bNumbersOrders = true, .bNumbersPositions = true, .dLeftOut = 0.3}, 0},
-      {{.bNumbersPositions = true}, 0},
-      {{}, 0},
-      {{.dLeftOut = 0.3}, 0.01},
+      {"all numbered",
+       {.bNumbersOrders = true, .bNumbersPositions = true, .bIsAhead = true, .bLeavesOut = true},
+       0},
+      {"positions numbered", {.bNumbersPositions = true}, 0},
+      {"nothing numbered", {}, 0},
+      {"some left out", {.bLeavesOut = true}, 0},
+      {"positions ahead", {.bIsAhead = true}, 0},
+      {"lines lost", {.bLosesLines = true}, 0.02},
+      {"lines lost, positions numbered", {.bNumbersPositions = true, .bLosesLines = true}, 0.02},
+      {"lines lost, all numbered",
+       {.bNumbersOrders = true, .bNumbersPositions = true, .bIsAhead = true, .bLosesLines = true},
+       0.01},
+      {"lines lost, and late", {.bLosesLines = true, .bPauses = true}, 1},
   };
-  constexpr int kDays = 2'000, kFills = 12;
+  constexpr int kDays = 2'000, kSteps = 60;
   for (const TRow& row : rows) {
-    int mistakes = 0;
-    for (unsigned seed = 0; seed < kDays; ++seed)
-      mistakes += TFillsDay(seed, row.Server).CountMistakes(kFills);
-    EXPECT_LE(mistakes, row.dMostMistakes * kDays * kFills * 2)
-        << row.Server.bNumbersOrders << row.Server.bNumbersPositions << row.Server.dLeftOut;
+    SCOPED_TRACE(row.strName);
+    int other = 0;
+    for (unsigned seed = 0; seed < kDays; ++seed) {
+      TFillsDay day(seed, row.Server);
+      const TFillsDay::TMistakes mistakes = day.Run(kSteps);
+      other += mistakes.nOther;
+      ASSERT_EQ(mistakes.nTooMuch, 0) << seed;
+      ASSERT_TRUE(day.IsSettled()) << seed;
+    }
+    EXPECT_LE(other, row.dMostOther * kDays * kSteps);
   }
 }
 
@@ -216,7 +331,7 @@ TEST(FillsAhead, CountWhatAListTellsByItsDate) {
     Both Ahead;
   };
   constexpr int64_t kTold = 2 * kPositionTime;
-  for (const TRow& row : {TRow{4, 0, {0, 0}}, TRow{5, kTold, {0, 0}}, TRow{6, kTold, {100, 0}},
+  for (const TRow& row : {TRow{4, 0, {0, 0}}, TRow{5, kTold, {0, 0}}, TRow{6, kTold, {0, 100}},
                           TRow{6, kTold + 1, {100, 100}}, TRow{6, kTold / 4, {0, 0}}}) {
     for (const bool isFirst : {false, true}) {
       SCOPED_TRACE(std::to_string(row.dtTraded) + ' ' + std::to_string(row.nClockAfter));
@@ -249,22 +364,22 @@ TEST(FillsAhead, BeginAnewAfterALogin) {
     constexpr uint64_t kLogin = 3;
     constexpr int64_t kNow = 20'000 * kMs;
     fills.AwaitPosition();
-    EXPECT_EQ(fills.Sums(kNow).nAll, -100) << "no position could follow";
+    EXPECT_EQ(Ahead(fills, kNow), Both(-100, -100)) << "no position could follow";
     fills.Add({.nQtd = -10, .nEventID = 6, .Age = {4, kLogin}}, kNow);
     fills.Add({.nQtd = -40, .nEventID = 7, .Age = {7, kLogin}}, kNow);  // came later, but is known earlier
-    EXPECT_EQ(fills.Sums(kNow).nAll, -150);
+    EXPECT_EQ(Ahead(fills, kNow), Both(-150, -150));
     fills.PositionTold({.nQtd = -175, .nEventID = row.nEventID, .Age = {5, kLogin}},
                        kNow);  // 25 were sold while the line was down
     EXPECT_FALSE(fills.IsPositionAwaited());
     if (row.nEventID > 0) fills.Add({.nQtd = -20, .nEventID = 8, .Age = {8, kLogin}}, kNow);
-    EXPECT_EQ(fills.Sums(kNow).nAll, row.nAhead);
+    EXPECT_EQ(Ahead(fills, kNow), Both(row.nAhead, row.nAhead));
     fills.PositionTold({.nQtd = row.nAhead, .nEventID = 8, .Age = {9, kLogin}}, kNow);
-    EXPECT_EQ(fills.Sums(kNow).nAll, 0);
+    EXPECT_EQ(Ahead(fills, kNow), Both(0, 0));
   }
 }
 
 // A list can be newer than positions that come behind it.
-TEST(FillsAhead, KeepWhatIsHeldWhenAnOlderPositionFollows) {
+TEST(FillsAhead, CloseNoMoreThanIsHeldWhenOlderPositionsFollow) {
   TFillsAhead fills;
   fills.PositionLacks(5);
   fills.PositionTold({.nQtd = 0, .nEventID = -1, .Age = {5}}, 1);
@@ -274,8 +389,9 @@ TEST(FillsAhead, KeepWhatIsHeldWhenAnOlderPositionFollows) {
   for (const int64_t change : {-100, 100, -200, 500}) {  // the first two were undone before the list
     told += change;
     fills.PositionTold({.nQtd = change, .nEventID = -1, .Age = {change == 500 ? 10u : 7u}}, 1);
-    EXPECT_EQ(told + fills.Sums(1).nAll, 300) << change;
+    EXPECT_LE(told + fills.Range(1).nLow, 300) << change;
   }
+  EXPECT_EQ(Ahead(fills, 1), Both(0, 0));
 }
 
 // Nobody has said yet that there is a new one.
@@ -287,12 +403,12 @@ TEST(FillsAhead, CompareNoEventsOfTwoDaysOrLogins) {
     fills.PositionTold({.nQtd = 300, .nEventID = 90, .Age = {1, 1, 7}}, 1);
     fills.Add({.nQtd = 100, .nEventID = 91, .Age = {2, 1, 7}}, 1);
     fills.Add({.nQtd = 50, .nEventID = 1, .Age = age(10)}, 1);
-    EXPECT_EQ(fills.Sums(1).nAll, 150);
+    EXPECT_EQ(Ahead(fills, 1), Both(150, 150));
     fills.PositionTold({.nQtd = 100, .nEventID = 91, .Age = {9, 1, 7}}, 1);  // applied behind all reports
-    EXPECT_EQ(fills.Sums(1).nAll, 50);
+    EXPECT_EQ(Ahead(fills, 1), Both(50, 50));
     fills.Add({.nQtd = 20, .nEventID = 2, .Age = age(11)}, 1);
     fills.PositionTold({.nQtd = 50, .nEventID = 1, .Age = age(12)}, 1);
-    EXPECT_EQ(fills.Sums(1).nAll, 20);
+    EXPECT_EQ(Ahead(fills, 1), Both(20, 20));
   }
 }
 
@@ -300,9 +416,9 @@ TEST(FillsAhead, CountWhatAnOrderTradesThatWasSentBehindThePosition) {
   TFillsAhead fills;
   fills.PositionTold({.nQtd = 100, .nEventID = -1, .Age = {}}, 1);  // by a fill whose report is under way
   for (const int64_t clock : {2, 3, 4}) fills.Add({.nQtd = -500, .nClockAfter = clock}, clock + 1);
-  EXPECT_EQ(fills.Sums(5).nAll, -1'500);
+  EXPECT_EQ(Ahead(fills, 5), Both(-1'500, -1'500));
   fills.Add({.nQtd = 100}, 5);
-  EXPECT_EQ(fills.Sums(5).nAll, -1'500) << "that is the one";
+  EXPECT_EQ(Ahead(fills, 5), Both(-1'500, -1'400)) << "that may be the one";
 }
 
 // A fill with a cancellation, in one report: the position may have its event, or an earlier one.
@@ -312,9 +428,9 @@ TEST(FillsAhead, KnowAFillThatHasNoEventOfItsOwn) {
     fills.Add({.nQtd = 100, .nEventID = 4}, 0);
     fills.Add({.nQtd = 50, .nEventID = 7, .nEventBefore = 3}, 0);
     fills.PositionTold({.nQtd = 100, .nEventID = 4, .Age = {}}, 1);
-    EXPECT_EQ(fills.Sums(1).nAll, 50);
+    EXPECT_EQ(Ahead(fills, 1), Both(50, 50));
     fills.PositionTold({.nQtd = 50, .nEventID = event, .Age = {}}, 2);
-    EXPECT_EQ(fills.Sums(2).nAll, 0);
+    EXPECT_EQ(Ahead(fills, 2), Both(0, 0));
   }
 }
 
