@@ -189,6 +189,7 @@ TEST_F(ClosingWithLateNews, SellsNothingTwice) {
     ASSERT_TRUE(position.IsTold(500));
 
     Routing.Tell(PositionsTold::WhenAsked);
+    Routing.Misbehave({.silentPositions = true});
     position.Trade(-500, {500});
     const size_t sent = Routing.Requests().size();
     for (int times = 0; times < 3; ++times) EXPECT_LT(position.Close(), 0);
@@ -200,6 +201,7 @@ TEST_F(ClosingWithLateNews, SellsNothingTwice) {
       });
     };
     EXPECT_TRUE(broker == kNumbered || WaitFor(isWayOutTold));
+    Routing.Misbehave({});
     position.Trade(200, {200});
     Routing.TellPositions();
     ASSERT_TRUE(position.IsTold(200));
@@ -228,6 +230,18 @@ struct TShortAnswers {
   TShortAnswers() { TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(300); }
 };
 class ClosingWithoutAnswers : TShortAnswers, public Closing {};
+class ClosingInDoubt : TShortAnswers, TShortLimits, public Closing {};
+
+// The server is asked what it holds, and whoever tries again can close the rest.
+TEST_F(ClosingInDoubt, GoesOnOnceTheServerHasAnswered) {
+  const TPosition position = Position(kPlain);
+  position.Trade(300, {300});
+  ASSERT_TRUE(position.IsTold(300));
+  Routing.Tell(PositionsTold::WhenAsked);
+  position.Trade(-500, {500});
+  EXPECT_LT(position.Close(), 0) << "300 may be held, or -200";
+  EXPECT_EQ(CloseAtLast(position), 200);
+}
 
 // A host has to get out, whatever the server leaves out.
 TEST_F(ClosingWithoutAnswers, GoesByWhatIsKnownInTheEnd) {

@@ -188,12 +188,8 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
     m_bCanEraseAcc = m_bCanUpdateLastConsistent = m_bPositionRequested = m_bBackOfficeRequested = false;
     ForEachAccount(*this, forget);
   } else if (hasComeUp) {
-    SubscribePositions();
+    AskForPositions();
     SubscribeBackOffice();
-    m_tmrPositions = std::make_unique<TKestroTimer>(
-        "TCorretora.m_tmrPositions",
-        static_cast<uint32_t>(TRoteamentoBasicPosition::AnswerTime.load().count()),
-        [this] { AskForMissingPositions(); });
   }
   ForEachAccount(*this, [&](TRoteamentoAccount& account) {
     account.ExpectNewLists();

@@ -55,6 +55,17 @@ void TCorretora::SubscribePositions() {
                            " | Requested Currency Position=", isRerize ? "-1" : "0"));
 }
 
+void TCorretora::AskForPositions() {
+  SubscribePositions();
+  m_tmrPositions = std::make_unique<TKestroTimer>(
+      "TCorretora.m_tmrPositions", static_cast<uint32_t>(TRoteamentoBasicPosition::AnswerTime.load().count()),
+      [this] { AskForMissingPositions(); });
+}
+
+void TCorretora::AskForPositionsInDoubt() {
+  if (!m_tmrPositions) AskForPositions();
+}
+
 void TCorretora::AskForMissingPositions() {
   const TRoutingGuard guard(g_RoutingLock);
   m_tmrPositions.reset();

@@ -251,6 +251,8 @@ class TCorretora final : public IAccountBroker {
   void RequestAccountData(TRoteamentoAccount& Account);
   void RequestAccountOstrelData(TRoteamentoAccount& Account);
   void SubscribePositions();
+  void AskForPositions();         // and once more for those that do not come
+  void AskForPositionsInDoubt();  // unless that has just been done
   void AskForMissingPositions();  // some time after a login
   bool PositionRequested() const { return m_bPositionRequested; }
   void SetPositionRequested(bool value) { m_bPositionRequested = value; }

@@ -30,6 +30,11 @@ int64_t QuantityToClose(const TRoteamentoBasicAsset& position, const TTradedAsse
   return quantity > 0 ? quantity : -1;
 }
 
+// Who tries again later gets an answer.
+void AskWhenInDoubt(TCorretora* broker, const TRoteamentoBasicAsset* position, TPositionType type) {
+  if (broker && position && position->IsInDoubt(type)) broker->AskForPositionsInDoubt();
+}
+
 void LogOperation(std::string_view name, TOrderSourceType source) {
   LogRoteamento(RecordText("TRoteamentoManager.", name, " : Origem=", OrderSourceTypeToString(source),
                            " Janela= ConfirmForm=False Confirmed=True"));
@@ -134,6 +139,7 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
     if (wallets && isByUser) wallets->AfterZeroWalletPosition(account, zero.AssetID);
     return true;
   }
+  AskWhenInDoubt(GetCorretoraByID(account.nCorretoraID), position, zero.ptPositionType);
   std::string link;
   GetRejectionHelpLink(text, link);
   LogRefusal("ZeroPosition", GetCorretoraByID(account.nCorretoraID), account,
@@ -159,6 +165,8 @@ TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
   }
   if (order && isStrategyMissing) TellMissingStrategy();
   if (order) return order;
+  AskWhenInDoubt(GetCorretoraByID(Reverse.AccDesc.nCorretoraID),
+                 FindPosition(Reverse.AccDesc, Reverse.AssetID, 0), Reverse.ptPositionType);
   LogRefusal("ReversePosition", GetCorretoraByID(Reverse.AccDesc.nCorretoraID), Reverse.AccDesc,
              " Ativo=", Reverse.AssetID.strTicker, " Bolsa=", ExchangeToStr(Reverse.AssetID.nBolsa),
              " Origem=", OrderSourceTypeToString(Reverse.ostOrderSource), " ERROR=", text);

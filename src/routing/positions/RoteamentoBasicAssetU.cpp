@@ -130,6 +130,11 @@ std::pair<int64_t, int64_t> TRoteamentoBasicAsset::HeldReadings(TPositionType pt
   return {AddWrapping(told, ahead.nLow), AddWrapping(told, ahead.nHigh)};
 }
 
+bool TRoteamentoBasicAsset::IsInDoubt(TPositionType ptPositionType) const {
+  const auto [low, high] = HeldReadings(ptPositionType);
+  return low != high;
+}
+
 int64_t TRoteamentoBasicAsset::GetQtdHeld(TPositionType ptPositionType) const {
   const auto [low, high] = HeldReadings(ptPositionType);
   return low > 0 ? low : std::min<int64_t>(high, 0);

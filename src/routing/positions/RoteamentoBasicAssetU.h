@@ -59,10 +59,11 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- Quantities. Short positions are negative.
 
   // What is held: the position and the fills that it does not contain yet. While the server leaves that in
-  // doubt, there are two readings. This is what may be closed or reversed: the smaller one, nothing when one
-  // is long and the other short.
+  // doubt, there are several readings. This is what may be closed or reversed: the smallest one, nothing when
+  // one is long and another short.
   int64_t GetQtdHeld(TPositionType ptPositionType) const;
-  // What an order of the user's own may reduce by buying or selling: the larger one. He can always get out.
+  bool IsInDoubt(TPositionType ptPositionType) const;
+  // What an order of the user's own may reduce by buying or selling: the largest one. He can always get out.
   int64_t GetQtdReducible(TPositionType ptPositionType, bool bBuying) const;
   // What the server has said, which hosts are told.
   int64_t GetQtdOpenPosition(TPositionType ptPositionType) const;

@@ -50,8 +50,7 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
 }
 
 std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionType) const {
-  const auto [low, high] = HeldReadings(ptPositionType);
-  if (low != high) return AssetText("ErrorPositionInDoubt");
+  if (IsInDoubt(ptPositionType)) return AssetText("ErrorPositionInDoubt");
   return IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
 }
 
