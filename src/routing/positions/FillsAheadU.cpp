@@ -306,11 +306,13 @@ void TFillsAhead::DropChanges(int64_t nClockBefore, bool bPerhaps) {
     if (!isConcerned) continue;
     TReading rest{std::move(reading.Fills), std::move(reading.Changes)};
     std::erase_if(rest.Changes, isMeant);
+    const size_t step = rest.Fills.size() / kMostReadings + 1;  // of thousands a few readings will do
     for (bool isLast = false; !isLast;) {
       readings.push_back(rest);
       readings.back().CancelOut();
       isLast = rest.Fills.empty();
-      if (!isLast) rest.Fills.erase(rest.Fills.begin());
+      const auto count = static_cast<std::ptrdiff_t>(std::min(step, rest.Fills.size()));
+      rest.Fills.erase(rest.Fills.begin(), rest.Fills.begin() + count);
     }
   }
   m_Readings = std::move(readings);
