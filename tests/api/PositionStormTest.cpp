@@ -377,7 +377,7 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
             Close(place, m_Random);
             return false;
           },
-          std::chrono::seconds(15));
+          std::chrono::seconds(40));  // a doubt may last until the server was asked, and ten seconds more
       const size_t now = Routing.BookSize();
       std::vector<std::string> reasons = TradingHost::Results();
       EXPECT_TRUE(isOut) << kPlaces[place].ToString() << ": " << (reasons.empty() ? "" : reasons.back())
