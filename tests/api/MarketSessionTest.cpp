@@ -185,8 +185,11 @@ TEST_F(MarketSession, CorporateEventsComeOnceToEachSubscription) {
   EXPECT_EQ(SubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
   ASSERT_TRUE(isAsked(2));
   for (const uint8_t last : {1, 0, 1}) m_Market.Send(AdjustFrame(last));  // of both answers
-  ASSERT_TRUE(WaitFor([&] { return m_Market.PushTrades("PETR4:B", {{.price = 3'850}}); }));
-  EXPECT_TRUE(WaitFor([] { return !MarketHost::Lines("trade").empty(); }));
+  // Answers that take the host long let a trade pass, but no second one.
+  for (const size_t trades : {1, 2}) {
+    ASSERT_TRUE(WaitFor([&] { return m_Market.PushTrades("PETR4:B", {{.price = 3'850}}); }));
+    EXPECT_TRUE(WaitFor([&] { return MarketHost::Lines("trade").size() == trades; }));
+  }
   EXPECT_EQ(MarketHost::Lines("adjust").size(), 2u);
 
   EXPECT_EQ(UnsubscribeAdjustHistory(u"PETR4", u"B"), BX_OK);
