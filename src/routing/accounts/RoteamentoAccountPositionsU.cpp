@@ -58,10 +58,8 @@ void TRoteamentoAccount::ProcessPendingList() {
                               " AccountID=", m_strAccountID));
   }
   // Those that are still unknown come back.
-  for (const auto& [subAccount, pending] : std::exchange(m_lstPendingListPosition, {})) {
-    TakePositions(pending);
-    for (const TPositionListEnd& end : pending.Ends()) EndPositionList(subAccount, end);
-  }
+  for (const auto& [subAccount, pending] : std::exchange(m_lstPendingListPosition, {}))
+    TakePositions(subAccount, pending);
 }
 
 void TRoteamentoAccount::AwaitPositions() {
@@ -69,7 +67,10 @@ void TRoteamentoAccount::AwaitPositions() {
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->AwaitPositions();
 }
 
-void TRoteamentoAccount::TakePositions(const TPendingPositions& Pending) {
+void TRoteamentoAccount::TakePositions(const std::string& strSubAccountID, const TPendingPositions& Pending) {
+  if (TRoteamentoAccountPosition* const position = PositionOf(strSubAccountID)) {
+    for (const TPositionListEnd& end : Pending.Ends()) position->PositionListCame(end);
+  }
   Pending.ForEach([this](const auto& position) {
     CallReported(this, "TRoteamentoAccount.ProcessPendingList : Error=", [&] {
       if constexpr (std::is_same_v<decltype(position), const AccountTotalPositionRec&>) {
@@ -79,12 +80,12 @@ void TRoteamentoAccount::TakePositions(const TPendingPositions& Pending) {
       }
     });
   });
+  for (const TPositionListEnd& end : Pending.Ends()) EndPositionList(strSubAccountID, end);
 }
 
 void TRoteamentoAccount::EndPositionList(const std::string& strSubAccountID, const TPositionListEnd& End) {
-  TRoteamentoAccountPosition* const position =
-      strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);
-  if (position) return position->EndPositionList(End);
+  if (TRoteamentoAccountPosition* const position = PositionOf(strSubAccountID))
+    return position->EndPositionList(End);
   m_lstPendingListPosition[strSubAccountID].EndPositionList(End);
 }
 

@@ -136,6 +136,10 @@ TRoteamentoAccountPosition* TRoteamentoAccount::SubPosition(std::string_view str
   return subAccount ? subAccount->Position() : nullptr;
 }
 
+TRoteamentoAccountPosition* TRoteamentoAccount::PositionOf(std::string_view strSubAccountID) const {
+  return strSubAccountID.empty() ? m_Position.get() : SubPosition(strSubAccountID);
+}
+
 void TRoteamentoAccount::UpdatePositions(TRoteamentoOrder& Order, Currency curOldBrokerage,
                                          bool bWalletFirst) {
   IWalletManager* const wallets = g_WalletManager;

@@ -207,9 +207,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
-  void ProcessPendingList();                             // positions that came before their sub-account
-  void AwaitPositions();                                 // the line was lost, or is there again
-  void TakePositions(const TPendingPositions& Pending);  // that came before the account
+  void ProcessPendingList();  // positions that came before their sub-account
+  void AwaitPositions();      // the line was lost, or is there again
+  // That came before the account, or while a list was gone through.
+  void TakePositions(const std::string& strSubAccountID, const TPendingPositions& Pending);
   // After all positions of the account, or of a sub-account, have come.
   void EndPositionList(const std::string& strSubAccountID, const TPositionListEnd& End);
   void SetFullUpdatedPosition(bool Value);
@@ -309,6 +310,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::string IdentityText(bool bFeed) const;
   std::string AllowedText() const;
   TRoteamentoAccountPosition* SubPosition(std::string_view strSubAccountID) const;  // null when unknown
+  TRoteamentoAccountPosition* PositionOf(std::string_view strSubAccountID) const;   // empty: of the account
 
   // ---- Orders
   TOrderList& ListOf(const TAssetIdentifier& AssetID);  // of today or of a replay

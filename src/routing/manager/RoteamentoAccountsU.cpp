@@ -273,7 +273,7 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
       const auto& [pendingBroker, account, subAccount] = pending.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
       if (!known || m_dctListsUnderWay.contains(pending.first)) return false;
-      known->TakePositions(pending.second);
+      known->TakePositions(subAccount, pending.second);
       return true;
     });
     settle(m_lstPendingPositionList, [&](const auto& pending) {

@@ -185,12 +185,12 @@ void TRoteamentoManager::EndFullPosition(const TPositionList& list, TRoteamentoA
     const bool isLast = underWay != m_dctListsUnderWay.end() && --underWay->second == 0;
     if (isLast) m_dctListsUnderWay.erase(underWay);
     if (!Account) continue;
-    // Before the others go: no host sees one that is held as missing.
     if (isLast && heldBack != m_dctPendingPositions.end()) {
-      Account->TakePositions(heldBack->second);
+      Account->TakePositions(subAccount, heldBack->second);
       m_dctPendingPositions.erase(heldBack);
+    } else {
+      Account->EndPositionList(subAccount, list.End);
     }
-    Account->EndPositionList(subAccount, list.End);
   }
 }
 

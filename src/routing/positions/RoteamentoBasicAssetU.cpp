@@ -255,6 +255,9 @@ bool TRoteamentoBasicAsset::IsOutdated(const AccountOpenPositionRec& Position) c
 
 bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Position) {
   if (IsOutdated(Position)) return false;
+  // A list that lacks it came before.
+  const TToldPosition& list = m_Position.LastList(IsReplay());
+  if (m_LastTold.Age.IsOlderThan(list.Age) && list.Age.IsOlderThan(Position.Age)) EndOpenPosition(list);
   TToldPosition told(Position);
   const bool isOfSameNumbers = told.ID == m_LastTold.ID && told.Age.HasNumbersOf(m_LastTold.Age);
   if (told.nEventID <= 0 && isOfSameNumbers) told.nEventID = m_LastTold.nEventID;
@@ -311,28 +314,30 @@ void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
   // While the broker was away it may have gone by an event that no other position has.
   if (!IsPositionAwaited() && End.Begin.HasEarlierEventThan(m_LastTold)) return;
   const bool isOfEarlierDay = m_bToldBeforeToday;
-  if (isOfEarlierDay || m_LastTold.Age.IsOlderThan(End.Begin.Age)) {
-    AccountOpenPositionRec none;
-    const TAccountDescription& account = GetAccountDesc();
-    none.nBrokerID = account.nCorretoraID;
-    none.strAccountID = account.strAccountID;
-    none.strSubAccountID = account.strSubAccountID;
-    none.AssetID = m_LastTold.ID.AssetID;
-    none.nHedgeID = m_LastTold.ID.nHedgeID;
-    const int64_t event = End.Begin.Age.HasNumbersOf(m_LastTold.Age) ? m_LastTold.nEventID : -1;
-    none.nLastEventID = std::max(event, End.Begin.nEventID);
-    none.Age = End.Begin.Age;
-    none.Age.nArrival = std::max(none.Age.nArrival, m_LastTold.Age.nArrival);
-    m_FillsAhead.PositionLacks(End.Begin.Age.nArrival);
-    UpdateOpenPosition(none);
-    m_LastTold.nEventID = event;  // its next one may be lower than those of other assets
-  }
+  if (isOfEarlierDay || m_LastTold.Age.IsOlderThan(End.Begin.Age)) EndOpenPosition(End.Begin);
   if (!isOfEarlierDay && !m_LastDailyTold.IsOlderThan(End.Begin.Age)) return;
   m_LastDailyTold = End.Begin.Age;
   SetDayTotals({}, {});
   m_psPriceStatus = {};
   m_sqsQtdStatus = {};
   m_dtLastTrade = 0;
+}
+
+void TRoteamentoBasicAsset::EndOpenPosition(const TToldPosition& List) {
+  AccountOpenPositionRec none;
+  const TAccountDescription& account = GetAccountDesc();
+  none.nBrokerID = account.nCorretoraID;
+  none.strAccountID = account.strAccountID;
+  none.strSubAccountID = account.strSubAccountID;
+  none.AssetID = m_LastTold.ID.AssetID;
+  none.nHedgeID = m_LastTold.ID.nHedgeID;
+  const int64_t event = List.Age.HasNumbersOf(m_LastTold.Age) ? m_LastTold.nEventID : -1;
+  none.nLastEventID = std::max(event, List.nEventID);
+  none.Age = List.Age;
+  none.Age.nArrival = std::max(none.Age.nArrival, m_LastTold.Age.nArrival);
+  m_FillsAhead.PositionLacks(List.Age.nArrival);
+  UpdateOpenPosition(none);
+  m_LastTold.nEventID = event;  // its next one may be lower than those of other assets
 }
 
 void TRoteamentoBasicAsset::ClearPosition() {

@@ -296,6 +296,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
+  void EndOpenPosition(const TToldPosition& List);  // which lacks it
   // The lowest and the highest reading of what is held.
   std::pair<int64_t, int64_t> HeldReadings(TPositionType ptPositionType) const;
   bool SameOpenPosition(const TOpenPositionState& Position) const;

@@ -223,10 +223,14 @@ TRotResultType TRoteamentoBasicPosition::UpdateOpenPosition(const AccountOpenPos
   return hasChanged ? TRotResultType::rrSucess : TRotResultType::rrFail;
 }
 
-void TRoteamentoBasicPosition::EndPositionList(const TPositionListEnd& End) {
+void TRoteamentoBasicPosition::PositionListCame(const TPositionListEnd& End) {
   for (const bool isReplay : {false, true}) {
     if (End.IsOf(isReplay)) m_LastLists[isReplay] = End.Begin;
   }
+}
+
+void TRoteamentoBasicPosition::EndPositionList(const TPositionListEnd& End) {
+  PositionListCame(End);
   VisitAssets([&](TRoteamentoBasicAsset& asset) {
     if (End.IsOf(asset.IsReplay())) asset.EndPositionList(End);
   });

@@ -109,7 +109,9 @@ class TRoteamentoBasicPosition {
 
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
   TRotResultType UpdateOpenPosition(const AccountOpenPositionRec& Position);
-  // After all positions have come.
+  // All positions have come: first this, then those that came after the list, then its end. Hosts never see
+  // one that is held as gone.
+  void PositionListCame(const TPositionListEnd& End);
   virtual void EndPositionList(const TPositionListEnd& End);
   // When the last such list began, and its last event: what is older and not in it is gone.
   const TToldPosition& LastList(bool bReplay) const { return m_LastLists[bReplay]; }

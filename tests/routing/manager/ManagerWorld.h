@@ -16,6 +16,7 @@
 #include "records/KestroAPIPersistent.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/client/KrellReports.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/ManagerParts.h"
@@ -99,7 +100,8 @@ class TManagerWorld {
  public:
   TManagerWorld() {
     SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(45'000.5), CaptureTimeMarker()));
-    SetDeltaTimeWithServer(0);  // of a test before in this process
+    SetDeltaTimeWithServer(0);  // of a test before in this process, as the next one
+    g_ClockRoutingLogin = platform::BootTime{};
     g_DataFeeder = &Feed;
     g_HostRouting = &Host;
     g_bLoginDone = true;

@@ -116,7 +116,7 @@ TEST(RoutingPositions, WaitForTheListBeforeThem) {
   test::RunOnThread([] {
     TManagerWorld world;
     world.LogIn();
-    world.Manager->SafeAddOpenPosition(Position(0, 500, -1));
+    for (const int ticker : {0, 5}) world.Manager->SafeAddOpenPosition(Position(ticker, 500, -1));
     world.Settle();
     for (const auto state :
          {TBrokerConnectionState::hcsDisconnected, TBrokerConnectionState::hcsBrokerConnected})
@@ -125,23 +125,36 @@ TEST(RoutingPositions, WaitForTheListBeforeThem) {
     world.Settle();
     world.Manager->SafeAddOpenPosition(Position(9, 1, -1));  // the queue of these is looked at first
     world.Manager->SafeAddPositionFull(AllPositions(1, 300, -1));
-    KrellNewOrderRec order;
-    order.nBrokerID = kBroker;
-    order.strAccountID = "ACC1";
-    order.AssetID = {"TICK0", 'B', 0};
-    order.nQtd = 300;
-    order.Side = TKrellOrderSide::Sell;
-    for (const int64_t traded : {100, 150}) {
-      KrellOrderRec report =
-          TManagerWorld::ReportOf(order, TKrellOrderStatus::PartiallyFilled, traded, traded);
-      report.nEventID = -1;
-      report.Age = test::NextPositionAge();
-      world.Manager->SafeAddFullOrder(report);
+    struct TCase {
+      int Ticker;
+      TKrellOrderSide Side;
+      int64_t Told;  // of the position, before the second fill
+    };
+    // The list lacks the second one.
+    const TCase cases[] = {{0, TKrellOrderSide::Sell, 200}, {5, TKrellOrderSide::Buy, 100}};
+    for (const TCase& each : cases) {
+      KrellNewOrderRec order;
+      order.nBrokerID = kBroker;
+      order.strAccountID = "ACC1";
+      order.nKestroID = TLocalOrderID{each.Ticker + 1};
+      order.AssetID = Position(each.Ticker, 0, -1).AssetID;
+      order.nQtd = 300;
+      order.Side = each.Side;
+      for (const int64_t traded : {100, 150}) {
+        KrellOrderRec report =
+            TManagerWorld::ReportOf(order, TKrellOrderStatus::PartiallyFilled, traded, traded);
+        report.nEventID = -1;
+        report.Age = test::NextPositionAge();
+        world.Manager->SafeAddFullOrder(report);
+      }
+      world.Manager->SafeAddOpenPosition(Position(each.Ticker, each.Told, -1));
     }
-    world.Manager->SafeAddOpenPosition(Position(0, 200, -1));
     world.Settle();
-    EXPECT_EQ(world.Account()->GetPositionAsset(order.AssetID, 0)->GetQtdHeld(TPositionType::ptConsolidated),
-              150);
+    for (const TCase& each : cases) {
+      const TRoteamentoBasicAsset* const asset =
+          world.Account()->GetPositionAsset(Position(each.Ticker, 0, -1).AssetID, 0);
+      EXPECT_EQ(asset->GetQtdHeld(TPositionType::ptConsolidated), 150) << each.Ticker;
+    }
   });
 }
 
