@@ -239,7 +239,12 @@ void DeleteFilesInFolder(std::string_view folder) {
 
 void MakeEmptyFolder(std::string_view folder) {
   std::error_code error;
-  fs::remove_all(FolderItself(folder), error);
+  // A file that another thread deletes or adds meanwhile ends it half-way, such as that of a cancelled
+  // download.
+  for (int attempts = 0; attempts < 100; ++attempts) {
+    fs::remove_all(FolderItself(folder), error);
+    if (error != std::errc::no_such_file_or_directory && error != std::errc::directory_not_empty) break;
+  }
   if (error || !platform::CreateFolders(folder))
     LogError("MakeEmptyFolder: " + std::string(folder) + " " + error.message());
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <string>
+#include <thread>
 
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
@@ -194,6 +195,18 @@ TEST(FileUtilsTest, TellsFileTimesInLocalTime) {
   const std::string day = FormatDateTime("d/m/yy", Now());
   EXPECT_THAT(GetFileTimesText(path), testing::MatchesRegex("\\(Creation=[0-9/]{10} [0-9:]{8} Access=" + day +
                                                             " [0-9:]{8}\\.[0-9]{3}\\)"));
+}
+
+TEST(FileUtilsTest, EmptiesAFolderWhileOthersDeleteInIt) {
+  const std::string folder = GetModuleFolder() + "shared/";
+  MakeEmptyFolder(folder);
+  for (int round = 0; round < 100; ++round) {
+    for (const char* name : {"a", "b", "c", "d"}) WriteWholeFile(folder + name, "");
+    std::thread other([&] { platform::DeleteFile(folder + (round % 2 ? "a" : "c")); });
+    MakeEmptyFolder(folder);
+    other.join();
+    ASSERT_TRUE(platform::FindFiles(folder, "*").empty()) << round;
+  }
 }
 
 TEST(FileUtilsTest, DigestsFiles) {
