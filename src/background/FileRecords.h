@@ -8,6 +8,9 @@
 // Files that the library downloads.
 namespace kestro {
 
+// Of what servers send in files: one file, or all those of a version, packed and unpacked.
+inline constexpr int64_t kMostDownloaded = int64_t{1} << 30;
+
 enum class TFileDownloadType : uint8_t { fdtTeamViewer, fdtFile };
 
 struct TFileDownloadRequest {

@@ -26,6 +26,7 @@ void THTTPManager::DownloadHTTPFile(TFileDownloadRequest request) {
   m_Running = platform::StartHttps(
       {.url = request.strLink,
        .file = request.strFile,
+       .largest = kMostDownloaded,
        .proxy = ReadHttpProxySettings(HostOfUrl(request.strLink))},
       [this, request](const platform::HttpsAnswer& answer) { OnRequestDone(request, answer); });
 }

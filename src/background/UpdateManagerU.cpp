@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "background/FileRecords.h"
 #include "core/FileUtilsU.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
@@ -210,6 +211,10 @@ void TNewUpdateManager::WMDownloadUpdate() {
     return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string("Erro no download."));
   }
   FilterDownloadList();
+  if (m_nDownloadSize > kMostDownloaded) {
+    LogError("TNewUpdateManager.WMDownloadUpdate : Size=" + std::to_string(m_nDownloadSize));
+    return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string("Erro no download."));
+  }
   m_bIsWhole = m_lstFiles.empty();
   if (m_bIsWhole) return TellWindow(WM_DOWNLOAD_UPDATE_RETURN, std::string(), 1);
   LogUpdater("TNewUpdateManager.DownloadUpdate : UpdateResult=" +
@@ -242,9 +247,9 @@ void TNewUpdateManager::DownloadNextFile() {
     LogError("TNewUpdateManager.DownloadNextFile: Erro de permissão ao escrever arquivo=" + path);
     return EndDownload("Erro ao escrever arquivo. Acesso negado.");
   }
-  m_Download =
-      platform::StartHttps({.url = url, .file = path, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
-                           [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });
+  m_Download = platform::StartHttps(
+      {.url = url, .file = path, .largest = file.nFileSize, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
+      [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });
 }
 
 void TNewUpdateManager::DownloadFileDone(const platform::HttpsAnswer& answer) {
@@ -324,11 +329,12 @@ void TNewUpdateManager::WMInstallUpdate() {
 // Unpacks what was downloaded. Every file has to be one that the server named, with the digest that it named.
 std::string TNewUpdateManager::InstallUpdate() {
   const auto corrupted = [](const std::string& file) { return Format(UserText("FileCorrupted"), file); };
+  int64_t left = kMostDownloaded;
   for (const TKestroVersionFile& file : m_lstStaged) {
     const std::string archive = ArchivePath(file);
     if (!platform::FileExists(archive)) continue;  // it was unpacked before
     try {
-      ExtractFiles(archive, fs::path(archive).parent_path().string());
+      left -= ExtractFiles(archive, fs::path(archive).parent_path().string(), left);
     } catch (const std::exception& error) {
       LogError("TNewUpdateManager.UnzipFile: Exception=" + std::string(error.what()));
       return corrupted(file.strFile);

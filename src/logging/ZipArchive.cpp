@@ -25,17 +25,22 @@ Archive OpenArchive(const std::string& path, int flags) {
   throw std::runtime_error(text);
 }
 
-void Extract(zip_t* archive, zip_uint64_t index, const std::string& path) {
+int64_t Extract(zip_t* archive, zip_uint64_t index, const std::string& path, int64_t most) {
   const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> member(zip_fopen_index(archive, index, 0),
                                                                  zip_fclose);
   if (!member) throw std::runtime_error(zip_strerror(archive));
   platform::CreateFolders(platform::NativePath(path).parent_path().string());
   platform::File file(path, platform::File::Access::Write);
   char block[64 * 1024];
+  int64_t written = 0;
   zip_int64_t size = 0;
-  while ((size = zip_fread(member.get(), block, sizeof block)) > 0)
+  while ((size = zip_fread(member.get(), block, sizeof block)) > 0) {
+    written += size;
+    if (written > most) throw std::runtime_error("The archive is too large");  // whatever it says of its size
     file.Write({block, static_cast<size_t>(size)});
+  }
   if (size < 0) throw std::runtime_error(zip_file_strerror(member.get()));  // its checksum is wrong, too
+  return written;
 }
 
 void Add(zip_t* archive, const TZipEntry& file) {
@@ -71,7 +76,7 @@ void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
   archive.release();
 }
 
-void ExtractFiles(const std::string& path, const std::string& folder) {
+int64_t ExtractFiles(const std::string& path, const std::string& folder, int64_t most) {
   const Archive archive = OpenArchive(path, ZIP_RDONLY);
   std::vector<std::string> names(static_cast<size_t>(zip_get_num_entries(archive.get(), 0)));
   for (size_t index = 0; index < names.size(); ++index) {
@@ -82,9 +87,12 @@ void ExtractFiles(const std::string& path, const std::string& folder) {
     if (!IsPathBelow(file.substr(0, file.size() - isFolder)))
       throw std::runtime_error("The archive has a name that leads elsewhere");
   }
+  int64_t written = 0;
   for (size_t index = 0; index < names.size(); ++index) {
-    if (!names[index].ends_with('/')) Extract(archive.get(), index, folder + "/" + names[index]);
+    if (!names[index].ends_with('/'))
+      written += Extract(archive.get(), index, folder + "/" + names[index], most - written);
   }
+  return written;
 }
 
 }  // namespace kestro

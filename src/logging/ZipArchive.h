@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <vector>
@@ -18,8 +19,9 @@ void PackFiles(const std::string& archive, const std::vector<TZipEntry>& files,
                const std::function<bool()>& isWanted,
                const std::function<void(const TZipEntry&, const std::string& reason)>& skip);
 
-// Unpacks the archive below the folder. Throws std::runtime_error when something of it can't be read or
-// written, and, before anything is written, when a name in it leads out of the folder.
-void ExtractFiles(const std::string& archive, const std::string& folder);
+// Unpacks the archive below the folder and returns the size of all files. Throws std::runtime_error when
+// something of it can't be read or written, when that size is more than `most`, and, before anything is
+// written, when a name in it leads out of the folder.
+int64_t ExtractFiles(const std::string& archive, const std::string& folder, int64_t most);
 
 }  // namespace kestro

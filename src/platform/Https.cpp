@@ -22,8 +22,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t kLargestBodyInMemory = 64 * 1024 * 1024;
-
 // One request on its way. Used by the engine's thread alone once it is under way.
 struct Transfer {
   RequestId id = 0;
@@ -56,8 +54,12 @@ size_t OnHeader(char* text, size_t, size_t size, void* its) {
 // Answering less than `size` ends the transfer.
 size_t OnBody(char* bytes, size_t, size_t size, void* its) {
   auto& transfer = *static_cast<Transfer*>(its);
+  transfer.answer.received += static_cast<int64_t>(size);
+  if (transfer.answer.received > transfer.request.largest) {
+    transfer.answer.error = "The answer is too large";
+    return 0;
+  }
   if (transfer.file) return transfer.file->TryWrite({bytes, size});
-  if (transfer.answer.body.size() + size > kLargestBodyInMemory) return 0;
   transfer.answer.body.append(bytes, size);
   return size;
 }
@@ -134,14 +136,13 @@ void Transfer::SetProxy() {
 
 void Transfer::Conclude(CURLcode result) {
   long status = 0;
-  curl_off_t received = 0, announced = -1;
+  curl_off_t announced = -1;
   curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
-  curl_easy_getinfo(curl.get(), CURLINFO_SIZE_DOWNLOAD_T, &received);
   curl_easy_getinfo(curl.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
   answer.status = static_cast<int>(status);
-  answer.received = received;
   answer.announced = announced;
-  if (result != CURLE_OK) answer.error = error[0] ? error : curl_easy_strerror(result);
+  if (result != CURLE_OK && answer.error.empty())
+    answer.error = error[0] ? error : curl_easy_strerror(result);
   answer.errorCode = result;
   answer.isUntrusted = result == CURLE_PEER_FAILED_VERIFICATION;
 }

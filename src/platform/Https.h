@@ -25,6 +25,7 @@ struct HttpsRequest {
   // Not empty: the body of the answer is written there, over what the file held. Without a whole answer of
   // status 200 to 299 no file stays behind.
   std::string file = {};
+  int64_t largest = 64 << 20;  // bytes that the body may have, wherever it goes: more end the request
   Proxy proxy = {};
   // For the connection, and then for each silence of the server.
   std::chrono::seconds patience{30};

@@ -37,10 +37,9 @@ class TWebServer {
                     const std::string path = SplitText(request, ' ').at(1);
                     std::lock_guard lock(m_Mutex);
                     const auto page = m_Pages.find(path);
-                    if (page != m_Pages.end() && page->second.empty()) return;
-                    line.Send(page != m_Pages.end() ? page->second
+                    line.Send(page != m_Pages.end() ? page->second.strText
                                                     : "HTTP/1.1 404 Gone\r\nContent-Length: 0\r\n\r\n");
-                    line.Close();
+                    if (page == m_Pages.end() || page->second.bEnds) line.Close();
                   }}) {
     standin::TrustTestAuthority();
   }
@@ -51,18 +50,23 @@ class TWebServer {
   }
   void AddAnswer(const std::string& path, const std::string& answer) {
     std::lock_guard lock(m_Mutex);
-    m_Pages[path] = "HTTP/1.1 " + answer;
+    m_Pages[path] = {"HTTP/1.1 " + answer};
   }
-  void KeepSilentAbout(const std::string& path) {
+  // Sends that much and keeps the line open.
+  void NeverFinish(const std::string& path, const std::string& start = "") {
     std::lock_guard lock(m_Mutex);
-    m_Pages[path] = "";
+    m_Pages[path] = {start, false};
   }
   size_t CountRequests() const { return m_Server.LineCount(); }
   std::string Host() const { return "localhost:" + std::to_string(m_Server.Port()); }
 
  private:
+  struct TPage {
+    std::string strText;
+    bool bEnds = true;
+  };
   std::mutex m_Mutex;
-  std::map<std::string, std::string> m_Pages;
+  std::map<std::string, TPage> m_Pages;
   standin::Server m_Server;
 };
 
@@ -143,13 +147,14 @@ TEST(ExtractFiles, WritesNothingOfAnArchiveThatLeadsElsewhere) {
   for (const char* name : {"../evil", "/evil", "good/../../evil", "..\\evil", "C:\\evil"}) {
     PackFiles(
         archive, {{home + "file", "good"}, {home + "file", name}}, [] { return true; }, nullptr);
-    EXPECT_THROW(ExtractFiles(archive, home + "to"), std::runtime_error) << name;
+    EXPECT_THROW(ExtractFiles(archive, home + "to", 100), std::runtime_error) << name;
     EXPECT_FALSE(platform::FolderExists(home + "to")) << name;
   }
   PackFiles(
       archive, {{home + "file", "good"}, {home + "file", "a\\b/c"}}, [] { return true; }, nullptr);
-  ExtractFiles(archive, home + "to");
+  EXPECT_EQ(ExtractFiles(archive, home + "to", 8), 8);
   EXPECT_EQ(platform::ReadWholeFile(home + "to/a/b/c"), "text");
+  EXPECT_THROW(ExtractFiles(archive, home + "to", 7), std::runtime_error);
 }
 
 class UpdateTest : public testing::Test {
@@ -263,7 +268,7 @@ TEST_F(UpdateTest, AsksForTheWantedChannelAndTakesHaste) {
 TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
   Offer("later.txt", "text", "later.txt", "abc");
   Offer("file.txt", "text", "file.txt");
-  m_Server.KeepSilentAbout("/files/abc");
+  m_Server.NeverFinish("/files/abc");
   Announce();
   RunOnThread([&] {
     TMainWindow window;
@@ -306,6 +311,16 @@ TEST_F(UpdateTest, TriesAFileThreeTimes) {
   m_Server.AddAnswer("/files/abc", "500 Busy\r\nContent-Length: 0\r\n\r\n");
   EXPECT_THAT(Update().at(0), HasSubstr("500 Busy"));
   EXPECT_EQ(m_Server.CountRequests(), 1u + 3u);
+}
+
+TEST_F(UpdateTest, TakesNoMoreThanWasNamed) {
+  Offer("file.txt", "text", "file.txt", "abc");
+  m_Server.NeverFinish("/files/abc", "HTTP/1.1 200 OK\r\n\r\n" + std::string(10'000, 'x'));
+  EXPECT_THAT(Update().at(0), HasSubstr("200 OK"));
+  const size_t requests = m_Server.CountRequests();
+  m_Version["files"][0]["size"] = uint32_t{2'000'000'000};
+  EXPECT_EQ(Update().at(0), "Erro no download.");
+  EXPECT_EQ(m_Server.CountRequests(), requests + 1) << "for the version alone";
 }
 
 TEST_F(UpdateTest, SaysWhenItMayNotWrite) {

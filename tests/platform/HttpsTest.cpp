@@ -95,6 +95,11 @@ TEST_F(HttpsTest, KeepsOnlyWholeDownloads) {
     EXPECT_EQ(FileExists(file), good) << text;
     EXPECT_EQ(good ? ReadWholeFile(file) : "", good ? "whole" : "");
   }
+  Server server(Answering("HTTP/1.1 200 OK\r\n\r\nwhole"));
+  EXPECT_TRUE(Ask({.url = Url(server), .file = file, .largest = 5}).Good());
+  for (const std::string& target : {file, std::string()})
+    EXPECT_EQ(Ask({.url = Url(server), .file = target, .largest = 4}).error, "The answer is too large");
+  EXPECT_FALSE(FileExists(file));
   EXPECT_NE(Ask({.url = "https://localhost:1/", .file = test::HomeFolder() + "/no/such/folder"}).error, "");
 }
 
