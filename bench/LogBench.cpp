@@ -38,6 +38,14 @@ void DesktopLines(benchmark::State& state) {
 }
 BENCHMARK(DesktopLines)->UseRealTime()->Unit(benchmark::kMillisecond);
 
+void PerformanceLines(benchmark::State& state) {
+  LogFromFourThreads(state, [](int64_t line) {
+    LogPerformance("TCalcDaemon.HandleRequest | Asset=PETR4:B", 1'000 * line, PerformanceLogType::pltCalc,
+                   false, -1);
+  });
+}
+BENCHMARK(PerformanceLines)->UseRealTime()->Unit(benchmark::kMillisecond);
+
 void StructuredEntries(benchmark::State& state) {
   LogFromFourThreads(state, [](int64_t line) {
     LogStructured(TFmtBlock("TKrellDecoder.Decode | Order=%d Account=%s Price=%.2n", line, "12345-6", 28.5),

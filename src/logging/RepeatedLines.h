@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -19,7 +20,7 @@ class TRepeatedLines final {
       std::erase_if(m_dctLines, [](const auto& line) { return line.second.nCount <= kMostAtOnce; });
       if (m_dctLines.size() >= kMostKnown) return true;
     }
-    TLine& line = m_dctLines[std::hash<std::string_view>()(strLine)];
+    TLine& line = m_dctLines[HashOf(strLine)];
     if (++line.nCount <= kMostAtOnce) return true;
     if (line.strText.empty()) line.strText = strLine;
     return false;
@@ -42,6 +43,20 @@ class TRepeatedLines final {
  private:
   static constexpr int64_t kMostAtOnce = 10;   // between two reports
   static constexpr size_t kMostKnown = 4'096;  // lines
+
+  // Measurements are the same line whatever they took: "#Per#Main ... | Time=1,234".
+  static size_t HashOf(std::string_view strLine) {
+    constexpr std::string_view kTime = "Time=";
+    const std::hash<std::string_view> hash;
+    if (!strLine.starts_with("#Per#") && !strLine.starts_with("#Serv#")) return hash(strLine);
+    size_t sum = 0;
+    for (size_t time = strLine.find(kTime); time != strLine.npos; time = strLine.find(kTime)) {
+      sum = sum * 31 + hash(strLine.substr(0, time));
+      strLine.remove_prefix(time + kTime.size());
+      strLine.remove_prefix(std::min(strLine.find_first_not_of("0123456789.,"), strLine.size()));
+    }
+    return sum * 31 + hash(strLine);
+  }
 
   struct TLine {
     int64_t nCount = 0;

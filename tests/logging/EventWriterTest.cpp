@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 
@@ -109,6 +110,26 @@ TEST_F(EventWriterTest, CountsWhatComesAgainAndAgain) {
   EXPECT_LT(written, 100);
   EXPECT_EQ(written + leftOut, kLines);
   EXPECT_EQ(others, kLines + 3);
+}
+
+TEST_F(EventWriterTest, CountsMeasurementsWhateverTheyTook) {
+  {
+    TEventWriter writer(g_TestLog, "Test", folder);
+    writer.Start();
+    for (int i = 0; i < 1'000; ++i) {
+      const std::string number = std::to_string(i);
+      PostLogLine(g_TestLog, "#Per#Main        ", "Step | Time=1," + number);
+      PostLogLine(g_TestLog, "#Per#Krell       ",
+                  "Step | ResponseTime=" + number + " CreationTime=1." + number);
+      PostLogLine(g_TestLog, "#Serv#Download   ", "Candles=" + std::to_string(i % 2) + " Time=" + number);
+    }
+  }
+  std::map<std::string, int> counts;
+  for (const std::string& line : test::LogTexts(TodaysPath())) ++counts[line.substr(0, line.find("Time="))];
+  EXPECT_EQ(counts["#Per#Main        Step | "], 11);  // the last one tells of the rest
+  EXPECT_EQ(counts["#Per#Krell       Step | Response"], 11);
+  EXPECT_EQ(counts["#Serv#Download   Candles=0 "], 11);
+  EXPECT_EQ(counts["#Serv#Download   Candles=1 "], 11);
 }
 
 TEST_F(EventWriterTest, KeepsLinesWhileTheDiskTakesOnlyPartOfThem) {
