@@ -19,10 +19,11 @@ constexpr char16_t kPassword[] = u"order password";
 // What a host holds of a ticker at a broker.
 class TPosition final {
  public:
-  TPosition(standin::RoutingServer& routing, int32_t broker, std::string_view ticker)
-      : m_Routing(routing), m_Ticker(Utf16FromText(ticker)), m_nBroker(broker) {}
+  TPosition(standin::RoutingServer& routing, int32_t broker, std::string_view ticker,
+            const char16_t* subAccount = nullptr)
+      : m_Routing(routing), m_Ticker(Utf16FromText(ticker)), m_nBroker(broker), m_SubAccount(subAccount) {}
 
-  TConnectorAccountIdentifier Account() const { return {0, m_nBroker, u"ACC1", nullptr, 0}; }
+  TConnectorAccountIdentifier Account() const { return {0, m_nBroker, u"ACC1", m_SubAccount, 0}; }
   TConnectorAssetIdentifier Asset() const { return {0, m_Ticker.c_str(), u"B", 0}; }
 
   // Sends an order that the server fills bit by bit; it stays open when something is left. Negative: sells.
@@ -66,6 +67,7 @@ class TPosition final {
   standin::RoutingServer& m_Routing;
   const std::u16string m_Ticker;
   const int32_t m_nBroker;
+  const char16_t* const m_SubAccount;
 };
 
 // Orders are accepted and filled by the test alone. The second broker's server numbers its events.
@@ -303,6 +305,32 @@ TEST_F(Closing, IsDoneOnceThoughTheHostStartsAgain) {
   EXPECT_EQ(Routing.Requests().size(), sent);
   ASSERT_TRUE(Routing.CancelOrder(closing));
   EXPECT_EQ(CloseAtLast(position), -500);
+}
+
+// What an account holds is what its sub-accounts hold and the rest: whoever closes one after the other sells
+// nothing twice.
+class ClosingSubAccounts : public test::TradingSession {
+ protected:
+  ClosingSubAccounts() : TradingSession({{.accounts = {{.subAccounts = {"S1", "S2"}}}}}) {
+    Routing.Plan({.answer = OrderPlan::Accept});
+    KnowPositions();
+    EXPECT_TRUE(WaitFor([] { return GetSubAccountCount(&kAccount) == 2; }));
+  }
+  TPosition Position(const char16_t* subAccount) { return {Routing, 1000, "PETR4", subAccount}; }
+};
+
+TEST_F(ClosingSubAccounts, SellsNothingTwice) {
+  const TPosition all = Position(nullptr), first = Position(u"S1"), second = Position(u"S2");
+  first.Trade(300, {300});
+  second.Trade(200, {200});
+  ASSERT_TRUE(all.IsTold(500));
+  ASSERT_TRUE(first.IsTold(300));
+  const auto sent = [&] { return Routing.Requests().back().quantity; };
+  const int64_t id = first.Close();
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  ASSERT_TRUE(TradingHost::Heard(all.Close(), New));
+  EXPECT_EQ(sent(), 200) << "the rest";
+  EXPECT_LT(second.Close(), 0) << "it is being sold with the account";
 }
 
 }  // namespace

@@ -101,14 +101,16 @@ bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
   return m_Account.HasPendingCancelOrders(m_AssetID, 0);
 }
 
-// The server may have filed them in any wallet of the account.
+// The server may have filed them in any wallet of the account. An account holds what its sub-accounts do,
+// too: an order for all of it may sell what any of them holds.
 std::vector<const TRoteamentoOrder*> TRoteamentoAccountAsset::FindZeroOrders() const {
   const TKrellOrderSide closing =
       GetQtdHeld(TPositionType::ptUndefined) > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+  const std::string& subAccount = GetAccountDesc().strSubAccountID;
   std::vector<const TRoteamentoOrder*> orders;
   for (const TRoteamentoOrder& order : m_Account.PositionOrders(IsReplay()).OpenOrders()) {
-    if (order.IsClosing() && !order.IsMissing() && order.Side() == closing &&
-        order.SubConta() == GetAccountDesc().strSubAccountID &&
+    const bool isShared = subAccount.empty() || order.SubConta().empty() || order.SubConta() == subAccount;
+    if (order.IsClosing() && !order.IsMissing() && order.Side() == closing && isShared &&
         m_Position.GetBasicAsset(order.AssetID(), m_nHedgeID) == this) {
       orders.push_back(&order);
     }
