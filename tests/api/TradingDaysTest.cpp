@@ -727,6 +727,19 @@ TEST_F(ClosingDays, CloseWhatNoOrderOfAnotherProgramCloses) {
   EXPECT_LT(Close(), 0);
 }
 
+// The server tells of an order once more that has left its account at midnight.
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnOrderOfYesterdayIsToldAgain) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  standin::RoutingOrder old = Routing.Orders().back();
+  WaitOnLine(kDay);
+  KnowPositions();
+  old.event += 100;
+  Routing.Send(standin::OrderReport(old) + standin::TradeList(old));
+  HearAnother();
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
 // Where orders are valid for a day only, and nothing but the closing kind tells of them.
 class ClosingWithinTheDay : public ClosingDays {
  protected:

@@ -87,11 +87,12 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
   std::vector<TFill> fills = NewFills(KrellOrder, known, event);
   if (fills.empty()) return;
 
+  // An order that has left the account with its day may be told again: only dates say what is new.
+  size_t listed = bListed || (!order && !IsOfToday(KrellOrder)) ? fills.size() : 0;
   // After a login it may have traded unseen, until the history comes or a report: only the last fills are
   // news.
-  size_t listed = bListed ? fills.size() : 0;
   const bool isUnseen = !order || order->ClockLastStatus() < m_Days.ClockAsked();
-  if (!bListed && m_bWaitingHistory && !m_Days.IsRestoring() && isUnseen)
+  if (listed == 0 && m_bWaitingHistory && !m_Days.IsRestoring() && isUnseen)
     listed = fills.size() - std::min(fills.size(), NewFills(KrellOrder, std::nullopt, event).size());
   for (TFill& fill : fills) {
     fill.nClockAfter = std::max(order ? order->ClockSent() : 0, ClockBefore(fill.dtTraded));
