@@ -162,7 +162,9 @@ TFillsAhead::TRange TFillsAhead::RangeOf(const TReading& Reading, int64_t nClock
     if (IsOver(fill, nClock)) break;
     sum = AddWrapping(sum, fill.nQtd);
   }
-  if (sum == 0 && !isTorn) return {};  // the position says the same
+  // A position that ends as it was need not be told. One with some of the fills would have changed by them:
+  // another reading lacks these.
+  if (sum == 0 && !isTorn) return {};
   include();
   return range;
 }
