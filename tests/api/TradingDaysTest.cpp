@@ -855,6 +855,37 @@ TEST_F(ClosingWithinTheDay, SellsNoMoreThanIsHeldHoweverOftenTheHostIsKilled) {
   }
 }
 
+// ---- Clocks that differ
+
+// Orders are of the day of the server that has them, whatever that of the market data says.
+class ClocksApart : public ClosingDays, public testing::WithParamInterface<Moment> {
+ protected:
+  ClocksApart() {
+    Market.ShiftClock(GetParam());
+    SetPatience(std::chrono::milliseconds(1));
+  }
+};
+INSTANTIATE_TEST_SUITE_P(ClocksApart, ClocksApart, testing::Values(-kDay, kDay));
+
+TEST_P(ClocksApart, TakeNoOpenOrderForLost) {
+  Routing.PlanNext({.answer = OrderPlan::DropLine});
+  const int64_t id = Buy(200, 38.51);
+  EXPECT_TRUE(TradingHost::Heard(id, New));
+  EXPECT_EQ(TradingHost::Count(id, NotCreated), 0u);
+}
+
+TEST_P(ClocksApart, CloseAPositionOnce) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  Routing.PlanNext({.answer = OrderPlan::DropLine});
+  EXPECT_EQ(CloseAtLast(), kHeld);
+  const size_t sums = Routing.ReceivedRequests(7).size();
+  KnowToday(sums + 1);
+  HearAnother();
+  KnowPositions();
+  EXPECT_LT(Close(), 0);
+}
+
 // ---- A broker whose day ends with that of universal time, at nine in the evening where the servers are
 
 class CoinDays : public TradingDays {

@@ -48,8 +48,13 @@ void SetDeltaTimeWithServer(double a_dDeltaInDays) {
 
 // ---- Reading the clock
 
-TDateTime TRoteamentoManager::ServerClock(bool a_bReplay) const { return GetSynchronizedNow(a_bReplay); }
-TDateTime TRoteamentoManager::KrellClock(bool a_bReplay) const { return GetSynchronizedNow(a_bReplay); }
+// Orders and positions are of the day of the server that has them. This machine's clock may show any other,
+// and that of the market data may have stood still, as after a virtual machine was paused.
+TDateTime TRoteamentoManager::ServerClock(bool a_bReplay) const {
+  if (a_bReplay || !m_stmServerTime) return GetSynchronizedNow(a_bReplay);
+  return ServerTimeToDateTime(m_stmServerTime->ServerTimeAt(platform::MillisecondTicks()));
+}
+TDateTime TRoteamentoManager::KrellClock(bool a_bReplay) const { return ServerClock(a_bReplay); }
 bool TRoteamentoManager::ClockSynchronizedWithServer() const {
   return GetServerTimeMarker().m_bIsSynchronized;
 }
@@ -71,8 +76,8 @@ TDateTime TRoteamentoManager::ConvertLocalToKrellTime(TDateTime dtTime) const {
 
 // ---- Following it
 
-// The day of orders is the server's, not this machine's. The market-data server's clock is the program's from
-// its first word on, also while its connection is lost; until then this one's is.
+// The market-data server's clock is the program's from its first word on, also while its connection is lost;
+// until then this one's is.
 void TRoteamentoManager::AssumeClock(TServerTimeMarker marker) {
   if (GetServerTimeMarker().m_bIsSynchronized) return;
   marker.m_bIsSynchronized = false;
@@ -84,6 +89,7 @@ void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker
   const TDateTime last = GetLastServerClock(), now = ServerTimeToDateTime(marker.m_stReportedServerTime);
   if (now == 0) return;
   AssumeClock(marker);
+  m_stmServerTime = marker;
   if (!std::exchange(m_bHasServerTime, true)) {
     for (const auto& broker : m_dctCorretora.Values())
       ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.ServerTimeTold(); });
@@ -97,32 +103,24 @@ void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker
     LogKestro(RecordText("TRoteamentoManager.ProcessAlive: Timezone alterado: Anterior=", old,
                          " Novo=", m_nTimeZoneServer));
   }
-  ServerClockMessage(last, now, m_nTimeZoneServer);
+  ServerClockMessage(last, now);
   m_stmLastServerTime = marker;
 }
 
-// A new day begins once the server's clock has passed midnight and this machine's agrees: for most brokers
-// where the server is, for the others by universal time.
-void TRoteamentoManager::ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock,
-                                            int32_t nTimeZoneDiff) {
+// A new day begins at the server's midnight, at some brokers at that of universal time.
+void TRoteamentoManager::ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock) {
   for (const auto& broker : m_dctCorretora.Values()) broker->UpdateLastConsistent();
 
-  if (!SameWholeDay(dtLastClock, dtServerClock)) m_bDateChanged = true;
-  const TDateTime serverUTC = AddMinutesTo(dtServerClock, -nTimeZoneDiff);
-  if (!SameWholeDay(AddMinutesTo(dtLastClock, -nTimeZoneDiff), serverUTC)) m_bUTCDateChanged = true;
+  if (!SameWholeDay(dtLastClock, dtServerClock)) DateChanged(false);
 
-  const TDateTime machine = GetSynchronizedNow();
-  if (m_bDateChanged && SameWholeDay(machine, dtServerClock)) {
-    m_bDateChanged = false;
-    DateChanged(false);
-  }
-  const TDateTime machineUTC = AddMinutesTo(machine, -g_nTimeZoneServer);
+  const auto toUTC = [](TDateTime clock) { return AddMinutesTo(clock, -g_nTimeZoneServer); };
+  const TDateTime serverUTC = toUTC(dtServerClock), machineUTC = toUTC(GetSynchronizedNow());
   if (!SameWholeDay(machineUTC, serverUTC)) {
     LogRoteamento("TRoteamentoManager.ServerClockMessage : Não era valido a condição  Data da esquerda=" +
                   DateTimeToStr(machineUTC) + " Data da direita=" + DateTimeToStr(serverUTC));
-  } else if (m_bUTCDateChanged) {
+  }
+  if (!SameWholeDay(toUTC(dtLastClock), serverUTC)) {
     LogRoteamento("TRoteamentoManager.ServerClockMessage : Entrou na condição do UTC");
-    m_bUTCDateChanged = false;
     DateChanged(true);
   }
 }

@@ -347,7 +347,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // ---- Clock, day change and settings (RoteamentoClockU.cpp)
   void ProcessAlive(TBrokerID nBrokerID, const TServerTimeMarker& marker);
   static void AssumeClock(TServerTimeMarker marker);
-  void ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock, int32_t nTimeZoneDiff);
+  void ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock);
   void DateChanged(bool bUTC);
   void LoadFromReg();
   void RefreshSimulationMode();
@@ -435,9 +435,10 @@ class TRoteamentoManager final : public IRoteamentoManager,
   std::deque<platform::Message>
       m_lstMsgFromKrellPending;  // confirmations asked for before the start was done
 
-  TServerTimeMarker m_stmLastServerTime;
-  int32_t m_nTimeZoneServer = -180;  // minutes
-  bool m_bHasServerTime = false, m_bDateChanged = false, m_bUTCDateChanged = false;
+  std::optional<TServerTimeMarker> m_stmServerTime;  // the routing server's last word
+  TServerTimeMarker m_stmLastServerTime;             // the one by which days were changed last
+  int32_t m_nTimeZoneServer = -180;                  // minutes
+  bool m_bHasServerTime = false;
   bool m_bWantsSimulation = false, m_bSimulationMode = false;
 
   std::unique_ptr<TOrderBasketManager> m_OrderBasket;

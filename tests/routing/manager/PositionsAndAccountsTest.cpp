@@ -398,15 +398,11 @@ TEST(RoutingAccounts, LastThroughADayALostLineAndMidnight) {
     EXPECT_EQ(world.Manager->GetCorretoraByID(kBroker)->AgentID(), 7);
     EXPECT_EQ(world.Manager->GetCorretoraByID(kBroker)->Nome(), "Broker");
 
-    // The server's day is over, this machine's is not yet; then it is.
-    SetServerTimeMarker(ClockAt(45'000.5));
+    // What is open outlives the day.
     world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'000.5));
     world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001.01));
     world.Settle();
     EXPECT_EQ(orders(), before);
-    SetServerTimeMarker(ClockAt(45'001.02));
-    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001.02));
-    world.Settle();
     EXPECT_EQ(count(kBroker), size_t{kAccounts});
     EXPECT_EQ(count(kOther), size_t{kAccounts});
 
@@ -456,7 +452,6 @@ TEST(RoutingClock, TakesNoPositionAway) {
     TManagerWorld world;
     world.LogIn();
     const auto tell = [&](TDateTime time) {
-      SetServerTimeMarker(ClockAt(time));
       world.Report<WM_KRELL_ALIVE>({}, ClockAt(time));
       world.Settle();
     };
@@ -486,7 +481,6 @@ TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {
     world.LogIn();
     const auto askedAt = [&](TDateTime time) {
       world.Feed.Take();
-      SetServerTimeMarker(ClockAt(time));
       world.Report<WM_KRELL_ALIVE>({}, ClockAt(time));
       world.Settle();
       const auto letters = world.Feed.Take();
@@ -499,8 +493,8 @@ TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {
   });
 }
 
-// Whose day may be another.
-TEST(RoutingClock, IsThatOfTheRoutingServerUntilTheMarketDataServerTellsItsOwn) {
+// The machine and the market data may be on another day.
+TEST(RoutingClock, IsThatOfTheRoutingServer) {
   test::RunOnThread([] {
     TManagerWorld world;
     const auto tell = [&](TDateTime time) {
@@ -515,8 +509,9 @@ TEST(RoutingClock, IsThatOfTheRoutingServerUntilTheMarketDataServerTellsItsOwn) 
     SetServerTimeMarker(UnsyncServerTimeMarker());
     world.Start();
     EXPECT_NEAR(world.Manager->ServerClock(false), 45'000.8, 1e-3) << "as the last run has found out";
-    SetServerTimeMarker(ClockAt(45'000.5));
-    EXPECT_NEAR(tell(45'000.9), 45'000.5, 1e-3);
+    SetServerTimeMarker(ClockAt(45'007.5));
+    EXPECT_NEAR(tell(45'000.9), 45'000.9, 1e-3);
+    EXPECT_NEAR(GetSynchronizedNow(), 45'007.5, 1e-3) << "which quotes go by";
   });
 }
 
