@@ -176,10 +176,10 @@ void TRoteamentoBasicPosition::AwaitPositions() {
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.AwaitPosition(); });
 }
 
-void TRoteamentoBasicPosition::PositionsCame() {
+void TRoteamentoBasicPosition::PositionsCame(uint64_t nLogin) {
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
   m_ClockAwaited = platform::kNever;  // before that nothing is closed
-  m_nLoginAwaited = g_nRoutingLogin;
+  m_nLoginAwaited = nLogin;           // the line may have been lost meanwhile
 }
 
 bool TRoteamentoBasicPosition::IsWithinPatience(platform::BootTime Asked) {
@@ -234,7 +234,8 @@ void TRoteamentoBasicPosition::EndPositionList(const TPositionListEnd& End) {
   VisitAssets([&](TRoteamentoBasicAsset& asset) {
     if (End.IsOf(asset.IsReplay())) asset.EndPositionList(End);
   });
-  if (End.IsOf(false) && End.Begin.Age.nLogin == g_nRoutingLogin) PositionsCame();
+  const uint64_t login = End.Begin.Age.nLogin;
+  if (End.IsOf(false) && login == g_nRoutingLogin) PositionsCame(login);
 }
 
 bool TRoteamentoBasicPosition::HasAnyOpenPosition() const {

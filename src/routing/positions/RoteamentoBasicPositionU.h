@@ -100,7 +100,7 @@ class TRoteamentoBasicPosition {
   static inline constinit std::atomic<std::chrono::milliseconds> AnswerTime{std::chrono::seconds(10)};
   static bool IsWithinPatience(platform::BootTime Asked);  // kNever: not asked
   void AwaitPositions();                                   // the line was lost, or is there again
-  void PositionsCame();                                    // all that there are
+  void PositionsCame(uint64_t nLogin);                     // all that there are
   bool HavePositionsCome() const { return m_ClockAwaited == platform::kNever; }
   bool ArePositionsAwaited() const { return IsWithinPatience(m_ClockAwaited); }
   bool IsOfOldLogin(const TRoteamentoBasicAsset* Asset) const;
@@ -236,7 +236,7 @@ class TRoteamentoBasicPosition {
   bool m_bMaxTotalIsValid = true;
   int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
 
-  uint64_t m_nLoginAwaited = 0;       // that of the newest call of AwaitPositions
+  uint64_t m_nLoginAwaited = 0;       // whose positions are awaited, or have come
   platform::BootTime m_ClockAwaited;  // since when all positions are awaited; kNever: they have come
 
   std::array<TToldPosition, 2> m_LastLists;  // the second one of replays

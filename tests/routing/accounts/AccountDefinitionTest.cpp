@@ -5,6 +5,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "records/KestroAPIRoutingDataTypesU.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "support/PositionAge.h"
@@ -208,7 +209,7 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
   };
   EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
   EXPECT_EQ(m_strError.find("The connection is new"), 0u) << m_strError;
-  m_Account->Position()->PositionsCame();
+  m_Account->Position()->PositionsCame(g_nRoutingLogin);
   EXPECT_FALSE(zero({"VALE3", 'B', 0}, -1, 30));
   EXPECT_EQ(m_strError, "There is no position for this asset");
   EXPECT_FALSE(zero(kStock, -1, 0)) << "nobody buys for nothing";
