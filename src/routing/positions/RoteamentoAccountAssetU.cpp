@@ -103,9 +103,10 @@ bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
 
 // The server may have filed them in any wallet of the account. An account holds what its sub-accounts do,
 // too: an order for all of it may sell what any of them holds.
-std::vector<const TRoteamentoOrder*> TRoteamentoAccountAsset::FindZeroOrders() const {
+std::vector<const TRoteamentoOrder*> TRoteamentoAccountAsset::FindZeroOrders(
+    TPositionType ptPositionType) const {
   const TKrellOrderSide closing =
-      GetQtdHeld(TPositionType::ptUndefined) > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+      GetQtdHeld(ptPositionType) > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
   const std::string& subAccount = GetAccountDesc().strSubAccountID;
   std::vector<const TRoteamentoOrder*> orders;
   for (const TRoteamentoOrder& order : m_Account.PositionOrders(IsReplay()).OpenOrders()) {

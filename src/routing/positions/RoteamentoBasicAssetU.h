@@ -197,7 +197,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // Whether orders wait to be cancelled before the position is closed.
   virtual bool HasPendingCancelOrders() const = 0;
   // All orders that close it and may still rest, whoever has sent them.
-  virtual std::vector<const TRoteamentoOrder*> FindZeroOrders() const { return {}; }
+  virtual std::vector<const TRoteamentoOrder*> FindZeroOrders(TPositionType) const { return {}; }
   virtual bool AreResultsFollowed() const;              // by a subscriber who is to hear of each change
   void RequestFinancialResultUpdate();                  // once for all changes until it is carried out
   TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go

@@ -57,7 +57,7 @@ std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionTy
 int64_t TRoteamentoBasicAsset::GetQtdToClose(TPositionType ptPositionType) const {
   const int64_t held = GetQtdHeld(ptPositionType);
   int64_t left = std::abs(held);
-  for (const TRoteamentoOrder* const order : FindZeroOrders())
+  for (const TRoteamentoOrder* const order : FindZeroOrders(ptPositionType))
     left -= std::clamp<int64_t>(order->LeavesQtd(), 0, left);
   return held > 0 ? left : -left;
 }
@@ -106,7 +106,7 @@ void TRoteamentoBasicAsset::AddZeroPositionOrder(const TRoteamentoOrder& Order) 
 std::optional<TRoteamentoBasicAsset::TZeroOrder> TRoteamentoBasicAsset::ZeroOrder(
     TPositionType ptPositionType) const {
   if (m_ZeroOrder || GetQtdToClose(ptPositionType) != 0) return m_ZeroOrder;
-  const std::vector<const TRoteamentoOrder*> others = FindZeroOrders();
+  const std::vector<const TRoteamentoOrder*> others = FindZeroOrders(ptPositionType);
   return others.empty() ? std::nullopt : std::optional<TZeroOrder>(*others.front());
 }
 

@@ -61,6 +61,18 @@ TEST_F(PositionZero, WaitsForTheOrderAndForThePositionThatFollows) {
   EXPECT_TRUE(CanZero());
 }
 
+// Sold today out of what was carried over: all of it is long, and the day is short.
+TEST_F(PositionZero, CountsTheOrdersOfEarlierSessionsThatCloseTheDay) {
+  AccountOpenPositionRec open = Open(100, 10, 1);
+  open.apIntraday = {kSell, 200, 10};
+  Account.Position->UpdateOpenPosition(open);
+  KrellOrderRec closing = Order("z", kBuy, {}, 200);
+  closing.octClosing = TKrellClosingType::IntradayClosing;
+  Account.Report(closing);
+  EXPECT_EQ(Stock().GetQtdToClose(TPositionType::ptIntraday), 0);
+  EXPECT_EQ(Stock().GetQtdToClose(TPositionType::ptConsolidated), 100);
+}
+
 // Its request was lost with the line, perhaps.
 TEST_F(PositionZero, SaysThatNobodyKnowsWhatBecameOfTheOrder) {
   Account.Position->UpdateOpenPosition(Open(100, 10, 1));
