@@ -9,10 +9,12 @@
 #include <chrono>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "BenchHome.h"
 #include "KestroDLL.h"
+#include "core/RegistryUtilsU.h"
 #include "platform/HostArguments.h"
 #include "standin/StandInInfo.h"
 #include "standin/StandInMarketData.h"
@@ -77,7 +79,7 @@ struct TCalls {
 // A host that trades at stand-in servers.
 class TTrader {
  public:
-  // The first account has had so many orders today.
+  // The first account has had so many orders today, and pays brokerage for each.
   TTrader(std::vector<standin::RoutingAccount> accounts, int orders)
       : m_nAccounts(static_cast<int32_t>(accounts.size())),
         m_Routing({{.id = m_nBroker, .accounts = std::move(accounts)}}) {
@@ -99,6 +101,11 @@ class TTrader {
                      .trades = {{38.5, 60, created, "E" + std::to_string(number)},
                                 {38.5, 40, closed, "F" + std::to_string(number)}}});
     }
+    const RegistryKey brokerage(RegistryPaths().strRoteamentoKey + "Brokerage\\" + std::to_string(m_nBroker) +
+                                "\\A10000\\BOV\\0");
+    for (const auto& [name, value] :
+         {std::pair{"BrokerageType", "2"}, {"Percentage", "0,5"}, {"Start", "5/3/2024"}})
+      RegWriteString(brokerage, name, value);
     const auto port = [](const auto& server) { return std::to_string(server.Port()); };
     platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(m_Login), "-m", "127.0.0.1",
                                                         port(m_Market), "-h", "127.0.0.1", port(m_Routing)});

@@ -135,17 +135,6 @@ struct TPositionListEnd {
   TToldPosition Begin;  // with the last event in the list
 };
 
-struct OperationOrderRec {
-  std::string strClOrdID;
-  TDateTime dtDate = 0;
-  int64_t nQtd = 0;
-  double dPrice = 0;
-  bool bAgressor = false, bAveragePrice = false;
-  Currency curBrokerage;
-  bool bServerBrokerage = false;  // the server worked it out
-  TKrellOrderSide Side{};
-};
-
 struct PositionTradeRec {
   std::string strClOrdID, strAccID;
   TAssetIdentifier AssetID;

@@ -5,21 +5,21 @@
 
 namespace kestro {
 
-void TOpenOperations::Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld) {
+void TOpenOperations::Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld,
+                             Currency curBrokerage) {
   int64_t traded = SubtractWrapping(nQtd, nQtdOld);
   if (traded > 0 && !m_lstOperations.empty() && m_lstOperations.front().Side != Order.Side()) Close(traded);
-  if (traded > 0) Open(Order, traded);
+  if (traded > 0) Open(Order, traded, curBrokerage);
 }
 
-void TOpenOperations::AddCustody(TKrellOrderSide Side, int64_t nQtd, double dPrice, TDateTime dtDate) {
-  m_lstOperations.push_back(
-      {.strClOrdID = "Custody", .dtDate = dtDate, .nQtd = nQtd, .dPrice = dPrice, .Side = Side});
+void TOpenOperations::AddCustody(TKrellOrderSide Side, int64_t nQtd) {
+  m_lstOperations.push_back({.strClOrdID = "Custody", .nQtd = nQtd, .Side = Side});
 }
 
 void TOpenOperations::Clear() {
   FreeLater(m_lstOperations, m_dctIndexes);
   m_nRemoved = 0;
-  m_curBrokerage = m_curServerBrokerage = {};
+  m_curBrokerage = {};
 }
 
 void TOpenOperations::Close(int64_t& nQtd) {
@@ -31,7 +31,7 @@ void TOpenOperations::Close(int64_t& nQtd) {
       return;
     }
     nQtd -= oldest.nQtd;
-    CountBrokerage(oldest, -1);
+    SetBrokerage(oldest, {});
     if (const auto index = m_dctIndexes.find(oldest.strClOrdID);
         index != m_dctIndexes.end() && index->second == m_nRemoved) {
       m_dctIndexes.erase(index);
@@ -41,41 +41,26 @@ void TOpenOperations::Close(int64_t& nQtd) {
   }
 }
 
-void TOpenOperations::Open(const TRoteamentoOrder& Order, int64_t nQtd) {
-  const bool isBuy = Order.Side() == TKrellOrderSide::Buy;
-  const auto isBetter = [&](double price, double than) { return isBuy ? price < than : price > than; };
-  const auto [index, isNew] = m_dctIndexes.try_emplace(Order.ClOrdID(), m_nRemoved + m_lstOperations.size());
-  if (isNew) {
-    OperationOrderRec added{.strClOrdID = Order.ClOrdID()};
-    added.bAveragePrice =
-        !m_lstOperations.empty() && isBetter(Order.AvgPrice(), m_lstOperations.back().dPrice);
-    added.bAgressor =
-        Order.TipoOrdem() == TKrellOrderType::Market || isBetter(Order.AvgPrice(), Order.Price());
-    m_lstOperations.push_back(std::move(added));
+void TOpenOperations::Open(const TRoteamentoOrder& Order, int64_t nQtd, Currency curBrokerage) {
+  auto index = m_dctIndexes.find(Order.ClOrdID());
+  if (index == m_dctIndexes.end()) {
+    m_lstOperations.push_back({.strClOrdID = Order.ClOrdID(), .Side = Order.Side()});
+    index = m_dctIndexes.emplace(m_lstOperations.back().strClOrdID, m_nRemoved + m_lstOperations.size() - 1)
+                .first;
   }
   OperationOrderRec& operation = m_lstOperations[index->second - m_nRemoved];
-  operation.dtDate = Order.Date();
-  operation.Side = Order.Side();
   operation.nQtd = AddSaturating(operation.nQtd, nQtd);
-  operation.dPrice = Order.AvgPrice();
-  SetBrokerage(operation, Order);
+  SetBrokerage(operation, curBrokerage);
 }
 
-void TOpenOperations::RefreshBrokerage(const TRoteamentoOrder& Order) {
+void TOpenOperations::RefreshBrokerage(const TRoteamentoOrder& Order, Currency curBrokerage) {
   const auto index = m_dctIndexes.find(Order.ClOrdID());
-  if (index != m_dctIndexes.end()) SetBrokerage(m_lstOperations[index->second - m_nRemoved], Order);
+  if (index != m_dctIndexes.end()) SetBrokerage(m_lstOperations[index->second - m_nRemoved], curBrokerage);
 }
 
-void TOpenOperations::SetBrokerage(OperationOrderRec& Operation, const TRoteamentoOrder& Order) {
-  CountBrokerage(Operation, -1);
-  Operation.curBrokerage = Order.Brokerage();
-  Operation.bServerBrokerage = Order.IsServerBrokerage();
-  CountBrokerage(Operation, 1);
-}
-
-void TOpenOperations::CountBrokerage(const OperationOrderRec& Operation, int64_t nTimes) {
-  m_curBrokerage.raw += nTimes * Operation.curBrokerage.raw;
-  if (Operation.bServerBrokerage) m_curServerBrokerage.raw += nTimes * Operation.curBrokerage.raw;
+void TOpenOperations::SetBrokerage(OperationOrderRec& Operation, Currency curBrokerage) {
+  m_curBrokerage.raw += curBrokerage.raw - Operation.curBrokerage.raw;
+  Operation.curBrokerage = curBrokerage;
 }
 
 }  // namespace kestro

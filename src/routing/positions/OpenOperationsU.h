@@ -3,45 +3,53 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <map>
 #include <string>
-#include <utility>
+#include <string_view>
+#include <unordered_map>
 
 #include "core/Currency.h"
-#include "records/PositionRecords.h"
 #include "routing/orders/RoteamentoOrderU.h"
 
 namespace kestro {
+
+struct OperationOrderRec {
+  std::string strClOrdID;
+  int64_t nQtd = 0;
+  TKrellOrderSide Side{};
+  Currency curBrokerage;
+};
 
 // The orders whose executions still make up a position, the oldest first. Executions of the other side take
 // from them in that order; what is left then opens the position on that side.
 class TOpenOperations final {
  public:
+  TOpenOperations() = default;
   ~TOpenOperations() { Clear(); }
+  TOpenOperations(const TOpenOperations&) = delete;
+  TOpenOperations& operator=(const TOpenOperations&) = delete;
 
   // An order has traded `nQtd` in all, of which `nQtdOld` were counted before. What the exchange takes back
   // can't be taken from here: all has to be counted anew.
-  void Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld);
+  void Update(const TRoteamentoOrder& Order, int64_t nQtd, int64_t nQtdOld, Currency curBrokerage);
   // What was carried over from earlier days. No order can add to it.
-  void AddCustody(TKrellOrderSide Side, int64_t nQtd, double dPrice, TDateTime dtDate);
+  void AddCustody(TKrellOrderSide Side, int64_t nQtd);
   void Clear();
 
   size_t Count() const { return m_lstOperations.size(); }
   const OperationOrderRec& operator[](size_t index) const { return m_lstOperations[index]; }
   Currency Brokerage() const { return m_curBrokerage; }
-  Currency ServerBrokerage() const { return m_curServerBrokerage; }  // the part that the server worked out
-  void RefreshBrokerage(const TRoteamentoOrder& Order);              // which may be another one than it was
+  void RefreshBrokerage(const TRoteamentoOrder& Order, Currency curBrokerage);
 
  private:
   void Close(int64_t& nQtd);
-  void Open(const TRoteamentoOrder& Order, int64_t nQtd);
-  void SetBrokerage(OperationOrderRec& Operation, const TRoteamentoOrder& Order);
-  void CountBrokerage(const OperationOrderRec& Operation, int64_t nTimes);
+  void Open(const TRoteamentoOrder& Order, int64_t nQtd, Currency curBrokerage);
+  void SetBrokerage(OperationOrderRec& Operation, Currency curBrokerage);
 
   std::deque<OperationOrderRec> m_lstOperations;
-  std::map<std::string, size_t> m_dctIndexes;  // by ClOrdID, counting those removed from the front
+  // By the ClOrdID that stands in the operation, counting those removed from the front
+  std::unordered_map<std::string_view, size_t> m_dctIndexes;
   size_t m_nRemoved = 0;
-  Currency m_curBrokerage, m_curServerBrokerage;
+  Currency m_curBrokerage;
 };
 
 }  // namespace kestro

@@ -151,8 +151,9 @@ void TRoteamentoAccountPosition::RecalcOpenBrokerage(const TBrokerageTypesSet& b
         traded.insert(GetBasicAsset(order.AssetID(), 0));
     });
   }
+  g_RoutingLock.LetOthersIn();  // they trade nothing meanwhile, only reports do
   RecountOrders([&](const auto& asset) { return traded.contains(&asset) && isMeant(asset); });
-  // Of the others there may be thousands: hosts are let in. They trade nothing meanwhile, only reports do.
+  // Of the others there may be thousands.
   for (size_t i = 0; i < m_dctAssets.Count(); ++i) {
     TRoteamentoBasicAsset& asset = *m_dctAssets.GetValueByIndex(i);
     if (traded.contains(&asset) || !isMeant(asset)) continue;

@@ -50,9 +50,10 @@ void TRoteamentoBasicAsset::UpdateOrder(const TRoteamentoOrder& Order, Currency 
   if (ComputesBrokerage() && Order.TradedQtd() < Order.PrevTradedQtd()) {
     m_Position.RecountOrders([this](const TRoteamentoBasicAsset& asset) { return &asset == this; });
   } else if (ComputesBrokerage() && (Order.TradedQtd() != Order.PrevTradedQtd() || bUpdateFull)) {
-    m_OpenOperations.Update(Order, Order.TradedQtd(), Order.PrevTradedQtd());
+    const Currency brokerage = Order.Brokerage();
+    m_OpenOperations.Update(Order, Order.TradedQtd(), Order.PrevTradedQtd(), brokerage);
     m_curOpenBrokerage = m_OpenOperations.Brokerage();
-    m_curTodayBrokerage.raw += Order.Brokerage().raw - curOldBrokerage.raw;
+    m_curTodayBrokerage.raw += brokerage.raw - curOldBrokerage.raw;
   }
   UpdateZeroOrder(Order);
   UpdateCancelOrders(Order);

@@ -457,9 +457,7 @@ int64_t TRoteamentoBasicAsset::CarriedOver() const {
 void TRoteamentoBasicAsset::AddCustodyOperation() {
   const int64_t carried = CarriedOver();
   if (carried == 0) return;
-  const TTradedAsset* const asset = GetAssetRef(TPositionType::ptUndefined);
-  m_OpenOperations.AddCustody(carried > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell, std::abs(carried),
-                              asset ? GetLastClose(*asset) : 0, m_dtRefToday);
+  m_OpenOperations.AddCustody(carried > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell, std::abs(carried));
 }
 
 void TRoteamentoBasicAsset::LogUnknownCustody() const {
@@ -476,12 +474,13 @@ std::string_view TRoteamentoBasicAsset::ClassName() const {
 
 void TRoteamentoBasicAsset::Recount(const TRoteamentoOrder& Order, bool bOperations) {
   if (!ComputesBrokerage() || Order.TradedQtd() == 0) return;
+  const Currency brokerage = Order.Brokerage();
   if (bOperations) {
-    m_OpenOperations.Update(Order, Order.TradedQtd(), 0);
+    m_OpenOperations.Update(Order, Order.TradedQtd(), 0, brokerage);
   } else {
-    m_OpenOperations.RefreshBrokerage(Order);
+    m_OpenOperations.RefreshBrokerage(Order, brokerage);
   }
-  m_curTodayBrokerage.raw += Order.Brokerage().raw;
+  m_curTodayBrokerage.raw += brokerage.raw;
 }
 
 void TRoteamentoBasicAsset::EndRecount() {
