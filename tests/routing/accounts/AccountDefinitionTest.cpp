@@ -229,6 +229,24 @@ TEST_F(AccountDefinition, ClosesAndTurnsPositions) {
   EXPECT_EQ(reverse->Side(), TKrellOrderSide::Buy);
 }
 
+TEST_F(AccountDefinition, TurnsNoOldPositionNorWhatIsBeingClosed) {
+  AccountOpenPositionRec open;
+  open.AssetID = kStock;
+  open.apConsolidated = {TKrellOrderSide::Sell, 100, 30};
+  m_Account->UpdateOpenPosition(open);
+  m_Account->AwaitPositions();
+  EXPECT_FALSE(Reverse());
+  EXPECT_EQ(m_strError.find("The connection is new"), 0u) << m_strError;
+  m_Account->Position()->PositionsCame(g_nRoutingLogin);
+
+  KrellOrderRec closing = Report(Request(30, 40), TKrellOrderStatus::New);
+  closing.octClosing = TKrellClosingType::PartialClosing;
+  m_Account->NewOrderFull(closing);
+  const TRoteamentoOrder* const reverse = Reverse();
+  ASSERT_TRUE(reverse) << m_strError;
+  EXPECT_EQ(reverse->Qtd(), 160);
+}
+
 // Turning a position ends one operation and begins another.
 TEST_F(AccountDefinition, TurnsNoPositionAtTheLimitOfOperations) {
   for (const int limit : {1, 2}) {

@@ -377,6 +377,31 @@ TEST_F(AccountOrders, CountsEachFillWhileAListIsOnItsWay) {
   const TRoteamentoAccountAsset* const held = m_Account->GetPositionAsset(open.AssetID, 0);
   ASSERT_TRUE(held);
   EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 800);
+
+  // Reports wait for all orders of today, their fills don't.
+  Answer();
+  m_Account->OrderChecksum({.nChecksum = 1, .nOrderCount = 1});
+  for (const int64_t traded : {400, 600}) m_Account->NewOrderFull(Report(request, PartiallyFilled, traded));
+  EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 1'100);
+}
+
+// The position that was told after the login has what was traded before.
+TEST_F(AccountOrders, CountsTheLastFillOfAnOrderThatHasTradedUnheard) {
+  AccountOpenPositionRec open;
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 300, 30};
+  open.dtPositionDate = m_Events.m_dtNow;
+  open.nLastEventID = ++m_nLastEvent;
+  m_Account->UpdateOpenPosition(open);
+  m_Account->AwaitPositions();
+  m_Account->UpdateOpenPosition(open);
+  KrellOrderRec report = Report(Request(30, 1'000), PartiallyFilled, 300);
+  report.lstTrade = {{.dtDate = open.dtPositionDate, .nQtd = 200},
+                     {.dtDate = report.dtLastUpdate, .nQtd = 100}};
+  m_Account->NewOrderFull(report);
+  const TRoteamentoAccountAsset* const held = m_Account->GetPositionAsset(open.AssetID, 0);
+  ASSERT_TRUE(held);
+  EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 400);
 }
 
 TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
