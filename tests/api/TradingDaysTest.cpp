@@ -740,6 +740,26 @@ TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnOrderOfYesterdayIsToldAgain) {
   EXPECT_EQ(CloseAtLast(), kHeld);
 }
 
+// Another program changes an order of which no list has told. The position has its fill since then.
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnUnknownOrderHasTradedBefore) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  constexpr int64_t kOther = 4711;
+  const Moment past = standin::Now() - 3 * kDay;
+  Routing.Report({.ticker = "PETR4",
+                  .price = 30,
+                  .quantity = 500,
+                  .filled = 100,
+                  .status = PartlyFilled,
+                  .execType = 5,
+                  .created = past,
+                  .localId = kOther,
+                  .event = 1'000,
+                  .trades = {{.price = 30, .quantity = 100, .time = past, .id = "E"}}});
+  ASSERT_TRUE(TradingHost::Heard(kOther, PartlyFilled));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
 // Where orders are valid for a day only, and nothing but the closing kind tells of them.
 class ClosingWithinTheDay : public ClosingDays {
  protected:

@@ -87,12 +87,12 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
   std::vector<TFill> fills = NewFills(KrellOrder, known, event);
   if (fills.empty()) return;
 
-  // An order that has left the account with its day may be told again: only dates say what is new.
+  // What an order has traded unseen counts by its date: lists tell of that, and so does the next report after
+  // a login or of an order that the account does not have. Only the last fills are news then, and none of an
+  // order that was over before today.
+  const bool isUnseen = !order || (m_bWaitingHistory && order->ClockLastStatus() < m_Days.ClockAsked());
   size_t listed = bListed || (!order && !IsOfToday(KrellOrder)) ? fills.size() : 0;
-  // After a login it may have traded unseen, until the history comes or a report: only the last fills are
-  // news.
-  const bool isUnseen = !order || order->ClockLastStatus() < m_Days.ClockAsked();
-  if (listed == 0 && m_bWaitingHistory && !m_Days.IsRestoring() && isUnseen)
+  if (listed == 0 && isUnseen && !m_Days.IsRestoring())
     listed = fills.size() - std::min(fills.size(), NewFills(KrellOrder, std::nullopt, event).size());
   for (TFill& fill : fills) {
     fill.nClockAfter = std::max(order ? order->ClockSent() : 0, ClockBefore(fill.dtTraded));
