@@ -489,29 +489,35 @@ TEST_F(TradingDays, TellHowAnOrderEndedBeforeTheRunBefore) {
   EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
 }
 
-// Before, a start goes by this machine's day, on which nothing has happened to these orders.
+// Before, the library goes by this machine's day, or by that on which a virtual machine was paused. On
+// neither has anything happened to these orders.
 TEST_F(TradingDays, TellNoEndBeforeTheServerHasToldItsTime) {
-  const int64_t open = Buy(200, 38.51);
-  ASSERT_TRUE(TradingHost::Heard(open, New));
-  const int64_t unheard = BuyUnheard(300);
-  ASSERT_EQ(DLLFinalize(), BX_OK);
-  SetPatience(std::chrono::milliseconds(1));
-  Change(0, 2 * kDay, Filled);
-  Routing.Add(Unheard(standin::Now()));
-  Change(1, 2 * kDay, Filled);
-  TradingHost::Forget();
-  standin::SetClock(standin::Now() + 3 * kDay);
-  Market.Misbehave({.silentOn = "B"});
-  Routing.Misbehave({.silentClock = true});
-  const size_t sums = Routing.ReceivedRequests(7).size();
-  StartHost();
-  KnowToday(sums + 1);
-  HearAnother();
-  EXPECT_EQ(TradingHost::Count(open, Expired), 0u);
-  EXPECT_EQ(TradingHost::Count(unheard, NotCreated), 0u);
-  Routing.SendClock();
-  EXPECT_TRUE(TradingHost::Heard(open, Filled));
-  EXPECT_TRUE(TradingHost::Heard(unheard, Filled));
+  for (const bool isPaused : {true, false}) {
+    SCOPED_TRACE(isPaused);
+    const size_t first = Routing.Orders().size(), sums = Routing.ReceivedRequests(7).size();
+    const int64_t open = Buy(200, 38.51);
+    ASSERT_TRUE(TradingHost::Heard(open, New));
+    const int64_t unheard = BuyUnheard(300);
+    if (!isPaused) {
+      ASSERT_EQ(DLLFinalize(), BX_OK);
+    }
+    SetPatience(std::chrono::milliseconds(1));
+    Change(first, 2 * kDay, Filled);
+    Routing.Add(Unheard(standin::Now()));
+    Change(first + 1, 2 * kDay, Filled);
+    standin::SetClock(standin::Now() + 3 * kDay);
+    Market.Misbehave({.silentOn = "B"});
+    Routing.Misbehave({.silentClock = true});
+    isPaused ? Routing.DropLine() : StartHost();
+    KnowToday(sums + 1);
+    HearAnother();
+    EXPECT_EQ(TradingHost::Count(open, Expired), 0u);
+    EXPECT_EQ(TradingHost::Count(unheard, NotCreated), 0u);
+    Routing.SendClock();
+    EXPECT_TRUE(TradingHost::Heard(open, Filled));
+    EXPECT_TRUE(TradingHost::Heard(unheard, Filled));
+    Routing.Misbehave({});
+  }
 }
 
 TEST_F(TradingDays, AskAgainOnceTheServerHasToldItsTime) {

@@ -5,7 +5,6 @@
 
 #include "core/KestroDateUtils.h"
 #include "routing/accounts/IAccountBroker.h"
-#include "routing/manager/IRoutingEvents.h"
 
 namespace kestro {
 namespace {
@@ -121,8 +120,8 @@ bool TOrderDays::WantsHistory() const {
 // An answer names the orders that were changed last on the days for which it was asked. So the server has no
 // such order any more only if it was asked for each day since its last change, after it was last heard of,
 // and all these answers have come whole. Nothing else proves that an order is over: no sum, no list that the
-// server sends by itself, no answer for some of the days, and none before the server has told its time, since
-// nobody knows then which day is its last.
+// server sends by itself, no answer for some of the days. And nobody knows which day is the last one before
+// the server has told its time.
 
 // One that names no request is the server's own, of today.
 const TOrderRequestRec* TOrderDays::Find(const KrellOrderHistoryListRec& History) const {
@@ -142,11 +141,12 @@ bool TOrderDays::IsOfDayBefore(const KrellOrderHistoryListRec& History) const {
 }
 
 void TOrderDays::TakeWhole(const TOrderRequestRec& window) {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  if (!events || !events->HasServerTime()) return;
   const int64_t first = DayOf(window.dtStart) + (window.dtStart > DatePartOf(window.dtStart));
   for (int64_t day = first; day <= DayOf(window.dtEnd); ++day)
     m_dctAnswered[day] = std::max(m_dctAnswered[day], window.ClockAsked);
+}
+
+void TOrderDays::EndMissed() {
   if (m_nMissedSince != 0 && HasAnswersSince(m_nMissedSince, platform::kNever)) m_nMissedSince = 0;
 }
 

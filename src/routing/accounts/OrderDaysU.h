@@ -61,6 +61,7 @@ class TOrderDays final {
   const TOrderRequestRec* Find(const KrellOrderHistoryListRec& History) const;
   bool IsOfDayBefore(const KrellOrderHistoryListRec& History) const;  // it was asked for then: not to be used
   void TakeWhole(const TOrderRequestRec& window);                     // its answer has come undamaged
+  void EndMissed();  // where the answers tell of all changes. Needs the server's time
   // Whether the server was asked for that day and all since, later than that, and has named their orders.
   bool HasAnswersSince(int64_t nDay, platform::BootTime Clock) const;
 

@@ -65,18 +65,27 @@ bool TRoteamentoAccount::BeginDay() {
   return true;
 }
 
-// This machine's date was ahead: what was over was taken for older, and what was sent bears a date to come.
+// The clock was ahead: what was over was taken for older.
 void TRoteamentoAccount::GoBackTo(int64_t nDay) {
-  std::vector<TRoteamentoOrder*> over, sent;
+  std::vector<TRoteamentoOrder*> over;
   for (TRoteamentoOrder& order : m_lstOrdersHistory.Orders()) {
     if (DayOf(order.CloseDate()) >= nDay) over.push_back(&order);
   }
-  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
-    if (!order.IsReported() && DayOf(order.Date()) > nDay) sent.push_back(&order);
-  }
   for (TRoteamentoOrder* const order : over) m_lstOrdersToday.Add(TOrderList::Remove(*order));
-  for (TRoteamentoOrder* const order : sent)
-    TOrderList::Update(*order, [&] { order->SetDate(TimeOf(order->ClockLastStatus())); });
+}
+
+// What was sent by a clock that was ahead bears a date to come. Of an order of an earlier run nobody knows
+// the true one.
+void TRoteamentoAccount::CorrectDates() {
+  std::vector<TRoteamentoOrder*> sent;
+  for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
+    if (!order.IsReported() && DayOf(order.Date()) > m_Days.Today()) sent.push_back(&order);
+  }
+  const auto earliest = static_cast<TDateTime>(m_Days.Today() - TOrderDays::kMostPerRequest);
+  for (TRoteamentoOrder* const order : sent) {
+    const TDateTime date = order->ClockSent() != 0 ? TimeOf(order->ClockLastStatus()) : earliest;
+    TOrderList::Update(*order, [&] { order->SetDate(date); });
+  }
 }
 
 // By the broker's clock.
@@ -89,10 +98,13 @@ void TRoteamentoAccount::DateChanged() {
   if (BeginDay()) RequestDay();
 }
 
-// What was asked for before went by this machine's day, and its answers have proved nothing.
-void TRoteamentoAccount::ServerTimeTold() {
-  BeginDay();
+// What was asked for before went by another clock, which may have shown another day.
+bool TRoteamentoAccount::ServerTimeTold() {
+  const bool isNewDay = BeginDay();
+  CorrectDates();
+  if (!isNewDay) return !m_Days.IsRestoring() && TellWhatEnded();
   RequestDay();
+  return true;
 }
 
 void TRoteamentoAccount::RequestDay() {
@@ -244,6 +256,14 @@ uint32_t TRoteamentoAccount::OlderChecksum() const {
 }
 
 // ---- What answers prove
+
+bool TRoteamentoAccount::TellWhatEnded() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || !events->HasServerTime()) return false;
+  m_Days.EndMissed();
+  const bool hasExpired = TellExpiredOrders();
+  return TellLostOrders() || hasExpired;
+}
 
 // One that was sent before today and may go on stays: servers may leave such an order out. But it does not
 // keep a position from being closed for ever.

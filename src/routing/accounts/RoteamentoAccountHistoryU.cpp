@@ -129,8 +129,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   if (isProof) m_Days.TakeWhole(window);
   // Reports that are held back may tell of orders that a list lacks.
   if ((isProof || coversToday) && !m_Days.IsRestoring()) {
-    if (!isDamaged) isNews |= TellExpiredOrders();
-    if (!isDamaged) isNews |= TellLostOrders();
+    if (!isDamaged) isNews |= TellWhatEnded();
     ForgetLostOrders();
   }
   if (coversToday && m_bFullUpdatedPosition && m_Position) m_Position->UpdateControlRisk();

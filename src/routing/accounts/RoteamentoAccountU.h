@@ -91,7 +91,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // ---- Days (RoteamentoAccountDaysU.cpp)
 
   void DateChanged() override;
-  void ServerTimeTold();  // for the first time
+  bool ServerTimeTold();  // for the first time since the login; whether orders have changed
   // Begins the day that it is for the broker, without asking the server; false when that was done.
   bool BeginDay();
   // Of today, and of the days before on which open orders may have changed unheard. The answer of a repair
@@ -349,6 +349,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void ClearOrdersBefore(int64_t nDay);
   bool IsKeptHereAlone(const TRoteamentoOrder& Order) const;
   void GoBackTo(int64_t nDay);
+  void CorrectDates();
   TDateTime TimeOf(platform::BootTime Clock) const;
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
   bool ApplyHeldReports();
@@ -358,6 +359,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::vector<TUnanswered> UnansweredOrders() const;
   void TellOrder(TRoteamentoOrder* Order);  // null: nothing to tell
   bool MayHaveEnded(const TRoteamentoOrder& Order) const;
+  bool TellWhatEnded();  // whether anything has
   bool TellExpiredOrders();
   void WatchRequests(const std::vector<TUnanswered>& lstWaiting);
   void AskAgain();

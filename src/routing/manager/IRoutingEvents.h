@@ -29,7 +29,7 @@ class IRoutingEvents {
   virtual TDateTime ServerClock(bool a_bReplay) const = 0;
   virtual TDateTime KrellClock(bool a_bReplay) const = 0;
   virtual bool ClockSynchronizedWithServer() const = 0;
-  virtual bool HasServerTime() const = 0;  // the routing server has told its time: its day is known
+  virtual bool HasServerTime() const = 0;  // told since the last login: the day is known
   virtual TDateTime ConvertKrellToLocalTime(TDateTime dtTime) const = 0;
   virtual TDateTime ConvertLocalToKrellTime(TDateTime dtTime) const = 0;
 

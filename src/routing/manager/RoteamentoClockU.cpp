@@ -91,8 +91,11 @@ void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker
   AssumeClock(marker);
   m_stmServerTime = marker;
   if (!std::exchange(m_bHasServerTime, true)) {
-    for (const auto& broker : m_dctCorretora.Values())
-      ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.ServerTimeTold(); });
+    for (const auto& broker : m_dctCorretora.Values()) {
+      ForEachAccount(*broker, [&](TRoteamentoAccount& account) {
+        if (account.ServerTimeTold()) m_Subscribers.NotifyOrderListChange(*broker, &account);
+      });
+    }
   }
   if (WholeSecondsBetween(last, now) <= kClockInterval) return;
   const double ahead =
@@ -157,6 +160,7 @@ void TRoteamentoManager::Disconnect() {
   constexpr auto kDown = TBrokerConnectionState::hcsDisconnected;
   InModel([this] {
     LogRoteamento("TRoteamentoManager.Disconnect : BEGIN");
+    m_bHasServerTime = false;  // a virtual machine may have been paused: its clocks have stood still
     for (const auto& broker : m_dctCorretora.Values()) {
       const TBrokerID id = broker->CorretoraID();
       if (broker->ChangeConnectionState(kDown, 0))
