@@ -242,7 +242,7 @@ void TWalletManager::UpdateFullHistory(WalletHistoryListRec List) {
       RecordText("TWalletManager.UpdateFullHistory : Finished updating wallets :", BrokerText(List),
                  " TotalWallets=", CountOwnWallets(), " nNew=", count.nNew, " nRemoved=", gone.size(),
                  " nUpdated=", count.nUpdated, " nPending=", count.nPending));
-  if (count.nNew > 0) ProcessPendingPosition();
+  ProcessPendingPosition();
 }
 
 // All wallets that take part in a copy instance. Those of the user tell how they follow; what of others it

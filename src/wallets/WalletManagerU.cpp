@@ -18,9 +18,7 @@ namespace kestro {
 
 TWalletManager::TWalletManager()
     : m_Window([this](platform::Message& message) { ProcessMessage(message); }),
-      m_mhOpenPosition(m_Window.Id(), WM_WALLET_OPEN_POSITION_RETURN),
-      m_mhDailyPosition(m_Window.Id(), WM_WALLET_DAILY_POSITION_RETURN),
-      m_mhAddFullPosition(m_Window.Id(), WM_WALLET_POSITION_FULL),
+      m_mhPositions(m_Window.Id(), WM_WALLET_OPEN_POSITION_RETURN),
       m_lstWalletFull(m_Window.Id(), WM_WALLET_HISTORY_FULL),
       m_lstWalletStrategyFull(m_Window.Id(), WM_WALLET_STRATEGY_HISTORY_FULL),
       m_CopyTradings(*this, m_Window.Id()),
@@ -112,9 +110,7 @@ const TWalletManager::TMessage* TWalletManager::FindMessage(uint32_t nMessage) {
   using C = TCopyTradingManager;
   // clang-format off
   static constexpr TMessage kMessages[] = {
-      {WM_WALLET_OPEN_POSITION_RETURN, [](M& m, platform::Message&) { m.ProcessWalletOpenPosition(); }},
-      {WM_WALLET_DAILY_POSITION_RETURN, [](M& m, platform::Message&) { m.ProcessWalletDailyPosition(); }},
-      {WM_WALLET_POSITION_FULL, [](M& m, platform::Message&) { m.ProcessWalletPositionFull(); }},
+      {WM_WALLET_OPEN_POSITION_RETURN, [](M& m, platform::Message&) { m.ProcessWalletPositions(); }},
       {WM_WALLET_HISTORY_FULL, [](M& m, platform::Message&) { m.ProcessWalletHistoryFull(); }},
       {WM_WALLET_STRATEGY_HISTORY_FULL, [](M& m, platform::Message&) { m.ProcessWalletStrategyHistoryFull(); }},
       {WM_WALLET_MESSAGE_RETURN, HandleRecord<&M::ProcessWalletResult, M>},
@@ -320,19 +316,19 @@ void TWalletManager::SafeAddWalletOpenPosition(AccountOpenPositionRec Position) 
   LogIntake("SafeAddWalletOpenPosition", Position,
             " Ticker=" + Position.AssetID.ToString() + " Consolidado " + Position.apConsolidated.ToString() +
                 " Intraday " + Position.apIntraday.ToString());
-  m_mhOpenPosition.Send(std::move(Position));
+  m_mhPositions.Send(std::move(Position));
 }
 
 void TWalletManager::SafeAddWalletDailyPosition(AccountTotalPositionRec Position) {
   LogIntake("SafeAddWalletDailyPosition", Position,
             RecordText(" Ticker=", Position.AssetID.ToString(), " BuyQtd=", Position.nConsolBuyQtd,
                        " SellQtd=", Position.nConsolSellQtd));
-  m_mhDailyPosition.Send(std::move(Position));
+  m_mhPositions.Send(std::move(Position));
 }
 
 void TWalletManager::SafeAddWalletPositionFull(WalletHistoryListRec PositionFull) {
   LogIntake("SafeAddWalletPositionFull", PositionFull);
-  m_mhAddFullPosition.Send(std::move(PositionFull));
+  m_mhPositions.Send(std::move(PositionFull));
 }
 
 void TWalletManager::SafeAddWalletHistoryFull(WalletHistoryListRec PositionFull) {

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <tuple>
 #include <unordered_map>
+#include <variant>
 #include <vector>
 
 #include "core/ListMapU.h"
@@ -126,6 +127,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
  private:
   struct TMessage;
+  using TPositionReport = std::variant<AccountOpenPositionRec, AccountTotalPositionRec, WalletHistoryListRec>;
   using TChangedWallets = std::map<int64_t, TAssetIdentifier>;  // the empty one: several
   using TAccountKey = std::tuple<TBrokerID, std::string, std::string>;
 
@@ -155,17 +157,13 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
   // ---- Positions, reports and instances (WalletPositionReportsU.cpp)
   template <class Record>
-  void ProcessPositions(TMessageQueueHandler<Record>& queue, std::string_view strWhere);
-  template <class Record>
   void ApplyPosition(const Record& position, TChangedWallets& changed);
   template <class Record>
   TWalletPosition* TakePosition(const Record& position, TChangedWallets& changed);
-  void UpdateFullPosition(const WalletHistoryListRec& list, TChangedWallets& changed);
+  void ApplyPosition(const WalletHistoryListRec& list, TChangedWallets& changed);
   void ProcessPendingPosition();
   void NotifyPositions(const TChangedWallets& changed);
-  void ProcessWalletOpenPosition();
-  void ProcessWalletDailyPosition();
-  void ProcessWalletPositionFull();
+  void ProcessWalletPositions();
   void ProcessPerformanceReportUpdateResult(KrellReportPerformance Report);
   void ProcessPerformanceReportHistoryResult(KrellReportPerformance Report);
   void ProcessAllowedCopyInstanceList(std::vector<int64_t> lstInstances);
@@ -198,9 +196,8 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   std::map<int64_t, TWalletInstance> m_dctInstancesInfo;
   TBrokerConnectionState m_QuellarServiceState = TBrokerConnectionState::hcsDisconnected;
 
-  TMessageQueueHandler<AccountOpenPositionRec> m_mhOpenPosition;
-  TMessageQueueHandler<AccountTotalPositionRec> m_mhDailyPosition;
-  TMessageQueueHandler<WalletHistoryListRec> m_mhAddFullPosition, m_lstWalletFull, m_lstWalletStrategyFull;
+  TMessageQueueHandler<TPositionReport> m_mhPositions;
+  TMessageQueueHandler<WalletHistoryListRec> m_lstWalletFull, m_lstWalletStrategyFull;
 
   TCopyTradingManager m_CopyTradings;
   TMultiAccountManagementManager m_MultiAccounts;

@@ -3,6 +3,7 @@
 #include <set>
 #include <type_traits>
 #include <utility>
+#include <variant>
 
 #include "logging/LogU.h"
 #include "records/RecordText.h"
@@ -28,21 +29,22 @@ bool HasAllOrders() {
 
 // ---- Positions
 
-template <class Record>
-void TWalletManager::ProcessPositions(TMessageQueueHandler<Record>& queue, std::string_view strWhere) {
-  const std::string where = "TWalletManager." + std::string(strWhere) + " : ";
+// In the order in which the server told them: a list replaces what came before it alone.
+void TWalletManager::ProcessWalletPositions() {
+  constexpr std::string_view kWhere = "TWalletManager.ProcessWalletPositions : ";
   if (!HasAllOrders()) {
-    LogRotOptional(where + "Retry");
-    queue.Resend(kRetry);
+    LogRotOptional(std::string(kWhere) + "Retry");
+    m_mhPositions.Resend(kRetry);
     return;
   }
-  LogRotOptional(where + "Processing");
+  LogRotOptional(std::string(kWhere) + "Processing");
   TChangedWallets changed;
-  queue.Drain(kBatch, 0, where, [&](const Record& position) {
-    ApplyPosition(position, changed);
+  m_mhPositions.Drain(kBatch, 0, std::string(kWhere) + "Error=", [&](const TPositionReport& report) {
+    std::visit([&](const auto& record) { ApplyPosition(record, changed); }, report);
     g_RoutingLock.LetOthersIn();
   });
-  if (!changed.empty()) LogRotOptional(where + "dctToNotify.Count=" + std::to_string(changed.size()));
+  if (!changed.empty())
+    LogRotOptional(std::string(kWhere) + "dctToNotify.Count=" + std::to_string(changed.size()));
   NotifyPositions(changed);
 }
 
@@ -80,33 +82,11 @@ TWalletPosition* TWalletManager::TakePosition(const Record& position, TChangedWa
   return wallet;
 }
 
-void TWalletManager::ProcessWalletOpenPosition() {
-  ProcessPositions(m_mhOpenPosition, "ProcessWalletOpenPosition");
-}
-void TWalletManager::ProcessWalletDailyPosition() {
-  ProcessPositions(m_mhDailyPosition, "ProcessWalletDailyPosition");
-}
-
-void TWalletManager::ProcessWalletPositionFull() {
-  constexpr std::string_view kWhere = "TWalletManager.ProcessWalletPositionFull : ";
-  if (!HasAllOrders()) {
-    LogRotOptional(std::string(kWhere) + "Retry");
-    m_mhAddFullPosition.Resend(kRetry);
-    return;
-  }
-  LogRotOptional(std::string(kWhere) + "Processing");
-  TChangedWallets changed;
-  m_mhAddFullPosition.Drain(kBatch, 0, std::string(kWhere) + "Error=", [&](const WalletHistoryListRec& list) {
-    LogRoteamento(RecordText(kWhere, "BrokerID=", list.nBrokerID, " Conta=", list.strAccountID, " SubConta=",
-                             list.strSubAccountID, " ResultType=", ReportEndTypeToString(list.ResultType)));
-    UpdateFullPosition(list, changed);
-    g_RoutingLock.LetOthersIn();
-  });
-  NotifyPositions(changed);
-}
-
 // All positions of the wallets that the list names.
-void TWalletManager::UpdateFullPosition(const WalletHistoryListRec& list, TChangedWallets& changed) {
+void TWalletManager::ApplyPosition(const WalletHistoryListRec& list, TChangedWallets& changed) {
+  LogRoteamento(RecordText("TWalletManager.ProcessWalletPositionFull : BrokerID=", list.nBrokerID,
+                           " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID,
+                           " ResultType=", ReportEndTypeToString(list.ResultType)));
   std::set<int64_t> wallets;
   const auto apply = [&](const auto& positions, std::string_view kind) {
     if (positions.empty()) return;
@@ -129,9 +109,11 @@ void TWalletManager::UpdateFullPosition(const WalletHistoryListRec& list, TChang
   for (const int64_t id : wallets) {
     if (id == 0) continue;
     changed[id] = TAssetIdentifier::Empty();
-    const auto pending = m_dctPendingPositions.find(id);
-    if (pending != m_dctPendingPositions.end()) pending->second.EndPositionList(end);
-    if (TWalletPosition* const wallet = FindOwnWallet(id)) wallet->EndPositionList(end);
+    if (TWalletPosition* const wallet = FindOwnWallet(id)) {
+      wallet->EndPositionList(end);
+    } else {
+      m_dctPendingPositions[id].EndPositionList(end);
+    }
   }
 }
 
@@ -139,9 +121,11 @@ void TWalletManager::ProcessPendingPosition() {
   if (m_dctPendingPositions.empty()) return;
   LogRoteamento("TWalletManager.ProcessPendingPosition : Begin");
   TChangedWallets changed;
-  ForEachOwnWallet([&](const TWalletPosition& wallet) {
+  ForEachOwnWallet([&](TWalletPosition& wallet) {
     const auto pending = m_dctPendingPositions.extract(wallet.WalletID());
-    if (pending) pending.mapped().ForEach([&](const auto& position) { ApplyPosition(position, changed); });
+    if (!pending) return;
+    pending.mapped().ForEach([&](const auto& position) { ApplyPosition(position, changed); });
+    for (const TPositionListEnd& end : pending.mapped().Ends()) wallet.EndPositionList(end);
   });
   LogRoteamento("TWalletManager.ProcessPendingPosition : End");
   NotifyPositions(changed);
