@@ -6,7 +6,6 @@
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
-#include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "wallets/WalletNotifiableU.h"
 #include "wallets/WalletPositionU.h"
 
@@ -120,16 +119,6 @@ bool TRoteamentoWalletAsset::AreResultsFollowed() const {
 void TRoteamentoWalletAsset::UpdateFinancialResult() {
   m_bHasSendUpdate = false;
   m_Wallet.Subscribers().NotifyWalletFinancialResultChange(m_Wallet, this, ResultChangeType());
-}
-
-double TRoteamentoWalletAsset::GetLeverage() const {
-  const TRoteamentoBasicAccount* const account = m_Wallet.FindAccount();
-  return account ? account->GetLeverage(m_AssetID, 0).dLeverage : 1;
-}
-
-bool TRoteamentoWalletAsset::HasPendingCancelOrders() const {
-  const TRoteamentoBasicAccount* const account = m_Wallet.FindAccount();
-  return account && account->HasPendingCancelOrders(m_AssetID, m_Wallet.WalletID());
 }
 
 }  // namespace kestro

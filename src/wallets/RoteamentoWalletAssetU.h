@@ -30,8 +30,6 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
   std::string GetCurrencyOrigin() const override;
   double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType) const override;
   std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const override;
-  double GetLeverage() const override;
-  bool HasPendingCancelOrders() const override;
 
   TWalletPosition& m_Wallet;
   mutable int64_t m_nLoggedQtd = 0;

@@ -12,7 +12,6 @@
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
-#include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/rules/AccountTexts.h"
 #include "wallets/RoteamentoWalletAssetU.h"
@@ -272,15 +271,6 @@ TRoteamentoWalletAsset* TWalletPosition::GetPositionAsset(const TAssetIdentifier
 bool TWalletPosition::Owns(const TRoteamentoOrder& Order) const {
   if (Order.WalletID() != 0) return Order.WalletID() == WalletID();
   return WalletType() == GeneralWallet && Order.SubConta() == SubAccount();
-}
-
-void TWalletPosition::ForEachOrder(bool bReplay,
-                                   const std::function<void(const TRoteamentoOrder&)>& visit) const {
-  const TRoteamentoBasicAccount* const account = FindAccount();
-  if (!account) return;
-  for (const TRoteamentoOrder& order : account->PositionOrders(bReplay).Orders()) {
-    if (Owns(order)) visit(order);
-  }
 }
 
 void TWalletPosition::ReapplyOrders() {

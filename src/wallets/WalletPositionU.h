@@ -6,13 +6,13 @@
 #include <vector>
 
 #include "records/WalletRecords.h"
+#include "routing/accounts/RoteamentoBasicAccountU.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
 #include "routing/rules/OrderRules.h"
 #include "wallets/WalletReportU.h"
 
 namespace kestro {
 
-class TRoteamentoBasicAccount;
 class TRoteamentoWalletAsset;
 class TWalletSubscribers;
 
@@ -70,14 +70,14 @@ class TWalletPosition final : public TRoteamentoBasicPosition {
   TAccountDescription MasterDesc() const;
   TAccountDescription SubAccountDesc() const;  // of the signal that it follows
   TAccountDescription SignalDesc() const;
-  TRoteamentoBasicAccount* FindAccount() const;  // null while it is unknown
+  TRoteamentoBasicAccount* FindAccount() const override;
   bool GetBrokerIsTest() const override;
   bool HasDayTrade(uint8_t a_Exchange) const override;
   bool IsDayTrade() const override;
 
   // ---- Orders and trades
 
-  bool Owns(const TRoteamentoOrder& Order) const;  // one of its account
+  bool Owns(const TRoteamentoOrder& Order) const override;
   // Applies all orders of its account that belong to it. However often that happens, each counts once.
   void ReapplyOrders();
   void ForgetOrders();  // since all of them will come again
@@ -92,7 +92,6 @@ class TWalletPosition final : public TRoteamentoBasicPosition {
 
  private:
   std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) override;
-  void ForEachOrder(bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const override;
   IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
   void StopAtStart(TWalletStatus& wsStatus) const;

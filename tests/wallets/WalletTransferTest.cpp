@@ -4,17 +4,16 @@
 #include "core/WindowMessages.h"
 #include "records/NoticeRecords.h"
 #include "records/WalletRecords.h"
-#include "routing/manager/ManagerWorld.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "wallets/RoteamentoWalletAssetU.h"
-#include "wallets/WalletManagerU.h"
-#include "wallets/WalletPositionU.h"
+#include "wallets/WalletWorld.h"
 
 namespace kestro {
 namespace {
 
-using test::kBroker;
-using test::kPetr;
+using namespace test;
+using enum TWalletType;
+using WalletTransfers = TWalletWorld;
 
 // Shares go from one part of an account to another without an order, and never more than there are.
 TEST(WalletTransfer, MovesOnlyWhatIsThere) {
@@ -73,89 +72,6 @@ TEST(WalletTransfer, MovesOnlyWhatIsThere) {
     DestroyWalletManager();
   });
 }
-
-// ---- With a general wallet, one of the user, one that leads and one that follows it
-
-using enum TWalletType;
-constexpr int64_t kGeneral = 1, kOwn = 2, kSignal = 3, kFollower = 4;
-
-class WalletTransfers : public testing::Test {
- protected:
-  void Run(const std::function<void()>& body) {
-    test::RunOnThread([&] {
-      test::TManagerWorld world;
-      World = &world;
-      world.LogIn();
-      CreateWalletManager();
-      Manager = static_cast<TWalletManager*>(g_WalletManager.load());
-      world.Manager->GetCorretoraByID(kBroker)->ChangeServiceState(
-          TBrokerConnectionService::csWallet, TBrokerConnectionState::hcsBrokerConnected);
-      WalletHistoryListRec list{.nBrokerID = kBroker};
-      const std::pair<int64_t, TWalletType> wallets[] = {
-          {kGeneral, GeneralWallet}, {kOwn, CreatedByUser}, {kSignal, SignalMAM}, {kFollower, FollowerMAM}};
-      for (const auto& [id, type] : wallets) {
-        TNewWallet& wallet = list.lstWallets.emplace_back();
-        wallet.nWalletID = id;
-        wallet.nBrokerID = kBroker;
-        wallet.strAccountID = "ACC1";
-        wallet.wtWallet = type;
-        wallet.nSignalWalletID = type == FollowerMAM ? kSignal : -1;
-      }
-      Manager->SafeAddWalletHistoryFull(std::move(list));
-      world.Settle();
-      body();
-      DestroyWalletManager();
-    });
-  }
-  static TAccountDescription Wallet(int64_t id) {
-    return TAccountDescription::Create(kBroker, "ACC1", {}, id);
-  }
-
-  // Closes what the wallet holds at the market's price.
-  static ZeroOrderRec ToClose(int64_t wallet) {
-    ZeroOrderRec zero;
-    zero.AccDesc = Wallet(wallet);
-    zero.AssetID = kPetr;
-    zero.strPassword = test::kPassword;
-    zero.nParcQtd = zero.dPrice = -1;
-    zero.ptPositionType = TPositionType::ptUndefined;
-    return zero;
-  }
-
-  // Wallet 0 is the account itself.
-  void Hold(int64_t wallet, int64_t quantity, double price = 10) {
-    AccountOpenPositionRec position;
-    position.nBrokerID = kBroker;
-    position.strAccountID = "ACC1";
-    position.AssetID = kPetr;
-    position.nWalletID = wallet;
-    position.apIntraday = position.apConsolidated = {
-        quantity < 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy, std::abs(quantity), price};
-    wallet == 0 ? World->Manager->SafeAddOpenPosition(position)
-                : Manager->SafeAddWalletOpenPosition(position);
-    World->Settle();
-  }
-
-  static AccountTotalPositionRec Day(int64_t wallet, double bought, double sold) {
-    AccountTotalPositionRec day{.nBrokerID = kBroker, .strAccountID = "ACC1", .AssetID = kPetr};
-    day.nWalletID = wallet;
-    day.nConsolBuyQtd = day.nConsolSellQtd = day.nIntradayBuyQtd = day.nIntradaySellQtd = 100;
-    day.dConsolBuyAvgPrice = day.dIntradayBuyAvgPrice = bought;
-    day.dConsolSellAvgPrice = day.dIntradaySellAvgPrice = sold;
-    return day;
-  }
-
-  // What copy trading says of the wallet that follows
-  void Follow(const std::function<void(TNewWallet&)>& change) {
-    auto follower = std::make_unique<TNewWallet>(Manager->FindWallet(kFollower)->Definition());
-    change(*follower);
-    SafePostMessage(Manager->GetHandle(), WM_WALLET_STRATEGY_HISTORY_UPDATE, std::move(follower));
-    World->Settle();
-  }
-
-  test::TManagerWorld* World = nullptr;
-  TWalletManager* Manager = nullptr;
-};
 
 TEST_F(WalletTransfers, TellLongFromShort) {
   struct {

@@ -64,7 +64,7 @@ void TRoteamentoAccount::ClearCancelThenZero() {
 void TRoteamentoAccount::AbortCancelThenZero(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) return;
   bool isAborted = false;
-  for (TRoteamentoAccountAsset* const asset : PositionsOf(Order)) {
+  for (TRoteamentoBasicAsset* const asset : PositionsOf(Order)) {
     if (asset && asset->ClearCancelThenZero()) isAborted = true;
   }
   if (!isAborted) return;

@@ -10,6 +10,7 @@
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "wallets/IWalletManager.h"
 
 namespace kestro {
 
@@ -65,6 +66,14 @@ void TRoteamentoAccount::ProcessPendingList() {
 void TRoteamentoAccount::AwaitPositions() {
   if (m_Position) m_Position->AwaitPositions();
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->AwaitPositions();
+  AwaitWalletPositions();
+}
+
+void TRoteamentoAccount::AwaitWalletPositions() {
+  IWalletManager* const wallets = g_WalletManager;
+  if (!wallets) return;
+  for (TRoteamentoBasicPosition* const wallet : wallets->TryGetWallets(m_nCorretoraID, m_strAccountID))
+    wallet->AwaitPositions();
 }
 
 void TRoteamentoAccount::TakePositions(const std::string& strSubAccountID, const TPendingPositions& Pending) {

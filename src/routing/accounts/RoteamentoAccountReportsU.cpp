@@ -74,7 +74,7 @@ TRoteamentoOrder* TRoteamentoAccount::FindReported(const TOrderList& list,
 // are not.
 void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed) {
   const TAssetIdentifier& asset = KrellOrder.AssetID;
-  if (KrellOrder.TipoOrdem == TKrellOrderType::WalletTransfer || !IsWanted(asset)) return;
+  if (!IsWanted(asset)) return;
   const TRoteamentoOrder* const order = FindReported(ListOf(asset), KrellOrder);
   if (order && order->IsOutdated(KrellOrder)) return;
   int64_t known = order ? order->MostTradedQtd() : 0, event = order ? order->LastEventID() : 0;
@@ -101,13 +101,12 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
     fill.bListed = true;
     fill.nEventID = -1;
   }
+  TRoteamentoBasicPosition* const wallet = WalletPosition(KrellOrder.strSubAccountID, KrellOrder.nWalletID);
+  if (wallet) wallet->AddFills(asset, fills);
+  if (KrellOrder.TipoOrdem == TKrellOrderType::WalletTransfer) return;  // the account holds the same
   if (m_Position) m_Position->AddFills(asset, fills);
   if (TRoteamentoAccountPosition* const position = SubPosition(KrellOrder.strSubAccountID))
     position->AddFills(asset, fills);
-  IWalletManager* const wallets = KrellOrder.nWalletID != 0 ? g_WalletManager.load() : nullptr;
-  TRoteamentoBasicPosition* const wallet =
-      wallets ? wallets->GetWalletByDescription({.nWalletID = KrellOrder.nWalletID}) : nullptr;
-  if (wallet) wallet->AddFills(asset, fills);
 }
 
 // A moment of HighResNowNs() that was certainly before that one of the server's clock; 0 when nobody knows.
@@ -119,19 +118,22 @@ int64_t TRoteamentoAccount::ClockBefore(TDateTime dtServer) const {
   return static_cast<int64_t>(std::max(static_cast<double>(HighResNowNs()) - ago, 0.0));
 }
 
-// The server has given an order to another sub-account, with what it had traded.
-void TRoteamentoAccount::MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID,
-                                   const KrellOrderRec& KrellOrder) {
+// The server has given an order to another sub-account or wallet, with what it had traded.
+void TRoteamentoAccount::MoveFills(const TMerged& Merged, const KrellOrderRec& KrellOrder) {
+  const TRoteamentoOrder& order = *Merged.Order;
   const int64_t traded =
-      Order.Side() == TKrellOrderSide::Sell ? -Order.PrevTradedQtd() : Order.PrevTradedQtd();
-  if (traded == 0 || Order.SubConta() == strOldSubAccountID) return;
-  const auto moved = [&](int64_t quantity) {
-    return TFill{.nQtd = quantity, .nEventID = KrellOrder.nEventID, .Age = KrellOrder.Age};
+      order.Side() == TKrellOrderSide::Sell ? -order.PrevTradedQtd() : order.PrevTradedQtd();
+  if (traded == 0) return;
+  const auto move = [&](TRoteamentoBasicPosition* from, TRoteamentoBasicPosition* to) {
+    if (from == to) return;
+    TFill fill{.nQtd = traded, .nEventID = KrellOrder.nEventID, .Age = KrellOrder.Age};
+    if (to) to->AddFills(order.AssetID(), {fill});
+    fill.nQtd = -traded;
+    if (from) from->AddFills(order.AssetID(), {fill});
   };
-  if (TRoteamentoAccountPosition* const position = SubPosition(strOldSubAccountID))
-    position->AddFills(Order.AssetID(), {moved(-traded)});
-  if (TRoteamentoAccountPosition* const position = SubPosition(Order.SubConta()))
-    position->AddFills(Order.AssetID(), {moved(traded)});
+  move(SubPosition(Merged.strOldSubAccountID), SubPosition(order.SubConta()));
+  move(WalletPosition(Merged.strOldSubAccountID, Merged.nOldWalletID),
+       WalletPosition(order.SubConta(), order.WalletID()));
 }
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
@@ -145,20 +147,21 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
   if (order && !list.Has(*order)) list.Add(TOrderList::Remove(*order));
   if (order) return MergeReport(*order, KrellOrder);
   order = &list.Add(std::make_unique<TRoteamentoOrder>(*this, KrellOrder));
-  return {order, TOrderUpdateType::outNew, {}, order->SubConta(), true};
+  return {order, TOrderUpdateType::outNew, {}, order->SubConta(), order->WalletID(), true};
 }
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TRoteamentoOrder& Order,
                                                             const KrellOrderRec& KrellOrder) {
   const bool isTold = Order.IsClosed() && !Order.IsReported() && !Order.IsNews(KrellOrder);
-  TMerged merged{&Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), false, isTold};
+  TMerged merged{
+      &Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), Order.WalletID(), false,
+      isTold};
   const uint32_t checksum = Order.Checksum();
   const TDateTime updated = Order.LastUpdate();
-  const int64_t wallet = Order.WalletID();
   TOrderList::Update(Order, [&] { Order.UpdateOrder(KrellOrder); });
   // Checksums don't tell whose it is.
   merged.bChanged = Order.Checksum() != checksum || Order.LastUpdate() != updated ||
-                    Order.WalletID() != wallet || Order.SubConta() != merged.strOldSubAccountID;
+                    Order.WalletID() != merged.nOldWalletID || Order.SubConta() != merged.strOldSubAccountID;
   return merged;
 }
 
@@ -179,7 +182,7 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
         " Origin=", OrderSourceTypeToString(KrellOrder.ostOrigin), " HedgeID=", KrellOrder.nHedgeID,
         " cstVellundSource=", VellundSourceTypeToString(KrellOrder.cstVellundSource)));
   }
-  MoveFills(*order, merged.strOldSubAccountID, KrellOrder);
+  MoveFills(merged, KrellOrder);
   UpdatePositions(merged);
   if (KrellOrder.brrRejectReason == kNoPositionMode) AccountPositionConfig(KrellOrder.AssetID, true);
 
@@ -271,8 +274,10 @@ bool TRoteamentoAccount::IsOrder(const TOrderIDs& waiting, const TRoteamentoOrde
   return IsSameOrder(waiting.strClOrdID, Order.ClOrdID(), waiting.nKestroID, Order.KestroID());
 }
 
-std::array<TRoteamentoAccountAsset*, 2> TRoteamentoAccount::PositionsOf(const TRoteamentoOrder& Order) const {
-  return {GetPositionAsset(Order.AssetID(), 0), GetSubPositionAsset(Order.SubConta(), Order.AssetID(), 0)};
+std::array<TRoteamentoBasicAsset*, 3> TRoteamentoAccount::PositionsOf(const TRoteamentoOrder& Order) const {
+  const TRoteamentoBasicPosition* const wallet = WalletPosition(Order.SubConta(), Order.WalletID());
+  return {GetPositionAsset(Order.AssetID(), 0), GetSubPositionAsset(Order.SubConta(), Order.AssetID(), 0),
+          wallet ? wallet->GetBasicAsset(Order.AssetID(), 0) : nullptr};
 }
 
 void TRoteamentoAccount::VerifyWaitingToCancel(const TRoteamentoOrder& Order) {
@@ -296,6 +301,10 @@ void TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
                                       : TOrderSourceType::RoteamentoManager;
   std::string error;
   const std::string status = KrellOrderStatusToString(Order.Status());
+  // First: what waits for the answer would follow at once.
+  for (TRoteamentoBasicAsset* const asset : PositionsOf(Order)) {
+    if (asset) asset->AddToPendingCancelResponse(Order.ClOrdID());
+  }
   if (!m_Corretora.SendCancel(m_strAccountID, Order.ClOrdID(), m_strPasswordToCancel, origin,
                               Order.OperatorID(), Order.WalletID(), error)) {
     AbortCancelThenZero(Order);
@@ -304,9 +313,6 @@ void TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
   LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel SendCancel : CorretoraID=",
                            m_nCorretoraID, " AccountID=", m_strAccountID, " ClOrdID=", Order.ClOrdID(),
                            " KestroID=", Order.KestroID(), " Status=", status));
-  for (TRoteamentoAccountAsset* const asset : PositionsOf(Order)) {
-    if (asset) asset->AddToPendingCancelResponse(Order.ClOrdID());
-  }
 }
 
 void TRoteamentoAccount::RemovePendingCancelOrder(const TRoteamentoOrder& Order) {
@@ -321,11 +327,7 @@ void TRoteamentoAccount::RemovePendingCancelOrder(const TRoteamentoOrder& Order)
 }
 
 void TRoteamentoAccount::UpdateAssetCancelOrders(const TRoteamentoOrder& Order) {
-  if (Order.WalletID() != 0) {
-    const TOpenPosition wallet = FindOpenPosition(Order.AccDesc(), Order.AssetID(), 0);
-    if (wallet.Asset) wallet.Asset->UpdateCancelOrders(Order);
-  }
-  for (TRoteamentoAccountAsset* const asset : PositionsOf(Order)) {
+  for (TRoteamentoBasicAsset* const asset : PositionsOf(Order)) {
     if (asset) asset->UpdateCancelOrders(Order);
   }
 }

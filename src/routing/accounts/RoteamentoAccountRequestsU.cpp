@@ -129,6 +129,18 @@ void TRoteamentoAccount::AddPendingCancelOrders(const std::vector<TRoteamentoOrd
 
 // ---- Positions
 
+// Orders that name no wallet belong to the general one.
+TRoteamentoBasicPosition* TRoteamentoAccount::WalletPosition(std::string_view strSubAccountID,
+                                                             int64_t nWalletID) const {
+  IWalletManager* const wallets = g_WalletManager;
+  if (!wallets) return nullptr;
+  const TAccountDescription who{.nCorretoraID = m_nCorretoraID,
+                                .strAccountID = m_strAccountID,
+                                .strSubAccountID = std::string(strSubAccountID),
+                                .nWalletID = nWalletID};
+  return nWalletID != 0 ? wallets->GetWalletByDescription(who) : wallets->GetWalletDefault(who);
+}
+
 // The position that a description means, and what it holds of an asset.
 TRoteamentoAccount::TOpenPosition TRoteamentoAccount::FindOpenPosition(const TAccountDescription& AccDesc,
                                                                        const TAssetIdentifier& AssetID,
@@ -136,8 +148,7 @@ TRoteamentoAccount::TOpenPosition TRoteamentoAccount::FindOpenPosition(const TAc
   TRoteamentoBasicPosition* position = SubPosition(AccDesc.strSubAccountID);
   if (!position) position = m_Position.get();
   if (AccDesc.nWalletID != 0) {
-    IWalletManager* const wallets = g_WalletManager;
-    position = wallets ? wallets->GetWalletByDescription(AccDesc) : nullptr;
+    position = WalletPosition(AccDesc.strSubAccountID, AccDesc.nWalletID);
     nHedgeID = 0;
   }
   return {position, position ? position->GetBasicAsset(AssetID, nHedgeID) : nullptr};
@@ -182,10 +193,6 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(TMessageID nMessage
   if (!position.Position->CanZeroPosition(Zero.AssetID, who.nWalletID != 0 ? 0 : Zero.nHedgeID, strMessage,
                                           Zero.ptPositionType, Zero.dPrice))
     return nullptr;
-  if (who.nWalletID != 0 && (position.Asset->HasZeroOrder(strMessage, Zero.ptPositionType) ||
-                             position.Asset->HasPendingCancel(strMessage))) {
-    return nullptr;
-  }
   const int64_t open = position.Asset->GetQtdToClose(Zero.ptPositionType);
   const int64_t quantity = Zero.nParcQtd == -1 ? std::abs(open) : std::min(Zero.nParcQtd, std::abs(open));
   if (quantity <= 0) {

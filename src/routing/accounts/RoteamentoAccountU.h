@@ -209,6 +209,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TRotResultType UpdateDailyPosition(const AccountTotalPositionRec& Position);
   void ProcessPendingList();  // positions that came before their sub-account
   void AwaitPositions();      // the line was lost, or is there again
+  void AwaitWalletPositions();
   // That came before the account, or while a list was gone through.
   void TakePositions(const std::string& strSubAccountID, const TPendingPositions& Pending);
   // After all positions of the account, or of a sub-account, have come.
@@ -282,6 +283,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     TOrderUpdateType Type;
     Currency curOldBrokerage;
     std::string strOldSubAccountID;
+    int64_t nOldWalletID;
     bool bChanged;
     bool bTold = false;  // hosts know already that it has ended so
   };
@@ -320,6 +322,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RecountOrders();
   void DeleteOrder(TRoteamentoOrder& Order);  // with all that is known of it
   TRoteamentoOrder& AddLocalOrder(const KrellNewOrderRec& Order, bool bOCOExit);
+  // The wallet that orders of these belong to, or null.
+  TRoteamentoBasicPosition* WalletPosition(std::string_view strSubAccountID, int64_t nWalletID) const;
   TOpenPosition FindOpenPosition(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID,
                                  int32_t nHedgeID) const;
   TRoteamentoOrder* AddPositionOrder(const TOpenPosition& position, KrellNewOrderRec order, double dPrice,
@@ -330,8 +334,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder) const;
   void TellFills(const KrellOrderRec& KrellOrder, bool bListed);  // in a list of orders
   int64_t ClockBefore(TDateTime dtServer) const;
-  void MoveFills(const TRoteamentoOrder& Order, std::string_view strOldSubAccountID,
-                 const KrellOrderRec& KrellOrder);
+  void MoveFills(const TMerged& Merged, const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TRoteamentoOrder& Order, const KrellOrderRec& KrellOrder);
   TOrderUpdate ApplyReport(const KrellOrderRec& KrellOrder);
@@ -368,8 +371,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   // ---- Cancelling before closing
   static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
-  // Of the account and of the order's sub-account; null where there is none.
-  std::array<TRoteamentoAccountAsset*, 2> PositionsOf(const TRoteamentoOrder& Order) const;
+  // Of the account, and of the order's sub-account and wallet; null where there is none.
+  std::array<TRoteamentoBasicAsset*, 3> PositionsOf(const TRoteamentoOrder& Order) const;
   void VerifyWaitingToCancel(const TRoteamentoOrder& Order);  // after each change that the server has told
   void SendPendingCancel(const TRoteamentoOrder& Order);
   void RemovePendingCancelOrder(const TRoteamentoOrder& Order);

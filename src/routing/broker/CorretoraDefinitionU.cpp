@@ -218,6 +218,8 @@ bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerC
   service = {NewState, service.State};
   // Strategies can be asked for from the last state on only.
   if (csService == csOstrel && NewState == TBrokerConnectionState::hcsBrokerConnected) RequestOstrelData();
+  if (csService == csWallet && IsDown(NewState) != IsDown(service.LastState))
+    ForEachAccount(*this, [](TRoteamentoAccount& account) { account.AwaitWalletPositions(); });
   if (csService != csBackOffice) return true;
   if (!CanBeAsked(NewState)) {
     m_bBackOfficeRequested = false;  // it forgets who has asked

@@ -10,7 +10,7 @@ struct TAccountDescription;
 struct TAssetIdentifier;
 struct TLeverageInfo;
 
-// What a position asks the account or sub-account that owns it.
+// What a position asks its account or sub-account.
 class IPositionAccount {
  public:
   virtual const TAccountDescription& GetAccountDescription() const = 0;

@@ -97,32 +97,6 @@ void TRoteamentoAccountAsset::CountZeroPrice() const {
   SendStatistic(TStatisticType::stOpenPositionZeroPrice);
 }
 
-bool TRoteamentoAccountAsset::HasPendingCancelOrders() const {
-  return m_Account.HasPendingCancelOrders(m_AssetID, 0);
-}
-
-// The server may have filed them in any wallet of the account. An account holds what its sub-accounts do,
-// too: an order for all of it may sell what any of them holds.
-std::vector<const TRoteamentoOrder*> TRoteamentoAccountAsset::FindZeroOrders(
-    TPositionType ptPositionType) const {
-  const TKrellOrderSide closing =
-      GetQtdHeld(ptPositionType) > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
-  const std::string& subAccount = GetAccountDesc().strSubAccountID;
-  std::vector<const TRoteamentoOrder*> orders;
-  for (const TRoteamentoOrder& order : m_Account.PositionOrders(IsReplay()).OpenOrders()) {
-    const bool isShared = subAccount.empty() || order.SubConta().empty() || order.SubConta() == subAccount;
-    if (order.IsClosing() && !order.IsMissing() && order.Side() == closing && isShared &&
-        m_Position.GetBasicAsset(order.AssetID(), m_nHedgeID) == this) {
-      orders.push_back(&order);
-    }
-  }
-  return orders;
-}
-
-double TRoteamentoAccountAsset::GetLeverage() const {
-  return m_Account.GetLeverage(m_AssetID, m_nHedgeID).dLeverage;
-}
-
 void TRoteamentoAccountAsset::UpdateFinancialResult() {
   m_bHasSendUpdate = false;
   IRoutingEvents* const events = g_RoutingEvents;

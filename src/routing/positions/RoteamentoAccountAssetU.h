@@ -27,9 +27,6 @@ class TRoteamentoAccountAsset final : public TRoteamentoBasicAsset {
  private:
   bool ComputesBrokerage() const override { return m_bComputeBrokerage; }
   void TakeServerBrokerage() override;
-  bool HasPendingCancelOrders() const override;
-  std::vector<const TRoteamentoOrder*> FindZeroOrders(TPositionType ptPositionType) const override;
-  double GetLeverage() const override;
   void CountZeroPrice() const;
   bool TakeServerValue(Currency& curHeld, double dValue);  // whether it is another one
 

@@ -36,8 +36,6 @@ bool TRoteamentoAccountPosition::HasDayTrade(uint8_t a_Exchange) const {
 }
 bool TRoteamentoAccountPosition::IsDayTrade() const { return m_BasicAccount.Corretora().IsDayTrade(); }
 
-bool TRoteamentoAccountPosition::AreOrdersAwaited() const { return m_BasicAccount.AreOrdersAwaited(); }
-
 std::string TRoteamentoAccountPosition::GetPathControlRisk(bool a_bFromLoad) const {
   const TAccountDescription& account = GetAccDesc();
   if (account.strAccountID.empty()) return {};
@@ -85,12 +83,9 @@ TRoteamentoAccountAsset* TRoteamentoAccountPosition::GetPositionAsset(const TAss
 
 // Orders and trades
 
-void TRoteamentoAccountPosition::ForEachOrder(
-    bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const {
+bool TRoteamentoAccountPosition::Owns(const TRoteamentoOrder& Order) const {
   const std::string& subAccount = GetAccDesc().strSubAccountID;
-  for (const TRoteamentoOrder& order : m_BasicAccount.PositionOrders(bReplay).Orders()) {
-    if (subAccount.empty() || order.SubConta() == subAccount) visit(order);
-  }
+  return subAccount.empty() || Order.SubConta() == subAccount;
 }
 
 void TRoteamentoAccountPosition::ClearOrders(bool bClearTrades) {

@@ -30,6 +30,8 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   ~TRoteamentoAccountPosition() override;
 
   IPositionAccount& BasicAccount() const { return m_BasicAccount; }
+  IPositionAccount* FindAccount() const override { return &m_BasicAccount; }
+  bool Owns(const TRoteamentoOrder& Order) const override;
   const TAccountDescription& GetAccDesc() const override;
   bool GetBrokerIsTest() const override;
   bool HasDayTrade(uint8_t a_Exchange) const override;
@@ -63,11 +65,9 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
 
  private:
   std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) override;
-  void ForEachOrder(bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const override;
   IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
   std::optional<double> GetDailyRiskResult(TPositionType ptPositionType) const override;
-  bool AreOrdersAwaited() const override;
   bool CountsInResults(const TRoteamentoBasicAsset& Asset) const override { return Asset.IsVisible(); }
 
   IPositionAccount& m_BasicAccount;

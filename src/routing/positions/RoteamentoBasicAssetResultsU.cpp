@@ -12,6 +12,7 @@
 #include "reference/CustomAfterDateManagerU.h"
 #include "reference/WorkingDaysU.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/positions/IPositionAccount.h"
 #include "routing/positions/PositionResultsU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/ContractResults.h"
@@ -59,6 +60,11 @@ double TRoteamentoBasicAsset::MarketPrice(const TTradedAsset& ref, bool bIsLong)
     if (offer != 0) return offer;
   }
   return GetClose(ref);
+}
+
+double TRoteamentoBasicAsset::GetLeverage() const {
+  const IPositionAccount* const account = m_Position.FindAccount();
+  return account ? account->GetLeverage(m_AssetID, m_nHedgeID).dLeverage : 1;
 }
 
 TResultTerms TRoteamentoBasicAsset::ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const {

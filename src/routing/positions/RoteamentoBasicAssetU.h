@@ -188,16 +188,11 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position, TAssetIdentifier AssetID, int32_t nHedgeID);
 
   virtual std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const;
-  virtual double GetLeverage() const = 0;  // of futures of crypto currencies
   // Whether brokerage is worked out here, from the orders; else the server tells it.
   virtual bool ComputesBrokerage() const { return true; }
   virtual void TakeServerBrokerage() {}
   // With the brokerage that the server has told.
   void LogDailyResult(Currency curTodayServer, Currency curOpenServer) const;
-  // Whether orders wait to be cancelled before the position is closed.
-  virtual bool HasPendingCancelOrders() const = 0;
-  // All orders that close it and may still rest, whoever has sent them.
-  virtual std::vector<const TRoteamentoOrder*> FindZeroOrders(TPositionType) const { return {}; }
   virtual bool AreResultsFollowed() const;              // by a subscriber who is to hear of each change
   void RequestFinancialResultUpdate();                  // once for all changes until it is carried out
   TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go
@@ -263,6 +258,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   // What is earned with a coin is worth what it was when the position was closed; 0 while it is open.
   TDateTime GetDateLastTrade() const;
+  double GetLeverage() const;  // of futures of crypto currencies
   TConversionRate GetRateAt(std::string_view strSource, std::string_view strDest,
                             TDateTime dtDate) const;  // 0: now
   bool GetBrokerIsVirtual() const;
@@ -305,6 +301,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::optional<TTradeStatistics> LoggedStatistics() const;
   // With those from before the change that has called for it.
   void RecalcStatistics(const std::optional<TTradeStatistics>& Before);
+  // All orders that close it and may still rest, whoever has sent them.
+  std::vector<const TRoteamentoOrder*> FindZeroOrders(TPositionType ptPositionType) const;
   std::optional<TZeroOrder> ZeroOrder(TPositionType ptPositionType) const;
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
   int64_t CarriedOver() const;

@@ -9,6 +9,7 @@
 #include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/OrderListU.h"
+#include "routing/positions/IPositionAccount.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/RoutingAssets.h"
 #include "routing/rules/RoutingTexts.h"
@@ -22,6 +23,11 @@ std::string AssetText(std::string_view key) { return TTranslator::Translate("Rot
 bool IsWorking(TKrellOrderStatus status) {
   return status == TKrellOrderStatus::New || status == TKrellOrderStatus::PartiallyFilled ||
          status == TKrellOrderStatus::ScheduledOrder;
+}
+
+template <class ID>
+bool IsSharedPart(const ID& held, const ID& sold) {
+  return held == ID() || sold == ID() || held == sold;
 }
 
 // The least that exchanges take. There is no most: whoever holds a position has to get out of it.
@@ -52,6 +58,27 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
 std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionType) const {
   if (IsInDoubt(ptPositionType)) return AssetText("ErrorPositionInDoubt");
   return IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
+}
+
+// An account holds what its sub-accounts and wallets do, too: an order for all of it may sell what any of
+// them holds.
+std::vector<const TRoteamentoOrder*> TRoteamentoBasicAsset::FindZeroOrders(
+    TPositionType ptPositionType) const {
+  std::vector<const TRoteamentoOrder*> orders;
+  const IPositionAccount* const account = m_Position.FindAccount();
+  if (!account) return orders;
+  const TAccountDescription& who = GetAccountDesc();
+  const TKrellOrderSide closing =
+      GetQtdHeld(ptPositionType) > 0 ? TKrellOrderSide::Sell : TKrellOrderSide::Buy;
+  for (const TRoteamentoOrder& order : account->PositionOrders(IsReplay()).OpenOrders()) {
+    if (order.IsClosing() && !order.IsMissing() && order.Side() == closing &&
+        IsSharedPart(who.strSubAccountID, order.SubConta()) &&
+        IsSharedPart(who.nWalletID, order.WalletID()) &&
+        m_Position.GetBasicAsset(order.AssetID(), m_nHedgeID) == this) {
+      orders.push_back(&order);
+    }
+  }
+  return orders;
 }
 
 int64_t TRoteamentoBasicAsset::GetQtdToClose(TPositionType ptPositionType) const {
@@ -133,7 +160,9 @@ void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) std::erase(m_lstPendingCancelResponse, Order.ClOrdID());
   IRoutingEvents* const events = g_RoutingEvents;
   if (std::holds_alternative<std::monostate>(m_PendingOrder) || !events) return;
-  const bool isAwaited = !m_lstPendingCancelResponse.empty(), isCancelling = HasPendingCancelOrders();
+  const IPositionAccount* const account = m_Position.FindAccount();
+  const bool isAwaited = !m_lstPendingCancelResponse.empty(),
+             isCancelling = account && account->HasPendingCancelOrders(m_AssetID, GetAccountDesc().nWalletID);
   LogRoteamento(RecordText(ClassName(), ".UpdateCancelOrders : ", GetAccountDesc().ToLogString(), " AssetID=",
                            m_AssetID.ToString(), " CancelResp=", isAwaited, " NotPending=", !isCancelling));
   if (isAwaited || isCancelling) return;

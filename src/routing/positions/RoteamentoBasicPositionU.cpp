@@ -14,7 +14,9 @@
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
+#include "routing/orders/OrderListU.h"
 #include "routing/orders/RoutingLock.h"
+#include "routing/positions/IPositionAccount.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/RoutingAssets.h"
 
@@ -113,6 +115,15 @@ void TRoteamentoBasicPosition::MoveAsset(const TAssetIdentifier& AssetID) {
 
 // Orders
 
+void TRoteamentoBasicPosition::ForEachOrder(bool bReplay,
+                                            const std::function<void(const TRoteamentoOrder&)>& visit) const {
+  const IPositionAccount* const account = FindAccount();
+  if (!account) return;
+  for (const TRoteamentoOrder& order : account->PositionOrders(bReplay).Orders()) {
+    if (Owns(order)) visit(order);
+  }
+}
+
 void TRoteamentoBasicPosition::AddFills(const TAssetIdentifier& AssetID, const std::vector<TFill>& lstFills) {
   TRoteamentoBasicAsset* const asset = lstFills.empty() ? nullptr : GetAsset(AssetID);
   if (asset) asset->AddFills(lstFills);
@@ -196,7 +207,8 @@ bool TRoteamentoBasicPosition::IsOfOldLogin(const TRoteamentoBasicAsset* Asset) 
 
 bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {
   const bool isOld = IsOfOldLogin(Asset) || (ArePositionsAwaited() && (!Asset || Asset->IsPositionAwaited()));
-  if (!isOld && !AreOrdersAwaited()) return false;
+  const IPositionAccount* const account = FindAccount();
+  if (!isOld && !(account && account->AreOrdersAwaited())) return false;
   strMessage = TTranslator::Translate("RoteamentoBasicAssetU", "ErrorPositionOld");
   return true;
 }

@@ -24,6 +24,7 @@
 namespace kestro {
 
 class IAccountBroker;
+class IPositionAccount;
 class TRoteamentoBasicAsset;
 class TRoteamentoOrder;
 struct TFill;
@@ -55,7 +56,9 @@ class TRoteamentoBasicPosition {
   // ---- Whose it is
 
   virtual const TAccountDescription& GetAccDesc() const = 0;
-  virtual IAccountBroker* GetCorretora() const = 0;  // null when unknown
+  virtual IAccountBroker* GetCorretora() const = 0;   // null when unknown
+  virtual IPositionAccount* FindAccount() const = 0;  // whose orders change it; null while it is unknown
+  virtual bool Owns(const TRoteamentoOrder& Order) const = 0;  // one of that account
   virtual bool GetBrokerIsTest() const { return false; }
   virtual bool HasDayTrade(uint8_t /*a_Exchange*/) const { return false; }
   virtual bool IsDayTrade() const { return false; }
@@ -179,15 +182,13 @@ class TRoteamentoBasicPosition {
   TAssetIdentifier GetBalanceAssetID(const TAssetIdentifier& AssetID) const;
   virtual std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) = 0;
   // Today's orders of this position, or those of replays.
-  virtual void ForEachOrder(bool bReplay,
-                            const std::function<void(const TRoteamentoOrder&)>& visit) const = 0;
+  void ForEachOrder(bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const;
   // The settings key of the limits; empty when they cannot be kept. Loading may find it under an older name.
   virtual std::string GetPathControlRisk(bool a_bFromLoad) const = 0;
   // The day's result by which the limits go. Nothing while an asset waits for a rate.
   virtual std::optional<double> GetDailyRiskResult(TPositionType /*ptPositionType*/) const {
     return std::nullopt;
   }
-  virtual bool AreOrdersAwaited() const { return false; }
   virtual bool CountsInResults(const TRoteamentoBasicAsset& /*Asset*/) const { return true; }
 
   // Makes the orders of all assets that are meant count again.

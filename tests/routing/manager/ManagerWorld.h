@@ -102,6 +102,7 @@ class TManagerWorld {
     SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(45'000.5), CaptureTimeMarker()));
     SetDeltaTimeWithServer(0);  // of a test before in this process, as the next one
     g_ClockRoutingLogin = platform::BootTime{};
+    g_nRoutingLogin = 0;
     g_DataFeeder = &Feed;
     g_HostRouting = &Host;
     g_bLoginDone = true;

@@ -77,6 +77,27 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
   });
 }
 
+// It is cancelled as soon as the server has named it, which is no answer yet.
+TEST(RoutingPositionOrders, CloseOnceAnOrderIsCancelledThatHadNoNameYet) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    Hold(world, kPetr, 300);
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+    TRoteamentoOrder* order = nullptr;
+    ASSERT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1));
+    world.Settle();
+    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
+    KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, 2);
+    report.dtCloseDate = report.dtLastUpdate;
+    world.Manager->SafeAddFullOrder(report);
+    world.Settle();
+    EXPECT_EQ(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).size(), 1u) << LastError();
+  });
+}
+
 // The broker is away. What was refused doesn't happen later either.
 TEST(RoutingPositionOrders, LeaveNoWishBehindWhenTheyAreRefused) {
   test::RunOnThread([] {
