@@ -73,6 +73,51 @@ TEST_F(PositionZero, CountsTheOrdersOfEarlierSessionsThatCloseTheDay) {
   EXPECT_EQ(Stock().GetQtdToClose(TPositionType::ptConsolidated), 100);
 }
 
+// The line is lost before anybody here has said so, and what was on its way is still applied.
+TEST_F(PositionZero, TrustsNothingThatWasToldOnALostLine) {
+  constexpr uint64_t kNow = 77;
+  const auto tell = [this](uint64_t login) {
+    AccountOpenPositionRec open = Open(100, 10);
+    open.Age.nLogin = login;
+    Account.Position->UpdateOpenPosition(open);
+  };
+  const auto endList = [this](uint64_t login) {
+    TPositionAge age = Open(0, 0).Age;
+    age.nLogin = login;
+    Account.Position->EndPositionList({TReportEndType::PositionEnd, {}, {}, age});
+  };
+  const auto isOld = [this] { return Account.Position->IsOld(&Stock(), m_strMessage); };
+  const uint64_t lost = g_nRoutingLogin;
+  tell(lost);
+  endList(lost);
+  EXPECT_FALSE(isOld());
+  g_nRoutingLogin = kNow;
+  const platform::BootTime before = g_ClockRoutingLogin.exchange(platform::BootClock::now());
+  EXPECT_TRUE(isOld());
+  Account.Position->AwaitPositions();
+  tell(lost);
+  EXPECT_TRUE(isOld());
+  endList(lost);
+  EXPECT_TRUE(isOld());
+  tell(kNow);
+  EXPECT_FALSE(isOld());
+  g_nRoutingLogin = lost;
+  g_ClockRoutingLogin = before;
+}
+
+// It was sold while nobody listened, or on another way.
+TEST_F(PositionZero, HoldsNothingThatANewerListLacks) {
+  const auto held = [this] { return Stock().GetQtdHeld(TPositionType::ptConsolidated); };
+  AccountOpenPositionRec other = Open(50, 10);
+  other.AssetID.strTicker = "VALE3";
+  const TFill bought{.nQtd = 100, .Age = other.Age};
+  Account.Position->AddFills(kStock, {bought});
+  EXPECT_EQ(held(), 100);
+  other.Age = Open(50, 10).Age;
+  Account.Position->EndPositionList({TReportEndType::PositionEnd, {other}, {}, Open(0, 0).Age});
+  EXPECT_EQ(held(), 0);
+}
+
 // Its request was lost with the line, perhaps.
 TEST_F(PositionZero, SaysThatNobodyKnowsWhatBecameOfTheOrder) {
   Account.Position->UpdateOpenPosition(Open(100, 10, 1));
