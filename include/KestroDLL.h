@@ -728,9 +728,10 @@ KESTRO_API int32_t KCALL SendCancelAllOrdersV2(const TConnectorCancelAllOrders *
 
 /* Closes the position of an account in an asset with an order of the opposite side, and returns that order's
  * local id. While such an order works a second one is refused, and any in the moment after a login until the
- * server has told what is held. Two programs that close the same position at the same moment sell it twice,
- * which no client can prevent. Other orders stay as they are: cancel a stop that protected the position, or
- * it opens a new one.
+ * server has told what is held. An account holds what its sub-accounts hold, too: what an order of one closes
+ * is left out when the other is closed. Two programs that close the same position at the same moment sell it
+ * twice, which no client can prevent. Other orders stay as they are: cancel a stop that protected the
+ * position, or it opens a new one.
  *
  * At the market's price that is a market order. Where the broker has none, and in an auction, it is a limit
  * order so far from the last price that it should be filled at once, and refused while no price is known. */
