@@ -1,4 +1,6 @@
 // What a wallet holds is closed once, as an account's is.
+#include <numeric>
+
 #include "routing/positions/RoteamentoAccountPositionU.h"
 #include "wallets/WalletWorld.h"
 
@@ -55,7 +57,8 @@ class WalletClosing : public TWalletWorld {
   }
 
   // An order over 100 shares of a wallet, as the server reports it without numbers of events.
-  static KrellOrderRec Sale(int64_t wallet, TKrellOrderStatus status, int64_t traded, int64_t id = 1) {
+  static KrellOrderRec Sale(int64_t wallet, TKrellOrderStatus status, std::vector<int64_t> trades,
+                            int64_t id = 1) {
     KrellNewOrderRec order;
     order.nBrokerID = kBroker;
     order.strAccountID = "ACC1";
@@ -63,7 +66,10 @@ class WalletClosing : public TWalletWorld {
     order.nKestroID = TLocalOrderID{id};
     order.nQtd = 100;
     order.Side = TKrellOrderSide::Sell;
+    const int64_t traded = std::accumulate(trades.begin(), trades.end(), int64_t{0});
     KrellOrderRec report = TManagerWorld::ReportOf(order, status, traded, ++s_nReports);
+    for (const int64_t quantity : trades)
+      report.lstTrade.push_back({.dtDate = report.dtLastUpdate, .dPrice = 10, .nQtd = quantity});
     report.nWalletID = wallet;
     report.nEventID = -1;
     report.Age = Age();
@@ -111,8 +117,8 @@ TEST_F(WalletClosing, TakesPositionsInTheirOrder) {
     Reconnect(true);
     Manager->SafeAddWalletOpenPosition(Position(kGeneral, 1));
     List(kOwn, {Position(kOwn, 300)});
-    World->Manager->SafeAddFullOrder(Sale(kOwn, PartiallyFilled, 40));
-    World->Manager->SafeAddFullOrder(Sale(kOwn, PartiallyFilled, 50));
+    World->Manager->SafeAddFullOrder(Sale(kOwn, PartiallyFilled, {40}));
+    World->Manager->SafeAddFullOrder(Sale(kOwn, PartiallyFilled, {40, 10}));
     Manager->SafeAddWalletOpenPosition(Position(kOwn, 260));
     World->Settle();
     EXPECT_EQ(Close(kOwn), 250) << LastError();
@@ -128,7 +134,7 @@ TEST_F(WalletClosing, KnowsOfTheListThatCameBeforeTheWallet) {
     List(kLate, {});
     World->Settle();
     Add(kLate);
-    KrellOrderRec purchase = Sale(kLate, Filled, 100);
+    KrellOrderRec purchase = Sale(kLate, Filled, {100});
     purchase.Side = TKrellOrderSide::Buy;
     Report(purchase);
     EXPECT_EQ(Close(kLate), 100) << LastError();
@@ -144,7 +150,7 @@ TEST_F(WalletClosing, LeavesWhatAnOrderClosesThatRests) {
     EXPECT_EQ(Close(kOwn), 0) << "such orders may still come";
     World->AnswerWithoutOrders();
     for (const int64_t wallet : {int64_t{0}, kGeneral, kOwn}) {
-      KrellOrderRec closing = Sale(wallet, New, 0, wallet + 1);
+      KrellOrderRec closing = Sale(wallet, New, {}, wallet + 1);
       closing.octClosing = TKrellClosingType::FullClosing;
       Report(closing);
     }
@@ -156,7 +162,7 @@ TEST_F(WalletClosing, LeavesWhatAnOrderClosesThatRests) {
 TEST_F(WalletClosing, KnowsWhatBelongsToTheWallet) {
   Run([&] {
     for (const int64_t wallet : {int64_t{0}, kGeneral, kOwn}) Hold(wallet, 100);
-    KrellOrderRec transfer = Sale(kOwn, Filled, 100);
+    KrellOrderRec transfer = Sale(kOwn, Filled, {100});
     transfer.TipoOrdem = TKrellOrderType::WalletTransfer;
     Report(transfer);
     EXPECT_EQ(Close(kOwn), 0);
@@ -165,11 +171,25 @@ TEST_F(WalletClosing, KnowsWhatBelongsToTheWallet) {
 
     Add(11);
     Hold(11, 100);
-    Report(Sale(0, Filled, 100, 2));
+    Report(Sale(0, Filled, {100}, 2));
     EXPECT_EQ(Close(kGeneral), 0) << "it has the orders of no wallet";
-    Report(Sale(11, Filled, 100, 2));  // the server gives it to another one
+    Report(Sale(11, Filled, {100}, 2));  // the server gives it to another one
     EXPECT_EQ(Close(11), 0);
     EXPECT_EQ(Close(kGeneral), 100) << LastError();
+  });
+}
+
+// A transfer closes a wallet without an order when the general one holds the opposite.
+TEST_F(WalletClosing, TransfersNothingThatIsSoldAlready) {
+  Run([&] {
+    Hold(kGeneral, -100);
+    Hold(kOwn, 100);
+    Report(Sale(kOwn, Filled, {100}));
+    EXPECT_EQ(Close(kOwn), 0);
+    World->Feed.Take();
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_FALSE(World->Manager->ZeroPosition(ToClose(kOwn), order));
+    EXPECT_TRUE(World->Feed.Sent<TransferWalletAssetRec>(WM_WALLET_TRANSFER_ASSET).empty());
   });
 }
 

@@ -94,10 +94,14 @@ bool TRoteamentoManager::TryZeroByWalletTransfer(const TAccountDescription& AccD
   const TRoteamentoBasicAsset* const whole = FindPosition(account, AssetID, 0);
   const TRoteamentoBasicAsset* const here = wallets->GetPositionAsset(AccDesc, AssetID);
   const TRoteamentoBasicAsset* const there = home->GetBasicAsset(AssetID, 0);
-  if ((whole && whole->HasOpenPosition(kAll)) || !here || !there || !here->HasOpenPosition(kAll))
+  if (!here || !there) return false;
+  std::string text;
+  for (const TRoteamentoBasicAsset* const asset : {whole, here, there}) {
+    if (asset && (asset->ParentPosition().IsOld(asset, text) || asset->IsInDoubt(kAll))) return false;
+  }
+  const int64_t quantity = here->GetQtdHeld(kAll);
+  if (quantity == 0 || there->GetQtdHeld(kAll) != -quantity || (whole && whole->GetQtdHeld(kAll) != 0))
     return false;
-  const int64_t quantity = here->GetQtdOpenPosition(kAll);
-  if (there->GetQtdOpenPosition(kAll) != -quantity) return false;
 
   const TWalletType type = wallets->GetWalletType(AccDesc);
   const bool isSignal = type == TWalletType::SignalMAM;
@@ -105,7 +109,6 @@ bool TRoteamentoManager::TryZeroByWalletTransfer(const TAccountDescription& AccD
     return false;  // they copy an order only
   if (!isSignal && !IsFollowerWalletType(type))
     return wallets->RequestWalletAssetTransfer(AccDesc, home->GetAccDesc(), std::abs(quantity), AssetID);
-  std::string text;
   return broker->SendZeroTransferWallet(AccDesc, 0, AccDesc.nWalletID, AccDesc.nInstanceID, AssetID, text);
 }
 
