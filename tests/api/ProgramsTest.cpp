@@ -1,12 +1,9 @@
 // Several programs that trade for the same user at once, and one that comes again: an order is known by an id
 // that no other has.
-#include <fmt/format.h>
-
-#include <cstdio>
-#include <fstream>
 #include <set>
 #include <thread>
 
+#include "api/HostProgram.h"
 #include "api/TradingScene.h"
 #include "platform/Files.h"
 
@@ -19,44 +16,10 @@ class Programs : public testing::Test {
  protected:
   Programs() { standin::TrustTestAuthority(); }
 
-  // One that runs, with its data folder.
-  class Program {
-   public:
+  struct Program : test::HostProgram {
     Program(const Programs& scene, const std::string& home, const std::string& argument = {})
-        : m_strOutput(fmt::format("{}/{}.txt", test::HomeFolder(), ++s_nCount)) {
-      platform::CreateFolders(home);
-      const std::string command =
-          fmt::format("KESTRO_HOME={} exec {} -i 127.0.0.1 {} -m 127.0.0.1 {} -h 127.0.0.1 {} {} > {}", home,
-                      KESTRO_ORDER_HOST, scene.m_Login.Port(), scene.m_Market.Port(), scene.m_Routing.Port(),
-                      argument, m_strOutput);
-      m_Input = popen(command.c_str(), "w");
-    }
-    Program(Program&& other) noexcept
-        : m_strOutput(std::move(other.m_strOutput)), m_Input(std::exchange(other.m_Input, nullptr)) {}
-    ~Program() { End(); }
-
-    int End() { return m_Input ? pclose(std::exchange(m_Input, nullptr)) : 0; }
-    void Say(const std::string& command) const {
-      std::fputs((command + "\n").c_str(), m_Input);
-      std::fflush(m_Input);
-    }
-    // What it has written down, without the first word, which is this.
-    std::vector<std::string> Lines(const std::string& what) const {
-      std::vector<std::string> lines;
-      std::ifstream output(m_strOutput);
-      for (std::string line; std::getline(output, line);) {
-        if (line.starts_with(what) && !output.eof()) lines.push_back(line.substr(what.size()));
-      }
-      return lines;
-    }
-    bool Says(const std::string& what, size_t count = 1) const {
-      return WaitFor([&] { return Lines(what).size() >= count; });
-    }
-
-   private:
-    static inline int s_nCount = 0;
-    std::string m_strOutput;
-    FILE* m_Input;
+        : HostProgram(KESTRO_ORDER_HOST, home,
+                      {scene.m_Login.Port(), scene.m_Market.Port(), scene.m_Routing.Port()}, argument) {}
   };
 
   static std::string Home(const std::string& name) { return test::HomeFolder() + "/" + name; }
