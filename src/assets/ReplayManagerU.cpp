@@ -10,6 +10,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "core/SteadyNow.h"
 #include "core/TranslatorU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
@@ -137,12 +138,12 @@ TDateTime TReplayManager::ReplayClock() const {
   if (m_lstAssets.empty()) return 0;
   const ActiveReplayRec& first = *m_lstAssets.front();
   if (first.Status != TReplayStatus::resPlaying) return m_dtReplaySignal;
-  return m_dtReplaySignal + (Now() - m_dtReplaySignalRcvd) * CalcRealSpeed(first.nSpeed);
+  return m_dtReplaySignal + (SteadyNow() - m_dtReplaySignalRcvd) * CalcRealSpeed(first.nSpeed);
 }
 
 void TReplayManager::SetClock(TDateTime signal) {
   m_dtReplaySignal = signal;
-  m_dtReplaySignalRcvd = Now();
+  m_dtReplaySignalRcvd = SteadyNow();
 }
 
 void TReplayManager::PublishClock() {
@@ -296,7 +297,7 @@ void TReplayManager::ReplayActionResult(const ReplayActionRequestResultRec& requ
 
 void TReplayManager::ApplyAction(ActiveReplayRec& session, const ReplayActionRequestResultRec& request) {
   if (request.Action == TReplayAction::repPlay) {
-    m_dtReplaySignalRcvd = Now();
+    m_dtReplaySignalRcvd = SteadyNow();
     session.Status = TReplayStatus::resPlaying;
   } else if (request.Action == TReplayAction::repPause) {
     m_dtReplaySignal = ReplayClock();
@@ -363,7 +364,7 @@ void TReplayManager::ApplyStatus(ActiveReplayRec& session, const ReplayStatusRes
   } else if (status.Status == resPaused && session.Status == resPlaying) {
     m_dtReplaySignal = ReplayClock();
   } else if (status.Status == resPlaying && session.Status == resPaused) {
-    m_dtReplaySignalRcvd = Now();
+    m_dtReplaySignalRcvd = SteadyNow();
   }
   session.Status = status.Status;
   session.nSpeed = status.nSpeed;

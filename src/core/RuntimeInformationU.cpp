@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/NoDestroy.h"
 #include "core/RegistryUtilsU.h"
+#include "core/SteadyNow.h"
 #include "platform/Machine.h"
 
 namespace kestro {
@@ -57,7 +58,7 @@ TDateTime GetSynchronizedNow(bool bReplay) {
   const TReplayClock clock = GetReplayClock();
   if (!(clock.dtReplaySignal > 0)) return 0;
   if (!clock.bIsPlaying) return clock.dtReplaySignal;
-  return clock.dtReplaySignal + (Now() - clock.dtReplaySignalRcvd) * clock.dSpeed;
+  return clock.dtReplaySignal + (SteadyNow() - clock.dtReplaySignalRcvd) * clock.dSpeed;
 }
 
 TRunModeSettings GetRunModeSettings() { return Read(&RuntimeInformation::runMode); }

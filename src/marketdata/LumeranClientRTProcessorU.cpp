@@ -6,6 +6,7 @@
 
 #include "calc/IDataManager.h"
 #include "core/KestroDateUtils.h"
+#include "core/SteadyNow.h"
 #include "core/WindowMessages.h"
 #include "logging/ExceptionObjectU.h"
 #include "marketdata/LumeranManagerU.h"
@@ -247,7 +248,7 @@ void TLumeranClientRTProcessor::ProcessDataSerieProgress(TProtocolFieldDecoder& 
 }
 
 // What was said about the replay's clock, and how much later it is now.
-TDateTime TLumeranClientRTProcessor::ReplayClock() const { return m_ReplayClock.At(Now()); }
+TDateTime TLumeranClientRTProcessor::ReplayClock() const { return m_ReplayClock.At(SteadyNow()); }
 
 // Corporate events
 

@@ -6,6 +6,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
+#include "core/SteadyNow.h"
 
 namespace kestro {
 namespace {
@@ -25,10 +26,15 @@ TEST(RuntimeInformation, RunsTheReplayClockAtItsSpeed) {
   SetReplayClock({.dtReplaySignal = 45'000, .dtReplaySignalRcvd = 1, .bIsPlaying = false, .dSpeed = 5});
   EXPECT_EQ(GetSynchronizedNow(true), 45'000);
   SetReplayClock({.dtReplaySignal = 45'000,
-                  .dtReplaySignalRcvd = AddSecondsTo(Now(), -30),
+                  .dtReplaySignalRcvd = AddSecondsTo(SteadyNow(), -30),
                   .bIsPlaying = true,
                   .dSpeed = 2});
   EXPECT_NEAR(GetSynchronizedNow(true), 45'000 + 60 * kSecond, 2 * kSecond);
+  setenv("TZ", "XYZ-5", 1);  // the machine's clock is set
+  TTimeZone::HasPendingChange();
+  EXPECT_NEAR(GetSynchronizedNow(true), 45'000 + 60 * kSecond, 2 * kSecond);
+  unsetenv("TZ");
+  TTimeZone::HasPendingChange();
 }
 
 TEST(RuntimeInformation, KnowsTheServerOfEachConnection) {

@@ -147,10 +147,12 @@ void TRoteamentoBasicPosition::UpdateControlRisk() {
       " Message=", m_Block.strMessage, " HasWarnRisk=", m_HasWarnRisk));
 }
 
-// Once its time has passed a block is over, and no other one follows on that day.
+// Once its time has passed a block is over, and no other one follows on that day. This machine's clock, which
+// may be ahead, ends none.
 void TRoteamentoBasicPosition::EndBlock() {
+  const IRoutingEvents* const events = g_RoutingEvents;
   const TDateTime now = RiskClock(), until = m_crLocalRiskCfg.dtControlTime;
-  if (until == 0 || now == 0) return;
+  if (until == 0 || !events || !events->HasServerTime()) return;
   if (CompareTruncatedDays(now, until) > 0) return ClearBlock();
   if (m_HasWarnRisk || CompareDateTimeMs(until, now) >= 0) return;
   LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Desbloqueado " +
@@ -160,9 +162,7 @@ void TRoteamentoBasicPosition::EndBlock() {
                       [](const auto& key) { RegWriteBool(key, "HasWarnRisk", true); });
 }
 
-// On a new day
 void TRoteamentoBasicPosition::ClearBlock() {
-  m_crLocalRiskCfg.wpWarnProximity = {};
   if (std::exchange(m_crLocalRiskCfg.dtControlTime, 0) == 0) return;
   LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Clear " + GetAccDesc().ToLogString());
   m_HasWarnRisk = false;

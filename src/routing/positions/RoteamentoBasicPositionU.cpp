@@ -286,7 +286,10 @@ void TRoteamentoBasicPosition::DateChanged() {
   ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.DateChanged(); });
   RefreshBrokerage();
   m_dMaxTotal = 0;
-  ClearBlock();
+  m_crLocalRiskCfg.wpWarnProximity = {};
+  const IRoutingEvents* const events = g_RoutingEvents;
+  const bool isOver = CompareTruncatedDays(Clock(), m_crLocalRiskCfg.dtControlTime) > 0;
+  if (isOver && events && events->HasServerTime()) ClearBlock();
 }
 
 // Results

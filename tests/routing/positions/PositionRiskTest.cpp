@@ -230,6 +230,15 @@ TEST_F(PositionRisk, BlocksUntilItsTimeAlsoAfterARestart) {
   Events.dtNow = CurrentDate() + 23.9 / 24;
   account = &Restart();
   EXPECT_TRUE(account->Position->IsBlockedCountdown());
+  // A date that only this machine believes in ends no block.
+  Events.bHasServerTime = false;
+  Events.dtNow = CurrentDate() + 2;
+  account = &Restart();
+  account->Position->DateChanged();
+  Events.bHasServerTime = true;
+  Events.dtNow = CurrentDate() + 23.9 / 24;
+  account->Position->DateChanged();
+  EXPECT_TRUE(account->Position->IsBlockedCountdown());
   Events.dtNow = CurrentDate() + 1;
   account->Position->DateChanged();
   EXPECT_EQ(Refusal(*account), "");

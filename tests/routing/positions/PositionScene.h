@@ -104,6 +104,7 @@ class TTestEvents final : public TIdleRoutingEvents {
   TDateTime ServerClock(bool) const override { return dtNow; }
   TDateTime KrellClock(bool) const override { return dtNow; }
   bool ClockSynchronizedWithServer() const override { return true; }
+  bool HasServerTime() const override { return bHasServerTime; }
   TDateTime ConvertKrellToLocalTime(TDateTime time) const override { return time; }
   TDateTime ConvertLocalToKrellTime(TDateTime time) const override { return time; }
   int64_t GetAssetOrderNumber(const TAssetIdentifier&, const TAccountDescription&, TKrellOrderSide) override {
@@ -119,7 +120,7 @@ class TTestEvents final : public TIdleRoutingEvents {
 
   TDateTime dtNow = CurrentDate() + 14.0 / 24;  // today, 14:00
   int64_t nOpenOrders = 0;
-  bool bFollowed = false;
+  bool bHasServerTime = true, bFollowed = false;
   int nRefreshes = 0;
   TFinancialResultChangeType LastChange{};
   std::vector<ZeroOrderRec> lstZeros;
