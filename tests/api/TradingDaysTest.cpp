@@ -822,6 +822,27 @@ TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughTheHostIsKilledBehindItsOrd
   }
 }
 
+// The clock was a day ahead when that order left, and the server had not told its time yet.
+TEST_F(ClosingWithinTheDay, ClosesAPositionThoughItsLostOrderBearsADateToCome) {
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Market.Misbehave({.silentOn = "B"});
+  Routing.Misbehave({.silentClock = true});
+  standin::SetClock(standin::Now() - kDay);
+  StartHost();
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  const int64_t id = SendUnheard([] {
+    int64_t closing = 0;
+    EXPECT_TRUE(WaitFor([&] { return (closing = Close()) > 0; }));
+    return closing;
+  });
+  Routing.Misbehave({});
+  SetPatience(std::chrono::milliseconds(1));
+  Restart(kMinute, true);
+  EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
 // Whatever happens in between, on the next day too. Only orders that close it sell.
 TEST_F(ClosingWithinTheDay, SellsNoMoreThanIsHeldHoweverOftenTheHostIsKilled) {
   const unsigned seed = std::random_device()();
@@ -839,7 +860,6 @@ TEST_F(ClosingWithinTheDay, SellsNoMoreThanIsHeldHoweverOftenTheHostIsKilled) {
     ASSERT_EQ(DLLFinalize(), BX_OK);
     std::filesystem::remove_all(folder);
     std::filesystem::rename(kept, folder);
-    SetServerTimeMarker({});  // the next process has none
     if (pick(3) == 0) {
       for (standin::RoutingOrder order : openSales()) {
         order.status = Expired;

@@ -24,6 +24,11 @@ namespace {
 
 constexpr int64_t kDaysKept = 7;
 
+bool HasServerTime() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  return events && events->HasServerTime();
+}
+
 // The last day on which an order can be open. A session may begin on the day before, or end on the day after.
 int64_t LastDayOf(const TRoteamentoOrder& order) {
   using enum TOrderValidity;
@@ -77,6 +82,7 @@ void TRoteamentoAccount::GoBackTo(int64_t nDay) {
 // What was sent by a clock that was ahead bears a date to come. Of an order of an earlier run nobody knows
 // the true one.
 void TRoteamentoAccount::CorrectDates() {
+  if (!HasServerTime()) return;
   std::vector<TRoteamentoOrder*> sent;
   for (TRoteamentoOrder& order : m_lstOrdersToday.OpenOrders()) {
     if (!order.IsReported() && DayOf(order.Date()) > m_Days.Today()) sent.push_back(&order);
@@ -100,9 +106,7 @@ void TRoteamentoAccount::DateChanged() {
 
 // What was asked for before went by another clock, which may have shown another day.
 bool TRoteamentoAccount::ServerTimeTold() {
-  const bool isNewDay = BeginDay();
-  CorrectDates();
-  if (!isNewDay) return !m_Days.IsRestoring() && TellWhatEnded();
+  if (!BeginDay()) return !m_Days.IsRestoring() && TellWhatEnded();
   RequestDay();
   return true;
 }
@@ -149,6 +153,7 @@ bool TRoteamentoAccount::IsKeptHereAlone(const TRoteamentoOrder& Order) const {
 // Whole days are asked for where something may have been missed: an order may have changed before others
 // whose reports have come.
 void TRoteamentoAccount::RequestOrderHistory(bool bRestore) {
+  CorrectDates();
   const TDateTime now = m_Corretora.Clock();
   if (now <= 0) LogError("TRoteamentoAccount.RequestOrderHistory : ServerClock=0");
   const std::vector<TUnanswered> unanswered = UnansweredOrders();
@@ -258,8 +263,7 @@ uint32_t TRoteamentoAccount::OlderChecksum() const {
 // ---- What answers prove
 
 bool TRoteamentoAccount::TellWhatEnded() {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  if (!events || !events->HasServerTime()) return false;
+  if (!HasServerTime()) return false;
   m_Days.EndMissed();
   const bool hasExpired = TellExpiredOrders();
   return TellLostOrders() || hasExpired;
