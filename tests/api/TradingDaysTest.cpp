@@ -766,6 +766,18 @@ TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnUnknownOrderHasTradedBefore) {
   EXPECT_EQ(CloseAtLast(), kHeld);
 }
 
+// The line was lost over midnight. Only the list of the day before tells of the fill: no positions come.
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnOrderWasFilledYesterday) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  const TConnectorSendOrder profit{1, kAccount, kPetr, u"order password", 2, 2, 40, 0, 100};
+  ASSERT_TRUE(TradingHost::Heard(SendOrder(&profit), New));
+  TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(100);
+  Routing.Misbehave({.silentPositions = true});
+  LoseLine(kDay, [&] { Change(1, kMinute, Filled); });
+  EXPECT_EQ(CloseAtLast(), kHeld - 100);
+}
+
 // Where orders are valid for a day only, and nothing but the closing kind tells of them.
 class ClosingWithinTheDay : public ClosingDays {
  protected:
