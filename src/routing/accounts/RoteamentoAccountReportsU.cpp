@@ -90,9 +90,10 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
   // What an order has traded unseen counts by its date: lists tell of that, and so does the next report after
   // a login or of an order that the account does not have. Only the last fills are news then, and none of an
   // order that was over before today.
-  const bool isUnseen = !order || (m_bWaitingHistory && order->ClockLastStatus() < m_Days.ClockAsked());
+  const bool isMissed = m_bWaitingHistory && (!order || order->ClockLastStatus() < m_Days.ClockAsked());
+  const bool isUnknown = !order && !KrellOrder.lstTrade.empty();  // without these nothing is dated
   size_t listed = bListed || (!order && !IsOfToday(KrellOrder)) ? fills.size() : 0;
-  if (listed == 0 && isUnseen && !m_Days.IsRestoring())
+  if (listed == 0 && (isMissed || isUnknown) && !m_Days.IsRestoring())
     listed = fills.size() - std::min(fills.size(), NewFills(KrellOrder, std::nullopt, event).size());
   for (TFill& fill : fills) {
     fill.nClockAfter = std::max(order ? order->ClockSent() : 0, ClockBefore(fill.dtTraded));
