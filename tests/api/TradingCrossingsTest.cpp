@@ -135,6 +135,19 @@ TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
   }
 }
 
+// Hosts act on it.
+TEST_F(Crossings, TellOnceThatAnOrderWasFilled) {
+  constexpr uint8_t kTaken = 4;
+  const int64_t id = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  AskInVain(id, true);
+  ASSERT_TRUE(Routing.FillOrder(Routing.Orders().back().clOrdId, 300, 38.5));
+  ASSERT_TRUE(TradingHost::Heard(id, Filled));
+  Routing.Send(standin::RequestResult(1000, Routing.Requests().back().messageId, kTaken));
+  HearAnother();
+  EXPECT_EQ(TradingHost::Count(id, Filled), 1u);
+}
+
 // It was sent by another run of the program, and the request is on its way to the exchange.
 TEST_F(Crossings, TellWhyARequestWasRefusedThoughAReportNamedItFirst) {
   constexpr uint8_t kPendingCancel = 6, kRejectedMarket = 9;
@@ -381,6 +394,7 @@ void Crossings::HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered) {
   ASSERT_TRUE(TradingHost::Heard(kId, PartlyFilled));
   HearAnother();
   EXPECT_EQ(TradingHost::CountChanges(kId, "New"), 0u);
+  EXPECT_EQ(TradingHost::CountChanges(kId, "PartiallyFilled"), 1u);
 }
 TEST_F(Crossings, UndoNoFillThoughItsReportsHadToWait) { HearOfAFillOnceThoughItsReportsHadToWait(false); }
 TEST_F(NumberedCrossings, UndoNoFillThoughItsReportsHadToWait) {

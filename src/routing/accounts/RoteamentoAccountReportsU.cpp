@@ -153,16 +153,15 @@ TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TOrderList& list,
 
 TRoteamentoAccount::TMerged TRoteamentoAccount::MergeReport(TRoteamentoOrder& Order,
                                                             const KrellOrderRec& KrellOrder) {
-  const bool isTold = Order.IsClosed() && !Order.IsReported() && !Order.IsNews(KrellOrder);
-  TMerged merged{
-      &Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), Order.WalletID(), false,
-      isTold};
+  const bool isNews = Order.IsNews(KrellOrder), isEndTold = Order.IsClosed() && !Order.IsReported();
+  TMerged merged{&Order, TOrderUpdateType::outUpdate, Order.Brokerage(), Order.SubConta(), Order.WalletID()};
   const uint32_t checksum = Order.Checksum();
   const TDateTime updated = Order.LastUpdate();
   TOrderList::Update(Order, [&] { Order.UpdateOrder(KrellOrder); });
   // Checksums don't tell whose it is.
   merged.bChanged = Order.Checksum() != checksum || Order.LastUpdate() != updated ||
                     Order.WalletID() != merged.nOldWalletID || Order.SubConta() != merged.strOldSubAccountID;
+  merged.bTold = !isNews && (isEndTold || !merged.bChanged);
   return merged;
 }
 
@@ -245,7 +244,10 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
 
   const Currency brokerage = order->Brokerage();
   // A fill may have come before the refusal: the order waits no more, but its user does.
-  const bool isLate = isAsked && isRefused && order->MessageID() != MessageResult.nMessageID;
+  const bool isCurrent = order->MessageID() == MessageResult.nMessageID,
+             isLate = isAsked && isRefused && !isCurrent;
+  // How an order has ended is told once.
+  const bool isNews = isLate || (isCurrent && (isRefused || !order->IsClosed()));
   TOrderList::Update(*order, [&] {
     order->NewMessageResult(MessageResult);
     if (isLate) order->EndRequest(MessageResult.nMessageID, MessageResult.strMessage);
@@ -266,7 +268,7 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
     LogRoteamento(RecordText("TRoteamentoAccount.NewMessageResult Proxy: Message=", MessageResult.strMessage,
                              " KestroID=", order->KestroID()));
   }
-  return order;
+  return isNews ? order : nullptr;
 }
 
 // ---- Orders that wait for a report to be cancelled

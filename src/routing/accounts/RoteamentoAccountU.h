@@ -285,7 +285,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     std::string strOldSubAccountID;
     int64_t nOldWalletID;
     bool bChanged;
-    bool bTold = false;  // hosts know already that it has ended so
+    bool bTold = false;  // hosts know already all that it says
   };
   struct TOpenPosition {
     TRoteamentoBasicPosition* Position;

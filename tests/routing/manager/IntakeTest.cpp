@@ -1,4 +1,5 @@
 #include <array>
+#include <filesystem>
 #include <map>
 #include <random>
 #include <thread>
@@ -243,6 +244,7 @@ TEST(RoutingIntake, LeavesOutOnlyReportsThatMakeNoDifference) {
     const std::vector<std::string> accounts = {"ACC1", "ACC2"};
     const std::array days = {RandomDay("ACC1", 1), RandomDay("ACC2", 2)};
     const auto statesAfter = [&](auto&& play) {
+      std::filesystem::remove_all(test::HomeFolder() + "/roteamento");  // the day has not been yet
       TManagerWorld world;
       world.LogIn(kBroker, accounts);
       play(world);
