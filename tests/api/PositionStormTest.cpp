@@ -6,12 +6,11 @@
 // what a position contains. KESTRO_PATIENCE is for how many ms the two may be apart before that is in doubt.
 #include <fmt/format.h>
 
-#include <cstdlib>
 #include <map>
-#include <random>
 
 #include "api/ExportFrameU.h"
 #include "api/RoutingExportU.h"
+#include "api/Storm.h"
 #include "api/TradingScene.h"
 #include "core/MessageDigest5.h"
 #include "records/OrderRequestRecords.h"
@@ -23,30 +22,14 @@ namespace {
 
 using standin::OrderPlan;
 using standin::PositionsTold;
+using test::Seed;
+using test::Setting;
 using test::TradingHost;
+using test::TRandom;
 using test::WaitFor;
 
 constexpr const char16_t* kPassword = u"order password";
 constexpr uint8_t kUntilCancelled = 1;  // only orders that close a position are valid so long
-
-class TRandom final {
- public:
-  explicit TRandom(uint64_t seed) : m_Engine(seed) {}
-  int Below(size_t limit) { return static_cast<int>(m_Engine() % limit); }
-  bool OneIn(size_t count) { return Below(count) == 0; }
-  template <class List>
-  const auto& From(const List& list) {
-    return list[static_cast<size_t>(Below(std::size(list)))];
-  }
-
- private:
-  std::mt19937_64 m_Engine;
-};
-
-int64_t Setting(const char* name, int64_t otherwise) {
-  const char* const text = std::getenv(name);
-  return text ? std::atoll(text) : otherwise;
-}
 
 // What hosts hold.
 struct TPlace {
@@ -152,10 +135,6 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
     Follow();
   }
 
-  static uint64_t Seed() {
-    static const int64_t s_nSeed = Setting("KESTRO_SEED", std::random_device()());
-    return static_cast<uint64_t>(s_nSeed);
-  }
   static int64_t Events() { return Setting("KESTRO_EVENTS", static_cast<int64_t>(Seed() % 3)); }
   static bool NumbersOrders() { return Events() > 1; }
   static constexpr int64_t kUsualPatience = 10'000;

@@ -484,7 +484,7 @@ struct RoutingServer::Impl {
   }
 
   void AnswerOrder(OrderRequest request) {
-    constexpr uint8_t kTaken = 4, kRejected = 5, kCanceled = 4, kReplace = 5;
+    constexpr uint8_t kTaken = 4, kRejected = 5;
     request.line = lineNumber;
     request.step = book.Steps().size();
     request.alike = static_cast<size_t>(std::ranges::count_if(orders, [&](const RoutingOrder& order) {
@@ -503,7 +503,8 @@ struct RoutingServer::Impl {
         request.kind == OrderRequest::New ? nullptr : Find(request.broker, request.account, request.clOrdId);
     const bool isImpossible = request.kind != OrderRequest::New && (!order || order->closed);
     if (isImpossible && its.answer == OrderPlan::DropLine) return newest->Reset();
-    if (its.answer == OrderPlan::Refuse || isImpossible) {
+    const bool isRefused = its.answer == OrderPlan::Refuse && its.pending == std::chrono::milliseconds(0);
+    if (isRefused || isImpossible) {
       return Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
     }
     if (request.kind == OrderRequest::New) {
@@ -524,25 +525,51 @@ struct RoutingServer::Impl {
                     .localId = request.localId});
     }
     order->messageId = request.messageId;
+    if (its.pending == std::chrono::milliseconds(0)) return Carry(*order, request, its);
+    constexpr uint8_t kPending[] = {0, 10, 6, 14};  // new, cancellation, change
     Touch(*order);
-    if (request.kind == OrderRequest::Cancel) {
-      order->execType = kCanceled;
-      Close(*order, kCanceled);
-    } else if (request.kind == OrderRequest::Change) {
-      order->execType = kReplace;
-      order->price = request.price;
-      order->stopPrice = request.stopPrice;
-      order->quantity = request.quantity;
-    }
-    if (its.answer == OrderPlan::DropLine) return asking->Reset();
+    order->status = order->execType = kPending[request.kind];
     Send(RequestResult(request.broker, request.messageId, kTaken));
     Report(*order);
-    if (request.kind != OrderRequest::New || its.answer != OrderPlan::Fill) return;
-    if (its.fills.empty()) its.fills = {order->quantity};
+    Later(its.pending, [this, order, request, its] { Carry(*order, request, its); });
+  }
+
+  // What the exchange does with it. The order may be over by now.
+  void Carry(RoutingOrder& order, const OrderRequest& request, const OrderPlan& its) {
+    constexpr uint8_t kTaken = 4, kRejected = 5, kNew = 0, kPartlyFilled = 1, kCanceled = 4, kReplace = 5,
+                      kRefused = 8, kRequestRejected = 203;
+    const bool isNew = request.kind == OrderRequest::New;
+    if (order.closed) {
+      if (!isNew) Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
+      return;
+    }
+    Touch(order);
+    const bool isTooSmall = request.kind == OrderRequest::Change && request.quantity <= order.filled,
+               isRefused = isTooSmall || (its.answer == OrderPlan::Refuse && (!isNew || order.filled == 0));
+    if (its.pending > std::chrono::milliseconds(0)) order.status = order.filled > 0 ? kPartlyFilled : kNew;
+    order.text = isRefused ? its.text : "";
+    if (isRefused) {
+      order.execType = kRequestRejected;
+      if (isNew) Close(order, order.execType = kRefused);
+    } else if (isNew) {
+      order.execType = kNew;
+    } else if (request.kind == OrderRequest::Cancel) {
+      Close(order, order.execType = kCanceled);
+    } else {
+      order.execType = kReplace;
+      order.price = request.price;
+      order.stopPrice = request.stopPrice;
+      order.quantity = request.quantity;
+    }
+    if (its.answer == OrderPlan::DropLine) return (asking ? asking : newest)->Reset();
+    if (!isRefused || !isNew)
+      Send(RequestResult(request.broker, request.messageId, isRefused ? kRejected : kTaken));
+    Report(order);
+    if (!isNew || its.answer != OrderPlan::Fill) return;
     auto pause = its.pause;
-    for (const int64_t quantity : its.fills) {
+    for (const int64_t quantity : its.fills.empty() ? std::vector{order.quantity} : its.fills) {
       // Orders stay where they are: none is ever removed.
-      Later(pause, [this, order, quantity] { Fill(*order, quantity, order->price); });
+      Later(pause, [this, &order, quantity] { Fill(order, quantity, order.price); });
       pause += its.pause;
     }
   }

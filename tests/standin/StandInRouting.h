@@ -92,6 +92,8 @@ struct OrderPlan {
   } answer = Fill;
   std::string text = "no";
   std::vector<int64_t> fills = {};  // quantities, one fill each; empty: all at once
+  // For which the exchange thinks about it, while the order is pending. 0: the server decides at once.
+  std::chrono::milliseconds pending{0};
   // Reports that come together reach a host as one.
   std::chrono::milliseconds pause = std::chrono::milliseconds(120);
 };
