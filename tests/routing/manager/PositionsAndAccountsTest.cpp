@@ -140,7 +140,7 @@ TEST(RoutingPositions, WaitForTheListBeforeThem) {
       order.AssetID = Position(each.Ticker, 0, -1).AssetID;
       order.nQtd = 300;
       order.Side = each.Side;
-      for (const int64_t traded : {100, 150}) {
+      for (const int64_t traded : {0, 100, 150}) {
         KrellOrderRec report =
             TManagerWorld::ReportOf(order, TKrellOrderStatus::PartiallyFilled, traded, traded);
         report.nEventID = -1;
