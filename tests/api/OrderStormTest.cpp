@@ -333,7 +333,8 @@ class OrderStorm : TNoPatience, public test::TradingSession {
     if (choice < 6) plan = {.answer = OrderPlan::Fill, .pause = milliseconds(m_Random.Below(30))};
     if (choice < 3) plan.fills = {100};
     if (choice >= 17) plan.answer = OrderPlan::Refuse;
-    if (choice == 16) plan.answer = OrderPlan::Ignore;
+    // Whoever waits for an answer can't be cancelled before the program ends.
+    if (choice == 16 && !AreLinesStable()) plan.answer = OrderPlan::Ignore;
     if (m_Random.OneIn(3)) plan.pending = milliseconds(m_Random.Below(60));
     return plan;
   }
