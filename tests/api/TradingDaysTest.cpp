@@ -766,6 +766,29 @@ TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnUnknownOrderHasTradedBefore) {
   EXPECT_EQ(CloseAtLast(), kHeld);
 }
 
+// Set before the host starts, and for good: each test has a process of its own.
+struct TShortPatience {
+  TShortPatience() { TRoteamentoAccount::HistoryPatience = std::chrono::milliseconds(200); }
+};
+class ClosingWithoutHistories : TShortPatience, public ClosingDays {};
+
+// The list that would say so got lost, too: the server is asked again.
+TEST_F(ClosingWithoutHistories, ClosesAPositionWhoseOrderHasNotArrived) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  const int64_t id = SendUnheard([] {
+    int64_t closing = 0;
+    EXPECT_TRUE(WaitFor([&] { return (closing = Close()) > 0; }));
+    return closing;
+  });
+  SetPatience(std::chrono::milliseconds(200));
+  TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(100);
+  Routing.Misbehave({.lostHistories = 2});
+  Routing.DropLine();
+  EXPECT_TRUE(TradingHost::Heard(id, NotCreated));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
 // The line was lost over midnight. Only the list of the day before tells of the fill: no positions come.
 TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughAnOrderWasFilledYesterday) {
   Routing.PlanNext({});
@@ -991,10 +1014,6 @@ TEST_F(CoinDays, GoByUniversalTime) {
 
 // ---- Requests without an answer
 
-// Set before the host starts, and for good: each test has a process of its own.
-struct TShortPatience {
-  TShortPatience() { TRoteamentoAccount::HistoryPatience = std::chrono::milliseconds(200); }
-};
 class TradingWithoutHistories : TShortPatience, public TradingDays {};
 
 TEST_F(TradingWithoutHistories, HasOtherDaysThoughOneNeverComes) {

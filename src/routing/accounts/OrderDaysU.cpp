@@ -105,6 +105,10 @@ bool TOrderDays::IsTodayAwaited() const {
   });
 }
 
+bool TOrderDays::IsTodayDue(std::chrono::nanoseconds Patience) const {
+  return IsTodayAwaited() && platform::BootClock::now() - m_ClockAsked < Patience;
+}
+
 bool TOrderDays::AreOpenOrdersAwaited() const {
   return std::ranges::any_of(m_lstWindows, &TOrderRequestRec::IsForOpenOrders);
 }

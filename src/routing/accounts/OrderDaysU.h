@@ -49,11 +49,12 @@ class TOrderDays final {
   size_t RequestCount() const { return m_lstWindows.size(); }
   platform::BootTime ClockAsked() const { return m_ClockAsked; }  // for today, the last time
 
-  bool IsWaiting() const;             // for an answer that has to come in time
-  bool IsRestoring() const;           // all orders of today are on their way
-  bool IsTodayAwaited() const;        // those orders are, or what has changed of them
-  bool AreOpenOrdersAwaited() const;  // of any day
-  bool WantsHistory() const;          // all orders of earlier days are
+  bool IsWaiting() const;                                    // for an answer that has to come in time
+  bool IsRestoring() const;                                  // all orders of today are on their way
+  bool IsTodayAwaited() const;                               // those orders are, or what has changed of them
+  bool IsTodayDue(std::chrono::nanoseconds Patience) const;  // and not so late that the answer got lost
+  bool AreOpenOrdersAwaited() const;                         // of any day
+  bool WantsHistory() const;                                 // all orders of earlier days are
 
   // ---- Answers
 

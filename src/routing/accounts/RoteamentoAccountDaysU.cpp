@@ -324,7 +324,7 @@ void TRoteamentoAccount::WatchRequests(const std::vector<TUnanswered>& lstWaitin
   if (m_tmrConfirmation) return;
   const std::chrono::nanoseconds limit = ConfirmationTime.load();
   const platform::BootTime now = platform::BootClock::now();
-  const bool isAwaited = m_Days.IsTodayAwaited();
+  const bool isAwaited = m_Days.IsTodayDue(HistoryPatience.load());
   std::chrono::nanoseconds wait = limit;
   for (const TUnanswered& order : lstWaiting) {
     const std::chrono::nanoseconds left = order.Clock + limit - now;
@@ -355,7 +355,7 @@ void TRoteamentoAccount::AskAgain() {
   }
   if (!isDue) m_nTimesDue = 0;
   if (orders.empty() && !m_Days.IsDayMissing()) return;
-  if (!isDue || m_Days.IsTodayAwaited()) return WatchRequests(orders);
+  if (!isDue || m_Days.IsTodayDue(HistoryPatience.load())) return WatchRequests(orders);
   const bool isTurn = std::has_single_bit(++m_nTimesDue);
   isNew || isTurn ? RequestOrderHistory() : WatchRequests(orders);
 }
