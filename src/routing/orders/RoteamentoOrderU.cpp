@@ -275,8 +275,10 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   m_strMessage = m_Rec.strMessage;
   m_strRefusal.clear();
   m_MessageResult = TOrderEventStatus::Unknown;
-  m_nChangingQtd = -1;
-  if (EndsChange(ExecType())) m_dChangingPrice = m_dChangingStopPrice = -1;
+  if (EndsChange(ExecType())) {
+    m_dChangingPrice = m_dChangingStopPrice = -1;
+    m_nChangingQtd = -1;
+  }
   SetStatus(StatusBy(m_Rec));
   RefreshChecksum();
 
@@ -402,6 +404,7 @@ void TRoteamentoOrder::ForgetRequest() {
 
 void TRoteamentoOrder::EndRequest(TMessageID nMessageID, std::string strText) {
   m_RefusedID = IsPendingRequest(m_Rec.Status) ? m_Rec.nMessageID : nMessageID;
+  if (nMessageID == m_nRequestID) m_nChangingQtd = -1;
   SetRefusal(std::move(strText));
   if (!m_bRequestPending) SetStatus(StatusBy(m_Rec));
 }

@@ -156,6 +156,8 @@ class TRoteamentoOrder final {
   bool IsClosing() const;
   void SetClosing(TKrellClosingType octClosing) { m_Rec.octClosing = octClosing; }
   int64_t LeavesQtd() const { return m_Rec.nLeavesQtd; }
+  // The same once the server takes a change that it has been asked for.
+  int64_t MostLeavesQtd() const { return std::max(LeavesQtd(), m_nChangingQtd - TradedQtd()); }
   int64_t TradedQtd() const { return m_Rec.nCumQtd; }
   int64_t PrevTradedQtd() const { return m_nPrevTradedQtd; }  // before the last change
   // The most that was told, less what the exchange has taken back: a late report may say less.

@@ -85,7 +85,7 @@ int64_t TRoteamentoBasicAsset::GetQtdToClose(TPositionType ptPositionType) const
   const int64_t held = GetQtdHeld(ptPositionType);
   int64_t left = std::abs(held);
   for (const TRoteamentoOrder* const order : FindZeroOrders(ptPositionType))
-    left -= std::clamp<int64_t>(order->LeavesQtd(), 0, left);
+    left -= std::clamp<int64_t>(order->MostLeavesQtd(), 0, left);
   return held > 0 ? left : -left;
 }
 

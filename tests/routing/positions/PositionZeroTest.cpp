@@ -73,6 +73,24 @@ TEST_F(PositionZero, CountsTheOrdersOfEarlierSessionsThatCloseTheDay) {
   EXPECT_EQ(Stock().GetQtdToClose(TPositionType::ptConsolidated), 100);
 }
 
+// It was sent before this start, or by another program, and is to sell more now.
+TEST_F(PositionZero, LeavesWhatAChangeIsToClose) {
+  Account.Position->UpdateOpenPosition(Open(100, 10, 1));
+  KrellOrderRec closing = Order("z", kSell, {}, 30);
+  closing.octClosing = TKrellClosingType::PartialClosing;
+  TRoteamentoOrder& order = Account.Report(closing);
+  const auto left = [&] { return Stock().GetQtdToClose(TPositionType::ptUndefined); };
+  EXPECT_EQ(left(), 70);
+  ASSERT_TRUE(order.AddOrderChange(TMessageID{5}, 80, 10, 0));
+  EXPECT_EQ(left(), 20);
+  KrellOrderRec accepted = Order("z", kSell, {}, 30);  // it is on its way
+  accepted.ExecType = TKrellExecType::PendingReplace;
+  Account.Report(accepted);
+  EXPECT_EQ(left(), 20);
+  order.EndRequest(TMessageID{5}, "refused");
+  EXPECT_EQ(left(), 70);
+}
+
 // The line is lost before anybody here has said so, and what was on its way is still applied.
 TEST_F(PositionZero, TrustsNothingThatWasToldOnALostLine) {
   constexpr uint64_t kNow = 77;
