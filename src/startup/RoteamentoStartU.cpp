@@ -62,7 +62,7 @@ void SendLastCancellations() {
   for (;; std::this_thread::sleep_for(kPause)) {
     manager->ApplyLastReports();
     if (!manager->HasWaitingCancellations() || !dataFeed->IsKrellLogged()) return;
-    if (std::chrono::steady_clock::now() > end) return LogError("SendLastCancellations : Some have not left");
+    if (std::chrono::steady_clock::now() > end) return manager->EndWaitingCancellations();
   }
 }
 

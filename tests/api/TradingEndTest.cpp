@@ -41,6 +41,24 @@ TEST_F(TradingEnd, CancelsOrdersThatWereJustSent) {
   EXPECT_TRUE(WaitFor([&] { return Routing.Requests().size() == 10 && Routing.OpenOrders().empty(); }));
 }
 
+// The server has never answered the last request for the order, or not even the order itself.
+TEST_F(TradingEnd, CancelsWithoutTheAnswersThatItWaitsFor) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t changed = Buy(100, 20);
+  ASSERT_TRUE(TradingHost::Heard(changed, New));
+  Routing.Plan({.answer = OrderPlan::Ignore});
+  const TConnectorChangeOrder change{0, kAccount, {0, changed, nullptr}, u"order password", 21, 0, 100};
+  ASSERT_EQ(SendChangeOrderV2(&change), BX_OK);
+  const int64_t unknown = Buy(100, 20);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 3; }));
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const size_t told = TradingHost::Orders(unknown).size();
+  ASSERT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_TRUE(WaitFor([&] { return Routing.OpenOrders().empty(); }));
+  EXPECT_GT(TradingHost::Orders(unknown).size(), told) << "nobody can cancel it";
+}
+
 class TradingAtADeafServer : public test::TradingSession {
  protected:
   static void KCALL NoteUnsent(TConnectorOrderIdentifier id) {

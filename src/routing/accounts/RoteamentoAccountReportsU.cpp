@@ -5,6 +5,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
+#include "core/TranslatorU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "marketdata/IReplayManager.h"
@@ -298,7 +299,20 @@ void TRoteamentoAccount::VerifyWaitingToCancel(const TRoteamentoOrder& Order) {
                            m_nCorretoraID, " AccountID=", m_strAccountID));
 }
 
-void TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
+void TRoteamentoAccount::EndWaitingCancellations(bool bSend) {
+  for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
+    TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);
+    if (!order || order->IsClosed()) continue;
+    if (bSend && !order->ClOrdID().empty()) {
+      TOrderList::Update(*order, [order] { order->ForgetRequest(); });
+      if (SendPendingCancel(*order)) continue;
+    }
+    order->SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
+    TellOrder(order);
+  }
+}
+
+bool TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
   const TOrderSourceType origin = m_ostOrderSourceToCancel == TOrderSourceType::Unknown
                                       ? TOrderSourceType::Unknown
                                       : TOrderSourceType::RoteamentoManager;
@@ -311,11 +325,12 @@ void TRoteamentoAccount::SendPendingCancel(const TRoteamentoOrder& Order) {
   if (!m_Corretora.SendCancel(m_strAccountID, Order.ClOrdID(), m_strPasswordToCancel, origin,
                               Order.OperatorID(), Order.WalletID(), error)) {
     AbortCancelThenZero(Order);
-    return;
+    return false;
   }
   LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel SendCancel : CorretoraID=",
                            m_nCorretoraID, " AccountID=", m_strAccountID, " ClOrdID=", Order.ClOrdID(),
                            " KestroID=", Order.KestroID(), " Status=", status));
+  return true;
 }
 
 void TRoteamentoAccount::RemovePendingCancelOrder(const TRoteamentoOrder& Order) {

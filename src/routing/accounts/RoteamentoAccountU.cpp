@@ -88,13 +88,7 @@ void TRoteamentoAccount::ClearRequests() {
     m_bWaitingHistory = true;
     m_Days.LoseLine();
     m_tmrConfirmation.reset();  // the next login asks
-    // What was to be cancelled stays as it is, and whoever wanted that hears of it.
-    for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
-      TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);
-      if (!order || order->IsClosed()) continue;
-      order->SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
-      TellOrder(order);
-    }
+    EndWaitingCancellations(false);
     ClearCancelThenZero();
     ClearZeroOrders(false);
   }

@@ -141,6 +141,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                       int64_t WalletID) const override;
   bool GetHasOpensOrders(const TAssetIdentifier& AssetID) const;
   bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
+  // The report that they wait for won't come. They leave without it where the line stands and the server has
+  // named the order; else that stays as it is, and whoever wanted to cancel it hears of it.
+  void EndWaitingCancellations(bool bSend);
   bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const override;
   bool AreOrdersAwaited() const override;
   void ClearCancelThenZero();
@@ -374,7 +377,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // Of the account, and of the order's sub-account and wallet; null where there is none.
   std::array<TRoteamentoBasicAsset*, 3> PositionsOf(const TRoteamentoOrder& Order) const;
   void VerifyWaitingToCancel(const TRoteamentoOrder& Order);  // after each change that the server has told
-  void SendPendingCancel(const TRoteamentoOrder& Order);
+  bool SendPendingCancel(const TRoteamentoOrder& Order);
   void RemovePendingCancelOrder(const TRoteamentoOrder& Order);
   void UpdateAssetCancelOrders(const TRoteamentoOrder& Order);
 

@@ -133,6 +133,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ApplyLastReports();
   // Whether a cancellation that was accepted can leave only after a report of its order.
   bool HasWaitingCancellations() const;
+  void EndWaitingCancellations();  // no more reports are awaited
 
   // ---- Groups of accounts, which the user has put together
 

@@ -82,6 +82,12 @@ bool TRoteamentoManager::HasWaitingCancellations() const {
   });
 }
 
+void TRoteamentoManager::EndWaitingCancellations() {
+  const TRoutingGuard guard(g_RoutingLock);
+  for (const auto& broker : m_dctCorretora.Values())
+    ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.EndWaitingCancellations(true); });
+}
+
 void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {
   TCorretora& broker = *GetCorretoraByID(result.nBrokerID, true);
   if (g_bLogRotOptional)
