@@ -281,8 +281,11 @@ void TFillsAhead::TakeChange(const TChange& Change) {
   std::vector<TReading> readings;
   for (TReading& reading : m_Readings) {
     // It may have had those in doubt before, if that explains the change.
-    TReading rest = reading;
-    while (!rest.Fills.empty() && IsDoubted(rest.Fills.front(), Change.nClock)) {
+    const auto beginsInDoubt = [&](const TReading& each) {
+      return !each.Fills.empty() && IsDoubted(each.Fills.front(), Change.nClock);
+    };
+    TReading rest = beginsInDoubt(reading) ? reading : TReading();
+    while (beginsInDoubt(rest)) {
       const bool isOver = IsOver(rest.Fills.front(), Change.nClock);
       rest.Fills.erase(rest.Fills.begin());
       TReading other = rest;
@@ -303,9 +306,11 @@ void TFillsAhead::DropChanges(int64_t nClockBefore, bool bPerhaps) {
   const auto isMeant = [=](const TChange& change) { return change.nClock < nClockBefore; };
   std::vector<TReading> readings;
   for (TReading& reading : m_Readings) {
-    const bool isConcerned = std::ranges::any_of(reading.Changes, isMeant);
-    if (!isConcerned || bPerhaps) readings.push_back(reading);
-    if (!isConcerned) continue;
+    if (std::ranges::none_of(reading.Changes, isMeant)) {  // there may be thousands of fills
+      readings.push_back(std::move(reading));
+      continue;
+    }
+    if (bPerhaps) readings.push_back(reading);
     TReading rest{std::move(reading.Fills), std::move(reading.Changes)};
     std::erase_if(rest.Changes, isMeant);
     const size_t step = rest.Fills.size() / kMostReadings + 1;  // of thousands a few readings will do
