@@ -257,7 +257,10 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   if (IsOutdated(Position)) return false;
   // A list that lacks it came before.
   const TToldPosition& list = m_Position.LastList(IsReplay());
-  if (m_LastTold.Age.IsOlderThan(list.Age) && list.Age.IsOlderThan(Position.Age)) EndOpenPosition(list);
+  if (!HasLaterEventThan(list) && m_LastTold.Age.IsOlderThan(list.Age) &&
+      list.Age.IsOlderThan(Position.Age)) {
+    EndOpenPosition(list);
+  }
   TToldPosition told(Position);
   const bool isOfSameNumbers = told.ID == m_LastTold.ID && told.Age.HasNumbersOf(m_LastTold.Age);
   if (told.nEventID <= 0 && isOfSameNumbers) told.nEventID = m_LastTold.nEventID;
@@ -311,8 +314,7 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
 }
 
 void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
-  // While the broker was away it may have gone by an event that no other position has.
-  if (!IsPositionAwaited() && End.Begin.HasEarlierEventThan(m_LastTold)) return;
+  if (HasLaterEventThan(End.Begin)) return;
   const bool isOfEarlierDay = m_bToldBeforeToday;
   if (isOfEarlierDay || m_LastTold.Age.IsOlderThan(End.Begin.Age)) EndOpenPosition(End.Begin);
   if (!isOfEarlierDay && !m_LastDailyTold.IsOlderThan(End.Begin.Age)) return;
@@ -321,6 +323,11 @@ void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
   m_psPriceStatus = {};
   m_sqsQtdStatus = {};
   m_dtLastTrade = 0;
+}
+
+// While the broker was away the position may have gone by an event that no other one has.
+bool TRoteamentoBasicAsset::HasLaterEventThan(const TToldPosition& List) const {
+  return !IsPositionAwaited() && List.HasEarlierEventThan(m_LastTold);
 }
 
 void TRoteamentoBasicAsset::EndOpenPosition(const TToldPosition& List) {

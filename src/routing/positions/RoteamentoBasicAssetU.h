@@ -292,7 +292,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
-  void EndOpenPosition(const TToldPosition& List);  // which lacks it
+  bool HasLaterEventThan(const TToldPosition& List) const;  // so the list does not say that it is gone
+  void EndOpenPosition(const TToldPosition& List);          // which lacks it
   // The lowest and the highest reading of what is held.
   std::pair<int64_t, int64_t> HeldReadings(TPositionType ptPositionType) const;
   bool SameOpenPosition(const TOpenPositionState& Position) const;

@@ -136,6 +136,20 @@ TEST_F(PositionZero, HoldsNothingThatANewerListLacks) {
   EXPECT_EQ(held(), 0);
 }
 
+// The server has put the list together before the position that is known: it lacks what came later.
+TEST_F(PositionZero, KeepsTheFillsThatAnOlderListLacks) {
+  const auto held = [this] { return Stock().GetQtdHeld(TPositionType::ptConsolidated); };
+  Account.Position->UpdateOpenPosition(Open(100, 10, 50));
+  Account.Position->AddFills(kStock, {{.nQtd = -40, .nEventID = 60, .Age = Open(0, 0).Age}});
+  EXPECT_EQ(held(), 60);
+  AccountOpenPositionRec other = Open(50, 10, 40);
+  other.AssetID.strTicker = "VALE3";
+  Account.Position->EndPositionList({TReportEndType::PositionEnd, {other}, {}, Open(0, 0).Age});
+  EXPECT_EQ(held(), 60);
+  Account.Position->UpdateOpenPosition(Open(100, 10, 55));
+  EXPECT_EQ(held(), 60);
+}
+
 // Its request was lost with the line, perhaps.
 TEST_F(PositionZero, SaysThatNobodyKnowsWhatBecameOfTheOrder) {
   Account.Position->UpdateOpenPosition(Open(100, 10, 1));
