@@ -109,7 +109,6 @@ inline std::string StrategyRequestStatusToString(StrategyRequestStatus status) {
 KESTRO_CODES(TVellundSourceType, cstUnknown, cstVellund, cstPesca, cstContra, cstHedge, cstWould);
 inline std::string VellundSourceTypeToString(TVellundSourceType type) { return CodeToName(type, ""); }
 
-KESTRO_CODES(TPendingOrderType, potZeroPosition, potReversePosition, potUnknown);
 KESTRO_CODES(TOrderUpdateType, outNew, outUpdate);
 KESTRO_CODES(TOrderRequestStatus, orsPending, orsRequested);
 KESTRO_CODES(TAccountOrderRequestStatus, aorsPending, aorsRequested, aorsDelivered);

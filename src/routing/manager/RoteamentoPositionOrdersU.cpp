@@ -290,7 +290,6 @@ void TRoteamentoManager::ZeroAfterCancels(ZeroOrderRec Zero) {
   TRoteamentoOrder* order = nullptr;
   ZeroPosition(std::move(Zero), order);
 }
-void TRoteamentoManager::ReverseAfterCancels(ReverseOrderRec Reverse) { ReversePosition(std::move(Reverse)); }
 
 // ---- A special-order strategy for a position
 

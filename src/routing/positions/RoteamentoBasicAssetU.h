@@ -6,7 +6,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "core/Currency.h"
@@ -32,9 +31,6 @@ struct TSideTotals {
 
   bool operator==(const TSideTotals&) const = default;
 };
-
-// The order that is to leave once the open orders of an asset have been cancelled.
-using TPendingPositionOrder = std::variant<std::monostate, ZeroOrderRec, ReverseOrderRec>;
 
 // The position in one asset. There are three views of it: what is in custody, what was traded today, and both
 // together; ptUndefined stands for the one of the settings.
@@ -136,7 +132,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void AddZeroPositionOrder(const TRoteamentoOrder& Order);
   // The cancellation of this order was sent, and its answer is awaited.
   void AddToPendingCancelResponse(const std::string& strClOrdID);
-  void SetPendingOrder(TPendingPositionOrder Order) { m_PendingOrder = std::move(Order); }
+  // This one is to leave once the open orders of the asset have been cancelled.
+  void SetPendingOrder(ZeroOrderRec Order) { m_PendingOrder = std::move(Order); }
   void UpdateCancelOrders(const TRoteamentoOrder& Order);
   // What waits for cancellations. An order that closes the position is at the server all the same: it goes on
   // to stand for the position. False when nothing did.
@@ -319,7 +316,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool m_bInCustody = false;  // by the back office
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
-  TPendingPositionOrder m_PendingOrder;
+  std::optional<ZeroOrderRec> m_PendingOrder;
 };
 
 }  // namespace kestro

@@ -159,19 +159,14 @@ void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClO
 void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) std::erase(m_lstPendingCancelResponse, Order.ClOrdID());
   IRoutingEvents* const events = g_RoutingEvents;
-  if (std::holds_alternative<std::monostate>(m_PendingOrder) || !events) return;
+  if (!m_PendingOrder || !events) return;
   const IPositionAccount* const account = m_Position.FindAccount();
   const bool isAwaited = !m_lstPendingCancelResponse.empty(),
              isCancelling = account && account->HasPendingCancelOrders(m_AssetID, GetAccountDesc().nWalletID);
   LogRoteamento(RecordText(ClassName(), ".UpdateCancelOrders : ", GetAccountDesc().ToLogString(), " AssetID=",
                            m_AssetID.ToString(), " CancelResp=", isAwaited, " NotPending=", !isCancelling));
   if (isAwaited || isCancelling) return;
-  TPendingPositionOrder order = std::exchange(m_PendingOrder, {});
-  if (ZeroOrderRec* const zero = std::get_if<ZeroOrderRec>(&order)) {
-    events->ZeroAfterCancels(std::move(*zero));
-  } else {
-    events->ReverseAfterCancels(std::move(std::get<ReverseOrderRec>(order)));
-  }
+  events->ZeroAfterCancels(*std::exchange(m_PendingOrder, std::nullopt));
 }
 
 void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
@@ -182,10 +177,9 @@ void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
 }
 
 bool TRoteamentoBasicAsset::ClearCancelThenZero() {
-  const bool isIdle =
-      m_lstPendingCancelResponse.empty() && std::holds_alternative<std::monostate>(m_PendingOrder);
+  const bool isIdle = m_lstPendingCancelResponse.empty() && !m_PendingOrder;
   m_lstPendingCancelResponse.clear();
-  m_PendingOrder = {};
+  m_PendingOrder.reset();
   return !isIdle;
 }
 
