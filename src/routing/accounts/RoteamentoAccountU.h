@@ -139,7 +139,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                               int64_t WalletID) const override;
   bool HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
                       int64_t WalletID) const override;
-  bool GetHasOpensOrders(const TAssetIdentifier& AssetID) const;
   bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
   // The report that they wait for won't come. They leave without it where the line stands and the server has
   // named the order; else that stays as it is, and whoever wanted to cancel it hears of it.
