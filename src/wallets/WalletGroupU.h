@@ -28,7 +28,8 @@ struct TWalletGroupAsset {
   int32_t nQtdAssets = 0, nQtdAssetsOpen = 0;  // in how many wallets, and of these with an open position
 };
 
-// All wallets of one type in one account, seen as one. It is worked out when somebody asks.
+// All wallets of one type in one account, seen as one, for programs around the library. It is worked out when
+// somebody asks.
 struct TWalletGroupPosition {
   std::string strGroupID;  // also its name
   std::vector<TWalletGroupAsset> lstGroupAsset;

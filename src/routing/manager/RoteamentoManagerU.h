@@ -161,6 +161,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool SimulationMode() const { return m_bSimulationMode; }
   void SetSimulationMode(bool Value);
   bool HasSimulationMode() const;
+  // What an order is there unless the user chooses, for programs around the library.
   TKrellTradeStrategy GetDefaultStrategyType(TBrokerID nBrokerID) const;
   // Made on first use. On the connector thread, without the lock.
   TOrderBasketManager& GetOrderBasket();
