@@ -19,7 +19,6 @@ using standin::OrderPlan;
 using standin::OrderRequest;
 using std::chrono::milliseconds;
 using test::Seed;
-using test::Setting;
 using test::TradingHost;
 using test::TRandom;
 using test::WaitFor;
@@ -570,22 +569,14 @@ class OrderStorm : TNoPatience, public test::TradingSession {
 
 TEST_F(OrderStorm, TellsWhatTheServerHas) {
   SCOPED_TRACE(fmt::format("KESTRO_SEED={}", Seed()));
-  std::vector<std::thread> threads;
-  for (uint64_t thread = 0; thread < 3; ++thread) {
-    threads.emplace_back([this, thread] {
-      TRandom random(Seed() + 2 + thread);
-      while (!m_bOver) {
-        Act(random);
-        std::this_thread::sleep_for(std::chrono::microseconds(random.Below(4000)));
-      }
-    });
-  }
-  for (int64_t left = Setting("KESTRO_ROUNDS", 1000); left > 0; --left) {
+  const auto act = [this](TRandom& random) {
+    Act(random);
+    random.SleepBelow(4000);
+  };
+  test::RunStorm(1000, m_bOver, act, [this] {
     Trade();
-    std::this_thread::sleep_for(std::chrono::microseconds(m_Random.Below(4000)));
-  }
-  m_bOver = true;
-  for (std::thread& thread : threads) thread.join();
+    m_Random.SleepBelow(4000);
+  });
   Routing.Plan({.answer = OrderPlan::Accept});
   Routing.Misbehave({});
   Compare("details", [&] { return Details(); });

@@ -431,23 +431,15 @@ class PositionStorm : test::TNoPatience, public test::TradingSession {
 
 TEST_F(PositionStorm, SellsWhatIsHeld) {
   SCOPED_TRACE(fmt::format("KESTRO_SEED={}", Seed()));
-  std::vector<std::thread> threads;
-  for (uint64_t thread = 0; thread < 3; ++thread) {
-    threads.emplace_back([this, thread] {
-      TRandom random(Seed() + 2 + thread);
-      while (!m_bOver) {
-        Act(random);
-        ReadPosition(static_cast<size_t>(random.Below(std::size(kPlaces))));
-        std::this_thread::sleep_for(std::chrono::microseconds(random.Below(1000)));
-      }
-    });
-  }
-  for (int64_t left = Setting("KESTRO_ROUNDS", 500); left > 0; --left) {
+  const auto act = [this](TRandom& random) {
+    Act(random);
+    ReadPosition(static_cast<size_t>(random.Below(std::size(kPlaces))));
+    random.SleepBelow(1000);
+  };
+  test::RunStorm(500, m_bOver, act, [this] {
     Trade();
-    std::this_thread::sleep_for(std::chrono::microseconds(m_Random.Below(2000)));
-  }
-  m_bOver = true;
-  for (std::thread& thread : threads) thread.join();
+    m_Random.SleepBelow(2000);
+  });
   GetOut();
   EXPECT_EQ(DLLFinalize(), BX_OK);
   const std::vector<standin::BookStep> steps = Routing.Book();

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
 #include <iterator>
 #include <random>
+#include <thread>
+#include <vector>
 
 namespace kestro::test {
 
@@ -17,6 +21,9 @@ class TRandom final {
   template <class List>
   const auto& From(const List& list) {
     return list[static_cast<size_t>(Below(std::size(list)))];
+  }
+  void SleepBelow(size_t microseconds) {
+    std::this_thread::sleep_for(std::chrono::microseconds(Below(microseconds)));
   }
 
  private:
@@ -31,6 +38,21 @@ inline int64_t Setting(const char* name, int64_t otherwise) {
 inline uint64_t Seed() {
   static const int64_t s_nSeed = Setting("KESTRO_SEED", std::random_device()());
   return static_cast<uint64_t>(s_nSeed);
+}
+
+// Three hosts act on threads of their own while the exchange trades for so many rounds. Then it is over.
+template <class Act, class Trade>
+void RunStorm(int64_t rounds, std::atomic<bool>& isOver, Act&& act, Trade&& trade) {
+  std::vector<std::thread> hosts;
+  for (uint64_t host = 0; host < 3; ++host) {
+    hosts.emplace_back([&, host] {
+      TRandom random(Seed() + 2 + host);
+      while (!isOver) act(random);
+    });
+  }
+  for (int64_t left = Setting("KESTRO_ROUNDS", rounds); left > 0; --left) trade();
+  isOver = true;
+  for (std::thread& host : hosts) host.join();
 }
 
 }  // namespace kestro::test
