@@ -246,6 +246,9 @@ TEST_F(TradingExports, SayInTheLogWhyAnOrderWasRefused) {
   for (const std::string& line :
        {std::string("ConnectorLibraryU.SendBuyOrder: Result=BX_INVALID_ARGS BrokerID=1000 Conta=NONE"),
         std::string("ConnectorLibraryU.SendCancelAllOrdersV2: Result=BX_NOT_FOUND BrokerID=77 Conta=ACC1"),
+        std::string("TRoteamentoManager.ConfirmSendOrderWitParam : Origem=99 Janela= ConfirmForm=False "
+                    "Confirmed=True UseGraphicAutoStop=True GraphicAutoStopByBook=True "
+                    "GraphicAutoStopLevels=0"),
         "Rejected : Message=no margin KestroID=" + std::to_string(refused),
         std::string("Rejected : Message=no such price BrokerID=1000 Conta=ACC1 ClOrdID=C9 KestroID=78")}) {
     EXPECT_THAT(log, testing::HasSubstr(line));

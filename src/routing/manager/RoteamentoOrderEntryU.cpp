@@ -32,9 +32,11 @@ std::string BrokerText(const TCorretora* broker, TBrokerID id, std::string_view 
                     " Conta=", strAccountID);
 }
 
-void LogConfirmed(std::string_view operation, TOrderSourceType source, bool isConfirmed) {
+template <class... Parts>
+void LogConfirmed(std::string_view operation, TOrderSourceType source, bool isConfirmed,
+                  const Parts&... parts) {
   LogRoteamento(RecordText("TRoteamentoManager.", operation, " : Origem=", OrderSourceTypeToString(source),
-                           " Janela= ConfirmForm=False Confirmed=", isConfirmed));
+                           " Janela= ConfirmForm=False Confirmed=", isConfirmed, parts...));
 }
 
 // An order at the market's price is held against the last close, as far as there is one, and one for an
@@ -91,6 +93,13 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     if (soOrderRec.ClientDefinition)
       SetStrategyStopOrderType(*soOrderRec.ClientDefinition, soOrderRec.AccDesc, soOrderRec.AssetID);
   }
+  TRotConfigManager* const settings = g_RotConfigManager;
+  if (settings) {
+    LogConfirmed("ConfirmSendOrderWitParam", soOrderRec.ostOrderSource, true,
+                 " UseGraphicAutoStop=", settings->GetBool("UseGraphicAutoStop"),
+                 " GraphicAutoStopByBook=", settings->GetBool("GraphicAutoStopByBook"),
+                 " GraphicAutoStopLevels=", settings->GetInteger("GraphicAutoStopLevels"));
+  }
 
   TCorretora* const broker = GetCorretoraByID(soOrderRec.AccDesc.nCorretoraID);
   TWalletType wallet{};
@@ -118,7 +127,7 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     if (order) m_bShowLoginMessage = true;
     if (order && isStrategyMissing) TellMissingStrategy();
     KeepPassword(soOrderRec.strPassword);
-    if (TRotConfigManager* const settings = g_RotConfigManager) {
+    if (settings) {
       settings->OperationSummary().UpdateOperationSummary(soOrderRec.AssetID, soOrderRec.nQtd,
                                                           soOrderRec.bifValidade, soOrderRec.AccDesc);
     }
