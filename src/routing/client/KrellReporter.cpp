@@ -54,11 +54,21 @@ bool TKrellReporter::LacksVersion(const KrellServiceStateRec& State) {
 bool TKrellReporter::ReconnectForVersion(TSender decoder, IKrellSession& session, uint8_t nService,
                                          const KrellServiceStateRec& State) {
   constexpr uint8_t kSpecialOrders = 7;
-  if (!LacksVersion(State)) return false;
+  const std::pair service(nService, State.nBrokerID);
+  const auto last = m_dctReconnected.find(service);
+  if (!LacksVersion(State)) {
+    if (last != m_dctReconnected.end() && State.State == TBrokerConnectionState::hcsBrokerConnected)
+      last->second.bHadVersion = true;
+    return false;
+  }
   TExceptionObject::SilentException(
       decoder, RecordText("Serviço", nService == kSpecialOrders ? " OCO" : "",
                           " conectado com protocolo versão 0, BrokerID=", State.nBrokerID));
-  if (!m_lstReconnected.emplace(nService, State.nBrokerID).second) return false;
+  const platform::BootTime now = platform::BootClock::now();
+  if (last != m_dctReconnected.end() &&
+      (!last->second.bHadVersion || now - last->second.Clock < ReconnectionPause.load()))
+    return false;
+  m_dctReconnected[service] = {.Clock = now};
   session.Reconnect();
   return true;
 }

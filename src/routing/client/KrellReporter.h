@@ -1,14 +1,17 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
-#include <set>
 #include <string_view>
 #include <type_traits>
 #include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
 #include "core/MessageUtilsU.h"
+#include "platform/BootClock.h"
 #include "routing/client/KrellReports.h"
 #include "routing/manager/IRoteamentoManager.h"
 
@@ -19,6 +22,10 @@ class TKrellFields;
 
 // How the decoders of the routing connection tell the routing manager of something, when there is one.
 class TKrellReporter {
+ public:
+  // The least time between two new connections for the same service. Changed by tests alone.
+  static inline constinit std::atomic<std::chrono::milliseconds> ReconnectionPause{std::chrono::minutes(1)};
+
  protected:
   template <class Record>
   static void HandOver(void (IRoteamentoManager::*take)(Record), std::type_identity_t<Record> record) {
@@ -49,9 +56,13 @@ class TKrellReporter {
                            const KrellServiceStateRec& State);
 
  private:
-  // The services for which a new connection was asked. Once is enough: one that never has a version would
-  // take the orders of all brokers down again and again.
-  std::set<std::pair<uint8_t, TBrokerID>> m_lstReconnected;
+  // When a new connection was asked for, and whether the service has had a version since then. One that never
+  // has one would take the orders of all brokers down again and again.
+  struct TReconnection {
+    platform::BootTime Clock;
+    bool bHadVersion = false;
+  };
+  std::map<std::pair<uint8_t, TBrokerID>, TReconnection> m_dctReconnected;
 };
 
 }  // namespace kestro
