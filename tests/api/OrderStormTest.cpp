@@ -87,7 +87,9 @@ struct TAsked {
 };
 
 struct TNoPatience : test::TNoPatience {
-  TNoPatience() { TRoteamentoAccount::HistoryPatience = milliseconds(500); }
+  TNoPatience() {
+    TRoteamentoAccount::HistoryPatience = TRoteamentoAccount::RestoringPatience = milliseconds(500);
+  }
 };
 
 class OrderStorm : TNoPatience, public test::TradingSession {

@@ -1059,13 +1059,48 @@ TEST_F(TradingWithoutHistories, TellsNoEndBeforeItHasAllDays) {
   EXPECT_TRUE(TradingHost::Heard(kUntilCancelled, Filled));
 }
 
-TEST_F(TradingWithoutHistories, HearsOfFillsThoughTheListOfAllOrdersNeverComes) {
+// Reports wait for such a list, but not as long as other requests do.
+struct TShortRestoring {
+  TShortRestoring() { TRoteamentoAccount::RestoringPatience = std::chrono::milliseconds(200); }
+};
+class TradingWithLateLists : TShortRestoring, public TradingDays {};
+
+TEST_F(TradingWithLateLists, HearsOfFillsThoughTheListOfAllOrdersNeverComes) {
   const int64_t id = Buy(200, 38.51);
   ASSERT_TRUE(TradingHost::Heard(id, New));
   Routing.Misbehave({.silentHistories = true});
   SendSum();
   Routing.FillOrder(Routing.Orders().back().clOrdId, 200, 38.5);
   EXPECT_TRUE(TradingHost::Heard(id, Filled));
+}
+
+// It repairs what was wrong when it was asked for, and nothing that was told since then.
+TEST_F(TradingWithLateLists, TakesTheListOfAllOrdersWheneverItComes) {
+  const int64_t open = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(open, New));
+  const standin::RoutingOrder order = Routing.Orders().back();
+  standin::RoutingOrder wrong = order;
+  wrong.status = Cancelled;
+  wrong.closed = ++wrong.updated;
+  Routing.Send(standin::OrderReport(wrong));
+  ASSERT_TRUE(TradingHost::Heard(open, Cancelled));
+  Routing.Misbehave({.silentHistories = true});
+  SendSum();
+  const std::string request = Routing.ReceivedRequests(4).back().substr(6, 8);
+  Routing.Plan({});
+  const int64_t listed = Buy(300, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(listed, Filled));
+  standin::RoutingOrder before = Routing.Orders().back();  // at the same moment
+  before.status = New;
+  before.filled = before.closed = 0;
+  before.trades = {};
+  const int64_t unlisted = Buy(400, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(unlisted, Filled));
+  Routing.Send(standin::OrderReport(order, 3, true) + standin::OrderReport(before, 3, true) +
+               standin::BrokerMessage(1000, 10, "\4ACC1" + std::string(2, '\0') + request));
+  HearAnother();
+  EXPECT_EQ(test::ReadOrder(open).status, New);
+  for (const int64_t id : {listed, unlisted}) EXPECT_EQ(test::ReadOrder(id).status, Filled) << id;
 }
 
 }  // namespace

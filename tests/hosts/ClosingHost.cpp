@@ -78,6 +78,7 @@ int main() {
   // What is lost counts as lost soon.
   kestro::TRoteamentoAccount::ConfirmationTime = std::chrono::seconds(2);
   kestro::TRoteamentoAccount::HistoryPatience = std::chrono::seconds(2);
+  kestro::TRoteamentoAccount::RestoringPatience = std::chrono::seconds(2);
   DLLInitializeLogin(u"a@b.c", u"secret", OnState, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                      nullptr, nullptr, nullptr, nullptr);
   while (SetOrderCallback(OnOrder) != BX_OK) std::this_thread::sleep_for(std::chrono::milliseconds(1));

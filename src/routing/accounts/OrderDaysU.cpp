@@ -81,18 +81,13 @@ void TOrderDays::Forget(TMessageID nMessageID) {
   });
 }
 
-bool TOrderDays::ForgetLateRepairs(std::chrono::nanoseconds Patience) {
-  const platform::BootTime last = platform::BootClock::now() - Patience;
-  return std::erase_if(m_lstWindows, [last](const TOrderRequestRec& window) {
-           return window.bRestore && window.IsOnItsWay() && window.ClockAsked <= last;
-         }) > 0;
-}
+bool TOrderDays::HasUnsent() const { return std::ranges::any_of(m_lstWindows, IsUnsent); }
 
-bool TOrderDays::IsWaiting() const { return IsRestoring() || std::ranges::any_of(m_lstWindows, IsUnsent); }
-
-bool TOrderDays::IsRestoring() const {
-  return std::ranges::any_of(
-      m_lstWindows, [](const TOrderRequestRec& window) { return window.bRestore && window.IsOnItsWay(); });
+platform::BootTime TOrderDays::ClockRestoring() const {
+  const auto repair = std::ranges::find_if(m_lstWindows, [this](const TOrderRequestRec& window) {
+    return window.bRestore && window.IsOnItsWay() && window.ClockAsked > m_ClockRestored;
+  });
+  return repair != m_lstWindows.end() ? repair->ClockAsked : platform::kNever;
 }
 
 // An answer that another one has overtaken got lost, unless the connection still gets it.

@@ -44,14 +44,18 @@ class TOrderDays final {
   TOrderRequestRec* Next(std::chrono::nanoseconds Patience);
   void SetSent(TOrderRequestRec& window, TMessageID nMessageID);
   void Forget() { m_lstWindows.clear(); }
-  void Forget(TMessageID nMessageID);                         // that was sent
-  bool ForgetLateRepairs(std::chrono::nanoseconds Patience);  // whether there were any
+  void Forget(TMessageID nMessageID);  // that was sent
   size_t RequestCount() const { return m_lstWindows.size(); }
   platform::BootTime ClockAsked() const { return m_ClockAsked; }  // for today, the last time
 
-  bool IsWaiting() const;                                    // for an answer that has to come in time
-  bool IsRestoring() const;                                  // all orders of today are on their way
-  bool IsTodayAwaited() const;                               // those orders are, or what has changed of them
+  bool HasUnsent() const;
+  // All orders of today are on their way, and reports wait for them: since then, until somebody ends that.
+  // The answer counts whenever it comes.
+  bool IsRestoring() const { return ClockRestoring() != platform::kNever; }
+  platform::BootTime ClockRestoring() const;
+  void EndRestoring() { m_ClockRestored = platform::BootClock::now(); }
+
+  bool IsTodayAwaited() const;                               // all its orders, or what has changed of them
   bool IsTodayDue(std::chrono::nanoseconds Patience) const;  // and not so late that the answer got lost
   bool AreOpenOrdersAwaited() const;                         // of any day
   bool WantsHistory() const;                                 // all orders of earlier days are
@@ -76,7 +80,7 @@ class TOrderDays final {
 
  private:
   int64_t m_nToday, m_nMissedSince = 1;
-  platform::BootTime m_ClockAsked, m_ClockBegun = platform::BootClock::now();
+  platform::BootTime m_ClockAsked, m_ClockRestored, m_ClockBegun = platform::BootClock::now();
   TMessageID m_nFirstRequest{};                // of today
   std::vector<TOrderRequestRec> m_lstWindows;  // at the server, or about to be asked for
   // When the server was asked for a day whose orders came whole, and when those of a day came damaged.

@@ -189,22 +189,35 @@ void TRoteamentoAccount::RequestOrders() {
   IDataFeedManager* const feed = g_DataFeeder;
   if (!feed) return;
   while (TOrderRequestRec* const window = m_Days.Next(HistoryPatience.load())) SendWindow(*feed, *window);
-  if (m_Days.IsWaiting() && !m_tmrHistory) {
+  if (m_Days.HasUnsent() && !m_tmrHistory) {
     m_tmrHistory = std::make_unique<TKestroTimer>(
         "TRoteamentoAccount.m_tmrHistory", static_cast<uint32_t>(HistoryPatience.load().count()) + 1, [this] {
           TRoutingGuard guard(g_RoutingLock);
           m_tmrHistory.reset();
-          GoOnWithoutAnswer();
+          RequestOrders();
         });
   }
+  LimitRestoring();
   if (m_bHighPriority) RoteamentoIncreaseHistoryPriority(*feed, HistoryRequest());
 }
 
-// Reports wait for the list that replaces all orders of today. When that doesn't come either, they wait no
-// longer: the next sum tells again what is missing.
-void TRoteamentoAccount::GoOnWithoutAnswer() {
-  if (m_Days.ForgetLateRepairs(HistoryPatience.load())) ApplyHeldReports();
-  RequestOrders();
+// Reports wait for the list that replaces all orders of today, but hosts wait for their fills.
+void TRoteamentoAccount::LimitRestoring() {
+  if (m_tmrRestoring || !m_Days.IsRestoring()) return;
+  const std::chrono::nanoseconds left =
+      m_Days.ClockRestoring() + RestoringPatience.load() - platform::BootClock::now();
+  if (left.count() <= 0) {
+    m_Days.EndRestoring();
+    ApplyHeldReports();
+    return;
+  }
+  m_tmrRestoring =
+      std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrRestoring",
+                                     static_cast<uint32_t>(left / std::chrono::milliseconds(1)) + 1, [this] {
+                                       TRoutingGuard guard(g_RoutingLock);
+                                       m_tmrRestoring.reset();
+                                       LimitRestoring();
+                                     });
 }
 
 void TRoteamentoAccount::SendWindow(IDataFeedManager& feed, TOrderRequestRec& window) {

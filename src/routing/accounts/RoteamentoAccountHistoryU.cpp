@@ -169,6 +169,8 @@ bool TRoteamentoAccount::ApplyHeldReports() {
 bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday,
                                             bool bRestore) {
   const bool isRepair = bReplaceToday && bRestore;
+  const TOrderRequestRec* const asked = m_Days.Find(History);
+  const platform::BootTime clock = asked ? asked->ClockAsked : platform::kNever;
   bool isNews = bRestore, hasOrders = false;
   const auto apply = [&](bool areOpen) {
     for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
@@ -180,7 +182,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
           FindListed(report)->SetNamed();
           continue;
         }
-        if (isRepair) Distrust(report);
+        if (isRepair) Distrust(report, clock);
         TellFills(report, true);
         const TMerged merged = MergeReport(m_lstOrdersToday, report);
         if (merged.bChanged) {
@@ -194,7 +196,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
   };
   apply(true);
   apply(false);
-  if (isRepair) RemoveUnlisted(History);
+  if (isRepair) RemoveUnlisted(History, clock);
   if (bRestore && m_Position && hasOrders) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.ProcessTodayOrders");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.ProcessTodayOrders");
@@ -204,16 +206,18 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
   return isNews;
 }
 
-// The sums have differed: an order that is over is as the server has it, though that may seem older.
-void TRoteamentoAccount::Distrust(const KrellOrderRec& KrellOrder) {
+// The sums have differed: an order that is over is as the server has it, though that may seem older. But what
+// was told since the list was asked for is newer.
+void TRoteamentoAccount::Distrust(const KrellOrderRec& KrellOrder, platform::BootTime ClockAsked) {
   TRoteamentoOrder* const order = m_lstOrdersToday.Find(KrellOrder);
-  if (order && order->IsClosed() && !order->IsAsReported(KrellOrder))
+  if (order && order->IsClosed() && order->ClockNamed() <= ClockAsked && !order->IsAsReported(KrellOrder))
     TOrderList::Update(*order, [&] { order->Distrust(); });
 }
 
 // What is over and not in the list of the whole day either was refused, which the server lists nowhere, or is
 // no order of today.
-void TRoteamentoAccount::RemoveUnlisted(const KrellOrderHistoryListRec& History) {
+void TRoteamentoAccount::RemoveUnlisted(const KrellOrderHistoryListRec& History,
+                                        platform::BootTime ClockAsked) {
   std::unordered_set<std::string_view> listed;
   for (const auto* const list : {&History.lstOrderToday, &History.lstOrderHistory}) {
     for (const KrellOrderRec& report : *list) {
@@ -223,7 +227,9 @@ void TRoteamentoAccount::RemoveUnlisted(const KrellOrderHistoryListRec& History)
   }
   std::vector<TRoteamentoOrder*> others;
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
-    if (order.IsClosed() && order.IsReported() && !listed.contains(order.ClOrdID())) others.push_back(&order);
+    if (order.IsClosed() && order.IsReported() && order.ClockNamed() <= ClockAsked &&
+        !listed.contains(order.ClOrdID()))
+      others.push_back(&order);
   }
   bool hasTraded = false;
   for (TRoteamentoOrder* const order : others) {

@@ -105,10 +105,11 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
 
-  // How long the server may take to tell of an order before that counts as lost, and to answer for one
-  // history before others are asked for. Changed by tests alone.
+  // How long the server may take to tell of an order before that counts as lost, to answer for one history
+  // before others are asked for, and to list all orders of today while reports wait for that. Changed by tests
+  // alone.
   static inline constinit std::atomic<std::chrono::milliseconds> ConfirmationTime{std::chrono::minutes(1)},
-      HistoryPatience{std::chrono::minutes(1)};
+      HistoryPatience{std::chrono::minutes(1)}, RestoringPatience{std::chrono::seconds(10)};
 
   void RequestReplayHistory();
   void RequestTradeHistory();
@@ -347,10 +348,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   KrellTradeHistoryRec TradeRequest();
   void RequestDay();
   void RequestOrders();
-  void GoOnWithoutAnswer();
+  void LimitRestoring();
   void SendWindow(IDataFeedManager& feed, TOrderRequestRec& window);
-  void Distrust(const KrellOrderRec& KrellOrder);
-  void RemoveUnlisted(const KrellOrderHistoryListRec& History);
+  void Distrust(const KrellOrderRec& KrellOrder, platform::BootTime ClockAsked);
+  void RemoveUnlisted(const KrellOrderHistoryListRec& History, platform::BootTime ClockAsked);
   void ClearOrdersBefore(int64_t nDay);
   bool IsKeptHereAlone(const TRoteamentoOrder& Order) const;
   void GoBackTo(int64_t nDay);
@@ -406,6 +407,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
   uint32_t m_nTimesDue = 0;                         // how often that had to go on
   std::unique_ptr<TKestroTimer> m_tmrHistory;       // goes on behind a request without an answer
+  std::unique_ptr<TKestroTimer> m_tmrRestoring;     // applies reports that wait for such an answer
 
   // By the id of the request, the orders whose change or cancellation was not answered yet. Fills may come in
   // between, and a history may replace the order.
