@@ -165,7 +165,8 @@ void TCustomAsset::ReplaceUnusable() {
   const auto complain = [&](std::string_view what) {
     if (IsValid()) LogError(fmt::format("TCustomAsset.AddDescription - {}{}", what, Key()));
   };
-  if (!(m_Info.dMinOrderIncrement > 0)) m_Info.dMinOrderIncrement = 0.01;
+  // Nobody knows it: the last decimal of a price moves no order away from the market.
+  if (!(m_Info.dMinOrderIncrement > 0)) m_Info.dMinOrderIncrement = std::pow(10.0, -FloatDigits());
   if (!(m_Info.dQtdIncrement > 0)) {
     m_Info.dQtdIncrement = HasNewInfoData() ? 1e-8 : 1;
     complain("QtdIncrement ");

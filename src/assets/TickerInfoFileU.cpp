@@ -160,6 +160,10 @@ TNewTickerInfo ReadInfo(TInfoReader& reader, const TTickerInfoFileRules& rules,
   TransferInfo(reader, info);
   if (reader.Has(12) && !rules.bFromServerSince12) info.bFromServer = false;
   info.atAtivoType = GetTipoAtivo(exchanges, info);
+  // Earlier versions wrote this where the server had told no step of orders: until it tells one, nobody knows.
+  constexpr double kAssumedStep = 0.01;
+  if (exchanges.IsRerize(info.AssetID.nBolsa) && info.dMinOrderIncrement == kAssumedStep)
+    info.dMinOrderIncrement = 0;
 
   constexpr int32_t kMaxDigits = 16;
   if (std::abs(static_cast<int64_t>(info.nTickSizeDenominator)) > kMaxDigits) {

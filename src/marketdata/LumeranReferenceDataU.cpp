@@ -1,5 +1,6 @@
 // Ticker information and searches on a market-data connection.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "api/ConnectorSenderU.h"
@@ -8,6 +9,7 @@
 #include "core/CompressionU.h"
 #include "core/FileUtilsU.h"
 #include "core/KestroDateUtils.h"
+#include "core/MathUtilsU.h"
 #include "core/Text.h"
 #include "datafeed/ITickerInfoRepoManager.h"
 #include "dataload/IDataLoader.h"
@@ -126,6 +128,7 @@ constexpr TTag kTags[] = {
 };
 constexpr uint16_t kStatus = 1, kUnderlyings = 26, kFirstReported = 111;
 constexpr uint8_t kStatusInvalid = 1;
+constexpr int32_t kUntold = -1;  // in place of defaults that orders would go by
 
 struct TUnderlyings {
   uint16_t nTotal = 0;  // over all parts of the answer
@@ -191,7 +194,8 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
   if (decoder.Failed() || (requestID != kUnasked && pending == m_dctPendingRequests.end())) return;
 
   TLumeranManager* const lumeran = g_LumeranManager;
-  TInfoHolderRec holder;
+  TInfoHolderRec holder{
+      .Info{.sMinPriceIncrement = kUntold, .dMinOrderIncrement = kUntold, .nQtdDigits = kUntold}};
   if (pending != m_dctPendingRequests.end() && pending->second)
     holder = *std::exchange(pending->second, std::nullopt);
   TNewTickerInfo& info = holder.Info;
@@ -269,12 +273,21 @@ void TLumeranClientProcessor::CompleteInfo(TInfoHolderRec& holder, size_t tagCou
   const auto report = [&](const std::string& text) {
     TExceptionObject::SilentException(this, std::string(kWhere) + text);
   };
+  const uint8_t exchange = info.AssetID.nBolsa;
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  // Coins can have a step of their own for orders. Otherwise it is that of prices; 0 when neither was told.
+  if (info.dMinOrderIncrement == kUntold || (exchanges && !exchanges->IsRerize(exchange)))
+    info.dMinOrderIncrement = std::max(info.sMinPriceIncrement, 0.0);
+  if (info.sMinPriceIncrement == kUntold) info.sMinPriceIncrement = kLeastIncrement;
+  // Without digits the least quantity would be a whole coin, and less could not be closed.
+  if (info.nQtdDigits == kUntold) {
+    const double step = info.dQtdIncrement > 0 ? info.dQtdIncrement : 1e-8;
+    info.nQtdDigits = std::max(static_cast<int32_t>(Round(-std::log10(step))), 0);
+  }
   if (info.dPriceBookInc == 0) {
     info.dPriceBookInc = info.sMinPriceIncrement == 0 ? kLeastIncrement : info.sMinPriceIncrement;
     report(" dPriceBookInc error = " + info.ToString());
   }
-  const uint8_t exchange = info.AssetID.nBolsa;
-  const TExchangeManager* const exchanges = g_ExchangeManager;
   if (exchanges && !exchanges->IsThisExchange(exchange, TExchangeGroup::HasNewInfoData)) {
     if (exchange != 'N') info.dPriceBookInc = info.sMinPriceIncrement;
     info.nQtdDefault = info.nLote;
@@ -283,7 +296,6 @@ void TLumeranClientProcessor::CompleteInfo(TInfoHolderRec& holder, size_t tagCou
     info.nDisplayPriceDigits = kUsualDigits;
     info.nQtdDigitsSuperDOM = 0;
     info.dMinNotional = 0;
-    info.dMinOrderIncrement = info.sMinPriceIncrement;
   }
   const bool isUsualExchange = exchange == 'F' || exchange == 'B';
   if (tagCount < kUsualTags && holder.nAction != kStatusInvalid && isUsualExchange) {

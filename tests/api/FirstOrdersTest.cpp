@@ -1,7 +1,9 @@
 // The first order in a ticker goes by all that is known of it, as later ones do.
 #include "api/MarketScene.h"
 #include "api/TradingScene.h"
+#include "assets/TickerInfoFileU.h"
 #include "core/RegistryUtilsU.h"
+#include "platform/Files.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "support/WireBytes.h"
 
@@ -22,7 +24,20 @@ struct TMoneyLimit {
   }
 };
 
-class FirstOrders : TMoneyLimit, public test::TradingSession {
+// An earlier version has kept the step that it assumed.
+struct TKeptCoin {
+  TKeptCoin() {
+    platform::WriteWholeFile(test::HomeFolder() + "/newInfoReg5.dat",
+                             TickerInfoToFrame({.AssetID = {"DDD/USDT", 'Q', 0},
+                                                .nTickSizeDenominator = 8,
+                                                .sMinPriceIncrement = 1e-8,
+                                                .dMinOrderIncrement = 0.01,
+                                                .dQtdIncrement = 1,
+                                                .strCurrency = "USDT"}));
+  }
+};
+
+class FirstOrders : TMoneyLimit, TKeptCoin, public test::TradingSession {
  protected:
   FirstOrders() : TradingSession({{}}, "BFNOQ") {
     MarketHost::Forget();
@@ -41,6 +56,7 @@ class FirstOrders : TMoneyLimit, public test::TradingSession {
     int type;  // market, limit
     double price;
     int64_t quantity;
+    double stopPrice = 0;
   };
 
   static void KCALL OnDaily(TAssetIDRec asset, const char16_t* date, double open, double high, double low,
@@ -57,16 +73,15 @@ class FirstOrders : TMoneyLimit, public test::TradingSession {
   // As a host that asks what a ticker is.
   void Describe(const TTicker& ticker) {
     const std::string tick = StopBit(std::llround(ticker.tick * 10'000));
-    Market.Answer({.name = ticker.name,
-                   .exchange = ticker.exchange,
-                   .information = {{1, {'\0'}},
-                                   {9, StopBit(1)},
-                                   {11, "\x02"},
-                                   {12, tick},
-                                   {15, {static_cast<char>(ticker.currency)}},
-                                   {47, tick},
-                                   {49, test::Bytes(1.0)},
-                                   {59, ticker.coin}}});
+    Describe(ticker, {{11, "\x02"}, {12, tick}, {47, tick}});
+  }
+  void Describe(const TTicker& ticker, std::map<uint16_t, std::string> steps) {
+    steps.merge(std::map<uint16_t, std::string>{{1, {'\0'}},
+                                                {9, StopBit(1)},
+                                                {15, {static_cast<char>(ticker.currency)}},
+                                                {49, test::Bytes(1.0)},
+                                                {59, ticker.coin}});
+    Market.Answer({.name = ticker.name, .exchange = ticker.exchange, .information = std::move(steps)});
     EXPECT_EQ(RequestTickerInfo(Name(ticker).c_str(), Exchange(ticker).c_str()), BX_OK);
     EXPECT_TRUE(WaitFor([&] { return !MarketHost::Lines("info " + ticker.name).empty(); })) << ticker.name;
   }
@@ -90,8 +105,8 @@ class FirstOrders : TMoneyLimit, public test::TradingSession {
     const std::u16string name = Name(ticker), exchange = Exchange(ticker);
     const TConnectorAssetIdentifier asset{0, name.c_str(), exchange.c_str(), 0};
     const TConnectorSendOrder request{
-        1, kAccount,    asset, u"order password", static_cast<uint8_t>(order.type),
-        1, order.price, 0,     order.quantity};
+        1, kAccount,    asset,           u"order password", static_cast<uint8_t>(order.type),
+        1, order.price, order.stopPrice, order.quantity};
     return SendOrder(&request);
   }
   static std::u16string Name(const TTicker& ticker) { return Utf16FromText(ticker.name); }
@@ -136,6 +151,65 @@ TEST_F(FirstOrders, GoByWhatIsKnown) {
   }
   // Nothing is known of it, not even its currency.
   EXPECT_LE(Send({"LTC/USDT", 'Q'}, {kLimit, 1'000, 1}), 0);
+}
+
+// What is assumed where the server tells no step would sell a coin for less.
+TEST_F(FirstOrders, GoAtThePricesThatWereMeantUnlessTheServerTellsAStep) {
+  constexpr double kLimit = 0.133456789, kStop = 0.123456789;
+  const std::pair<uint16_t, std::string> digits{11, "\x08"}, ofPrices{12, StopBit(1)},
+      ofOrders{47, StopBit(10'000)};
+  const struct {
+    TTicker ticker;
+    std::map<uint16_t, std::string> steps;
+    double limit, stop;
+  } cases[] = {
+      {{"AAA/USDT", 'Q', 0, 0, "USDT"}, {digits, ofPrices, ofOrders}, 0.1334, 0.1234},
+      {{"BBB/USDT", 'Q', 0, 0, "USDT"}, {digits, ofPrices}, 0.13345678, 0.12345678},
+      {{"CCC/USDT", 'Q', 0, 0, "USDT"}, {digits}, kLimit, kStop},
+      {{"PETR4"}, {digits, ofPrices}, 0.13345678, 0.12345678},
+      {{"VALE3"}, {digits}, kLimit, kStop},
+  };
+  KnowRates();
+  Routing.Plan({.answer = standin::OrderPlan::Accept});
+  const auto send = [&](const TTicker& ticker) {
+    int64_t id = 0;
+    EXPECT_TRUE(WaitFor([&] {
+      return (id = Send(ticker, {4, kLimit, 100, kStop})) > 0;
+    }));  // rates are known
+    EXPECT_TRUE(test::TradingHost::Heard(id, New));
+    return id;
+  };
+  const auto expectPrices = [&](double limit, double stop) {
+    EXPECT_EQ(Routing.Requests().back().price, limit);
+    EXPECT_EQ(Routing.Requests().back().stopPrice, stop);
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.ticker.name);
+    Describe(row.ticker, row.steps);
+    const int64_t id = send(row.ticker);
+    expectPrices(row.limit, row.stop);
+    const size_t before = Routing.Requests().size();
+    const TConnectorChangeOrder change{0,         kAccount, {0, id, nullptr}, u"order password", 1 + kLimit,
+                                       1 + kStop, 100};
+    EXPECT_EQ(SendChangeOrderV2(&change), BX_OK);
+    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > before; }));
+    expectPrices(1 + row.limit, 1 + row.stop);
+  }
+
+  send({"DDD/USDT", 'Q'});
+  expectPrices(kLimit, kStop);
+}
+
+TEST_F(FirstOrders, CloseLessThanAWholeCoinThoughNobodyKnowsItsDigits) {
+  KnowRates();
+  KnowPositions();
+  const TTicker coin{"BTC/USDT", 'Q', 0, 0, "USDT"};
+  Describe(coin, {{49, test::Bytes(1e-8)}});
+  int64_t id = 0;
+  ASSERT_TRUE(WaitFor([&] { return (id = Send(coin, {2, 1'000, 50'000'000})) > 0; }));
+  ASSERT_TRUE(test::TradingHost::Heard(id, Filled));
+  const TConnectorZeroPosition close{0, kAccount, {0, u"BTC/USDT", u"Q", 0}, u"order password", 1'000, 0};
+  EXPECT_TRUE(WaitFor([&] { return SendZeroPositionV2(&close) > 0; }));
 }
 
 // Nobody has to ask for a rate again: an order that passed an hour ago may be too large now.

@@ -64,6 +64,9 @@ const TInstrument kInstruments[] = {
      60'000, 60'000.01, 59'999.99},
     {"BTCUSDT-PERP", 'U', T::Future, S::Others, 1, 0.1, 1, 1, 3, 1e-3, K::TradeableUnknown, 1, 1, "USDT",
      60'000, 60'000.1, 59'999.9},
+    // Nobody knows its step: it is no larger than the last decimal.
+    {"PEPE/USDT", 'Q', T::Spot, S::Others, 8, 0, 1, 1, 0, 1, K::TradeableUnknown, 8, 1, "USDT", 0.00001234,
+     0.00001235, 0.00001233},
     {"EUR/USD", 'b', T::Spot, S::FXRate, 5, 1e-5, 1, 1, 0, 1, K::Ativo, 5, 1, "$", 1.085, 1.09585, 1.07415},
 };
 

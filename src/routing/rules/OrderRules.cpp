@@ -43,7 +43,7 @@ bool IsTickKnown(const TTradedAsset& asset) {
   IDataLoader* const loader = g_DataLoader;
   ITickerInfoManager* const infos = loader ? loader->GetTickerInfoManager() : nullptr;
   const TTickerInfoRef info = infos ? infos->GetTicker(asset.GetAssetID()) : nullptr;
-  if (!info) return false;
+  if (!info || !(info->dMinOrderIncrement > 0)) return false;
   const double step = asset.IsRerize() ? info->dMinOrderIncrement : info->sMinPriceIncrement;
   return step > 0 && SameFloat(step, asset.MinOrderIncrement(), step * 1e-9);
 }
