@@ -626,7 +626,7 @@ TEST_F(AccountOrders, ClosesThePositionOfASubAccountAfterARefusedCancellation) {
     return Close(Request(), m_Account->GetSubAccountByID("A")->GetAccountDescription());
   };
   EXPECT_FALSE(close());
-  EXPECT_EQ(m_strError, "Waiting confirmation of cancel");
+  EXPECT_EQ(m_strError, "Waiting confirmation of cancel. You can send an order of your own at any time.");
   m_Account->NewMessageResult(Refusal(order->MessageID(), order->ClOrdID()));
   EXPECT_TRUE(close()) << m_strError;
 }
