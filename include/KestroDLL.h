@@ -713,8 +713,13 @@ KESTRO_API int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder *change);
 
 /* Ask for the cancellation of one order, of those of an account in one asset, or of all of an account. BX_OK
  * means that the requests have left; orders that were filled meanwhile stay filled. BX_INVALID_ARGS: there is
- * nothing to cancel, or the order itself or its last change has no answer yet, and then it stays open. The
- * routing-result callback tells which; try again once the order callbacks have told of the order. */
+ * nothing to cancel.
+ *
+ * An order can't be cancelled while it has no answer yet, or its last change has none. The functions for
+ * several orders answer BX_OK for it all the same, and cancel it as soon as the answer comes; where that
+ * can't be done then, the order callbacks tell of the order, with the reason as TextMessage, and it stays
+ * open. Those for one order answer BX_INVALID_ARGS, and it stays open: the routing-result callback tells why.
+ * Try again once the order callbacks have told of the order. */
 KESTRO_API int32_t KCALL SendCancelOrder(const char16_t *account, const char16_t *broker,
                                          const char16_t *clOrdID, const char16_t *password);
 KESTRO_API int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder *cancel);

@@ -1,5 +1,6 @@
 // A position can be closed whatever became of the cancellations before.
 #include "api/TradingScene.h"
+#include "datafeed/IDataFeedManager.h"
 
 namespace kestro {
 namespace {
@@ -61,6 +62,38 @@ TEST_F(Cancellations, OfAccountAndSubAccountWaitForTheirOwnAnswers) {
   for (const int64_t id : orders) EXPECT_TRUE(TradingHost::Heard(id, Cancelled));
   EXPECT_GT(Close(kSubAccount), 0);
   EXPECT_GT(Close(kAccount), 0);
+}
+
+// The broker's own link is away for a second, just when the answer comes.
+TEST_F(Cancellations, AreRefusedWhenTheyCanNotLeaveWithTheAnswer) {
+  const int64_t id = BuyAndChange(kAccount);
+  EXPECT_EQ(CancelAll(kAccount), BX_OK);
+  const size_t requests = Routing.Requests().size(), away = TradingHost::CountStates(1, 3),
+               back = TradingHost::CountStates(1, 5);
+  Routing.Send(standin::ServiceState(1000, 3, 3));
+  ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 3) > away; }));
+  AnswerChange(id);
+  EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).back().text == CannotBeCancelled(); }));
+  Routing.Send(standin::ServiceState(1000, 5, 3));
+  ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > back; }));
+  EXPECT_EQ(Routing.Requests().size(), requests);
+  EXPECT_EQ(CancelAll(kAccount), BX_OK);
+  EXPECT_TRUE(TradingHost::Heard(id, Cancelled));
+}
+
+// The answer waits for its turn when the line is lost.
+TEST_F(Cancellations, AreRefusedWhenTheLineDropsBehindTheAnswer) {
+  const int64_t id = BuyAndChange(kAccount);
+  EXPECT_EQ(CancelAll(kAccount), BX_OK);
+  {
+    const std::lock_guard lock(TradingHost::Lock);  // for which the next callback waits
+    BuyFor(kAccount);
+    AnswerChange(id);
+    Routing.Misbehave({.loginResults = std::vector<uint8_t>(100, 1)});
+    Routing.DropLine();
+    ASSERT_TRUE(WaitFor([] { return !g_DataFeeder.load()->IsKrellLogged(); }));
+  }
+  EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).back().text == CannotBeCancelled(); }));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 
 #include "KestroDLL.h"
 #include "core/Text.h"
+#include "core/TranslatorU.h"
 #include "platform/HostArguments.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/orders/RoutingLock.h"
@@ -195,6 +196,11 @@ class TradingSession : public testing::Test {
       std::string text;
       return account && account->HasHistory() && !account->Position()->IsOld(nullptr, text);
     }));
+  }
+
+  // What an order says when its cancellation was accepted and can't leave.
+  static std::string CannotBeCancelled() {
+    return TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel");
   }
 
   // At the servers' midnight orders that are done leave their accounts.

@@ -190,7 +190,7 @@ bool TRoteamentoAccount::ProcessTodayOrders(const KrellOrderHistoryListRec& Hist
           if (IRoutingEvents* const events = g_RoutingEvents) events->AddPendingStrategies(*merged.Order);
           UpdatePositions(merged);
         }
-        VerifyWaitingToCancel(*merged.Order);
+        if (VerifyWaitingToCancel(*merged.Order)) TellOrder(merged.Order);
       }
     }
   };
@@ -255,7 +255,7 @@ bool TRoteamentoAccount::ProcessHistoryOrders(const KrellOrderHistoryListRec& Hi
       if (TRoteamentoOrder* const order = FindListed(report)) {
         TellFills(report, true);
         UpdatePositions(MergeReport(*order, report));
-        VerifyWaitingToCancel(*order);
+        if (VerifyWaitingToCancel(*order)) TellOrder(order);
         hasTraded |= order->TradedQtd() != 0;
         if (order->IsClosed()) m_lstOrdersHistory.Add(TOrderList::Remove(*order));
       } else if (isWanted) {

@@ -37,6 +37,10 @@ bool IsRejection(const KrellOrderRec& report) {
          report.ExecType == TKrellExecType{32} || report.ExecType == TKrellExecType::RequestRejected;
 }
 
+void RefuseCancellation(TRoteamentoOrder& order) {
+  order.SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
+}
+
 }  // namespace
 
 // ---- Reports
@@ -211,8 +215,8 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     SendStatistic(TStatisticType::stStatusOrders, "Success", CorretoraName(), OriginAndType(*order));
     order->SetHasSendStatistic(true);
   }
-  VerifyWaitingToCancel(*order);
-  return {merged.bTold ? nullptr : order, merged.Type};
+  const bool isNews = VerifyWaitingToCancel(*order) || !merged.bTold;
+  return {isNews ? order : nullptr, merged.Type};
 }
 
 // Some texts of crypto exchanges tell a user little.
@@ -248,7 +252,7 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
   const bool isCurrent = order->MessageID() == MessageResult.nMessageID,
              isLate = isAsked && isRefused && !isCurrent;
   // How an order has ended is told once.
-  const bool isNews = isLate || (isCurrent && (isRefused || !order->IsClosed()));
+  bool isNews = isLate || (isCurrent && (isRefused || !order->IsClosed()));
   TOrderList::Update(*order, [&] {
     order->NewMessageResult(MessageResult);
     if (isLate) order->EndRequest(MessageResult.nMessageID, MessageResult.strMessage);
@@ -262,7 +266,7 @@ TRoteamentoOrder* TRoteamentoAccount::NewMessageResult(const KrellMessageResultR
                   OriginAndType(*order));
     UpdatePositions(*order, brokerage, false);
     AbortCancelThenZero(*order);
-    VerifyWaitingToCancel(*order);  // it may have waited for just this answer
+    isNews |= VerifyWaitingToCancel(*order);  // it may have waited for just this answer
     LogRoteamento(RecordText("TRoteamentoAccount.NewMessageResult Rejected : Message=",
                              MessageResult.strMessage, " KestroID=", order->KestroID()));
   } else if (MessageResult.ResultCode == TOrderEventStatus::SentToKrellProxy) {
@@ -284,19 +288,22 @@ std::array<TRoteamentoBasicAsset*, 3> TRoteamentoAccount::PositionsOf(const TRot
           wallet ? wallet->GetBasicAsset(Order.AssetID(), 0) : nullptr};
 }
 
-void TRoteamentoAccount::VerifyWaitingToCancel(const TRoteamentoOrder& Order) {
-  if (m_lstWaitingToCancelOrders.empty()) return;
+bool TRoteamentoAccount::VerifyWaitingToCancel(TRoteamentoOrder& Order) {
+  if (m_lstWaitingToCancelOrders.empty()) return false;
+  bool isStuck = false;
   const auto waiting = std::ranges::find_if(m_lstWaitingToCancelOrders,
                                             [&](const TOrderIDs& ids) { return IsOrder(ids, Order); });
   if (waiting != m_lstWaitingToCancelOrders.end() && (Order.IsClosed() || Order.CanBeCancelled())) {
     m_lstWaitingToCancelOrders.erase(waiting);
-    if (!Order.IsClosed() && !m_strPasswordToCancel.empty()) SendPendingCancel(Order);
+    isStuck = !Order.IsClosed() && !m_strPasswordToCancel.empty() && !SendPendingCancel(Order);
+    if (isStuck) RefuseCancellation(Order);
   }
   UpdateAssetCancelOrders(Order);
-  if (!m_lstWaitingToCancelOrders.empty()) return;
+  if (!m_lstWaitingToCancelOrders.empty()) return isStuck;
   ClearCancelThenZero();
   LogRoteamento(RecordText("TRoteamentoAccount.VerifyWaitingToCancel ClearCancelThenZero : CorretoraID=",
                            m_nCorretoraID, " AccountID=", m_strAccountID));
+  return isStuck;
 }
 
 void TRoteamentoAccount::EndWaitingCancellations(bool bSend) {
@@ -307,7 +314,7 @@ void TRoteamentoAccount::EndWaitingCancellations(bool bSend) {
       TOrderList::Update(*order, [order] { order->ForgetRequest(); });
       if (SendPendingCancel(*order)) continue;
     }
-    order->SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
+    RefuseCancellation(*order);
     TellOrder(order);
   }
 }

@@ -376,7 +376,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   static bool IsOrder(const TOrderIDs& waiting, const TRoteamentoOrder& Order);
   // Of the account, and of the order's sub-account and wallet; null where there is none.
   std::array<TRoteamentoBasicAsset*, 3> PositionsOf(const TRoteamentoOrder& Order) const;
-  void VerifyWaitingToCancel(const TRoteamentoOrder& Order);  // after each change that the server has told
+  // After each change that the server has told. True when the order should be cancelled now and can't be: its
+  // user has to hear that.
+  bool VerifyWaitingToCancel(TRoteamentoOrder& Order);
   bool SendPendingCancel(const TRoteamentoOrder& Order);
   void RemovePendingCancelOrder(const TRoteamentoOrder& Order);
   void UpdateAssetCancelOrders(const TRoteamentoOrder& Order);
