@@ -23,6 +23,8 @@
  *   A callback must not wait until another thread has called DLLFinalize, which waits for the callback: in
  *   Java, System.exit does so when a shutdown hook ends the session.
  *   The library's threads block signals, and so do programs that a callback starts, unless it unblocks them.
+ *   Call nothing of the library in a signal handler: it hangs when the signal has interrupted another call.
+ *   Wait for the signal with sigwait, and end the session from there.
  *   Fork before you start the library: in a process that was forked from a running session its functions
  *   fail.
  *
@@ -571,7 +573,12 @@ KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
  * some seconds. Hold no lock that your callbacks need. They still tell what became of the last orders, and
  * from inside them functions that read still answer; all others return BX_NOT_INITIALIZED by then. Called
  * from a callback it changes nothing and returns BX_INTERNAL_ERROR. Afterwards a new session may start, with
- * its callbacks set again. */
+ * its callbacks set again.
+ *
+ * "Cancel all, then end" is safe while the server answers: the end waits for that. What a server that is
+ * silent for more than 3 s has not read by then can be lost, cancellations too. So an order may still be open
+ * unless the last status that was told of it is one of those that are over (see TConnectorOrder). The next
+ * session's EnumerateAllOrders knows. */
 KESTRO_API int32_t KCALL DLLFinalize(void);
 
 /* ---- Market data ---- */

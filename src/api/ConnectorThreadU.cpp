@@ -134,7 +134,7 @@ void TConnectorThread::RunMessageLoop() {
 
 void TConnectorThread::ShutDown() {
   SetSessionState(TSessionState::Ending);
-  RunStep(SendLastCancellations);
+  RunStep(AwaitLastAnswers);
   RunStep([] {
     if (IDataFeedManager* const dataFeed = g_DataFeeder) dataFeed->SendLogout(false);
   });

@@ -52,18 +52,23 @@ void CheckRoteamentoStatus() {
   LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
 }
 
-void SendLastCancellations() {
+void AwaitLastAnswers() {
+  constexpr std::chrono::minutes kRecent{1};  // what is older got lost
   constexpr std::chrono::seconds kLimit{3};
   constexpr std::chrono::milliseconds kPause{5};
   TRoteamentoManager* const manager = g_RoteamentoManager;
-  IDataFeedManager* const dataFeed = g_DataFeeder;
-  if (!manager || !dataFeed) return;
-  const auto end = std::chrono::steady_clock::now() + kLimit;
-  for (;; std::this_thread::sleep_for(kPause)) {
-    manager->ApplyLastReports();
-    if (!manager->HasWaitingCancellations() || !dataFeed->IsKrellLogged()) return;
-    if (std::chrono::steady_clock::now() > end) return manager->EndWaitingCancellations();
-  }
+  if (!manager) return;
+  const auto await = [&](platform::BootTime asked) {
+    const auto end = std::chrono::steady_clock::now() + kLimit;
+    for (;; std::this_thread::sleep_for(kPause)) {
+      manager->ApplyLastReports();
+      if (!manager->AreAnswersOwed(asked) || std::chrono::steady_clock::now() > end) return;
+    }
+  };
+  await(platform::BootClock::now() - kRecent);
+  const platform::BootTime ended = platform::BootClock::now();
+  manager->EndWaiting();
+  await(ended);
 }
 
 void DisconnectRoteamento() {

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "api/TradingScene.h"
+#include "standin/StandInProxy.h"
 
 namespace kestro {
 namespace {
@@ -12,7 +13,22 @@ using standin::OrderPlan;
 using test::TradingHost;
 using test::WaitFor;
 
-class TradingEnd : public test::TradingSession {};
+class TradingEnd : public test::TradingSession {
+ protected:
+  // Of orders that the server has taken
+  std::vector<int64_t> BuyMany(int count) {
+    Routing.Plan({.answer = OrderPlan::Accept});
+    std::vector<int64_t> orders;
+    for (int order = 0; order < count; ++order) orders.push_back(Buy(100, 20));
+    EXPECT_TRUE(TradingHost::Heard(orders.back(), New));
+    return orders;
+  }
+  static int32_t CancelAll() { return SendCancelAllOrders(u"ACC1", u"1000", u"order password"); }
+  void ExpectAllCancelled(const std::vector<int64_t>& orders) {
+    EXPECT_TRUE(Routing.OpenOrders().empty()) << Routing.OpenOrders().size();
+    for (const int64_t id : orders) ASSERT_GT(TradingHost::Count(id, Cancelled), 0U) << id;
+  }
+};
 
 // Though the server answers each as it comes, and may take its time.
 TEST_F(TradingEnd, LetsAllCancellationsLeave) {
@@ -23,7 +39,7 @@ TEST_F(TradingEnd, LetsAllCancellationsLeave) {
     for (int order = 0; order < 300; ++order) last = Buy(100, 20);
     ASSERT_TRUE(TradingHost::Heard(last, New));
     Routing.Misbehave({.readingPause = std::chrono::milliseconds(pause)});
-    ASSERT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+    ASSERT_EQ(CancelAll(), BX_OK);
     ASSERT_EQ(DLLFinalize(), BX_OK);
     EXPECT_TRUE(WaitFor([&] { return Routing.OpenOrders().empty(); })) << Routing.OpenOrders().size();
     Routing.Misbehave({});
@@ -31,12 +47,81 @@ TEST_F(TradingEnd, LetsAllCancellationsLeave) {
   }
 }
 
+// What that reads after its first answer to a line that is closed is lost.
+TEST_F(TradingEnd, WaitsForAServerThatPauses) {
+  const std::vector<int64_t> orders = BuyMany(50);
+  Routing.Misbehave({.readingPause = std::chrono::hours(1)});
+  ASSERT_EQ(CancelAll(), BX_OK);
+  std::thread pause([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+    Routing.Misbehave({});
+  });
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  pause.join();
+  ExpectAllCancelled(orders);
+}
+
+TEST_F(TradingEnd, HearsThatAllAreCancelledOverLongLines) {
+  for (const int delay : {5, 50, 150}) {
+    SCOPED_TRACE(delay);
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    const standin::ProxyServer line(Routing.Port(), std::chrono::milliseconds(delay));
+    FindRoutingAt(line.Port());
+    StartHost();
+    const std::vector<int64_t> orders = BuyMany(300);
+    ASSERT_EQ(CancelAll(), BX_OK);
+    ASSERT_EQ(DLLFinalize(), BX_OK);
+    ExpectAllCancelled(orders);
+  }
+}
+
+// The first report after a request says only that it is on its way.
+TEST_F(TradingEnd, HearsWhatTheExchangeDecidesLater) {
+  const std::vector<int64_t> orders = BuyMany(2);
+  Routing.Plan({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(400)});
+  Routing.PlanNext(
+      {.answer = OrderPlan::Refuse, .text = "too late", .pending = std::chrono::milliseconds(400)});
+  ASSERT_EQ(CancelAll(), BX_OK);
+  const int64_t last = Buy(100, 20);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_EQ(TradingHost::Orders(orders.front()).back().status, Cancelled);
+  EXPECT_EQ(TradingHost::Orders(orders.back()).back().status, New);
+  EXPECT_EQ(TradingHost::Orders(orders.back()).back().text, "too late");
+  EXPECT_EQ(TradingHost::Orders(last).back().status, New);
+}
+
+// Reports wait for a list that replaces all orders, and that doesn't come.
+TEST_F(TradingEnd, HearsWhatWasHeldBack) {
+  const std::vector<int64_t> orders = BuyMany(5);
+  const auto lists = [&] { return Routing.ReceivedRequests(4).size(); };
+  const size_t before = lists();
+  Routing.Misbehave({.silentHistories = true, .wrongSums = 1});
+  Routing.SendHistory();
+  ASSERT_TRUE(WaitFor([&] { return lists() > before; }));
+  ASSERT_EQ(CancelAll(), BX_OK);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  ExpectAllCancelled(orders);
+}
+
+// One request got lost. Another session neither waits for that nor for orders that rest.
+TEST_F(TradingEnd, IsNotHeldUpByWhatGotLostBefore) {
+  BuyMany(5);
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  ASSERT_GT(Buy(100, 20), 0);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  StartHost();
+  BuyMany(5);
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
 // They can leave only once the server has named them.
 TEST_F(TradingEnd, CancelsOrdersThatWereJustSent) {
   Routing.Plan({.answer = OrderPlan::Accept});
   Routing.Misbehave({.readingPause = std::chrono::milliseconds(50)});
   for (int order = 0; order < 5; ++order) ASSERT_GT(Buy(100, 20), 0);
-  ASSERT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  ASSERT_EQ(CancelAll(), BX_OK);
   ASSERT_EQ(DLLFinalize(), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return Routing.Requests().size() == 10 && Routing.OpenOrders().empty(); }));
 }
@@ -52,11 +137,23 @@ TEST_F(TradingEnd, CancelsWithoutTheAnswersThatItWaitsFor) {
   const int64_t unknown = Buy(100, 20);
   ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 3; }));
   Routing.Plan({.answer = OrderPlan::Accept});
-  const size_t told = TradingHost::Orders(unknown).size();
-  ASSERT_EQ(SendCancelAllOrders(u"ACC1", u"1000", u"order password"), BX_OK);
+  ASSERT_EQ(CancelAll(), BX_OK);
   ASSERT_EQ(DLLFinalize(), BX_OK);
-  EXPECT_TRUE(WaitFor([&] { return Routing.OpenOrders().empty(); }));
-  EXPECT_GT(TradingHost::Orders(unknown).size(), told) << "nobody can cancel it";
+  ExpectAllCancelled({changed});
+  EXPECT_EQ(TradingHost::Orders(unknown).back().text, CannotBeCancelled());
+}
+
+TEST_F(TradingEnd, HearsWhatCanNotBeCancelledOnALostLine) {
+  Routing.Plan({.answer = OrderPlan::Ignore});
+  const int64_t id = Buy(100, 20);
+  ASSERT_EQ(CancelAll(), BX_OK);
+  std::thread outage([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    Routing.DropLine();
+  });
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  outage.join();
+  EXPECT_EQ(TradingHost::Orders(id).back().text, CannotBeCancelled());
 }
 
 class TradingAtADeafServer : public test::TradingSession {

@@ -160,14 +160,18 @@ class TradingSession : public testing::Test {
     standin::TrustTestAuthority();
     TradingHost::Forget();
     Login.emplace(standin::InfoServer(standin::LoginAccepted(exchanges)));
-    const auto port = [](uint16_t number) { return std::to_string(number); };
-    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(Login->Port()), "-m",
-                                                        "127.0.0.1", port(Market.Port()), "-h", "127.0.0.1",
-                                                        port(Routing.Port())});
+    FindRoutingAt(Routing.Port());
     StartHost();
   }
   ~TradingSession() override { EXPECT_EQ(DLLFinalize(), BX_OK); }
 
+  // For the next session
+  void FindRoutingAt(uint16_t routing) const {
+    const auto port = [](uint16_t number) { return std::to_string(number); };
+    platform::SetHostArguments(std::vector<std::string>{"-i", "127.0.0.1", port(Login->Port()), "-m",
+                                                        "127.0.0.1", port(Market.Port()), "-h", "127.0.0.1",
+                                                        port(routing)});
+  }
   // Again after DLLFinalize()
   static void StartHost() {
     const size_t ready = TradingHost::CountStates(1, 5);

@@ -3,12 +3,15 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/evp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
+#include <deque>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -58,6 +61,8 @@ int ConnectTo(const std::string& host, const std::string& port) {
   addrinfo* found = nullptr;
   if (getaddrinfo(host.c_str(), port.c_str(), &wanted, &found) != 0) return -1;
   const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int yes = 1;
+  setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
   const bool connected = connect(descriptor, found->ai_addr, found->ai_addrlen) == 0;
   freeaddrinfo(found);
   if (connected) return descriptor;
@@ -65,20 +70,43 @@ int ConnectTo(const std::string& host, const std::string& port) {
   return -1;
 }
 
-// Carries bytes both ways until both sides have ended.
-void Relay(int client, int target) {
-  pollfd sides[] = {{client, POLLIN, 0}, {target, POLLIN, 0}};
-  while (sides[0].fd >= 0 || sides[1].fd >= 0) {
-    poll(sides, 2, -1);
-    for (int from = 0; from < 2; ++from) {
-      if (!sides[from].revents) continue;
-      const int to = from == 0 ? target : client;
-      char buffer[16 * 1024];
-      const ssize_t size = recv(sides[from].fd, buffer, sizeof buffer, 0);
-      if (size <= 0 || send(to, buffer, static_cast<size_t>(size), MSG_NOSIGNAL) != size) {
-        shutdown(to, SHUT_WR);
-        sides[from].fd = -1;
-        sides[from].revents = 0;
+// Carries bytes both ways until both sides have ended. Each piece is on its way for so long.
+void Relay(int client, int target, std::chrono::milliseconds delay = {}) {
+  using Clock = std::chrono::steady_clock;
+  struct Way {
+    int from, to;
+    std::deque<std::pair<Clock::time_point, std::string>> pieces = {};  // an empty one is the end
+  };
+  Way ways[] = {{client, target}, {target, client}};
+  for (;;) {
+    auto next = Clock::time_point::max();
+    for (const Way& way : ways) {
+      if (!way.pieces.empty()) next = std::min(next, way.pieces.front().first);
+    }
+    const bool isIdle = next == Clock::time_point::max();
+    if (isIdle && ways[0].from < 0 && ways[1].from < 0) return;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now());
+    pollfd sides[] = {{ways[0].from, POLLIN, 0}, {ways[1].from, POLLIN, 0}};
+    poll(sides, 2, isIdle ? -1 : std::max(static_cast<int>(left.count()), 0));
+    for (Way& way : ways) {
+      if (sides[&way - ways].revents) {
+        char buffer[16 * 1024];
+        const ssize_t size = recv(way.from, buffer, sizeof buffer, 0);
+        way.pieces.emplace_back(Clock::now() + delay,
+                                std::string(buffer, static_cast<size_t>(std::max<ssize_t>(size, 0))));
+        if (size <= 0) way.from = -1;
+      }
+      while (!way.pieces.empty() && way.pieces.front().first <= Clock::now()) {
+        const std::string bytes = std::move(way.pieces.front().second);
+        way.pieces.pop_front();
+        if (bytes.empty()) {
+          shutdown(way.to, SHUT_WR);
+        } else if (send(way.to, bytes.data(), bytes.size(), MSG_NOSIGNAL) !=
+                   static_cast<ssize_t>(bytes.size())) {
+          // Nobody is there any more: the sender's connection is reset, and what it has not read is lost.
+          const sockaddr nowhere{AF_UNSPEC, {}};
+          connect(way.from, &nowhere, sizeof nowhere);
+        }
       }
     }
   }
@@ -95,18 +123,23 @@ struct ProxyServer::Impl {
 
   std::string user;
   std::string password;
+  std::string onlyPort;  // of the one target, unless clients name theirs
+  std::chrono::milliseconds delay{0};
   mutable std::mutex mutex;
   std::vector<std::string> targets;
   std::vector<std::unique_ptr<Way>> ways;
   std::unique_ptr<Listener> listener;
 
+  void Listen() {
+    listener = std::make_unique<Listener>(0, [this](int client) { Accept(client); });
+  }
   void Accept(int client) {
     std::lock_guard lock(mutex);
     Way& way = *ways.emplace_back(std::make_unique<Way>(Way{client, -1, {}}));
     way.thread = std::thread([this, &way] {
       try {
-        const char first = Read(way.client, 1)[0];
-        first == 5 ? Socks5(way) : first == 4 ? Socks4(way) : Http(way);
+        const char first = onlyPort.empty() ? Read(way.client, 1)[0] : '\0';
+        first == 5 ? Socks5(way) : first == 4 ? Socks4(way) : first ? Http(way) : Lengthen(way);
       } catch (const Ended&) {
       }
       shutdown(way.client, SHUT_RDWR);
@@ -120,6 +153,10 @@ struct ProxyServer::Impl {
     way.target = target;
     targets.push_back(host + ':' + port);
     return true;
+  }
+
+  void Lengthen(Way& way) {
+    if (Open(way, "127.0.0.1", onlyPort)) Relay(way.client, way.target, delay);
   }
 
   void Http(Way& way) {
@@ -180,8 +217,13 @@ struct ProxyServer::Impl {
 ProxyServer::ProxyServer(std::string user, std::string password) : m_Impl(std::make_unique<Impl>()) {
   m_Impl->user = std::move(user);
   m_Impl->password = std::move(password);
-  m_Impl->listener =
-      std::make_unique<Listener>(0, [impl = m_Impl.get()](int client) { impl->Accept(client); });
+  m_Impl->Listen();
+}
+
+ProxyServer::ProxyServer(uint16_t port, std::chrono::milliseconds delay) : m_Impl(std::make_unique<Impl>()) {
+  m_Impl->onlyPort = std::to_string(port);
+  m_Impl->delay = delay;
+  m_Impl->Listen();
 }
 
 ProxyServer::~ProxyServer() {

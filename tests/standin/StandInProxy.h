@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -12,6 +13,8 @@ namespace kestro::standin {
 class ProxyServer final {
  public:
   explicit ProxyServer(std::string user = {}, std::string password = {});
+  // Speaks nothing: a long line to the server at that port, on which everything takes so long each way.
+  ProxyServer(uint16_t port, std::chrono::milliseconds delay);
   ~ProxyServer();
   ProxyServer(const ProxyServer&) = delete;
   ProxyServer& operator=(const ProxyServer&) = delete;

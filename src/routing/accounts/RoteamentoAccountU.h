@@ -120,6 +120,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool HasPendingHistOrders() const { return m_Days.RequestCount() > 0; }
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
+  bool ApplyHeldReports();  // the list for which they have waited is there, or won't come
   bool TradeHistory(KrellTradeHistoryListRec History);
 
   void OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
@@ -141,6 +142,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
                       int64_t WalletID) const override;
   bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
+  // Whether the server owes an answer: to a request made since, or one with which an order can be cancelled.
+  bool IsAnswerOwed(platform::BootTime Clock) const {
+    return HasPendingCancelOrders() || m_lstOrdersToday.IsUndecidedSince(Clock);
+  }
   // The report that they wait for won't come. They leave without it where the line stands and the server has
   // named the order; else that stays as it is, and whoever wanted to cancel it hears of it.
   void EndWaitingCancellations(bool bSend);
@@ -358,7 +363,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void CorrectDates();
   TDateTime TimeOf(platform::BootTime Clock) const;
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
-  bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const KrellOrderHistoryListRec& History);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);

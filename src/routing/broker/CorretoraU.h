@@ -126,6 +126,7 @@ class TCorretora final : public IAccountBroker {
   TBrokerConnectionState GetStatusConnection(TBrokerConnectionService csService) const;
   std::string GetMsgErrorConnection(TBrokerConnectionService csService) const;  // of one that is not up
   bool CanSendKrellRequest() const;                                             // the routing link is up
+  bool IsUp(TBrokerConnectionService csService) const;                          // and answers requests
   bool HasTesouro() const { return m_bHasTesouro; }
 
   // ---- What the routing server says of it (CorretoraDefinitionU.cpp). These answer whether anything has
@@ -317,7 +318,6 @@ class TCorretora final : public IAccountBroker {
   };
   const TServiceState& Service(TBrokerConnectionService csService) const;
   bool IsServerGone() const;
-  bool IsUp(TBrokerConnectionService csService) const;
   const BrokerPermissionRec* FindPermission(uint8_t nBolsa) const;  // the first of its group
   // Visits all of a group until a visit answers false; false when there are none.
   template <class Visit>

@@ -131,9 +131,12 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool HasProcessAllPendingOrders();
   // All of them, while the session ends: hosts hear of them, too.
   void ApplyLastReports();
-  // Whether a cancellation that was accepted can leave only after a report of its order.
-  bool HasWaitingCancellations() const;
-  void EndWaitingCancellations();  // no more reports are awaited
+  // Whether reports are worth waiting for then: cancellations that were accepted can't leave before, or the
+  // server has not decided yet about a request that was made since.
+  bool AreAnswersOwed(platform::BootTime Clock) const;
+  // No more is worth waiting for: reports count without the lists that hold them back, and cancellations
+  // leave without a report, or the host hears that they can't.
+  void EndWaiting();
 
   // ---- Groups of accounts, which the user has put together
 

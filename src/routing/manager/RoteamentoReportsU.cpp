@@ -74,18 +74,25 @@ void TRoteamentoManager::ApplyLastReports() {
   while (m_Queues->OrderSignals.GetCount() > 0) InModel([this] { ProcessOrderFull(); });
 }
 
-bool TRoteamentoManager::HasWaitingCancellations() const {
+bool TRoteamentoManager::AreAnswersOwed(platform::BootTime Clock) const {
   const TRoutingGuard guard(g_RoutingLock);
-  return std::ranges::any_of(m_dctCorretora.Values(), [](const auto& broker) {
-    return std::ranges::any_of(broker->AccountItems().Values(),
-                               [](const auto& account) { return account->HasPendingCancelOrders(); });
+  return std::ranges::any_of(m_dctCorretora.Values(), [&](const auto& broker) {
+    return broker->IsUp(TBrokerConnectionService::csKrell) &&
+           std::ranges::any_of(broker->AccountItems().Values(),
+                               [&](const auto& account) { return account->IsAnswerOwed(Clock); });
   });
 }
 
-void TRoteamentoManager::EndWaitingCancellations() {
-  const TRoutingGuard guard(g_RoutingLock);
-  for (const auto& broker : m_dctCorretora.Values())
-    ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.EndWaitingCancellations(true); });
+void TRoteamentoManager::EndWaiting() {
+  InModel([this] {
+    for (const auto& broker : m_dctCorretora.Values()) {
+      const bool isUp = broker->IsUp(TBrokerConnectionService::csKrell);
+      ForEachAccount(*broker, [&](TRoteamentoAccount& account) {
+        account.ApplyHeldReports();
+        account.EndWaitingCancellations(isUp);
+      });
+    }
+  });
 }
 
 void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {

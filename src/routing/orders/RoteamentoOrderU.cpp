@@ -178,6 +178,7 @@ TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account, const KrellNewO
   m_Rec.dtCreationDate = m_Rec.dtLastUpdate = m_dtLastQueueEvent;
   m_strMessage = m_Rec.strMessage = TTranslator::Translate("RoteamentoOrderU", "Creation");
   m_otOCOType = bOCOExit ? TOCOType::ocoExit : TOCOType::ocoNone;
+  if (!bOCOExit) m_ClockUndecided = m_ClockLastStatus;  // the server sends those itself
   if (Request.nHedgeID >= -1 && Request.nHedgeID <= 5) {
     m_Rec.nHedgeID = Request.nHedgeID;
   } else {
@@ -271,6 +272,7 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   m_bNewTrade = m_nPrevTradedQtd < TradedQtd();
   m_bReported = true;
   m_bRequestPending = false;
+  if (IsDecided()) m_ClockUndecided = platform::kNever;
   m_nMessageID = m_Rec.nMessageID;
   m_strMessage = m_Rec.strMessage;
   m_strRefusal.clear();
@@ -298,6 +300,14 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
     SendStatistic(TStatisticType::stWarnToDeveloper, "Ordem cancelada com trades na lista", ClOrdID(),
                   Conta());
   }
+}
+
+// A change or a cancellation has an answer of its own: before it may come fills and those to earlier
+// requests. Not all servers name the request.
+bool TRoteamentoOrder::IsDecided() const {
+  if (IsPendingStatus(m_Rec.Status)) return false;
+  if (m_nRequestID == TMessageID::None) return true;
+  return EndsChange(ExecType()) && (IdValue(m_Rec.nMessageID) <= 0 || m_Rec.nMessageID == m_nRequestID);
 }
 
 void TRoteamentoOrder::SetStatus(TKrellOrderStatus NewStatus) {
@@ -342,6 +352,7 @@ bool TRoteamentoOrder::BeginRequest(TMessageID nMessageID, std::string strMessag
   m_bNewTrade = false;
   m_nPrevTradedQtd = TradedQtd();
   SetStatus(ClientCreated);
+  m_ClockUndecided = m_ClockLastStatus;
   return true;
 }
 
@@ -394,6 +405,7 @@ void TRoteamentoOrder::NewMessageResult(const KrellMessageResultRec& MessageResu
 void TRoteamentoOrder::ForgetRequest() {
   m_nPrevTradedQtd = TradedQtd();  // this change brings no trade
   m_bRequestPending = false;
+  m_ClockUndecided = platform::kNever;
   m_dChangingPrice = m_dChangingStopPrice = -1;
   m_nChangingQtd = -1;
   m_strMessage = m_Rec.strMessage;
@@ -404,7 +416,10 @@ void TRoteamentoOrder::ForgetRequest() {
 
 void TRoteamentoOrder::EndRequest(TMessageID nMessageID, std::string strText) {
   m_RefusedID = IsPendingRequest(m_Rec.Status) ? m_Rec.nMessageID : nMessageID;
-  if (nMessageID == m_nRequestID) m_nChangingQtd = -1;
+  if (nMessageID == m_nRequestID) {
+    m_nChangingQtd = -1;
+    m_ClockUndecided = platform::kNever;
+  }
   SetRefusal(std::move(strText));
   if (!m_bRequestPending) SetStatus(StatusBy(m_Rec));
 }

@@ -140,6 +140,9 @@ class TRoteamentoOrder final {
   bool IsRequestPending() const { return m_bRequestPending; }
   // It is open, and waits for its first report or for one that ends a request.
   bool IsUnanswered() const { return !IsClosed() && (!m_bReported || m_bRequestPending); }
+  // When it was last sent, changed or cancelled from here; kNever once server and exchange have decided about
+  // that. Many a report comes before.
+  platform::BootTime ClockUndecided() const { return IsClosed() ? platform::kNever : m_ClockUndecided; }
   // Whether the server takes such a request now; else the next report has to be awaited.
   bool CanBeChanged() const;
   bool CanBeCancelled() const;
@@ -259,6 +262,7 @@ class TRoteamentoOrder final {
   explicit TRoteamentoOrder(const IOrderAccount& Account);
   void SetStatus(TKrellOrderStatus NewStatus);
   void RefreshChecksum();
+  bool IsDecided() const;  // by the last report
   bool BeginRequest(TMessageID nMessageID, std::string strMessage);
   uint8_t ReadFields(TBinaryReader& reader);
   void FinishReading();
@@ -278,7 +282,7 @@ class TRoteamentoOrder final {
   bool m_bRoundedPrices = false;  // in checksums, for older servers
   uint32_t m_nChecksum = 0;
   int64_t m_nClockSent = 0;
-  platform::BootTime m_ClockLastStatus = platform::BootClock::now(), m_ClockNamed;
+  platform::BootTime m_ClockLastStatus = platform::BootClock::now(), m_ClockNamed, m_ClockUndecided;
   int64_t m_nPrevTradedQtd = 0, m_nMostTradedQtd = 0;
   bool m_bNewTrade = false;
   TDateTime m_dtLastQueueEvent = 0;

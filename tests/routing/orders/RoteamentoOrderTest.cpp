@@ -90,6 +90,51 @@ TEST_F(RoteamentoOrder, GoesFromTheRequestToItsFills) {
   EXPECT_TRUE(order.ExecutionList().empty());
 }
 
+TEST_F(RoteamentoOrder, IsUndecidedUntilItsLastRequestIsAnswered) {
+  const auto isUndecided = [](const TRoteamentoOrder& order) {
+    return order.ClockUndecided() != platform::kNever;
+  };
+  using Exec = TKrellExecType;
+  for (const TMessageID answered : {kSecond, TMessageID::None}) {  // some servers name no request
+    TRoteamentoOrder order(m_Account, Request(), false);
+    EXPECT_TRUE(isUndecided(order));
+    order.UpdateOrder(Report(1, BrokerSent));
+    EXPECT_TRUE(isUndecided(order));
+    order.UpdateOrder(Report(2, New));
+    EXPECT_FALSE(isUndecided(order));
+
+    ASSERT_TRUE(order.AddOrderChange(kSecond, 200, 31, -1));
+    struct {
+      TKrellOrderStatus status;
+      Exec type;
+      TMessageID id;
+      bool isDecided;
+    } const reports[] = {
+        {PartiallyFilled, Exec::Trade, answered == kSecond ? kCreation : answered, false},
+        {PartiallyFilled, Exec::New, kCreation, false},  // of the order itself, late
+        {PendingReplace, Exec::PendingReplace, answered, false},
+        {PartiallyFilled, Exec::Trade, answered, false},
+        {PartiallyFilled, Exec::Replace, answered, true},
+    };
+    int64_t event = 2;
+    for (const auto& [status, type, id, isDecided] : reports) {
+      KrellOrderRec report = Report(++event, status, 100);
+      report.ExecType = type;
+      report.nMessageID = id;
+      order.UpdateOrder(report);
+      EXPECT_EQ(isUndecided(order), !isDecided) << event;
+    }
+
+    // The refusal comes behind a fill.
+    ASSERT_TRUE(order.AddCancel(kCancel));
+    order.UpdateOrder(Report(++event, PartiallyFilled, 200));
+    EXPECT_TRUE(isUndecided(order));
+    order.EndRequest(kCancel, "Too late");
+    EXPECT_FALSE(isUndecided(order));
+  }
+  EXPECT_FALSE(isUndecided(TRoteamentoOrder(m_Account, Report(1, PendingCancel)))) << "by another program";
+}
+
 TEST_F(RoteamentoOrder, IsAsItWasWhenARequestIsRefused) {
   TRoteamentoOrder order(m_Account, Report(2, PartiallyFilled, 100));
   const uint32_t checksum = order.Checksum();
