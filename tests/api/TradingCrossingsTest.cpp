@@ -138,6 +138,7 @@ TEST_F(Crossings, TellWhyARequestWasRefusedThoughAFillCameFirst) {
 // Hosts act on it.
 TEST_F(Crossings, TellOnceThatAnOrderWasFilled) {
   constexpr uint8_t kTaken = 4;
+  ASSERT_EQ(SetOrderChangeCallbackV2(TradingHost::OnChange), BX_OK);
   const int64_t id = Buy(300, 38.51);
   ASSERT_TRUE(TradingHost::Heard(id, New));
   AskInVain(id, true);
@@ -145,7 +146,7 @@ TEST_F(Crossings, TellOnceThatAnOrderWasFilled) {
   ASSERT_TRUE(TradingHost::Heard(id, Filled));
   Routing.Send(standin::RequestResult(1000, Routing.Requests().back().messageId, kTaken));
   HearAnother();
-  EXPECT_EQ(TradingHost::Count(id, Filled), 1u);
+  EXPECT_EQ(TradingHost::CountChanges(id, "Filled"), 1u);
 }
 
 // It was sent by another run of the program, and the request is on its way to the exchange.

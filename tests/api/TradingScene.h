@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "KestroDLL.h"
+#include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/TranslatorU.h"
 #include "platform/HostArguments.h"
@@ -174,6 +175,7 @@ class TradingSession : public testing::Test {
   }
   // Again after DLLFinalize()
   static void StartHost() {
+    SetServerTimeMarker(UnsyncServerTimeMarker());  // a host's program forgets it with its session
     const size_t ready = TradingHost::CountStates(1, 5);
     EXPECT_EQ(DLLInitializeLogin(u"a@b.c", u"secret", TradingHost::OnState, nullptr, nullptr, nullptr,
                                  nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
