@@ -143,6 +143,7 @@ TEST_F(TradingEnd, CancelsWithoutTheAnswersThatItWaitsFor) {
   EXPECT_EQ(TradingHost::Orders(unknown).back().text, CannotBeCancelled());
 }
 
+// That ends the waiting, too.
 TEST_F(TradingEnd, HearsWhatCanNotBeCancelledOnALostLine) {
   Routing.Plan({.answer = OrderPlan::Ignore});
   const int64_t id = Buy(100, 20);
@@ -151,7 +152,9 @@ TEST_F(TradingEnd, HearsWhatCanNotBeCancelledOnALostLine) {
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     Routing.DropLine();
   });
+  const auto start = std::chrono::steady_clock::now();
   ASSERT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
   outage.join();
   EXPECT_EQ(TradingHost::Orders(id).back().text, CannotBeCancelled());
 }
