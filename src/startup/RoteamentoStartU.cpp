@@ -65,10 +65,10 @@ void AwaitLastAnswers() {
       if (!manager->AreAnswersOwed(asked) || std::chrono::steady_clock::now() > end) return;
     }
   };
-  await(platform::BootClock::now() - kRecent);
-  const platform::BootTime ended = platform::BootClock::now();
+  const platform::BootTime start = platform::BootClock::now();
+  await(start - kRecent);
   manager->EndWaiting();
-  await(ended);
+  await(start);  // cancellations that have left meanwhile
 }
 
 void DisconnectRoteamento() {
