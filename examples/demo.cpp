@@ -16,6 +16,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -32,6 +33,15 @@ using namespace kestro::standin;
 
 namespace {
 
+Trade Deal(uint32_t number, int64_t price, Moment time = Now()) {
+  constexpr int64_t kQuantity = 100;
+  return {.time = time,
+          .number = number,
+          .price = price,
+          .quantity = kQuantity,
+          .volume = price * kQuantity * 100};
+}
+
 // PETR4 as of an ordinary day, and yesterday's trades.
 Ticker Petr4() {
   Ticker ticker{.lastClose = 3'845};
@@ -44,8 +54,19 @@ Ticker Petr4() {
     if (field <= 43 || field > 90) ticker.information[field];
   }
   for (uint32_t i = 1; i <= 40; ++i)
-    ticker.history.push_back({.time = Now() - 86'400'000 + i * 1'000, .number = i, .price = 3'840 + i % 5});
+    ticker.history.push_back(Deal(i, 3'840 + i % 5, Now() - 86'400'000 + i * 1'000));
   return ticker;
+}
+
+// The values of the day after one more trade.
+void Count(Daily& day, const Trade& trade) {
+  if (day.trades++ == 0) day.open = day.high = day.low = trade.price;
+  day.time = trade.time;
+  day.high = std::max(day.high, trade.price);
+  day.low = std::min(day.low, trade.price);
+  day.close = trade.price;
+  day.quantity += trade.quantity;
+  day.volume += trade.price * trade.quantity;
 }
 
 // Starts the host with the servers as arguments. It writes to `output`, or where this program does. -1:
@@ -108,6 +129,7 @@ int main(int argc, char** argv) {
   MarketDataServer market;
   market.Answer(Petr4());
   RoutingServer routing;
+  routing.Plan({.marketPrice = 38.5});
   if (!isOwn) {
     routing.PlanNext({.answer = OrderPlan::Fill});
     routing.PlanNext({.answer = OrderPlan::Accept});
@@ -126,8 +148,14 @@ int main(int argc, char** argv) {
 
   std::atomic<bool> done{false};
   std::thread exchange([&] {
+    Daily day;
     for (uint32_t number = 1; !done; ++number) {
-      market.PushTrades("PETR4:B", {{.number = number, .price = 3'850 + number % 3, .quantity = 100}});
+      const Trade trade = Deal(number, 3'850 + number % 3);
+      Count(day, trade);
+      market.PushTrades("PETR4:B", {trade});
+      market.PushDaily("PETR4:B", day);
+      // A sign of life every 18 s
+      if (number % 60 == 0 && login.LineCount() > 0) login.At(login.LineCount() - 1).Send(InfoClock());
       std::this_thread::sleep_for(std::chrono::milliseconds(300));
     }
   });

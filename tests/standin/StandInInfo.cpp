@@ -1,5 +1,7 @@
 #include "standin/StandInInfo.h"
 
+#include "standin/RoutingFields.h"
+
 namespace kestro::standin {
 
 using namespace std::string_literals;
@@ -20,6 +22,8 @@ std::string LoginRefused(uint8_t result, std::string_view message) {
   frame[2] = static_cast<char>(frame.size());
   return frame;
 }
+
+std::string InfoClock() { return "\x02\0\x0D\0"s + Date(Now()) + '\x03'; }
 
 Script InfoServer(std::string answer) {
   constexpr char kLogin = 13, kCreateToken = 35;

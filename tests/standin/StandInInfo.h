@@ -12,6 +12,8 @@ namespace kestro::standin {
 // exchanges.
 std::string LoginAccepted(std::string_view exchanges = "BF");
 std::string LoginRefused(uint8_t result, std::string_view message = "no");
+// The time, which keeps clients from leaving.
+std::string InfoClock();
 
 // An Info server with TLS that gives every login this answer, and a token to who asks for one.
 Script InfoServer(std::string answer);

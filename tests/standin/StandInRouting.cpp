@@ -346,10 +346,10 @@ struct RoutingServer::Impl {
     if (!order.trades.empty()) report += TradeList(order);
     isHistory ? Send(report) : SendToAll(report);
   }
+  std::string NewId(char kind, size_t number) const { return kind + run + '-' + std::to_string(number); }
   RoutingOrder& Add(RoutingOrder order) {
-    const std::string number = std::to_string(orders.size() + 1);
-    if (order.clOrdId.empty()) order.clOrdId = "C" + number;
-    if (order.orderId.empty()) order.orderId = "X" + number;
+    if (order.clOrdId.empty()) order.clOrdId = NewId('C', orders.size() + 1);
+    if (order.orderId.empty()) order.orderId = NewId('X', orders.size() + 1);
     RoutingOrder* const known = Find(order.broker, order.account, order.clOrdId);
     const auto money = [](const RoutingOrder& each) {
       return each.average * static_cast<double>(each.filled);
@@ -384,7 +384,7 @@ struct RoutingServer::Impl {
         static_cast<double>(order.filled + quantity);
     order.filled += quantity;
     order.trades.push_back(
-        {.price = price, .quantity = quantity, .time = order.updated, .id = "E" + std::to_string(++trades)});
+        {.price = price, .quantity = quantity, .time = order.updated, .id = NewId('E', ++trades)});
     order.execType = kTrade;
     order.status = kPartlyFilled;
     if (order.filled >= order.quantity) Close(order, kFilled);
@@ -400,7 +400,7 @@ struct RoutingServer::Impl {
       const RoutingPosition& position = book.Steps()[nextTold].position;
       const auto list = listedSteps.find({position.broker, position.account, position.subAccount});
       const bool isListed = list != listedSteps.end() && nextTold < list->second;
-      if (!isListed) SendToAll(followers, PositionReport(position));
+      if (!isListed) SendToAll(followers, PositionReport(position) + DayReport(position));
     }
     return nextTold - before;
   }
@@ -537,7 +537,7 @@ struct RoutingServer::Impl {
   // What the exchange does with it. The order may be over by now.
   void Carry(RoutingOrder& order, const OrderRequest& request, const OrderPlan& its) {
     constexpr uint8_t kTaken = 4, kRejected = 5, kNew = 0, kPartlyFilled = 1, kCanceled = 4, kReplace = 5,
-                      kRefused = 8, kRequestRejected = 203;
+                      kRefused = 8, kRequestRejected = 203, kMarket = 1;
     const bool isNew = request.kind == OrderRequest::New;
     if (order.closed) {
       if (!isNew) Send(RequestResult(request.broker, request.messageId, kRejected, its.text));
@@ -569,7 +569,9 @@ struct RoutingServer::Impl {
     auto pause = its.pause;
     for (const int64_t quantity : its.fills.empty() ? std::vector{order.quantity} : its.fills) {
       // Orders stay where they are: none is ever removed.
-      Later(pause, [this, &order, quantity] { Fill(order, quantity, order.price); });
+      Later(pause, [this, &order, quantity, market = its.marketPrice] {
+        Fill(order, quantity, order.type == kMarket && market > 0 ? market : order.price);
+      });
       pause += its.pause;
     }
   }
@@ -681,6 +683,7 @@ struct RoutingServer::Impl {
   std::multimap<Clock::time_point, std::function<void()>> later;
 
   const std::vector<RoutingBroker> brokers;
+  const std::string run = std::to_string(Now());  // in all ids: clients remember those of earlier runs
   int64_t events = 0;
   PositionBook book;
   PositionsTold told = PositionsTold::BehindFills;

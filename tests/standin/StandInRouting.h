@@ -92,6 +92,7 @@ struct OrderPlan {
   } answer = Fill;
   std::string text = "no";
   std::vector<int64_t> fills = {};  // quantities, one fill each; empty: all at once
+  double marketPrice = 0;           // at which market orders are filled; 0: at the one that they came with
   // For which the exchange thinks about it, while the order is pending. 0: the server decides at once.
   std::chrono::milliseconds pending{0};
   // Reports that come together reach a host as one.
