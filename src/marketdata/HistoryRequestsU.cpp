@@ -44,8 +44,7 @@ THistoryRequests::~THistoryRequests() = default;
 // ---- Waiting
 
 void THistoryRequests::RequestDataSerie(DataSerieRequest request) {
-  const int64_t now = HighResNowNs();
-  AddRequestToQueue({.Request = std::move(request), .nAsked = now, .nWaits = now});
+  AddRequestToQueue({.Request = std::move(request), .nAsked = HighResNowNs()});
   SendRequestDataSerie();
 }
 
@@ -104,14 +103,13 @@ std::optional<size_t> THistoryRequests::MergeAndInsert(THistory& history, bool b
   if (expanded) log = "\r\nExpandedRequest=" + expanded->ToString();
   std::optional<size_t> index;
   if (!merge.bCovered) {
-    // Single trades come after everything else, each kind in the order of its priorities, and the newest
-    // first.
+    // Single trades come after everything else, and each kind in the order of its priorities.
     const bool isTrades = request.DataSerieID.IsTradeSerie();
     const auto place = bLast ? queue.end() : std::ranges::find_if(queue, [&](const THistory& other) {
       const bool otherIsTrades = other.Request.DataSerieID.IsTradeSerie();
       if (otherIsTrades != isTrades) return otherIsTrades;
       if (other.Request.nPriority != request.nPriority) return other.Request.nPriority > request.nPriority;
-      return other.nAsked <= history.nAsked;
+      return other.Place() <= history.Place();
     });
     index = static_cast<size_t>(place - queue.begin());
     queue.insert(place, std::move(history));
@@ -159,7 +157,8 @@ std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryReque
     const int64_t patience = std::chrono::nanoseconds(AnswerTime.load()).count() / 8;  // some three seconds
     const auto newest = next;
     for (auto other = queue->end(); m_nPatientAhead == 0 && --other != newest;) {
-      if (other->nWaits < next->nWaits && other->nWaits <= now - patience && isFree(*other)) next = other;
+      if (other->WaitsSince() < next->WaitsSince() && other->nAsked <= now - patience && isFree(*other))
+        next = other;
     }
     m_bPatientHasTurn = next != newest;
     THistory history = std::move(*next);
@@ -271,7 +270,7 @@ void THistoryRequests::OnDataSerieTimerProc() {
 
 void THistoryRequests::AskAgain(THistory history) {
   const int32_t failures = std::max(history.nFailures, history.nDamages);
-  if (failures > 0) history.nWaits = HighResNowNs();
+  if (failures > 0) history.EndTurn(history.nAsked = HighResNowNs());
   if (failures >= kQuickRetries) {
     const int64_t pauses = std::min(failures - kQuickRetries + 1, kLongestPause);
     history.nNotBefore = HighResNowNs() + pauses * std::chrono::nanoseconds(AnswerTime.load()).count();

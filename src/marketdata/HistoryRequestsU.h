@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstddef>
@@ -25,8 +26,9 @@ class TBinaryReader;
 // several packets; the others wait here. A long history is asked for batch by batch, from its end towards its
 // beginning, and survives lost connections and answers that do not come: what is missing is asked for again,
 // behind the other requests and ever more seldom, until it comes. Newer requests go first, also between two
-// batches. But half of the time belongs to those that have waited for some seconds, whoever has waited
-// longest first. Everything runs on the client thread.
+// batches. One that has had its turn goes behind all others that wait. But half of the time belongs to those
+// that were asked for some seconds ago, whoever has waited longest first. Everything runs on the client
+// thread.
 //
 // An answer may be for a request that waits to be asked again, or for one that nobody waits for any more (see
 // THistoryQuestions).
@@ -37,6 +39,8 @@ class THistoryRequests final {
  public:
   // How long the server may be silent. One that needs longer gets it.
   static inline constinit std::atomic<std::chrono::milliseconds> AnswerTime{std::chrono::seconds(25)};
+  // How much of the server's time a history has before it is the turn of the others.
+  static inline constinit std::atomic<std::chrono::milliseconds> Turn{std::chrono::milliseconds(500)};
 
   explicit THistoryRequests(IRequestLine& line);
   ~THistoryRequests();
@@ -68,14 +72,22 @@ class THistoryRequests final {
     int32_t nFailures = 0;   // answers that did not come, in a row
     int32_t nDamages = 0;    // damaged answers since the last whole one
     int64_t nNotBefore = 0;  // ns; when it may be asked for again
-    int64_t nAsked = 0;      // ns; when somebody wanted it
-    int64_t nWaits = 0;      // ns; since when it waits, less what it has had beyond its turn
-    int64_t nHad = 0;        // ns of the server's time
+    int64_t nAsked = 0;      // ns; when somebody wanted it, or the last time that no answer came
+    int64_t nTurnEnded = 0;  // ns; 0: it has had none yet
+    int64_t nHad = 0;        // ns of the server's time, in this turn
     // The answer, as far as it has come.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
     int64_t nStart = 0;             // ns
     int64_t nEmptyPackages = 0;     // without items, though there are some
     int64_t nDeletedCotations = 0;  // items that went backwards
+
+    // The highest goes first: the newest, then those that have had a turn, whoever waits longest.
+    int64_t Place() const { return nTurnEnded == 0 ? nAsked : -nTurnEnded; }
+    int64_t WaitsSince() const { return std::max(nAsked, nTurnEnded); }
+    void EndTurn(int64_t now) {
+      nTurnEnded = now;
+      nHad = 0;
+    }
   };
   struct TPacket {
     TDataSerieIdentifier DataSerieID;

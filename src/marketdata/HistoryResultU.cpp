@@ -339,9 +339,6 @@ void THistoryRequests::FreeMemory(const DataSerieRequest& request, size_t kept) 
 
 void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   constexpr int64_t kMostEmpty = 5;
-  // Most are whole within their turn. Those that aren't leave others so many times what they take, while many
-  // wait.
-  constexpr int64_t kTurn = 1'000'000'000, kOthers = 4;
   DataSerieRequest& request = history.Request;
   TPageDataSerie& answer = *history.Answer;
   const std::string serie = request.DataSerieID.ToString();
@@ -361,9 +358,9 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   }
   if (more) {
     history.nFailures = history.nDamages = 0;
-    const int64_t now = HighResNowNs(), took = now - history.nStart;
-    history.nHad += took;
-    if (history.nHad > kTurn) history.nWaits = std::min(now, history.nWaits + kOthers * took);
+    const int64_t now = HighResNowNs();
+    history.nHad += now - history.nStart;
+    if (history.nHad >= std::chrono::nanoseconds(Turn.load()).count()) history.EndTurn(now);
     request.qidEnd = first.Prior();
     return AddRequestToQueue(std::move(history));
   }

@@ -1,4 +1,4 @@
-// Histories from a server that takes longer than it may.
+// Histories from a server that takes its time.
 #include <chrono>
 
 #include "api/MarketScene.h"
@@ -11,14 +11,24 @@ using test::DateText;
 using test::MarketHost;
 using test::WaitFor;
 
-// A base before the session, which must not run yet.
+// Bases before the session, which must not run yet.
 struct TNoPatience {
   TNoPatience() { THistoryRequests::AnswerTime = std::chrono::milliseconds(50); }
 };
+struct TShortTurns {
+  TShortTurns() {
+    THistoryRequests::AnswerTime = std::chrono::minutes(10);  // nobody waits for long
+    THistoryRequests::Turn = std::chrono::milliseconds(0);    // each answer is one
+  }
+  ~TShortTurns() {
+    THistoryRequests::AnswerTime = std::chrono::seconds(25);
+    THistoryRequests::Turn = std::chrono::milliseconds(500);
+  }
+};
 
-class LateHistories : TNoPatience, public test::MarketSession {
+class HeldHistories : public test::MarketSession {
  protected:
-  LateHistories() { m_Market.Misbehave({.holdsHistories = true}); }
+  HeldHistories() { m_Market.Misbehave({.holdsHistories = true}); }
 
   // One trade a second.
   void TradeYesterday(const std::string& ticker, uint32_t count) {
@@ -47,6 +57,8 @@ class LateHistories : TNoPatience, public test::MarketSession {
 
   static inline const standin::Moment s_nStart = (standin::Now() - 86'400'000) / 1'000 * 1'000;
 };
+
+class LateHistories : TNoPatience, public HeldHistories {};
 
 // Each answer comes when its request has made room for the next one.
 TEST_F(LateHistories, AreTakenAlthoughTheyWereGivenUp) {
@@ -81,6 +93,50 @@ TEST_F(LateHistories, EndNoOtherWhenTheyComeTwice) {
   m_Market.ReleaseHistories();
   ASSERT_TRUE(WaitFor([] { return IsTold("PETR4"); }));
   ExpectTrades("PETR4", 1, 440);
+}
+
+class HistoriesInTurn : TShortTurns, public HeldHistories {
+ protected:
+  // Until the client has taken the requests that were made before.
+  void Settle() {
+    static int books = 0;
+    const std::string ticker = "BOOK" + std::to_string(++books);
+    EXPECT_EQ(SubscribePriceBook(Utf16FromText(ticker).c_str(), u"B"), BX_OK);
+    EXPECT_TRUE(WaitFor([&] { return m_Market.Subscribed("prices " + ticker + ":B"); }));
+  }
+  bool IsAsked() const {
+    return WaitFor([&] { return m_Market.HeldHistories() == 1; });
+  }
+  // Answers so many requests, one after the other.
+  void Answer(size_t count) {
+    for (; count > 0 && IsAsked(); --count) m_Market.ReleaseHistories(1);
+  }
+  // The first letters of the tickers, in the order in which their histories were asked for.
+  std::string Asked() {
+    std::string letters;
+    for (const std::string& frame : m_Market.Received('L')) letters += frame[7];
+    return letters;
+  }
+};
+
+// Whoever asks for a ticker again and again would wait for the end of all others.
+TEST_F(HistoriesInTurn, LeaveOthersTheirTurnBetweenTwoAnswers) {
+  m_Market.LimitHistory(60, 60);
+  for (const std::string ticker : {"POLL3", "ALFA3", "BETA3", "CETA3", "NEWS3"}) TradeYesterday(ticker, 120);
+  Ask("POLL3", 0, 120);
+  ASSERT_TRUE(IsAsked());
+  for (const std::string ticker : {"ALFA3", "BETA3", "CETA3"}) Ask(ticker, 0, 120);
+  Settle();
+  Answer(5);
+  ASSERT_TRUE(IsAsked());
+  Ask("NEWS3", 100, 120);
+  Settle();
+  Answer(8);
+  for (const std::string ticker : {"POLL3", "ALFA3", "BETA3", "CETA3"}) {
+    EXPECT_TRUE(WaitFor([&] { return IsTold(ticker); }));
+    ExpectTrades(ticker, 1, 120);
+  }
+  EXPECT_EQ(Asked(), "PCBAPCNBAPCBA");
 }
 
 }  // namespace

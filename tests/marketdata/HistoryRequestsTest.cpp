@@ -73,8 +73,9 @@ struct TScene final : test::TIdleDataManager, test::TIdleCalcDaemon {
   std::vector<TDataSerieIdentifier> madeHere;
   THistoryRequests histories;
 
-  explicit TScene(std::chrono::milliseconds answerTime = 20ms)
+  explicit TScene(std::chrono::milliseconds answerTime = 20ms, std::chrono::milliseconds turn = 500ms)
       : histories((THistoryRequests::AnswerTime = answerTime, line)) {
+    THistoryRequests::Turn = turn;
     g_DataManager = this;
     g_CalcDaemonIntf = this;
   }
@@ -252,6 +253,21 @@ TEST(HistoryRequests, AreNotPassedByNewerOnesForEver) {
     EXPECT_TRUE(PollUntilAskedFor(scene, "VALE3", 3));
     EXPECT_EQ(scene.line.sent.size(), 3u);  // they go first as long as nobody waits for long
     EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 1));
+  });
+}
+
+// Going behind all others must not cost a long one its half of the time.
+TEST(HistoryRequests, DoNotWaitForSecondsAfterEachTurn) {
+  test::RunOnThread([] {
+    TScene scene(4s, 0ms);
+    scene.Request(kTrades);
+    scene.Request(kOther);
+    scene.histories.ProcessResult(TradePacket(201, 300, 100), true);
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 2));
+    const size_t polls = scene.line.sent.size();
+    scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 3));
+    EXPECT_LT(scene.line.sent.size() - polls, polls / 2);
   });
 }
 
