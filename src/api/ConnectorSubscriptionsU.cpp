@@ -84,8 +84,8 @@ void TConnectorCallbackManager::AddAsset(TDLLAssetRegister& asset) {
   if (!asset.m_Asset) return;
   asset.SetActive(THostSubject::Ticker, true);
   TAssetQuote& quote = asset.m_Asset->GetQuote();
-  // A parked one is about to get new values.
-  if (!quote.IsParked() && (quote.Day().dtDate != 0 || quote.TickerState() != TTickerState::tsStateNone))
+  const bool hasOffers = quote.BuyOfferPrice() != 0 || quote.SellOfferPrice() != 0;
+  if (hasOffers || quote.Day().dtDate != 0 || quote.TickerState() != TTickerState::tsStateNone)
     m_Queues->m_mhKnownQuote.Send(asset.m_AssetID);
   quote.AddCotationSubscriber(this, kName);
   quote.AddStateSubscriber(this, kName);

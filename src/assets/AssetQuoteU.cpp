@@ -70,8 +70,7 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
       m_Day.curClose != Quote.curClose || m_Day.curAdjustedClose != Quote.curAdjustedClose;
   const bool isChanged = !(m_Day == static_cast<const TDayQuote&>(Quote));
   if (isChanged) m_Day = Quote;
-  const bool isBack = std::exchange(m_bParked, false);
-  const bool isNewState = m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio || isBack;
+  const bool isNewState = m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio;
   const TTickerState previous = std::exchange(m_tsTickerState, Quote.AssetState);
   m_dtReinicio = Quote.dtReinicio;
   if (isChanged || isNewState) Share();
@@ -80,7 +79,7 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
   IReplayManager* const replays = m_Parent.IsReplay() ? g_ReplayManager.load() : nullptr;
   if (replays && MillisecondsOfDay(m_Day.dtDate) != 0) replays->NewReplaySignal(m_Day.dtDate);
   if (isNewPrice) UpdatePercentages();
-  if (isChanged || isBack) NotifyCotationChange();
+  if (isChanged) NotifyCotationChange();
 }
 
 void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
@@ -178,21 +177,17 @@ void TAssetQuote::Add(const TIVRankSignal& Signal) {
   });
 }
 
-void TAssetQuote::SetParked() {
-  m_bParked = true;
-  m_TinyBook = {};
+void TAssetQuote::Add(const TAssetParked&) {
+  Forget();
   Share();
+  UpdatePercentages();
 }
 
-// What is old is no price to trade at.
 void TAssetQuote::Share() {
   if (!m_Shared) m_Shared = GetSharedQuote(GetAssetID());
-  TQuoteValues values;
-  if (!m_bParked) {
-    values = *this;
-    values.m_TinyBook.dBuyPrice = BuyOfferPrice();
-    values.m_TinyBook.dSellPrice = SellOfferPrice();
-  }
+  TQuoteValues values = *this;
+  values.m_TinyBook.dBuyPrice = BuyOfferPrice();
+  values.m_TinyBook.dSellPrice = SellOfferPrice();
   m_Shared->Write(std::move(values));
 }
 

@@ -32,7 +32,7 @@ class TAssetQuote final : public TCustomAssetQuote {
   void Add(const TheoreticalPrice& Theoretical);
   void Add(const TIVRankSignal& Signal);
   void Add(const FullLastCloseAssetSignal& AssetClose);
-  void SetParked();  // the server sends no more: what is here is old until the next quote
+  void Add(const TAssetParked& Parked);  // nothing is known any more, until it comes anew
 
   // ---- Subscribers
 
@@ -51,7 +51,6 @@ class TAssetQuote final : public TCustomAssetQuote {
                               TDateTime dtMaturity = 0);
   // For those who read prices without being told of changes: brings a parked asset back.
   void KeepSubscribed();
-  bool IsParked() const { return m_bParked; }
   bool IsFresh() const;  // traded since the working day before today; older days are no news
 
   void NotifyCotationChange();
@@ -125,7 +124,6 @@ class TAssetQuote final : public TCustomAssetQuote {
   double m_dAssetIV = 0;
   double m_dIVRank = 0;
   std::unordered_map<TIVRankKey, double> m_dctIVMaturity;
-  bool m_bParked = false;
   std::shared_ptr<TSharedQuote> m_Shared;  // from the first value on, when the exchange is known
   TAssetSubscribers<IAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;

@@ -19,9 +19,13 @@ namespace kestro {
 // From the market-data clients to the quote of the calculation thread.
 using TServerSignal = std::variant<TinyBookAggregatedData, AssetCloseRec, TickState, TheoreticalPrice,
                                    TTunnelSignal, TIVRankSignal>;
+// The server was told to send no more of an asset, since nobody watches it: what is known of it is old.
+struct TAssetParked {
+  TAssetIdentifier AssetID;
+};
 // From there to the quote of the connector thread.
 using TQuoteSignal = std::variant<FullQuoteAssetSignal, FullLastCloseAssetSignal, TinyBookAggregatedData,
-                                  TheoreticalPrice, TIVRankSignal>;
+                                  TheoreticalPrice, TIVRankSignal, TAssetParked>;
 
 template <class Signal>
 const TAssetIdentifier& AssetIDOf(const Signal& signal) {

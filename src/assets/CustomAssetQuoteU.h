@@ -40,6 +40,10 @@ class TCustomAssetQuote : public IAssetSender, protected TQuoteValues {
 
  protected:
   TCustomAssetQuote() = default;
+  void Forget() {
+    static_cast<TQuoteValues&>(*this) = {};
+    m_bBuyIsOld = m_bSellIsOld = false;
+  }
   void LineLost() {
     m_bBuyIsOld = m_TinyBook.dBuyPrice != 0;
     m_bSellIsOld = m_TinyBook.dSellPrice != 0;

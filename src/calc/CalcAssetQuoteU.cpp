@@ -64,8 +64,11 @@ void TCalcAssetQuote::NothingIsNew() {
 
 void TCalcAssetQuote::Parked() {
   ConnectionChanged();
-  m_TinyBook = {};
-  m_bIsOld = !IsEmptyDate(m_qidQuoteID.dtDate);
+  const TDayQuote day = m_Day;  // the last close goes by it
+  Forget();
+  m_Day = day;
+  m_Day.curAdjustedClose = 0;
+  m_bIsOld = true;
 }
 
 double TCalcAssetQuote::GetVariation() const {
@@ -293,6 +296,7 @@ void TCalcAssetQuote::ApplyLastClose(const AssetCloseRec& AssetClose) {
 // Other signals
 
 void TCalcAssetQuote::Add(const TinyBookAggregatedData& TinyBook) {
+  if (m_Parent.IsParked()) return;  // it was on its way, as may be others
   if (TinyBook.bLineLost) LineLost();
   const auto update = [](bool has, bool& isOld, double& price, int64_t& quantity, double newPrice,
                          int64_t newQuantity) {
@@ -330,6 +334,7 @@ void TCalcAssetQuote::Add(const TTunnelSignal& Tunnel) {
 }
 
 void TCalcAssetQuote::Add(const TickState& State) {
+  if (m_Parent.IsParked()) return;
   if (State.State == m_tsTickerState && State.dtInicio == m_dtReinicio) return;
   const TTickerState previous = std::exchange(m_tsTickerState, State.State);
   m_dtReinicio = State.dtInicio;
@@ -350,6 +355,7 @@ void TCalcAssetQuote::Add(const TickState& State) {
 }
 
 void TCalcAssetQuote::Add(const TheoreticalPrice& Theoretical) {
+  if (m_Parent.IsParked()) return;
   TheoreticalPrice rounded = Theoretical;
   rounded.sTheoreticalPrice = RoundToDecimals(Theoretical.sTheoreticalPrice, m_Parent.FloatDigits());
   if (rounded.sTheoreticalPrice == m_dTheoreticalPrice && rounded.nTheoreticalQtd == m_nTheoreticalQtd)
@@ -372,11 +378,11 @@ void TCalcAssetQuote::RefreshLastQuote() {
 
 void TCalcAssetQuote::SendQuote(bool bStamped) {
   IDataLoader* const loader = g_DataLoader;
-  if (!loader || m_bIsOld) return;
+  if (!loader || m_Parent.IsParked()) return;
   m_Day.dtDate = m_qidQuoteID.dtDate;
   m_Day.bQuoteToday = m_MarketSession.Contains(m_qidQuoteID.dtDate) &&
                       m_MarketSession.Contains(ExchangeNow(GetAssetID().nBolsa));
-  FullQuoteAssetSignal quote{m_Day, GetAssetID(), m_tsTickerState, m_dtReinicio};
+  FullQuoteAssetSignal quote{m_bIsOld ? TDayQuote() : m_Day, GetAssetID(), m_tsTickerState, m_dtReinicio};
   if (bStamped && m_qttTimeStamp.bTracking) {
     quote.TimeStamp = std::exchange(m_qttTimeStamp, {});
     quote.TimeStamp.nTimeStampCalcSent = HighResNowNs();

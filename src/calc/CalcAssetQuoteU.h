@@ -41,7 +41,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   // The connection that serves the asset was made or lost: closes wait for the next daily quote.
   void ConnectionChanged();
   void HoursChanged();  // of its exchange: a day may end at another time
-  // The server was told to stop: what is here is old until a daily quote comes after the asset is back.
+  // The server was told to stop: what is here is old until it comes anew, after the asset is back.
   void Parked();
   void RefreshLastQuote();                     // sends everything again
   void DeleteTrade(const IntraSignal& Trade);  // the exchange cancelled it
@@ -99,7 +99,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   QuoteTimeStampTrack m_qttTimeStamp;
   int64_t m_nUpdateDaily = 0;  // since the connection was made
   int64_t m_nUpdateLastClose = 0;
-  bool m_bIsOld = false;
+  bool m_bIsOld = false;  // the day
   TAssetSubscribers<ICalcAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
 };

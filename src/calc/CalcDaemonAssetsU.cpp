@@ -217,7 +217,7 @@ void TCalcDaemon::OnCleanupSubscribersProc() {
 bool TCalcDaemon::ParkAsset(const TAssetIdentifier& AssetID) {
   TCalcAsset* const asset = m_AssetManager.FindAsset(AssetID);
   if (!asset || asset->GetQuote().SubscriberCount() > 0 || !asset->UnsubscribeDailySerie()) return false;
-  if (IDataLoader* const loader = g_DataLoader) loader->SetAssetParked(AssetID);
+  if (IDataLoader* const loader = g_DataLoader) loader->Add(TAssetParked{AssetID});
   return true;
 }
 

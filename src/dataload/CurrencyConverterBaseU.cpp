@@ -35,7 +35,7 @@ double CurrentPrice(TAsset& asset) {
   TAssetQuote& quote = asset.GetQuote();
   quote.KeepSubscribed();
   const IAssetIndicatorManager* const indicators = asset.Indicators();
-  return quote.IsParked() ? 0 : KnownPrice(quote, indicators ? indicators->AdjustmentPrice() : 0);
+  return KnownPrice(quote, indicators ? indicators->AdjustmentPrice() : 0);
 }
 
 TCurrencyConverterBase::TCurrencyConverterBase() {

@@ -117,7 +117,7 @@ auto TCurrencyConverter::GetClose(const TAssetIdentifier& AssetID, const TConver
                                : nullptr;
   if (!asset) return {};
   asset->GetQuote().KeepSubscribed();
-  const double today = asset->GetQuote().IsParked() ? 0 : asset->GetQuote().GetClose();
+  const double today = asset->GetQuote().GetClose();
   if (isLive) return {today != 0 ? ccrOK : ccrWait, today};
   if (!asset->HasValidDataFromServer()) return {};
 
@@ -134,7 +134,7 @@ auto TCurrencyConverter::GetClose(const TAssetIdentifier& AssetID, const TConver
   if (price == 0) price = GetSerieClose(*asset, TDataSerieLevel::Day, day);
   const TAssetQuote& quote = asset->GetQuote();
   const bool isEarlier = day < DatePartOf(quote.Day().dtDate);
-  if (price == 0 && isEarlier && !quote.IsParked()) price = quote.Closes().dAdjustedLastDayClose;
+  if (price == 0 && isEarlier) price = quote.Closes().dAdjustedLastDayClose;
   if (price != 0) return {ccrOK, price};
   return {today == 0 ? ccrWait : isEarlier ? ccrFallBackMoment : ccrOK, today};
 }

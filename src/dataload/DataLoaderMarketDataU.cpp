@@ -27,7 +27,8 @@ constexpr std::array<std::string_view, std::variant_size_v<TQuoteSignal>> kSlowS
     "TBaseDataLoader.ProcessAssetLastClose: {0}",
     "TBaseDataLoader.ProcessTinyBook ({1}) : ",
     "TBaseDataLoader.ProcessTheoreticalPrice ({1}) : ",
-    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : "};
+    "TBaseDataLoader.ProcessIVRankUpdate ({1}) : ",
+    "TBaseDataLoader.ProcessAssetParked ({1}) : "};
 
 void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
   IReplayManager* const replays = g_ReplayManager;
@@ -52,6 +53,15 @@ void TBookUpdatesRule<Update>::Merge(TBookUpdates<Update>& waiting, TBookUpdates
   }
 }
 
+void TBaseDataLoader::Add(TQuoteSignal Signal) {
+  // What waits is old, too, and would keep its place before this for what comes later.
+  if (const auto* const parked = std::get_if<TAssetParked>(&Signal)) {
+    m_Queues.Signals.RemoveIf([parked](const TQuoteSignal& waiting) {
+      return AssetIDOf(waiting) == parked->AssetID && !std::holds_alternative<TIVRankSignal>(waiting);
+    });
+  }
+  m_Queues.Signals.Send(std::move(Signal));
+}
 void TBaseDataLoader::AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) {
   if (lstUpdate.empty()) return;
   TAssetIdentifier asset = lstUpdate.front()->AssetID;
@@ -70,7 +80,6 @@ void TBaseDataLoader::AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
 void TBaseDataLoader::SetAssetInvalid(const TAssetIdentifier& AssetID) {
   m_Queues.m_mhAssetInvalid.Send(AssetID);
 }
-void TBaseDataLoader::SetAssetParked(const TAssetIdentifier& AssetID) { m_Queues.AssetsParked.Send(AssetID); }
 
 // On the connector thread
 

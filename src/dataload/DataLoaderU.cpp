@@ -24,8 +24,6 @@
 namespace kestro {
 namespace {
 
-constexpr uint32_t kAssetParked = 1;  // no message of the system
-
 // Messages that hold the thread are told in the log, the slowest ones in the usage statistics too.
 void ReportSlowMessage(uint32_t message, int64_t elapsed) {
   constexpr int64_t kSlow = 200'000'000, kSecond = 1'000'000'000;  // ns
@@ -63,7 +61,6 @@ TBaseDataLoader::TQueues::TQueues(platform::WindowId receiver)
       PriceBooks(receiver, WM_PRICE_BOOK_UPDATE),
       Adjusts(receiver, WM_ASSET_ADJUST),
       m_mhAssetInvalid(receiver, WM_INVALIDATE_ASSET),
-      AssetsParked(receiver, kAssetParked),
       m_mhCreateAsset(receiver, WM_CREATE_ASSET) {}
 
 TBaseDataLoader::TBaseDataLoader()
@@ -122,11 +119,6 @@ void TBaseDataLoader::Dispatch(uint32_t message) {
       return drain(
           m_Queues.m_mhAssetInvalid, kInvalidPerPass,
           [this](const TAssetIdentifier& asset) { ProcessAssetInvalid(asset); }, kInvalidPause);
-    case kAssetParked:
-      return drain(m_Queues.AssetsParked, m_Queues.AssetsParked.GetCount(),
-                   [this](const TAssetIdentifier& parked) {
-                     if (TAsset* const asset = FindAsset(parked)) asset->GetQuote().SetParked();
-                   });
     case WM_CREATE_ASSET:
       return ProcessCreateAsset();
     default:

@@ -70,14 +70,13 @@ class TBaseDataLoader final : public IDataLoader {
   void ReloadAfterFile(uint8_t nExchange, std::string_view strData) override;
 
   const TCustomAfterDateManager* Sessions() const override { return m_AfterDateManager.get(); }
-  void Add(TQuoteSignal Signal) override { m_Queues.Signals.Send(std::move(Signal)); }
+  void Add(TQuoteSignal Signal) override;
   void AddBookMessage(std::vector<std::unique_ptr<BookOfferUpdateSignal>> lstUpdate) override;
   void AddPriceBookMessage(std::vector<std::unique_ptr<BookPriceDepthUpdateSignal>> lstUpdate) override;
   void AddAdjustFullSafe(AdjustMessageResultRec Adjusts,
                          std::vector<TAdjustMultiplier> lstAdjustMultipliers) override;
   TSerieResults* SerieResults() override { return &m_SerieResults; }
   void SetAssetInvalid(const TAssetIdentifier& AssetID) override;
-  void SetAssetParked(const TAssetIdentifier& AssetID) override;
 
  private:
   struct TAdjustJob {
@@ -93,7 +92,6 @@ class TBaseDataLoader final : public IDataLoader {
         PriceBooks;
     TMessageQueueHandler<TAdjustJob> Adjusts;
     TMessageQueueHandler<TAssetIdentifier> m_mhAssetInvalid;
-    TMessageQueueHandler<TAssetIdentifier> AssetsParked;
     TMessageQueueHandler<TAssetIdentifier> m_mhCreateAsset;  // for the calculation thread to make its own
   };
 

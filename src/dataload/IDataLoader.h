@@ -74,8 +74,6 @@ class IDataLoader {
                                  std::vector<TAdjustMultiplier> lstAdjustMultipliers) = 0;
   virtual TSerieResults* SerieResults() = 0;  // where series and indicators go
   virtual void SetAssetInvalid(const TAssetIdentifier& AssetID) = 0;
-  // The asset was unsubscribed at the server, since nobody watched it: what its quote shows is old.
-  virtual void SetAssetParked(const TAssetIdentifier& AssetID) = 0;
 
  protected:
   ~IDataLoader() = default;

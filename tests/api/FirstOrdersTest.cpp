@@ -224,6 +224,23 @@ TEST_F(FirstOrders, AndLaterOnesGoByTheRatesOfNow) {
   EXPECT_TRUE(WaitFor([&] { return Send(share, order) <= 0; }));
 }
 
+class FirstOrdersAfterAWhile : test::TShortGrace, public FirstOrders {};
+
+// Nobody has traded it yet: there are only offers to go by.
+TEST_F(FirstOrdersAfterAWhile, GoByTheOffersOfNow) {
+  const TTicker option{"PETRA30"};
+  SetTinyBookCallback(MarketHost::OnTinyBook);
+  Describe(option);
+  for (const int price : {40, 50}) {
+    EXPECT_TRUE(WaitFor([&] { return !Market.Subscribed("series PETRA30:B 2 1 1"); }));
+    EXPECT_EQ(SubscribeTicker(u"PETRA30", u"B"), BX_OK);
+    EXPECT_TRUE(WaitFor([&] { return Market.PushTinyBook("PETRA30:B", false, {price, 10'000, 1}); }));
+    EXPECT_TRUE(MarketHost::Heard(fmt::format("best PETRA30:B {} 10000 1 elsewhere", price / 100.0)));
+    if (price == 40) UnsubscribeTicker(u"PETRA30", u"B");
+  }
+  EXPECT_GT(Send(option, {1, 0, 100}), 0);
+}
+
 TEST_F(FirstOrders, GoByWhatIsKnownInsideACallback) {
   Describe({"PETR4"});
   s_Inside = [] { return Send({"PETR4"}, {2, 30.004, 100}); };

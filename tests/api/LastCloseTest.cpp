@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "api/MarketScene.h"
-#include "calc/CalcDaemonU.h"
 #include "core/CompressionU.h"
 #include "net/ProtocolFieldDecoderU.h"
 
@@ -135,11 +134,7 @@ TEST_F(LastClose, IsZeroForWhatWasNeverTraded) {
   EXPECT_TRUE(Becomes(BX_OK, 0));
 }
 
-struct TImpatience {
-  TImpatience() { TCalcDaemon::TTimes::Unwatched = std::chrono::milliseconds(500); }
-  ~TImpatience() { TCalcDaemon::TTimes::Unwatched = std::chrono::minutes(2); }
-};
-class LastCloseAlone : TImpatience, public LastClose {};
+class LastCloseAlone : test::TShortGrace, public LastClose {};
 
 // Servers limit how many assets they send.
 TEST_F(LastCloseAlone, TakesNoPlaceOnceItIsKnown) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "KestroDLL.h"
+#include "calc/CalcDaemonU.h"
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
 #include "platform/HostArguments.h"
@@ -180,6 +181,12 @@ class MarketSession : public testing::Test {
   static inline std::atomic<bool> s_bReady{false};
   std::optional<standin::Server> m_Login;
   standin::MarketDataServer m_Market;
+};
+
+// Has the server stop sending soon what nobody watches. A base before the session, which reads it.
+struct TShortGrace {
+  TShortGrace() { TCalcDaemon::TTimes::Unwatched = std::chrono::milliseconds(500); }
+  ~TShortGrace() { TCalcDaemon::TTimes::Unwatched = std::chrono::minutes(2); }
 };
 
 inline std::string DateText(standin::Moment time) {

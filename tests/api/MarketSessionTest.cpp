@@ -115,22 +115,69 @@ TEST_F(MarketSession, TellsEverythingOfATickerWithItsValues) {
   EXPECT_EQ(MarketHost::Lines("trade").size(), heard);
 }
 
-TEST_F(MarketSession, ATickerThatIsHeldTellsWhatIsKnownOfIt) {
+TEST_F(MarketSession, TickersThatAreHeldTellWhatIsKnownOfThem) {
   const standin::Moment now = standin::Now();
   m_Market.Answer({.buyLevels = {{3'849, 100, 1}}, .sellLevels = {{3'851, 300, 2}}});
+  m_Market.Answer({.name = "PETRA30", .buyLevels = {{40, 100, 1}}});  // nothing else is known of it
   const std::string date = DateText(now),
                     lines[] = {"daily PETR4:B " + date + " 0 0 0 38.5 0 0 0 0 0 0 0 0 0 0 0 0 0",
                                "state PETR4:B " + date + " 4", "best PETR4:B 38.49 100 0",
-                               "best PETR4:B 38.51 300 1"};
-  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+                               "best PETR4:B 38.51 300 1", "best PETRA30:B 0.4 100 0"};
+  const char16_t* const tickers[] = {u"PETR4", u"PETRA30"};
+  for (const char16_t* const ticker : tickers) EXPECT_EQ(SubscribeTicker(ticker, u"B"), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'850}); }));
   m_Market.Push("PETR4:B", 21, "\x04" + standin::StopBit(standin::DateNumber(now)));
   for (const std::string& line : lines) EXPECT_TRUE(MarketHost::Heard(line));
-  EXPECT_EQ(UnsubscribeTicker(u"PETR4", u"B"), BX_OK);
-  EXPECT_TRUE(WaitFor([&] { return !m_Market.Subscribed("trades PETR4:B"); }));
+  for (const char16_t* const ticker : tickers) EXPECT_EQ(UnsubscribeTicker(ticker, u"B"), BX_OK);
+  EXPECT_TRUE(WaitFor(
+      [&] { return !m_Market.Subscribed("trades PETR4:B") && !m_Market.Subscribed("trades PETRA30:B"); }));
   MarketHost::Forget();
-  EXPECT_EQ(SubscribeTicker(u"PETR4", u"B"), BX_OK);
+  for (const char16_t* const ticker : tickers) EXPECT_EQ(SubscribeTicker(ticker, u"B"), BX_OK);
   for (const std::string& line : lines) EXPECT_TRUE(MarketHost::Heard(line));
+}
+
+class ForgottenTickers : test::TShortGrace, public MarketSession {
+ protected:
+  // An option on which there are offers. The server tells its state, and a price once it was traded.
+  void Watch(standin::Moment state, int64_t close) {
+    EXPECT_EQ(SubscribeTicker(u"PETRA30", u"B"), BX_OK);
+    EXPECT_TRUE(WaitFor([&] { return IsSent(true); }));
+    m_Market.Push("PETRA30:B", 21, "\x04" + standin::StopBit(standin::DateNumber(state)));
+    m_Market.Push("PETRA30:B", 22, standin::StopBit(45) + standin::StopBit(900));
+    for (const std::string& line :
+         {"state PETRA30:B " + DateText(state) + " 4", std::string("best PETRA30:B 0.4 100 0"),
+          std::string("theoretical PETRA30:B 0.45 900")})
+      EXPECT_TRUE(MarketHost::Heard(line));
+    EXPECT_TRUE(MarketHost::Lines("daily").empty());
+    if (close == 0) return;
+    m_Market.PushDaily("PETRA30:B", {.time = state, .close = close});
+    EXPECT_TRUE(MarketHost::Heard(fmt::format("daily PETRA30:B {} 0 0 0 {} 0 0 0 0 0 0 0 0 0 0 0 0 0",
+                                              DateText(state), static_cast<double>(close) / 100)));
+  }
+  void GiveBack() {
+    EXPECT_EQ(UnsubscribeTicker(u"PETRA30", u"B"), BX_OK);
+    EXPECT_TRUE(WaitFor([&] { return IsSent(false); }));
+    MarketHost::Forget();
+  }
+  bool IsSent(bool expected) const {
+    return m_Market.Subscribed("series PETRA30:B 2 1 1") == expected &&
+           m_Market.Subscribed("tiny PETRA30:B") == expected;
+  }
+};
+
+// What is the same as before is news as well, and what was true before is none.
+TEST_F(ForgottenTickers, AreToldAnewWhetherTheyWereTradedOrNot) {
+  const standin::Moment now = standin::Now();
+  m_Market.Answer({.name = "PETRA30", .buyLevels = {{40, 100, 1}}});
+  Watch(now, 0);
+  GiveBack();
+  Watch(now, 0);
+  GiveBack();
+  m_Market.DropLine();
+  EXPECT_TRUE(WaitFor([&] { return m_Market.Logins() == 2; }));
+  Watch(now, 50);
+  GiveBack();
+  Watch(now, 50);
 }
 
 TEST_F(MarketSession, TellsOfTheLoginToWhoeverAsksLate) {

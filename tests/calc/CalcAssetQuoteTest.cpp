@@ -116,15 +116,24 @@ TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
   struct TFeed final : test::TIdleDataFeed {
   } feed;
   g_DataFeeder = &feed;
+  const TickState auction{m_Asset.GetAssetID(), TTickerState::tsAuctioned, kMonday};
+  const TinyBookAggregatedData offer{.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true};
   Add({Day(kMonday, 10)});
   ASSERT_TRUE(m_Asset.UnsubscribeDailySerie());
   const size_t before = m_Main.Quotes.size();
   Add({Day(kMonday, 11)});
-  m_Quote.Add(TickState{m_Asset.GetAssetID(), TTickerState{4}, kMonday});
+  m_Quote.Add(auction);
+  m_Quote.Add(offer);
   EXPECT_EQ(m_Main.Quotes.size(), before);
+  EXPECT_EQ(m_Main.nTinyBooks, 0);
   m_Asset.SubscribeDailySerie();
+  m_Quote.Add(auction);  // news, though it is the same
+  m_Quote.Add(offer);
+  ASSERT_EQ(m_Main.Quotes.size(), before + 1);
+  EXPECT_EQ(m_Main.Quotes.back().AssetState, TTickerState::tsAuctioned);
+  EXPECT_EQ(m_Main.Quotes.back().curClose, 0);  // of the day nothing has come yet
+  EXPECT_EQ(m_Main.nTinyBooks, 1);
   Add({Day(kMonday + 1, 12)});
-  ASSERT_GT(m_Main.Quotes.size(), before);
   EXPECT_EQ(m_Main.Quotes.back().curClose, 12);
   g_DataFeeder = nullptr;
 }

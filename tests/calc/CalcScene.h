@@ -45,7 +45,7 @@ class TRecordingFeed final : public TIdleDataFeed {
 
 class TParkedAssets final : public TIdleDataLoader {
  public:
-  void SetAssetParked(const TAssetIdentifier&) override { ++nParked; }
+  void Add(TQuoteSignal signal) override { nParked += std::holds_alternative<TAssetParked>(signal); }
   std::atomic<int> nParked = 0;
 };
 

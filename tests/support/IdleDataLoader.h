@@ -30,7 +30,6 @@ class TIdleDataLoader : public IDataLoader {
   void UnloadSerieQuotes(const TDataSerieIdentifier&) override {}
   TSerieResults* SerieResults() override { return {}; }
   void SetAssetInvalid(const TAssetIdentifier&) override {}
-  void SetAssetParked(const TAssetIdentifier&) override {}
 
  protected:
   ~TIdleDataLoader() = default;
