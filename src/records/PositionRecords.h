@@ -49,9 +49,10 @@ struct TOpenPositionState {
 
 // When the routing server told of a position, or of the fill that changes it.
 struct TPositionAge {
-  uint64_t nArrival = 0;  // its place among all that came
-  uint64_t nLogin = 0;    // that of the login; events are numbered anew with each
-  int64_t nDay = 0;       // and each day
+  uint64_t nArrival = 0;   // its place among all that came
+  uint64_t nLogin = 0;     // that of the login; events are numbered anew with each
+  int64_t nDay = 0;        // and each day
+  TDateTime dtServer = 0;  // the server's time then; 0 before it had told any
 
   bool IsOlderThan(const TPositionAge& Other) const { return nArrival < Other.nArrival; }
   bool HasNumbersOf(const TPositionAge& Other) const { return nLogin == Other.nLogin && nDay == Other.nDay; }

@@ -87,12 +87,14 @@ void TWalletManager::ApplyPosition(const WalletHistoryListRec& list, TChangedWal
   LogRoteamento(RecordText("TWalletManager.ProcessWalletPositionFull : BrokerID=", list.nBrokerID,
                            " Conta=", list.strAccountID, " SubConta=", list.strSubAccountID,
                            " ResultType=", ReportEndTypeToString(list.ResultType)));
+  const TPositionListEnd end(list.ResultType, list.lstOpen, list.lstDaily, list.Age);
   std::set<int64_t> wallets;
   const auto apply = [&](const auto& positions, std::string_view kind) {
     if (positions.empty()) return;
     size_t updated = 0;
     const size_t before = wallets.size();
-    for (const auto& position : positions) {
+    for (auto position : positions) {
+      position.Age.dtServer = end.Begin.Age.dtServer;  // they are of the day on which the list began
       wallets.insert(position.nWalletID);
       updated += TakePosition(position, changed) != nullptr;
       g_RoutingLock.LetOthersIn();
@@ -105,7 +107,6 @@ void TWalletManager::ApplyPosition(const WalletHistoryListRec& list, TChangedWal
   apply(list.lstOpen, "Open");
   apply(list.lstDaily, "Daily");
   wallets.insert(list.nWalletID);
-  const TPositionListEnd end(list.ResultType, list.lstOpen, list.lstDaily, list.Age);
   for (const int64_t id : wallets) {
     if (id == 0) continue;
     changed[id] = TAssetIdentifier::Empty();

@@ -1,5 +1,8 @@
 // What hosts are told of positions while a list of all of them comes, as after each login.
+#include <array>
+
 #include "api/TradingScene.h"
+#include "standin/RoutingFields.h"
 #include "support/WireBytes.h"
 
 namespace kestro {
@@ -104,6 +107,121 @@ TEST_F(PositionLists, AreFoundByEitherNameWhenATickerBecomesKnown) {
   EXPECT_EQ(Held("PETR4F"), 300);
   for (const char16_t* const ticker : {u"PETR4", u"PETR4F"})
     EXPECT_LT(close(ticker), 0) << "it is being closed";
+}
+
+// ---- Midnight. Brokers have clocks of their own: that of one is nothing to the other.
+
+constexpr int32_t kStocks = 1000, kCoins = 88;
+
+// What is held, and what of it was opened and bought today.
+std::array<int64_t, 3> Holding(int32_t broker, const std::string& ticker) {
+  const std::u16string name = Utf16FromText(ticker);
+  TConnectorTradingAccountPosition all{1, {0, broker, u"ACC1", nullptr, 0}, {0, name.c_str(), u"B", 0}};
+  all.PositionType = 2;
+  TConnectorTradingAccountPosition today = all;
+  today.PositionType = 1;
+  if (GetPositionV2(&all) != BX_OK || GetPositionV2(&today) != BX_OK) return {};
+  return {all.OpenQuantity, today.OpenQuantity, today.DailyBuyQuantity};
+}
+
+class PositionsAtMidnight : test::TClock,
+                            public test::TradingSession,
+                            public testing::WithParamInterface<int32_t> {
+ protected:
+  static constexpr standin::Moment kMinute = 60'000, kDay = 1'440 * kMinute;
+
+  PositionsAtMidnight()
+      : TClock(kDay / 2), TradingSession({{.id = kStocks}, {.id = kCoins, .usesUTC = true}}) {
+    for (const int32_t broker : {kStocks, kCoins}) KnowPositions(broker);
+    Routing.Misbehave({.silentPositions = true});  // else the list of the new day would follow at once
+  }
+
+  // Ten minutes before the day of the broker ends that the test is about, and ten minutes after it.
+  static std::string Evening() {
+    const standin::Moment shift = GetParam() == kCoins ? standin::kTimeZone * kMinute : 0;
+    const standin::Moment midnight = ((standin::Now() - shift) / kDay + 1) * kDay + shift;
+    standin::SetClock(midnight - 10 * kMinute);
+    return Clock();
+  }
+  static std::string Morning() {
+    standin::SetClock(standin::Now() + 20 * kMinute);
+    return Clock();
+  }
+  static std::string Clock() { return standin::RoutingFrame(0, standin::Date(standin::Now())); }
+  static std::string Ends() {
+    return standin::PositionsEnd(kStocks, "ACC1") + standin::PositionsEnd(kCoins, "ACC1");
+  }
+  static std::string Ticker(int number) { return "TICK" + std::to_string(number); }
+
+  // All that was sent before has been applied.
+  void Wait() {
+    ++m_nLast;
+    for (const int32_t broker : {kStocks, kCoins}) {
+      Routing.Send(standin::PositionReport({.broker = broker, .ticker = "LAST", .bought = m_nLast}));
+      ASSERT_TRUE(WaitFor([&] { return Holding(broker, "LAST")[0] == m_nLast; }));
+    }
+  }
+  void Expect(int32_t broker, const std::array<int64_t, 3>& held) const {
+    for (int i = 0; i < kCount; i += kCount / 30)
+      ASSERT_EQ(Holding(broker, Ticker(i)), held) << broker << ' ' << Ticker(i);
+  }
+
+  static constexpr int kCount = 1'000;
+  int64_t m_nLast = 0;
+};
+INSTANTIATE_TEST_SUITE_P(Brokers, PositionsAtMidnight, testing::Values(kStocks, kCoins));
+
+// The day changes before a long list has come, while it comes, behind it, and while it is applied.
+TEST_P(PositionsAtMidnight, AreOfTheDayOnWhichTheServerBeganToTellThem) {
+  for (const int place : {0, kCount / 2, kCount, kCount + 1}) {
+    SCOPED_TRACE(place);
+    std::string list = Evening();
+    for (int i = 0; i <= kCount; ++i) {
+      if (i == place) list += Morning();
+      for (const int32_t broker : {kStocks, kCoins}) {
+        const RoutingPosition position{.broker = broker, .ticker = Ticker(i), .bought = 100};
+        if (i < kCount) list += PositionReport(position, true) + DayReport(position, true);
+      }
+      if (i + 1 == kCount) list += Ends();
+    }
+    Routing.Send(list);
+    if (place > kCount) {
+      ASSERT_TRUE(WaitFor([] { return Holding(GetParam(), Ticker(0))[0] == 100; }));
+      Routing.Send(Morning());
+    }
+    Wait();
+    const int32_t other = GetParam() == kCoins ? kStocks : kCoins;
+    const bool isOfToday = place == 0;
+    Expect(GetParam(), {100, isOfToday ? 100 : 0, isOfToday ? 100 : 0});
+    Expect(other, {100, 100, 100});
+
+    // Of an empty list nobody knows when it was made: what was told today stays.
+    Routing.Send(Ends());
+    Wait();
+    isOfToday ? Expect(GetParam(), {100, 100, 100}) : Expect(GetParam(), {});
+    Expect(other, {100, 100, 100});
+  }
+}
+
+// This computer's clock is a day ahead, and nobody knows until the server has told its time.
+class EarlyPositions : test::TClock, public PositionLists {
+ protected:
+  EarlyPositions() : TClock(12 * 3'600'000) {}
+};
+
+TEST_F(EarlyPositions, EndWithTheDayOnWhichTheyWereTold) {
+  const standin::Moment today = standin::Now();
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Routing.Misbehave({.silentClock = true, .silentPositions = true});
+  standin::SetClock(today - 24 * 3'600'000);
+  StartHost();
+  Routing.Send(PositionReport(RoutingPosition{.bought = 100}));
+  ASSERT_TRUE(WaitFor([] { return Held("PETR4") == 100; }));
+  Routing.SendClock();
+  standin::SetClock(today);
+  Routing.SendClock();
+  Routing.Send(standin::PositionsEnd(1000, "ACC1"));
+  EXPECT_TRUE(WaitFor([] { return Held("PETR4") == 0; }));
 }
 
 }  // namespace

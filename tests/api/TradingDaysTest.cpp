@@ -25,13 +25,7 @@ using test::WaitFor;
 
 constexpr Moment kMinute = 60'000, kHour = 60 * kMinute, kDay = 24 * kHour;
 
-// The servers' clock at the beginning of a session. A base before the session.
-struct TClock {
-  explicit TClock(Moment timeOfDay) { standin::SetClock(standin::Now() / kDay * kDay + timeOfDay); }
-  ~TClock() { standin::SetClock(0); }
-};
-
-class TradingDays : TClock, public test::TradingSession {
+class TradingDays : test::TClock, public test::TradingSession {
  protected:
   explicit TradingDays(Moment timeOfDay = kDay - 10 * kMinute, const standin::RoutingBroker& broker = {})
       : TClock(timeOfDay), TradingSession({broker}), m_nBroker(broker.id), m_IsUTC(broker.usesUTC) {

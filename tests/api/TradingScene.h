@@ -140,6 +140,15 @@ struct TNoPatience {
   TNoPatience() { TRoteamentoAccount::ConfirmationTime = std::chrono::milliseconds(500); }
 };
 
+// The servers' clock at the beginning of a session. A base before the session.
+struct TClock {
+  explicit TClock(standin::Moment timeOfDay) {
+    constexpr standin::Moment kDay = 86'400'000;
+    standin::SetClock(standin::Now() / kDay * kDay + timeOfDay);
+  }
+  ~TClock() { standin::SetClock(0); }
+};
+
 // A host that is logged in at stand-in servers and may trade.
 class TradingSession : public testing::Test {
  protected:

@@ -123,6 +123,7 @@ class TIdleAccountBroker : public IAccountBroker {
     const IRoutingEvents* const events = g_RoutingEvents;
     return events ? events->ServerClock(false) : 0;
   }
+  TDateTime ClockAt(TDateTime dtServer) const override { return dtServer; }
   bool CanSendOrder(uint8_t, TKrellOrderType) const override { return true; }
   bool CanEditStop(uint8_t) const override { return true; }
   bool HasMarketOrder(uint8_t) const override { return true; }

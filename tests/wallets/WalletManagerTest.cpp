@@ -372,6 +372,28 @@ TEST_F(Wallets, KeepTheirTradesWhenADayEnds) {
   });
 }
 
+// Midnight came while the list did.
+TEST_F(Wallets, HoldWhatAListOfYesterdayHasButHaveNotTradedItToday) {
+  Run([&] {
+    List({Wallet(1), Wallet(2)});
+    const auto today = static_cast<int64_t>(m_Events.m_dtNow);
+    WalletHistoryListRec list{.ResultType = TReportEndType::PositionEnd};
+    for (const int64_t id : {1, 2}) {
+      list.lstOpen.push_back(Open(id, 100));
+      list.lstOpen.back().apIntraday = list.lstOpen.back().apConsolidated;
+      list.lstOpen.back().Age = test::NextPositionAge(today - 2 + id);
+    }
+    list.Age = test::NextPositionAge(today);
+    m_Manager->SafeAddWalletPositionFull(std::move(list));
+    Settle();
+    for (const int64_t id : {1, 2}) {
+      const TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(id)->GetPositionAsset(kStock);
+      EXPECT_EQ(asset->GetQtdOpenPosition(TPositionType::ptConsolidated), 100) << id;
+      EXPECT_EQ(asset->GetQtdOpenPosition(TPositionType::ptIntraday), 0) << id;
+    }
+  });
+}
+
 TEST_F(Wallets, HaveTheLimitsThatTheUserHasSet) {
   const std::string key = RegistryPaths().strBaseKey + "ControlRisk\\Wallets\\-1\\1";
   RegWriteBoolPath(key, "BlockLossPosition", true);

@@ -48,6 +48,7 @@ class IAccountBroker {
   // Now, as its orders are dated: by the server's clock, at some brokers in universal time. Its day is today
   // for orders, their histories and whoever asks for them.
   virtual TDateTime Clock() const = 0;
+  virtual TDateTime ClockAt(TDateTime dtServer) const = 0;  // the same at a moment of the server's clock
 
   // What it accepts on an exchange. The lists are texts for the user.
   virtual bool CanSendOrder(uint8_t nBolsa, TKrellOrderType OrderType) const = 0;

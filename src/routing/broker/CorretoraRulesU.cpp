@@ -124,8 +124,11 @@ bool TCorretora::BrokerUseUTC() const {
 
 TDateTime TCorretora::Clock() const {
   const IRoutingEvents* const routing = g_RoutingEvents;
-  const TDateTime now = routing ? routing->ServerClock(false) : GetSynchronizedNow();
-  return BrokerUseUTC() ? AddMinutesTo(now, -g_nTimeZoneServer) : now;
+  return ClockAt(routing ? routing->ServerClock(false) : GetSynchronizedNow());
+}
+
+TDateTime TCorretora::ClockAt(TDateTime dtServer) const {
+  return BrokerUseUTC() ? AddMinutesTo(dtServer, -g_nTimeZoneServer) : dtServer;
 }
 
 }  // namespace kestro

@@ -113,6 +113,7 @@ class TCorretora final : public IAccountBroker {
   TPositionMode PositionAllowed() const override { return m_Definition.pmPositionAllowed; }
   TDateTime LastConsistent() const override { return m_dtLastConsistent; }
   TDateTime Clock() const override;
+  TDateTime ClockAt(TDateTime dtServer) const override;
   bool IsPending() const { return m_bIsPending; }  // known, but not described yet
   void SetIsPending(bool value) { m_bIsPending = value; }
   bool CanSave() const { return m_bCanSave; }

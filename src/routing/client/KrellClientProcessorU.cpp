@@ -202,7 +202,8 @@ TPositionAge TKrellClientProcessor::NextPositionAge() {
     // Close to midnight nobody knows on which side of it an event was numbered.
     m_nDay = daysAt(-1) == daysAt(1) ? static_cast<int64_t>(daysAt(0)) : 0;
   }
-  return {arrival, g_nRoutingLogin, m_nDay != 0 ? m_nDay : -static_cast<int64_t>(arrival)};
+  return {arrival, g_nRoutingLogin, m_nDay != 0 ? m_nDay : -static_cast<int64_t>(arrival),
+          m_stmLastServerTime.m_bIsSynchronized ? now : 0};
 }
 
 // Keep-alives and the end

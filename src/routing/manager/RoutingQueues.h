@@ -30,6 +30,7 @@ struct TPositionList {
     const auto add = [this](auto& position) {
       lstOwners.insert(position.strSubAccountID);
       position.Age.nArrival = End.Begin.Age.nArrival;
+      position.Age.dtServer = End.Begin.Age.dtServer;
     };
     std::ranges::for_each(Positions.lstOpen, add);
     std::ranges::for_each(Positions.lstDaily, add);

@@ -14,6 +14,7 @@
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/WorkingDaysU.h"
+#include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/rules/RoutingAssets.h"
@@ -265,7 +266,6 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   const bool isOfSameNumbers = told.ID == m_LastTold.ID && told.Age.HasNumbersOf(m_LastTold.Age);
   if (told.nEventID <= 0 && isOfSameNumbers) told.nEventID = m_LastTold.nEventID;
   m_LastTold = std::move(told);
-  m_bToldBeforeToday = false;
 
   using enum TPositionType;
   const int64_t intraday = GetQtdOpenPosition(ptIntraday), all = GetQtdOpenPosition(ptConsolidated);
@@ -284,9 +284,24 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   return hasChanged;
 }
 
+// What came before midnight may be applied after it.
+bool TRoteamentoBasicAsset::IsOfEarlierDay(const TPositionAge& Told) const {
+  const int64_t day = m_Position.DayTold(Told);
+  return day != 0 && day < DayOf(m_Position.Clock());
+}
+
+TSideTotals TRoteamentoBasicAsset::CarriedTotals() const {
+  const int64_t held = GetQtdOpenPosition(TPositionType::ptConsolidated);
+  if (held == 0) return {};
+  const double price = m_OpenPosition->apConsolidated.dAvgPrice;
+  return held > 0 ? TSideTotals{.nBuyQtd = held, .dBuyAvgPrice = price}
+                  : TSideTotals{.nSellQtd = -held, .dSellAvgPrice = price};
+}
+
 bool TRoteamentoBasicAsset::TakeOpenPosition(const AccountOpenPositionRec& Position) {
-  if (!HasPosition(Position)) return std::exchange(m_OpenPosition, std::nullopt).has_value();
   TOpenPositionState state = Position;
+  if (IsOfEarlierDay(Position.Age)) state.apIntraday = {.Side = TKrellOrderSide::Unknown};
+  if (!HasPosition(state)) return std::exchange(m_OpenPosition, std::nullopt).has_value();
   const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
   if (asset && asset->IsRerizeSpot() && asset->Info().strBaseAsset == asset->CurrencyAsset())
     state.apConsolidated.dAvgPrice = 1;  // a currency is worth itself
@@ -299,10 +314,14 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
   if (IsOutdated(Position)) return false;
   m_LastDailyTold = Position.Age;
   m_bTold = true;
-  const TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd,
-                             Position.dIntradayBuyAvgPrice, Position.dIntradaySellAvgPrice};
-  const TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,
-                          Position.dConsolSellAvgPrice};
+  TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd, Position.dIntradayBuyAvgPrice,
+                       Position.dIntradaySellAvgPrice};
+  TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,
+                    Position.dConsolSellAvgPrice};
+  if (IsOfEarlierDay(Position.Age)) {
+    intraday = {};
+    total = CarriedTotals();
+  }
   const bool isSame = intraday == m_Intraday && total == m_Total &&
                       m_psPriceStatus == Position.tpPriceStatus && m_sqsQtdStatus == Position.sqsQtdStatus &&
                       m_dtLastTrade == Position.dtLastTrade;
@@ -315,9 +334,12 @@ bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& P
 
 void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
   if (HasLaterEventThan(End.Begin)) return;
-  const bool isOfEarlierDay = m_bToldBeforeToday;
-  if (isOfEarlierDay || m_LastTold.Age.IsOlderThan(End.Begin.Age)) EndOpenPosition(End.Begin);
-  if (!isOfEarlierDay && !m_LastDailyTold.IsOlderThan(End.Begin.Age)) return;
+  // An empty list is as old as the login, but of its own day.
+  const auto isGone = [&](const TPositionAge& told) {
+    return told.IsOlderThan(End.Begin.Age) || m_Position.DayTold(told) < m_Position.DayTold(End.Begin.Age);
+  };
+  if (isGone(m_LastTold.Age)) EndOpenPosition(End.Begin);
+  if (!isGone(m_LastDailyTold)) return;
   m_LastDailyTold = End.Begin.Age;
   SetDayTotals({}, {});
   m_psPriceStatus = {};
@@ -378,15 +400,14 @@ void TRoteamentoBasicAsset::DateChanged() {
   const auto statistics = LoggedStatistics();
   m_TradesToday.Clear();  // the account has those of earlier days
   m_OpenOperations.Clear();
-  // What is held stays until the list of the new day lacks it. All of it was held before today.
-  m_bToldBeforeToday = true;
-  m_Intraday = m_Total = {};
-  if (m_OpenPosition) {
+  // What is held stays until the list of the new day lacks it. What was told before today was held before.
+  const int64_t today = DayOf(m_dtRefToday);
+  if (m_Position.DayTold(m_LastDailyTold) < today) {
+    m_Intraday = {};
+    m_Total = CarriedTotals();
+  }
+  if (m_OpenPosition && m_Position.DayTold(m_LastTold.Age) < today) {
     m_OpenPosition->apIntraday = {.Side = TKrellOrderSide::Unknown};
-    const int64_t held = GetQtdOpenPosition(TPositionType::ptConsolidated);
-    const double price = m_OpenPosition->apConsolidated.dAvgPrice;
-    if (held > 0) m_Total = {.nBuyQtd = held, .dBuyAvgPrice = price};
-    if (held < 0) m_Total = {.nSellQtd = -held, .dSellAvgPrice = price};
     if (!HasPosition(*m_OpenPosition)) m_OpenPosition.reset();
   }
   m_curTodayBrokerage = {};

@@ -288,6 +288,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void AssetCotationChange(const TTradedAsset&) override;
   void PastRateChange(const TTradedAsset&) override;
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
+  bool IsOfEarlierDay(const TPositionAge& Told) const;
+  TSideTotals CarriedTotals() const;  // what is held, as if nothing had been traded today
   bool TakeOpenPosition(const AccountOpenPositionRec& Position);
   bool HasLaterEventThan(const TToldPosition& List) const;  // so the list does not say that it is gone
   void EndOpenPosition(const TToldPosition& List);          // which lacks it
@@ -311,8 +313,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   mutable std::map<std::string, double> m_dctAvgConversions;  // the last one by currency, for the log
   mutable int64_t m_LastQtdAvailable = 0;                     // the same
   TFillsAhead m_FillsAhead;
-  bool m_bTold = false;  // by the routing server
-  bool m_bToldBeforeToday = false;
+  bool m_bTold = false;       // by the routing server
   bool m_bInCustody = false;  // by the back office
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs

@@ -262,6 +262,11 @@ TDateTime TRoteamentoBasicPosition::Clock() const {
   return broker ? broker->Clock() : Now();
 }
 
+int64_t TRoteamentoBasicPosition::DayTold(const TPositionAge& Age) const {
+  const IAccountBroker* const broker = GetCorretora();
+  return broker && Age.dtServer != 0 ? DayOf(broker->ClockAt(Age.dtServer)) : 0;
+}
+
 TDateTime TRoteamentoBasicPosition::GetLimitMarketTime() const {
   constexpr double kMinute = 1.0 / 1'440;
   const TDateTime now = GetSynchronizedNow();

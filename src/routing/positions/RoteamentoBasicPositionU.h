@@ -121,6 +121,8 @@ class TRoteamentoBasicPosition {
   bool HasAnyOpenPosition() const;  // bought and sold differ today
   virtual void DateChanged();
   TDateTime Clock() const;  // now, as the orders of its account are dated
+  // The day of that clock on which the server told so; 0 before it had told its time.
+  int64_t DayTold(const TPositionAge& Age) const;
   // When the first of its markets opens or has opened, futures included; 0 while no asset is known.
   TDateTime GetLimitMarketTime() const;
 

@@ -467,7 +467,9 @@ TEST(RoutingClock, TakesNoPositionAway) {
     EXPECT_EQ(held->GetBuyQtdDaily(TPositionType::ptConsolidated), 100);
     EXPECT_EQ(held->GetQtdOpenPosition(TPositionType::ptIntraday), 0);
     EXPECT_EQ(held->Custody().nQtd, 90);
-    world.Manager->SafeAddPositionFull(AllPositions(0, 0, 0));
+    KrellOrderHistoryListRec none = AllPositions(0, 0, 0);
+    none.Age = test::NextPositionAge(45'001);
+    world.Manager->SafeAddPositionFull(std::move(none));
     world.Settle();
     EXPECT_EQ(held->GetQtdOpenPosition(TPositionType::ptConsolidated), 0);
     EXPECT_EQ(held->GetBuyQtdDaily(TPositionType::ptConsolidated), 0);

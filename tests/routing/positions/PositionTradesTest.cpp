@@ -182,6 +182,24 @@ TEST_F(PositionTrades, LeaveWithTheirDay) {
   EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
 }
 
+// As after a login at midnight: the server's next word on its time comes behind that on positions.
+TEST_F(PositionTrades, StayWhenTheServerHasToldOfThemBeforeTheirDayBegins) {
+  const auto tell = [&] {
+    Account.Position->UpdateOpenPosition(Open(5, 10));
+    AccountTotalPositionRec day = Daily(5, 10, 0, 0);
+    day.Age = NextPositionAge(static_cast<int64_t>(Events.dtNow));
+    Account.Position->UpdateDailyPosition(day);
+  };
+  for (const int64_t expected : {5, 0}) {
+    tell();
+    if (expected == 0) Events.dtNow += 1;
+    Account.Position->DateChanged();
+    EXPECT_EQ(Stock().GetQtdOpenPosition(TPositionType::ptIntraday), expected);
+    EXPECT_EQ(Stock().GetBuyQtdDaily(TPositionType::ptIntraday), expected);
+    EXPECT_EQ(Stock().GetBuyQtdDaily(TPositionType::ptConsolidated), 5);
+  }
+}
+
 // An order that is good until it is cancelled has traded yesterday, and goes on today.
 TEST_F(PositionTrades, LeaveOutWhatAnOrderHasTradedBefore) {
   const KrellTradeRec yesterday = Trade(5, 10);
