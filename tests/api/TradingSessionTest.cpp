@@ -192,29 +192,22 @@ TEST_F(Trading, SaysWhyAnOrderWasRefused) {
   EXPECT_EQ(Routing.Requests().size(), 1u);
 }
 
-// Weeks may lie in between. One that loses its version at each login must not take the line down for ever.
 TEST_F(Trading, GoesOnHoweverOftenAServiceComesUpWithoutAVersion) {
-  const auto comeUp = [&](uint8_t version) {
-    constexpr uint8_t kDisconnected = 2, kConnected = 5;
-    Routing.Send(standin::ServiceState(1000, kDisconnected, 0) +
-                 standin::ServiceState(1000, kConnected, version));
-  };
-  const auto canBuy = [] { return Buy(100, 38.51) > 0; };
-  const auto expectHelp = [&] {
-    const size_t logins = Routing.Logins(), ready = TradingHost::CountStates(1, 5);
-    comeUp(0);
+  constexpr std::chrono::milliseconds kPause(1000);
+  TKrellReporter::ReconnectionPause = kPause;
+  auto last = std::chrono::steady_clock::now();
+  for (const auto pause : {0 * kPause, kPause}) {
+    const auto before = std::exchange(last, std::chrono::steady_clock::now());
+    const size_t logins = Routing.Logins();
+    for (const uint8_t version : {3, 0}) {
+      constexpr uint8_t kDisconnected = 2, kConnected = 5;
+      Routing.Send(standin::ServiceState(1000, kDisconnected, 0) +
+                   standin::ServiceState(1000, kConnected, version));
+    }
     ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
-    ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready; }));
-    EXPECT_TRUE(canBuy());
-  };
-  expectHelp();
-  comeUp(0);
-  EXPECT_TRUE(WaitFor([&] { return !canBuy(); }));
-  comeUp(3);
-  EXPECT_TRUE(WaitFor(canBuy));
-  EXPECT_EQ(Routing.Logins(), 2u);
-  TKrellReporter::ReconnectionPause = std::chrono::milliseconds(0);
-  expectHelp();
+    EXPECT_GE(std::chrono::steady_clock::now() - before, pause);
+    ASSERT_TRUE(WaitFor([] { return Buy(100, 38.51) > 0; }));
+  }
 }
 
 // Whatever happens to the line, an order is sent once, and the host learns what became of it.

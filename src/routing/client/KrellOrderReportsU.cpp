@@ -116,7 +116,7 @@ void TKrellProtocolDecoder::ProcessOrder(TBroker& broker, TKrellFields& fields) 
     return;
   }
   TOrderFlags flags;
-  KrellOrderRec order = DecodeOrder(fields, broker.nProtocolVersion, flags);
+  KrellOrderRec order = DecodeOrder(fields, m_dctReportVersions[broker.nBrokerID], flags);
   if (fields.Failed()) {
     account->bOrderUnread = true;
     return;

@@ -219,7 +219,10 @@ void TKrellProtocolDecoder::ProcessServiceState(TKrellFields& fields) {
   const bool isRouting = service == 0;
   KrellServiceStateRec state{.nBrokerID = TBrokerID{static_cast<int32_t>(fields.Take<int64_t>())}};
   if (!fields.Read(state.State, state.nProtocolVersion)) return;
-  if (isRouting) FindBroker(state.nBrokerID).nProtocolVersion = state.nProtocolVersion;
+  if (isRouting) {
+    FindBroker(state.nBrokerID).nProtocolVersion = state.nProtocolVersion;
+    if (state.nProtocolVersion != 0) m_dctReportVersions[state.nBrokerID] = state.nProtocolVersion;
+  }
   if (ReconnectForVersion(this, m_Session, service, state)) return;
   if (LacksVersion(state)) state.State = TBrokerConnectionState::hcsDisconnected;
   if (!isRouting) return Report<WM_OCO_STRATEGY_CONNECTION_STATE>(state.nBrokerID, state);

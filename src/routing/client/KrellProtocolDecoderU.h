@@ -196,6 +196,9 @@ class TKrellProtocolDecoder final : TKrellReporter {
   TKrellOrderHistories& m_Histories;
   TKrellDownloads<KrellTradeHistoryRec>& m_TradeHistories;
   std::unordered_map<TBrokerID, BrokerDecodingRec> m_dctBrokers;
+  // The last ones that were told, on any connection: reports also come while a service is down or lacks its
+  // version.
+  std::unordered_map<TBrokerID, uint8_t> m_dctReportVersions;
 
   struct TMessageTime {
     int64_t nTime = 0, nCount = 0, nBytes = 0;

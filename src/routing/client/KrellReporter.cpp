@@ -1,5 +1,7 @@
 #include "routing/client/KrellReporter.h"
 
+#include <algorithm>
+
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "records/AccountRecords.h"
@@ -53,24 +55,36 @@ bool TKrellReporter::LacksVersion(const KrellServiceStateRec& State) {
 
 bool TKrellReporter::ReconnectForVersion(TSender decoder, IKrellSession& session, uint8_t nService,
                                          const KrellServiceStateRec& State) {
-  constexpr uint8_t kSpecialOrders = 7;
-  const std::pair service(nService, State.nBrokerID);
-  const auto last = m_dctReconnected.find(service);
-  if (!LacksVersion(State)) {
-    if (last != m_dctReconnected.end() && State.State == TBrokerConnectionState::hcsBrokerConnected)
-      last->second.bHadVersion = true;
-    return false;
-  }
+  constexpr uint8_t kOrders = 0, kSpecialOrders = 7;
+  TReconnection& last = m_dctReconnected[{nService, State.nBrokerID}];
+  last.tmrNext.reset();
+  if (!LacksVersion(State)) return false;
   TExceptionObject::SilentException(
       decoder, RecordText("Serviço", nService == kSpecialOrders ? " OCO" : "",
                           " conectado com protocolo versão 0, BrokerID=", State.nBrokerID));
+  const std::chrono::nanoseconds left = last.Clock + last.Pause - platform::BootClock::now();
+  if (left.count() <= 0) {
+    Reconnect(session, last);
+    return true;
+  }
+  if (nService != kOrders) return false;
+  last.tmrNext = std::make_unique<TKestroTimer>(
+      "TKrellReporter.tmrNext", static_cast<uint32_t>(left / std::chrono::milliseconds(1)) + 1,
+      [&session, &last] {
+        last.tmrNext.reset();
+        // Else the next login tells how the service is.
+        if (session.CanSend()) Reconnect(session, last);
+      });
+  return false;
+}
+
+void TKrellReporter::Reconnect(IKrellSession& session, TReconnection& last) {
+  constexpr std::chrono::hours kLongAgo{12};
   const platform::BootTime now = platform::BootClock::now();
-  if (last != m_dctReconnected.end() &&
-      (!last->second.bHadVersion || now - last->second.Clock < ReconnectionPause.load()))
-    return false;
-  m_dctReconnected[service] = {.Clock = now};
+  const std::chrono::milliseconds least = ReconnectionPause.load();
+  last.Pause = now - last.Clock < kLongAgo ? std::max(2 * last.Pause, least) : least;
+  last.Clock = now;
   session.Reconnect();
-  return true;
 }
 
 }  // namespace kestro

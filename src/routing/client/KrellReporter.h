@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
+#include "core/KestroTimerU.h"
 #include "core/MessageUtilsU.h"
 #include "platform/BootClock.h"
 #include "routing/client/KrellReports.h"
@@ -23,7 +24,8 @@ class TKrellFields;
 // How the decoders of the routing connection tell the routing manager of something, when there is one.
 class TKrellReporter {
  public:
-  // The least time between two new connections for the same service. Changed by tests alone.
+  // The least time between two new connections for the same service. It doubles while that lacks its version
+  // again and again, since each takes the orders of all brokers down. Changed by tests alone.
   static inline constinit std::atomic<std::chrono::milliseconds> ReconnectionPause{std::chrono::minutes(1)};
 
  protected:
@@ -51,17 +53,20 @@ class TKrellReporter {
 
   // Whether a service is connected but has not said its version, without which some cannot be talked to.
   static bool LacksVersion(const KrellServiceStateRec& State);
-  // Asks for a new connection when it lacks one; true when that comes, and this state is not to be told.
+  // Asks for a new connection when it lacks one; true when that comes, and this state is not to be told. Soon
+  // after another one the service for orders has to wait, and all others go without.
   bool ReconnectForVersion(TSender decoder, IKrellSession& session, uint8_t nService,
                            const KrellServiceStateRec& State);
 
  private:
-  // When a new connection was asked for, and whether the service has had a version since then. One that never
-  // has one would take the orders of all brokers down again and again.
+  // The last new connection that was asked for.
   struct TReconnection {
     platform::BootTime Clock;
-    bool bHadVersion = false;
+    std::chrono::milliseconds Pause{0};     // until the next one
+    std::unique_ptr<TKestroTimer> tmrNext;  // while the service waits for it
   };
+  static void Reconnect(IKrellSession& session, TReconnection& last);
+
   std::map<std::pair<uint8_t, TBrokerID>, TReconnection> m_dctReconnected;
 };
 

@@ -25,7 +25,7 @@ constexpr TDateTime kNoon = 45292.5;  // 1 January 2024
 
 // The decoder with nobody around it but the manager.
 struct TDecoderScene final : IKrellSession {
-  bool CanSend() const override { return false; }
+  bool CanSend() const override { return canSend; }
   std::string WhyNotReady() const override { return "alone"; }
   bool Send(const TKrellFrame&) override { return false; }
   bool HasSentAll() const override { return true; }
@@ -57,6 +57,7 @@ struct TDecoderScene final : IKrellSession {
   }
 
   std::vector<TMessageID> answered;
+  bool canSend = false;
   int reconnects = 0;
   TRecordingRoteamento manager;
   TKrellOrderHistories histories{*this};
@@ -101,6 +102,41 @@ TEST(KrellDecoder, KnowsWhatOldServersLeaveOutOfAnOrder) {
     EXPECT_EQ(order.nEventID, -1);
     EXPECT_EQ(order.nStrategyID, -2);
     EXPECT_EQ(order.octClosing, TKrellClosingType::Unknown);
+  });
+}
+
+// Others trade on the same connection.
+TEST(KrellDecoder, AsksLessAndLessOftenForANewConnection) {
+  constexpr std::chrono::milliseconds kPause(50);
+  TKrellReporter::ReconnectionPause = kPause;
+  RunOnThread([&] {
+    TDecoderScene scene;
+    scene.canSend = true;
+    const auto start = std::chrono::steady_clock::now();
+    for (int count = 1; count <= 4; ++count) {
+      scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 0));
+      ASSERT_TRUE(WaitFor([&] { return scene.reconnects == count; }));
+    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, (1 + 2 + 4) * kPause);
+    // One that has its version again needs none.
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 0));
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 3));
+    EXPECT_FALSE(WaitFor([&] { return scene.reconnects > 4; }, std::chrono::seconds(1)));
+  });
+}
+
+// The fields of an order lie where its version says.
+TEST(KrellDecoder, ReadsReportsOfAServiceThatHasLostItsVersion) {
+  RunOnThread([] {
+    TDecoderScene scene;
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 3));
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 2, 0));
+    scene.Say(3, TRaw{OrderBody("C1", kNoon, 0, kNo, kNo)});
+    scene.decoder.Disconnect();
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 0));
+    scene.Say(3, TRaw{OrderBody("C2", kNoon, 0, kNo, kNo)});
+    for (const KrellOrderRec& order : scene.manager.Orders()) EXPECT_EQ(order.dPrice, 12.5);
+    EXPECT_EQ(scene.manager.Orders().size(), 2u);
   });
 }
 
