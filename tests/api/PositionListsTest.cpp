@@ -113,15 +113,15 @@ TEST_F(PositionLists, AreFoundByEitherNameWhenATickerBecomesKnown) {
 
 constexpr int32_t kStocks = 1000, kCoins = 88;
 
-// What is held, and what of it was opened and bought today.
-std::array<int64_t, 3> Holding(int32_t broker, const std::string& ticker) {
+// What is held and was bought, and what of it today.
+std::array<int64_t, 4> Holding(int32_t broker, const std::string& ticker) {
   const std::u16string name = Utf16FromText(ticker);
   TConnectorTradingAccountPosition all{1, {0, broker, u"ACC1", nullptr, 0}, {0, name.c_str(), u"B", 0}};
   all.PositionType = 2;
   TConnectorTradingAccountPosition today = all;
   today.PositionType = 1;
   if (GetPositionV2(&all) != BX_OK || GetPositionV2(&today) != BX_OK) return {};
-  return {all.OpenQuantity, today.OpenQuantity, today.DailyBuyQuantity};
+  return {all.OpenQuantity, all.DailyBuyQuantity, today.OpenQuantity, today.DailyBuyQuantity};
 }
 
 class PositionsAtMidnight : test::TClock,
@@ -161,7 +161,7 @@ class PositionsAtMidnight : test::TClock,
       ASSERT_TRUE(WaitFor([&] { return Holding(broker, "LAST")[0] == m_nLast; }));
     }
   }
-  void Expect(int32_t broker, const std::array<int64_t, 3>& held) const {
+  void Expect(int32_t broker, const std::array<int64_t, 4>& held) const {
     for (int i = 0; i < kCount; i += kCount / 30)
       ASSERT_EQ(Holding(broker, Ticker(i)), held) << broker << ' ' << Ticker(i);
   }
@@ -179,8 +179,11 @@ TEST_P(PositionsAtMidnight, AreOfTheDayOnWhichTheServerBeganToTellThem) {
     for (int i = 0; i <= kCount; ++i) {
       if (i == place) list += Morning();
       for (const int32_t broker : {kStocks, kCoins}) {
-        const RoutingPosition position{.broker = broker, .ticker = Ticker(i), .bought = 100};
-        if (i < kCount) list += PositionReport(position, true) + DayReport(position, true);
+        if (i == kCount) continue;
+        // In an order of their own
+        list += DayReport(RoutingPosition{.broker = broker, .ticker = Ticker(i), .bought = 100}, true);
+        list += PositionReport(
+            RoutingPosition{.broker = broker, .ticker = Ticker(kCount - 1 - i), .bought = 100}, true);
       }
       if (i + 1 == kCount) list += Ends();
     }
@@ -192,14 +195,14 @@ TEST_P(PositionsAtMidnight, AreOfTheDayOnWhichTheServerBeganToTellThem) {
     Wait();
     const int32_t other = GetParam() == kCoins ? kStocks : kCoins;
     const bool isOfToday = place == 0;
-    Expect(GetParam(), {100, isOfToday ? 100 : 0, isOfToday ? 100 : 0});
-    Expect(other, {100, 100, 100});
+    Expect(GetParam(), {100, 100, isOfToday ? 100 : 0, isOfToday ? 100 : 0});
+    Expect(other, {100, 100, 100, 100});
 
     // Of an empty list nobody knows when it was made: what was told today stays.
     Routing.Send(Ends());
     Wait();
-    isOfToday ? Expect(GetParam(), {100, 100, 100}) : Expect(GetParam(), {});
-    Expect(other, {100, 100, 100});
+    isOfToday ? Expect(GetParam(), {100, 100, 100, 100}) : Expect(GetParam(), {});
+    Expect(other, {100, 100, 100, 100});
   }
 }
 
@@ -222,6 +225,20 @@ TEST_F(EarlyPositions, EndWithTheDayOnWhichTheyWereTold) {
   Routing.SendClock();
   Routing.Send(standin::PositionsEnd(1000, "ACC1"));
   EXPECT_TRUE(WaitFor([] { return Held("PETR4") == 0; }));
+}
+
+// That was made before the position was there, for all that anybody knows.
+TEST_F(EarlyPositions, StayWhenAnEmptyListComesOnTheirDay) {
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Routing.Misbehave({.silentClock = true, .silentPositions = true});
+  StartHost();
+  Routing.Send(PositionReport(RoutingPosition{.bought = 100}));
+  ASSERT_TRUE(WaitFor([] { return Held("PETR4") == 100; }));
+  Routing.SendClock();
+  Routing.Send(standin::PositionsEnd(1000, "ACC1"));
+  Routing.Send(PositionReport(RoutingPosition{.ticker = "VALE3", .bought = 100}));
+  ASSERT_TRUE(WaitFor([] { return Held("VALE3") == 100; }));
+  EXPECT_EQ(Held("PETR4"), 100);
 }
 
 }  // namespace

@@ -270,6 +270,8 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   using enum TPositionType;
   const int64_t intraday = GetQtdOpenPosition(ptIntraday), all = GetQtdOpenPosition(ptConsolidated);
   const bool hasChanged = TakeOpenPosition(Position);
+  // What was bought and sold until then may have been told first.
+  if (IsOfEarlierDay(Position.Age) && IsOfEarlierDay(m_LastDailyTold)) SetDayTotals({}, CarriedTotals());
   m_bTold = true;
   if (IsPositionAwaited() && Position.Age.nLogin != g_nRoutingLogin) return hasChanged;  // it is still old
   const int64_t change = SubtractWrapping(GetQtdOpenPosition(ptConsolidated), all);
@@ -336,7 +338,8 @@ void TRoteamentoBasicAsset::EndPositionList(const TPositionListEnd& End) {
   if (HasLaterEventThan(End.Begin)) return;
   // An empty list is as old as the login, but of its own day.
   const auto isGone = [&](const TPositionAge& told) {
-    return told.IsOlderThan(End.Begin.Age) || m_Position.DayTold(told) < m_Position.DayTold(End.Begin.Age);
+    const int64_t day = m_Position.DayTold(told);
+    return told.IsOlderThan(End.Begin.Age) || (day != 0 && day < m_Position.DayTold(End.Begin.Age));
   };
   if (isGone(m_LastTold.Age)) EndOpenPosition(End.Begin);
   if (!isGone(m_LastDailyTold)) return;
@@ -401,12 +404,15 @@ void TRoteamentoBasicAsset::DateChanged() {
   m_TradesToday.Clear();  // the account has those of earlier days
   m_OpenOperations.Clear();
   // What is held stays until the list of the new day lacks it. What was told before today was held before.
-  const int64_t today = DayOf(m_dtRefToday);
-  if (m_Position.DayTold(m_LastDailyTold) < today) {
+  const auto isOld = [&](TPositionAge& told) {
+    if (told.dtServer == 0) told.dtServer = m_dtRefToday - 1;  // the server had not told its time yet
+    return m_Position.DayTold(told) < DayOf(m_dtRefToday);
+  };
+  if (isOld(m_LastDailyTold)) {
     m_Intraday = {};
     m_Total = CarriedTotals();
   }
-  if (m_OpenPosition && m_Position.DayTold(m_LastTold.Age) < today) {
+  if (isOld(m_LastTold.Age) && m_OpenPosition) {
     m_OpenPosition->apIntraday = {.Side = TKrellOrderSide::Unknown};
     if (!HasPosition(*m_OpenPosition)) m_OpenPosition.reset();
   }
