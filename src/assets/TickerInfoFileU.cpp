@@ -160,10 +160,6 @@ TNewTickerInfo ReadInfo(TInfoReader& reader, const TTickerInfoFileRules& rules,
   TransferInfo(reader, info);
   if (reader.Has(12) && !rules.bFromServerSince12) info.bFromServer = false;
   info.atAtivoType = GetTipoAtivo(exchanges, info);
-  // Earlier versions wrote this where the server had told no step of orders: until it tells one, nobody knows.
-  constexpr double kAssumedStep = 0.01;
-  if (exchanges.IsRerize(info.AssetID.nBolsa) && info.dMinOrderIncrement == kAssumedStep)
-    info.dMinOrderIncrement = 0;
 
   constexpr int32_t kMaxDigits = 16;
   if (std::abs(static_cast<int64_t>(info.nTickSizeDenominator)) > kMaxDigits) {
@@ -193,9 +189,9 @@ std::optional<TNewTickerInfo> FromStream(std::string_view payload, const TTicker
   }
 }
 
-// ---- Marks of refused tickers
+// ---- What older versions wrote
 
-// Older versions kept a record also for those of which they knew nothing else.
+// They kept a record also for refused tickers of which they knew nothing else.
 bool IsMarkAlone(const TNewTickerInfo& info) {
   TNewTickerInfo mark;
   mark.AssetID = info.AssetID;
@@ -208,6 +204,13 @@ bool IsMarkAlone(const TNewTickerInfo& info) {
   mark.bIsInvalid = info.bIsInvalid;
   mark.bFromServer = info.bFromServer;
   return info == mark;
+}
+
+// They also wrote that orders for coins move in steps of 0.01 where the server had told none: until it tells
+// one, nobody knows.
+bool IsStepAssumed(const TNewTickerInfo& info, const TExchangeManager& exchanges) {
+  return exchanges.IsRerize(info.AssetID.nBolsa) && info.dMinOrderIncrement == 0.01 &&
+         info.nTickSizeDenominator > 2;
 }
 
 // ---- Frames
@@ -260,6 +263,7 @@ TTickerInfoLoad LoadTickerInfo(const TTickerInfoFileRules& rules, const TExchang
                       std::optional<TNewTickerInfo> info = FromStream(payload, rules, a_ExchangeManager);
                       if (!info || (info->bIsInvalid && IsMarkAlone(*info))) return;
                       info->bIsInvalid = false;
+                      if (IsStepAssumed(*info, a_ExchangeManager)) info->dMinOrderIncrement = 0;
                       add(std::move(*info));
                     }));
     }

@@ -194,8 +194,7 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
   if (decoder.Failed() || (requestID != kUnasked && pending == m_dctPendingRequests.end())) return;
 
   TLumeranManager* const lumeran = g_LumeranManager;
-  TInfoHolderRec holder{
-      .Info{.sMinPriceIncrement = kUntold, .dMinOrderIncrement = kUntold, .nQtdDigits = kUntold}};
+  TInfoHolderRec holder{.Info{.sMinPriceIncrement = kUntold, .dMinOrderIncrement = 0, .nQtdDigits = kUntold}};
   if (pending != m_dctPendingRequests.end() && pending->second)
     holder = *std::exchange(pending->second, std::nullopt);
   TNewTickerInfo& info = holder.Info;
@@ -276,7 +275,7 @@ void TLumeranClientProcessor::CompleteInfo(TInfoHolderRec& holder, size_t tagCou
   const uint8_t exchange = info.AssetID.nBolsa;
   const TExchangeManager* const exchanges = g_ExchangeManager;
   // Coins can have a step of their own for orders. Otherwise it is that of prices; 0 when neither was told.
-  if (info.dMinOrderIncrement == kUntold || (exchanges && !exchanges->IsRerize(exchange)))
+  if (!(info.dMinOrderIncrement > 0) || (exchanges && !exchanges->IsRerize(exchange)))
     info.dMinOrderIncrement = std::max(info.sMinPriceIncrement, 0.0);
   if (info.sMinPriceIncrement == kUntold) info.sMinPriceIncrement = kLeastIncrement;
   // Without digits the least quantity would be a whole coin, and less could not be closed.

@@ -24,20 +24,24 @@ struct TMoneyLimit {
   }
 };
 
-// An earlier version has kept the step that it assumed.
-struct TKeptCoin {
-  TKeptCoin() {
-    platform::WriteWholeFile(test::HomeFolder() + "/newInfoReg5.dat",
-                             TickerInfoToFrame({.AssetID = {"DDD/USDT", 'Q', 0},
-                                                .nTickSizeDenominator = 8,
-                                                .sMinPriceIncrement = 1e-8,
-                                                .dMinOrderIncrement = 0.01,
-                                                .dQtdIncrement = 1,
-                                                .strCurrency = "USDT"}));
+// An earlier version has kept the step that it assumed for one coin, and that the server has told for
+// another.
+struct TKeptCoins {
+  TKeptCoins() {
+    std::string file;
+    for (const auto& [ticker, digits, step] : {std::tuple("DDD/USDT", 8, 1e-8), {"EEE/USDT", 2, 0.01}}) {
+      file += TickerInfoToFrame({.AssetID = {ticker, 'Q', 0},
+                                 .nTickSizeDenominator = digits,
+                                 .sMinPriceIncrement = step,
+                                 .dMinOrderIncrement = 0.01,
+                                 .dQtdIncrement = 1,
+                                 .strCurrency = "USDT"});
+    }
+    platform::WriteWholeFile(test::HomeFolder() + "/newInfoReg5.dat", file);
   }
 };
 
-class FirstOrders : TMoneyLimit, TKeptCoin, public test::TradingSession {
+class FirstOrders : TMoneyLimit, TKeptCoins, public test::TradingSession {
  protected:
   FirstOrders() : TradingSession({{}}, "BFNOQ") {
     MarketHost::Forget();
@@ -166,6 +170,7 @@ TEST_F(FirstOrders, GoAtThePricesThatWereMeantUnlessTheServerTellsAStep) {
       {{"AAA/USDT", 'Q', 0, 0, "USDT"}, {digits, ofPrices, ofOrders}, 0.1334, 0.1234},
       {{"BBB/USDT", 'Q', 0, 0, "USDT"}, {digits, ofPrices}, 0.13345678, 0.12345678},
       {{"CCC/USDT", 'Q', 0, 0, "USDT"}, {digits}, kLimit, kStop},
+      {{"FFF/USDT", 'Q', 0, 0, "USDT"}, {digits, ofPrices, {47, StopBit(0)}}, 0.13345678, 0.12345678},
       {{"PETR4"}, {digits, ofPrices}, 0.13345678, 0.12345678},
       {{"VALE3"}, {digits}, kLimit, kStop},
   };
@@ -198,6 +203,8 @@ TEST_F(FirstOrders, GoAtThePricesThatWereMeantUnlessTheServerTellsAStep) {
 
   send({"DDD/USDT", 'Q'});
   expectPrices(kLimit, kStop);
+  send({"EEE/USDT", 'Q'});
+  expectPrices(0.13, 0.12);
 }
 
 TEST_F(FirstOrders, CloseLessThanAWholeCoinThoughNobodyKnowsItsDigits) {

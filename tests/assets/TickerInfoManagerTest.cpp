@@ -83,10 +83,10 @@ TEST_F(TickerInfo, IsFoundAcrossTheBlocksOfTheFile) {
 // The servers may know it by now.
 TEST_F(TickerInfo, ForgetsAtTheNextStartWhatServersRefused) {
   std::vector<TTickerInfoRef> infos;
-  for (const std::string_view description : {"", "Known"}) {
-    TNewTickerInfo info = Info(description.empty() ? "TYPO" : "KNOWN");
+  for (const auto& [ticker, exchange] : {std::pair("TYPO", 'B'), {"KNOWN", 'B'}, {"TYPO/USDT", 'Q'}}) {
+    TNewTickerInfo info = Info(ticker, exchange);
     info.bIsInvalid = true;
-    info.strDescription = description;
+    if (info.AssetID.strTicker == "KNOWN") info.strDescription = "Known";
     infos.push_back(std::make_shared<const TNewTickerInfo>(info));
   }
   SaveTickerInfo(m_Exchanges, infos);
