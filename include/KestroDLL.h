@@ -467,8 +467,8 @@ typedef void(KCALL *TAdjustHistoryCallbackV2)(TAssetIDRec rAssetID, double sValu
  * (quantity, count and offer id are changes to add to what you hold); 2 delete it; 3 delete positions 0 to
  * the given one; 4 replace the whole book. A price of minus infinity means an order without a price.
  *
- * Only action 4 carries arrays, from the worst entry to the best. They are yours: give each one back with
- * FreePointer. Nothing in them is aligned. */
+ * Only action 4 carries arrays, from the worst entry to the best; an empty side is null. They are yours: give
+ * each one back with FreePointer. Nothing in them is aligned. */
 
 /* The best offer of a side. */
 typedef void(KCALL *TTinyBookCallback)(TAssetIDRec rAssetID, double sPrice, int32_t nQtd, int32_t nSide);
@@ -491,7 +491,8 @@ typedef void(KCALL *TOfferBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction,
 typedef void(KCALL *TPriceBookCallback)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
                                         int32_t Side, int32_t nQtds, int32_t nCount, double sPrice,
                                         void *pArraySell, void *pArrayBuy);
-/* The same with quantities of 64 bits, in the arrays too. */
+/* The same with 64 bits for quantity and number of offers. The levels of an array are double price, int64
+ * quantity, int32 number of offers. */
 typedef void(KCALL *TPriceBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction, int32_t nPosition,
                                           int32_t Side, int64_t nQtds, int64_t nCount, double sPrice,
                                           void *pArraySell, void *pArrayBuy);
@@ -616,7 +617,8 @@ KESTRO_API int32_t KCALL UnsubscribeAdjustHistory(const char16_t *pwcTicker, con
 /* All trades from one moment to another, the oldest first, for the history-trade callbacks; the progress
  * callback tells how far the request has come, and 100 once they have all been handed over. Dates are
  * u"18/12/2026" or u"18/12/2026 09:05:07"; without a time they mean midnight, so that from a day to the same
- * day there is nothing. Tickers that begin with WIN or WDO give less than 10 days at a time. */
+ * day there is nothing. Tickers that begin with WIN or WDO give less than 10 days at a time. Several requests
+ * for one ticker may be answered in another order, each whole and followed by its 100. */
 KESTRO_API int32_t KCALL GetHistoryTrades(const char16_t *pwcTicker, const char16_t *pwcExchange,
                                           const char16_t *dtDateStart, const char16_t *dtDateEnd);
 /* The same from one trade to another: the numbers tell trades of the same time apart. */
@@ -642,7 +644,8 @@ KESTRO_API const char16_t *KCALL GetAgentNameByID(int32_t nID);
 KESTRO_API const char16_t *KCALL GetAgentShortNameByID(int32_t nID);
 
 /* The time of the market-data server, as far as it is known, in its own time zone: days since 30/12/1899 with
- * the time as their fraction, and its parts. */
+ * the time as their fraction, and its parts. Until a server has told its time, a moment after state (1, 4) or
+ * (2, 4), it is this computer's, in this computer's time zone: take no day from it before. */
 KESTRO_API int32_t KCALL GetServerClock(double *dtDate, int32_t *nYear, int32_t *nMonth, int32_t *nDay,
                                         int32_t *nHour, int32_t *nMin, int32_t *nSec, int32_t *nMilisec);
 

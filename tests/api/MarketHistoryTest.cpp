@@ -51,8 +51,10 @@ class HeldHistories : public test::MarketSession {
     const std::vector<std::string> lines = MarketHost::Lines("history " + ticker);
     ASSERT_EQ(lines.size(), last - first + 1);
     for (uint32_t number = first; number <= last; ++number)
-      EXPECT_EQ(lines[number - first],
-                fmt::format("history {}:B {} {} 38.5 0 100 8 3 1", ticker, DateText(TimeOf(number)), number));
+      EXPECT_EQ(lines[number - first], LineOf(ticker, number));
+  }
+  static std::string LineOf(const std::string& ticker, uint32_t number) {
+    return fmt::format("history {}:B {} {} 38.5 0 100 8 3 1", ticker, DateText(TimeOf(number)), number);
   }
 
   static inline const standin::Moment s_nStart = (standin::Now() - 86'400'000) / 1'000 * 1'000;
@@ -137,6 +139,27 @@ TEST_F(HistoriesInTurn, LeaveOthersTheirTurnBetweenTwoAnswers) {
     ExpectTrades(ticker, 1, 120);
   }
   EXPECT_EQ(Asked(), "PCBAPCNBAPCBA");
+}
+
+// Their answers don't say which of them they are for.
+TEST_F(HistoriesInTurn, OfOneTickerComeWholeOneAfterTheOther) {
+  m_Market.LimitHistory(60, 60);
+  TradeYesterday("PETR4", 180);
+  Ask("PETR4", 0, 180);
+  ASSERT_TRUE(IsAsked());
+  Ask("PETR4", 60, 150);
+  Settle();
+  Answer(6);
+  ASSERT_TRUE(WaitFor([] { return MarketHost::Lines("progress PETR4:B 100").size() == 2; }));
+  std::vector<std::string> told = MarketHost::Lines(), expected;
+  std::erase_if(told, [](const std::string& line) {
+    return !line.starts_with("history") && line != "progress PETR4:B 100";
+  });
+  for (const auto& [first, last] : {std::pair{60u, 150u}, {1u, 180u}}) {
+    for (uint32_t number = first; number <= last; ++number) expected.push_back(LineOf("PETR4", number));
+    expected.push_back("progress PETR4:B 100");
+  }
+  EXPECT_EQ(told, expected);
 }
 
 }  // namespace
