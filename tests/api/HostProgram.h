@@ -1,8 +1,10 @@
 #pragma once
 
 #include <fmt/format.h>
+#include <gtest/gtest.h>
 
 #include <array>
+#include <csignal>
 #include <cstdio>
 #include <fstream>
 #include <string>
@@ -20,21 +22,29 @@ class HostProgram {
   // The ports of the servers: login, market data, orders.
   HostProgram(const std::string& program, const std::string& home, const std::array<uint16_t, 3>& ports,
               const std::string& argument = {})
-      : m_strOutput(fmt::format("{}/{}.txt", HomeFolder(), ++s_nCount)) {
+      : m_strHome(home), m_strOutput(fmt::format("{}/{}.txt", HomeFolder(), ++s_nCount)) {
     platform::CreateFolders(home);
     const std::string command =
         fmt::format("KESTRO_HOME={} exec {} -i 127.0.0.1 {} -m 127.0.0.1 {} -h 127.0.0.1 {} {} > {}", home,
                     program, ports[0], ports[1], ports[2], argument, m_strOutput);
     m_Input = popen(command.c_str(), "w");
+    std::setbuf(m_Input, nullptr);
   }
-  HostProgram(HostProgram&& other) noexcept
-      : m_strOutput(std::move(other.m_strOutput)), m_Input(std::exchange(other.m_Input, nullptr)) {}
   ~HostProgram() { End(); }
+  HostProgram(const HostProgram&) = delete;
+  HostProgram& operator=(const HostProgram&) = delete;
 
-  int End() { return m_Input ? pclose(std::exchange(m_Input, nullptr)) : 0; }
-  void Say(const std::string& command) const {
+  // Whoever wasn't told to die has to end as it should.
+  void End() {
+    if (!m_Input) return;
+    const int status = pclose(std::exchange(m_Input, nullptr));
+    EXPECT_EQ(status, m_IsToDie ? SIGKILL : 0) << "It has written:\n" << Written();
+  }
+  void Say(const std::string& command) {
+    m_IsToDie |= command.starts_with("die");
+    const auto before = std::signal(SIGPIPE, SIG_IGN);  // it may have ended: End() says how
     std::fputs((command + "\n").c_str(), m_Input);
-    std::fflush(m_Input);
+    std::signal(SIGPIPE, before);
   }
   // What it has written down, without the first word, which is this.
   std::vector<std::string> Lines(const std::string& what) const {
@@ -50,8 +60,17 @@ class HostProgram {
   }
 
  private:
+  std::string Written() const {
+    const std::string logs = m_strHome + "/Logs/";
+    std::string text = platform::ReadWholeFile(m_strOutput);
+    for (const std::string& crash : platform::FindFiles(logs, "LogExceptionReport_*"))
+      text += platform::ReadWholeFile(logs + crash);
+    return text;
+  }
+
   static inline int s_nCount = 0;
-  std::string m_strOutput;
+  const std::string m_strHome, m_strOutput;
+  bool m_IsToDie = false;
   FILE* m_Input;
 };
 
