@@ -236,12 +236,14 @@ class FirstOrdersAfterAWhile : test::TShortGrace, public FirstOrders {};
 // Nobody has traded it yet: there are only offers to go by.
 TEST_F(FirstOrdersAfterAWhile, GoByTheOffersOfNow) {
   const TTicker option{"PETRA30"};
+  const auto isSent = [&] { return Market.Subscribed("tiny PETRA30:B"); };
   SetTinyBookCallback(MarketHost::OnTinyBook);
   Describe(option);
   for (const int price : {40, 50}) {
-    EXPECT_TRUE(WaitFor([&] { return !Market.Subscribed("series PETRA30:B 2 1 1"); }));
+    EXPECT_TRUE(WaitFor([&] { return !isSent(); }));
     EXPECT_EQ(SubscribeTicker(u"PETRA30", u"B"), BX_OK);
-    EXPECT_TRUE(WaitFor([&] { return Market.PushTinyBook("PETRA30:B", false, {price, 10'000, 1}); }));
+    EXPECT_TRUE(WaitFor(isSent));
+    Market.PushTinyBook("PETRA30:B", false, {price, 10'000, 1});
     EXPECT_TRUE(MarketHost::Heard(fmt::format("best PETRA30:B {} 10000 1 elsewhere", price / 100.0)));
     if (price == 40) UnsubscribeTicker(u"PETRA30", u"B");
   }
