@@ -633,6 +633,19 @@ class ClosingDays : public TradingDays {
     EXPECT_TRUE(WaitFor([&] { return Routing.Requests().size() > sent; }));
     return Routing.Requests().back().quantity;
   }
+  // The position that is left, which is none, comes only after the restart.
+  void SellAndRestart(Moment pause) {
+    const std::string closing = BuyAndClose();
+    Routing.Tell(standin::PositionsTold::WhenAsked);
+    ASSERT_TRUE(Routing.FillOrder(closing, kHeld, 38.5));
+    ASSERT_TRUE(TradingHost::Heard(Routing.Orders().back().localId, Filled));
+    Routing.Misbehave({.oldPositions = true});
+    Restart(pause);
+    EXPECT_LT(Close(), 0);
+    Routing.TellPositions();
+    HearAnother();
+    EXPECT_LT(Close(), 0);
+  }
 };
 
 // Lists of today leave out what was open before and has not changed.
@@ -672,6 +685,26 @@ TEST_F(ClosingDays, CloseAPositionOnceThoughTheOrderLiesInAWallet) {
   EXPECT_LT(Close(), 0);
   ASSERT_TRUE(Routing.CancelOrder(closing));
   EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// Positions may lack the last fills yet, of which no list tells any more.
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughTheHostStartsAgainAtOnce) {
+  SellAndRestart(1'000);
+  Routing.Misbehave({});
+  Routing.Tell(standin::PositionsTold::BehindFills);
+  WaitOnLine(UntilMidnight() - 3'000);
+  SellAndRestart(5'000);
+}
+
+// What has just been traded is part of it.
+TEST_F(ClosingDays, CloseAllThatIsHeldThoughTheHostStartsAgainAtOnce) {
+  const std::string closing = BuyAndClose();
+  ASSERT_TRUE(Routing.FillOrder(closing, 100, 38.5));
+  ASSERT_TRUE(TradingHost::Heard(Routing.Orders().back().localId, PartlyFilled));
+  ASSERT_TRUE(Routing.CancelOrder(closing));
+  ASSERT_TRUE(TradingHost::Heard(Routing.Orders().back().localId, Cancelled));
+  Restart(1'000);
+  EXPECT_EQ(CloseAtLast(), kHeld - 100);
 }
 
 // It ended over night, and no list names it any more.

@@ -258,6 +258,7 @@ struct RoutingServer::Impl {
         }
       }
     }
+    bookTold = book;
   }
   ~Impl() {
     {
@@ -401,6 +402,7 @@ struct RoutingServer::Impl {
       const auto list = listedSteps.find({position.broker, position.account, position.subAccount});
       const bool isListed = list != listedSteps.end() && nextTold < list->second;
       if (!isListed) SendToAll(followers, PositionReport(position) + DayReport(position));
+      bookTold.Hold(position);
     }
     return nextTold - before;
   }
@@ -619,7 +621,8 @@ struct RoutingServer::Impl {
   };
   std::deque<std::string> EntriesOf(const PositionList& list) const {
     std::deque<std::string> entries;
-    for (const RoutingPosition& position : book.Of(list.broker, list.account, list.subAccount)) {
+    const PositionBook& known = faults.oldPositions ? bookTold : book;
+    for (const RoutingPosition& position : known.Of(list.broker, list.account, list.subAccount)) {
       if (position.Held() != 0) entries.push_back(PositionReport(position, true));
       entries.push_back(DayReport(position, true));
     }
@@ -629,7 +632,8 @@ struct RoutingServer::Impl {
   void SendPositions(int32_t id) {
     const RoutingBroker* const broker = FindBroker(id);
     if (!broker || faults.silentPositions) return;
-    if (!broker->numbersPositions) TellPositions();  // nobody could tell that they are older
+    // Nobody could tell that they are older.
+    if (!broker->numbersPositions && !faults.oldPositions) TellPositions();
     const bool isIdle = lists.empty();
     for (const RoutingAccount& account : broker->accounts) {
       lists.push_back({id, account.id, ""});
@@ -644,7 +648,8 @@ struct RoutingServer::Impl {
       if (listed.empty()) {
         const PositionList& next = lists.front();
         listed = EntriesOf(next);
-        listedSteps[{next.broker, next.account, next.subAccount}] = book.Steps().size();
+        listedSteps[{next.broker, next.account, next.subAccount}] =
+            faults.oldPositions ? nextTold : book.Steps().size();
       }
       now += listed.front();
       listed.pop_front();
@@ -685,7 +690,7 @@ struct RoutingServer::Impl {
   const std::vector<RoutingBroker> brokers;
   const std::string run = std::to_string(Now());  // in all ids: clients remember those of earlier runs
   int64_t events = 0;
-  PositionBook book;
+  PositionBook book, bookTold;  // as it is, and as far as it was told
   PositionsTold told = PositionsTold::BehindFills;
   size_t nextTold = 0;             // step of the book
   std::deque<PositionList> lists;  // that are still to be sent

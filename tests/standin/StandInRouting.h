@@ -107,6 +107,7 @@ struct RoutingFaults {
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   bool silentClock = false;                // tells its time only by SendClock()
   bool silentHistories = false, silentPositions = false, silentSums = false;
+  bool oldPositions = false;   // lists lack the steps that wait to be told
   int lostHistories = 0;       // of the next requests for one: they get no answer
   bool cutHistories = false;   // the orders in them end too early
   int wrongSums = 0;           // of the next answers to checksums: clients ask for all orders again

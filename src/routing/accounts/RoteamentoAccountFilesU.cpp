@@ -245,7 +245,10 @@ void TRoteamentoAccount::LoadClosingOrders() {
         added.push_back(&m_lstOrdersToday.Add(std::move(order)));
     }
   });
-  for (TRoteamentoOrder* const order : added) UpdatePositions(*order, {}, true);
+  for (TRoteamentoOrder* const order : added) {
+    m_lstLastTraded.push_back(order->GetKrellOrderRec());
+    UpdatePositions(*order, {}, true);
+  }
   KeepClosingOrders();
 }
 
@@ -301,9 +304,21 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
   }
 }
 
+// Those that may have traded last: the server has not told its time yet.
+void TRoteamentoAccount::KeepLastTraded() {
+  constexpr TDateTime kMinute = 1 / 1'440.0;
+  TDateTime last = 0;
+  for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) last = std::max(last, order.LastUpdate());
+  for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
+    if (order.TradedQtd() != 0 && order.LastUpdate() > last - kMinute)
+      m_lstLastTraded.push_back(order.GetKrellOrderRec());
+  }
+}
+
 // Orders that were closed on an earlier day belong to the history, most of which the server has. Where a file
 // doesn't say from when on those that are open may have changed, it was at the last change of any order.
 void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
+  KeepLastTraded();
   int64_t last = 0;
   std::vector<TRoteamentoOrder*> old;
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {

@@ -93,6 +93,7 @@ bool TRoteamentoAccount::OrderHistory(const KrellOrderHistoryListRec& History) {
   const bool isEndAll = History.ResultType == TReportEndType::OrderHistoryEndAll;
   const bool isDamaged = History.ResultType == kDamagedList;
   const bool isFirst = std::exchange(m_bFirstNotify, false);
+  TellStoredFills();
 
   // Without a request the server speaks of today by itself, unless it answers an old one.
   const TOrderRequestRec* const asked = m_Days.Find(History);

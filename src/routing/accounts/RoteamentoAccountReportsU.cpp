@@ -13,6 +13,7 @@
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/FillsAheadU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -107,12 +108,41 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
     fill.bListed = true;
     fill.nEventID = -1;
   }
+  AddFills(KrellOrder, fills);
+}
+
+void TRoteamentoAccount::AddFills(const KrellOrderRec& KrellOrder, const std::vector<TFill>& lstFills) {
+  const TAssetIdentifier& asset = KrellOrder.AssetID;
   TRoteamentoBasicPosition* const wallet = WalletPosition(KrellOrder.strSubAccountID, KrellOrder.nWalletID);
-  if (wallet) wallet->AddFills(asset, fills);
+  if (wallet) wallet->AddFills(asset, lstFills);
   if (KrellOrder.TipoOrdem == TKrellOrderType::WalletTransfer) return;  // the account holds the same
-  if (m_Position) m_Position->AddFills(asset, fills);
+  if (m_Position) m_Position->AddFills(asset, lstFills);
   if (TRoteamentoAccountPosition* const position = SubPosition(KrellOrder.strSubAccountID))
-    position->AddFills(asset, fills);
+    position->AddFills(asset, lstFills);
+}
+
+// The run before has heard of these, so that no list tells of them any more. Positions may lack them yet.
+void TRoteamentoAccount::TellStoredFills() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  if (!events || !events->HasServerTime()) return;
+  constexpr std::chrono::seconds kTolerance{2};
+  const std::chrono::nanoseconds lag = TFillsAhead::PositionTime.load() + kTolerance;
+  const int64_t oldest = HighResNowNs() - lag.count();
+  for (const KrellOrderRec& order : std::exchange(m_lstLastTraded, {})) {
+    // Lists tell of one of today that was taken for older when the file was read.
+    if (ClockBefore(order.dtLastUpdate) < oldest || (IsOfToday(order) && !FindListed(order))) continue;
+    std::vector<TFill> fills = NewFills(order, 0, -1);
+    for (TFill& fill : fills) {
+      fill.nClockAfter = ClockBefore(fill.dtTraded);
+      fill.bListed = true;
+      fill.nEventID = -1;
+      fill.Age.nLogin = g_nRoutingLogin;
+    }
+    std::erase_if(fills, [&](const TFill& fill) {
+      return fill.dtTraded != DatePartOf(fill.dtTraded) && fill.nClockAfter < oldest;
+    });
+    AddFills(order, fills);
+  }
 }
 
 // A moment of HighResNowNs() that was certainly before that one of the server's clock; 0 when nobody knows.

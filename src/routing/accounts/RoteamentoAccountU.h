@@ -35,6 +35,7 @@ class TRoteamentoBasicAsset;
 class TRoteamentoBasicPosition;
 class TSectionedBinaryWriter;
 struct TDailyPositionRec;
+struct TFill;
 struct TOpenPositionRec;
 struct TOrderSelection;
 
@@ -341,6 +342,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // The order that a report is about, in a list or among those that were taken for expired. Or null.
   TRoteamentoOrder* FindReported(const TOrderList& list, const KrellOrderRec& KrellOrder) const;
   void TellFills(const KrellOrderRec& KrellOrder, bool bListed);  // in a list of orders
+  void AddFills(const KrellOrderRec& KrellOrder, const std::vector<TFill>& lstFills);
+  void TellStoredFills();
   int64_t ClockBefore(TDateTime dtServer) const;
   void MoveFills(const TMerged& Merged, const KrellOrderRec& KrellOrder);
   TMerged MergeReport(TOrderList& list, const KrellOrderRec& KrellOrder);
@@ -400,6 +403,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void LoadOrdersFromFile();
   void LoadOrdersFromBlock(std::string_view block);
   void TakeHolder(std::string strTitular);
+  void KeepLastTraded();
   void ClearOldOrdersAfterLoad();
 
   TBrokerageTables m_Brokerage;
@@ -409,6 +413,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool m_bFullUpdatedPosition = false;
 
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while all orders are on their way
+  std::vector<KrellOrderRec> m_lstLastTraded;        // of the files, until their last fills are told
   TOrderDays m_Days;
   std::unique_ptr<TKestroTimer> m_tmrConfirmation;  // asks again for orders that the server never told of
   uint32_t m_nTimesDue = 0;                         // how often that had to go on
