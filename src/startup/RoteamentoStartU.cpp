@@ -1,8 +1,10 @@
 #include "startup/RoteamentoStartU.h"
 
 #include <chrono>
+#include <limits>
 #include <memory>
 #include <thread>
+#include <utility>
 
 #include "algo/AlgoritmosManagerU.h"
 #include "datafeed/IDataFeedManager.h"
@@ -54,20 +56,24 @@ void CheckRoteamentoStatus() {
 
 void AwaitLastAnswers() {
   constexpr std::chrono::minutes kRecent{1};  // what is older got lost
-  constexpr std::chrono::seconds kLimit{3};
+  constexpr std::chrono::seconds kLimit{3};   // between two answers
   constexpr std::chrono::milliseconds kPause{5};
   TRoteamentoManager* const manager = g_RoteamentoManager;
   if (!manager) return;
   const auto await = [&](platform::BootTime asked) {
-    const auto end = std::chrono::steady_clock::now() + kLimit;
-    for (;; std::this_thread::sleep_for(kPause)) {
+    size_t owed = std::numeric_limits<size_t>::max();
+    for (auto last = std::chrono::steady_clock::now();; std::this_thread::sleep_for(kPause)) {
       manager->ApplyLastReports();
-      if (!manager->AreAnswersOwed(asked) || std::chrono::steady_clock::now() > end) return;
+      const size_t left = manager->AnswersOwed(asked);
+      const auto now = std::chrono::steady_clock::now();
+      if (left < std::exchange(owed, left)) last = now;
+      if (left == 0 || now - last > kLimit) return;
     }
   };
   const platform::BootTime start = platform::BootClock::now();
+  manager->EndRestoring();
   await(start - kRecent);
-  manager->EndWaiting();
+  manager->EndWaitingCancellations();
   await(start);  // cancellations that have left meanwhile
 }
 

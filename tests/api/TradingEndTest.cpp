@@ -75,12 +75,13 @@ TEST_F(TradingEnd, HearsThatAllAreCancelledOverLongLines) {
   }
 }
 
-// The first report after a request says only that it is on its way.
+// The first report after a request says only that it is on its way. It may take long, while others are
+// decided.
 TEST_F(TradingEnd, HearsWhatTheExchangeDecidesLater) {
   const std::vector<int64_t> orders = BuyMany(2);
-  Routing.Plan({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(400)});
+  Routing.Plan({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(3500)});
   Routing.PlanNext(
-      {.answer = OrderPlan::Refuse, .text = "too late", .pending = std::chrono::milliseconds(400)});
+      {.answer = OrderPlan::Refuse, .text = "too late", .pending = std::chrono::milliseconds(1500)});
   ASSERT_EQ(CancelAll(), BX_OK);
   const int64_t last = Buy(100, 20);
   ASSERT_EQ(DLLFinalize(), BX_OK);
@@ -99,7 +100,9 @@ TEST_F(TradingEnd, HearsWhatWasHeldBack) {
   Routing.SendHistory();
   ASSERT_TRUE(WaitFor([&] { return lists() > before; }));
   ASSERT_EQ(CancelAll(), BX_OK);
+  const auto start = std::chrono::steady_clock::now();
   ASSERT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
   ExpectAllCancelled(orders);
 }
 

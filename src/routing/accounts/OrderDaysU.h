@@ -53,7 +53,7 @@ class TOrderDays final {
   // The answer counts whenever it comes.
   bool IsRestoring() const { return ClockRestoring() != platform::kNever; }
   platform::BootTime ClockRestoring() const;
-  void EndRestoring() { m_ClockRestored = platform::BootClock::now(); }
+  void EndRestoring(platform::BootTime Clock) { m_ClockRestored = Clock; }
 
   bool IsTodayAwaited() const;                               // all its orders, or what has changed of them
   bool IsTodayDue(std::chrono::nanoseconds Patience) const;  // and not so late that the answer got lost

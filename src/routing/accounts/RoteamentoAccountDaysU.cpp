@@ -206,11 +206,7 @@ void TRoteamentoAccount::LimitRestoring() {
   if (m_tmrRestoring || !m_Days.IsRestoring()) return;
   const std::chrono::nanoseconds left =
       m_Days.ClockRestoring() + RestoringPatience.load() - platform::BootClock::now();
-  if (left.count() <= 0) {
-    m_Days.EndRestoring();
-    ApplyHeldReports();
-    return;
-  }
+  if (left.count() <= 0) return EndRestoring(platform::BootClock::now());
   m_tmrRestoring =
       std::make_unique<TKestroTimer>("TRoteamentoAccount.m_tmrRestoring",
                                      static_cast<uint32_t>(left / std::chrono::milliseconds(1)) + 1, [this] {
@@ -218,6 +214,11 @@ void TRoteamentoAccount::LimitRestoring() {
                                        m_tmrRestoring.reset();
                                        LimitRestoring();
                                      });
+}
+
+void TRoteamentoAccount::EndRestoring(platform::BootTime Clock) {
+  m_Days.EndRestoring(Clock);
+  ApplyHeldReports();
 }
 
 void TRoteamentoAccount::SendWindow(IDataFeedManager& feed, TOrderRequestRec& window) {

@@ -336,6 +336,13 @@ bool TRoteamentoAccount::VerifyWaitingToCancel(TRoteamentoOrder& Order) {
   return isStuck;
 }
 
+size_t TRoteamentoAccount::AnswersOwed(platform::BootTime Clock) const {
+  const auto undecided =
+      std::ranges::count_if(m_lstOrdersToday.OpenOrders(),
+                            [Clock](const TRoteamentoOrder& order) { return order.IsUndecidedSince(Clock); });
+  return m_lstWaitingToCancelOrders.size() + static_cast<size_t>(undecided);
+}
+
 void TRoteamentoAccount::EndWaitingCancellations(bool bSend) {
   for (const TOrderIDs& waiting : std::exchange(m_lstWaitingToCancelOrders, {})) {
     TRoteamentoOrder* const order = GetOrder(waiting.strClOrdID, waiting.nKestroID);

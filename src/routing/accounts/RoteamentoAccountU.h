@@ -107,8 +107,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // ---- Histories and checksums (RoteamentoAccountHistoryU.cpp)
 
   // How long the server may take to tell of an order before that counts as lost, to answer for one history
-  // before others are asked for, and to list all orders of today while reports wait for that. Changed by tests
-  // alone.
+  // before others are asked for, and to list all orders of today while reports wait for that. Changed by
+  // tests alone.
   static inline constinit std::atomic<std::chrono::milliseconds> ConfirmationTime{std::chrono::minutes(1)},
       HistoryPatience{std::chrono::minutes(1)}, RestoringPatience{std::chrono::seconds(10)};
 
@@ -121,7 +121,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool HasPendingHistOrders() const { return m_Days.RequestCount() > 0; }
   // These answer whether subscribers have to be told.
   bool OrderHistory(const KrellOrderHistoryListRec& History);
-  bool ApplyHeldReports();  // the list for which they have waited is there, or won't come
+  // Reports wait no longer for lists that were asked for until then.
+  void EndRestoring(platform::BootTime Clock);
   bool TradeHistory(KrellTradeHistoryListRec History);
 
   void OrderChecksum(const KrellOrderHistoryChecksumRec& Checksum);
@@ -143,10 +144,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   bool HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
                       int64_t WalletID) const override;
   bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
-  // Whether the server owes an answer: to a request made since, or one with which an order can be cancelled.
-  bool IsAnswerOwed(platform::BootTime Clock) const {
-    return HasPendingCancelOrders() || m_lstOrdersToday.IsUndecidedSince(Clock);
-  }
+  // How many answers the server owes: to requests made since, and those with which orders can be cancelled.
+  size_t AnswersOwed(platform::BootTime Clock) const;
   // The report that they wait for won't come. They leave without it where the line stands and the server has
   // named the order; else that stays as it is, and whoever wanted to cancel it hears of it.
   void EndWaitingCancellations(bool bSend);
@@ -366,6 +365,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void CorrectDates();
   TDateTime TimeOf(platform::BootTime Clock) const;
   bool TodayReceived(const TOrderRequestRec& window, TReportEndType type);
+  bool ApplyHeldReports();
   bool ProcessTodayOrders(const KrellOrderHistoryListRec& History, bool bReplaceToday, bool bRestore);
   bool ProcessHistoryOrders(const KrellOrderHistoryListRec& History);
   bool ProcessReplayOrders(const std::vector<KrellOrderRec>& lstOrders);

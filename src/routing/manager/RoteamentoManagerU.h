@@ -131,12 +131,13 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool HasProcessAllPendingOrders();
   // All of them, while the session ends: hosts hear of them, too.
   void ApplyLastReports();
-  // Whether reports are worth waiting for then: cancellations that were accepted can't leave before, or the
+  // From then on reports count without the lists that would hold them back.
+  void EndRestoring();
+  // How many reports are worth waiting for then: cancellations that were accepted can't leave before, or the
   // server has not decided yet about a request that was made since.
-  bool AreAnswersOwed(platform::BootTime Clock) const;
-  // No more is worth waiting for: reports count without the lists that hold them back, and cancellations
-  // leave without a report, or the host hears that they can't.
-  void EndWaiting();
+  size_t AnswersOwed(platform::BootTime Clock) const;
+  // Cancellations leave without a report, or the host hears that they can't.
+  void EndWaitingCancellations();
 
   // ---- Groups of accounts, which the user has put together
 

@@ -74,23 +74,29 @@ void TRoteamentoManager::ApplyLastReports() {
   while (m_Queues->OrderSignals.GetCount() > 0) InModel([this] { ProcessOrderFull(); });
 }
 
-bool TRoteamentoManager::AreAnswersOwed(platform::BootTime Clock) const {
-  const TRoutingGuard guard(g_RoutingLock);
-  return std::ranges::any_of(m_dctCorretora.Values(), [&](const auto& broker) {
-    return broker->IsUp(TBrokerConnectionService::csKrell) &&
-           std::ranges::any_of(broker->AccountItems().Values(),
-                               [&](const auto& account) { return account->IsAnswerOwed(Clock); });
+void TRoteamentoManager::EndRestoring() {
+  InModel([this] {
+    for (const auto& broker : m_dctCorretora.Values())
+      ForEachAccount(*broker,
+                     [](TRoteamentoAccount& account) { account.EndRestoring(platform::BootTime::max()); });
   });
 }
 
-void TRoteamentoManager::EndWaiting() {
+size_t TRoteamentoManager::AnswersOwed(platform::BootTime Clock) const {
+  const TRoutingGuard guard(g_RoutingLock);
+  size_t count = 0;
+  for (const auto& broker : m_dctCorretora.Values()) {
+    if (!broker->IsUp(TBrokerConnectionService::csKrell)) continue;
+    for (const auto& account : broker->AccountItems().Values()) count += account->AnswersOwed(Clock);
+  }
+  return count;
+}
+
+void TRoteamentoManager::EndWaitingCancellations() {
   InModel([this] {
     for (const auto& broker : m_dctCorretora.Values()) {
       const bool isUp = broker->IsUp(TBrokerConnectionService::csKrell);
-      ForEachAccount(*broker, [&](TRoteamentoAccount& account) {
-        account.ApplyHeldReports();
-        account.EndWaitingCancellations(isUp);
-      });
+      ForEachAccount(*broker, [&](TRoteamentoAccount& account) { account.EndWaitingCancellations(isUp); });
     }
   });
 }

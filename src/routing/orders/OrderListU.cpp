@@ -63,7 +63,6 @@ TRoteamentoOrder& TOrderList::Add(std::unique_ptr<TRoteamentoOrder> order) {
   if (IsGiven(added.MessageID())) m_ByMessageID.emplace(added.MessageID(), &added);
   m_nChecksum += added.Checksum();
   m_nUnanswered += added.IsUnanswered();
-  if (added.ClockUndecided() != platform::kNever) m_Undecided.insert(added.ClockUndecided());
   return added;
 }
 
@@ -75,7 +74,6 @@ std::unique_ptr<TRoteamentoOrder> TOrderList::Remove(TRoteamentoOrder& order) {
   if (IsGiven(order.MessageID())) Forget(list.m_ByMessageID, order.MessageID(), &order);
   list.m_nChecksum -= order.Checksum();
   list.m_nUnanswered -= order.IsUnanswered();
-  list.m_Undecided.extract(order.ClockUndecided());  // one of those that are alike
   return std::move(list.m_Orders.extract(order.m_Place).mapped());
 }
 
@@ -84,7 +82,6 @@ void TOrderList::Clear() {
   FreeLater(m_ByClOrdID, m_ByKestroID, m_ByMessageID, m_Orders);
   m_nChecksum = 0;
   m_nUnanswered = 0;
-  m_Undecided.clear();
 }
 
 void TOrderList::UpdateProtocolVersion(uint8_t nProtocolVersion) {

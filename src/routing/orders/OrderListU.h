@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <ranges>
-#include <set>
 #include <string_view>
 #include <vector>
 
@@ -42,10 +41,6 @@ class TOrderList final {
   bool Has(const TRoteamentoOrder& order) const { return order.m_List == this; }
   uint32_t Checksum() const { return m_nChecksum; }
   size_t UnansweredCount() const { return m_nUnanswered; }  // see TRoteamentoOrder::IsUnanswered
-  // Whether a request of this run was made since then that is not decided yet.
-  bool IsUndecidedSince(platform::BootTime Clock) const {
-    return !m_Undecided.empty() && *m_Undecided.rbegin() >= Clock;
-  }
 
   // The order that a report is about, wherever that comes from; null when it tells of another one.
   //
@@ -103,7 +98,6 @@ class TOrderList final {
   uint64_t m_nLastTurn = 0;
   uint32_t m_nChecksum = 0;
   size_t m_nUnanswered = 0;
-  std::multiset<platform::BootTime> m_Undecided;     // of the orders that have one
   mutable std::vector<TOrderSnapshot*> m_Snapshots;  // that are being made
 };
 

@@ -140,9 +140,11 @@ class TRoteamentoOrder final {
   bool IsRequestPending() const { return m_bRequestPending; }
   // It is open, and waits for its first report or for one that ends a request.
   bool IsUnanswered() const { return !IsClosed() && (!m_bReported || m_bRequestPending); }
-  // When it was last sent, changed or cancelled from here; kNever once server and exchange have decided about
-  // that. Many a report comes before.
-  platform::BootTime ClockUndecided() const { return IsClosed() ? platform::kNever : m_ClockUndecided; }
+  // It was sent, changed or cancelled from here since then, and server and exchange have not decided about
+  // that yet. Many a report comes before.
+  bool IsUndecidedSince(platform::BootTime Clock) const {
+    return !IsClosed() && m_ClockUndecided != platform::kNever && m_ClockUndecided >= Clock;
+  }
   // Whether the server takes such a request now; else the next report has to be awaited.
   bool CanBeChanged() const;
   bool CanBeCancelled() const;

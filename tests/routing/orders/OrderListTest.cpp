@@ -143,11 +143,6 @@ TEST_F(OrderList, StaysInOrderWhateverHappens) {
     ASSERT_EQ(m_List.Checksum(), checksum);
     ASSERT_EQ(m_List.UnansweredCount(),
               static_cast<size_t>(std::ranges::count_if(model, &TRoteamentoOrder::IsUnanswered)));
-    const platform::BootTime undecided =
-        orders.empty() ? platform::kNever
-                       : std::ranges::max(orders, {}, &TRoteamentoOrder::ClockUndecided)->ClockUndecided();
-    ASSERT_EQ(m_List.IsUndecidedSince(undecided), undecided != platform::kNever);
-    ASSERT_FALSE(m_List.IsUndecidedSince(undecided + std::chrono::nanoseconds(1)));
     ASSERT_EQ(std::ranges::distance(m_List.OpenOrders()),
               std::ranges::count_if(model, [](const auto* order) { return !order->IsClosed(); }));
   }

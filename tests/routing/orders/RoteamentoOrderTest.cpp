@@ -92,7 +92,7 @@ TEST_F(RoteamentoOrder, GoesFromTheRequestToItsFills) {
 
 TEST_F(RoteamentoOrder, IsUndecidedUntilItsLastRequestIsAnswered) {
   const auto isUndecided = [](const TRoteamentoOrder& order) {
-    return order.ClockUndecided() != platform::kNever;
+    return order.IsUndecidedSince(platform::kNever);
   };
   using Exec = TKrellExecType;
   for (const TMessageID answered : {kSecond, TMessageID::None}) {  // some servers name no request
