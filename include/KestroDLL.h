@@ -467,8 +467,8 @@ typedef void(KCALL *TAdjustHistoryCallbackV2)(TAssetIDRec rAssetID, double sValu
  * (quantity, count and offer id are changes to add to what you hold); 2 delete it; 3 delete positions 0 to
  * the given one; 4 replace the whole book. A price of minus infinity means an order without a price.
  *
- * Only action 4 carries arrays, from the worst entry to the best; an empty side is null. They are yours: give
- * each one back with FreePointer. Nothing in them is aligned. */
+ * Only action 4 carries arrays, from the worst entry to the best; a side without entries, or without further
+ * ones, is null. They are yours: give each one back with FreePointer. Nothing in them is aligned. */
 
 /* The best offer of a side. */
 typedef void(KCALL *TTinyBookCallback)(TAssetIDRec rAssetID, double sPrice, int32_t nQtd, int32_t nSide);

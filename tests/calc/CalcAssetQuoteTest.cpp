@@ -118,23 +118,35 @@ TEST_F(CalcAssetQuote, AParkedAssetHasNothingToTellUntilItIsBack) {
   g_DataFeeder = &feed;
   const TickState auction{m_Asset.GetAssetID(), TTickerState::tsAuctioned, kMonday};
   const TinyBookAggregatedData offer{.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true};
+  TheoreticalPrice theoretical;
+  theoretical.sTheoreticalPrice = 9;
+  AssetCloseRec closes = Close(kMonday, 8);
+  closes.dtLastTrade = kMonday + 0.5;
+  closes.dAdjustedLastClose = 5;
   Add({Day(kMonday, 10)});
+  m_Quote.Add(closes);
+  ASSERT_EQ(m_Main.Quotes.back().curAdjustedClose, 5);
   ASSERT_TRUE(m_Asset.UnsubscribeDailySerie());
   const size_t before = m_Main.Quotes.size();
   Add({Day(kMonday, 11)});
   m_Quote.Add(auction);
   m_Quote.Add(offer);
+  m_Quote.Add(theoretical);
   EXPECT_EQ(m_Main.Quotes.size(), before);
   EXPECT_EQ(m_Main.nTinyBooks, 0);
+  EXPECT_EQ(m_Main.Theoretical.sTheoreticalPrice, 0);
   m_Asset.SubscribeDailySerie();
   m_Quote.Add(auction);  // news, though it is the same
   m_Quote.Add(offer);
+  m_Quote.Add(theoretical);
   ASSERT_EQ(m_Main.Quotes.size(), before + 1);
   EXPECT_EQ(m_Main.Quotes.back().AssetState, TTickerState::tsAuctioned);
   EXPECT_EQ(m_Main.Quotes.back().curClose, 0);  // of the day nothing has come yet
   EXPECT_EQ(m_Main.nTinyBooks, 1);
-  Add({Day(kMonday + 1, 12)});
+  EXPECT_EQ(m_Main.Theoretical.sTheoreticalPrice, 9);
+  Add({Day(kMonday, 12)});
   EXPECT_EQ(m_Main.Quotes.back().curClose, 12);
+  EXPECT_EQ(m_Main.Quotes.back().curAdjustedClose, 0);
   g_DataFeeder = nullptr;
 }
 
