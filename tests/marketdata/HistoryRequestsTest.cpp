@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "calc/ICalcDaemon.h"
 #include "core/CompressionU.h"
 #include "core/FileUtilsU.h"
@@ -233,15 +235,16 @@ TEST(HistoryRequests, GoByKindAndPriorityAndWaitForTheirSeries) {
 
 const TDataSerieIdentifier kOther = TDataSerieIdentifier::CreateTrade({"VALE3", 'B', 0});
 
+auto IsFor(std::string_view ticker) {
+  return [ticker](const std::string& frame) { return frame.find(ticker) != std::string::npos; };
+}
+
 // Asks for another history whenever the one before is there, until this ticker was asked for so often.
 bool PollUntilAskedFor(TScene& scene, std::string_view ticker, int times) {
-  const auto isFor = [](std::string_view name) {
-    return [name](const std::string& frame) { return frame.find(name) != std::string::npos; };
-  };
   return test::WaitFor([&] {
     scene.Request(kOther);
-    if (isFor("VALE3")(scene.line.sent.back())) scene.histories.ProcessResult(Packet(kOther, 0, 0, ""), true);
-    return std::ranges::count_if(scene.line.sent, isFor(ticker)) >= times;
+    if (IsFor("VALE3")(scene.line.sent.back())) scene.histories.ProcessResult(Packet(kOther, 0, 0, ""), true);
+    return std::ranges::count_if(scene.line.sent, IsFor(ticker)) >= times;
   });
 }
 
@@ -268,6 +271,20 @@ TEST(HistoryRequests, DoNotWaitForSecondsAfterEachTurn) {
     scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
     EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 3));
     EXPECT_LT(scene.line.sent.size() - polls, polls / 2);
+  });
+}
+
+// Nor does the one that was asked for first have all of that half.
+TEST(HistoryRequests, ThatWaitForLongTakeTurns) {
+  test::RunOnThread([] {
+    TScene scene(2s, 0ms);
+    scene.Request(kTrades);
+    scene.Request(TDataSerieIdentifier::CreateTrade({"BBAS3", 'B', 0}));
+    std::this_thread::sleep_for(250ms);
+    scene.Request(kOther);
+    scene.histories.ProcessResult(TradePacket(201, 300, 100), true);
+    EXPECT_TRUE(PollUntilAskedFor(scene, "BBAS3", 1));
+    EXPECT_EQ(std::ranges::count_if(scene.line.sent, IsFor("PETR4")), 1);
   });
 }
 
