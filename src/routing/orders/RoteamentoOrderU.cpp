@@ -302,12 +302,13 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   }
 }
 
-// A change or a cancellation has an answer of its own: before it may come fills and those to earlier
-// requests. Not all servers name the request.
+// A change or a cancellation has an answer of its own: before it may come fills, and the exchange's word on
+// the order itself. Not all servers name the request.
 bool TRoteamentoOrder::IsDecided() const {
   if (IsPendingStatus(m_Rec.Status)) return false;
   if (m_nRequestID == TMessageID::None) return true;
-  return EndsChange(ExecType()) && (IdValue(m_Rec.nMessageID) <= 0 || m_Rec.nMessageID == m_nRequestID);
+  return EndsChange(ExecType()) && ExecType() != TKrellExecType::New &&
+         (IdValue(m_Rec.nMessageID) <= 0 || m_Rec.nMessageID == m_nRequestID);
 }
 
 void TRoteamentoOrder::SetStatus(TKrellOrderStatus NewStatus) {

@@ -111,7 +111,7 @@ TEST_F(RoteamentoOrder, IsUndecidedUntilItsLastRequestIsAnswered) {
       bool isDecided;
     } const reports[] = {
         {PartiallyFilled, Exec::Trade, answered == kSecond ? kCreation : answered, false},
-        {PartiallyFilled, Exec::New, kCreation, false},  // of the order itself, late
+        {PartiallyFilled, Exec::New, answered, false},  // of the order itself, late
         {PendingReplace, Exec::PendingReplace, answered, false},
         {PartiallyFilled, Exec::Trade, answered, false},
         {PartiallyFilled, Exec::Replace, answered, true},
