@@ -90,7 +90,7 @@ TEST_F(Cancellations, AreRefusedWhenTheLineDropsBehindTheAnswer) {
     BuyFor(kAccount);
     AnswerChange(id);
     Routing.Misbehave({.loginResults = std::vector<uint8_t>(100, 1)});
-    Routing.DropLine();
+    Routing.CloseLine();
     ASSERT_TRUE(WaitFor([] { return !g_DataFeeder.load()->IsKrellLogged(); }));
   }
   EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).back().text == CannotBeCancelled(); }));

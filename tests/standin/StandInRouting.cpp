@@ -847,5 +847,9 @@ void RoutingServer::DropLine() {
   std::lock_guard lock(m_Impl->mutex);
   if (m_Impl->newest) m_Impl->newest->Reset();
 }
+void RoutingServer::CloseLine() {
+  std::lock_guard lock(m_Impl->mutex);
+  if (m_Impl->newest) m_Impl->newest->Close();
+}
 
 }  // namespace kestro::standin

@@ -160,6 +160,7 @@ class RoutingServer final {
   void SendClock();
   void SendHardLogout(uint8_t result);
   void DropLine();
+  void CloseLine();  // behind all that was sent
 
   struct Impl;
 
