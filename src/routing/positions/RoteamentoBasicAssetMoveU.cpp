@@ -24,6 +24,7 @@ void TRoteamentoBasicAsset::TakeOver(TRoteamentoBasicAsset& Other) {
     std::swap(m_FillsAhead, Other.m_FillsAhead);
     m_bTold = true;
   }
+  m_bDayTold |= Other.m_bDayTold;
   m_FillsAhead.Take(Other.m_FillsAhead);
   if (m_LastDailyTold.IsOlderThan(Other.m_LastDailyTold)) {
     m_LastDailyTold = Other.m_LastDailyTold;

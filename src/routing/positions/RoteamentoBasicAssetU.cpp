@@ -241,7 +241,7 @@ bool TRoteamentoBasicAsset::SameOpenPosition(const TOpenPositionState& Position)
 }
 
 bool TRoteamentoBasicAsset::IsKnown() const {
-  return m_bTold || (m_bInCustody && !m_Position.ArePositionsAwaited());
+  return m_bTold || ((m_bDayTold || m_bInCustody) && !m_Position.ArePositionsAwaited());
 }
 
 void TRoteamentoBasicAsset::AddFills(const std::vector<TFill>& lstFills) {
@@ -315,7 +315,7 @@ bool TRoteamentoBasicAsset::TakeOpenPosition(const AccountOpenPositionRec& Posit
 bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
   if (IsOutdated(Position)) return false;
   m_LastDailyTold = Position.Age;
-  m_bTold = true;
+  m_bDayTold = true;
   TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd, Position.dIntradayBuyAvgPrice,
                        Position.dIntradaySellAvgPrice};
   TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,

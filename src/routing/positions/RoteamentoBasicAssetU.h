@@ -313,7 +313,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   mutable std::map<std::string, double> m_dctAvgConversions;  // the last one by currency, for the log
   mutable int64_t m_LastQtdAvailable = 0;                     // the same
   TFillsAhead m_FillsAhead;
-  bool m_bTold = false;       // by the routing server
+  bool m_bTold = false, m_bDayTold = false;  // by the routing server
   bool m_bInCustody = false;  // by the back office
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
