@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <iterator>
+#include <mutex>
 #include <random>
 #include <thread>
 #include <vector>
@@ -16,7 +17,10 @@ namespace kestro::test {
 class TRandom final {
  public:
   explicit TRandom(uint64_t seed) : m_Engine(seed) {}
-  int Below(size_t limit) { return static_cast<int>(m_Engine() % limit); }
+  int Below(size_t limit) {
+    const std::lock_guard lock(m_Mutex);  // callbacks come on two threads while a session ends
+    return static_cast<int>(m_Engine() % limit);
+  }
   bool OneIn(size_t count) { return Below(count) == 0; }
   template <class List>
   const auto& From(const List& list) {
@@ -27,6 +31,7 @@ class TRandom final {
   }
 
  private:
+  std::mutex m_Mutex;
   std::mt19937_64 m_Engine;
 };
 
