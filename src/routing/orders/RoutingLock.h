@@ -5,6 +5,14 @@
 #include <cstdlib>
 #include <mutex>
 
+// The thread sanitizer finds locks that are taken in a wrong order, where it knows of them.
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#define KESTRO_TELL_SANITIZER(call) call
+#else
+#define KESTRO_TELL_SANITIZER(call) static_cast<void>(0)
+#endif
+
 namespace kestro {
 
 // Lives while its thread goes through orders, which hosts may change as soon as they are let in: builds
@@ -45,6 +53,7 @@ class TRoutingLock final {
       ++m_nDepth;
       return;
     }
+    KESTRO_TELL_SANITIZER(__tsan_mutex_pre_lock(this, __tsan_mutex_linker_init));
     const uint32_t ticket = m_nNextTicket.fetch_add(1, std::memory_order_relaxed);
     for (uint32_t serving = m_nServing.load(std::memory_order_acquire); serving != ticket;
          serving = m_nServing.load(std::memory_order_acquire)) {
@@ -52,13 +61,16 @@ class TRoutingLock final {
     }
     m_Owner.store(self, std::memory_order_relaxed);
     m_nDepth = 1;
+    KESTRO_TELL_SANITIZER(__tsan_mutex_post_lock(this, __tsan_mutex_linker_init, 0));
   }
 
   void unlock() {
     if (--m_nDepth > 0) return;
+    KESTRO_TELL_SANITIZER(__tsan_mutex_pre_unlock(this, 0));
     m_Owner.store(nullptr, std::memory_order_relaxed);
     m_nServing.fetch_add(1, std::memory_order_release);
     m_nServing.notify_all();
+    KESTRO_TELL_SANITIZER(__tsan_mutex_post_unlock(this, 0));
   }
 
   // Between two reports of a batch: lets in whoever waits. Hosts make and change orders then, also in assets

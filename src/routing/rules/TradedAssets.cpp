@@ -290,8 +290,14 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
     m_bAskingPast = false;
     const bool isComplete =
         std::ranges::all_of(m_dctPastRates, [](const auto& entry) { return entry.second.bKnown; });
-    m_PastRatesTimer.SetInterval(std::exchange(m_nPastPause, std::min(2 * m_nPastPause, kLongestPause)));
-    m_PastRatesTimer.SetEnabled(!isComplete);
+    const uint32_t pause = std::exchange(m_nPastPause, std::min(2 * m_nPastPause, kLongestPause));
+    m_tmrPastRates.reset();
+    if (isComplete) return;
+    m_tmrPastRates = std::make_unique<TKestroTimer>("TTradedAssets.m_tmrPastRates", pause, [this] {
+      const TRoutingGuard guard(g_RoutingLock);
+      m_tmrPastRates.reset();
+      if (!m_bAskingPast) AskPastRates();
+    });
   }
 
   static void AskPast(const TPastKey& key, TPastRate& past) {
@@ -319,12 +325,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
   bool m_bAskingPast = false;
   std::optional<TPastKey> m_LastAsked;  // in this round
   uint32_t m_nPastPause = kFirstPause;  // before the next one
-  TKestroTimer m_PastRatesTimer{"TTradedAssets.m_PastRatesTimer", kFirstPause,
-                                [this] {
-                                  const TRoutingGuard guard(g_RoutingLock);
-                                  if (!m_bAskingPast) AskPastRates();
-                                },
-                                false};
+  std::unique_ptr<TKestroTimer> m_tmrPastRates;
 };
 
 }  // namespace
