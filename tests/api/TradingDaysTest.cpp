@@ -1,11 +1,14 @@
 // Orders of a host while the day changes: with the line up or down, over a weekend, and from one run of the
 // program to the next.
+#include <fmt/format.h>
+
 #include <cmath>
 #include <filesystem>
 #include <future>
 #include <limits>
 #include <random>
 
+#include "api/Storm.h"
 #include "api/TradingScene.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
@@ -907,9 +910,8 @@ TEST_F(ClosingWithinTheDay, ClosesAPositionThoughItsLostOrderBearsADateToCome) {
 
 // Whatever happens in between, on the next day too. Only orders that close it sell.
 TEST_F(ClosingWithinTheDay, SellsNoMoreThanIsHeldHoweverOftenTheHostIsKilled) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  SCOPED_TRACE(fmt::format("KESTRO_SEED={}", test::Seed()));
+  std::mt19937_64 random(test::Seed());
   const auto pick = [&](size_t count) { return random() % count; };
   const auto openSales = [&] {
     std::vector<standin::RoutingOrder> open = Routing.OpenOrders();
