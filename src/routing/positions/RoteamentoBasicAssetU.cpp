@@ -315,7 +315,7 @@ bool TRoteamentoBasicAsset::TakeOpenPosition(const AccountOpenPositionRec& Posit
 bool TRoteamentoBasicAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
   if (IsOutdated(Position)) return false;
   m_LastDailyTold = Position.Age;
-  m_bDayTold = true;
+  (m_Position.ArePositionsAwaited() ? m_bDayTold : m_bTold) = true;
   TSideTotals intraday{Position.nIntradayBuyQtd, Position.nIntradaySellQtd, Position.dIntradayBuyAvgPrice,
                        Position.dIntradaySellAvgPrice};
   TSideTotals total{Position.nConsolBuyQtd, Position.nConsolSellQtd, Position.dConsolBuyAvgPrice,

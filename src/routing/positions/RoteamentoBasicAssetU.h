@@ -87,7 +87,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool IsKnown() const;
   // The three of TRoteamentoBasicPosition, for this asset.
   void AwaitPosition() { m_FillsAhead.AwaitPosition(); }
-  void PositionsCame() { m_FillsAhead.PositionsCame(); }
+  void PositionsCame() {
+    m_FillsAhead.PositionsCame();
+    m_bTold |= m_bDayTold;  // so nothing is held
+  }
   bool WasToldIn(uint64_t nLogin) const { return m_LastTold.Age.nLogin == nLogin; }
   bool IsPositionAwaited() const { return m_FillsAhead.IsPositionAwaited(); }
   virtual bool UpdateOpenPosition(const AccountOpenPositionRec& Position);
@@ -314,7 +317,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   mutable int64_t m_LastQtdAvailable = 0;                     // the same
   TFillsAhead m_FillsAhead;
   bool m_bTold = false, m_bDayTold = false;  // by the routing server
-  bool m_bInCustody = false;  // by the back office
+  bool m_bInCustody = false;                 // by the back office
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
   std::optional<ZeroOrderRec> m_PendingOrder;

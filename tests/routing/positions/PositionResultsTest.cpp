@@ -1,5 +1,6 @@
 #include <random>
 
+#include "routing/client/IKrellSession.h"
 #include "routing/positions/PositionResultsU.h"
 #include "routing/positions/PositionScene.h"
 #include "routing/rules/RoutingSettings.h"
@@ -60,6 +61,17 @@ TEST_F(AccountResults, AddUpOverAssets) {
   EXPECT_DOUBLE_EQ(Stock().GetSellAvgPriceDaily(TPositionType::ptUndefined), 10.5);
   EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult()->dResultRS, 125);
   EXPECT_DOUBLE_EQ(Stock().GetActualValuePosition(TPositionType::ptUndefined)->dResultRS, 1100);
+}
+
+// Until the list of a login has come, something may be held all the same. Later a lost line changes nothing.
+TEST_F(AccountResults, AreUnknownAfterALoginWhileOnlyTheDayWasTold) {
+  Account.Position->AwaitPositions();
+  Account.Position->UpdateDailyPosition(Daily(100, 10, 100, 10.5));
+  EXPECT_FALSE(Stock().IsKnown());
+  Account.Position->PositionsCame(g_nRoutingLogin);
+  EXPECT_TRUE(Stock().IsKnown());
+  Account.Position->AwaitPositions();
+  EXPECT_TRUE(Stock().IsKnown());
 }
 
 TEST_F(AccountResults, OfAPartOfThePosition) {
