@@ -3,6 +3,7 @@
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
@@ -167,13 +168,18 @@ Progress TlsStream::Read(void* buffer, size_t size) {
   return Result(answer, bytes);
 }
 
+// Given more than the record that was blocked, OpenSSL goes on to the next one. Where that is blocked, too, it
+// doesn't say that the first has left: orders would count as unsent that the server executes.
 Progress TlsStream::Write(const void* data, size_t size) {
   const TlsUse use;
   if (!use) return Exiting();
   ERR_clear_error();
   size_t bytes = 0;
-  const int answer = SSL_write_ex(m_Ssl.get(), data, size, &bytes);
-  return Result(answer, bytes);
+  if (m_Waiting == 0) m_Waiting = std::min<size_t>(size, SSL3_RT_MAX_PLAIN_LENGTH);
+  const int answer = SSL_write_ex(m_Ssl.get(), data, m_Waiting, &bytes);
+  const Progress progress = Result(answer, bytes);
+  if (progress.kind != Progress::Blocked) m_Waiting = 0;
+  return progress;
 }
 
 void TlsStream::SendEnd() {

@@ -60,6 +60,7 @@ class TlsStream final {
 
   Progress Handshake();
   Progress Read(void* buffer, size_t size);
+  // One record at most. After Blocked the peer has nothing of it, and the same bytes have to come again.
   Progress Write(const void* data, size_t size);
   void SendEnd();  // tells the peer that nothing follows
 
@@ -75,6 +76,7 @@ class TlsStream final {
   std::unique_ptr<SSL, FreeTls<SSL_free>> m_Ssl;
   TlsPeer m_Peer;
   std::string m_Errors;
+  size_t m_Waiting = 0;  // bytes of the record that was blocked
 };
 
 }  // namespace kestro::platform

@@ -1,15 +1,21 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <netinet/in.h>
+#include <openssl/ssl.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
 #include <numeric>
 #include <optional>
 
 #include "platform/Https.h"
 #include "platform/Socket.h"
 #include "platform/Thread.h"
+#include "platform/Tls.h"
 #include "standin/StandInProxy.h"
 #include "standin/StandInServer.h"
 #include "support/Support.h"
@@ -321,6 +327,41 @@ TEST_F(SocketTest, FinishWritesOutWithoutTheLoop) {
     });
     EXPECT_TRUE(WaitFor([&] { return server.At(0).Ended(); }));
     EXPECT_TRUE(Received(server.At(0)) == text);
+  }
+}
+
+// By this an order counts as sent or not: the peer has what was told as written, and nothing more.
+TEST_F(SocketTest, EachTlsRecordThatHasLeftIsTold) {
+  const std::string certificate =
+      std::filesystem::path(std::getenv("SSL_CERT_FILE")).replace_filename("good.pem");
+  const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> rules(SSL_CTX_new(TLS_server_method()),
+                                                                SSL_CTX_free);
+  ASSERT_EQ(SSL_CTX_use_certificate_chain_file(rules.get(), certificate.c_str()), 1);
+  ASSERT_EQ(SSL_CTX_use_PrivateKey_file(rules.get(), certificate.c_str(), SSL_FILETYPE_PEM), 1);
+  const TlsContext context = MakeTlsContext();
+  const std::string text = Pattern(300'000);
+  for (const int room : {5'000, 10'000, 20'000, 40'000}) {  // for parts of a record, or a few
+    SCOPED_TRACE(room);
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+    setsockopt(ends[0], SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
+    const std::unique_ptr<SSL, decltype(&SSL_free)> peer(SSL_new(rules.get()), SSL_free);
+    SSL_set_fd(peer.get(), ends[1]);
+    TlsStream stream(context.get(), ends[0], "localhost");
+    while (stream.Handshake().kind == Progress::Blocked) SSL_accept(peer.get());
+    SSL_accept(peer.get());
+
+    std::string received(text.size(), '\0');
+    for (size_t written = 0, read = 0; written < text.size();) {
+      const Progress progress = stream.Write(text.data() + written, text.size() - written);
+      written += progress.bytes;
+      if (progress.kind == Progress::Done) continue;
+      ASSERT_EQ(progress.kind, Progress::Blocked);
+      for (size_t size = 0; SSL_read_ex(peer.get(), &received[read], text.size() - read, &size) == 1;)
+        read += size;
+      ASSERT_EQ(read, written);
+    }
+    for (const int end : ends) close(end);
   }
 }
 
