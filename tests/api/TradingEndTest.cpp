@@ -172,20 +172,20 @@ class TradingAtADeafServer : public test::TradingSession {
 
 // More than the way to it holds. The end doesn't wait for it for ever, nor for a line that is lost meanwhile.
 TEST_F(TradingAtADeafServer, TellsWhichOrdersHaveNotLeft) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "so many orders take them longer than a silent line lives";
-#endif
-  constexpr size_t kOrders = 25'000;
+  constexpr size_t kOrders = 3'000;  // within the 20 s for which a silent line lives
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Routing.NarrowLines();
+  StartHost();
   // What it sends to a closed line would end its reading.
   Routing.Plan({.answer = OrderPlan::Ignore});
   const standin::RoutingFaults silent{
       .silentClock = true, .silentHistories = true, .silentPositions = true, .silentSums = true};
   standin::RoutingFaults deaf = silent;
   deaf.readingPause = std::chrono::hours(1);
+  s_Unsent.clear();
   for (const bool isLost : {false, true}) {
     SCOPED_TRACE(isLost);
-    s_Unsent.clear();
-    const size_t before = Routing.Requests().size();
+    const size_t before = Routing.Requests().size(), unsent = s_Unsent.size();
     ASSERT_EQ(SetOrderCallback(NoteUnsent), BX_OK);
     Routing.Misbehave(deaf);
     for (size_t order = 0; order < kOrders; ++order) ASSERT_GT(Buy(100, 20), 0);
@@ -197,7 +197,7 @@ TEST_F(TradingAtADeafServer, TellsWhichOrdersHaveNotLeft) {
     });
     ASSERT_EQ(DLLFinalize(), BX_OK);
     outage.join();
-    EXPECT_FALSE(s_Unsent.empty());
+    EXPECT_GT(s_Unsent.size(), unsent);
     Routing.Misbehave(silent);
     EXPECT_TRUE(isLost ||
                 WaitFor([&] { return Routing.Requests().size() == before + kOrders - s_Unsent.size(); }));

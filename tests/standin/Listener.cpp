@@ -39,6 +39,12 @@ Listener::Listener(uint16_t port, std::function<void(int descriptor)> accepted)
   });
 }
 
+void Listener::Narrow() {
+  const int segment = 1400, buffer = 4096;  // what the other side keeps grows with the segments
+  setsockopt(m_Descriptor, IPPROTO_TCP, TCP_MAXSEG, &segment, sizeof segment);
+  setsockopt(m_Descriptor, SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
+}
+
 Listener::~Listener() {
   shutdown(m_Descriptor, SHUT_RDWR);
   m_Thread.join();

@@ -14,6 +14,8 @@ class Listener final {
   Listener(const Listener&) = delete;
   Listener& operator=(const Listener&) = delete;
   uint16_t Port() const { return m_Port; }
+  // From now on connections hold some 200 KB that nobody has read, in place of 4 MB.
+  void Narrow();
 
  private:
   int m_Descriptor;

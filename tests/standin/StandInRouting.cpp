@@ -720,6 +720,7 @@ RoutingServer::~RoutingServer() = default;
 
 uint16_t RoutingServer::Port() const { return m_Impl->server.Port(); }
 size_t RoutingServer::LineCount() const { return m_Impl->server.LineCount(); }
+void RoutingServer::NarrowLines() { m_Impl->server.NarrowLines(); }
 
 size_t RoutingServer::Logins() const {
   std::lock_guard lock(m_Impl->mutex);

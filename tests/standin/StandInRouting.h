@@ -127,6 +127,7 @@ class RoutingServer final {
   uint16_t Port() const;
   size_t LineCount() const;  // connections so far
   size_t Logins() const;     // that succeeded
+  void NarrowLines();        // the next ones hold little that was not read yet
 
   void Plan(OrderPlan plan);      // for all requests from now on
   void PlanNext(OrderPlan plan);  // for the next one; several wait in a row

@@ -245,6 +245,8 @@ size_t Server::LineCount() const {
   return m_Impl->lines.size();
 }
 
+void Server::NarrowLines() { m_Impl->listener->Narrow(); }
+
 Line Server::At(size_t index) const {
   std::lock_guard lock(m_Impl->mutex);
   return Line(m_Impl->lines.at(index));

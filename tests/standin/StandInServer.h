@@ -71,6 +71,7 @@ class Server final {
   uint16_t Port() const;
   size_t LineCount() const;  // accepted so far
   Line At(size_t index) const;
+  void NarrowLines();  // the next ones, see Listener
 
  private:
   struct Impl;
