@@ -89,12 +89,15 @@ class TradingDays : test::TClock, public test::TradingSession {
   }
   // While it is down nobody hears what happens. The next login comes so much later.
   void LoseLine(Moment time, const std::function<void()>& meanwhile) {
-    const size_t logins = Routing.Logins(), sums = Routing.ReceivedRequests(7).size();
-    meanwhile();
-    Wait(time);
-    SetPatience(std::chrono::milliseconds(1));
-    Routing.DropLine();
-    ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+    const size_t lines = Routing.LineCount();
+    size_t sums = 0;
+    Routing.DropLine([&] {
+      meanwhile();
+      Wait(time);
+      SetPatience(std::chrono::milliseconds(1));
+      EXPECT_TRUE(WaitFor([&] { return Routing.LineCount() > lines; }));
+      sums = Routing.ReceivedRequests(7).size();
+    });
     KnowToday(sums + 1);
   }
 

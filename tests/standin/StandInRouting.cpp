@@ -22,6 +22,7 @@ namespace kestro::standin {
 namespace {
 
 constexpr uint8_t kUnknown = 200;
+constexpr uint8_t kLogin = 6;  // a client's frame
 
 // Writing
 
@@ -409,13 +410,14 @@ struct RoutingServer::Impl {
 
   void Answer(Line& from, const std::string& frame) {
     std::unique_lock lock(mutex);
+    bell.wait(lock, [&] { return over || !isAway || static_cast<uint8_t>(frame[1]) != kLogin; });
     bell.wait_for(lock, faults.readingPause, [this] { return over || faults.readingPause.count() == 0; });
     asking = from;
     AnswerFrame(from, frame);
     asking.reset();
   }
   void AnswerFrame(Line& from, const std::string& frame) {
-    constexpr uint8_t kAckRequest = 3, kRequest = 4, kLogin = 6;
+    constexpr uint8_t kAckRequest = 3, kRequest = 4;
     frames.push_back(frame);
     const auto type = static_cast<uint8_t>(frame[1]);
     if (type == kLogin) {
@@ -684,7 +686,7 @@ struct RoutingServer::Impl {
 
   mutable std::mutex mutex;
   std::condition_variable bell;
-  bool over = false;
+  bool over = false, isAway = false;
   std::multimap<Clock::time_point, std::function<void()>> later;
 
   const std::vector<RoutingBroker> brokers;
@@ -844,9 +846,16 @@ void RoutingServer::SendClock() { Send(RoutingFrame(0, Date(Now()))); }
 void RoutingServer::SendHardLogout(uint8_t result) {
   Send(RoutingFrame(23, Byte(0) + Byte(result) + WordText("")));
 }
-void RoutingServer::DropLine() {
-  std::lock_guard lock(m_Impl->mutex);
+void RoutingServer::DropLine(const std::function<void()>& meanwhile) {
+  std::unique_lock lock(m_Impl->mutex);
   if (m_Impl->newest) m_Impl->newest->Reset();
+  if (!meanwhile) return;
+  m_Impl->isAway = true;
+  lock.unlock();
+  meanwhile();
+  lock.lock();
+  m_Impl->isAway = false;
+  m_Impl->bell.notify_all();
 }
 void RoutingServer::CloseLine() {
   std::lock_guard lock(m_Impl->mutex);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -160,7 +161,8 @@ class RoutingServer final {
   void SendHistory();                 // of today, for the first account, without being asked
   void SendClock();
   void SendHardLogout(uint8_t result);
-  void DropLine();
+  // Nobody logs in again before that is done.
+  void DropLine(const std::function<void()>& meanwhile = {});
   void CloseLine();  // behind all that was sent
 
   struct Impl;
