@@ -16,6 +16,7 @@
 #include "platform/Thread.h"
 #include "records/ConnectorRecords.h"
 #include "records/KestroAPIPersistent.h"
+#include "routing/positions/FillsAheadU.h"
 #include "standin/RoutingFields.h"
 
 namespace kestro {
@@ -639,18 +640,22 @@ class ClosingDays : public TradingDays {
     EXPECT_TRUE(WaitFor([&] { return Routing.Requests().size() > sent; }));
     return Routing.Requests().back().quantity;
   }
-  // The position that is left, which is none, comes only after the restart.
-  void SellAndRestart(Moment pause) {
-    const std::string closing = BuyAndClose();
+  // All that is held. Positions say so only after the next start.
+  void SellUntold(const std::string& closing) {
+    TFillsAhead::PositionTime = std::chrono::minutes(1);  // this machine may be slow
     Routing.Tell(standin::PositionsTold::WhenAsked);
-    ASSERT_TRUE(Routing.FillOrder(closing, kHeld, 38.5));
-    ASSERT_TRUE(TradingHost::Heard(Routing.Orders().back().localId, Filled));
     Routing.Misbehave({.oldPositions = true});
+    ASSERT_TRUE(Routing.FillOrder(closing, kHeld, 38.5));
+    HearAnother();
+  }
+  void CloseNothingAfter(Moment pause) {
     Restart(pause);
     EXPECT_LT(Close(), 0);
-    Routing.TellPositions();
+    EXPECT_EQ(Routing.TellPositions(), 1u);
     HearAnother();
     EXPECT_LT(Close(), 0);
+    Routing.Misbehave({});
+    Routing.Tell(standin::PositionsTold::BehindFills);
   }
 };
 
@@ -695,11 +700,34 @@ TEST_F(ClosingDays, CloseAPositionOnceThoughTheOrderLiesInAWallet) {
 
 // Positions may lack the last fills yet, of which no list tells any more.
 TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughTheHostStartsAgainAtOnce) {
-  SellAndRestart(1'000);
-  Routing.Misbehave({});
-  Routing.Tell(standin::PositionsTold::BehindFills);
-  WaitOnLine(UntilMidnight() - 3'000);
-  SellAndRestart(5'000);
+  for (const Moment pause : {1'000, 90'000}) {
+    SCOPED_TRACE(pause);
+    SellUntold(BuyAndClose());
+    CloseNothingAfter(pause);
+  }
+}
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughTheHostStartsAgainAtMidnight) {
+  for (const bool isRunning : {false, true}) {
+    SCOPED_TRACE(isRunning);
+    const std::string closing = BuyAndClose();
+    WaitOnLine(UntilMidnight() - 15'000);
+    SellUntold(closing);
+    if (isRunning) WaitOnLine(UntilMidnight() + 1'000);
+    CloseNothingAfter(isRunning ? 1'000 : 20'000);
+  }
+}
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldBeforeTheServerHasToldItsTime) {
+  SellUntold(BuyAndClose());
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Routing.Misbehave({.silentClock = true, .oldPositions = true});
+  const size_t sums = Routing.ReceivedRequests(7).size();
+  StartHost();
+  KnowToday(sums + 1);
+  HearAnother();
+  EXPECT_LT(Close(), 0);
+  Routing.SendClock();
+  KnowPositions();
+  EXPECT_LT(Close(), 0);
 }
 
 // What has just been traded is part of it.

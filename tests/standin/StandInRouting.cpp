@@ -470,7 +470,7 @@ struct RoutingServer::Impl {
       case 27:
         SendPositions(broker);
         if (std::ranges::count(followers, *asking) == 0) followers.push_back(*asking);
-        nextTold = book.Steps().size();  // the list has them
+        if (!faults.oldPositions) nextTold = book.Steps().size();  // the list has them
         return;
       case 29:  // the password is right
         return Send(BrokerMessage(broker, 0, Byte(0) + Byte(1)));

@@ -106,7 +106,9 @@ void TRoteamentoAccount::DateChanged() {
 
 // What was asked for before went by another clock, which may have shown another day.
 bool TRoteamentoAccount::ServerTimeTold() {
-  if (!BeginDay()) return !m_Days.IsRestoring() && TellWhatEnded();
+  const bool isNewDay = BeginDay();
+  if (HasHistory()) TellStoredFills();
+  if (!isNewDay) return !m_Days.IsRestoring() && TellWhatEnded();
   RequestDay();
   return true;
 }
@@ -123,7 +125,7 @@ void TRoteamentoAccount::ClearOrdersBefore(int64_t nDay) {
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) {
     if (!order.IsClosed() || DayOf(order.CloseDate()) >= nDay) {
       staying.push_back(&order);
-    } else if (IsKeptHereAlone(order)) {
+    } else if (IsKept(order)) {
       expired.push_back(&order);
     }
   }
@@ -142,8 +144,11 @@ void TRoteamentoAccount::ClearOrdersBefore(int64_t nDay) {
   if (hasTraded) RecountOrders();
 }
 
-// It has expired in the last days, which hosts were told because no list of the server had it any more.
-bool TRoteamentoAccount::IsKeptHereAlone(const TRoteamentoOrder& Order) const {
+// It has expired in the last days, which hosts were told because no list of the server had it any more. Or it
+// has just traded: positions may lack that when the program starts again.
+bool TRoteamentoAccount::IsKept(const TRoteamentoOrder& Order) const {
+  constexpr TDateTime kMinute = 1 / 1'440.0;
+  if (Order.TradedQtd() != 0 && m_Corretora.Clock() - Order.LastUpdate() < kMinute) return true;
   return Order.IsClosed() && !Order.IsReported() && !Order.IsRefused() &&
          DayOf(Order.CloseDate()) >= m_Days.Today() - kDaysKept;
 }

@@ -65,7 +65,7 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
   std::vector<const TRoteamentoOrder*> orders;
   for (const TRoteamentoOrder& order : m_lstOrdersToday.Orders()) orders.push_back(&order);
   for (const TRoteamentoOrder& order : m_lstOrdersHistory.Orders()) {
-    if (IsKeptHereAlone(order)) orders.push_back(&order);
+    if (IsKept(order)) orders.push_back(&order);
   }
   writer.Write(static_cast<int32_t>(orders.size()));
   for (const TRoteamentoOrder* const order : orders) order->ToStream(writer);
@@ -246,7 +246,7 @@ void TRoteamentoAccount::LoadClosingOrders() {
     }
   });
   for (TRoteamentoOrder* const order : added) {
-    m_lstLastTraded.push_back(order->GetKrellOrderRec());
+    if (order->TradedQtd() != 0) m_lstLastTraded.push_back(order->GetKrellOrderRec());
     UpdatePositions(*order, {}, true);
   }
   KeepClosingOrders();
@@ -327,7 +327,7 @@ void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
   }
   if (m_Days.MissedSince() == 0) m_Days.SetMissedSince(last);
   for (TRoteamentoOrder* const order : old) {
-    if (IsKeptHereAlone(*order)) {
+    if (IsKept(*order)) {
       m_lstOrdersHistory.Add(TOrderList::Remove(*order));
       continue;
     }

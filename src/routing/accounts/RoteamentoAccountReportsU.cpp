@@ -121,12 +121,14 @@ void TRoteamentoAccount::AddFills(const KrellOrderRec& KrellOrder, const std::ve
     position->AddFills(asset, lstFills);
 }
 
-// The run before has heard of these, so that no list tells of them any more. Positions may lack them yet.
+// The run before has heard of these, so that no list tells of them any more. Positions may lack them yet:
+// nothing is closed before.
 void TRoteamentoAccount::TellStoredFills() {
   const IRoutingEvents* const events = g_RoutingEvents;
   if (!events || !events->HasServerTime()) return;
   constexpr std::chrono::seconds kTolerance{2};
-  const std::chrono::nanoseconds lag = TFillsAhead::PositionTime.load() + kTolerance;
+  // For so long a position that is late stays in doubt, though it is told again.
+  const std::chrono::nanoseconds lag = 2 * TFillsAhead::PositionTime.load() + kTolerance;
   const int64_t oldest = HighResNowNs() - lag.count();
   for (const KrellOrderRec& order : std::exchange(m_lstLastTraded, {})) {
     // Lists tell of one of today that was taken for older when the file was read.

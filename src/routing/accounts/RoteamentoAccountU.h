@@ -360,7 +360,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void Distrust(const KrellOrderRec& KrellOrder, platform::BootTime ClockAsked);
   void RemoveUnlisted(const KrellOrderHistoryListRec& History, platform::BootTime ClockAsked);
   void ClearOrdersBefore(int64_t nDay);
-  bool IsKeptHereAlone(const TRoteamentoOrder& Order) const;
+  bool IsKept(const TRoteamentoOrder& Order) const;
   void GoBackTo(int64_t nDay);
   void CorrectDates();
   TDateTime TimeOf(platform::BootTime Clock) const;

@@ -1,8 +1,11 @@
+#include <filesystem>
+
 #include "records/WalletCodes.h"
 #include "routing/manager/ManagerWorld.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
 #include "support/IdleRouting.h"
 #include "support/PositionAge.h"
+#include "support/Support.h"
 
 // Orders for whole positions, for amounts of money and for wallets, as the routing manager sends them.
 namespace kestro {
@@ -195,6 +198,7 @@ TEST(RoutingPositionOrders, CloseOnceWhatTurnsOutToBeOnePosition) {
   test::RunOnThread([] {
     for (const bool isOddNewer : {false, true}) {
       SCOPED_TRACE(isOddNewer);
+      std::filesystem::remove_all(test::HomeFolder() + "/roteamento");
       TManagerWorld world;
       const TAssetIdentifier odd{isOddNewer ? "VALE3F" : "PETR4F", 'B', 0},
           whole{isOddNewer ? "VALE3" : "PETR4", 'B', 0};
