@@ -168,8 +168,8 @@ Progress TlsStream::Read(void* buffer, size_t size) {
   return Result(answer, bytes);
 }
 
-// Given more than the record that was blocked, OpenSSL goes on to the next one. Where that is blocked, too, it
-// doesn't say that the first has left: orders would count as unsent that the server executes.
+// Given more than the record that was blocked, OpenSSL goes on to the next one. Where that is blocked, too,
+// it doesn't say that the first has left: orders would count as unsent that the server executes.
 Progress TlsStream::Write(const void* data, size_t size) {
   const TlsUse use;
   if (!use) return Exiting();

@@ -176,6 +176,7 @@ TEST_F(TradingAtADeafServer, TellsWhichOrdersHaveNotLeft) {
   ASSERT_EQ(DLLFinalize(), BX_OK);
   Routing.NarrowLines();
   StartHost();
+  TRoteamentoAccount::ConfirmationTime = std::chrono::hours(1);  // those without an answer are not lost
   // What it sends to a closed line would end its reading.
   Routing.Plan({.answer = OrderPlan::Ignore});
   const standin::RoutingFaults silent{

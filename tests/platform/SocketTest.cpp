@@ -352,15 +352,16 @@ TEST_F(SocketTest, EachTlsRecordThatHasLeftIsTold) {
     SSL_accept(peer.get());
 
     std::string received(text.size(), '\0');
-    for (size_t written = 0, read = 0; written < text.size();) {
+    for (size_t written = 0, read = 0; read < text.size();) {
       const Progress progress = stream.Write(text.data() + written, text.size() - written);
       written += progress.bytes;
-      if (progress.kind == Progress::Done) continue;
-      ASSERT_EQ(progress.kind, Progress::Blocked);
-      for (size_t size = 0; SSL_read_ex(peer.get(), &received[read], text.size() - read, &size) == 1;)
+      if (progress.kind == Progress::Done && written < text.size()) continue;
+      size_t size = 0;
+      while (read < text.size() && SSL_read_ex(peer.get(), &received[read], text.size() - read, &size) == 1)
         read += size;
       ASSERT_EQ(read, written);
     }
+    EXPECT_TRUE(received == text);
     for (const int end : ends) close(end);
   }
 }
