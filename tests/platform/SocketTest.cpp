@@ -352,8 +352,9 @@ TEST_F(SocketTest, EachTlsRecordThatHasLeftIsTold) {
     SSL_accept(peer.get());
 
     std::string received(text.size(), '\0');
-    for (size_t written = 0, read = 0; read < text.size();) {
-      const Progress progress = stream.Write(text.data() + written, text.size() - written);
+    for (size_t written = 0, read = 0, given = 0; read < text.size();) {
+      given = std::min(given + 9'000, text.size());  // more orders follow, also while a record is blocked
+      const Progress progress = stream.Write(text.data() + written, given - written);
       written += progress.bytes;
       if (progress.kind == Progress::Done && written < text.size()) continue;
       size_t size = 0;
