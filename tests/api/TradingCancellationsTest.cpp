@@ -51,6 +51,13 @@ class Cancellations : public test::TradingSession {
     }
   }
 
+  static void KCALL TakeUntilTheLineIsLost(TConnectorOrderIdentifier id) {
+    s_IsTaking = true;
+    while (g_DataFeeder.load()->IsKrellLogged()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    TradingHost::OnOrder(id);
+  }
+
+  static inline std::atomic<bool> s_IsTaking = false;
   static constexpr TConnectorAccountIdentifier kSubAccount{0, 1000, u"ACC1", u"S1", 0};
 };
 
@@ -81,18 +88,16 @@ TEST_F(Cancellations, AreRefusedWhenTheyCanNotLeaveWithTheAnswer) {
   EXPECT_TRUE(TradingHost::Heard(id, Cancelled));
 }
 
-// The answer waits for its turn when the line is lost.
+// The host still takes what it was told before when the answer comes and the line is lost.
 TEST_F(Cancellations, AreRefusedWhenTheLineDropsBehindTheAnswer) {
   const int64_t id = BuyAndChange(kAccount);
   EXPECT_EQ(CancelAll(kAccount), BX_OK);
-  {
-    const std::lock_guard lock(TradingHost::Lock);  // for which the next callback waits
-    BuyFor(kAccount);
-    AnswerChange(id);
-    Routing.Misbehave({.loginResults = std::vector<uint8_t>(100, 1)});
-    Routing.CloseLine();
-    ASSERT_TRUE(WaitFor([] { return !g_DataFeeder.load()->IsKrellLogged(); }));
-  }
+  ASSERT_EQ(SetOrderCallback(TakeUntilTheLineIsLost), BX_OK);
+  BuyFor(kAccount);
+  ASSERT_TRUE(WaitFor([] { return s_IsTaking.load(); }));
+  AnswerChange(id);
+  Routing.Misbehave({.loginResults = std::vector<uint8_t>(100, 1)});
+  Routing.CloseLine();
   EXPECT_TRUE(WaitFor([&] { return TradingHost::Orders(id).back().text == CannotBeCancelled(); }));
 }
 
