@@ -170,6 +170,35 @@ TEST_F(Closing, WaitsForThePositionsOfALogin) {
   }
 }
 
+// The login's list of positions is older than the last sale, of which the host has heard.
+TEST_F(Closing, SellsNothingAgainAfterAReconnection) {
+  for (const int32_t broker : {kPlain, kNumbered}) {
+    SCOPED_TRACE(broker);
+    const TPosition position = Position(broker);
+    Routing.Misbehave({});
+    Routing.Tell(PositionsTold::BehindFills);
+    position.Trade(300, {300});
+    ASSERT_TRUE(position.IsTold(300));
+    Routing.Tell(PositionsTold::WhenAsked);
+    position.Trade(-300, {300});
+    const size_t sent = Routing.Requests().size(), ready = TradingHost::CountStates(1, 5);
+    Routing.Misbehave({.oldPositions = true});
+    Routing.DropLine();
+    ASSERT_TRUE(WaitFor([&] { return TradingHost::CountStates(1, 5) > ready; }));
+    // Until its lists have come the answer is another one.
+    ASSERT_TRUE(WaitFor([&] {
+      EXPECT_LT(position.Close(), 0);
+      const std::vector<std::string> answers = TradingHost::Results();
+      return !answers.empty() && answers.back().find("Não há posição") != std::string::npos;
+    }));
+    EXPECT_EQ(position.Told(), 300);
+    Routing.TellPositions();
+    ASSERT_TRUE(position.IsTold(0));
+    EXPECT_LT(position.Close(), 0);
+    EXPECT_EQ(Routing.Requests().size(), sent);
+  }
+}
+
 struct TShortLimits {
   TShortLimits() { TFillsAhead::PositionTime = TFillsAhead::ReportTime = std::chrono::milliseconds(0); }
 };

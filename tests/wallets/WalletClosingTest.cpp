@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "support/NoWaiting.h"
 #include "wallets/WalletWorld.h"
 
 namespace kestro::test {
@@ -121,6 +122,7 @@ TEST_F(WalletClosing, TakesPositionsInTheirOrder) {
     World->Manager->SafeAddFullOrder(Sale(kOwn, PartiallyFilled, {40, 10}));
     Manager->SafeAddWalletOpenPosition(Position(kOwn, 260));
     World->Settle();
+    const test::TNoWaiting forReports(TFillsAhead::ReportTime);
     EXPECT_EQ(Close(kOwn), 250) << LastError();
   });
 }

@@ -107,6 +107,7 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
     --listed;
     fill.bListed = true;
     fill.nEventID = -1;
+    fill.Age.nLogin = g_nRoutingLogin;  // lists do not say so
   }
   AddFills(KrellOrder, fills);
 }
@@ -127,8 +128,7 @@ void TRoteamentoAccount::TellStoredFills() {
   const IRoutingEvents* const events = g_RoutingEvents;
   if (!events || !events->HasServerTime()) return;
   constexpr std::chrono::seconds kTolerance{2};
-  // For so long a position that is late stays in doubt, though it is told again.
-  const std::chrono::nanoseconds lag = 2 * TFillsAhead::PositionTime.load() + kTolerance;
+  const std::chrono::nanoseconds lag = TFillsAhead::DoubtTime() + kTolerance;
   const int64_t oldest = HighResNowNs() - lag.count();
   for (const KrellOrderRec& order : std::exchange(m_lstLastTraded, {})) {
     // Lists tell of one of today that was taken for older when the file was read.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <ranges>
+#include <unordered_map>
 #include <utility>
 
 #include "core/MathUtilsU.h"
@@ -12,29 +13,24 @@
 namespace kestro {
 namespace {
 
-constexpr size_t kMostReadings = 32;
+constexpr int kNever = 1'000'000;  // more than there can be
 
 int64_t Nanoseconds(const std::atomic<std::chrono::milliseconds>& time) {
   return std::chrono::nanoseconds(time.load()).count();
 }
 
-template <class Steps>
-int64_t SumOf(const Steps& steps) {
-  int64_t sum = 0;
-  for (const auto& step : steps) sum = AddWrapping(sum, step.nQtd);
-  return sum;
+bool HasTime(TDateTime date) { return date != std::floor(date); }
+
+// From when to when it can have been. Some dates have whole seconds.
+std::pair<int64_t, int64_t> Milliseconds(TDateTime date) {
+  const int64_t begin = std::llrint(date * 86'400'000);
+  return {begin, begin + (begin % 1'000 == 0 ? 1'000 : 1)};
 }
 
-// Takes the first steps away that make up the sum, if any do.
-template <class Steps>
-bool TakeSum(Steps& steps, int64_t sum) {
-  for (auto step = steps.begin(); step != steps.end(); ++step) {
-    sum = SubtractWrapping(sum, step->nQtd);
-    if (sum != 0) continue;
-    steps.erase(steps.begin(), std::next(step));
-    return true;
-  }
-  return false;
+bool HaveSameTime(TDateTime one, TDateTime other) {
+  const auto [begin, end] = Milliseconds(one);
+  const auto [otherBegin, otherEnd] = Milliseconds(other);
+  return HasTime(one) && HasTime(other) && begin < otherEnd && otherBegin < end;
 }
 
 }  // namespace
@@ -88,287 +84,179 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   return fills;
 }
 
-// ---- One reading
+// ---- What a position contains
 
-bool TFillsAhead::TReading::IsLike(const TReading& Other) const {
-  return std::ranges::equal(Fills, Other.Fills, {}, &TFill::nQtd, &TFill::nQtd) &&
-         std::ranges::equal(Changes, Other.Changes, {}, &TChange::nQtd, &TChange::nQtd);
-}
-
-void TFillsAhead::TReading::Add(const TFill& Fill) {
-  // Those that a reload has held back come late. What only a list tells of was traded before the login.
-  auto place = Fill.bListed ? Fills.begin() : Fills.end();
-  while (place != Fills.begin() && std::prev(place)->nEventID > Fill.nEventID) --place;
-  Fills.insert(place, Fill);
-  CancelOut();
-}
-
-void TFillsAhead::TReading::Add(const TChange& Change) {
-  Changes.push_back(Change);
-  CancelOut();
-}
-
-void TFillsAhead::TReading::CancelOut() {
-  if (!IsTorn()) return;
-  const auto takeFrom = [](auto& longer, auto& shorter) {
-    if (!TakeSum(longer, SumOf(shorter))) return false;
-    shorter.clear();
-    return true;
-  };
-  if (Fills.size() >= Changes.size()) {
-    takeFrom(Fills, Changes) || takeFrom(Changes, Fills);
-  } else {
-    takeFrom(Changes, Fills) || takeFrom(Fills, Changes);
+TFillsAhead::TContained TFillsAhead::IsContained(const TFill& Fill, const TTold& Told) {
+  using enum TContained;
+  if (Fill.nClockAfter > Told.nClock) return No;
+  const int64_t event = Told.Change.nEventID;
+  if (Fill.nEventID > 0 && event > 0 && Fill.Age.HasNumbersOf(Told.Change.Age)) {
+    if (event >= Fill.nEventID) return Yes;
+    // The event of a list that lacks the asset is one of others: it can contain later ones of this.
+    const bool isPerhapsLater = Told.bLacked && Fill.Age.IsOlderThan(Told.Change.Age);
+    if (!isPerhapsLater && event <= Fill.nEventBefore.value_or(Fill.nEventID)) return No;
   }
+  int64_t before = Fill.nClockTold;
+  if (Fill.bListed && HasTime(Fill.dtTraded)) {
+    const TDateTime changed = Told.Change.dtChanged;  // later than a fill: it has that
+    if (HasTime(changed) && Milliseconds(Fill.dtTraded).second <= Milliseconds(changed).first) return Yes;
+    constexpr int64_t kTolerance = 2'000'000'000;  // of a clock that is worked out from the server's
+    before = std::min(before, Fill.nClockAfter + kTolerance);
+  }
+  const int64_t age = Told.nClock - before;
+  if (age < Nanoseconds(PositionTime)) return Maybe;
+  return Told.bSilent || age < DoubtTime().count() ? Due : Yes;
+}
+
+// The same of the next position. It takes a step for each fill and no more.
+TFillsAhead::TUntold TFillsAhead::Next(const TUntold& Untold, const TTold& Told) const {
+  size_t least = 0, last = 0, due = 0, most = m_Fills.size();
+  for (size_t i = m_Fills.size(); i > least; --i) {
+    const TContained contained = IsContained(m_Fills[i - 1], Told);
+    if (contained == TContained::Yes) least = i;
+    if (contained == TContained::Due) due = std::max(due, i);
+    if (contained == TContained::No) most = i - 1;
+    // The first that was traded at the time of its last change is what has changed it.
+    const TDateTime traded = m_Fills[i - 1].dtTraded;
+    const bool isPerhapsThen = !HasTime(traded) && last == i + 1;
+    if (Told.bOfNewLogin && (isPerhapsThen || HaveSameTime(traded, Told.Change.dtChanged))) last = i;
+  }
+  least = std::min(std::max(least, last), most);
+  most = std::max(least, most);
+
+  int any = std::ranges::min(Untold) + 1;  // it can't have fewer fills than the one before
+  std::unordered_map<int64_t, int> same;   // by the difference between the position and its fills
+  int64_t sum = 0;
+  const auto forEach = [&](auto&& call) {
+    sum = 0;
+    for (size_t i = 0; i <= m_Fills.size(); ++i) {
+      call(i);
+      if (i < m_Fills.size()) sum = AddWrapping(sum, m_Fills[i].nQtd);
+    }
+  };
+  const auto add = [&](size_t i) {
+    int& fewest = same.try_emplace(sum, kNever).first->second;
+    fewest = std::min(fewest, Untold[i]);
+    any = std::min(any, Untold[i]);
+  };
+  if (Told.bOfNewLogin) forEach(add);
+  TUntold next(Untold.size(), kNever);
+  forEach([&](size_t i) {
+    if (!Told.bOfNewLogin) add(i);
+    if (i < least || i > most) return;
+    const auto found = same.find(SubtractWrapping(sum, Told.Change.nQtd));
+    next[i] = any + !Told.bOfNewRun;
+    if (found != same.end()) next[i] = std::min(next[i], found->second);
+  });
+  // One that would be late is no likelier than the others.
+  const int others = *std::min_element(next.begin() + static_cast<std::ptrdiff_t>(due), next.end());
+  for (size_t i = 0; i < due; ++i) next[i] += next[i] < others;
+  return next;
+}
+
+std::pair<TFillsAhead::TUntold, bool> TFillsAhead::Last(int64_t nClock) const {
+  TUntold untold = m_Untold;
+  bool isAhead = false;
+  for (size_t i = 1; i < m_Told.size(); ++i) {
+    const int before = std::ranges::min(untold);
+    untold = Next(untold, m_Told[i]);
+    isAhead |= std::ranges::min(untold) > before && nClock - m_Told[i].nClock < Nanoseconds(ReportTime);
+  }
+  return {std::move(untold), isAhead};
 }
 
 // ---- What is held
 
-TFillsAhead::TContained TFillsAhead::IsContained(const TFill& Fill) const {
-  using enum TContained;
-  if (Fill.bListed) {
-    if (Fill.dtTraded <= m_dtPosition) return Yes;
-    if (m_nClockPosition >= 0 && Fill.nClockAfter > m_nClockPosition) return No;
-    // Of a position that a list lacks, and of some others, the day of the last change is all there is.
-    const bool isDated = m_dtPosition != std::floor(m_dtPosition);
-    return !isDated && Fill.nClockAfter < m_nClockPosition - Nanoseconds(PositionTime) ? Yes : Maybe;
-  }
-  if (Fill.Age.nArrival < m_nArrivalLacked) return Yes;
-  if (IsNumbered(Fill)) return Fill.nEventID <= m_nEventPosition ? Yes : No;
-  if (Fill.Age.nArrival < m_nArrivalAnew) return Yes;
-  // Reports of what the first position of a login contains may still be on their way.
-  const bool isInFirst = Fill.dtTraded != 0 && Fill.dtTraded <= m_dtAnew;
-  return isInFirst || Fill.nClockAfter <= m_nClockUnexplained ? Maybe : No;
-}
-
-// Before the server has told of a position there is nothing that could contain a fill, however late it is.
-bool TFillsAhead::IsDoubted(const TFill& Fill, int64_t nClock) const {
-  if (m_bAnew && Fill.bListed && IsContained(Fill) == TContained::Maybe) return true;
-  return m_nClockPosition >= 0 && !m_bAwaited && !IsNumbered(Fill) &&
-         nClock - Fill.nClockTold > Nanoseconds(PositionTime);
-}
-
-bool TFillsAhead::IsOver(const TFill& Fill, int64_t nClock) {
-  return Fill.nClockKept != 0 && nClock - Fill.nClockKept > Nanoseconds(PositionTime);
-}
-
-TFillsAhead::TRange TFillsAhead::RangeOf(const TReading& Reading, int64_t nClock) const {
-  int64_t sum = 0;
-  TRange range{INT64_MAX, INT64_MIN};
-  const auto include = [&] { range = {std::min(range.nLow, sum), std::max(range.nHigh, sum)}; };
-  const bool isTorn = Reading.IsTorn();
-  for (const TFill& fill : Reading.Fills | std::views::reverse) {
-    if (isTorn || IsDoubted(fill, nClock)) include();  // it may be contained, and all before it
-    if (IsOver(fill, nClock)) break;
-    sum = AddWrapping(sum, fill.nQtd);
-  }
-  // A position that ends as it was need not be told. One with some of the fills would have changed by them:
-  // another reading lacks these.
-  if (sum == 0 && !isTorn) return {};
-  include();
-  return range;
-}
-
 TFillsAhead::TRange TFillsAhead::Range(int64_t nClock) const {
-  TRange all{INT64_MAX, INT64_MIN};
-  for (const TReading& reading : m_Readings) {
-    const TRange range = RangeOf(reading, nClock);
-    all = {std::min(all.nLow, range.nLow), std::max(all.nHigh, range.nHigh)};
+  auto [untold, isAhead] = Last(nClock);
+  // Another one would have come by now. Before the first one, or a login's, nobody can say so.
+  if (!isAhead && !m_bAwaited && m_Told.back().nClock >= 0) {
+    TTold now = m_Told.back();
+    now.nClock = nClock;
+    now.Change.nQtd = 0;
+    now.bOfNewLogin = now.bOfNewRun = false;
+    now.bSilent = true;
+    untold = Next(untold, now);
   }
-  return all;
+  const int most = std::ranges::min(untold) + isAhead;
+  TRange range{INT64_MAX, INT64_MIN};
+  int64_t rest = 0;
+  for (size_t i = untold.size(); i-- > 0;) {
+    if (untold[i] <= most) range = {std::min(range.nLow, rest), std::max(range.nHigh, rest)};
+    if (i > 0) rest = AddWrapping(rest, m_Fills[i - 1].nQtd);
+  }
+  return range;
 }
 
 // ---- What the server tells
 
-// Events begin anew with each login and each day, of which messages tell before anybody else. What was traded
-// until then is part of each position that comes with a newer event.
-bool TFillsAhead::HasNewestNumbers(const TPositionAge& Age) {
-  if (Age.HasNumbersOf(m_Numbered)) return true;
-  if (Age.IsOlderThan(m_Numbered)) return false;
-  m_Numbered = Age;
-  m_nEventPosition = m_nEventReported = -1;
-  for (TReading& reading : m_Readings) {
-    for (TFill& fill : reading.Fills) fill.nEventID = std::min<int64_t>(fill.nEventID, 1);
-  }
-  return true;
-}
-
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
-  if (!HasNewestNumbers(Fill.Age)) Fill.nEventID = std::min<int64_t>(Fill.nEventID, 1);
-  if (IsNumbered(Fill)) {
-    for (TReading& reading : m_Readings) reading.Changes.clear();
-  }
-  const TContained contained = IsContained(Fill);
-  if (contained == TContained::Yes) return;
   Fill.nClockTold = nClock;
-  // A position that has it comes with a later event than all that were told before.
-  if (Fill.nEventID > 0 && Fill.nEventBefore)
-    Fill.nEventID =
-        std::min(Fill.nEventID, std::max({*Fill.nEventBefore, m_nEventReported, m_nEventPosition}) + 1);
-  m_nEventReported = std::max(m_nEventReported, Fill.nEventID);
-
-  DropChanges(nClock - Nanoseconds(ReportTime), true);
-  // A position that came before the trade has nothing of it. Another report may still tell why it has
-  // changed.
-  const auto isOvertaken = [&](const TReading& reading) {
-    return !reading.Changes.empty() && reading.Changes.front().nClock < Fill.nClockAfter;
+  if (IsContained(Fill, m_Told.front()) == TContained::Yes) return;
+  // Those that a reload has held back come late, and lists tell of older ones.
+  const auto isLater = [&](const TFill& other) {
+    if (Fill.nEventID > 0 && other.nEventID > 0 && Fill.Age.HasNumbersOf(other.Age))
+      return other.nEventID > Fill.nEventID;
+    if (!Fill.bListed) return false;
+    const bool areDated = HasTime(Fill.dtTraded) && HasTime(other.dtTraded);
+    if (areDated && other.dtTraded != Fill.dtTraded) return other.dtTraded > Fill.dtTraded;
+    return !other.bListed && other.Age.nLogin == Fill.Age.nLogin;
   };
-  if (std::ranges::all_of(m_Readings, isOvertaken))
-    m_nClockUnexplained = m_Readings.front().Changes.front().nClock;
-  DropChanges(Fill.nClockAfter, false);
-  // A position that has it has those before it as well. One that lacks some of a list lacks all of them.
-  const bool isMaybe = contained == TContained::Maybe && !m_bAnew;
-  const bool isInDoubt = isMaybe && Fill.bListed && std::ranges::any_of(m_Readings, &TReading::LacksListed);
-  std::vector<TReading> without;
-  for (TReading& reading : m_Readings) {
-    const bool isFirst = Fill.bListed ? !reading.LacksListed()
-                                      : reading.Fills.empty() || Fill.nClockAfter <= m_nClockUnexplained;
-    if (isMaybe && isFirst) without.push_back(reading);
-    if (!isInDoubt || !isFirst) reading.Add(Fill);
-  }
-  std::ranges::move(without, std::back_inserter(m_Readings));
-  KeepFitting(nClock);
+  auto place = m_Fills.end();
+  while (place != m_Fills.begin() && isLater(*std::prev(place))) --place;
+  // News were traded after the position that the others are counted from. What lists tell may be part of it.
+  const auto before = m_Untold.begin() + (place - m_Fills.begin());
+  const bool isMaybe = Fill.bListed && IsContained(Fill, m_Told.front()) != TContained::No;
+  m_Untold.insert(before + 1, isMaybe ? *before : kNever);
+  m_Fills.insert(place, Fill);
 }
 
-void TFillsAhead::PositionTold(TPositionChange Change, int64_t nClock) {
-  if (!HasNewestNumbers(Change.Age)) Change.nEventID = -1;
-  m_nEventPosition = Change.nEventID;
-  m_dtPosition = Change.dtChanged;
-  m_nClockPosition = nClock;
-  m_bAwaited = false;
-  if (std::exchange(m_bAnew, false)) {
-    m_nArrivalAnew = Change.Age.nArrival;
-    m_dtAnew = Change.dtChanged;
-    DropContained();
-  } else if (Change.nEventID > 0 && m_nEventReported > 0) {
-    for (TReading& reading : m_Readings) {
-      std::erase_if(reading.Fills, [&](const TFill& fill) {
-        return fill.bListed ? IsContained(fill) == TContained::Yes : fill.nEventID <= Change.nEventID;
-      });
-    }
-  } else if (Change.nQtd != 0) {
-    DropChanges(nClock - Nanoseconds(ReportTime), true);
-    TakeChange({Change.nQtd, nClock});
+void TFillsAhead::PositionTold(const TPositionChange& Change, int64_t nClock) {
+  if (std::exchange(m_bAwaited, false)) {
+    // None could come until now: what it lacks is not late yet.
+    const TUntold last = Last(nClock).first;
+    const auto contained = std::ranges::min_element(last) - last.begin();
+    std::for_each(m_Fills.begin() + contained, m_Fills.end(), [=](TFill& fill) { fill.nClockTold = nClock; });
   }
-  KeepFitting(nClock);
-  for (TReading& reading : m_Readings) {
-    for (TFill& fill : reading.Fills) {
-      const bool isNewer = !Change.Age.IsOlderThan(fill.Age);
-      if (isNewer && fill.nClockKept == 0 && IsDoubted(fill, nClock)) fill.nClockKept = nClock;
-    }
-  }
+  m_Told.push_back(
+      {Change, nClock, m_bNewLogin, std::exchange(m_bNewRun, false), std::exchange(m_bLacked, false)});
+  Forget(nClock);
 }
 
-// By the first position of a login, or by a list that lacks it.
-void TFillsAhead::DropContained() {
-  std::vector<TReading> readings;
-  for (TReading& reading : m_Readings) {
-    reading.Changes.clear();
-    std::erase_if(reading.Fills, [this](const TFill& fill) { return IsContained(fill) == TContained::Yes; });
-    readings.push_back(reading);
-    const auto isMaybe = [this](const TFill& fill) { return IsContained(fill) == TContained::Maybe; };
-    std::erase_if(reading.Fills, [&](const TFill& fill) { return fill.bListed && isMaybe(fill); });
-    readings.push_back(reading);
-    while (!reading.Fills.empty() && isMaybe(reading.Fills.front())) {
-      reading.Fills.erase(reading.Fills.begin());
-      readings.push_back(reading);
-    }
+void TFillsAhead::Forget(int64_t nClock) {
+  constexpr size_t kMostTold = 4;
+  constexpr size_t kMostSteps =
+      100'000;  // some milliseconds for a host that trades hundreds of times a second
+  // What a lost line has swallowed comes with lists.
+  const bool isListed = std::ranges::any_of(m_Told, [&](const TTold& told) {
+    return told.bOfNewLogin && nClock - told.nClock <= Nanoseconds(PositionTime);
+  });
+  while (m_Told.size() > 1) {
+    const bool isSettled = !isListed && nClock - m_Told[1].nClock > Nanoseconds(ReportTime);
+    if (!isSettled && m_Told.size() <= kMostTold) break;
+    TUntold next = Next(m_Untold, m_Told[1]);
+    const bool isUnexplained = std::ranges::min(next) > std::ranges::min(m_Untold);
+    if (!isSettled && isUnexplained && m_Told.size() * m_Fills.size() <= kMostSteps) break;
+    m_Untold = std::move(next);
+    m_Told.erase(m_Told.begin());
   }
-  m_Readings = std::move(readings);
-}
-
-void TFillsAhead::TakeChange(const TChange& Change) {
-  std::vector<TReading> readings;
-  for (TReading& reading : m_Readings) {
-    // It may have had those in doubt before, if that explains the change.
-    const auto beginsInDoubt = [&](const TReading& each) {
-      return !each.Fills.empty() && IsDoubted(each.Fills.front(), Change.nClock);
-    };
-    TReading rest = beginsInDoubt(reading) ? reading : TReading();
-    while (beginsInDoubt(rest)) {
-      const bool isOver = IsOver(rest.Fills.front(), Change.nClock);
-      rest.Fills.erase(rest.Fills.begin());
-      TReading other = rest;
-      other.Add(Change);
-      if (isOver || other.Changes.empty()) readings.push_back(std::move(other));
-    }
-    reading.Add(Change);
-    readings.push_back(std::move(reading));
-  }
-  m_Readings = std::move(readings);
-  for (TReading& reading : m_Readings) {
-    for (TFill& fill : reading.Fills) fill.nClockTold = Change.nClock, fill.nClockKept = 0;
-  }
-}
-
-// No report tells of the changes until then. What made them may be any of the first fills, or something else.
-void TFillsAhead::DropChanges(int64_t nClockBefore, bool bPerhaps) {
-  const auto isMeant = [=](const TChange& change) { return change.nClock < nClockBefore; };
-  std::vector<TReading> readings;
-  for (TReading& reading : m_Readings) {
-    if (std::ranges::none_of(reading.Changes, isMeant)) {  // there may be thousands of fills
-      readings.push_back(std::move(reading));
-      continue;
-    }
-    if (bPerhaps) readings.push_back(reading);
-    TReading rest{std::move(reading.Fills), std::move(reading.Changes)};
-    std::erase_if(rest.Changes, isMeant);
-    const size_t step = rest.Fills.size() / kMostReadings + 1;  // of thousands a few readings will do
-    for (bool isLast = false; !isLast;) {
-      readings.push_back(rest);
-      readings.back().CancelOut();
-      isLast = rest.Fills.empty();
-      const auto count = static_cast<std::ptrdiff_t>(std::min(step, rest.Fills.size()));
-      rest.Fills.erase(rest.Fills.begin(), rest.Fills.begin() + count);
-    }
-  }
-  m_Readings = std::move(readings);
-}
-
-// Leaves out what does not fit the messages, and what says the same as another one.
-void TFillsAhead::KeepFitting(int64_t nClock) {
-  if (std::ranges::all_of(m_Readings, &TReading::IsTorn)) {
-    for (TReading& reading : m_Readings) reading.bAlone = true;
-    DropChanges(INT64_MAX, true);
-  } else {
-    const int64_t late = nClock - Nanoseconds(ReportTime);
-    std::erase_if(m_Readings, [=](const TReading& reading) {
-      return reading.IsTorn() && (!reading.bAlone || reading.Changes.front().nClock <= late);
-    });
-  }
-  std::vector<TReading> readings;
-  for (TReading& reading : m_Readings) {
-    if (std::ranges::none_of(readings, [&](const TReading& other) { return other.IsLike(reading); }))
-      readings.push_back(std::move(reading));
-  }
-  m_Readings = std::move(readings);
-  if (m_Readings.size() <= kMostReadings) return;
-  // The least and the most stay, and some between.
-  std::ranges::sort(m_Readings, {}, [](const TReading& reading) { return SumOf(reading.Fills); });
-  readings.clear();
-  for (size_t i = 0; i < kMostReadings; ++i)
-    readings.push_back(std::move(m_Readings[i * (m_Readings.size() - 1) / (kMostReadings - 1)]));
-  m_Readings = std::move(readings);
-}
-
-void TFillsAhead::BeginAnew() {
-  m_bAnew = true;
-  for (TReading& reading : m_Readings) reading.Changes.clear();
-}
-
-void TFillsAhead::PositionLacks(uint64_t nArrival) {
-  BeginAnew();
-  m_nArrivalLacked = nArrival;
+  // No position lacks what is that old.
+  const int most = std::ranges::min(m_Untold) + 1;
+  size_t old = 0;
+  while (old < m_Fills.size() && m_Untold[old] > most &&
+         m_Fills[old].nClockTold < nClock - Nanoseconds(PositionTime))
+    ++old;
+  m_Fills.erase(m_Fills.begin(), m_Fills.begin() + static_cast<std::ptrdiff_t>(old));
+  m_Untold.erase(m_Untold.begin(), m_Untold.begin() + static_cast<std::ptrdiff_t>(old));
 }
 
 void TFillsAhead::AwaitPosition() {
-  BeginAnew();
-  m_bAwaited = true;
-  m_nEventPosition = m_nEventReported = -1;
+  m_bAwaited = m_bNewLogin = true;
+  m_bNewRun |= m_Told.back().nClock < 0 && m_Fills.empty();
 }
 
 void TFillsAhead::Take(const TFillsAhead& Other) {
-  for (const TFill& fill : Other.m_Readings.front().Fills) Add(fill, fill.nClockTold);
+  for (const TFill& fill : Other.m_Fills) Add(fill, fill.nClockTold);
 }
 
 }  // namespace kestro

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -23,7 +24,7 @@ struct TFill {
   TDateTime dtTraded = 0;               // by the server's clock; 0: it did not say
   int64_t nClockAfter = 0;              // it was traded later than then
   bool bListed = false;                 // only a list of orders tells of it: no age and no event
-  int64_t nClockTold = 0, nClockKept = 0;  // for TFillsAhead alone
+  int64_t nClockTold = 0;               // for TFillsAhead alone
 };
 
 // What a live report tells of trades that were not known yet, one by one as far as it lists them. `nKnownQtd`
@@ -44,13 +45,10 @@ struct TPositionChange {
 // of its order and in a position. Either may come first, but each kind comes in its order. Both together are
 // what is held.
 //
-// Which fills a position contains is told by their events, where both have one. Otherwise the quantities
-// tell: what reports and positions have both told cancels out, and what is left shows who is behind.
-// Sometimes that can be read in several ways: a position may have had a fill from the beginning, or may have
-// changed by something that no report tells of. All readings are kept until a message does not fit them.
-//
-// A position that is late may also never come, since it had the fill. That doubt ends when it changes, or
-// some time after it was told again.
+// So a position contains all fills up to one of them, and the next one no less. Events, clocks and dates say
+// up to which it can be. The quantities tell the rest: what two positions differ by are fills, or else a
+// change that no report tells of, and there are as few of these as the messages allow. Where several readings
+// are left, the fills that they differ by are in doubt.
 //
 // Clocks are HighResNowNs().
 class TFillsAhead final {
@@ -58,6 +56,8 @@ class TFillsAhead final {
   // By which a report comes after its position, and a position after its report. Tests alone change them.
   static inline constinit std::atomic<std::chrono::milliseconds> ReportTime{std::chrono::seconds(2)},
       PositionTime{std::chrono::seconds(10)};
+  // A position that is told again after that, and has not changed, has had the fill.
+  static std::chrono::nanoseconds DoubtTime() { return PositionTime.load() * 3 / 2; }
 
   // What the position lacks: the least and the most that it can be.
   struct TRange {
@@ -66,59 +66,40 @@ class TFillsAhead final {
   TRange Range(int64_t nClock) const;
 
   void Add(TFill Fill, int64_t nClock);
-  void PositionTold(TPositionChange Change, int64_t nClock);
-  // A list that began then lacks the asset: the next change says so.
-  void PositionLacks(uint64_t nArrival);
-  // The line was lost, or is there again: so it does, and until then the one known is old.
+  void PositionTold(const TPositionChange& Change, int64_t nClock);
+  // The next one is none, by a list that lacks it: its event is one of other assets, and later ones may have
+  // ended the position.
+  void ListLacksPosition() { m_bLacked = true; }
+  // The line was lost, or is there again: until the next position the one known is old.
   void AwaitPosition();
-  void PositionsCame() { m_bAwaited = false; }
+  void PositionsCame() { m_bAwaited = m_bNewLogin = false; }  // all of a login
   bool IsPositionAwaited() const { return m_bAwaited; }
   void Take(const TFillsAhead& Other);  // of another asset that turns out to be the same one
 
  private:
-  struct TChange {
-    int64_t nQtd;
-    int64_t nClock;
+  struct TTold {
+    TPositionChange Change;
+    int64_t nClock = -1;       // -1: never
+    bool bOfNewLogin = false;  // it can be older than the one before
+    bool bOfNewRun = false;    // nobody knows what was held before
+    bool bLacked = false;      // by a list
+    bool bSilent = false;      // the last one, of which the server says no more
   };
-  // What only one side has told so far. Where both have something left, the position has changed by several
-  // fills whose reports are still to come, or the reading is wrong.
-  struct TReading {
-    std::vector<TFill> Fills;      // in the order of their events
-    std::vector<TChange> Changes;  // of the position
-    bool bAlone = false;           // there was no other one that fits
+  enum class TContained { No, Maybe, Due, Yes };
+  // How many changes no report tells of, if a position contains no fill, the first one, the first two and so
+  // on.
+  using TUntold = std::vector<int>;
 
-    bool IsTorn() const { return !Fills.empty() && !Changes.empty(); }
-    bool LacksListed() const { return !Fills.empty() && Fills.front().bListed; }
-    bool IsLike(const TReading& Other) const;
-    void Add(const TFill& Fill);
-    void Add(const TChange& Change);
-    void CancelOut();
-  };
-  enum class TContained { No, Maybe, Yes };
+  static TContained IsContained(const TFill& Fill, const TTold& Told);
+  TUntold Next(const TUntold& Untold, const TTold& Told) const;
+  // Of the last position, and whether reports that explain it may be under way.
+  std::pair<TUntold, bool> Last(int64_t nClock) const;
+  void Forget(int64_t nClock);
 
-  bool IsNumbered(const TFill& Fill) const { return Fill.nEventID > 0 && m_nEventPosition > 0; }
-  TContained IsContained(const TFill& Fill) const;
-  bool IsDoubted(const TFill& Fill, int64_t nClock) const;
-  static bool IsOver(const TFill& Fill, int64_t nClock);  // the doubt
-  TRange RangeOf(const TReading& Reading, int64_t nClock) const;
-  bool HasNewestNumbers(const TPositionAge& Age);
-  void BeginAnew();
-  void DropContained();
-  void TakeChange(const TChange& Change);
-  void DropChanges(int64_t nClockBefore, bool bPerhaps);
-  void KeepFitting(int64_t nClock);
-
-  std::vector<TReading> m_Readings{1};
-  int64_t m_nEventPosition = -1;  // the last one that the position contains
-  int64_t m_nEventReported = -1;  // the last one that was reported
-  TPositionAge m_Numbered;        // since when events are numbered as these are
-  uint64_t m_nArrivalAnew = 0;    // of the first position of a login: without events it contains all before
-  uint64_t m_nArrivalLacked = 0;  // of the last list that lacked the asset
-  TDateTime m_dtAnew = 0;         // when that one had changed
-  TDateTime m_dtPosition = 0;     // of its last change
-  int64_t m_nClockPosition = -1;  // when it was told; -1: never
-  int64_t m_nClockUnexplained = -1;  // of the last change whose report was overtaken by later ones
-  bool m_bAnew = false, m_bAwaited = false;
+  std::vector<TFill> m_Fills;    // in their order
+  std::vector<TTold> m_Told{1};  // the last ones, since reports that come late can explain them
+  TUntold m_Untold{0};           // of the first of these
+  bool m_bAwaited = false, m_bNewLogin = false, m_bNewRun = false, m_bLacked = false;
 };
 
 }  // namespace kestro

@@ -273,7 +273,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   // What was bought and sold until then may have been told first.
   if (IsOfEarlierDay(Position.Age) && IsOfEarlierDay(m_LastDailyTold)) SetDayTotals({}, CarriedTotals());
   m_bTold = true;
-  if (IsPositionAwaited() && Position.Age.nLogin != g_nRoutingLogin) return hasChanged;  // it is still old
+  const bool isStillOld = IsPositionAwaited() && Position.Age.nLogin != g_nRoutingLogin;
   const int64_t change = SubtractWrapping(GetQtdOpenPosition(ptConsolidated), all);
   // Not every server tells what was carried over.
   const bool isDayOnly = all == 0 && change == 0;
@@ -283,6 +283,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
        .Age = Position.Age,
        .dtChanged = std::max(Position.dtPositionDate, Position.dtLastEventDate)},
       HighResNowNs());
+  if (isStillOld) AwaitPosition();
   return hasChanged;
 }
 
@@ -367,7 +368,7 @@ void TRoteamentoBasicAsset::EndOpenPosition(const TToldPosition& List) {
   none.nLastEventID = std::max(event, List.nEventID);
   none.Age = List.Age;
   none.Age.nArrival = std::max(none.Age.nArrival, m_LastTold.Age.nArrival);
-  m_FillsAhead.PositionLacks(List.Age.nArrival);
+  m_FillsAhead.ListLacksPosition();
   UpdateOpenPosition(none);
   m_LastTold.nEventID = event;  // its next one may be lower than those of other assets
 }

@@ -6,6 +6,7 @@
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountAssetU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
+#include "support/NoWaiting.h"
 #include "support/PositionAge.h"
 
 namespace kestro {
@@ -150,6 +151,7 @@ TEST(RoutingPositions, WaitForTheListBeforeThem) {
       world.Manager->SafeAddOpenPosition(Position(each.Ticker, each.Told, -1));
     }
     world.Settle();
+    const test::TNoWaiting forReports(TFillsAhead::ReportTime);
     for (const TCase& each : cases) {
       const TRoteamentoBasicAsset* const asset =
           world.Account()->GetPositionAsset(Position(each.Ticker, 0, -1).AssetID, 0);

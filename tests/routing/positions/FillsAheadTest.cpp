@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <random>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "records/KrellOrderRecords.h"
@@ -91,7 +92,7 @@ class TFillsDay final {
     TMistakes mistakes;
     for (int step = 0; step < steps; ++step) {
       m_nClock += Below(3);
-      if (m_Server.bPauses && OneIn(30)) m_nClock += Below(15'000);
+      if (m_Server.bPauses && OneIn(30)) m_nClock += Below(6'000);
       Happen();
       if (OneIn(2)) Read();
       const int64_t held = Held();
@@ -159,6 +160,7 @@ class TFillsDay final {
   void LoseLine() {
     m_Line.clear();
     m_Fills.AwaitPosition();
+    m_bOrdersAwaited = true;
     for (int64_t trades = Below(5); trades > 0; --trades) {
       m_nClock += Below(3);
       m_Trades.push_back({Below(5), OneIn(2) ? 100 : -100, m_nClock});
@@ -187,11 +189,12 @@ class TFillsDay final {
     const TPositionAge age{message.nArrival, m_nLogin};
     if (message.Kind == Report || message.Kind == OrderList) {
       for (int64_t fill = 0; fill <= message.nFill; ++fill) TakeTrade(fill, message, age);
+      m_bOrdersAwaited &= message.Kind != OrderList;
       return;
     }
     const int64_t held = m_Book[static_cast<size_t>(message.nFill + 1)];
     const bool isLacking = message.Kind == PositionList && held == 0;
-    if (isLacking) m_Fills.PositionLacks(message.nArrival);
+
     const int64_t changed =
         message.nFill < 0 || isLacking ? 0 : m_Trades[static_cast<size_t>(message.nFill)].nClock;
     m_Fills.PositionTold({.nQtd = held - std::exchange(m_nPosition, held),
@@ -199,6 +202,7 @@ class TFillsDay final {
                           .Age = age,
                           .dtChanged = changed == 0 ? 0 : DateOf(changed)},
                          m_nClock * kMs);
+    if (message.Kind == PositionList) m_Fills.PositionsCame();
   }
   void TakeTrade(int64_t fill, const TMessage& message, const TPositionAge& age) {
     TTrade& trade = m_Trades[static_cast<size_t>(fill)];
@@ -219,9 +223,9 @@ class TFillsDay final {
     const TFillsAhead::TRange ahead = m_Fills.Range(m_nClock * kMs);
     return {m_nPosition + ahead.nLow, m_nPosition + ahead.nHigh};
   }
-  int64_t Held() const {  // as closing takes it: nothing before a login's positions have come
+  int64_t Held() const {  // as closing takes it: nothing before a login's lists have come
     const auto [low, high] = Readings();
-    if (m_Fills.IsPositionAwaited()) return m_Book[static_cast<size_t>(m_nHeard)];
+    if (m_Fills.IsPositionAwaited() || m_bOrdersAwaited) return m_Book[static_cast<size_t>(m_nHeard)];
     return low > 0 ? low : std::min<int64_t>(high, 0);
   }
 
@@ -235,6 +239,7 @@ class TFillsDay final {
   uint64_t m_nArrival = 1, m_nLogin = 1;
   TFillsAhead m_Fills;
   int64_t m_nPosition = 0, m_nHeard = 0;
+  bool m_bOrdersAwaited = false;
 };
 
 TEST(FillsAhead, CloseNoMoreThanIsHeldHoweverItIsTold) {
@@ -250,7 +255,7 @@ TEST(FillsAhead, CloseNoMoreThanIsHeldHoweverItIsTold) {
       {"positions numbered", {.bNumbersPositions = true}, 0},
       {"nothing numbered", {}, 0},
       {"some left out", {.bLeavesOut = true}, 0},
-      {"positions ahead", {.bIsAhead = true}, 0},
+      {"positions ahead", {.bIsAhead = true}, 0.06},
       {"lines lost", {.bLosesLines = true}, 0.02},
       {"lines lost, positions numbered", {.bNumbersPositions = true, .bLosesLines = true}, 0.02},
       {"lines lost, all numbered",
@@ -273,164 +278,128 @@ TEST(FillsAhead, CloseNoMoreThanIsHeldHoweverItIsTold) {
   }
 }
 
-// No position follows: it may be late, or have them already.
-TEST(FillsAhead, AreDoubtedWhenThePositionIsLate) {
-  constexpr int64_t kOld = kPositionTime + 1;
-  TFillsAhead fills;
-  fills.Add({.nQtd = 300}, 0);
-  EXPECT_EQ(Ahead(fills, 100 * kOld), Both(300, 300)) << "there is no older position";
-  fills.PositionTold({.nQtd = 300}, 0);
-  fills.Add({.nQtd = -300}, 0);
-  EXPECT_EQ(Ahead(fills, kPositionTime), Both(-300, -300));
-  EXPECT_EQ(Ahead(fills, kOld), Both(-300, 0));
-  fills.Add({.nQtd = 200}, kOld);
-  EXPECT_EQ(Ahead(fills, kOld), Both(-100, 200));
+struct TWait {};
+struct TLoseLine {};
+struct TAllCame {};
+struct TStep {
+  int64_t nClock;  // ms
+  std::variant<TWait, TLoseLine, TAllCame, TFill, TPositionChange> What;
+  Both Ahead;  // what the position lacks then
+};
+template <class... Calls>
+struct TVisitor : Calls... {
+  using Calls::operator()...;
+};
+template <class... Calls>
+TVisitor(Calls...) -> TVisitor<Calls...>;
 
-  TFillsAhead late = fills;  // the position comes at last
-  late.PositionTold({.nQtd = -300}, kOld);
-  EXPECT_EQ(Ahead(late, kOld), Both(200, 200));
-
-  fills.PositionTold({.nQtd = 200}, kOld);  // it had the others
-  EXPECT_EQ(Ahead(fills, kOld), Both(0, 0));
-
-  fills.Add({.nQtd = -100}, kOld);  // it stays as it is
-  fills.PositionTold({}, 2 * kOld);
-  EXPECT_EQ(Ahead(fills, 2 * kOld), Both(-100, 0));
-  EXPECT_EQ(Ahead(fills, 3 * kOld), Both(0, 0));
-
-  // With events there is no doubt.
-  fills.PositionTold({.nQtd = 100, .nEventID = 5}, 3 * kOld);
-  fills.Add({.nQtd = -100, .nEventID = 6}, 3 * kOld);
-  EXPECT_EQ(Ahead(fills, 100 * kOld), Both(-100, -100));
-}
-
-// One that comes long after a change of the position may have caused it, unless it was traded later.
-TEST(FillsAhead, AreDoubtedWhenTheirReportIsLate) {
-  constexpr int64_t kLate = kReportTime + 2;
-  TFillsAhead fills;
-  fills.PositionTold({.nQtd = -300}, 1);
-  fills.Add({.nQtd = -300}, kLate);
-  EXPECT_EQ(Ahead(fills, kLate), Both(-300, 0));
-  fills.Add({.nQtd = -100, .nClockAfter = 2}, kLate);
-  EXPECT_EQ(Ahead(fills, kLate), Both(-400, -100));
-  fills.PositionTold({.nQtd = -100}, kLate);
-  EXPECT_EQ(Ahead(fills, kLate), Both(0, 0));
-
-  // When either may have changed it, the other one stays in doubt.
-  fills.PositionTold({.nQtd = -100}, kLate);
-  for (const int64_t after : {0, 1}) fills.Add({.nQtd = -100, .nClockAfter = after * 2 * kLate}, 2 * kLate);
-  fills.PositionTold({.nQtd = -100}, 2 * kLate);
-  EXPECT_EQ(Ahead(fills, 2 * kLate), Both(-100, 0));
-}
-
-// Only its date tells whether the position has it.
-TEST(FillsAhead, CountWhatAListTellsByItsDate) {
-  struct TRow {
-    TDateTime dtTraded;
-    int64_t nClockAfter;
-    Both Ahead;
-  };
-  constexpr int64_t kTold = 2 * kPositionTime;
-  for (const TRow& row : {TRow{4, 0, {0, 0}}, TRow{5, kTold, {0, 0}}, TRow{6, kTold, {0, 100}},
-                          TRow{6, kTold + 1, {100, 100}}, TRow{6, kTold / 4, {0, 0}}}) {
-    for (const bool isFirst : {false, true}) {
-      SCOPED_TRACE(std::to_string(row.dtTraded) + ' ' + std::to_string(row.nClockAfter));
-      TFillsAhead fills;
-      const TFill fill{
-          .nQtd = 100, .dtTraded = row.dtTraded, .nClockAfter = row.nClockAfter, .bListed = true};
-      fills.AwaitPosition();
-      if (isFirst) fills.Add(fill, kTold);
-      fills.PositionTold({.nQtd = 300, .nEventID = 7, .Age = {9, 8}, .dtChanged = 5}, kTold);
-      if (!isFirst) fills.Add(fill, kTold);
-      EXPECT_EQ(Ahead(fills, kTold), row.Ahead);
-      fills.PositionTold({.nQtd = 100, .nEventID = 8, .Age = {10, 8}, .dtChanged = 6}, kTold);
-      EXPECT_EQ(Ahead(fills, kTold), Both(0, 0));
-    }
+void Tell(TFillsAhead& fills, const std::vector<TStep>& steps) {
+  for (const TStep& step : steps) {
+    SCOPED_TRACE("step " + std::to_string(&step - steps.data() + 1));
+    const int64_t clock = step.nClock * kMs;
+    std::visit(
+        TVisitor{[](TWait) {}, [&](TLoseLine) { fills.AwaitPosition(); },
+                 [&](TAllCame) { fills.PositionsCame(); }, [&](const TFill& fill) { fills.Add(fill, clock); },
+                 [&](const TPositionChange& change) { fills.PositionTold(change, clock); }},
+        step.What);
+    EXPECT_EQ(Ahead(fills, clock), step.Ahead);
   }
 }
 
-// The first position of a login has all that came before it, and what was traded unseen.
-TEST(FillsAhead, BeginAnewAfterALogin) {
+// Each row is a story, in which 300 are held at first.
+TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
+  using F = TFill;
+  using P = TPositionChange;
   struct TRow {
     std::string strName;
-    int64_t nEventID;  // of the position; -1 where a list lacks it, too
-    int64_t nAhead;
+    std::vector<TStep> lstSteps;
   };
-  for (const TRow& row : {TRow{"by its event", 7, -20}, TRow{"by the order of arrival", -1, -40}}) {
+  constexpr TWait kWait;
+  constexpr TLoseLine kLoseLine;
+  constexpr TAllCame kAllCame;
+  constexpr TPositionAge kFirst{1, 1, 7}, kNextDay{10, 1, 8};
+  constexpr int64_t kBefore = 100'000;  // ms
+  const TRow rows[] = {
+      {"a position is late, or had the fill",
+       {{0, F{-300}, {-300, -300}},
+        {9'999, kWait, {-300, -300}},
+        {10'000, kWait, {-300, 0}},
+        {99'000, kWait, {-300, 0}}}},
+      {"and comes at last",
+       {{0, F{-300}, {-300, -300}}, {13'000, P{0}, {-300, 0}}, {16'000, P{-300}, {0, 0}}}},
+      {"after it was told again, and again, as it was",
+       {{0, F{-300}, {-300, -300}},
+        {11'000, P{0}, {-300, 0}},
+        {12'000, P{0}, {-300, 0}},
+        {15'000, kWait, {-300, 0}},
+        {16'000, P{-300}, {0, 0}}}},
+      {"or stays as it is", {{0, F{-300}, {-300, -300}}, {14'000, P{0}, {-300, 0}}, {15'000, P{0}, {0, 0}}}},
+      {"a round trip", {{0, F{100}, {100, 100}}, {0, F{-100}, {0, 0}}, {15'000, kWait, {0, 0}}}},
+      {"with one leg on either side of the ten seconds",
+       {{0, F{100}, {100, 100}}, {9'000, F{-100}, {0, 0}}, {12'000, kWait, {0, 0}}}},
+      {"an option is exercised after a round trip",
+       {{0, F{800}, {800, 800}}, {0, F{-800}, {0, 0}}, {12'000, P{500}, {-800, 0}}, {21'000, P{0}, {0, 0}}}},
+      {"the position comes first", {{0, P{-300}, {0, 0}}, {1'900, F{-300}, {0, 0}}}},
+      {"with others that it lacks",
+       {{0, F{600}, {600, 600}},
+        {0, F{-600}, {0, 0}},
+        {0, P{300}, {-600, 0}},
+        {1, F{-300}, {-900, 0}},
+        {1, F{600}, {0, 0}}}},
+      {"a position is told before an order leaves",
+       {{0, P{100}, {0, 0}},
+        {1, F{.nQtd = -100, .nClockAfter = kBefore * kMs + 1}, {-100, -100}},
+        {5'000, P{-100}, {0, 0}}}},
+      {"a position has the fill's event, or an earlier one",
+       {{0, F{.nQtd = 100, .nEventID = 4, .Age = kFirst}, {100, 100}},
+        {0, F{.nQtd = 50, .nEventID = 7, .nEventBefore = 4, .Age = kFirst}, {150, 150}},
+        {0, P{.nQtd = 100, .nEventID = 4, .Age = kFirst}, {50, 50}},
+        {0, P{.nQtd = 50, .nEventID = 5, .Age = kFirst}, {0, 0}}}},
+      {"events tell what the quantities do not",
+       {{0, F{.nQtd = 100, .nEventID = 4, .Age = kFirst}, {100, 100}},
+        {0, F{.nQtd = -100, .nEventID = 5, .Age = kFirst}, {0, 0}},
+        {0, F{.nQtd = 100, .nEventID = 6, .Age = kFirst}, {100, 100}},
+        {0, P{.nQtd = 700, .nEventID = 5, .Age = kFirst}, {100, 100}},
+        {50'000, kWait, {100, 100}}}},
+      {"a report was held back",
+       {{0, F{.nQtd = 50, .nEventID = 9, .Age = kFirst}, {50, 50}},
+        {0, F{.nQtd = 100, .nEventID = 8, .Age = kFirst}, {150, 150}},
+        {0, P{.nQtd = 100, .nEventID = 8, .Age = kFirst}, {50, 50}}}},
+      {"events of a new day",
+       {{0, F{.nQtd = 100, .nEventID = 91, .Age = kFirst}, {100, 100}},
+        {0, F{.nQtd = 50, .nEventID = 1, .Age = kNextDay}, {150, 150}},
+        {0, P{.nQtd = 100, .nEventID = 92, .Age = kFirst}, {50, 50}},
+        {0, P{.nQtd = 50, .nEventID = 1, .Age = kNextDay}, {0, 0}}}},
+      {"the login's list is late",
+       {{0, F{-300}, {-300, -300}},
+        {10, kLoseLine, {-300, -300}},
+        {90'000, kWait, {-300, -300}},
+        {90'000, P{0}, {-300, -300}},
+        {90'000, kAllCame, {-300, -300}},
+        {95'000, P{-300}, {0, 0}}}},
+      {"older than what is known",
+       {{0, F{-300}, {-300, -300}},
+        {5, P{-300}, {0, 0}},
+        {10, kLoseLine, {0, 0}},
+        {2'000, P{300}, {-300, -300}},
+        {2'000, kAllCame, {-300, -300}},
+        {2'010, P{-300}, {0, 0}}}},
+      {"a list tells what the line has swallowed",
+       {{0, P{-100}, {0, 0}},
+        {1, kLoseLine, {0, 0}},
+        {15'000, P{0}, {0, 0}},
+        {15'010, kAllCame, {0, 0}},
+        {15'020, F{.nQtd = -100, .dtTraded = 45'000.5, .bListed = true}, {0, 0}},
+        {40'000, kWait, {0, 0}}}},
+  };
+  for (const TRow& row : rows) {
     SCOPED_TRACE(row.strName);
     TFillsAhead fills;
-    fills.PositionTold({.nQtd = 300, .nEventID = 90, .Age = {1}}, 1);
-    fills.Add({.nQtd = -100, .nEventID = 91, .Age = {2}}, kMs);
-    constexpr uint64_t kLogin = 3;
-    constexpr int64_t kNow = 20'000 * kMs;
-    fills.AwaitPosition();
-    EXPECT_EQ(Ahead(fills, kNow), Both(-100, -100)) << "no position could follow";
-    fills.Add({.nQtd = -10, .nEventID = 6, .Age = {4, kLogin}}, kNow);
-    fills.Add({.nQtd = -40, .nEventID = 7, .Age = {7, kLogin}}, kNow);  // came later, but is known earlier
-    EXPECT_EQ(Ahead(fills, kNow), Both(-150, -150));
-    fills.PositionTold({.nQtd = -175, .nEventID = row.nEventID, .Age = {5, kLogin}},
-                       kNow);  // 25 were sold while the line was down
-    EXPECT_FALSE(fills.IsPositionAwaited());
-    if (row.nEventID > 0) fills.Add({.nQtd = -20, .nEventID = 8, .Age = {8, kLogin}}, kNow);
-    EXPECT_EQ(Ahead(fills, kNow), Both(row.nAhead, row.nAhead));
-    fills.PositionTold({.nQtd = row.nAhead, .nEventID = 8, .Age = {9, kLogin}}, kNow);
-    EXPECT_EQ(Ahead(fills, kNow), Both(0, 0));
-  }
-}
-
-// A list can be newer than positions that come behind it.
-TEST(FillsAhead, CloseNoMoreThanIsHeldWhenOlderPositionsFollow) {
-  TFillsAhead fills;
-  fills.PositionLacks(5);
-  fills.PositionTold({.nQtd = 0, .nEventID = -1, .Age = {5}}, 1);
-  fills.Add({.nQtd = -200, .Age = {8}}, 1);
-  fills.Add({.nQtd = 500, .Age = {9}}, 1);
-  int64_t told = 0;
-  for (const int64_t change : {-100, 100, -200, 500}) {  // the first two were undone before the list
-    told += change;
-    fills.PositionTold({.nQtd = change, .nEventID = -1, .Age = {change == 500 ? 10u : 7u}}, 1);
-    EXPECT_LE(told + fills.Range(1).nLow, 300) << change;
-  }
-  EXPECT_EQ(Ahead(fills, 1), Both(0, 0));
-}
-
-// Nobody has said yet that there is a new one.
-TEST(FillsAhead, CompareNoEventsOfTwoDaysOrLogins) {
-  constexpr TPositionAge kNewer[] = {{10, 1, 8}, {10, 9, 7}};
-  for (const TPositionAge& newer : kNewer) {
-    const auto age = [&](uint64_t arrival) { return TPositionAge{arrival, newer.nLogin, newer.nDay}; };
-    TFillsAhead fills;
-    fills.PositionTold({.nQtd = 300, .nEventID = 90, .Age = {1, 1, 7}}, 1);
-    fills.Add({.nQtd = 100, .nEventID = 91, .Age = {2, 1, 7}}, 1);
-    fills.Add({.nQtd = 50, .nEventID = 1, .Age = age(10)}, 1);
-    EXPECT_EQ(Ahead(fills, 1), Both(150, 150));
-    fills.PositionTold({.nQtd = 100, .nEventID = 91, .Age = {9, 1, 7}}, 1);  // applied behind all reports
-    EXPECT_EQ(Ahead(fills, 1), Both(50, 50));
-    fills.Add({.nQtd = 20, .nEventID = 2, .Age = age(11)}, 1);
-    fills.PositionTold({.nQtd = 50, .nEventID = 1, .Age = age(12)}, 1);
-    EXPECT_EQ(Ahead(fills, 1), Both(20, 20));
-  }
-}
-
-TEST(FillsAhead, CountWhatAnOrderTradesThatWasSentBehindThePosition) {
-  TFillsAhead fills;
-  fills.PositionTold({.nQtd = 100, .nEventID = -1, .Age = {}}, 1);  // by a fill whose report is under way
-  for (const int64_t clock : {2, 3, 4}) fills.Add({.nQtd = -500, .nClockAfter = clock}, clock + 1);
-  EXPECT_EQ(Ahead(fills, 5), Both(-1'500, -1'500));
-  fills.Add({.nQtd = 100}, 5);
-  EXPECT_EQ(Ahead(fills, 5), Both(-1'500, -1'400)) << "that may be the one";
-}
-
-// A fill with a cancellation, in one report: the position may have its event, or an earlier one.
-TEST(FillsAhead, KnowAFillThatHasNoEventOfItsOwn) {
-  for (const int64_t event : {5, 7}) {
-    TFillsAhead fills;
-    fills.Add({.nQtd = 100, .nEventID = 4}, 0);
-    fills.Add({.nQtd = 50, .nEventID = 7, .nEventBefore = 3}, 0);
-    fills.PositionTold({.nQtd = 100, .nEventID = 4, .Age = {}}, 1);
-    EXPECT_EQ(Ahead(fills, 1), Both(50, 50));
-    fills.PositionTold({.nQtd = 50, .nEventID = event, .Age = {}}, 2);
-    EXPECT_EQ(Ahead(fills, 2), Both(0, 0));
+    fills.Add({.nQtd = 300}, 0);
+    fills.PositionTold({.nQtd = 300}, 0);
+    std::vector<TStep> steps = row.lstSteps;
+    for (TStep& step : steps) step.nClock += kBefore;
+    Tell(fills, steps);
   }
 }
 

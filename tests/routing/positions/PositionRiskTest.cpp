@@ -6,6 +6,7 @@
 #include "platform/Thread.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/PositionScene.h"
+#include "support/NoWaiting.h"
 
 namespace kestro::test {
 namespace {
@@ -142,7 +143,7 @@ TEST_F(PositionRisk, MeasuresOrdersAndPositionsInMoney) {
 // The report of an order says that all was sold, the position does not say so in time. Nothing is closed
 // then, but whoever may still hold it can get out.
 TEST_F(PositionRisk, LetsPassWhatMayReduceThePosition) {
-  const auto usual = TFillsAhead::PositionTime.exchange(std::chrono::milliseconds(0));
+  const test::TNoWaiting forReports(TFillsAhead::ReportTime), forPositions(TFillsAhead::PositionTime);
   TControlRisk settings;
   settings.bEnableBatchQty = true;
   settings.dBatchQty = 1'000;
@@ -154,7 +155,6 @@ TEST_F(PositionRisk, LetsPassWhatMayReduceThePosition) {
   EXPECT_NE(Refusal(account, kBuy, 500, 20), "");
   std::string message;
   EXPECT_FALSE(account.Position->CanZeroPosition(kStock, 0, message, TPositionType::ptUndefined, 20));
-  TFillsAhead::PositionTime = usual;
 }
 
 TEST_F(PositionRisk, NeverMeasuresWithoutARate) {

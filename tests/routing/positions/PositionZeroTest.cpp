@@ -1,6 +1,7 @@
 // A position is closed once.
 #include "routing/client/IKrellSession.h"
 #include "routing/positions/PositionScene.h"
+#include "support/NoWaiting.h"
 
 namespace kestro::test {
 namespace {
@@ -133,6 +134,8 @@ TEST_F(PositionZero, HoldsNothingThatANewerListLacks) {
   EXPECT_EQ(held(), 100);
   other.Age = Open(50, 10).Age;
   Account.Position->EndPositionList({TReportEndType::PositionEnd, {other}, {}, Open(0, 0).Age});
+  EXPECT_EQ(held(), 100) << "the list may be late";
+  const test::TNoWaiting forPositions(TFillsAhead::PositionTime);
   EXPECT_EQ(held(), 0);
 }
 
@@ -224,6 +227,7 @@ TEST_F(PositionZero, IsNotHeldUpByTheDayBefore) {
   Account.Position->DateChanged();
   Account.Position->UpdateOpenPosition(Open(0, 0, 1));
   Account.Position->UpdateOpenPosition(Open(100, 10, 2));
+  const test::TNoWaiting forReports(TFillsAhead::ReportTime);
   EXPECT_TRUE(CanZero());
 }
 
