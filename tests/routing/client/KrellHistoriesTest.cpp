@@ -95,7 +95,8 @@ TEST(KrellHistories, MakeRoomWhenABrokerIsGone) {
       history.bPriority = account == 25;
       scene.Ask(WM_KRELL_ORDER_HISTORY, history);
     }
-    scene.server->Send(standin::ServiceState(1000, 0, 3));
+    platform::PostTask(scene.client->ThreadID(),  // behind the requests
+                       [&] { scene.server->Send(standin::ServiceState(1000, 0, 3)); });
     ASSERT_TRUE(WaitFor([&] { return scene.manager.Histories().size() == 5; }));
     EXPECT_EQ(scene.manager.Histories()[0].strAccountID, "A25")
         << "the one that the user looks at comes first";
