@@ -700,7 +700,7 @@ TEST_F(ClosingDays, CloseAPositionOnceThoughTheOrderLiesInAWallet) {
 
 // Positions may lack the last fills yet, of which no list tells any more.
 TEST_F(ClosingDays, CloseNoMoreThanIsHeldThoughTheHostStartsAgainAtOnce) {
-  for (const Moment pause : {1'000, 90'000}) {
+  for (const Moment pause : {1'000, 70'000}) {
     SCOPED_TRACE(pause);
     SellUntold(BuyAndClose());
     CloseNothingAfter(pause);
