@@ -649,8 +649,10 @@ class ClosingDays : public TradingDays {
     HearAnother();
   }
   void CloseNothingAfter(Moment pause) {
-    Restart(pause);
-    EXPECT_LT(Close(), 0);
+    for (const Moment again : {pause, Moment{1'000}}) {
+      Restart(again);
+      EXPECT_LT(Close(), 0);
+    }
     EXPECT_EQ(Routing.TellPositions(), 1u);
     HearAnother();
     EXPECT_LT(Close(), 0);
@@ -727,6 +729,20 @@ TEST_F(ClosingDays, CloseNoMoreThanIsHeldBeforeTheServerHasToldItsTime) {
   EXPECT_LT(Close(), 0);
   Routing.SendClock();
   KnowPositions();
+  EXPECT_LT(Close(), 0);
+}
+// The account is known from the run before, and its positions come first.
+TEST_F(ClosingDays, CloseNoMoreThanIsHeldBeforeTheServerHasDescribedTheAccount) {
+  SellUntold(BuyAndClose());
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  Routing.Misbehave({.silentAccounts = true, .oldPositions = true});
+  StartHost();
+  ASSERT_TRUE(WaitFor([] {
+    const TRoutingGuard guard(g_RoutingLock);
+    const TRoteamentoAccount* const account =
+        TRoteamentoAccount::GetAccountOfDescription(TAccountDescription::Create(TBrokerID{1000}, "ACC1"));
+    return account && account->Position()->HavePositionsCome();
+  }));
   EXPECT_LT(Close(), 0);
 }
 

@@ -444,7 +444,8 @@ struct RoutingServer::Impl {
     listed.clear();
     clients.push_back(*newest);
     std::string all = (faults.silentClock ? "" : RoutingFrame(0, Date(Now()))) + RoutingLogin(0, ids);
-    for (const RoutingBroker& broker : brokers) {
+    for (RoutingBroker broker : brokers) {
+      if (faults.silentAccounts) broker.accounts.clear();
       for (const std::string& frame : BrokerFrames(broker)) all += frame;
     }
     Send(all);

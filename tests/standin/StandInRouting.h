@@ -107,6 +107,7 @@ struct RoutingFaults {
   size_t pieceSize = 0;                    // of everything sent; 0: whole
   std::vector<uint8_t> loginResults = {};  // of the next logins, before those that succeed
   bool silentClock = false;                // tells its time only by SendClock()
+  bool silentAccounts = false;             // a login brings brokers without their accounts
   bool silentHistories = false, silentPositions = false, silentSums = false;
   bool oldPositions = false;   // lists lack the steps that wait to be told
   int lostHistories = 0;       // of the next requests for one: they get no answer

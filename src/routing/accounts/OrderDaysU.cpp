@@ -28,6 +28,7 @@ void TOrderDays::Begin(int64_t nDay, TMessageID nFirstRequest) {
 }
 
 void TOrderDays::LoseLine() {
+  m_ClockLost = platform::BootClock::now();
   if (m_nMissedSince == 0) m_nMissedSince = m_nToday;
   m_dctAnswered.clear();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -47,6 +48,8 @@ class TOrderDays final {
   void Forget(TMessageID nMessageID);  // that was sent
   size_t RequestCount() const { return m_lstWindows.size(); }
   platform::BootTime ClockAsked() const { return m_ClockAsked; }  // for today, the last time
+  // Or since the line was lost, or is there again: the server first has to describe the account.
+  platform::BootTime ClockAwaited() const { return std::max(m_ClockAsked, m_ClockLost); }
 
   bool HasUnsent() const;
   // All orders of today are on their way, and reports wait for them: since then, until somebody ends that.
@@ -80,7 +83,7 @@ class TOrderDays final {
 
  private:
   int64_t m_nToday, m_nMissedSince = 1;
-  platform::BootTime m_ClockAsked, m_ClockRestored, m_ClockBegun = platform::BootClock::now();
+  platform::BootTime m_ClockAsked, m_ClockLost, m_ClockRestored, m_ClockBegun = platform::BootClock::now();
   TMessageID m_nFirstRequest{};                // of today
   std::vector<TOrderRequestRec> m_lstWindows;  // at the server, or about to be asked for
   // When the server was asked for a day whose orders came whole, and when those of a day came damaged.

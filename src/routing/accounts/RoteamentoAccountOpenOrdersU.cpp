@@ -40,7 +40,7 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
 
 bool TRoteamentoAccount::AreOrdersAwaited() const {
   return (m_bWaitingHistory || m_Days.AreOpenOrdersAwaited() || !m_lstLastTraded.empty()) &&
-         TRoteamentoBasicPosition::IsWithinPatience(m_Days.ClockAsked());
+         TRoteamentoBasicPosition::IsWithinPatience(m_Days.ClockAwaited());
 }
 
 void TRoteamentoAccount::ClearCancelThenZero() {
