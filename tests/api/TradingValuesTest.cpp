@@ -18,6 +18,7 @@ constexpr const char16_t *kBroker = u"1000", *kTicker = u"PETR4", *kB = u"B";
 class TradingValues : public test::TradingSession {};
 
 TEST_F(TradingValues, TellOfAnOrderWithAllItsValues) {
+  KnowPositions();  // later the login tells of nothing
   ToldLines::Forget();
   SetOrderChangeCallback(ToldLines::OnChange);
   SetOrderChangeCallbackV2(ToldLines::OnChangeV2);
@@ -56,10 +57,7 @@ TEST_F(TradingValues, TellOfAnOrderWithAllItsValues) {
        {std::function([] { return GetOrder(u"C7"); }), std::function([] { return GetOrderKestroID(77); })}) {
     ToldLines::Forget();
     EXPECT_EQ(ask(), BX_OK);
-    std::vector<std::string> lines = ToldLines::Lines();
-    std::erase_if(lines,
-                  [](const std::string& line) { return line.starts_with("account"); });  // by the login
-    EXPECT_EQ(lines, (std::vector{change, changeV2}));
+    EXPECT_EQ(ToldLines::Lines(), (std::vector{change, changeV2}));
   }
   ToldLines::Forget();
   EXPECT_EQ(EnumerateAllOrders(&kAccount, 0, 0, ToldLines::OnListed), BX_OK);
