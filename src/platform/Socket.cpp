@@ -405,7 +405,7 @@ size_t Socket::Connection::Send(std::string_view data) {
   const bool idle = output.empty();
   output += data;
   if (phase == Phase::Open && idle && !WriteOutput()) Await(tcp::socket::wait_write);
-  return data.size();
+  return outputError ? 0 : data.size();
 }
 
 size_t Socket::Connection::Receive(void* buffer, size_t size) {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <openssl/ssl.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -364,6 +365,28 @@ TEST_F(SocketTest, EachTlsRecordThatHasLeftIsTold) {
     }
     EXPECT_TRUE(received == text);
     for (const int end : ends) close(end);
+  }
+}
+
+// The loop has not heard of the end yet.
+TEST_F(SocketTest, TakesNothingForAPeerThatIsGone) {
+  for (const bool tls : {false, true}) {
+    SCOPED_TRACE(tls);
+    Server server({.certificate = tls ? Certificate::Good : Certificate::None,
+                   .opened = [](Line& line) { line.Send("x"); }});
+    RunOnThread([&] {
+      Client client;
+      client.then = [&](const std::string& what) {
+        if (what != "data") return;
+        server.At(0).Reset();
+        pollfd end{client.socket->Handle(), 0, 0};
+        ASSERT_EQ(poll(&end, 1, 10'000), 1);
+        EXPECT_EQ(client.socket->Send("order"), 0u);
+      };
+      client.Connect(server.Port(), tls);
+      EXPECT_TRUE(client.Events(tls ? 3 : 2));
+      EXPECT_EQ(client.dataEvents, 1u);
+    });
   }
 }
 
