@@ -107,7 +107,7 @@ void TRoteamentoAccount::DateChanged() {
 // What was asked for before went by another clock, which may have shown another day.
 bool TRoteamentoAccount::ServerTimeTold() {
   const bool isNewDay = BeginDay();
-  if (HasHistory()) TellStoredFills();
+  if (HasHistory()) TellStoredFills();  // else that waits for the first list
   if (!isNewDay) return !m_Days.IsRestoring() && TellWhatEnded();
   RequestDay();
   return true;

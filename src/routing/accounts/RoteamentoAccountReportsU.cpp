@@ -123,7 +123,7 @@ void TRoteamentoAccount::AddFills(const KrellOrderRec& KrellOrder, const std::ve
 }
 
 // The run before has heard of these, so that no list tells of them any more. Positions may lack them yet:
-// nothing is closed before.
+// nothing is closed before the server has told its time, which says how old they are.
 void TRoteamentoAccount::TellStoredFills() {
   const IRoutingEvents* const events = g_RoutingEvents;
   if (!events || !events->HasServerTime()) return;
