@@ -730,7 +730,20 @@ TEST_F(ClosingDays, CloseNoMoreThanIsHeldBeforeTheServerHasToldItsTime) {
   Routing.SendClock();
   KnowPositions();
   EXPECT_LT(Close(), 0);
+}TEST_F(ClosingDays, CloseAPositionThoughTheServerNeverTellsItsTime) {
+  Routing.PlanNext({});
+  ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  TRoteamentoBasicPosition::AnswerTime = std::chrono::seconds(1);
+  Routing.Misbehave({.silentClock = true});
+  StartHost();
+  EXPECT_EQ(CloseAtLast(), kHeld);
+  ASSERT_TRUE(Routing.CancelOrder(Routing.Orders().back().clOrdId));
+  SendSum();
+  HearAnother();
+  EXPECT_GT(Close(), 0) << "orders were asked for again";
 }
+
 // The account is known from the run before, and its positions come first.
 TEST_F(ClosingDays, CloseNoMoreThanIsHeldBeforeTheServerHasDescribedTheAccount) {
   SellUntold(BuyAndClose());

@@ -39,8 +39,10 @@ bool TRoteamentoAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID,
 }
 
 bool TRoteamentoAccount::AreOrdersAwaited() const {
-  return (m_bWaitingHistory || m_Days.AreOpenOrdersAwaited() || !m_lstLastTraded.empty()) &&
-         TRoteamentoBasicPosition::IsWithinPatience(m_Days.ClockAwaited());
+  const bool areOnTheirWay = m_bWaitingHistory || m_Days.AreOpenOrdersAwaited();
+  if (areOnTheirWay && TRoteamentoBasicPosition::IsWithinPatience(m_Days.ClockAwaited())) return true;
+  // The server may never tell its time, but after a while positions have what the run before has traded.
+  return !m_lstLastTraded.empty() && TRoteamentoBasicPosition::IsWithinPatience(m_Days.ClockBegun());
 }
 
 void TRoteamentoAccount::ClearCancelThenZero() {
