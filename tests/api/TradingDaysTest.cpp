@@ -730,7 +730,8 @@ TEST_F(ClosingDays, CloseNoMoreThanIsHeldBeforeTheServerHasToldItsTime) {
   Routing.SendClock();
   KnowPositions();
   EXPECT_LT(Close(), 0);
-}TEST_F(ClosingDays, CloseAPositionThoughTheServerNeverTellsItsTime) {
+}
+TEST_F(ClosingDays, CloseAPositionThoughTheServerNeverTellsItsTime) {
   Routing.PlanNext({});
   ASSERT_TRUE(TradingHost::Heard(Buy(kHeld, 38.51), Filled));
   ASSERT_EQ(DLLFinalize(), BX_OK);
