@@ -403,10 +403,9 @@ size_t Socket::Connection::Send(std::string_view data) {
   if (state != SocketState::Connected || (phase != Phase::Handshake && phase != Phase::Open)) return 0;
   if (outputError || output.size() + data.size() > kMostWaitingToLeave) return 0;
   const bool idle = output.empty();
-  const uint64_t before = bytesWritten;
   output += data;
   if (phase == Phase::Open && idle && !WriteOutput()) Await(tcp::socket::wait_write);
-  return outputError && bytesWritten == before ? 0 : data.size();
+  return outputError ? 0 : data.size();  // a part of a frame is nothing
 }
 
 size_t Socket::Connection::Receive(void* buffer, size_t size) {
