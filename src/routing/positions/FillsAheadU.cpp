@@ -30,7 +30,7 @@ std::pair<int64_t, int64_t> Milliseconds(TDateTime date) {
 bool HaveSameTime(TDateTime one, TDateTime other) {
   const auto [begin, end] = Milliseconds(one);
   const auto [otherBegin, otherEnd] = Milliseconds(other);
-  return HasTime(one) && HasTime(other) && begin < otherEnd && otherBegin < end;
+  return HasTime(one) && begin < otherEnd && otherBegin < end;
 }
 
 }  // namespace
@@ -74,7 +74,6 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   auto trade = Report.lstTrade.rbegin();
   for (; trade != Report.lstTrade.rend(); ++trade) {
     if (trade->nQtd <= 0 || trade->nQtd >= left) break;
-    if (trade->TradeType != TExecutionType::extTrade) continue;
     last.push_back(fill(trade->nQtd, trade->dtDate));
     left -= trade->nQtd;
   }
@@ -99,9 +98,9 @@ TFillsAhead::TContained TFillsAhead::IsContained(const TFill& Fill, const TTold&
   int64_t before = Fill.nClockTold;
   if (Fill.bListed && HasTime(Fill.dtTraded)) {
     const TDateTime changed = Told.Change.dtChanged;  // later than a fill: it has that
-    if (HasTime(changed) && Milliseconds(Fill.dtTraded).second <= Milliseconds(changed).first) return Yes;
+    if (Milliseconds(Fill.dtTraded).second <= Milliseconds(changed).first) return Yes;
     constexpr int64_t kTolerance = 2'000'000'000;  // of a clock that is worked out from the server's
-    before = std::min(before, Fill.nClockAfter + kTolerance);
+    before = Fill.nClockAfter + kTolerance;
   }
   const int64_t age = Told.nClock - before;
   if (age < Nanoseconds(PositionTime)) return Maybe;
@@ -122,7 +121,6 @@ TFillsAhead::TUntold TFillsAhead::Next(const TUntold& Untold, const TTold& Told)
     if (Told.bOfNewLogin && (isPerhapsThen || HaveSameTime(traded, Told.Change.dtChanged))) last = i;
   }
   least = std::min(std::max(least, last), most);
-  most = std::max(least, most);
 
   int any = std::ranges::min(Untold) + 1;  // it can't have fewer fills than the one before
   std::unordered_map<int64_t, int> same;   // by the difference between the position and its fills
@@ -142,7 +140,7 @@ TFillsAhead::TUntold TFillsAhead::Next(const TUntold& Untold, const TTold& Told)
   if (Told.bOfNewLogin) forEach(add);
   TUntold next(Untold.size(), kNever);
   forEach([&](size_t i) {
-    if (!Told.bOfNewLogin) add(i);
+    add(i);
     if (i < least || i > most) return;
     const auto found = same.find(SubtractWrapping(sum, Told.Change.nQtd));
     next[i] = any + !Told.bOfNewRun;
@@ -192,11 +190,9 @@ TFillsAhead::TRange TFillsAhead::Range(int64_t nClock) const {
 
 void TFillsAhead::Add(TFill Fill, int64_t nClock) {
   Fill.nClockTold = nClock;
-  if (IsContained(Fill, m_Told.front()) == TContained::Yes) return;
   // Those that a reload has held back come late, and lists tell of older ones.
   const auto isLater = [&](const TFill& other) {
-    if (Fill.nEventID > 0 && other.nEventID > 0 && Fill.Age.HasNumbersOf(other.Age))
-      return other.nEventID > Fill.nEventID;
+    if (Fill.nEventID > 0 && Fill.Age.HasNumbersOf(other.Age)) return other.nEventID > Fill.nEventID;
     if (!Fill.bListed) return false;
     const bool areDated = HasTime(Fill.dtTraded) && HasTime(other.dtTraded);
     if (areDated && other.dtTraded != Fill.dtTraded) return other.dtTraded > Fill.dtTraded;
@@ -225,18 +221,17 @@ void TFillsAhead::PositionTold(const TPositionChange& Change, int64_t nClock) {
 
 void TFillsAhead::Forget(int64_t nClock) {
   constexpr size_t kMostTold = 4;
-  constexpr size_t kMostSteps =
-      100'000;  // some milliseconds for a host that trades hundreds of times a second
+  // Some milliseconds for a host that trades hundreds of times a second.
+  constexpr size_t kMostSteps = 100'000;
   // What a lost line has swallowed comes with lists.
   const bool isListed = std::ranges::any_of(m_Told, [&](const TTold& told) {
     return told.bOfNewLogin && nClock - told.nClock <= Nanoseconds(PositionTime);
   });
-  while (m_Told.size() > 1) {
-    const bool isSettled = !isListed && nClock - m_Told[1].nClock > Nanoseconds(ReportTime);
-    if (!isSettled && m_Told.size() <= kMostTold) break;
+  while (m_Told.size() > kMostTold) {
     TUntold next = Next(m_Untold, m_Told[1]);
     const bool isUnexplained = std::ranges::min(next) > std::ranges::min(m_Untold);
-    if (!isSettled && isUnexplained && m_Told.size() * m_Fills.size() <= kMostSteps) break;
+    const bool isNews = isListed || nClock - m_Told[1].nClock <= Nanoseconds(ReportTime);
+    if (isNews && isUnexplained && m_Told.size() * m_Fills.size() <= kMostSteps) break;
     m_Untold = std::move(next);
     m_Told.erase(m_Told.begin());
   }

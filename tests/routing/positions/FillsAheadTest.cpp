@@ -37,15 +37,24 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
   };
   const TRow rows[] = {
       {"a fill", 100, 300, Trade, {100, 200}, {200}},
-      {"two at once", 100, 600, Trade, {100, 200, 300}, {200, 300}},
-      {"without its trades", 100, 600, Trade, {}, {500}},
+      {"two at once", 100, 600, Fill, {100, 200, 300}, {200, 300}},
+      {"without its trades", 100, 600, PartialFill, {}, {500}},
+      {"without the quantity of its trade", 100, 300, Trade, {100, 0}, {200}},
       {"the same once more", 300, 300, Trade, {100, 200}, {}},
       {"an older one", 300, 100, Trade, {100}, {}},
       {"cancelled after a fill", 0, 100, Canceled, {100}, {100}, false},
       {"a trade is taken back", 300, 100, TradeCancel, {100}, {-200}},
-      {"one that stands for two others", 100, 600, Trade, {}, {200, 100, 200}, true, {{300, 7}, {400, 7}}},
+      {"one that stands for two others",
+       100,
+       600,
+       Trade,
+       {},
+       {200, 100, 200},
+       true,
+       {{100, 7}, {300, 7}, {400, 7}}},
       {"nobody knows what it had traded", {}, 300, Trade, {100, 200}, {200}},
       {"nor what it had before two reports", {}, 600, Trade, {100, 200, 300}, {200, 300}, true, {{300, 7}}},
+      {"nor the trades of these", {}, 600, Trade, {}, {300}, true, {{300, 7}}},
       {"nor of a fill", {}, 300, Canceled, {100, 200}, {}},
   };
   for (const TRow& row : rows) {
@@ -57,7 +66,9 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
       report.nCumQtd = row.nCumQtd;
       report.nEventID = 7;
       report.lstReplaced = row.lstReplaced;
-      for (const int64_t quantity : row.lstTrades) report.lstTrade.push_back({.nQtd = quantity});
+      for (const int64_t quantity : row.lstTrades)
+        report.lstTrade.push_back(
+            {.dtDate = static_cast<double>(report.lstTrade.size() + 1), .nQtd = quantity});
       const std::vector<TFill> fills = NewFills(report, row.nKnown, 6);
       ASSERT_EQ(fills.size(), row.lstFills.size());
       for (size_t i = 0; i < fills.size(); ++i) {
@@ -66,6 +77,9 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
         EXPECT_EQ(fills[i].nEventBefore, isNumbered ? std::nullopt : std::optional<int64_t>(6));
         EXPECT_EQ(fills[i].nEventID, 7);
       }
+      EXPECT_TRUE(fills.empty() || fills.back().dtTraded == static_cast<double>(report.lstTrade.size()));
+      report.Side = TKrellOrderSide::Unknown;
+      EXPECT_TRUE(NewFills(report, row.nKnown, 6).empty());
     }
   }
 }
@@ -281,9 +295,11 @@ TEST(FillsAhead, CloseNoMoreThanIsHeldHoweverItIsTold) {
 struct TWait {};
 struct TLoseLine {};
 struct TAllCame {};
+struct TStartAgain {};
+struct TLacking : TPositionChange {};  // a list lacks the asset
 struct TStep {
   int64_t nClock;  // ms
-  std::variant<TWait, TLoseLine, TAllCame, TFill, TPositionChange> What;
+  std::variant<TWait, TLoseLine, TAllCame, TStartAgain, TFill, TPositionChange, TLacking> What;
   Both Ahead;  // what the position lacks then
 };
 template <class... Calls>
@@ -297,11 +313,15 @@ void Tell(TFillsAhead& fills, const std::vector<TStep>& steps) {
   for (const TStep& step : steps) {
     SCOPED_TRACE("step " + std::to_string(&step - steps.data() + 1));
     const int64_t clock = step.nClock * kMs;
-    std::visit(
-        TVisitor{[](TWait) {}, [&](TLoseLine) { fills.AwaitPosition(); },
-                 [&](TAllCame) { fills.PositionsCame(); }, [&](const TFill& fill) { fills.Add(fill, clock); },
-                 [&](const TPositionChange& change) { fills.PositionTold(change, clock); }},
-        step.What);
+    std::visit(TVisitor{[](TWait) {}, [&](TLoseLine) { fills.AwaitPosition(); },
+                        [&](TAllCame) { fills.PositionsCame(); }, [&](TStartAgain) { fills = {}; },
+                        [&](const TFill& fill) { fills.Add(fill, clock); },
+                        [&](const TPositionChange& change) { fills.PositionTold(change, clock); },
+                        [&](const TLacking& change) {
+                          fills.ListLacksPosition();
+                          fills.PositionTold(change, clock);
+                        }},
+               step.What);
     EXPECT_EQ(Ahead(fills, clock), step.Ahead);
   }
 }
@@ -310,6 +330,7 @@ void Tell(TFillsAhead& fills, const std::vector<TStep>& steps) {
 TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
   using F = TFill;
   using P = TPositionChange;
+  using L = TLacking;
   struct TRow {
     std::string strName;
     std::vector<TStep> lstSteps;
@@ -317,7 +338,10 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
   constexpr TWait kWait;
   constexpr TLoseLine kLoseLine;
   constexpr TAllCame kAllCame;
-  constexpr TPositionAge kFirst{1, 1, 7}, kNextDay{10, 1, 8};
+  constexpr TStartAgain kStartAgain;
+  constexpr TPositionAge kFirst{1, 1, 7}, kLater{2, 1, 7}, kLast{3, 1, 7}, kNextDay{10, 1, 8},
+      kNewLogin{0, 2, 0};
+  constexpr TDateTime kDay = 45'000, kNoon = kDay + 0.5, kSecond = 1.0 / 86'400;
   constexpr int64_t kBefore = 100'000;  // ms
   const TRow rows[] = {
       {"a position is late, or had the fill",
@@ -354,7 +378,8 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
        {{0, F{.nQtd = 100, .nEventID = 4, .Age = kFirst}, {100, 100}},
         {0, F{.nQtd = 50, .nEventID = 7, .nEventBefore = 4, .Age = kFirst}, {150, 150}},
         {0, P{.nQtd = 100, .nEventID = 4, .Age = kFirst}, {50, 50}},
-        {0, P{.nQtd = 50, .nEventID = 5, .Age = kFirst}, {0, 0}}}},
+        {50'000, kWait, {50, 50}},
+        {50'000, P{.nQtd = 50, .nEventID = 5, .Age = kFirst}, {0, 0}}}},
       {"events tell what the quantities do not",
        {{0, F{.nQtd = 100, .nEventID = 4, .Age = kFirst}, {100, 100}},
         {0, F{.nQtd = -100, .nEventID = 5, .Age = kFirst}, {0, 0}},
@@ -371,10 +396,10 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
         {0, P{.nQtd = 100, .nEventID = 92, .Age = kFirst}, {50, 50}},
         {0, P{.nQtd = 50, .nEventID = 1, .Age = kNextDay}, {0, 0}}}},
       {"the login's list is late",
-       {{0, F{-300}, {-300, -300}},
+       {{0, F{.nQtd = -300, .dtTraded = kDay}, {-300, -300}},
         {10, kLoseLine, {-300, -300}},
         {90'000, kWait, {-300, -300}},
-        {90'000, P{0}, {-300, -300}},
+        {90'000, P{.nQtd = 0, .dtChanged = kDay}, {-300, -300}},
         {90'000, kAllCame, {-300, -300}},
         {95'000, P{-300}, {0, 0}}}},
       {"older than what is known",
@@ -391,6 +416,73 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
         {15'010, kAllCame, {0, 0}},
         {15'020, F{.nQtd = -100, .dtTraded = 45'000.5, .bListed = true}, {0, 0}},
         {40'000, kWait, {0, 0}}}},
+      {"only orders are numbered",
+       {{0, F{.nQtd = -300, .nEventID = 4, .Age = kFirst}, {-300, -300}},
+        {1, P{.nQtd = -300, .Age = kFirst}, {0, 0}}}},
+      {"a list lacks it, and names an event of others",
+       {{0, F{.nQtd = -300, .nEventID = 9, .Age = kFirst}, {-300, -300}},
+        {1, L{{.nQtd = -300, .nEventID = 4, .Age = kLater}}, {0, 0}},
+        {2, F{.nQtd = 100, .nEventID = 10, .Age = kLater}, {100, 100}},
+        {3, P{.nQtd = 0, .nEventID = 9, .Age = kLast}, {100, 100}},
+        {50'000, kWait, {100, 100}}}},
+      {"positions dated when they are told",
+       {{0, F{.nQtd = -300, .dtTraded = kNoon}, {-300, -300}},
+        {1, P{.nQtd = 0, .dtChanged = kNoon}, {-300, -300}},
+        {400, P{.nQtd = 0, .dtChanged = kNoon + kSecond}, {-300, -300}},
+        {500, P{.nQtd = -300, .dtChanged = kNoon + 2 * kSecond}, {0, 0}}}},
+      {"sold in the second in which a login's list came",
+       {{0, kLoseLine, {0, 0}},
+        {1, P{.nQtd = 0, .dtChanged = kNoon}, {0, 0}},
+        {1, kAllCame, {0, 0}},
+        {2,
+         F{.nQtd = -100, .dtTraded = kNoon + 0.5 * kSecond, .nClockAfter = kBefore * kMs + 2 * kMs},
+         {-100, -100}},
+        {90, P{-100}, {0, 0}}}},
+      {"sold just before the line is lost, at a server that dates trades by days",
+       {{1, kLoseLine, {0, 0}},
+        {1'000, P{.nQtd = 0, .dtChanged = kNoon}, {0, 0}},
+        {1'000, kAllCame, {0, 0}},
+        {1'001,
+         F{.nQtd = -300, .Age = kNewLogin, .dtTraded = kDay, .nClockAfter = kBefore * kMs, .bListed = true},
+         {-300, -300}},
+        {1'002, P{.nQtd = -300}, {0, 0}}}},
+      {"others sold before a line is lost",
+       {{0, F{.nQtd = 50, .dtTraded = kNoon}, {50, 50}},
+        {0, F{.nQtd = 100, .dtTraded = kNoon + 2.5 * kSecond}, {150, 150}},
+        {1, kLoseLine, {150, 150}},
+        {1'000, P{.nQtd = 50, .dtChanged = kNoon + 2 * kSecond}, {0, 0}},
+        {1'000, kAllCame, {0, 0}},
+        {1'001, F{.nQtd = -100, .Age = kNewLogin, .dtTraded = kNoon + kSecond, .bListed = true}, {0, 0}}}},
+      {"two of one second, of which a list has the first",
+       {{0, F{.nQtd = -100}, {-100, -100}},
+        {0, F{.nQtd = -100, .dtTraded = kNoon + 0.9 * kSecond}, {-200, -200}},
+        {1, kLoseLine, {-200, -200}},
+        {1'000, P{.nQtd = -100, .dtChanged = kNoon}, {-100, -100}}}},
+      {"the first position never comes",
+       {{0, kStartAgain, {0, 0}}, {0, F{100}, {100, 100}}, {50'000, kWait, {100, 100}}}},
+      {"it comes after the line was lost",
+       {{0, kStartAgain, {0, 0}}, {0, F{100}, {100, 100}}, {1, kLoseLine, {100, 100}}, {2, P{100}, {0, 0}}}},
+      {"the host's program starts again",
+       {{0, kStartAgain, {0, 0}},
+        {0, kLoseLine, {0, 0}},
+        {1, P{300}, {0, 0}},
+        {1, kAllCame, {0, 0}},
+        {10, F{.nQtd = -100, .nClockAfter = (kBefore + 5) * kMs}, {-100, -100}},
+        {20, P{-100}, {0, 0}}}},
+      {"nobody knows what was held before",
+       {{0, kStartAgain, {0, 0}},
+        {0, kLoseLine, {0, 0}},
+        {1, F{.nQtd = 300, .bListed = true}, {300, 300}},
+        {2, kLoseLine, {300, 300}},
+        {3, P{300}, {0, 300}},
+        {20'000, P{0}, {0, 0}}}},
+      {"long before a line is lost",
+       {{0, kLoseLine, {0, 0}},
+        {60'000, P{0}, {0, 0}},
+        {60'000, kAllCame, {0, 0}},
+        {60'010,
+         F{.nQtd = -300, .Age = kNewLogin, .dtTraded = kNoon, .nClockAfter = kBefore * kMs, .bListed = true},
+         {0, 0}}}},
   };
   for (const TRow& row : rows) {
     SCOPED_TRACE(row.strName);
