@@ -304,10 +304,11 @@ TEST_F(ClosingWithoutAnswers, CountsWhatOnlyAListOfOrdersTells) {
       position.Trade(-100, {});
       const std::string profit = Routing.Orders().back().clOrdId;
       Routing.Misbehave({.silentPositions = true});
-      const size_t logins = Routing.Logins();
+      const size_t sums = Routing.ReceivedRequests(7).size();
       Routing.DropLine();
       Routing.FillOrder(profit, 100, 20);
-      ASSERT_TRUE(WaitFor([&] { return Routing.Logins() > logins; }));
+      // Sums are asked for once the lists have come, of two brokers.
+      ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(7).size() >= sums + 2; }));
       if (isListed) Routing.Send(PositionReport(old, true) + standin::PositionsEnd(broker, "ACC1"));
       EXPECT_EQ(CloseAtLast(position), -200);
       Routing.Misbehave({});
