@@ -61,6 +61,10 @@ class Crossings : public test::TradingSession {
     ASSERT_EQ(isCancel ? Cancel(id) : Change(id, 38.6), BX_OK);
     ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() > requests; }));
   }
+  // What has no answer is soon told as lost from then on, and not before.
+  void LoseLineAndPatience() {
+    Routing.DropLine([] { test::TNoPatience(); });
+  }
   void HearOfAFillOnceThoughItsReportsHadToWait(bool isNumbered);
   void SellFromThreads();
   void KeepWhatHasOvertakenAList(int64_t event, const std::function<void(int64_t)>& happen);
@@ -224,14 +228,14 @@ TEST_F(Crossings, TellOfAChangeThoughItsSumIsTheSame) {
 }
 
 // The host waits for a word, and nothing has changed that a history could tell.
-TEST_F(CrossingsWithoutPatience, TellThatARequestIsLostThoughAFillCameFirst) {
+TEST_F(Crossings, TellThatARequestIsLostThoughAFillCameFirst) {
   const int64_t id = Buy(300, 38.51);
   ASSERT_TRUE(TradingHost::Heard(id, New));
   AskInVain(id, false);
   ASSERT_TRUE(Routing.FillOrder(Routing.Orders().back().clOrdId, 100, 38.5));
   ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
   ASSERT_EQ(SetOrderHistoryCallback([](TConnectorAccountIdentifier) KCALL {}), BX_OK);
-  Routing.DropLine();
+  LoseLineAndPatience();
   EXPECT_TRUE(WaitFor([&] { return TradingHost::Count(id, PartlyFilled) > 1; }));
   EXPECT_EQ(test::ReadOrder(id).status, PartlyFilled);
   EXPECT_EQ(Routing.Requests().size(), 2u);
@@ -271,10 +275,11 @@ TEST_F(Crossings, TakeNoOtherOrderForTheOneThatWaits) {
 }
 
 // Other programs of the user count their messages, too. Some give no local id.
-TEST_F(CrossingsWithoutPatience, TakeNoOrderForAnotherWhoseMessageHadTheSameId) {
+TEST_F(Crossings, TakeNoOrderForAnotherWhoseMessageHadTheSameId) {
   KnowToday();
   for (const bool isMissed : {false, true}) {
     SCOPED_TRACE(isMissed);
+    TRoteamentoAccount::ConfirmationTime = std::chrono::minutes(1);
     const size_t before = Routing.Requests().size();
     Routing.PlanNext({.answer = OrderPlan::Ignore});
     const int64_t id = Buy(300, 38.51);
@@ -286,7 +291,7 @@ TEST_F(CrossingsWithoutPatience, TakeNoOrderForAnotherWhoseMessageHadTheSameId) 
     isMissed ? Routing.Add(other) : Routing.Report(other);
     HearAnother();
     EXPECT_EQ(test::ReadOrder(id).traded, 0);
-    Routing.DropLine();
+    LoseLineAndPatience();
     ASSERT_TRUE(TradingHost::Heard(id, NotCreated));
     EXPECT_EQ(TradingHost::Count(id, Filled), 0u);
   }
