@@ -199,6 +199,91 @@ TEST_F(Closing, SellsNothingAgainAfterAReconnection) {
   }
 }
 
+struct TShortPatience {
+  TShortPatience() { TFillsAhead::PositionTime = std::chrono::seconds(2); }
+};
+class ClosingAfterQuickTrades : TShortPatience, public Closing {};
+
+// A host has bought and closed again and again. Of all that the server tells only what is left: nothing.
+TEST_F(ClosingAfterQuickTrades, SellsAtOnceWhatIsHeld) {
+  struct TCase {
+    std::string strName;
+    std::vector<int64_t> lstSold;  // each before the next one was bought
+    int64_t nBought, nExercised;   // since; of an option no report tells
+  };
+  const TCase cases[] = {
+      {"equal lots", {100, 100}, 100, 0},
+      {"unequal lots", {200, 300}, 400, 0},
+      {"shares of an option", {800}, 0, 500},
+  };
+  const auto forEach = [&](const auto& call) {
+    for (const int32_t broker : {kPlain, kNumbered}) {
+      for (const TCase& each : cases) {
+        SCOPED_TRACE(each.strName + " at " + std::to_string(broker));
+        call(each, Position(broker, "TICK" + std::to_string(&each - cases)));
+      }
+    }
+  };
+  Routing.Tell(PositionsTold::WhenAsked);
+  forEach([&](const TCase& each, const TPosition& position) {
+    for (const int64_t quantity : each.lstSold) {
+      position.Trade(quantity, {quantity});
+      position.Fill(position.Close(), {quantity});
+      EXPECT_EQ(Sent(), -quantity);
+    }
+    Routing.Send(PositionReport(Routing.Book().back().position));
+    EXPECT_TRUE(position.IsTold(0));
+  });
+  std::this_thread::sleep_for(TFillsAhead::DoubtTime());
+  forEach([&](const TCase& each, const TPosition& position) {
+    if (each.nBought > 0) position.Trade(each.nBought, {each.nBought});
+    if (each.nExercised > 0) {
+      Routing.Send(standin::PositionReport({.broker = position.Account().BrokerID,
+                                            .ticker = TextFromHost(position.Asset().Ticker),
+                                            .bought = each.nExercised}));
+      EXPECT_TRUE(position.IsTold(each.nExercised));
+    }
+    const int64_t id = position.Close();
+    ASSERT_GT(id, 0);
+    EXPECT_TRUE(TradingHost::Heard(id, New));
+    EXPECT_EQ(Sent(), -each.nBought - each.nExercised);
+  });
+}
+
+// Some servers date positions in whole seconds: what was sold later in that second is part of them.
+TEST_F(Closing, SellsAllThatIsHeldSinceAWholeSecond) {
+  constexpr uint8_t kSums = 7;  // asked for once the lists of orders have come
+  const auto second = [] { return standin::Now() / 1000; };
+  for (const int32_t broker : {kPlain, kNumbered}) {
+    for (const bool isNewRun : {false, true}) {
+      SCOPED_TRACE(std::to_string(broker) + (isNewRun ? " after a restart" : " after a lost line"));
+      const TPosition position = Position(broker, isNewRun ? "PETR4" : "VALE3");
+      position.Trade(300, {300});
+      ASSERT_TRUE(position.IsTold(300));
+      position.Trade(-100, {});
+      const std::string profit = Routing.Orders().back().clOrdId;
+      // A new run does not know that 300 were held: in the same second either trade could be the last one.
+      const standin::Moment bought = second();
+      ASSERT_TRUE(WaitFor([&] { return !isNewRun || second() > bought; }));
+      Routing.Misbehave({.silentPositions = true});
+      const size_t sums = Routing.ReceivedRequests(kSums).size();
+      if (isNewRun) {
+        ASSERT_EQ(DLLFinalize(), BX_OK);
+      } else {
+        Routing.DropLine();
+      }
+      Routing.FillOrder(profit, 100, 20);
+      if (isNewRun) StartHost();
+      ASSERT_TRUE(WaitFor([&] { return Routing.ReceivedRequests(kSums).size() >= sums + 2; }));
+      standin::RoutingPosition told = Routing.Book().back().position;
+      told.updated -= told.updated % 1000;
+      Routing.Send(PositionReport(told, true) + standin::PositionsEnd(broker, "ACC1"));
+      EXPECT_EQ(CloseAtLast(position), -200);
+      Routing.Misbehave({});
+    }
+  }
+}
+
 struct TShortLimits {
   TShortLimits() { TFillsAhead::PositionTime = TFillsAhead::ReportTime = std::chrono::milliseconds(0); }
 };
