@@ -95,14 +95,16 @@ TFillsAhead::TContained TFillsAhead::IsContained(const TFill& Fill, const TTold&
     const bool isPerhapsLater = Told.bLacked && Fill.Age.IsOlderThan(Told.Change.Age);
     if (!isPerhapsLater && event <= Fill.nEventBefore.value_or(Fill.nEventID)) return No;
   }
-  int64_t before = Fill.nClockTold;
+  int64_t age = Told.nClock - Fill.nClockTold;
   if (Fill.bListed && HasTime(Fill.dtTraded)) {
     const TDateTime changed = Told.Change.dtChanged;  // later than a fill: it has that
     if (Milliseconds(Fill.dtTraded).second <= Milliseconds(changed).first) return Yes;
     constexpr int64_t kTolerance = 2'000'000'000;  // of a clock that is worked out from the server's
-    before = Fill.nClockAfter + kTolerance;
+    age = Told.nClock - Fill.nClockAfter - kTolerance;
+    // Where positions have whole seconds, several fills can have the time of one.
+    if (Told.bOfNewLogin && HaveSameTime(Fill.dtTraded, changed) && age > Nanoseconds(PositionTime) / 2)
+      return Yes;
   }
-  const int64_t age = Told.nClock - before;
   if (age < Nanoseconds(PositionTime)) return Maybe;
   return Told.bSilent || age < DoubtTime().count() ? Due : Yes;
 }

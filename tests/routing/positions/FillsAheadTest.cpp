@@ -343,6 +343,13 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
       kNewLogin{0, 2, 0};
   constexpr TDateTime kDay = 45'000, kNoon = kDay + 0.5, kSecond = 1.0 / 86'400;
   constexpr int64_t kBefore = 100'000;  // ms
+  const auto Listed = [&](int64_t quantity, TDateTime traded) {
+    return F{.nQtd = quantity,
+             .Age = kNewLogin,
+             .dtTraded = traded,
+             .nClockAfter = kBefore * kMs,
+             .bListed = true};
+  };
   const TRow rows[] = {
       {"a position is late, or had the fill",
        {{0, F{-300}, {-300, -300}},
@@ -442,9 +449,7 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
        {{1, kLoseLine, {0, 0}},
         {1'000, P{.nQtd = 0, .dtChanged = kNoon}, {0, 0}},
         {1'000, kAllCame, {0, 0}},
-        {1'001,
-         F{.nQtd = -300, .Age = kNewLogin, .dtTraded = kDay, .nClockAfter = kBefore * kMs, .bListed = true},
-         {-300, -300}},
+        {1'001, Listed(-300, kDay), {-300, -300}},
         {1'002, P{.nQtd = -300}, {0, 0}}}},
       {"others sold before a line is lost",
        {{0, F{.nQtd = 50, .dtTraded = kNoon}, {50, 50}},
@@ -469,6 +474,13 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
         {1, kAllCame, {0, 0}},
         {10, F{.nQtd = -100, .nClockAfter = (kBefore + 5) * kMs}, {-100, -100}},
         {20, P{-100}, {0, 0}}}},
+      {"at a server that dates positions in whole seconds",
+       {{0, kStartAgain, {0, 0}},
+        {0, kLoseLine, {0, 0}},
+        {8'000, P{.nQtd = 200, .dtChanged = kNoon}, {0, 0}},
+        {8'000, kAllCame, {0, 0}},
+        {8'001, Listed(300, kNoon + 0.3 * kSecond), {0, 0}},
+        {8'001, Listed(-100, kNoon + 0.5 * kSecond), {0, 0}}}},
       {"nobody knows what was held before",
        {{0, kStartAgain, {0, 0}},
         {0, kLoseLine, {0, 0}},
@@ -480,9 +492,7 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
        {{0, kLoseLine, {0, 0}},
         {60'000, P{0}, {0, 0}},
         {60'000, kAllCame, {0, 0}},
-        {60'010,
-         F{.nQtd = -300, .Age = kNewLogin, .dtTraded = kNoon, .nClockAfter = kBefore * kMs, .bListed = true},
-         {0, 0}}}},
+        {60'010, Listed(-300, kNoon), {0, 0}}}},
   };
   for (const TRow& row : rows) {
     SCOPED_TRACE(row.strName);
