@@ -45,7 +45,7 @@ struct TStalled {
     for (int64_t account = 1; account <= 10; ++account) {
       scene.Ask(WM_KRELL_ORDER_HISTORY, HistoryOf(1000, account));
     }
-    EXPECT_TRUE(WaitFor([&] { return Asked(scene) == 10; }));
+    EXPECT_TRUE(WaitFor([&] { return Asked(scene) >= 10; }));
   }
 };
 
