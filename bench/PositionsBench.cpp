@@ -26,5 +26,22 @@ void PositionAfterRoundTrips(benchmark::State& state) {
 }
 BENCHMARK(PositionAfterRoundTrips)->ArgName("trips")->Arg(2'000)->Arg(20'000)->Unit(benchmark::kMillisecond);
 
+// All day somebody trades dozens of times a second, and each position comes a moment later.
+void PositionsInQuickTrading(benchmark::State& state) {
+  constexpr int64_t kMs = 1'000'000, kPause = 30 * kMs;
+  constexpr int kFills = 10'000, kLate = 20;
+  const auto quantity = [](int fill) { return fill % 2 == 0 ? 100 : -100; };
+  for (auto _ : state) {
+    TFillsAhead ahead;
+    int64_t clock = 100'000 * kMs;
+    for (int fill = 0; fill < kFills; ++fill, clock += kPause) {
+      ahead.Add({.nQtd = quantity(fill), .nClockAfter = clock - kMs}, clock);
+      if (fill >= kLate) ahead.PositionTold({.nQtd = quantity(fill - kLate)}, clock);
+      benchmark::DoNotOptimize(ahead.Range(clock));
+    }
+  }
+}
+BENCHMARK(PositionsInQuickTrading)->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace kestro
