@@ -74,6 +74,7 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
   auto trade = Report.lstTrade.rbegin();
   for (; trade != Report.lstTrade.rend(); ++trade) {
     if (trade->nQtd <= 0 || trade->nQtd >= left) break;
+    if (trade->TradeType != TExecutionType::extTrade) continue;
     last.push_back(fill(trade->nQtd, trade->dtDate));
     left -= trade->nQtd;
   }
@@ -100,7 +101,7 @@ TFillsAhead::TContained TFillsAhead::IsContained(const TFill& Fill, const TTold&
     const TDateTime changed = Told.Change.dtChanged;  // later than a fill: it has that
     if (Milliseconds(Fill.dtTraded).second <= Milliseconds(changed).first) return Yes;
     constexpr int64_t kTolerance = 2'000'000'000;  // of a clock that is worked out from the server's
-    age = Told.nClock - Fill.nClockAfter - kTolerance;
+    if (Fill.nClockAfter > 0) age = Told.nClock - Fill.nClockAfter - kTolerance;
     // Where positions have whole seconds, several fills can have the time of one.
     if (Told.bOfNewLogin && HaveSameTime(Fill.dtTraded, changed) && age > Nanoseconds(PositionTime) / 2)
       return Yes;

@@ -30,7 +30,7 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
     std::optional<int64_t> nKnown;
     int64_t nCumQtd;
     TKrellExecType ExecType;
-    std::vector<int64_t> lstTrades;  // all of the order
+    std::vector<int64_t> lstTrades;  // all of the order; negative: taken back
     std::vector<int64_t> lstFills;   // bought
     bool bNumbered = true;           // the last one by an event of its own
     std::vector<KrellFillRec> lstReplaced = {};
@@ -44,6 +44,7 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
       {"an older one", 300, 100, Trade, {100}, {}},
       {"cancelled after a fill", 0, 100, Canceled, {100}, {100}, false},
       {"a trade is taken back", 300, 100, TradeCancel, {100}, {-200}},
+      {"and another one follows", 0, 110, Trade, {100, -40, 50}, {60, 50}},
       {"one that stands for two others",
        100,
        600,
@@ -68,7 +69,9 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
       report.lstReplaced = row.lstReplaced;
       for (const int64_t quantity : row.lstTrades)
         report.lstTrade.push_back(
-            {.dtDate = static_cast<double>(report.lstTrade.size() + 1), .nQtd = quantity});
+            {.dtDate = static_cast<double>(report.lstTrade.size() + 1),
+             .nQtd = std::abs(quantity),
+             .TradeType = quantity < 0 ? TExecutionType::extCancel : TExecutionType::extTrade});
       const std::vector<TFill> fills = NewFills(report, row.nKnown, 6);
       ASSERT_EQ(fills.size(), row.lstFills.size());
       for (size_t i = 0; i < fills.size(); ++i) {
@@ -553,6 +556,12 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
         {8'000, P{.nQtd = 0, .dtChanged = kNoon}, {0, 0}},
         {8'000, kAllCame, {0, 0}},
         {8'001, listed(-300, 0, kNoon + 2 * kSecond), {-300, -300}}}},
+      {"sold before, nobody knows when",
+       {{0, kStartAgain, {0, 0}},
+        {0, kLoseLine, {0, 0}},
+        {1, P{.nQtd = 300, .dtChanged = kNoon}, {0, 0}},
+        {1, kAllCame, {0, 0}},
+        {2, F{.nQtd = -300, .Age = kNewLogin, .dtTraded = kNoon + kSecond, .bListed = true}, {-300, 0}}}},
       {"nobody knows what was held before",
        {{0, kStartAgain, {0, 0}},
         {0, kLoseLine, {0, 0}},
