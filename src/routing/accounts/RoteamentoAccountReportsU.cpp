@@ -42,6 +42,13 @@ void RefuseCancellation(TRoteamentoOrder& order) {
   order.SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
 }
 
+// Its event was not told, nor was the login, which is this one.
+void TakeAsListed(TFill& fill) {
+  fill.bListed = true;
+  fill.nEventID = -1;
+  fill.Age.nLogin = g_nRoutingLogin;
+}
+
 }  // namespace
 
 // ---- Reports
@@ -105,9 +112,7 @@ void TRoteamentoAccount::TellFills(const KrellOrderRec& KrellOrder, bool bListed
     fill.nClockAfter = std::max(order ? order->ClockSent() : 0, ClockBefore(fill.dtTraded));
     if (listed == 0) continue;
     --listed;
-    fill.bListed = true;
-    fill.nEventID = -1;
-    fill.Age.nLogin = g_nRoutingLogin;  // lists do not say so
+    TakeAsListed(fill);
   }
   AddFills(KrellOrder, fills);
 }
@@ -136,9 +141,7 @@ void TRoteamentoAccount::TellStoredFills() {
     std::vector<TFill> fills = NewFills(order, 0, -1);
     for (TFill& fill : fills) {
       fill.nClockAfter = ClockBefore(fill.dtTraded);
-      fill.bListed = true;
-      fill.nEventID = -1;
-      fill.Age.nLogin = g_nRoutingLogin;
+      TakeAsListed(fill);
     }
     std::erase_if(fills, [&](const TFill& fill) {
       return fill.dtTraded != DatePartOf(fill.dtTraded) && fill.nClockAfter < oldest;

@@ -23,7 +23,7 @@ struct TFill {
   TPositionAge Age;                     // of the report
   TDateTime dtTraded = 0;               // by the server's clock; 0: it did not say
   int64_t nClockAfter = 0;              // it was traded later than then; 0: nobody knows
-  bool bListed = false;                 // only a list of orders tells of it: no age and no event
+  bool bListed = false;                 // only a list of orders tells of it, which names no event
   int64_t nClockTold = 0;               // for TFillsAhead alone
 };
 
