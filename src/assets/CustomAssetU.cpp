@@ -117,12 +117,7 @@ void TCustomAsset::AddDescription(const TNewTickerInfo& Info) {
 
   ReplaceUnusable();
   UpdateCurrencyInfo();
-  if (IsLoteVol() && Info.nLote > 0) {
-    m_nLoteVol = Info.nLote;
-    m_Info.nLote = 1;
-  } else {
-    m_nLoteVol = 1;
-  }
+  m_nLoteVol = IsLoteVol() && Info.nLote > 0 ? Info.nLote : 1;
   if (IsRerize() && !Info.bHistoric && Info.nDisplayQtyDigits < 1 && Bolsa() == '4') {
     m_Info.nDisplayQtyDigits = IsFiat() ? 2 : IsRerizeFuture() || IsFuture() ? 3 : 6;
   }

@@ -101,7 +101,7 @@ class TCustomAsset : public IAssetSender {
 
   double QtdIncrement() const;
   double QtdRotIncrement() const { return m_Info.dQtdIncrement; }
-  int64_t Lote() const { return m_Info.nLote; }
+  int64_t Lote() const { return IsLoteVol() ? 1 : m_Info.nLote; }
   double LoteDouble() const { return static_cast<double>(Lote()) * QtdIncrement(); }
   bool IsLoteVol() const { return Bolsa() == '$' && IsRerizeFuture(); }  // quantities are volumes
   double LoteVol() const;

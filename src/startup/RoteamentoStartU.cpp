@@ -10,6 +10,7 @@
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "routing/broker/LocalOrderIDs.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/RoteamentoManagerU.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/RotConfigManagerU.h"
@@ -70,6 +71,10 @@ void AwaitLastAnswers() {
       if (left == 0 || now - last > kLimit) return;
     }
   };
+  g_bAwaitingLastAnswers = true;
+  const struct TEnd {
+    ~TEnd() { g_bAwaitingLastAnswers = false; }
+  } end;
   const platform::BootTime start = platform::BootClock::now();
   manager->EndRestoring();
   await(start - kRecent);

@@ -1193,5 +1193,22 @@ TEST_F(TradingWithLateLists, TakesTheListOfAllOrdersWheneverItComes) {
   for (const int64_t id : {listed, unlisted}) EXPECT_EQ(test::ReadOrder(id).status, Filled) << id;
 }
 
+TEST_F(TradingWithLateLists, TellsNoOrderAgainThoughTheListOfAllComesLate) {
+  Routing.Plan({});
+  const int64_t id = Buy(200, 38.51);
+  ASSERT_TRUE(TradingHost::Heard(id, Filled));
+  const standin::RoutingOrder order = Routing.Orders().back();
+  HearAnother();
+  const size_t told = TradingHost::Orders(id).size();
+  Routing.Misbehave({.silentHistories = true});
+  SendSum();
+  const std::string request = Routing.ReceivedRequests(4).back().substr(6, 8);
+  HearAnother();  // held back until nobody waits for the list any more
+  Routing.Send(standin::OrderReport(order, 3, true) + standin::TradeList(order) +
+               standin::BrokerMessage(1000, 10, "\4ACC1" + std::string(2, '\0') + request));
+  HearAnother();
+  EXPECT_EQ(TradingHost::Orders(id).size(), told);
+}
+
 }  // namespace
 }  // namespace kestro

@@ -61,6 +61,15 @@ TEST_F(TradingEnd, WaitsForAServerThatPauses) {
   ExpectAllCancelled(orders);
 }
 
+// The last answer comes later than a session that goes on would wait for it.
+TEST_F(TradingEnd, WaitsForAServerThatReadsSlowly) {
+  const std::vector<int64_t> orders = BuyMany(12);
+  Routing.Misbehave({.readingPause = std::chrono::milliseconds(500)});
+  ASSERT_EQ(CancelAll(), BX_OK);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  ExpectAllCancelled(orders);
+}
+
 TEST_F(TradingEnd, HearsThatAllAreCancelledOverLongLines) {
   for (const int delay : {5, 50, 150}) {
     SCOPED_TRACE(delay);
@@ -89,6 +98,22 @@ TEST_F(TradingEnd, HearsWhatTheExchangeDecidesLater) {
   EXPECT_EQ(TradingHost::Orders(orders.back()).back().status, New);
   EXPECT_EQ(TradingHost::Orders(orders.back()).back().text, "too late");
   EXPECT_EQ(TradingHost::Orders(last).back().status, New);
+}
+
+TEST_F(TradingEnd, HearsOfTheCancellationBehindAChange) {
+  Routing.Plan({.answer = OrderPlan::Accept});
+  const int64_t id = Buy(300, 20);
+  ASSERT_TRUE(TradingHost::Heard(id, New));
+  Routing.PlanNext({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(300)});
+  const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, u"order password", 21, 0, 300};
+  ASSERT_EQ(SendChangeOrderV2(&change), BX_OK);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
+  Routing.FillOpenOrders(1, 100);  // from then on it can be cancelled
+  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  Routing.Plan({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(800)});
+  ASSERT_EQ(CancelAll(), BX_OK);
+  ASSERT_EQ(DLLFinalize(), BX_OK);
+  EXPECT_EQ(TradingHost::Orders(id).back().status, Cancelled);
 }
 
 // Reports wait for a list that replaces all orders, and that doesn't come.

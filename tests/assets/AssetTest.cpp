@@ -213,6 +213,21 @@ TEST(Asset, ReplacesWhatCannotBe) {
   EXPECT_EQ(asset->ContractMultiplier(), 7);
 }
 
+// Its lot is a volume.
+TEST(Asset, HasLotsOfOneWhereQuantitiesAreVolumes) {
+  const TScene scene;
+  const auto asset = scene.Make("BTC-PERPETUAL", '$');
+  TNewTickerInfo info = kInstruments[7].Info();
+  info.AssetID = asset->GetAssetID();
+  info.ctCryptoType = TCryptoType::ctFutures;
+  for (const int64_t lot : {10, 0}) {
+    info.nLote = lot;
+    asset->AddDescription(info);
+    EXPECT_EQ(asset->Lote(), 1);
+    EXPECT_EQ(asset->LoteVol(), std::max<double>(static_cast<double>(lot), 1) * asset->QtdRotIncrement());
+  }
+}
+
 // New assets get a copy made for their exchange, later news come as they are.
 TEST(Asset, UnderstandsTickerInformationOfBothRoads) {
   const TScene scene;

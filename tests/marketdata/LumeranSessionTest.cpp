@@ -272,7 +272,8 @@ TEST(LumeranSession, TellsOfATradeBeforeItsCancellation) {
     const std::string one = scene.server.Encode("PETR4:B", {{.number = 1, .price = 1}});
     const std::string two = scene.server.Encode("PETR4:B", {{.number = 2, .price = 1}});
     const std::string cancelled = StopBit(standin::DateNumber(standin::Now())) + StopBit(1);
-    scene.server.Send(one + MarketDataFrame(7, StopBit(7) + cancelled) + two +
+    const std::string empty = MarketDataFrame(29, "") + MarketDataFrame(30, "");  // says nothing
+    scene.server.Send(one + MarketDataFrame(7, StopBit(7) + cancelled) + empty + two +
                       MarketDataFrame(30, "B" + StopBit(8) + cancelled + standin::WireText("PETR4")));
     const auto heard = [&](size_t count) {
       return WaitFor([&] {

@@ -20,6 +20,8 @@ enum class TMessageType : uint8_t;
 // another one may be old.
 inline constinit std::atomic<uint64_t> g_nRoutingLogin{0};
 inline constinit std::atomic<platform::BootTime> g_ClockRoutingLogin{};  // when it changed
+// The session waits for its last answers, as long as some come: no new connection would follow.
+inline constinit std::atomic<bool> g_bAwaitingLastAnswers{false};
 // The thread from which orders leave. What is posted to it is done before the orders that are sent later.
 inline constinit std::atomic<platform::ThreadId> g_nRoutingThreadID{0};
 

@@ -246,7 +246,7 @@ void TKrellClientProcessor::SendAckRequest() {
 void TKrellClientProcessor::SendCloseReason(TCloseReasonType crCloseReason, std::string_view strText) {
   constexpr size_t kMostText = 3'993;
   const std::string text =
-      TextLeft(DateTimeToStr(m_dtLastAckReceived) + " " + std::string(strText), kMostText);
+      TextLeft(DateToLogString(m_dtLastAckReceived) + " " + std::string(strText), kMostText);
   const bool sent = Send(TKrellFrame(2, crCloseReason, krell::LowBytesText{text}));
   Log("TKrellClientProcessor.SendCloseReason : Disconnected - " +
       std::string(sent ? "Message sent to server" : "Unable to send message to server") +

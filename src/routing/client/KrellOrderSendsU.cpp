@@ -223,6 +223,7 @@ void TKrellClientProcessor::PendingMsgIDReceived(TMessageID nMsgID, TBrokerID nB
 
 // The server is stuck. What was sent may have reached the market all the same: only the next login can tell.
 void TKrellClientProcessor::OnMsgEventsProc(std::vector<TPendingMessage> pending, bool byTimer) {
+  if (g_bAwaitingLastAnswers) return;
   constexpr size_t kMostText = 500;
   std::string ids;
   for (const TPendingMessage& message : pending) {

@@ -307,6 +307,8 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
 bool TRoteamentoOrder::IsDecided() const {
   if (IsPendingStatus(m_Rec.Status)) return false;
   if (m_nRequestID == TMessageID::None) return true;
+  // That a change was made says nothing of the cancellation behind it.
+  if (m_nChangingQtd == 0 && ExecType() == TKrellExecType::Replace) return false;
   return EndsChange(ExecType()) && ExecType() != TKrellExecType::New &&
          (IdValue(m_Rec.nMessageID) <= 0 || m_Rec.nMessageID == m_nRequestID);
 }

@@ -78,7 +78,9 @@ std::vector<TFill> NewFills(const KrellOrderRec& Report, std::optional<int64_t> 
     last.push_back(fill(trade->nQtd, trade->dtDate));
     left -= trade->nQtd;
   }
-  last.push_back(fill(left, trade != Report.lstTrade.rend() ? trade->dtDate : 0));
+  const TDateTime traded = trade != Report.lstTrade.rend() ? trade->dtDate : 0;
+  // No trade says when another one was taken back.
+  last.push_back(fill(left, left < 0 ? Report.dtLastUpdate : traded));
   if (isTrade) last.front().nEventBefore.reset();
   fills.insert(fills.end(), last.rbegin(), last.rend());
   return fills;
@@ -205,7 +207,8 @@ void TFillsAhead::Add(TFill Fill, int64_t nClock) {
   while (place != m_Fills.begin() && isLater(*std::prev(place))) --place;
   // News were traded after the position that the others are counted from. What lists tell may be part of it.
   const auto before = m_Untold.begin() + (place - m_Fills.begin());
-  const bool isMaybe = Fill.bListed && IsContained(Fill, m_Told.front()) != TContained::No;
+  const TTold& told = m_Told.front();
+  const bool isMaybe = Fill.bListed && (told.nClock < 0 || IsContained(Fill, told) != TContained::No);
   m_Untold.insert(before + 1, isMaybe ? *before : kNever);
   m_Fills.insert(place, Fill);
 }

@@ -66,6 +66,7 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
       report.ExecType = row.ExecType;
       report.nCumQtd = row.nCumQtd;
       report.nEventID = 7;
+      report.dtLastUpdate = 9;
       report.lstReplaced = row.lstReplaced;
       for (const int64_t quantity : row.lstTrades)
         report.lstTrade.push_back(
@@ -80,7 +81,9 @@ TEST(FillsAhead, KnowWhatIsNewInAReport) {
         EXPECT_EQ(fills[i].nEventBefore, isNumbered ? std::nullopt : std::optional<int64_t>(6));
         EXPECT_EQ(fills[i].nEventID, 7);
       }
-      EXPECT_TRUE(fills.empty() || fills.back().dtTraded == static_cast<double>(report.lstTrade.size()));
+      const TDateTime last =
+          IsTakenBack(row.ExecType) ? report.dtLastUpdate : static_cast<double>(report.lstTrade.size());
+      EXPECT_TRUE(fills.empty() || fills.back().dtTraded == last);
       report.Side = TKrellOrderSide::Unknown;
       EXPECT_TRUE(NewFills(report, row.nKnown, 6).empty());
     }
@@ -565,10 +568,12 @@ TEST(FillsAhead, AreInDoubtAsLongAsMessagesLeaveIt) {
       {"nobody knows what was held before",
        {{0, kStartAgain, {0, 0}},
         {0, kLoseLine, {0, 0}},
-        {1, listed(300, -1'000), {300, 300}},
-        {2, kLoseLine, {300, 300}},
+        {1, listed(300, -1'000), {0, 300}},
+        {2, kLoseLine, {0, 300}},
         {3, P{300}, {0, 300}},
         {20'000, P{0}, {0, 0}}}},
+      {"sold earlier, and no position comes",
+       {{0, kStartAgain, {0, 0}}, {1, listed(-300, -99'000, kNoon), {-300, 0}}}},
       {"the list of orders comes when the position was told some times",
        {{0, kStartAgain, {0, 0}},
         {0, kLoseLine, {0, 0}},
