@@ -147,17 +147,16 @@ std::optional<THistoryRequests::THistory> THistoryRequests::TakeNextHistoryReque
     // One may have to wait for others of its series. Any goes behind one whose answer may still come.
     const auto isFree = [&](const THistory& history) {
       return isDue(history) && std::ranges::none_of(*queue, [&](const THistory& other) {
-               return isDue(other) && !other.Request.bWaitOthers &&
-                      IsOf(history.Request.DataSerieID)(other) &&
-                      (history.Request.bWaitOthers || (other.nQuestion != 0 && history.nQuestion == 0));
+               return (history.Request.bWaitOthers || (other.nQuestion != 0 && history.nQuestion == 0)) &&
+                      isDue(other) && !other.Request.bWaitOthers && IsOf(history.Request.DataSerieID)(other);
              });
     };
     auto next = std::ranges::find_if(*queue, isFree);
     if (next == queue->end()) continue;
-    const int64_t patience = std::chrono::nanoseconds(AnswerTime.load()).count() / 8;  // some three seconds
     const auto newest = next;
     for (auto other = queue->end(); m_nPatientAhead == 0 && --other != newest;) {
-      if (other->WaitsSince() < next->WaitsSince() && other->nAsked <= now - patience && isFree(*other))
+      if (other->WaitsSince() < next->WaitsSince() && other->nAsked <= newest->nAsked - FewSeconds() &&
+          isFree(*other))
         next = other;
     }
     m_bPatientHasTurn = next != newest;
@@ -231,6 +230,7 @@ void THistoryRequests::SessionBegins() {
 
 void THistoryRequests::SessionEnded() {
   m_tmrDataSerieTimer.SetEnabled(false);
+  CountTurn(HighResNowNs());  // the time without a line is nobody's
   m_Questions.Clear();
   for (THistory& waiting : m_lstHistoryDataSeries) waiting.nQuestion = 0;
   std::optional<THistory> history = std::exchange(m_RequestDataSerieHistory, std::nullopt);

@@ -25,10 +25,11 @@ class TBinaryReader;
 // The histories of series that are asked for on one connection. The server answers one request at a time, in
 // several packets; the others wait here. A long history is asked for batch by batch, from its end towards its
 // beginning, and survives lost connections and answers that do not come: what is missing is asked for again,
-// behind the other requests and ever more seldom, until it comes. Newer requests go first, also between two
-// batches. One that has had its turn goes behind all others that wait. But half of the time belongs to those
-// that were asked for some seconds ago, whoever has waited longest first. Everything runs on the client
-// thread.
+// behind the other requests and ever more seldom, until it comes. Everything runs on the client thread.
+//
+// What is asked for within a few seconds comes one after the other, the newest first, but whoever has had a
+// whole turn goes behind all others that wait. Newer requests pass older ones, also between two batches, but
+// leave them half of the time, whoever has waited longest for a batch first.
 //
 // An answer may be for a request that waits to be asked again, or for one that nobody waits for any more (see
 // THistoryQuestions).
@@ -40,7 +41,7 @@ class THistoryRequests final {
   // How long the server may be silent. One that needs longer gets it.
   static inline constinit std::atomic<std::chrono::milliseconds> AnswerTime{std::chrono::seconds(25)};
   // How much of the server's time a history has before it is the turn of the others.
-  static inline constinit std::atomic<std::chrono::milliseconds> Turn{std::chrono::milliseconds(500)};
+  static inline constinit std::atomic<std::chrono::milliseconds> Turn{std::chrono::seconds(4)};
 
   explicit THistoryRequests(IRequestLine& line);
   ~THistoryRequests();
@@ -77,13 +78,14 @@ class THistoryRequests final {
     int64_t nHad = 0;        // ns of the server's time, in this turn
     // The answer, as far as it has come.
     std::unique_ptr<TPageDataSerie> Answer = nullptr;
-    int64_t nStart = 0;             // ns
+    int64_t nStart = 0;             // ns; once it has come: since when the next one waits
     int64_t nEmptyPackages = 0;     // without items, though there are some
     int64_t nDeletedCotations = 0;  // items that went backwards
 
-    // The highest goes first: the newest, then those that have had a turn, whoever waits longest.
-    int64_t Place() const { return nTurnEnded == 0 ? nAsked : -nTurnEnded; }
-    int64_t WaitsSince() const { return std::max(nAsked, nTurnEnded); }
+    // The highest goes first: the newest, then those that have had a turn, whoever waits longest. One that
+    // has begun is not passed by those that were asked for at nearly the same time.
+    int64_t Place() const { return nTurnEnded > 0 ? -nTurnEnded : nAsked + (nHad > 0 ? FewSeconds() : 0); }
+    int64_t WaitsSince() const { return std::max(nAsked, nStart); }
     void EndTurn(int64_t now) {
       nTurnEnded = now;
       nHad = 0;
@@ -97,6 +99,8 @@ class THistoryRequests final {
     std::optional<TQuoteIdentifier> qidFirst;  // of its items
   };
   using THistories = std::vector<THistory>;
+
+  static int64_t FewSeconds() { return std::chrono::nanoseconds(AnswerTime.load()).count() / 8; }
 
   // Waiting
   void AddRequestToQueue(THistory history, bool bLast = false);

@@ -333,7 +333,7 @@ void THistoryRequests::FreeMemory(const DataSerieRequest& request, size_t kept) 
   const auto& batches = *request.lstBatches;
   for (size_t index = 0; index + kept < batches.size(); ++index) {
     batches[index]->SaveToFile();
-    batches[index]->ReleaseMemory();
+    batches[index]->ReleaseMemory(true);
   }
 }
 
@@ -359,7 +359,7 @@ void THistoryRequests::FinishAnswer(THistory history, const TPacket& packet) {
   if (more) {
     history.nFailures = history.nDamages = 0;
     const int64_t now = HighResNowNs();
-    history.nHad += now - history.nStart;
+    history.nHad += now - std::exchange(history.nStart, now);  // it waits again
     if (history.nHad >= std::chrono::nanoseconds(Turn.load()).count()) history.EndTurn(now);
     request.qidEnd = first.Prior();
     return AddRequestToQueue(std::move(history));

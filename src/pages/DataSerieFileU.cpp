@@ -140,7 +140,8 @@ void TDataSerieFile::MoveItems(int64_t from, int64_t to, int64_t count) {
   }
 }
 
-void TDataSerieFile::ReleaseMemory() {
+void TDataSerieFile::ReleaseMemory(bool bAll) {
+  if (bAll && m_nItemCount > 0) ReleaseFrame(m_nItemCount - 1);
   for (int64_t offset = kFrameItems; offset < m_nItemCount; offset += kFrameItems) ReleaseFrame(offset - 1);
 }
 

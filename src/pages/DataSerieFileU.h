@@ -59,8 +59,8 @@ class TDataSerieFile final {
   void Replace(int64_t offset, int64_t removed, int64_t inserted);
 
   void Save();
-  void ReleaseMemory();               // of frames that are saved, but for the last
-  void ReleaseFrame(int64_t offset);  // the one of that item, if it is saved
+  void ReleaseMemory(bool bAll = false);  // of frames that are saved; but for the last, unless all are meant
+  void ReleaseFrame(int64_t offset);      // the one of that item, if it is saved
   // The next save writes everything, wherever the folder then is.
   void PrepareMove();
   // The same items for another store. Those that lie in a file of this one are copied when they are first

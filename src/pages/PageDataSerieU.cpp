@@ -50,8 +50,8 @@ void TPageDataSerie::SetPathToFiles(std::string_view strFilePath) {
   m_bStaleFiles = true;
 }
 
-void TPageDataSerie::ReleaseMemory() {
-  for (const auto& file : m_lstFiles) file->ReleaseMemory();
+void TPageDataSerie::ReleaseMemory(bool bAll) {
+  for (const auto& file : m_lstFiles) file->ReleaseMemory(bAll);
   if (m_Parent) m_Parent->ResetLastAccessedQuote();
 }
 

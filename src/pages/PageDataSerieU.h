@@ -47,8 +47,8 @@ class TPageDataSerie final {
 
   void SetParent(IPageDataSerieNotibiable* parent) { m_Parent = parent; }
   void SetPathToFiles(std::string_view strFilePath);  // the next save writes everything there
-  // Keeps the newest frame of each file, and what is not saved yet.
-  void ReleaseMemory();
+  // Keeps the newest frame of each file, unless all are meant, and what is not saved yet.
+  void ReleaseMemory(bool bAll = false);
 
   // Nothing when there is no such item, or when its file can no longer be read.
   const void* GetItem(int32_t nIndex);

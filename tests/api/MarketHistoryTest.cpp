@@ -22,7 +22,7 @@ struct TShortTurns {
   }
   ~TShortTurns() {
     THistoryRequests::AnswerTime = std::chrono::seconds(25);
-    THistoryRequests::Turn = std::chrono::milliseconds(500);
+    THistoryRequests::Turn = std::chrono::seconds(4);
   }
 };
 

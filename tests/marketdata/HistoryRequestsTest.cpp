@@ -288,9 +288,36 @@ TEST(HistoryRequests, ThatWaitForLongTakeTurns) {
   });
 }
 
-TEST(HistoryRequests, OfOneBatchDoNotWaitForAllBatchesOfOthers) {
+// Whoever asks for many at once has the first of them soon, and few are in memory.
+TEST(HistoryRequests, ThatAreAskedForAtOnceComeOneAfterTheOther) {
   test::RunOnThread([] {
     TScene scene(60s);
+    scene.Request(kTrades);
+    scene.Request(kOther);
+    scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
+    EXPECT_EQ(std::ranges::count_if(scene.line.sent, IsFor("PETR4")), 2);
+  });
+}
+
+TEST(HistoryRequests, LoseNoTimeToALostLine) {
+  test::RunOnThread([] {
+    TScene scene(800ms);
+    scene.Request(kOther);
+    scene.Request(kTrades);
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 1));  // in the half of those that wait
+    scene.histories.SessionEnded();
+    std::this_thread::sleep_for(600ms);
+    scene.histories.SessionBegins();
+    scene.histories.SendRequestDataSerie();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(PollUntilAskedFor(scene, "PETR4", 2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 300ms);
+  });
+}
+
+TEST(HistoryRequests, OfOneBatchDoNotWaitForAllBatchesOfOthers) {
+  test::RunOnThread([] {
+    TScene scene(60s, 0ms);
     scene.Request(kTrades);
     scene.Request(kOther);
     scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
