@@ -183,8 +183,8 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
   link = {NewState, link.State};
   m_bCanEraseRisk = true;
   m_bHasTesouro = false;
-  m_tmrPositions.reset();
   if (isDown) {
+    m_tmrPositions.reset();
     m_bCanEraseAcc = m_bCanUpdateLastConsistent = m_bPositionRequested = m_bBackOfficeRequested = false;
     ForEachAccount(*this, forget);
   } else if (hasComeUp) {

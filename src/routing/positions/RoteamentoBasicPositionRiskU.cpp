@@ -79,6 +79,17 @@ void TRoteamentoBasicPosition::SaveControlRisk() const {
                 TypeEditRiskToString(m_crLocalRiskCfg.TypeEdit));
 }
 
+// Limits that stand under an older name of the key go along: once the new one is there, it alone is read.
+void TRoteamentoBasicPosition::ChangeStoredRisk(
+    std::function<void(const platform::RegistryKey&)> change) const {
+  const std::string path = GetPathControlRisk(false);
+  const bool isElsewhere = GetPathControlRisk(true) != path;
+  ChangeSettingsLater(path, [=, settings = m_crLocalRiskCfg, change = std::move(change)](const auto& key) {
+    if (isElsewhere) WriteControlRisk(key, settings);
+    change(key);
+  });
+}
+
 bool TRoteamentoBasicPosition::HasControlRiskInRegister() const {
   const std::string path = GetPathControlRisk(true);
   const TControlRisk& settings = m_crLocalRiskCfg;
@@ -111,13 +122,12 @@ bool TRoteamentoBasicPosition::IsBlockedCountdown() const {
 }
 
 void TRoteamentoBasicPosition::StoreBlock() const {
-  ChangeSettingsLater(GetPathControlRisk(false),
-                      [until = m_crLocalRiskCfg.dtControlTime, block = m_Block](const auto& key) {
-                        RegWriteDouble(key, "ControlTime", until);
-                        RegWriteString(key, "BlockedBy", block.strMessage);
-                        RegWriteInteger(key, "IndexBlockedBy", block.nIndexBlockedBy);
-                        RegWriteDouble(key, "BlockedValue", block.dBlockedValue);
-                      });
+  ChangeStoredRisk([until = m_crLocalRiskCfg.dtControlTime, block = m_Block](const auto& key) {
+    RegWriteDouble(key, "ControlTime", until);
+    RegWriteString(key, "BlockedBy", block.strMessage);
+    RegWriteInteger(key, "IndexBlockedBy", block.nIndexBlockedBy);
+    RegWriteDouble(key, "BlockedValue", block.dBlockedValue);
+  });
 }
 
 void TRoteamentoBasicPosition::UpdateControlRisk() {
@@ -158,8 +168,7 @@ void TRoteamentoBasicPosition::EndBlock() {
   LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Desbloqueado " +
                 GetAccDesc().ToLogString());
   m_HasWarnRisk = true;
-  ChangeSettingsLater(GetPathControlRisk(false),
-                      [](const auto& key) { RegWriteBool(key, "HasWarnRisk", true); });
+  ChangeStoredRisk([](const auto& key) { RegWriteBool(key, "HasWarnRisk", true); });
 }
 
 void TRoteamentoBasicPosition::ClearBlock() {
@@ -167,7 +176,7 @@ void TRoteamentoBasicPosition::ClearBlock() {
   LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Clear " + GetAccDesc().ToLogString());
   m_HasWarnRisk = false;
   m_Block = {};
-  ChangeSettingsLater(GetPathControlRisk(false), [](const auto& key) {
+  ChangeStoredRisk([](const auto& key) {
     RegWriteDouble(key, "ControlTime", 0);
     RegWriteBool(key, "HasWarnRisk", false);
     DeleteRegistryValue(key, "BlockedBy");
@@ -182,8 +191,8 @@ void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
       needsResult ? GetDailyRiskResult(TPositionType::ptUndefined) : std::nullopt;
   m_bMaxTotalIsValid = result.has_value();
   if (result) m_dMaxTotal = std::max(m_dMaxTotal, *result);
-  constexpr int64_t kRetry = 6'000'000'000;
-  m_nClockNextTry = needsResult && !result && AssetCount() > 0 ? HighResNowNs() + kRetry : 0;
+  const std::chrono::nanoseconds retry = RateTime.load();
+  m_nClockNextTry = needsResult && !result && AssetCount() > 0 ? HighResNowNs() + retry.count() : 0;
 }
 
 // Warnings
@@ -237,13 +246,13 @@ std::string TRoteamentoBasicPosition::TakeProximityWarning() {
   return {};
 }
 
-void TRoteamentoBasicPosition::OnPriceChange() {
-  // The day's result was unknown, since a rate was missing.
+void TRoteamentoBasicPosition::OnPriceChange(bool bHeld) {
+  // The day's result was unknown, since a rate was missing. It counts although nothing is held any more.
   if (m_nClockNextTry != 0 && HighResNowNs() >= m_nClockNextTry) {
     UpdateMaxPositionValue();
     UpdateControlRisk();
   }
-  if (CanEvaluateProximity()) EvaluateControlRiskProximit();
+  if (bHeld && CanEvaluateProximity()) EvaluateControlRiskProximit();
 }
 
 }  // namespace kestro

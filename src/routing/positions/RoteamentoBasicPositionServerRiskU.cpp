@@ -90,8 +90,7 @@ void TRoteamentoBasicPosition::UpdateKestroRiskInnerInfo(const TKestroRiskInner&
   TControlRisk settings = ServerRiskToControlRisk(Risk, m_crLocalRiskCfg);
   const bool wereAlike = RegistryEntryExists(path, kHasMergedCfg);
   if (settings == m_crLocalRiskCfg) {
-    if (!wereAlike)
-      ChangeSettingsLater(path, [](const auto& key) { RegWriteBool(key, kHasMergedCfg, true); });
+    if (!wereAlike) ChangeStoredRisk([](const auto& key) { RegWriteBool(key, kHasMergedCfg, true); });
     return;
   }
   if (!wereAlike && !IsNewInstallation()) {

@@ -16,6 +16,7 @@
 #include "core/Currency.h"
 #include "core/ListMapU.h"
 #include "platform/BootClock.h"
+#include "platform/Registry.h"
 #include "records/AccountDescription.h"
 #include "records/AssetDataTypesU.h"
 #include "records/PositionRecords.h"
@@ -156,6 +157,8 @@ class TRoteamentoBasicPosition {
   bool CanSendOrderControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side, std::string& strMessage,
                                const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
                                int64_t nQtd) const;
+  // While a rate is missing the day's result is asked for again after this time. Tests alone change it.
+  static inline constinit std::atomic<std::chrono::milliseconds> RateTime{std::chrono::seconds(6)};
   // These three follow each change of the day's result. A limit that was met blocks the account for a while,
   // if the user wants that.
   void UpdateMaxPositionValue();
@@ -164,7 +167,7 @@ class TRoteamentoBasicPosition {
   bool IsBlockedCountdown() const;  // such a block holds now
   // The warning that is due because a limit is near: once a day for each of them. Else an empty text.
   std::string TakeProximityWarning();
-  void OnPriceChange();  // of an asset that is held
+  void OnPriceChange(bool bHeld);  // of one of its assets
 
   // ---- The limits at the routing server, which then watches them itself
 
@@ -224,6 +227,7 @@ class TRoteamentoBasicPosition {
 
   void LoadControlRisk();
   void SaveControlRisk() const;
+  void ChangeStoredRisk(std::function<void(const platform::RegistryKey&)> change) const;
   void StoreBlock() const;
   void ClearBlock();
   void EndBlock();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 
 #include "BrokerWorld.h"
 #include "routing/broker/CorretoraU.h"
@@ -97,6 +98,24 @@ TEST(Corretora, AccountsAskForTheirDataAtEachLogin) {
     EXPECT_EQ(histories(), 0U);
     world.Broker->ChangeConnectionState(hcsConnected, 0);
     EXPECT_EQ(histories(), 2U);
+  });
+}
+
+// The server may tell of a login step by step.
+TEST(Corretora, AsksOnceMoreForPositionsThatDoNotCome) {
+  RunOnThread([] {
+    TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(1);
+    TBrokerWorld world;
+    world.LogIn();
+    world.OpenOrder("S1");
+    world.Broker->ChangeConnectionState(hcsDisconnected, 0);
+    size_t asked = 0;
+    for (const auto state : {hcsConnected, hcsBrokerConnecting, hcsBrokerConnected})
+      world.Broker->ChangeConnectionState(state, 0);
+    EXPECT_TRUE(WaitFor([&] {
+      asked += world.Sent<KrellPositionRequest>(WM_KRELL_POSITION_SUBSCRIBE).size();
+      return asked == 2;
+    }));
   });
 }
 

@@ -193,6 +193,25 @@ TEST_F(PositionRisk, RemembersTheBestResultUntilTheDayEnds) {
   EXPECT_NE(Refusal(account), "");
 }
 
+// The rate comes when nothing is held any more.
+TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
+  const test::TNoWaiting forRates(TRoteamentoBasicPosition::RateTime);
+  TControlRisk settings;
+  settings.bBlockDrawDown = true;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  TTestAccount& account = Start(settings);
+  AccountTotalPositionRec day = Daily(100, 1'100, 100, 1'000);
+  day.AssetID = AddCoin(1'000);
+  account.Position->UpdateDailyPosition(day);
+  account.Position->UpdateMaxPositionValue();
+  account.Position->UpdateControlRisk();
+  Assets.Rates["USDT/BRL"] = 5;
+  EXPECT_EQ(Refusal(account), "");
+  AddCoin(1'001);  // its price changes
+  EXPECT_TRUE(account.Position->IsBlockedCountdown());
+  EXPECT_NE(Refusal(account), "");
+}
+
 TEST_F(PositionRisk, DoesNotLetALosingPositionGrow) {
   TControlRisk settings;
   settings.bBlockMarketBelow = true;
@@ -243,6 +262,28 @@ TEST_F(PositionRisk, BlocksUntilItsTimeAlsoAfterARestart) {
   account->Position->DateChanged();
   EXPECT_EQ(Refusal(*account), "");
   EXPECT_EQ(Refusal(Restart()), "");
+}
+
+TEST_F(PositionRisk, KeepsLimitsThatStoodUnderAnOlderName) {
+  TControlRisk settings;
+  settings.bBlockLossPosition = true;
+  settings.dLossPosition = 500;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  const auto restartAfter = [&](const std::string& name, const std::function<void(TTestAccount&)>& event) {
+    WriteControlRisk(Key(name), settings);
+    TTestAccount account(Broker, name + "-1");
+    event(account);
+    platform::StopServiceThread();
+    const TTestAccount restarted(Broker, name + "-1");
+    EXPECT_TRUE(restarted.Position->ControlRisk().bBlockLossPosition) << name;
+    EXPECT_EQ(restarted.Position->ControlRisk().dLossPosition, 500) << name;
+    return restarted.Position->IsBlockedCountdown();
+  };
+  EXPECT_TRUE(restartAfter("900", [&](TTestAccount& account) { Earn(account, -500); }));
+  EXPECT_FALSE(restartAfter("901", [&](TTestAccount& account) {  // the server has the same
+    account.Position->UpdateKestroRiskInnerSummary({.State = TKestroRiskState::Missing});
+    account.Position->UpdateKestroRiskInnerInfo(Broker.lstRules.back());
+  }));
 }
 
 TEST_F(PositionRisk, BlocksNobodyWhoMayChangeTheLimits) {
