@@ -411,7 +411,9 @@ typedef void(KCALL *TAssetListInfoCallbackV2)(TAssetIDRec rAssetID, const char16
                                               const char16_t *strISIN, const char16_t *strSetor,
                                               const char16_t *strSubSetor, const char16_t *strSegmento);
 /* The server refuses a ticker that you subscribed or whose close you asked for, or has no information about
- * one that you requested. So it is with every ticker of an exchange that your login does not have. */
+ * one that you requested. So it is with every ticker of an exchange that your login does not have. You also
+ * hear of those that you have unsubscribed meanwhile, and of those that the library itself needed, such as the
+ * pair of two currencies. */
 typedef void(KCALL *TInvalidTickerCallback)(TConnectorAssetIdentifier AssetID);
 
 /* ---- Callbacks: trades and prices ---- */
@@ -468,7 +470,8 @@ typedef void(KCALL *TAdjustHistoryCallbackV2)(TAssetIDRec rAssetID, double sValu
  * the given one; 4 replace the whole book. A price of minus infinity means an order without a price.
  *
  * Only action 4 carries arrays, from the worst entry to the best; a side without entries, or without further
- * ones, is null. They are yours: give each one back with FreePointer. Nothing in them is aligned. */
+ * ones, is null or has the count 0. They are yours: give each one back with FreePointer. Nothing in them is
+ * aligned. */
 
 /* The best offer of a side. */
 typedef void(KCALL *TTinyBookCallback)(TAssetIDRec rAssetID, double sPrice, int32_t nQtd, int32_t nSide);
@@ -498,6 +501,8 @@ typedef void(KCALL *TPriceBookCallbackV2)(TAssetIDRec rAssetID, int32_t nAction,
                                           void *pArraySell, void *pArrayBuy);
 
 /* ---- Callbacks: accounts and orders ---- */
+
+/* Orders that were over before today are told only when you have asked for their day. */
 
 /* An account: broker, the broker's full name, account id, holder. Comes from GetAccount, and whenever a
  * position of the account has changed. */
@@ -576,10 +581,10 @@ KESTRO_API int32_t KCALL InitializeCustom(TStateCallback StateCallback);
  * from a callback it changes nothing and returns BX_INTERNAL_ERROR. Afterwards a new session may start, with
  * its callbacks set again.
  *
- * "Cancel all, then end" is safe while the server answers: the end waits for that. What a server that is
- * silent for more than 3 s has not read by then can be lost, cancellations too. So an order may still be open
- * unless the last status that was told of it is one of those that are over (see TConnectorOrder). The next
- * session's EnumerateAllOrders knows. */
+ * "Cancel all, then end" is safe while the server answers: the end waits for that, however long it takes, as
+ * long as less than 3 s pass between two answers. What a server that is silent for longer has not read by
+ * then can be lost, cancellations too. So an order may still be open unless the last status that was told of
+ * it is one of those that are over (see TConnectorOrder). The next session's EnumerateAllOrders knows. */
 KESTRO_API int32_t KCALL DLLFinalize(void);
 
 /* ---- Market data ---- */
@@ -723,13 +728,13 @@ KESTRO_API int32_t KCALL SendChangeOrderV2(const TConnectorChangeOrder *change);
 
 /* Ask for the cancellation of one order, of those of an account in one asset, or of all of an account. BX_OK
  * means that the requests have left; orders that were filled meanwhile stay filled. BX_INVALID_ARGS: there is
- * nothing to cancel.
+ * nothing to cancel, or the request was refused, as while the connection is lost. Then orders stay open, and
+ * the routing-result callback tells why.
  *
  * An order can't be cancelled while it has no answer yet, or its last change has none. The functions for
  * several orders answer BX_OK for it all the same, and cancel it as soon as the answer comes; where that
  * can't be done then, the order callbacks tell of the order, with the reason as TextMessage, and it stays
- * open. Those for one order answer BX_INVALID_ARGS, and it stays open: the routing-result callback tells why.
- * Try again once the order callbacks have told of the order. */
+ * open. Those for one order refuse the request: try again once the order callbacks have told of the order. */
 KESTRO_API int32_t KCALL SendCancelOrder(const char16_t *account, const char16_t *broker,
                                          const char16_t *clOrdID, const char16_t *password);
 KESTRO_API int32_t KCALL SendCancelOrderV2(const TConnectorCancelOrder *cancel);

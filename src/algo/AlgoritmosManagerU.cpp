@@ -64,7 +64,7 @@ void TAlgoritmosManager::ProcessMessage(platform::Message& message) {
         return;
     }
   };
-  HandleMessage(this, "TAlgoritmosManager.ProcessMessage : ", message, handle, kSlowWindowMessage,
+  HandleMessage(this, "TAlgoritmosManager.ProcessMessage : Message=", message, handle, kSlowWindowMessage,
                 PerformanceLogType::pltRoteamento);
 }
 

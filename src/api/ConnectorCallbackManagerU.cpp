@@ -192,7 +192,7 @@ size_t TConnectorCallbackManager::CountWaiting() const {
 }
 
 void TConnectorCallbackManager::ProcessMessage(platform::Message& message) {
-  HandleMessage(this, "TConnectorCallbackManager.ProcessMessage : ", message, [&] {
+  HandleMessage(this, "TConnectorCallbackManager.ProcessMessage : Message=", message, [&] {
     DoHostRequests();
     DrainQueue(message.id);
   });

@@ -123,14 +123,14 @@ void TConnectorCallbackManager::InvokeProgress(const TDataSerieProgress& progres
 }
 
 void TConnectorCallbackManager::InvokeInvalidTickerCallback(const TRefusedTicker& refused) {
-  // The library asks for assets of its own accord, too.
+  // The library asks for assets of its own accord, too: the host hears of them what a server has decided.
   if (refused.bInformation) {
     if (m_lstWaitingInfoTicker.erase(refused.AssetID) == 0) return;
   } else {
     if (refused.bNoRoom) m_lstNoRoom.insert(refused.AssetID);
     TDLLAssetRegister* const wanted = m_dctAssets.Find(refused.AssetID);
-    if (!wanted) return;
-    wanted->m_bRefused = true;
+    if (!wanted && (refused.bNoRoom || refused.bNoServer)) return;
+    if (wanted) wanted->m_bRefused = true;
     if (refused.bNoRoom) {  // a ticker comes whole or not at all
       if (!wanted->IsActive(THostSubject::Ticker)) return;
       if (!refused.bComesBack) Remove(THostSubject::Ticker, refused.AssetID);

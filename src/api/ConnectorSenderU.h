@@ -26,6 +26,7 @@ struct TRefusedTicker {
   bool bInformation = false;  // there is none; else the server sends no data
   bool bNoRoom = false;       // the server knows it, but does not send all that belongs to it
   bool bComesBack = false;    // it does so for now, and will be asked again
+  bool bNoServer = false;     // the login has none for its exchange: nobody was asked
 };
 
 // Takes market data for the host, from any thread and without waiting. While there is one, data of these

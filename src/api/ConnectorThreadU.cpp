@@ -92,7 +92,9 @@ void TConnectorThread::Execute() {
   const struct TEnd {
     ~TEnd() { SetSessionState(TSessionState::None); }
   } end;
-  RunStep([this] { m_Monitor.Start(platform::CurrentThreadId()); });
+  platform::Guard(
+      [this] { m_Monitor.Start(platform::CurrentThreadId()); },
+      [] { LogError("TConnectorThread.PrepareMonitoringThread: Could not create monitoring thread"); });
   RunStep([this] {
     RunConnectorInitialization();
     RunMessageLoop();
@@ -153,11 +155,19 @@ void TConnectorThread::ShutDown() {
 void TConnectorThread::ProcessMessage(platform::Message& message) {
   m_Monitor.MessageBegins(message.id);
   HandleMessage(
-      this, "TConnectorThread.ProcessMessage: ", message,
+      this, "TConnectorThread.ProcessMessage: Message=", message,
       [&] {
-        TExchangeManager* const exchanges = g_ExchangeManager;
-        auto info = message.Take<ExchangeInfoRec>();
-        if (exchanges && info) exchanges->AddExchangeInfo(std::move(info));
+        const auto add = [&] {
+          TExchangeManager* const exchanges = g_ExchangeManager;
+          auto info = message.Take<ExchangeInfoRec>();
+          if (exchanges && info) exchanges->AddExchangeInfo(std::move(info));
+        };
+        platform::Guard(add, [&] {  // the log says it too, however many reports came before
+          LogError("TConnectorThread.ProcessMessage: Message=" +
+                   GetWindowMessageName(static_cast<int32_t>(message.id)) +
+                   " ERROR=" + CurrentExceptionText());
+          throw;
+        });
       },
       kSlowThreadMessage);
   m_Monitor.MessageEnds();

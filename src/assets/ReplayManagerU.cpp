@@ -95,7 +95,7 @@ void TReplayManager::AddResults() {
 }
 
 void TReplayManager::ProcessMessage(platform::Message& message) {
-  HandleMessage(this, "TReplayManager.ProcessMessage : ", message, [&] {
+  HandleMessage(this, "TReplayManager.ProcessMessage : Message=", message, [&] {
     if (m_Results.HandleRequest(message)) return;
     Log("ProcessMessage: MessageID=" + std::to_string(message.id) +
         " MessageName=" + GetWindowMessageName(static_cast<int32_t>(message.id)));

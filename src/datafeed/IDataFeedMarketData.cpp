@@ -72,7 +72,7 @@ TServerRequest Refusable(TServerRequest request) {
     TLumeranManager* const lumeran = g_LumeranManager;
     IConnectorSender* const host = g_ConnectorSender;
     const bool isNews = !lumeran || lumeran->SetInvalidAsset(asset, nullptr);
-    if (host && isNews) host->AddInvalidTicker({asset});
+    if (host && isNews) host->AddInvalidTicker({.AssetID = asset, .bNoServer = true});
   };
   return request;
 }

@@ -55,7 +55,7 @@ void TLoginManager::DisconnectAllServices() {
 }
 
 void TLoginManager::ProcessMessage(platform::Message& message) {
-  HandleMessage(this, "TLoginManager.ProcessMessage : ", message, [&] {
+  HandleMessage(this, "TLoginManager.ProcessMessage : Message=", message, [&] {
     if (const auto state = message.Take<ConnectionStateRec>()) ProcessConnectionState(*state);
     if (const auto result = message.Take<TLoginResultRec>()) ProcessLoginResult(result->info, result->login);
     if (const auto logout = message.Take<THardLogoutRec>()) ProcessHardLogout(*logout);

@@ -148,7 +148,7 @@ void TWalletManager::ProcessMessage(platform::Message& message) {
     }
     if (!favorites.empty()) SaveFavoritesToFile(favorites);
   };
-  HandleMessage(this, "TWalletManager.ProcessMessage : ", message, handle, kSlowWindowMessage,
+  HandleMessage(this, "TWalletManager.ProcessMessage : Message=", message, handle, kSlowWindowMessage,
                 PerformanceLogType::pltRoteamento);
 }
 

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "KestroDLL.h"
+#include "api/ConnectorSenderU.h"
 #include "api/MarketScene.h"
 #include "core/CompressionU.h"
 #include "core/Text.h"
@@ -265,6 +266,11 @@ TEST_F(MarketSession, TellsOfEveryRefusal) {
   EXPECT_EQ(GetHistoryTrades(u"SELIC", u"E", u"11/03/2024 10:00:00", u"11/03/2024 18:00:00"), BX_OK);
   EXPECT_TRUE(MarketHost::Heard("progress SELIC:E 100"));
   EXPECT_EQ(MarketHost::Lines("invalid LIMIT3").size(), 1u);
+  // The host wants neither any more, or never did. One of them a server has refused.
+  g_ConnectorSender.load()->AddInvalidTicker({.AssetID = {"SELIC", 'E', 0}, .bNoServer = true});
+  g_ConnectorSender.load()->AddInvalidTicker({{"GONE3", 'B', 0}});
+  EXPECT_TRUE(MarketHost::Heard("invalid GONE3:B"));
+  EXPECT_TRUE(MarketHost::Lines("invalid SELIC").empty());
 }
 
 TEST_F(MarketSession, ABookAloneSubscribesNothingElse) {

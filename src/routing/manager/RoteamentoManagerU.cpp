@@ -139,7 +139,7 @@ void TRoteamentoManager::ProcessMessage(platform::Message& message) {
   }
   const int64_t start = HighResNowNs();
   HandleMessage(
-      this, "TRoteamentoManager.ProcessMessage : ", message,
+      this, "TRoteamentoManager.ProcessMessage : Message=", message,
       [&] { InModel([&] { known->Handle(*this, message); }); }, kSlowWindowMessage,
       PerformanceLogType::pltRoteamento);
   ReportSlowMessage(message, HighResNowNs() - start);
