@@ -211,7 +211,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   }
   static TPositionType ResolvePositionType(TPositionType ptPositionType);
   // Whose price values the position: the odd-lot market of a position below one lot, the share of a forward.
-  TTradedAsset* GetAssetRef(TPositionType ptPositionType) const;
+  virtual TTradedAsset* GetAssetRef(TPositionType ptPositionType) const;
   bool IsFutureCollateral() const;
   double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
   TSideTotals DayTotals(TPositionType ptPositionType) const;
