@@ -80,23 +80,31 @@ TWalletStrategy& TCopyTradingManager::AddStrategy(WalletStrategyRec Entry, std::
 }
 
 void TCopyTradingManager::SafeAddWalletStrategyFull(WalletStrategyListRec TradeFollowList) {
-  LogRotOptional(RecordText("TCopyTradingManager.SafeAddWalletStrategyFull : PTradeFollowList.Count=",
-                            TradeFollowList.lstWallets.size()));
+  const size_t count = TradeFollowList.lstWallets.size();
+  LogRotOptional("TCopyTradingManager.SafeAddWalletStrategyFull : PTradeFollowList.Count=" +
+                 (count > 0 ? std::to_string(count) : "nil"));
   m_lstWalletStrategyFull.Send(std::move(TradeFollowList));
+}
+
+std::vector<TWalletStrategy*> TCopyTradingManager::UpdateWalletStrategy(
+    std::vector<WalletStrategyRec> lstWallets) {
+  const std::string where = "TCopyTradingManager.UpdateWalletStrategy : ";
+  std::vector<TWalletStrategy*> strategies;
+  if (lstWallets.empty()) {
+    LogRotOptional(where + "lstWallets=nil");
+    return strategies;
+  }
+  LogRotOptional(where + "Beginning updating wallets : WalletCount=" + std::to_string(lstWallets.size()));
+  for (WalletStrategyRec& entry : lstWallets)
+    strategies.push_back(&AddStrategy(std::move(entry), "UpdateWalletStrategy"));
+  LogRotOptional(where + "Finished updating wallets : TradeFollowTotal= " + std::to_string(Count()));
+  return strategies;
 }
 
 void TCopyTradingManager::ProcessCopyTradingFull() {
   m_lstWalletStrategyFull.Drain(
       1, 0, "TCopyTradingManager.ProcessCopyTradingFull : Error=", [this](WalletStrategyListRec list) {
-        std::vector<TWalletStrategy*> strategies;
-        LogRotOptional(
-            RecordText("TCopyTradingManager.UpdateWalletStrategy : Beginning updating wallets : WalletCount=",
-                       list.lstWallets.size()));
-        for (WalletStrategyRec& entry : list.lstWallets)
-          strategies.push_back(&AddStrategy(std::move(entry), "UpdateWalletStrategy"));
-        LogRotOptional(RecordText(
-            "TCopyTradingManager.UpdateWalletStrategy : Finished updating wallets : TradeFollowTotal= ",
-            Count()));
+        const auto strategies = UpdateWalletStrategy(std::move(list.lstWallets));
         m_ParentManager.Subscribers().NotifyTradeFollowListChange(strategies, list.nRequestID);
       });
 }
@@ -193,31 +201,38 @@ bool TCopyTradingManager::SendFollowStrategy(const TAccountDescription& AccDesc,
   return false;
 }
 
-void TCopyTradingManager::LogCopyAction(std::string_view strAction, int64_t nInstanceID,
+void TCopyTradingManager::LogCopyAction(std::string_view strAction, int64_t nUserID, int64_t nInstanceID,
                                         const TAccountDescription& AccDesc) const {
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(AccDesc.nWalletID);
-  LogRoteamento(RecordText("TWalletManager.", strAction, " : InstanceID=", nInstanceID,
-                           " UserID=", wallet ? wallet->Definition().nUserID : -1,
+  LogRoteamento(RecordText("TWalletManager.", strAction, " : InstanceID=", nInstanceID, " UserID=", nUserID,
                            " nSignalWalletID=", wallet ? wallet->Definition().nSignalWalletID : -1,
                            " nFollowWalletID=", AccDesc.nWalletID));
 }
 
-bool TCopyTradingManager::SendStopTrading(const TAccountDescription& AccDesc, int64_t nInstanceID) {
-  LogCopyAction("SendStopTrading", nInstanceID, AccDesc);
+bool TCopyTradingManager::SendStopTrading(const TAccountDescription& AccDesc, int64_t nUserID,
+                                          int64_t nInstanceID, bool bSkipConfirmation) {
+  LogCopyAction("SendStopTrading", nUserID, nInstanceID, AccDesc);
   TCorretora* const broker = FindBroker(AccDesc);
-  std::string text = UserText("ErrorCantComplete");
-  if (broker && broker->SendStopTrading(AccDesc, nInstanceID, AccDesc.nWalletID, text)) return true;
+  std::string text;
+  if (!broker) {
+    text = UserText("ErrorCantComplete");
+  } else if (!bSkipConfirmation) {
+    text = UserText("ErrorUserAbort");
+  } else if (broker->SendStopTrading(AccDesc, nInstanceID, AccDesc.nWalletID, text)) {
+    return true;
+  }
   LogRoteamento(RecordText("TWalletManager.SendStopTrading : Corretora=", NameOf(broker),
                            " BrokerID=", AccDesc.nCorretoraID, " ERROR=", text));
   return false;
 }
 
-bool TCopyTradingManager::SendStartTrading(const TAccountDescription& AccDesc, int64_t nInstanceID) {
+bool TCopyTradingManager::SendStartTrading(const TAccountDescription& AccDesc, int64_t nUserID,
+                                           int64_t nInstanceID, bool bSkipConfirmation) {
   if (IsWalletBlockedByRisk(AccDesc)) {
     LogRoteamento("TWalletManager.SendStartTrading : BlockByRisk : " + AccDesc.ToLogString());
     return false;
   }
-  LogCopyAction("SendStartTrading", nInstanceID, AccDesc);
+  LogCopyAction("SendStartTrading", nUserID, nInstanceID, AccDesc);
   const int64_t now = HighResNowNs();
   const int64_t last = std::exchange(m_nLastSendAction, now);
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(AccDesc.nWalletID);
@@ -225,6 +240,8 @@ bool TCopyTradingManager::SendStartTrading(const TAccountDescription& AccDesc, i
   std::string text;
   if (!broker) {
     text = UserText("ErrorCantComplete");
+  } else if (!bSkipConfirmation) {
+    text = UserText("ErrorUserAbort");
   } else if (last != 0 && now - last < kBetweenStarts) {
     text = UserText("tr_FloodProtect");
   } else if (!wallet || !wallet->Definition().bSignalEnabled) {
@@ -260,7 +277,7 @@ void TCopyTradingManager::SendStopTradingWithParam(const TAccountDescription& Ac
   ForEachRunningCopy(AccDesc, AssetID, [this](const TWalletPosition& wallet) {
     const TWalletType type = wallet.WalletType();
     if (type == TWalletType::SignalFollower || type == TWalletType::FollowerMAM)
-      SendStopTrading(wallet.GetAccDesc(), wallet.InstanceID());
+      SendStopTrading(wallet.GetAccDesc(), wallet.Definition().nUserID, wallet.InstanceID(), true);
   });
 }
 
@@ -307,13 +324,17 @@ void TCopyTradingManager::ProcessRemoveWaitingCopy(const FavoriteStrat& Strategy
     m_ParentManager.Subscribers().NotifyWalletListChange();
 }
 
-void TCopyTradingManager::FollowerArrived(const TNewWallet& Follower) {
+bool TCopyTradingManager::FollowerArrived(const TNewWallet& Follower) {
   RemoveWaitingCopy(Follower.nSignalUserID, Follower.nSignalWalletID, Follower.nInstanceID);
   TWalletStrategy* const strategy = GetStrategyByID(Follower.nSignalUserID, Follower.nSignalWalletID);
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(Follower.nWalletID);
-  if (!strategy || !wallet || !strategy->PlayOnFollow()) return;
+  if (!strategy || !wallet || !strategy->PlayOnFollow()) return false;
   strategy->SetPlayOnFollow(false);
   LogRotOptional("TWalletManager.UpdateCopyWithStrategy : WalletName=" + Follower.strWalletName + " Created");
+  SafePostMessage(m_ParentManager.GetHandle(), WM_WALLET_PLAYONFOLLOW,
+                  std::make_unique<TPlayOnFollowRec>(TPlayOnFollowRec{.AccDesc = wallet->GetAccDesc(),
+                                                                      .nUserID = Follower.nSignalUserID,
+                                                                      .nInstanceID = Follower.nInstanceID}));
   const WalletStrategyRec& entry = strategy->Entry();
   const FavoriteStrat favorite{.nInstanceID = entry.nInstanceID,
                                .nUserID = entry.nUserID,
@@ -322,7 +343,11 @@ void TCopyTradingManager::FollowerArrived(const TNewWallet& Follower) {
                                .strAccountID = entry.strAccount,
                                .strSubAccountID = entry.strSubAccount};
   if (!IsFavorite(favorite)) SendFavoriteWallet(favorite);
-  SendStartTrading(wallet->GetAccDesc(), Follower.nInstanceID);
+  return true;
+}
+
+void TCopyTradingManager::ProcessPlayOnFollow(const TPlayOnFollowRec& Copy) {
+  SendStartTrading(Copy.AccDesc, Copy.nUserID, Copy.nInstanceID, true);
 }
 
 // ---- Favourites
@@ -348,6 +373,12 @@ bool TCopyTradingManager::SendFavoriteWallet(const FavoriteStrat& Strategy) {
     m_lstFavorites.push_back(Strategy);
   }
   m_bFavoritesChanged = true;
+  SafePostMessage(m_ParentManager.GetHandle(), WM_WALLET_UPDATE_FAVORITES,
+                  std::make_unique<FavoriteStrat>(Strategy));
+  return true;
+}
+
+void TCopyTradingManager::ProcessWalletUpdateFavorites(const FavoriteStrat& Strategy) {
   TWalletSubscribers& subscribers = m_ParentManager.Subscribers();
   if (TWalletStrategy* const strategy = GetStrategyByID(Strategy.nUserID, Strategy.nWalletID)) {
     subscribers.NotifyTradeFollowChange(Strategy.nUserID, Strategy.nWalletID, strategy);
@@ -357,7 +388,6 @@ bool TCopyTradingManager::SendFavoriteWallet(const FavoriteStrat& Strategy) {
     subscribers.NotifyWalletDefinitionChange(description, m_ParentManager.FindOwnWallet(Strategy.nWalletID),
                                              TWalletUpdateType::wutUpdated);
   }
-  return true;
 }
 
 }  // namespace kestro

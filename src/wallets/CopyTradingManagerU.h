@@ -15,6 +15,12 @@ namespace kestro {
 
 class TWalletManager;
 
+struct TPlayOnFollowRec {       // a copy that is to start as soon as it has its wallet
+  TAccountDescription AccDesc;  // of the follower's wallet
+  int64_t nUserID = -1;         // who is followed
+  int64_t nInstanceID = -1;
+};
+
 // Strategies that can be followed, and what the user does with them: mark, follow, start and stop. Part of
 // the wallet manager, by whose window it is woken.
 class TCopyTradingManager final {
@@ -32,16 +38,19 @@ class TCopyTradingManager final {
   // `bPrivateWallet`: the strategy need not be in the store.
   bool SendFollowStrategy(const TAccountDescription& AccDesc, int64_t nUserID, int64_t nWalletID,
                           FollowStrategyRequestRec Request, bool bPrivateWallet);
-  // Of the follower's wallet that the description names
-  bool SendStopTrading(const TAccountDescription& AccDesc, int64_t nInstanceID);
-  bool SendStartTrading(const TAccountDescription& AccDesc, int64_t nInstanceID);
+  // Of the follower's wallet that the description names; the user is for the log. `bSkipConfirmation`: else
+  // somebody would have to agree, and nobody can be asked here.
+  bool SendStopTrading(const TAccountDescription& AccDesc, int64_t nUserID, int64_t nInstanceID,
+                       bool bSkipConfirmation);
+  bool SendStartTrading(const TAccountDescription& AccDesc, int64_t nUserID, int64_t nInstanceID,
+                        bool bSkipConfirmation);
   // All that the account copies and that holds the asset
   void SendStopTradingWithParam(const TAccountDescription& AccDesc, const TAssetIdentifier& AssetID);
   int32_t GetCopytradingQtdRunningWithParam(const TAccountDescription& AccDesc,
                                             const TAssetIdentifier& AssetID) const;
   int32_t CopytradingQtdRunning();
-  // The follower's wallet has come.
-  void FollowerArrived(const TNewWallet& Follower);
+  // The follower's wallet has come. Whether its copy is about to start, behind the messages that wait.
+  bool FollowerArrived(const TNewWallet& Follower);
   bool IsWaitingCopy(const TWalletStrategy& Strategy) const;
 
   // ---- Favourites
@@ -68,12 +77,18 @@ class TCopyTradingManager final {
   void ProcessCopyTradingChartResult(ChartInfoResultRec ChartInfo);
   void ProcessRemoveWaitingCopy(const FavoriteStrat& Strategy);  // the server has refused
 
+  // ---- Behind what has led to them
+
+  void ProcessPlayOnFollow(const TPlayOnFollowRec& Copy);
+  void ProcessWalletUpdateFavorites(const FavoriteStrat& Strategy);
+
  private:
   using TStrategyKey = std::pair<int64_t, int64_t>;
 
+  std::vector<TWalletStrategy*> UpdateWalletStrategy(std::vector<WalletStrategyRec> lstWallets);
   TWalletStrategy& AddStrategy(WalletStrategyRec Entry, std::string_view strOperation);
   bool RemoveWaitingCopy(int64_t nUserID, int64_t nWalletID, int64_t nInstanceID);
-  void LogCopyAction(std::string_view strAction, int64_t nInstanceID,
+  void LogCopyAction(std::string_view strAction, int64_t nUserID, int64_t nInstanceID,
                      const TAccountDescription& AccDesc) const;
   bool IsWalletBlockedByRisk(const TAccountDescription& AccDesc) const;
   template <class Call>

@@ -340,7 +340,8 @@ void TWalletManager::ProcessWalletStrategyHistoryUpdate(TNewWallet PWallet) {
     wallet = CreateNewWallet(PWallet, true);
   } else {
     ChangeWallet(*wallet, [&] { wallet->Update(PWallet, true); });
-    if (PWallet.bFromThisLicense) m_CopyTradings.FollowerArrived(PWallet);
+    if (PWallet.bFromThisLicense && m_CopyTradings.FollowerArrived(PWallet))
+      m_Subscribers.NotifyWalletDefinitionChange(wallet->GetAccDesc(), wallet, wutCreated);
   }
   LogUpdate("ProcessWalletStrategyHistoryUpdate : ", PWallet, isNew ? "NEW" : "UPDATED");
   m_Subscribers.NotifyWalletDefinitionChange(wallet ? wallet->GetAccDesc() : TAccountDescription::Empty(),

@@ -129,6 +129,8 @@ const TWalletManager::TMessage* TWalletManager::FindMessage(uint32_t nMessage) {
       {WM_WALLET_STRATEGY_MESSAGE_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingMessageResult>(m.m_CopyTradings, message); }},
       {WM_WALLET_STRATEGY_DETAILS_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingWalletDetails>(m.m_CopyTradings, message); }},
       {WM_WALLET_STRATEGY_CHARTINFO_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingChartResult>(m.m_CopyTradings, message); }},
+      {WM_WALLET_PLAYONFOLLOW, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessPlayOnFollow>(m.m_CopyTradings, message); }},
+      {WM_WALLET_UPDATE_FAVORITES, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessWalletUpdateFavorites>(m.m_CopyTradings, message); }},
       {WM_WALLET_STRATEGY_REMOVE_WAITING, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessRemoveWaitingCopy>(m.m_CopyTradings, message); }},
   };
   // clang-format on

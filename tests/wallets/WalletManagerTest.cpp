@@ -10,6 +10,7 @@
 #include "routing/orders/RoutingLock.h"
 #include "support/PositionAge.h"
 #include "wallets/RoteamentoWalletAssetU.h"
+#include "wallets/WalletFilesU.h"
 #include "wallets/WalletManagerU.h"
 #include "wallets/WalletPositionU.h"
 
@@ -488,7 +489,8 @@ TEST_F(Wallets, KeepStrategiesAndFavourites) {
 
     EXPECT_FALSE(copies.SendFavoriteWallet({.nWalletID = 0}));
     EXPECT_TRUE(copies.SendFavoriteWallet(favorite));
-    EXPECT_FALSE(copies.SendStartTrading(TAccountDescription::Create(TBrokerID{7}, "4711"), 5));
+    EXPECT_TRUE(test::WaitFor([] { return LoadFavoritesFromFile().size() == 1; })) << "at once";
+    EXPECT_FALSE(copies.SendStartTrading(TAccountDescription::Create(TBrokerID{7}, "4711"), 1, 5, true));
   });
   // In the next run, before the store has told of the strategies: its wallet is not gone, it has changed.
   struct TWatcher final : IWalletNotifiable {
@@ -507,6 +509,7 @@ TEST_F(Wallets, KeepStrategiesAndFavourites) {
     EXPECT_TRUE(copies.IsFavorite(favorite));
     copies.SendFavoriteWallet(favorite);
     EXPECT_FALSE(copies.IsFavorite(favorite));
+    ASSERT_TRUE(test::WaitFor([&] { return !watcher.m_Changes.empty(); }));
     EXPECT_EQ(watcher.m_Changes, (decltype(watcher.m_Changes){{23, TWalletUpdateType::wutUpdated}}));
   });
 }

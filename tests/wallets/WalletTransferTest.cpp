@@ -278,7 +278,9 @@ TEST_F(WalletTransfers, StartOnlyCopiesThatMayTrade) {
     World->Market.SetPrice(kPetr, 10);
     Manager->SafeAddWalletDailyPosition(Day(kFollower, 10, 9));  // 100 lost
     World->Settle();
-    const auto start = [&] { return Manager->CopyTradings().SendStartTrading(Wallet(kFollower), 9); };
+    const auto start = [&](bool skipConfirmation = true) {
+      return Manager->CopyTradings().SendStartTrading(Wallet(kFollower), 5, 9, skipConfirmation);
+    };
     constexpr std::chrono::milliseconds kBetweenStarts(201);
     for (const auto& row : cases) {
       SCOPED_TRACE(&row - cases);
@@ -288,6 +290,7 @@ TEST_F(WalletTransfers, StartOnlyCopiesThatMayTrade) {
         follower.dDailyLossLimit = row.dLossLimit;
       });
       World->Feed.Take();
+      EXPECT_FALSE(start(false)) << "nobody can agree";
       std::this_thread::sleep_for(kBetweenStarts);
       EXPECT_EQ(start(), row.bStarted);
       const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
@@ -297,6 +300,51 @@ TEST_F(WalletTransfers, StartOnlyCopiesThatMayTrade) {
     int started = 0;
     for (int i = 0; i < 20; ++i) started += start();
     EXPECT_LT(started, 20) << "one after the other";
+  });
+}
+
+// Whoever shows wallets knows the new one before it trades.
+TEST_F(WalletTransfers, StartACopyOnceItsWalletHasBeenTold) {
+  using enum TWalletUpdateType;
+  struct TWatcher final : IWalletNotifiable {
+    void WalletListChange() override {}
+    void WalletDefinitionChange(const TAccountDescription& AccDesc, TWalletPosition*,
+                                TWalletUpdateType wutType) override {
+      if (AccDesc.nWalletID != kFollower) return;
+      m_lstTold.push_back(wutType);
+      EXPECT_TRUE(m_Feed.Take().empty());
+    }
+    void WalletPositionChange(const TAccountDescription&, TWalletPosition&,
+                              TRoteamentoWalletAsset*) override {}
+
+    explicit TWatcher(TRecordingFeed& feed) : m_Feed(feed) {}
+    TRecordingFeed& m_Feed;
+    std::vector<TWalletUpdateType> m_lstTold;
+  };
+  Run([&] {
+    Manager->SafeAddWalletStrategySingle(
+        {.nInstanceID = 9, .nUserID = 5, .nWalletID = 77, .nBrokerID = kBroker});
+    World->Settle();
+    TCopyTradingManager& copies = Manager->CopyTradings();
+    copies.GetStrategyByID(5, 77)->SetPlayOnFollow(true);
+    World->Feed.Take();
+    TWatcher watcher(World->Feed);
+    Manager->Subscribers().m_lstWallet.Add(&watcher);
+    const auto update = [](TNewWallet& follower) {
+      follower.nInstanceID = 9;
+      follower.nSignalUserID = 5;
+      follower.nSignalWalletID = 77;
+      follower.bSignalEnabled = true;
+    };
+    Follow(update);
+    const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
+    ASSERT_EQ(actions.size(), 1u);
+    EXPECT_EQ(actions[0].caAction, TCopyAction::caPlay);
+    EXPECT_EQ(actions[0].nWalletID, kFollower);
+    EXPECT_EQ(watcher.m_lstTold, (std::vector{wutCreated, wutUpdated}));
+    EXPECT_EQ(copies.Favorites().size(), 1u);
+    Follow(update);
+    EXPECT_TRUE(World->Feed.Take().empty()) << "once";
   });
 }
 
