@@ -118,7 +118,7 @@ TWalletPosition* TWalletManager::CreateNewWallet(const TNewWallet& PWallet, bool
   if (!wallet.FromThisUser()) return &wallet;
   IAccountBroker* const broker = FindBroker(PWallet);
   if (const TRoteamentoAccount* const account = broker ? broker->GetAccountByID(wallet.Account()) : nullptr)
-    account->RefreshWallet(wallet.GetAccDesc());
+    RefreshWalletTradeList(wallet.GetAccDesc(), account->AccountTrades());
   wallet.ReapplyOrders();
   return &wallet;
 }

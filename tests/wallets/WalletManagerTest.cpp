@@ -435,9 +435,17 @@ TEST_F(Wallets, AreFollowedInTheLog) {
 }
 
 TEST_F(Wallets, OutlastARun) {
-  Run([&] { List({Wallet(1, GeneralWallet)}); });
+  KrellTradeHistoryListRec trades;
+  trades.lstTrades = {{.AssetID = kStock, .nQtd = 100, .nWalletID = 1}};
+  Run([&] {
+    List({Wallet(1, GeneralWallet)});
+    m_Account->TradeHistory(trades);
+  });
   Run([&] {
     ASSERT_TRUE(m_Manager->FindOwnWallet(1));
+    const TRoteamentoWalletAsset* const asset = m_Manager->FindOwnWallet(1)->GetPositionAsset(kStock);
+    ASSERT_TRUE(asset);
+    EXPECT_EQ(asset->TradesHistory().size(), 1u);
     EXPECT_EQ(m_Manager->GetWalletDefault(m_Account->GetAccountDescription()), m_Manager->FindWallet(1));
     EXPECT_EQ(m_Manager->GetDisplayName(m_Manager->FindWallet(1)->GetAccDesc()), "Default");
   });

@@ -359,11 +359,6 @@ bool TRoteamentoAccount::TradeHistory(KrellTradeHistoryListRec History) {
   return isNews;
 }
 
-void TRoteamentoAccount::RefreshWallet(const TAccountDescription& AccDesc) const {
-  IWalletManager* const wallets = g_WalletManager;
-  if (wallets && AccDesc.nWalletID != 0) wallets->RefreshWalletTradeList(AccDesc, m_lstTrades);
-}
-
 // ---- Orders of an interval
 
 bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd, std::string_view strOrigem) {

@@ -249,9 +249,6 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void RefreshAccountBrokerage();
   void RecalcOpenBrokerage();
 
-  // Gives the wallet of the description the trades of the account.
-  void RefreshWallet(const TAccountDescription& AccDesc) const;
-
   // ---- Statements and reports (RoteamentoAccountStatementsU.cpp)
 
   int32_t RequestCindralExtratoInfo(TDateTime dtStartDate, TDateTime dtFinalDate, int32_t nRequestID);
