@@ -219,11 +219,16 @@ void TAlgoritmosManager::ProcessVellundTaskEvent(AlgoTaskEventListDesc& Events) 
 
 void TAlgoritmosManager::ProcessVellundCareStatus(const TCareRec& Care) {
   const TPlace place = Find(Care.nBrokerID, Care.strSenderAccID);
-  TVellundCareOrder* const care = place.Store ? place.Store->ApplyCareStatus(Care) : nullptr;
+  if (!place.Store) return;
+  const TVellundCareOrder* const known = place.Store->GetCareByID(Care.nCareID);
+  const TCareOrderStatus before = known ? known->Info().ccsStatus : TCareOrderStatus::ccsNone;
+  TVellundCareOrder* const care = place.Store->ApplyCareStatus(Care);
   if (!care) return;
-  LogAlgoritmos(RecordText("TAlgoritmosManager.ProcessVellundCareStatus : BrokerID=", Care.nBrokerID,
-                           " Conta=", Care.strSenderAccID, " MessageID=", Care.nMessageID,
-                           " TaskID=", Care.nCareID, " Status=", CareStatusToStr(Care.ccsStatus)));
+  if (Care.ccsStatus != before) {
+    LogAlgoritmos(RecordText("TAlgoritmosManager.ProcessVellundCareStatus : BrokerID=", Care.nBrokerID,
+                             " Conta=", Care.strSenderAccID, " MessageID=", Care.nMessageID,
+                             " TaskID=", Care.nCareID, " Status=", CareStatusToStr(Care.ccsStatus)));
+  }
   NotifyCareChange(place, *care);
 }
 

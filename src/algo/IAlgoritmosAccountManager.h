@@ -30,6 +30,7 @@ class IAlgoritmosAccountManager {
   virtual TResultOwner NewMessageResult(const KrellVellundResultRec& Result) = 0;
   virtual void DateChanged() = 0;
   virtual TVellundTask* GetTaskByID(int64_t nTaskID, int64_t nKestroID) = 0;  // -1: not known
+  virtual TVellundCareOrder* GetCareByID(int64_t nCareID) = 0;
 
  protected:
   ~IAlgoritmosAccountManager() = default;

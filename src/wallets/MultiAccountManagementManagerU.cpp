@@ -35,21 +35,28 @@ void TMultiAccountManagementManager::WalletListChange() {
   m_Wallets.Subscribers().NotifyMultiAccountChange(TMultiAccountChange::ListChanged);
 }
 
-void TMultiAccountManagementManager::WalletDefinitionChange(const TAccountDescription&,
+// A follower is logged when it gets a signal, not at each other change.
+void TMultiAccountManagementManager::LogWallet(const TWalletPosition& Wallet, bool bUpdated) {
+  const int64_t signal = Wallet.Definition().nSignalWalletID;
+  if (Wallet.WalletType() == TWalletType::FollowerMAM) {
+    int64_t& logged = m_dctLoggedFollowers.try_emplace(Wallet.WalletID(), -1).first->second;
+    if (std::exchange(logged, signal) == signal || signal == -1) return;
+  }
+  LogKestro(RecordText("TMultiAccountManagementManager.AddWallet - WalletID: ", Wallet.WalletID(),
+                       " |WalletName: ", Wallet.WalletName(),
+                       " |WalletType: ", WalletTypeToString(Wallet.WalletType()),
+                       " |SignalWalletID: ", signal, " |bUpdated: ", bUpdated));
+}
+
+void TMultiAccountManagementManager::WalletDefinitionChange(const TAccountDescription& AccDesc,
                                                             TWalletPosition* Wallet,
                                                             TWalletUpdateType wutType) {
   using enum TMultiAccountChange;
   using enum TWalletUpdateType;
   const bool isOurs = Wallet && Wallet->IsMAMWallet();
   const bool isNew = isOurs && wutType == wutCreated;
-  const bool isSignal = isOurs && Wallet->WalletType() == TWalletType::SignalMAM;
-  if ((isNew && (isSignal || Wallet->Definition().nSignalWalletID != -1)) ||
-      (isSignal && wutType == wutUpdated)) {
-    LogKestro(RecordText("TMultiAccountManagementManager.AddWallet - WalletID: ", Wallet->WalletID(),
-                         " |WalletName: ", Wallet->WalletName(),
-                         " |WalletType: ", WalletTypeToString(Wallet->WalletType()),
-                         " |SignalWalletID: ", Wallet->Definition().nSignalWalletID, " |bUpdated: ", !isNew));
-  }
+  if (isNew || (isOurs && wutType == wutUpdated)) LogWallet(*Wallet, !isNew);
+  if (wutType == wutRemoved) m_dctLoggedFollowers.erase(AccDesc.nWalletID);
   if (isNew) ProcessWaitingList(*Wallet);
   m_Wallets.Subscribers().NotifyMultiAccountChange(isNew                   ? Added
                                                    : wutType == wutUpdated ? Updated
@@ -58,17 +65,23 @@ void TMultiAccountManagementManager::WalletDefinitionChange(const TAccountDescri
 }
 
 void TMultiAccountManagementManager::ListCame() {
-  size_t signals = 0;
+  const std::map<int64_t, TSignal> structure = BuildStructure();
+  const auto signals = static_cast<size_t>(
+      std::ranges::count_if(structure, [](const auto& entry) { return entry.second.Wallet != nullptr; }));
   std::string alone;
-  for (const auto& [id, signal] : BuildStructure()) {
-    signals += signal.Wallet != nullptr;
-    if (signal.Wallet) continue;
-    for (const TWalletPosition* const follower : signal.Followers) {
-      alone += RecordText(" | ", follower->WalletID(), "(Signal: ", id, ")-", follower->WalletName(), "-",
-                          WalletTypeToString(follower->WalletType()));
+  m_dctLoggedFollowers.clear();
+  m_Wallets.ForEachWallet([&](const TWalletPosition& wallet) {
+    if (wallet.WalletType() != TWalletType::FollowerMAM) return;
+    const int64_t id = wallet.Definition().nSignalWalletID;
+    const auto signal = structure.find(id);
+    if (signal != structure.end() && signal->second.Wallet) {
+      m_dctLoggedFollowers[wallet.WalletID()] = id;
+    } else {
+      alone += RecordText(" | ", wallet.WalletID(), "(Signal: ", id, ")-", wallet.WalletName(), "-",
+                          WalletTypeToString(wallet.WalletType()));
     }
-  }
-  LogKestro(RecordText("TMultiAccountManagementManager.ClearStructure - nOldCount: ",
+  });
+  LogKestro(RecordText("TMultiAccountManagementManager.ClearStructure - nOldCount:",
                        std::exchange(m_nLoggedSignals, signals), " Called From: UpdateFullHistoryStrategy"));
   LogKestro(RecordText("TMultiAccountManagementManager.BuildStructure - Nova contagem: ", signals));
   if (!alone.empty())

@@ -46,6 +46,7 @@ class TMultiAccountManagementManager final : private IWalletNotifiable {
 
  private:
   void ProcessWaitingList(const TWalletPosition& Wallet);  // it has come
+  void LogWallet(const TWalletPosition& Wallet, bool bUpdated);
   void WalletListChange() override;
   void WalletDefinitionChange(const TAccountDescription&, TWalletPosition* Wallet,
                               TWalletUpdateType wutType) override;
@@ -54,6 +55,7 @@ class TMultiAccountManagementManager final : private IWalletNotifiable {
   TWalletManager& m_Wallets;
   std::map<std::string, std::vector<TMAMFollowConfig>> m_dctWaitingFollow;
   size_t m_nLoggedSignals = 0;
+  std::map<int64_t, int64_t> m_dctLoggedFollowers;  // and their signals
 };
 
 }  // namespace kestro

@@ -10,14 +10,11 @@
 #include "wallets/WalletPositionU.h"
 
 namespace kestro {
-namespace {
 
-std::string SideText(const TAccPosRec& position) {
-  return RecordText(" Side=", KrellOrderSideToString(position.Side), " Qtd=", position.nQtd,
-                    " Price=", Format("%.2n", position.dAvgPrice));
+std::string OpenSideText(const TAccPosRec& Position, std::string_view strView) {
+  return RecordText(" Side", strView, "=", KrellOrderSideToString(Position.Side), " Qtd", strView, "=",
+                    Position.nQtd, " Price", strView, "=", Format("%.2n", Position.dAvgPrice));
 }
-
-}  // namespace
 
 TRoteamentoWalletAsset::TRoteamentoWalletAsset(TWalletPosition& Position, TAssetIdentifier AssetID)
     : TRoteamentoBasicAsset(Position, std::move(AssetID), 0), m_Wallet(Position) {
@@ -29,12 +26,12 @@ bool TRoteamentoWalletAsset::UpdateOpenPosition(const AccountOpenPositionRec& Po
   const bool hasChanged = TRoteamentoBasicAsset::UpdateOpenPosition(Position);
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText(
-        "TRoteamentoWalletAsset.UpdateOpenPosition : WalletID=", m_Wallet.WalletID(),
-        " Ticker=", m_AssetID.ToString(), "\r Intraday    ", SideText(Position.apIntraday), "\r Cons Adjust ",
-        SideText(Position.apYeasterdayCons), " PriceStatus=", PriceStatusToString(Position.tpPriceStatus),
+        "TRoteamentoWalletAsset.UpdateOpenPosition : WalletID=", m_Wallet.WalletID(), " Ticker=",
+        m_AssetID.ToString(), "\r Intraday    ", OpenSideText(Position.apIntraday), "\r Cons Adjust ",
+        OpenSideText(Position.apYeasterdayCons), " PriceStatus=", PriceStatusToString(Position.tpPriceStatus),
         " QtdStatus=", SwingQtdStatusToString(Position.sqsQtdStatus), "\r Consolidado ",
-        SideText(Position.apConsolidated), " HasChanged=", hasChanged, " SellOpenQtd=", Position.nSellOpenQtd,
-        " BuyOpenQtd=", Position.nBuyOpenQtd, " LastEventID=", Position.nLastEventID));
+        OpenSideText(Position.apConsolidated), " HasChanged=", hasChanged, " SellOpenQtd=",
+        Position.nSellOpenQtd, " BuyOpenQtd=", Position.nBuyOpenQtd, " LastEventID=", Position.nLastEventID));
   }
   return hasChanged;
 }

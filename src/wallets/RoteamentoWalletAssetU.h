@@ -9,6 +9,9 @@ namespace kestro {
 
 class TWalletPosition;
 
+// For the log. `strView` stands in each label.
+std::string OpenSideText(const TAccPosRec& Position, std::string_view strView = {});
+
 // The position of a wallet in one asset. It is worth what the same position of an account would be.
 class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
  public:

@@ -22,6 +22,11 @@ TWalletInstance::TWalletInstance(int64_t nInstanceID) {
   LogRoteamento("TWalletInstance.Create : " + LogString());
 }
 
+TWalletInstance::TWalletInstance(InstanceCopyRec InstanceRec) {
+  UpdateInfo(std::move(InstanceRec));
+  LogRoteamento("TWalletInstance.Create : " + LogString());
+}
+
 void TWalletInstance::UpdateInfo(InstanceCopyRec InstanceRec) {
   m_Info = std::move(InstanceRec);
   m_bIsValid = true;

@@ -11,6 +11,7 @@ namespace kestro {
 class TWalletInstance final {
  public:
   explicit TWalletInstance(int64_t nInstanceID);  // not described yet
+  explicit TWalletInstance(InstanceCopyRec InstanceRec);
 
   int64_t InstanceID() const { return m_Info.nInstanceID; }
   const std::string& Name() const { return m_Info.strInstanceName; }

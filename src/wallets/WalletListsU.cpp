@@ -4,6 +4,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/RecordText.h"
@@ -113,6 +114,11 @@ TWalletPosition* TWalletManager::CreateNewWallet(const TNewWallet& PWallet, bool
       PWallet.nWalletID, std::make_unique<TWalletPosition>(m_Subscribers, PWallet, bFromServer));
   wallet.Init();
   Index(wallet);
+  if (PWallet.nWalletID == 0) {
+    TExceptionObject::SilentException(this, wallet.FromThisUser()
+                                                ? "TWalletManager.AddWalletToDictionary : WalletID=0 "
+                                                : "TWalletManager.AddWalletToMAMDictionary : WalletID=0 ");
+  }
   LogWallet("CreateNewWallet : ", PWallet, WhoseText(PWallet));
   ApplyPendingCopyUpdate(wallet);
   if (!wallet.FromThisUser()) return &wallet;
@@ -185,7 +191,7 @@ void TWalletManager::ProcessWalletHistoryFull() {
       kBatch, 0, "TWalletManager.ProcessWalletHistoryFull : Error=", [&](WalletHistoryListRec list) {
         const std::string account = BrokerText(list);
         LogRoteamento("TWalletManager.ProcessWalletHistoryFull :" + account);
-        CallTimed("TWalletManager.ProcessWalletHistoryFull :" + account + " Count=" + count, kSlowList,
+        CallTimed("TWalletManager.ProcessWalletHistoryFull : " + account + " Count=" + count, kSlowList,
                   PerformanceLogType::pltRoteamento, [&] { UpdateFullHistory(std::move(list)); });
         g_RoutingLock.LetOthersIn();
       });
@@ -258,8 +264,16 @@ void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
   for (TNewWallet& record : List.lstWallets) {
     if (record.bDelete) {
       m_dctPendingCopyUpdate.erase(record.nWalletID);
+      LogWallet("UpdateFullHistoryStrategy : NOT FOUND : ", record);
     } else if (TWalletPosition* const wallet = FindWallet(record.nWalletID)) {
+      const bool wasOwn = wallet->FromThisUser();
       ChangeWallet(*wallet, [&] { wallet->UpdateFromFull(record, true); });
+      if (wasOwn && !wallet->FromThisUser()) {
+        LogWallet(
+            "UpdateFullHistoryStrategy : Carteira não pertence a este usuário, removida da estrutura de "
+            "carteiras e do seletor de contas : ",
+            record);
+      }
       gone.erase(record.nWalletID);
       if (record.bFromThisLicense) m_CopyTradings.FollowerArrived(record);
       ++count.nUpdated;

@@ -305,26 +305,30 @@ bool TWalletManager::ChangeQuellarState(TBrokerConnectionState State) {
 namespace {
 
 template <class Record>
-void LogIntake(std::string_view operation, const Record& record, std::string_view more = {}) {
+void LogIntake(
+    std::string_view operation, const Record& record,
+    std::string (*more)(const Record& record) = [](const Record&) { return std::string(); }) {
   if (!g_bLogRotOptional) return;
   LogRotOptional(RecordText("TWalletManager.", operation, " : BrokerID=", record.nBrokerID,
                             " Conta=", record.strAccountID, " nWalletID=", record.nWalletID,
-                            " SubConta=", record.strSubAccountID, more));
+                            " SubConta=", record.strSubAccountID, more(record)));
 }
 
 }  // namespace
 
 void TWalletManager::SafeAddWalletOpenPosition(AccountOpenPositionRec Position) {
-  LogIntake("SafeAddWalletOpenPosition", Position,
-            " Ticker=" + Position.AssetID.ToString() + " Consolidado " + Position.apConsolidated.ToString() +
-                " Intraday " + Position.apIntraday.ToString());
+  LogIntake<AccountOpenPositionRec>("SafeAddWalletOpenPosition", Position, [](const auto& position) {
+    return " Ticker=" + position.AssetID.ToString() + OpenSideText(position.apConsolidated) +
+           OpenSideText(position.apIntraday, "Intraday");
+  });
   m_mhPositions.Send(std::move(Position));
 }
 
 void TWalletManager::SafeAddWalletDailyPosition(AccountTotalPositionRec Position) {
-  LogIntake("SafeAddWalletDailyPosition", Position,
-            RecordText(" Ticker=", Position.AssetID.ToString(), " BuyQtd=", Position.nConsolBuyQtd,
-                       " SellQtd=", Position.nConsolSellQtd));
+  LogIntake<AccountTotalPositionRec>("SafeAddWalletDailyPosition", Position, [](const auto& position) {
+    return RecordText(" Ticker=", position.AssetID.ToString(), " BuyQtd=", position.nConsolBuyQtd,
+                      " SellQtd=", position.nConsolSellQtd);
+  });
   m_mhPositions.Send(std::move(Position));
 }
 

@@ -180,9 +180,13 @@ void TWalletManager::ProcessAllowedCopyInstanceList(std::vector<int64_t> lstInst
 
 void TWalletManager::ProcessInstanceInfo(InstanceCopyRec Info) {
   const int64_t id = Info.nInstanceID;
-  TWalletInstance& instance = m_dctInstancesInfo.try_emplace(id, id).first->second;
-  instance.UpdateInfo(std::move(Info));
-  LogRoteamento("TWalletManager.ProcessInstanceInfo : " + instance.LogString());
+  TWalletInstance* instance = GetInstanceInfo(id);
+  if (instance) {
+    instance->UpdateInfo(std::move(Info));
+  } else {
+    instance = &m_dctInstancesInfo.try_emplace(id, std::move(Info)).first->second;
+  }
+  LogRoteamento("TWalletManager.ProcessInstanceInfo : " + instance->LogString());
   m_Subscribers.NotifyInstanceInfoChange();
 }
 

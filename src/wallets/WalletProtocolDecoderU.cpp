@@ -14,7 +14,20 @@ namespace {
 enum TFrameType : uint8_t { Wallet = 16, CopyTrade = 19, Quellar = 20, CopyInstanceResult = 21 };
 enum TService : uint8_t { WalletService = 9, CopyTradeService = 10, QuellarService = 11 };
 
+// One that has come as part of a list that won't be whole.
+template <class Wallet>
+void LogDropped(std::string_view kind, const Wallet& wallet) {
+  LogRoteamento(RecordText("TWalletProtocolDecoder.ClearReceivingWallet", kind,
+                           " : nWalletID=", wallet.nWalletID, " strUserID=", wallet.nUserID));
+}
+
 }  // namespace
+
+TWalletProtocolDecoder::~TWalletProtocolDecoder() {
+  for (const auto& [id, instance] : m_dctInstances) {
+    for (const auto& [walletID, wallet] : instance.Wallets.dctRecords) LogDropped("s", wallet);
+  }
+}
 
 void TWalletProtocolDecoder::AddTo(TKrellClientProcessor& processor) {
   auto decoder = std::make_unique<TWalletProtocolDecoder>(processor);
@@ -32,13 +45,9 @@ void TWalletProtocolDecoder::Disconnect() {
                                position.nWalletID, " AssetID=", position.AssetID.ToString()));
     }
   };
-  const auto logWallet = [](std::string_view kind, const auto& wallet) {
-    LogRoteamento(RecordText("TWalletProtocolDecoder.ClearReceivingWallet", kind,
-                             " : nWalletID=", wallet.nWalletID, " strUserID=", wallet.nUserID));
-  };
   std::string brokers;
   for (const auto& [id, broker] : m_dctBrokers) {
-    for (const auto& [walletID, wallet] : broker.Wallets.dctRecords) logWallet("s", wallet);
+    for (const auto& [walletID, wallet] : broker.Wallets.dctRecords) LogDropped("s", wallet);
     for (const auto& [key, account] : broker.dctAccounts) {
       for (const TPositions* const positions : {&account.Positions, &account.ReplayPositions}) {
         logPositions("Open", positions->lstOpen);
@@ -48,7 +57,7 @@ void TWalletProtocolDecoder::Disconnect() {
     brokers += " " + IdToStr(id);
   }
   for (const auto& [request, strategies] : m_dctSearches) {
-    for (const WalletStrategyRec& strategy : strategies) logWallet("Strategy", strategy);
+    for (const WalletStrategyRec& strategy : strategies) LogDropped("Strategy", strategy);
   }
   LogRoteamento("TWalletProtocolDecoder.Disconnect : nBrokerID=[" + brokers + "]");
   m_dctBrokers.clear();
@@ -66,6 +75,7 @@ void TWalletProtocolDecoder::ProcessServiceState(std::string_view frame) {
   const auto state = fields.Take<uint8_t>();
   if (fields.Failed()) return ReportBadFrame(frame, fields, 4);
   const bool isCopy = service == CopyTradeService;
+  if (isCopy) GetnInstanceDecodingRec(id);
   LogRoteamento(
       isCopy ? RecordText("TWalletProtocolDecoder.ProcessCopyProtocolMessage : InstanceState=", state,
                           " InstanceID=", id)

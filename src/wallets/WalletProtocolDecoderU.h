@@ -24,6 +24,9 @@ class TKrellClientProcessor;
 struct TOperationPart;
 struct TSentRequest;
 
+// Whether the log has a request that there was no way to write.
+enum class TUnbuilt : uint8_t { Logged, Silent };
+
 // Who shows the plans of copy trading between sub-accounts, if anybody does.
 inline constinit std::atomic<platform::WindowId> g_CopySubAccountHandle{0};
 
@@ -35,6 +38,7 @@ class TWalletProtocolDecoder final : public TKrellServiceDecoder {
   static void AddTo(TKrellClientProcessor& processor);
 
   explicit TWalletProtocolDecoder(IKrellSession& session) : TKrellServiceDecoder(session) {}
+  ~TWalletProtocolDecoder() override;
 
   void ProcessMessage(std::string_view frame) override;
   void ProcessServiceState(std::string_view frame) override;
@@ -132,7 +136,8 @@ class TWalletProtocolDecoder final : public TKrellServiceDecoder {
   void OnCopyRequest(TKrellClientProcessor& processor, uint32_t nMessage,
                      TKrellFrame (*build)(const Record& request),
                      std::string (*describe)(const Record& request),
-                     std::string (*line)(const Record& request, const TSentRequest& sent));
+                     std::string (*line)(const Record& request, const TSentRequest& sent),
+                     TUnbuilt unbuilt = TUnbuilt::Logged);
 
   // ---- To the wallet manager, when there is one
   template <class Record>

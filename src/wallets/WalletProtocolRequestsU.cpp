@@ -16,9 +16,10 @@ namespace kestro {
 struct TSentRequest {
   const IKrellSession& Session;
   bool bSent;
+  bool bBuilt = true;  // else a text is too long for its frame
 
   std::string Flag() const { return RecordText(Session.HasSentAll()); }
-  std::string WhyNot() const { return bSent ? std::string() : Session.WhyNotReady(); }
+  std::string WhyNot() const { return bSent || !bBuilt ? std::string() : Session.WhyNotReady(); }
   std::string AllSent() const { return bSent ? Flag() : WhyNot(); }
   std::string Text() const {
     return bSent ? TTranslator::Translate("KrellClientProcessorU", "OrderSentToKrellProxy") : WhyNot();
@@ -36,14 +37,18 @@ using TSentLine = std::string (*)(const Record& request, const TSentRequest& sen
 
 void LogSent(const std::string& line) { LogRoteamento("TKrellClientProcessor." + line); }
 
+TSentRequest SendFrame(IKrellSession& session, const TKrellFrame& frame) {
+  return {session, session.Send(frame), !frame.Bytes().empty()};
+}
+
 template <class Record>
 void OnWalletRequest(TKrellClientProcessor& to, uint32_t message, TKrellFrame (*build)(const Record& request),
-                     void (*log)(const Record& request), TSentLine<Record> line) {
-  to.OnRequest<Record>(message, [&to, build, log, line](const Record& request) {
-    const TSentRequest sent{to, to.CanSend()};
-    if (sent.bSent && !to.Send(build(request))) return;
+                     void (*log)(const Record& request), TSentLine<Record> line,
+                     TUnbuilt unbuilt = TUnbuilt::Logged) {
+  to.OnRequest<Record>(message, [&to, build, log, line, unbuilt](const Record& request) {
+    const TSentRequest sent = to.CanSend() ? SendFrame(to, build(request)) : TSentRequest{to, false};
     if (sent.bSent) log(request);
-    LogSent(line(request, sent));
+    if (sent.bBuilt || unbuilt == TUnbuilt::Logged) LogSent(line(request, sent));
   });
 }
 
@@ -117,7 +122,8 @@ void AddWalletRequests(TKrellClientProcessor& to) {
       },
       [](const auto& r, const TSentRequest& sent) {
         return RecordText("SendChangeWalletStatus : nWalletID=", r.nWalletID, " AllSent=", sent.AllSent());
-      });
+      },
+      TUnbuilt::Silent);
   OnWalletRequest<TransferWalletAssetRec>(
       to, WM_WALLET_TRANSFER_ASSET,
       [](const auto& r) {
@@ -302,20 +308,21 @@ TCopySubAccountResult CompletionOf(const TCopySubAccountRequest& r) {
 
 // Copy instances know requests by numbers of this connection, whatever number the caller gave.
 template <class Record>
-void TWalletProtocolDecoder::OnCopyRequest(TKrellClientProcessor& processor, uint32_t nMessage,
-                                           TKrellFrame (*build)(const Record& request),
-                                           std::string (*describe)(const Record& request),
-                                           std::string (*line)(const Record& request,
-                                                               const TSentRequest& sent)) {
-  processor.OnRequest<Record>(nMessage, [this, build, describe, line](Record request) {
+void TWalletProtocolDecoder::OnCopyRequest(
+    TKrellClientProcessor& processor, uint32_t nMessage, TKrellFrame (*build)(const Record& request),
+    std::string (*describe)(const Record& request),
+    std::string (*line)(const Record& request, const TSentRequest& sent), TUnbuilt unbuilt) {
+  processor.OnRequest<Record>(nMessage, [this, build, describe, line, unbuilt](Record request) {
     if (!m_Session.CanSend()) return LogSent(line(request, {m_Session, false}));
     SetMessage(request, ++m_nLastCopyMessageID);
-    if (!m_Session.Send(build(request))) return;
-    auto completion = CompletionOf(request);
-    if constexpr (!std::is_same_v<decltype(completion), TNothing>)
-      m_dctPendingMessages.emplace(TMessageID{m_nLastCopyMessageID}, std::move(completion));
-    LogRoteamento("TWalletProtocolDecoder." + describe(request));
-    LogSent(line(request, {m_Session, true}));
+    const TSentRequest sent = SendFrame(m_Session, build(request));
+    if (sent.bSent) {
+      auto completion = CompletionOf(request);
+      if constexpr (!std::is_same_v<decltype(completion), TNothing>)
+        m_dctPendingMessages.emplace(TMessageID{m_nLastCopyMessageID}, std::move(completion));
+      LogRoteamento("TWalletProtocolDecoder." + describe(request));
+    }
+    if (sent.bBuilt || unbuilt == TUnbuilt::Logged) LogSent(line(request, sent));
   });
 }
 
@@ -326,11 +333,12 @@ void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
   });
   OnCopyRequest(to, WM_WALLET_STRATEGY_FOLLOW, FollowPacket, FollowText, FollowSentLine);
   OnCopyRequest(to, WM_WALLET_STRATEGY_FOLLOW_EDIT, FollowPacket, FollowText, FollowSentLine);
-  OnCopyRequest<TStrategyAdminConfig>(to, WM_WALLET_NEW_CONFIG_SIGNAL, SignalWalletPacket, SignalWalletText,
-                                      [](const auto& r, const TSentRequest& sent) {
-                                        return RecordText("SendStrategyAdminConfig : nWalletID=", r.nWalletID,
-                                                          " AllSent=", sent.AllSent());
-                                      });
+  OnCopyRequest<TStrategyAdminConfig>(
+      to, WM_WALLET_NEW_CONFIG_SIGNAL, SignalWalletPacket, SignalWalletText,
+      [](const auto& r, const TSentRequest& sent) {
+        return RecordText("SendStrategyAdminConfig : nWalletID=", r.nWalletID, " AllSent=", sent.AllSent());
+      },
+      TUnbuilt::Silent);
   OnCopyRequest<CopyTradeActionRec>(
       to, WM_WALLET_STRATEGY_ACTION,
       [](const auto& r) {
@@ -346,7 +354,8 @@ void TWalletProtocolDecoder::AddRequests(TKrellClientProcessor& to) {
         return RecordText("SendCopyTradeAction : nWalletID=", r.nWalletID, " nUserID=", r.nUserID,
                           " nBrokerID=", r.nBrokerID, " caAction=", CopyActionToString(r.caAction),
                           sent.bSent ? " AllSent=" : " Message=", sent.AllSent());
-      });
+      },
+      TUnbuilt::Silent);
   OnCopyRequest<StrategyInfoRequestRec>(
       to, WM_WALLET_STRATEGY_DETAILS,
       [](const auto& r) {

@@ -6,6 +6,7 @@
 #include "core/KestroDateUtils.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
+#include "records/DataSerieRecords.h"
 #include "records/RecordText.h"
 #include "records/WalletRecords.h"
 #include "routing/accounts/IAccountBroker.h"
@@ -86,8 +87,8 @@ void TWalletReport::RequestReport(TDateTime dtStart, TDateTime dtEnd, bool bFake
                                          .nUserID = m_Wallet.nUserID,
                                          .nWalletID = m_Wallet.nWalletID,
                                          .wtWallet = m_Wallet.wtWallet});
-  LogRoteamento("TWalletPosition.RequestReport : " + TimestampText(m_dtLastStartRequestReport) + " >> " +
-                TimestampText(m_dtLastEndRequestReport));
+  LogRoteamento("TWalletPosition.RequestReport : " + DateToLogString(m_dtLastStartRequestReport) + " >> " +
+                DateToLogString(m_dtLastEndRequestReport));
 }
 
 TMessageID TWalletReport::GetNewMessageID() {

@@ -54,6 +54,7 @@ struct TTestStore final : IAlgoritmosAccountManager {
   TVellundTask* GetTaskByID(int64_t id, int64_t) override {
     return id == task.Info().nTaskID ? &task : nullptr;
   }
+  TVellundCareOrder* GetCareByID(int64_t id) override { return id == care.Info().nCareID ? &care : nullptr; }
 
   TTestTask task;
   TVellundCareOrder care{TCareRec{}};
