@@ -88,16 +88,8 @@ void TInfoClientProcessor::AddDecoder(std::unique_ptr<IInfoDecoder> decoder,
 
 void TInfoClientProcessor::ForEachDecoder(std::string_view step,
                                           const std::function<void(IInfoDecoder&)>& call) {
-  for (const auto& decoder : m_lstDecoders) {
-    try {
-      call(*decoder);
-    } catch (const std::exception& error) {
-      const std::string line = "TInfoClientProcessor." + std::string(step) +
-                               " : ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
-      Log(line);
-      TExceptionObject::SilentException(this, line);
-    }
-  }
+  const std::string where = "TInfoClientProcessor." + std::string(step);
+  for (const auto& decoder : m_lstDecoders) RunStep(where, [&] { call(*decoder); });
 }
 
 void TInfoClientProcessor::ReportBadFrame(std::string_view decoder, std::string_view frame) const {

@@ -69,7 +69,7 @@ VintrelAgentRec ReadVintrelAgent(TProtocolFieldDecoder& decoder, TAssetIdentifie
 // to the one given.
 void ReadVintrelAgents(TProtocolFieldDecoder& decoder, const TAssetIdentifier* asset, const char* method,
                        std::vector<VintrelAgentRec>& agents) {
-  constexpr int32_t kSmallestAgent = 12, kWholeAgent = 165;
+  constexpr int32_t kSmallestAgent = 12, kWholeAgent = 165, kLongestName = 100;
   const int32_t packedSize = decoder.RemainingSize();
   if (packedSize <= 0 || agents.size() >= kMostItems) return;
   std::optional<std::string> block = InflateRest(decoder);
@@ -78,7 +78,8 @@ void ReadVintrelAgents(TProtocolFieldDecoder& decoder, const TAssetIdentifier* a
                                std::to_string(packedSize) + " Error=the block is damaged");
   }
   const auto size = static_cast<int32_t>(block->size());
-  block->append(kWholeAgent, '\0');  // a last agent may be cut short: what is missing counts as 0
+  block->append(kLongestName + kWholeAgent,
+                '\0');  // a last agent may be cut short: what is missing counts as 0
   TProtocolFieldDecoder lines(*block);
   while (lines.Position() + kSmallestAgent <= size && !lines.Failed()) {
     TAssetIdentifier named;

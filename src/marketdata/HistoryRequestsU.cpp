@@ -249,6 +249,8 @@ void THistoryRequests::SessionEnded() {
     history->nQuestion = 0;
     AskAgain(std::move(*history));
   } else {
+    if (answer && answer->Count() > 1)
+      LogError("previous: " + answer->GetQuoteID(answer->Count() - 2).ToString());
     HandOver(std::move(*history), true);
   }
 }
@@ -316,12 +318,13 @@ void THistoryRequests::ReportProgress(THistory& history, int32_t percent) const 
   }
 }
 
-void THistoryRequests::ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille) {
+bool THistoryRequests::ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille) {
   constexpr double kShare = 0.09;  // of a thousandth; the rest is for the download
   NoteSign();
   if (m_RequestDataSerieHistory && IsOf(serie)(*m_RequestDataSerieHistory))
     ReportProgress(*m_RequestDataSerieHistory,
                    static_cast<int32_t>(std::llrint(std::min(permille, 1'000) * kShare)));
+  return m_RequestDataSerieHistory.has_value();
 }
 
 }  // namespace kestro

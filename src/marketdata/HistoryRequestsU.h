@@ -60,8 +60,8 @@ class THistoryRequests final {
   // An answer: whole packets as they lie in the frame. Throws for one that is damaged, which ends the
   // connection; what was received before is kept.
   void ProcessResult(std::string_view packed, bool bLastPacket);
-  // How far the server is with preparing the answer.
-  void ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille);
+  // How far the server is with preparing the answer. False when nothing was asked for.
+  bool ProcessServerProgress(const TDataSerieIdentifier& serie, int32_t permille);
 
   size_t CountWaiting() const { return m_lstHistoryDataSeries.size() + m_lstHistoryCheckSum.size(); }
 

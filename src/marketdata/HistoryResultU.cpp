@@ -140,7 +140,10 @@ bool IsOnReplay(const TDataSerieIdentifier& serie) {
 void THistoryRequests::ProcessResult(std::string_view packed, bool bLastPacket) {
   constexpr int64_t kSlow = 100'000'000;
   const int64_t start = HighResNowNs();
-  if (m_Questions.Empty()) return m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
+  if (m_Questions.Empty()) {
+    if (bLastPacket) m_Line.LogRequest(std::string(kMethod) + " : [Error:LastRequestTimeOut]");
+    return;
+  }
   const std::optional<std::string> block = Inflate(packed);
   TBinaryReader reader(block ? std::string_view(*block) : std::string_view());
   TPacket packet;

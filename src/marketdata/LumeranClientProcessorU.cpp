@@ -79,11 +79,8 @@ void TLumeranClientProcessor::Connected() {
 }
 
 void TLumeranClientProcessor::Disconnect() {
-  const auto step = [this](std::string_view number, auto&& call) {
-    CallReported(this, "TLumeranClientProcessor.Disconnect : " + std::string(number) + " : ERROR=", call);
-  };
   m_CountBook = m_CountTrade = m_CountQuote = {};
-  step("1", [this] {
+  RunStep("TLumeranClientProcessor.Disconnect : 1", [this] {
     if (IDataManager* const dataManager = g_DataManager) {
       dataManager->ClearCalcPendingQuotes(m_Client.GetExchanges());
       dataManager->AddConnectionStateSafe({.nstClient = m_nstService,
@@ -98,7 +95,7 @@ void TLumeranClientProcessor::Disconnect() {
     FreeHistoricLists();
   });
   m_lstTickerList.clear();
-  step("4", [this] { MarkAllUnsubscribed(); });
+  RunStep("TLumeranClientProcessor.Disconnect : 4", [this] { MarkAllUnsubscribed(); });
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (m_Client.m_bPrimary && dataFeed) dataFeed->ChangePrimaryLumeran(GetClientIndex());
   Log("TLumeranClientProcessor.Disconnect : BeforeInherited");
@@ -200,6 +197,11 @@ void TLumeranClientProcessor::PostState(TConnectionState state) {
                                          .arExchanges = m_Client.GetExchanges()});
   }
   PostConnectionState(state);
+}
+
+std::string TLumeranClientProcessor::TokenStateText() const {
+  return " HardLogin=" + BoolToText(m_bHardLogin) + " HasNewToken=" + BoolToText(m_bHasNewToken) +
+         " Logged=" + BoolToText(m_bLogged) + " Logging=" + BoolToText(m_bLogging);
 }
 
 std::string TLumeranClientProcessor::LoginFlagsText() const {

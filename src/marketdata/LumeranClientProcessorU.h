@@ -41,7 +41,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
   // For a token that comes while a login is under way: that login may fail for its old one, and is then tried
   // again. False when none is.
   bool KeepNewToken(const TSecretText& strToken);
-  std::string TokenStateText() const { return LoginFlagsText(); }
+  std::string TokenStateText() const;  // that a new token meets
 
   // Asks for everything that is wanted. The calculation thread has it called after each login.
   virtual void StartDataRequest();

@@ -156,6 +156,7 @@ void TLumeranClientRTProcessor::FreeHistoricLists() {
 void TLumeranClientRTProcessor::ResetProtocolAssets() {
   for (const auto& [number, asset] : m_ProtocolTableByID) {
     Log("TLumeranProtocolAsset.Reset : AssetID=" + asset->m_AssetID.ToString());
+    Log("TLumeranProtocolAsset.ResetCotation : AssetID=" + asset->m_AssetID.ToString());
     asset->Reset();
   }
 }
@@ -241,10 +242,8 @@ void TLumeranClientRTProcessor::ProcessDataSerieProgress(TProtocolFieldDecoder& 
   serie.Factor = decoder.GetIntegerFromBuffer();
   const int32_t progress = decoder.GetIntegerFromBuffer();
   if (decoder.Failed()) return;
-  if (progress < 0) {
-    return Log("TLumeranClientRTProcessor.ProcessDataSerieProgress : ERROR : CheckSignalValidity");
-  }
-  m_Histories.ProcessServerProgress(serie, progress);
+  if (progress < 0 || !m_Histories.ProcessServerProgress(serie, progress))
+    Log("TLumeranClientRTProcessor.ProcessDataSerieProgress : ERROR : CheckSignalValidity");
 }
 
 // What was said about the replay's clock, and how much later it is now.

@@ -119,6 +119,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   void ProcessDataSerieQuoteDelete(TProtocolFieldDecoder& decoder);
   void ProcessTradeSignal(TLumeranProtocolAsset& asset, const IntraSignal& trade, bool bFirst);
   void WatchTradeDelay(const TLumeranProtocolAsset& asset, const IntraSignal& trade, int64_t delay);
+  void NoteReplay(const TDataSerieIdentifier& serie, const TLumeranProtocolAsset& asset);
   void WatchDailyDelay(TLumeranProtocolAsset& asset, const TLumeranProtocolAsset::TSerieValue& value);
   void ProcessFastTicker(TProtocolFieldDecoder& decoder);
   void ProcessNewDailySignal(TProtocolFieldDecoder& decoder);

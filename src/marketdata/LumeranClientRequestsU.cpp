@@ -40,8 +40,10 @@ void TLumeranClient::OnBurst(Queue& queue, uint32_t message, std::string_view na
     const std::string where =
         "TLumeranClient.ProcessMessage : " + GetWindowMessageName(static_cast<int32_t>(message)) + " ";
     if (!queue.Drain(std::min(limit, queue.GetCount()), pause, where, handle) || name.empty()) return;
-    LogPerformance("TLumeranClient." + std::string(name) + " Count=" + std::to_string(queue.GetCount()), 0,
-                   m_pltPerformanceType, false, m_nClientIndex);
+    const std::string line =
+        "TLumeranClient." + std::string(name) + " Count=" + std::to_string(queue.GetCount());
+    if (message == WM_SUBSCRIBE_DATASERIE) return Log(line);
+    LogPerformance(line, 0, m_pltPerformanceType, false, m_nClientIndex);
   });
 }
 
@@ -128,7 +130,7 @@ void TLumeranClient::AddRequests() {
 
 void TLumeranClient::AddBursts() {
   OnBurst(
-      m_mhSubscribeDataSerie, WM_SUBSCRIBE_DATASERIE, "",
+      m_mhSubscribeDataSerie, WM_SUBSCRIBE_DATASERIE, "HandleSubscribeDataSerie",
       [this](const TDataSerieSubscribeRequest& request) {
         UnsubscribeDataSeries(kAllJobs);  // what waits there was asked for earlier
         Processor().SubscribeDataSerie(request.DataSerieID, request.fsuFrequency);

@@ -79,8 +79,8 @@ void TLumeranClient::ProcessMessage(platform::Message& message) {
   }
   const int64_t elapsed = HighResNowNs() - start;
   if (elapsed <= kSlowHandling) return;
-  LogPerformance("TLumeranClient.ProcessMessage(" + name() + "): ", elapsed, m_pltPerformanceType, false,
-                 m_nClientIndex);
+  LogPerformance(std::string(ClassName(this)) + ".ProcessMessage(" + name() + "): ", elapsed,
+                 m_pltPerformanceType, false, m_nClientIndex);
 }
 
 // The choice of the server. The first one says which exchanges this client serves. From then on another has

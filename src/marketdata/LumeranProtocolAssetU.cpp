@@ -40,6 +40,8 @@ bool StartsWithAny(std::string_view ticker, std::initializer_list<std::string_vi
   return std::ranges::any_of(prefixes, [&](std::string_view prefix) { return ticker.starts_with(prefix); });
 }
 
+constexpr std::string_view kTooShort = "The message ends too early";
+
 }  // namespace
 
 TDateTime TWireDates::Of(int64_t number) {
@@ -69,14 +71,14 @@ TLumeranProtocolAsset::TLumeranProtocolAsset(TAssetIdentifier AssetID, int64_t n
       m_pKeptID(KeepAssetID(m_AssetID)),
       m_nAssetNumberID(nAssetNumberID),
       m_Market(market),
-      m_bCheckTinyBook(StartsWithAny(m_AssetID.strTicker, {"WIN", "WDO", "DOL"})),
-      m_bLogsDaily(m_AssetID.strTicker != "DJI" && m_AssetID.strTicker != "IBOV") {
+      m_bCheckTinyBook(StartsWithAny(m_AssetID.strTicker, {"WIN", "WDO", "DOL"})) {
   SetScaling(nQtdMultiplier, nFloatDigits);
 }
 
 void TLumeranProtocolAsset::SetTranslateID(TAssetIdentifier AssetID) {
   m_AssetTranslateID = std::move(AssetID);
   m_pKeptID = KeepAssetID(m_AssetTranslateID);
+  m_bLogsDaily = m_AssetTranslateID.strTicker != "DJI" && m_AssetTranslateID.strTicker != "IBOV";
 }
 
 void TLumeranProtocolAsset::SetScaling(int32_t nQtdMultiplier, int32_t nFloatDigits) {
@@ -301,7 +303,8 @@ std::optional<NewTinyBookSignal> TLumeranProtocolAsset::ProcessTinyBook(TProtoco
         this,
         Format("TLumeranProtocolAsset.ProcessTinyBook : Received Tiny Diff %s and Not Full %s LastPrice=%g "
                "LastQtd=%d Price=%g Qtd=%d",
-               BookSideToString(side), m_AssetID.ToString(), best.dPrice, best.nQtd, price, quantity));
+               BookSideToString(side), m_AssetID.ToString(), best.dPrice, best.nQtd, price, quantity),
+        TExceptionReportKind::rkInformation);
     return std::nullopt;
   }
   const int64_t before = best.nQtd;
@@ -516,12 +519,20 @@ std::optional<TLumeranProtocolAsset::TSerieValue> TLumeranProtocolAsset::Process
   TSerieState next{serie.Level, serie.Offset, serie.Factor, value.DataType};
   if (!value.bFirst) next.Values = known->Values;
   ReadFields(decoder, value.DataType, serie.IsDailySerie(), value.bFirst ? kAllFields : mask, 1, next.Values);
-  if (decoder.Failed()) {
+  const auto report = [&](std::string_view error) {
     ReportUnread("ProcessDataSerieQuote", serie, value.DataType, value.bFirst, found ? known->Values[0] : 0,
-                 next.Values[0], found);
+                 next.Values[0], found, error);
+  };
+  if (decoder.Failed()) {
+    report(kTooShort);
     return std::nullopt;
   }
-  value.Item = MakeItem(next);
+  try {
+    value.Item = MakeItem(next);
+  } catch (const std::exception& error) {  // a date that can't be
+    report(error.what());
+    throw;
+  }
   const bool hasFlag = value.bFirst || (serie.IsDailySerie() && mask & 2);
   value.bIsUpdate =
       value.DataType == TDataSerieDataType::dstDaily && hasFlag && next.Values[kUpdateFlag] != 0;
@@ -536,13 +547,13 @@ std::optional<TLumeranProtocolAsset::TSerieValue> TLumeranProtocolAsset::Process
 
 void TLumeranProtocolAsset::ReportUnread(std::string_view strOperation,
                                          const TDataSerieIdentifier& DataSerieID, TDataSerieDataType DataType,
-                                         bool bFull, int64_t nPrevDate, int64_t nLastDate,
-                                         bool bFound) const {
+                                         bool bFull, int64_t nPrevDate, int64_t nLastDate, bool bFound,
+                                         std::string_view strError) const {
   TExceptionObject::SilentException(
       this,
       RecordText("TLumeranProtocolAsset.", strOperation, " : PrevDate=", nPrevDate, " LastDate=", nLastDate,
                  " DataSerieID=", DataSerieID.ToString(), " DataType=", DataSerieDataTypeToString(DataType),
-                 " Full=", bFull, " Found=", bFound, " Error=The message ends too early"));
+                 " Full=", bFull, " Found=", bFound, " Error=", strError));
 }
 
 TLumeranProtocolAsset::TTradeResult TLumeranProtocolAsset::ProcessDataSerieTrade(
@@ -560,12 +571,20 @@ TLumeranProtocolAsset::TTradeResult TLumeranProtocolAsset::ProcessDataSerieTrade
   auto values = full ? decltype(m_Trade){} : m_Trade;
   ReadFields(decoder, TDataSerieDataType::dstTrade, false, full ? kAllFields : mask,
              mask & kInUnits ? 1 : m_nQtdMultiplier, values);
-  if (decoder.Failed()) {
+  const auto report = [&](std::string_view error) {
     ReportUnread("ProcessDataSerieTrade", TDataSerieIdentifier::CreateTrade(m_AssetTranslateID),
-                 TDataSerieDataType::dstTrade, full, 0, values[0], m_bHasTrades);
+                 TDataSerieDataType::dstTrade, full, 0, values[0], m_bHasTrades, error);
+  };
+  if (decoder.Failed()) {
+    report(kTooShort);
     return TTradeResult::None;
   }
-  trade = MakeTrade(values);
+  try {
+    trade = MakeTrade(values);
+  } catch (const std::exception& error) {
+    report(error.what());
+    throw;
+  }
   m_Trade = values;
   m_bHasTrades = true;
   return full ? TTradeResult::Full : TTradeResult::Difference;

@@ -143,7 +143,7 @@ class TLumeranProtocolAsset final {
   const int64_t m_nAssetNumberID;
   const TMarket m_Market;
   const bool m_bCheckTinyBook;  // best offers that stall are worth a report
-  const bool m_bLogsDaily;
+  bool m_bLogsDaily = true;
   bool m_bSubscribed = false;       // somebody wants its trades
   bool m_bNotify = true;            // false: a later number stands for the same replay
   int32_t m_nDailyLog = 0;          // lines written about its daily values
@@ -168,7 +168,7 @@ class TLumeranProtocolAsset final {
   int64_t ReadQuantity(TProtocolFieldDecoder& decoder) const;
   void ReportUnread(std::string_view strOperation, const TDataSerieIdentifier& DataSerieID,
                     TDataSerieDataType DataType, bool bFull, int64_t nPrevDate, int64_t nLastDate,
-                    bool bFound) const;
+                    bool bFound, std::string_view strError) const;
   TDataSerieIdentifier ReadSerie(TProtocolFieldDecoder& decoder) const;
   IntraSignal MakeTrade(std::span<const int64_t> values);
   TSerieSignalItem MakeItem(const TSerieState& state);

@@ -60,6 +60,8 @@ void TLumeranClientRTProcessor::ProcessDataSerieTrade(TProtocolFieldDecoder& dec
     return;
   }
   const bool first = result == TLumeranProtocolAsset::TTradeResult::Full;
+  if (asset->m_Market.bReplay)
+    NoteReplay(TDataSerieIdentifier::CreateTrade(asset->m_AssetTranslateID), *asset);
   ProcessTradeSignal(*asset, trade, first);
   if (!first) return;  // a subscription begins with a full trade
   const TDataSerieIdentifier serie = TDataSerieIdentifier::CreateTrade(asset->m_AssetTranslateID);
@@ -154,21 +156,27 @@ void TLumeranClientRTProcessor::ProcessDataSerieQuote(TProtocolFieldDecoder& dec
     Log("TLumeranProtocolAsset.ProcessDataSerieQuote: [FirstQuoteSubscribe] | " +
         value->DataSerieID.ToString() + ItemText(value->Item));
   }
+  if (asset->m_Market.bReplay) NoteReplay(value->DataSerieID, *asset);
   IDataManager* const dataManager = g_DataManager;
   if (value->DataType == TDataSerieDataType::dstTrade) {
     ProcessTradeSignal(*asset, std::get<IntraSignal>(value->Item), value->bFirst);
   } else {
-    if (asset->m_Market.bReplay)
-      m_dctCountQuote[value->DataSerieID] = asset->m_Market.bBMF ? m_CountQuote.nBMF : m_CountQuote.nBovespa;
     Count(m_CountQuote, asset->m_Market);
     ReadClocks();
-    if (value->DataType == TDataSerieDataType::dstDaily && value->DataSerieID.IsDailySerie())
+    if (asset->m_bSubscribed && value->DataType == TDataSerieDataType::dstDaily &&
+        value->DataSerieID.IsDailySerie())
       WatchDailyDelay(*asset, *value);
     const bool isKnown = !std::holds_alternative<IntraSignal>(value->Item);  // others travel as trades do
     if (asset->m_bSubscribed && dataManager && isKnown)
       dataManager->AddQuoteSignalSafe(value->DataSerieID, std::move(value->Item), m_Batch.nNow);
   }
   if (value->bFirst) m_ssrDataSerie->DoneByKey(value->DataSerieID);
+}
+
+// For the line about the server's clock
+void TLumeranClientRTProcessor::NoteReplay(const TDataSerieIdentifier& serie,
+                                           const TLumeranProtocolAsset& asset) {
+  m_dctCountQuote[serie] = asset.m_Market.bBMF ? m_CountQuote.nBMF : m_CountQuote.nBovespa;
 }
 
 void TLumeranClientRTProcessor::WatchDailyDelay(TLumeranProtocolAsset& asset,
@@ -252,7 +260,7 @@ void TLumeranClientRTProcessor::ProcessPriceBook(TProtocolFieldDecoder& decoder)
   std::unique_ptr<BookPriceDepthUpdateSignal> update = (asset->*Decode)(decoder);
   if (asset->PriceBook().TakeDoubt()) RefreshSubscribeMiniBook(asset->m_AssetTranslateID);
   if (!update || decoder.Failed()) return;
-  if (update->Action == TActionType::atFullBook) {
+  if (update->Action == TActionType::atFullBook && !update->lstBuy.empty() && !update->lstSell.empty()) {
     Log("TLumeranClientRTProcessor.ProcessFullBookPriceDepth: " + asset->m_AssetID.ToString() +
         " | BuyCount=" + std::to_string(update->lstBuy.size()) +
         " SellCount=" + std::to_string(update->lstSell.size()));
@@ -281,7 +289,9 @@ void TLumeranClientRTProcessor::ProcessNewTinyBook(TProtocolFieldDecoder& decode
   if (asset->m_bCheckTinyBook && !asset->m_Market.bDeferred) WatchTinyBook(*asset);
   m_ssrTinyBook->DoneByKey(asset->m_AssetTranslateID);
   if (m_VintrelExport && m_VintrelExport->Active()) m_VintrelExport->AddNewTinyBook(*best);
-  if (IDataManager* const dataManager = g_DataManager) dataManager->Add(TinyBookAggregatedData::Of(*best));
+  IDataManager* const dataManager = g_DataManager;
+  if (!dataManager) return TExceptionObject::SilentException(this, "g_DataManager = nil");
+  dataManager->Add(TinyBookAggregatedData::Of(*best));
 }
 
 void TLumeranClientRTProcessor::WatchTinyBook(TLumeranProtocolAsset& asset) {

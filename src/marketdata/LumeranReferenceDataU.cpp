@@ -224,14 +224,16 @@ void TLumeranClientProcessor::ProcessNewInfoTickerDynamic(TProtocolFieldDecoder&
       const TUnderlyings underlyings = ReadUnderlyings(decoder, info);
       if (complete && underlyings.nTotal != info.arInfoUnderlying.size()) {
         TExceptionObject::SilentException(
-            this, Format("%s: CurrentSize = %d Expected Size = %d AssetID=%s", kWhere,
-                         info.arInfoUnderlying.size(), underlyings.nTotal, info.AssetID.ToString()));
+            this,
+            Format("%s: CurrentSize = %d Expected Size = %d AssetID=%s", kWhere, info.arInfoUnderlying.size(),
+                   underlyings.nTotal, info.AssetID.ToString()),
+            TExceptionReportKind::rkInformation);
       }
     } else {
       decoder.NextN(length);
       if (tag >= kFirstReported)
-        TExceptionObject::SilentException(this,
-                                          std::string(kWhere) + " Unknown tag = " + std::to_string(tag));
+        TExceptionObject::SilentException(this, std::string(kWhere) + " Unknown tag = " + std::to_string(tag),
+                                          TExceptionReportKind::rkInformation);
     }
     return !decoder.Failed();
   };
@@ -270,7 +272,7 @@ void TLumeranClientProcessor::CompleteInfo(TInfoHolderRec& holder, size_t tagCou
   constexpr size_t kUsualTags = 30;
   TNewTickerInfo& info = holder.Info;
   const auto report = [&](const std::string& text) {
-    TExceptionObject::SilentException(this, std::string(kWhere) + text);
+    TExceptionObject::SilentException(this, std::string(kWhere) + text, TExceptionReportKind::rkInformation);
   };
   const uint8_t exchange = info.AssetID.nBolsa;
   const TExchangeManager* const exchanges = g_ExchangeManager;

@@ -71,6 +71,8 @@ void TLumeranReplayClientProcessor::ExecuteCreate() {
 
 void TLumeranReplayClientProcessor::ExecuteDestroy() {
   m_tmrRequest.SetEnabled(false);
+  m_lstPendingRequest.clear();
+  Log("TLumeranReplayClientProcessor.ClearRequests");
   TLumeranClientRTProcessor::ExecuteDestroy();
 }
 

@@ -58,6 +58,17 @@ void TCustomClientProcessor::Log(std::string_view text) const {
   LogConnection(text, m_nstService, GetClientIndex());
 }
 
+void TCustomClientProcessor::RunStep(std::string_view where, const std::function<void()>& step) const {
+  try {
+    step();
+  } catch (const std::exception& error) {
+    const std::string line =
+        std::string(where) + " : ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
+    Log(line);
+    TExceptionObject::SilentException(this, line);
+  }
+}
+
 // Life of the thread and of its connections
 
 void TCustomClientProcessor::ExecuteCreate() {

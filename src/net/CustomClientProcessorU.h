@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -108,6 +109,9 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   static std::array<uint8_t, 4> GetFileVersionBytes();
   bool CanLogFlood();                     // thins out lines that repeat
   void Log(std::string_view text) const;  // on the connection log of the service
+  // One of several steps, of which none may keep the others from being done: what it throws is logged and
+  // reported.
+  void RunStep(std::string_view where, const std::function<void()>& step) const;
 
   TCustomClient& m_Parent;
   const BrevantiServiceType m_nstService;

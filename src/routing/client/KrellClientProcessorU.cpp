@@ -104,12 +104,9 @@ void TKrellClientProcessor::Connected() {
 
 void TKrellClientProcessor::Disconnect() {
   BeginLogin();
-  const auto step = [this](std::string_view name, auto&& call) {
-    CallReported(this, "TKrellClientProcessor.Disconnect : " + std::string(name) + " : ERROR=", call);
-  };
   // What was asked for on this connection gets no answer any more. An order whose answer is missing is not
   // sent again: the histories that follow the next login tell what became of it.
-  step("1", [this] {
+  RunStep("TKrellClientProcessor.Disconnect : 1", [this] {
     if (m_Socket && !IsConnected()) AnswerUnsent();
     m_Pending.Clear();
     m_OrderHistories.Clear();
@@ -118,7 +115,8 @@ void TKrellClientProcessor::Disconnect() {
     m_CareHistories.Clear();
   });
   m_KrellDecoder.Disconnect();
-  for (const auto& decoder : m_lstSubDecoders) step("2", [&] { decoder->Disconnect(); });
+  for (const auto& decoder : m_lstSubDecoders)
+    RunStep("TKrellClientProcessor.Disconnect : 2", [&] { decoder->Disconnect(); });
   if (IDataManager* const dataManager = g_DataManager) {
     dataManager->AddConnectionStateSafe({.nstClient = m_nstService,
                                          .nClientIndex = GetClientIndex(),
