@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "algo/AlgoritmosRequests.h"
 #include "algo/VellundTaskU.h"
+#include "datafeed/IDataFeedManager.h"
 #include "logging/HandleMessageU.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
@@ -80,13 +82,15 @@ void TAlgoritmosManager::SetAccountManager(TBrokerID nBrokerID, std::string_view
   }
 }
 
+IAlgoritmosAccountManager* TAlgoritmosManager::StoreOf(const TRoteamentoAccount& Account) const {
+  if (m_dctStores.empty()) return nullptr;
+  const auto store = m_dctStores.find(std::pair(Account.CorretoraID(), Account.AccountID()));
+  return store == m_dctStores.end() ? nullptr : store->second;
+}
+
 TAlgoritmosManager::TPlace TAlgoritmosManager::PlaceOf(TCorretora* Corretora,
                                                        TRoteamentoAccount* Account) const {
-  TPlace place{Corretora, Account};
-  if (!Account) return place;
-  const auto store = m_dctStores.find(std::pair(Corretora->CorretoraID(), Account->AccountID()));
-  if (store != m_dctStores.end()) place.Store = store->second;
-  return place;
+  return {Corretora, Account, Account ? StoreOf(*Account) : nullptr};
 }
 
 TAlgoritmosManager::TPlace TAlgoritmosManager::Find(TBrokerID nBrokerID,
@@ -98,9 +102,31 @@ TAlgoritmosManager::TPlace TAlgoritmosManager::Find(TBrokerID nBrokerID,
 
 TVellundTask* TAlgoritmosManager::GetTaskByID(const TRoteamentoAccount* Account, int64_t nTaskID,
                                               int64_t nKestroID) {
-  if (!Account) return nullptr;
-  const TPlace place = Find(Account->Corretora().CorretoraID(), Account->AccountID());
-  return place.Store ? place.Store->GetTaskByID(nTaskID, nKestroID) : nullptr;
+  IAlgoritmosAccountManager* const store = Account ? StoreOf(*Account) : nullptr;
+  return store ? store->GetTaskByID(nTaskID, nKestroID) : nullptr;
+}
+
+void TAlgoritmosManager::RequestHistories(const TRoteamentoAccount& Account) {
+  IAlgoritmosAccountManager* const store = StoreOf(Account);
+  if (!store || !Account.CanRequestData()) return;
+  store->RequestTaskHistory(0);
+  store->RequestCareHistory(0);
+}
+
+void TAlgoritmosManager::ClearRequests(const TRoteamentoAccount& Account) {
+  if (IAlgoritmosAccountManager* const store = StoreOf(Account)) store->ClearRequests();
+}
+
+bool TAlgoritmosManager::HasMessage(const TRoteamentoAccount& Account, TMessageID nMessageID) const {
+  const IAlgoritmosAccountManager* const store = StoreOf(Account);
+  return store && store->HasMessage(nMessageID);
+}
+
+void TAlgoritmosManager::ServiceLost(TBrokerID nBrokerID) {
+  IDataFeedManager* const feed = g_DataFeeder;
+  if (!feed) return;
+  VellundRemoveHistoryRequest(*feed, nBrokerID);
+  VellundRemoveCareHistoryRequest(*feed, nBrokerID);
 }
 
 void TAlgoritmosManager::DateChanged(bool bUTC) {

@@ -26,6 +26,10 @@ class TAlgoritmosManager final : public IAlgoritmosManager, private ITradedAsset
 
   platform::WindowId GetHandle() const override { return m_Window.Id(); }
   void DateChanged(bool bUTC) override;
+  void ServiceLost(TBrokerID nBrokerID) override;
+  void RequestHistories(const TRoteamentoAccount& Account) override;
+  void ClearRequests(const TRoteamentoAccount& Account) override;
+  bool HasMessage(const TRoteamentoAccount& Account, TMessageID nMessageID) const override;
   TAlgoritmosConfigManager& ConfigManager() { return m_ConfigManager; }
 
   // The store of an account; null takes it away. It is not owned.
@@ -75,6 +79,7 @@ class TAlgoritmosManager final : public IAlgoritmosManager, private ITradedAsset
   void ProcessVellundCareFull(const TCareRec& Care);
   void ProcessVellundCareHistory(const KrellTaskHistoryListRec& History);
 
+  IAlgoritmosAccountManager* StoreOf(const TRoteamentoAccount& Account) const;  // or null
   TPlace Find(TBrokerID nBrokerID, std::string_view strAccountID) const;
   TPlace PlaceOf(TCorretora* Corretora, TRoteamentoAccount* Account) const;
   TPlace FindHistory(std::string_view strWhere, const KrellTaskHistoryListRec& History) const;

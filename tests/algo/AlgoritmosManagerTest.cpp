@@ -50,7 +50,11 @@ struct TTestStore final : IAlgoritmosAccountManager {
   }
   bool ApplyCareHistory(const KrellTaskHistoryListRec&) override { return true; }
   TResultOwner NewMessageResult(const KrellVellundResultRec&) override { return {&task}; }
+  bool HasMessage(TMessageID id) const override { return id == TMessageID{-7}; }
   void DateChanged() override { ++days; }
+  void RequestTaskHistory(TDateTime start) override { asked.push_back("tasks " + std::to_string(start)); }
+  void RequestCareHistory(TDateTime start) override { asked.push_back("cares " + std::to_string(start)); }
+  void ClearRequests() override { asked.clear(); }
   TVellundTask* GetTaskByID(int64_t id, int64_t) override {
     return id == task.Info().nTaskID ? &task : nullptr;
   }
@@ -59,6 +63,7 @@ struct TTestStore final : IAlgoritmosAccountManager {
   TTestTask task;
   TVellundCareOrder care{TCareRec{}};
   int days = 0;
+  std::vector<std::string> asked;
 };
 
 struct TTestSubscriber final : IAlgoritmosNotifiable, ICareOrderNotifiable {
@@ -167,6 +172,41 @@ TEST(AlgoritmosManager, BringsReportsToTheStoreOfTheirAccount) {
     manager.DateChanged(true);
     manager.DateChanged(false);
     EXPECT_EQ(store.days, 1);
+  });
+}
+
+// Whichever comes first, and again on each new day.
+TEST(AlgoritmosManager, LetsAccountsAskForTheirHistoriesOnceTheyAndTheServiceAreThere) {
+  RunOnThread([] {
+    test::TManagerWorld world;
+    CreateAlgoritmosManager();
+    auto& manager = static_cast<TAlgoritmosManager&>(*g_AlgoritmosManager.load());
+    TTestStore store;
+    manager.SetAccountManager(kBroker, "ACC1", &store);
+    const auto report = [&](TBrokerConnectionState state) {
+      SafePostMessage(world.Manager->GetHandle(), WM_VELLUND_CONNECTION_STATE, IdValue(kBroker),
+                      static_cast<int64_t>(state));
+      world.Settle();
+    };
+    const auto taken = [&] { return std::exchange(store.asked, {}).size(); };
+    report(TBrokerConnectionState::hcsBrokerConnected);
+    EXPECT_EQ(taken(), 0u) << "nobody knows the account";
+    world.LogIn();
+    EXPECT_EQ(store.asked.front(), "tasks " + std::to_string(0.0));
+    taken();
+    TCorretora& broker = *world.Manager->GetCorretoraByID(kBroker);
+    broker.DateChanged();
+    EXPECT_EQ(taken(), 2u);
+    EXPECT_EQ(broker.GetAccountByMessageID(TMessageID{-7}, TOrderEventStatus::Accepted), world.Account());
+
+    report(TBrokerConnectionState::hcsBrokerConnecting);
+    report(TBrokerConnectionState::hcsBrokerConnected);
+    EXPECT_EQ(store.asked.size(), 2u);
+    world.Feed.Take();
+    report(TBrokerConnectionState::hcsDisconnected);
+    EXPECT_TRUE(store.asked.empty()) << "nobody will answer";
+    EXPECT_EQ(world.Feed.Sent<TTaskHistoryRequest>(WM_VELLUND_REMOVE_HISTORY_REQUEST).size(), 1u);
+    DestroyAlgoritmosManager();
   });
 }
 

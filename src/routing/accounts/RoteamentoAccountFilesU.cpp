@@ -169,10 +169,10 @@ void TRoteamentoAccount::LoadTradesFromFile() {
 
 // ---- Orders
 
-void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
+bool TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
   m_lstOrdersToday.Clear();
   m_Days.SetMissedSince(0);
-  CallReported(this, "TRoteamentoAccount.LoadOrdersFromFileV2: ", [&] {
+  const bool isSound = CallReported(this, "TRoteamentoAccount.LoadOrdersFromFileV2: ", [&] {
     TBinaryReader reader(section);
     const int32_t version = reader.ReadInteger();
     std::string holder = ReadShortText(reader);
@@ -200,6 +200,7 @@ void TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
     }
   });
   ClearOldOrdersAfterLoad();
+  return isSound;
 }
 
 // ---- Orders that close a position

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "algo/IAlgoritmosManager.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/TranslatorU.h"
@@ -95,6 +96,7 @@ void TRoteamentoAccount::ClearRequests() {
   ApplyHeldReports();
   m_lstWaitingModeConfig.clear();
   m_bWaitingExtrato = false;
+  if (IAlgoritmosManager* const algorithms = g_AlgoritmosManager) algorithms->ClearRequests(*this);
 }
 
 void TRoteamentoAccount::ClearAccountReset(std::string_view strSubAccountID) {

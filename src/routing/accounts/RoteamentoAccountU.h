@@ -273,7 +273,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // Sub-accounts and trades; with bLoadOrders also the orders of older files.
   void LoadFromFile(bool bLoadOrders);
   // What SaveAccount wrote, from the version on. Of a damaged section the orders before the damage are kept.
-  void LoadOrdersFromStreamV2(std::string_view section);
+  bool LoadOrdersFromStreamV2(std::string_view section);  // false for a damaged one
   // Orders that close a position have a file of their own while they may rest: the program may be killed.
   // To be called after each change that begins or ends one, or brings its id.
   void KeepClosingOrders();

@@ -220,11 +220,13 @@ bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerC
   if (csService == csOstrel && NewState == TBrokerConnectionState::hcsBrokerConnected) RequestOstrelData();
   if (csService == csWallet && IsDown(NewState) != IsDown(service.LastState))
     ForEachAccount(*this, [](TRoteamentoAccount& account) { account.AwaitWalletPositions(); });
-  if (csService != csBackOffice) return true;
-  if (!CanBeAsked(NewState)) {
-    m_bBackOfficeRequested = false;  // it forgets who has asked
-  } else if (!CanBeAsked(service.LastState)) {
-    SubscribeBackOffice();
+  const bool hasComeUp = CanBeAsked(NewState) && !CanBeAsked(service.LastState);
+  if (csService == csVellund) {
+    if (hasComeUp) RequestVellundData();
+    if (IsDown(NewState)) VellundDisconnected();
+  } else if (csService == csBackOffice) {
+    if (!CanBeAsked(NewState)) m_bBackOfficeRequested = false;  // it forgets who has asked
+    if (hasComeUp) SubscribeBackOffice();
   }
   return true;
 }
@@ -234,13 +236,13 @@ bool TCorretora::ChangeServiceState(TBrokerConnectionService csService, TBrokerC
 void TCorretora::BeginAccountList() {
   m_bCanEraseAcc = true;
   m_lstListedAccounts.clear();
+  m_Listed = {};
   for (const auto& account : m_dctAccounts.Values()) account->SetIsValid(false);
 }
 
 bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef) {
   const int64_t start = HighResNowNs();
   bool isChanged = false;
-  size_t added = 0;
   for (const AccountDesc& definition : lstAccountDef) {
     if (!definition.bValid) {
       LogRoteamento(RecordText("TCorretora.UpdateAccountList : Account=", definition.strContaID,
@@ -254,28 +256,34 @@ bool TCorretora::UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef
         isChanged = account->UpdateDefinition(definition) || isChanged;
       } else {
         account = &AddAccount(definition);
-        LoadAccount(*account);
+        if (LoadAccount(*account)) {
+          LogKestro(RecordText("TCorretora.LoadAccountOrdersFromFile: Loading orders from file ",
+                               m_strAccountsFile, " previously loaded dictionary has ",
+                               m_dctStoredOrders.size(), " accounts. FileSize=", m_nStoredSize));
+        }
         isChanged = true;
-        ++added;
+        ++m_Listed.nAdded;
       }
       account->SetIsValid(true);
       m_lstListedAccounts.push_back(definition.strContaID);
     });
   }
-  if (added > 0) {
-    LogRoteamento(RecordText("TCorretora.UpdateAccountList : CorretoraID=", m_nCorretoraID,
-                             " Completo=", m_strNomeCompleto, " ContasAdicionadas=", added));
-  }
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed > 30'000'000) {
-    LogPerformance(RecordText("TCorretora.UpdateAccountList : CorretoraID=", m_nCorretoraID,
-                              " lstAccountDef=", lstAccountDef.size()),
-                   elapsed, PerformanceLogType::pltRoteamento);
-  }
+  m_Listed.nCount += lstAccountDef.size();
+  m_Listed.nTime += HighResNowNs() - start;
   return isChanged;
 }
 
-bool TCorretora::EndAccountList() {
+size_t TCorretora::EndAccountList() {
+  constexpr int64_t kSlowList = 30'000'000;  // ns
+  if (m_Listed.nAdded > 0) {
+    LogRoteamento(RecordText("TCorretora.UpdateAccountList : CorretoraID=", m_nCorretoraID,
+                             " Completo=", m_strNomeCompleto, " ContasAdicionadas=", m_Listed.nAdded));
+  }
+  if (m_Listed.nTime > kSlowList) {
+    LogPerformance(RecordText("TCorretora.UpdateAccountList : CorretoraID=", m_nCorretoraID,
+                              " lstAccountDef=", m_Listed.nCount),
+                   m_Listed.nTime, PerformanceLogType::pltRoteamento);
+  }
   std::vector<std::string> removed;
   if (std::exchange(m_bCanEraseAcc, false)) {
     for (const auto& account : m_dctAccounts.Values()) {
@@ -290,7 +298,7 @@ bool TCorretora::EndAccountList() {
   ForEachAccount(*this, [this](TRoteamentoAccount& account) {
     if (!account.IsPending() && account.IsValid()) StartAccountData(account);
   });
-  return !removed.empty();
+  return removed.size();
 }
 
 bool TCorretora::UpdateAccountDefinition(const AccountDesc& AccountDef) {
@@ -330,6 +338,7 @@ void TCorretora::StartAccountData(TRoteamentoAccount& Account) {
   CallReported(this, "TCorretora.StartAccountData : ", [&] {
     RequestAccountData(Account);
     RequestAccountOstrelData(Account);
+    RequestAccountVellundData(Account);
   });
 }
 

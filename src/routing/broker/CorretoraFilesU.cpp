@@ -143,15 +143,16 @@ void TransferAccount(Stream& stream, AccountDesc& account) {
   stream.Since(7, isServerRiskActive, false);
 }
 
-// What the accounts file holds of each account, as far as the file is sound.
+// What the accounts file holds of each account, as far as the file is sound. False: not all of it is.
 using TSections = std::unordered_map<std::string, std::string>;
-void ReadSections(std::string_view file, TBrokerID broker, TSections& sections) {
+bool ReadSections(std::string_view file, TBrokerID broker, TSections& sections) {
   const std::string context = "TCorretora.LoadAccountsFromFile: Broker=" + IdToStr(broker) + " Exception=";
+  bool isWhole = true;
   TSectionedBinaryReader reader(file);
   while (reader.Remaining() > 0) {
     const auto size = static_cast<size_t>(reader.BeginRead());
     const std::string_view bytes = file.substr(reader.Position(), size);
-    CallReported(nullptr, context, [&] {
+    isWhole &= CallReported(nullptr, context, [&] {
       TBinaryReader section(bytes);
       section.ReadInteger();  // the broker
       const std::string account = TextFromAnsi(section.ReadBytes(section.ReadWord()));
@@ -159,6 +160,7 @@ void ReadSections(std::string_view file, TBrokerID broker, TSections& sections) 
     });
     reader.SkipCurrent();
   }
+  return isWhole;
 }
 
 // Whoever looks for lost orders finds what was on disk, though the next save replaces it.
@@ -272,32 +274,48 @@ void TCorretora::LoadStoredOrders() {
     return;
   }
   LogKestro("TCorretora.LoadAccountsFromFile: Loading accounts from file " + path);
+  bool isWhole = false;
   const bool isSound = CallReported(
       this, "TCorretora.LoadAccountsFromFile: Broker=" + IdToStr(m_nCorretoraID) + " ERROR=", [&] {
-        ReadSections(platform::ReadWholeFile(path), m_nCorretoraID, m_dctStoredOrders);
+        const std::string file = platform::ReadWholeFile(path);
+        m_nStoredSize = file.size();
+        LogKestro(RecordText("TCorretora.LoadAccountFileOffsets ", path, " BrokerID=", m_nCorretoraID,
+                             " FileSize=", m_nStoredSize));
+        if (file.empty()) LogError("TCorretora.LoadAccountsFromFile: File is empty " + path);
+        isWhole = ReadSections(file, m_nCorretoraID, m_dctStoredOrders);
       });
-  if (isSound) return;
-  m_bReadsOldFiles = true;
-  KeepBrokenFile(path);
+  m_bReadsOldFiles = !isSound;
+  if (!isWhole) KeepBrokenAccountsFile();
+}
+
+// Once is enough, however much of it is broken.
+void TCorretora::KeepBrokenAccountsFile() {
+  if (!std::exchange(m_bIsBrokenFileKept, true)) KeepBrokenFile(m_strAccountsFile);
 }
 
 bool TCorretora::LoadAccount(TRoteamentoAccount& Account) {
   LoadStoredOrders();
   const auto stored = m_dctStoredOrders.extract(Account.AccountID());
   Account.LoadFromFile(m_bReadsOldFiles && !stored);
-  if (stored) Account.LoadOrdersFromStreamV2(stored.mapped());
+  if (stored && !Account.LoadOrdersFromStreamV2(stored.mapped())) {
+    LogError(Format("TCorretora.LoadAccountOrdersFromFile: Could not load account %s from file. Error=%s",
+                    Account.AccountID(), "damaged"));
+    KeepBrokenAccountsFile();
+  }
   Account.LoadClosingOrders();
   return !stored.empty();
 }
 
 void TCorretora::PopulateDictionaryWithLoadedAccountsFromFile() {
   const std::vector<AccountDesc> accounts = std::exchange(m_lstAccountsLoadedFromFile, {});
+  if (accounts.empty()) return;
   size_t loaded = 0;
   for (const AccountDesc& account : accounts) {
     if (account.strContaID.empty() || GetAccountByID(account.strContaID)) continue;
     CallReported(this, "TCorretora.LoadAccountsFromFile: Broker=" + IdToStr(m_nCorretoraID) + " Exception=",
                  [&] { loaded += LoadAccount(AddAccount(account)); });
   }
+  if (m_bReadsOldFiles) return;
   if (loaded != accounts.size()) {
     LogError(
         Format("TCorretora.LoadAccountsFromFile: Broker=%d Mismatch on loaded accounts %d in broker file "

@@ -73,11 +73,13 @@ bool CheckAndChangePriceOrder(KrellNewOrderRec& Order) {
 }
 
 std::string OrderText(const KrellNewOrderRec& Order, std::string_view strDetail) {
+  const bool isAmount = Order.TipoOrdem == TKrellOrderType::Market && Order.bIsFinancial;
   return RecordText(
       " ClOrdID=", Order.strClOrdID, " MessageID=", Order.nMessageID, " KestroID=", Order.nKestroID,
       " Origem=", OrderSourceTypeToString(Order.ostOrigin), " Ticker=", Order.AssetID.ToString(),
-      " Preco=", PriceText(Order, Order.dPrice), " Qtd=", Order.nQtd, strDetail,
-      " Validade=", GetValidityText(Order.Validade), " DataValidade=", DateTimeToStr(Order.dtValidityDate),
+      " Preco=", isAmount ? FloatToStr(Order.dPrice) : PriceText(Order, Order.dPrice), " Qtd=", Order.nQtd,
+      strDetail, " Validade=", GetValidityText(Order.Validade),
+      " DataValidade=", DateTimeToStr(Order.dtValidityDate),
       " Tipo=", KrellOrderTypeToString(Order.TipoOrdem), " Lado=", KrellOrderSideToString(Order.Side));
 }
 
@@ -131,17 +133,18 @@ KrellNewOrderRec TCorretora::OrderRecord(const TRoteamentoOrder& Order,
 }
 
 // With a strategy where the asset has them, else as a plain order.
-void TCorretora::SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
+bool TCorretora::SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
                                  std::optional<StrategyDefinitionRec> OCODefinition) {
   if (!OCODefinition || !GetAssetHasOCOSupport(Order.AssetID)) {
     WithDataFeed([&](IDataFeedManager& feed) { RoteamentoSendOrder(feed, std::move(Order)); });
-    return;
+    return false;
   }
   CompleteStrategy(*OCODefinition);
   Known.SetOCOStrategy(OCODefinition);
   WithDataFeed([&](IDataFeedManager& feed) {
     RoteamentoSendOrderStrategy(feed, std::move(Order), std::move(*OCODefinition));
   });
+  return true;
 }
 
 // ---- New orders
@@ -153,18 +156,18 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
 
   const std::optional<StrategyDefinitionRec>& definition = soOrderRec.ClientDefinition;
   ISpecialOrderManager* const strategies = g_SpecialOrderManager;
-  if (definition && strategies &&
-      !strategies->ValidateGainLoss(soOrderRec.nQtd, soOrderRec.AssetID, {}, &*definition, strMessage,
-                                    soOrderRec.dPrice)) {
-    return nullptr;
-  }
   IWalletManager* const wallets = g_WalletManager;
   TRoteamentoBasicPosition* const wallet =
       who.nWalletID != 0 && wallets ? wallets->GetWalletByDescription(who) : nullptr;
-  if (wallet && !wallet->CanSendOrderControlRisk(soOrderRec.AssetID, soOrderRec.Side, strMessage,
-                                                 TPositionType::ptUndefined, 0, 0)) {
-    return nullptr;
-  }
+  const bool isValid =
+      (!definition || !strategies ||
+       strategies->ValidateGainLoss(soOrderRec.nQtd, soOrderRec.AssetID, {}, &*definition, strMessage,
+                                    soOrderRec.dPrice)) &&
+      (!wallet || wallet->CanSendOrderControlRisk(soOrderRec.AssetID, soOrderRec.Side, strMessage,
+                                                  TPositionType::ptUndefined, 0, 0));
+  LogRoteamento(RecordText("TCorretora.SendOrder : bHasStrategy=", definition.has_value(),
+                           " IsClientDefinitionNil=", !definition, " bValid=", isValid));
+  if (!isValid) return nullptr;
 
   // The account knows a stop order as one. On its way the price of a stop order is its loss price, and it has
   // no stop type.
@@ -219,7 +222,9 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
       " HasStrategy=", definition.has_value(), " CallID=", order.nCallID,
       " HasOCOSupport=", GetAssetHasOCOSupport(order.AssetID), "\r",
       definition ? " OCODefinition=[" + definition->ToString() + "]" : std::string()));
-  SendOrderRecord(std::move(order), *known, std::move(soOrderRec.ClientDefinition));
+  const bool isGuarded = SendOrderRecord(std::move(order), *known, std::move(soOrderRec.ClientDefinition));
+  LogRoteamento(isGuarded ? "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrderStrategy"
+                          : "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrder");
   return known;
 }
 

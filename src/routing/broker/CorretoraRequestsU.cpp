@@ -1,3 +1,4 @@
+#include "algo/IAlgoritmosManager.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
@@ -22,6 +23,21 @@ void TCorretora::RequestOstrelData() {
 
 void TCorretora::RequestAccountOstrelData(TRoteamentoAccount& Account) {
   if (HasOCOSupport()) Account.RequestActiveOCOStrategies();
+}
+
+void TCorretora::RequestVellundData() {
+  ForEachAccount(*this, [this](TRoteamentoAccount& account) { RequestAccountVellundData(account); });
+}
+
+void TCorretora::RequestAccountVellundData(TRoteamentoAccount& Account) {
+  if (IAlgoritmosManager* const algorithms = g_AlgoritmosManager) algorithms->RequestHistories(Account);
+}
+
+void TCorretora::VellundDisconnected() {
+  IAlgoritmosManager* const algorithms = g_AlgoritmosManager;
+  if (!algorithms) return;
+  algorithms->ServiceLost(m_nCorretoraID);
+  ForEachAccount(*this, [&](TRoteamentoAccount& account) { algorithms->ClearRequests(account); });
 }
 
 void TCorretora::RequestAccountData(TRoteamentoAccount& Account) {
@@ -143,6 +159,7 @@ void TCorretora::DateChanged() {
 
   m_bBackOfficeRequested = false;
   RequestOstrelData();
+  RequestVellundData();
   SubscribePositions();
   SubscribeBackOffice();
 }

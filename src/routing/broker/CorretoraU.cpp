@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "algo/IAlgoritmosManager.h"
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
@@ -251,8 +252,10 @@ TRoteamentoAccount* TCorretora::GetAccountByMessageID(TMessageID nMessageID, TOr
     if (IsFinal(ResultCode)) m_dctMessageIDs.erase(known);
     return account;
   }
+  const IAlgoritmosManager* const algorithms = g_AlgoritmosManager;
   for (const auto& account : m_dctAccounts.Values()) {
-    if (account->HasMessage(nMessageID)) return account.get();
+    if (account->HasMessage(nMessageID) || (algorithms && algorithms->HasMessage(*account, nMessageID)))
+      return account.get();
   }
   return nullptr;
 }

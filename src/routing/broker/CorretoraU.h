@@ -145,7 +145,7 @@ class TCorretora final : public IAccountBroker {
   // for their data, once.
   void BeginAccountList();
   bool UpdateAccountList(const std::vector<AccountDesc>& lstAccountDef);
-  bool EndAccountList();
+  size_t EndAccountList();  // how many were removed
   // A single account. It says nothing of the others.
   bool UpdateAccountDefinition(const AccountDesc& AccountDef);
 
@@ -250,8 +250,11 @@ class TCorretora final : public IAccountBroker {
   // ---- Requests for data (CorretoraRequestsU.cpp)
 
   void RequestOstrelData();
+  void RequestVellundData();
   void RequestAccountData(TRoteamentoAccount& Account);
   void RequestAccountOstrelData(TRoteamentoAccount& Account);
+  void RequestAccountVellundData(TRoteamentoAccount& Account);
+  void VellundDisconnected();
   void SubscribePositions();
   void AskForPositions();         // and once more for those that do not come
   void AskForPositionsInDoubt();  // unless that has just been done
@@ -334,7 +337,8 @@ class TCorretora final : public IAccountBroker {
                       int64_t nWalletID, TCopyAction caAction);
   // What an order that is known says of itself.
   KrellNewOrderRec OrderRecord(const TRoteamentoOrder& Order, const TSecretText& strPassword) const;
-  void SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
+  // Whether the strategy went with it
+  bool SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
                        std::optional<StrategyDefinitionRec> OCODefinition);
   bool CancelOpenOrders(TRoteamentoAccount& Account, const TOrdersToCancel& Orders,
                         const CancelOrdersRec& corParam, std::string_view strName, std::string& strMessage);
@@ -344,6 +348,7 @@ class TCorretora final : public IAccountBroker {
   void TransferFile(Stream& stream, std::vector<AccountDesc>& lstAccounts);
   void LoadFromFile();
   void LoadStoredOrders();
+  void KeepBrokenAccountsFile();
   bool LoadAccount(TRoteamentoAccount& Account);  // what was stored of it; false when there are no orders
 
   const TBrokerID m_nCorretoraID;
@@ -364,11 +369,17 @@ class TCorretora final : public IAccountBroker {
   std::vector<AccountDesc> m_lstAccountsLoadedFromFile;  // until all brokers are there
   // The stored orders of accounts that are not there yet
   std::unordered_map<std::string, std::string> m_dctStoredOrders;
-  bool m_bHasStoredOrders = false;  // they were read
-  bool m_bReadsOldFiles = false;    // there is no file of them: accounts had files of their own once
+  size_t m_nStoredSize = 0;          // of their file
+  bool m_bHasStoredOrders = false;   // they were read
+  bool m_bIsBrokenFileKept = false;  // elsewhere, before it is replaced
+  bool m_bReadsOldFiles = false;     // there is no file of them: accounts had files of their own once
   TOperators m_dctOperatorGHP;
   bool m_bCanEraseAcc = false;                   // the list that comes was begun since the last login
   std::vector<std::string> m_lstListedAccounts;  // what has come of it
+  struct TListed {
+    size_t nCount = 0, nAdded = 0;
+    int64_t nTime = 0;  // ns
+  } m_Listed;           // the same for the log, of all slices
   bool m_bCanEraseRisk = true;
 
   TLocalOrderID m_nLastKestroID;

@@ -183,6 +183,30 @@ TEST(BrokerFiles, BringBackAccountsWithTheirOrders) {
   });
 }
 
+// The next save replaces what can't be read.
+TEST(BrokerFiles, AreKeptElsewhereWhenTheyAreDamaged) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    world.LogIn();
+    world.OpenOrder("S1");
+    world.SaveBroker();
+    const std::string folder = GetModuleFolder() + "roteamento/",
+                      path = folder + platform::FindFiles(folder, "*.accsd").at(0),
+                      kept = GetModuleFolder() + "ProfileHistory/CorretoraError/";
+    std::string damaged = platform::ReadWholeFile(path);
+    damaged.replace(damaged.size() - 40, 40, 40, '\xFF');
+    platform::WriteWholeFile(path, damaged);
+    platform::DeleteFile(BrokerFile());
+    world.NewBroker();
+    EXPECT_TRUE(platform::FindFiles(kept, "*").empty());
+    world.LogIn();
+    world.SaveBroker();
+    const std::vector<std::string> copies = platform::FindFiles(kept, "CorretoraError_*");
+    ASSERT_EQ(copies.size(), 1U);
+    EXPECT_EQ(platform::ReadWholeFile(kept + copies[0]), damaged);
+  });
+}
+
 TEST(BrokerFiles, SurviveTheDeathOfTheirWriter) {
   RunOnThread([] {
     TBrokerWorld world;
