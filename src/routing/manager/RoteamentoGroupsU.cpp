@@ -56,7 +56,7 @@ void TRoteamentoManager::SaveGroupAccounts() const {
 bool TRoteamentoManager::AddOrUpdateGroup(const std::string& strGroupName,
                                           const TRoteamentoGroupAccount::TAccounts& lstAccounts, bool bSave,
                                           bool bEdit, const std::string& strOldGroupName) {
-  if (strOldGroupName != strGroupName) RenameGroupAccount(strOldGroupName, strGroupName);
+  if (bEdit && strOldGroupName != strGroupName) RenameGroupAccount(strOldGroupName, strGroupName);
   if (TRoteamentoGroupAccount* const group = GetGroupAccountName(strGroupName)) {
     const TRoteamentoGroupAccount::TAccounts held = group->Accounts();
     for (const TAccountDescription& description : held) {

@@ -35,13 +35,16 @@ void AskWhenInDoubt(TCorretora* broker, const TRoteamentoBasicAsset* position, T
   if (broker && position && position->IsInDoubt(type)) broker->AskForPositionsInDoubt();
 }
 
-void LogOperation(std::string_view name, TOrderSourceType source) {
-  LogRoteamento(RecordText("TRoteamentoManager.", name, " : Origem=", OrderSourceTypeToString(source),
-                           " Janela= ConfirmForm=False Confirmed=True"));
+// Nobody is asked here, whatever there is to ask.
+constexpr std::string_view kConfirmed = " Janela= ConfirmForm=False Confirmed=True";
+constexpr std::string_view kConfirmedZero =
+    " Janela= ConfirmForm=False Confirmed=True ZeroSwing=False AuctionConfirm=False ConfirmWallet=False";
+void LogOperation(std::string_view name, TOrderSourceType source, std::string_view how = kConfirmed) {
+  LogRoteamento(RecordText("TRoteamentoManager.", name, " : Origem=", OrderSourceTypeToString(source), how));
 }
 
 template <class... Parts>
-void LogRefusal(std::string_view name, const TCorretora* broker, const TAccountDescription& AccDesc,
+void LogRequest(std::string_view name, const TCorretora* broker, const TAccountDescription& AccDesc,
                 const Parts&... parts) {
   LogRoteamento(RecordText("TRoteamentoManager.", name,
                            " : Corretora=", broker ? broker->Nome() : std::string(),
@@ -125,7 +128,7 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
                            ? TOrderValidity::GoodTillCancel
                            : TOrderValidity::Day;
   }
-  LogOperation("ConfirmeZero", zero.ostOrderSource);
+  LogOperation("ConfirmeZero", zero.ostOrderSource, kConfirmedZero);
 
   std::string text;
   if (TCorretora* const broker = FindTradingBroker(account, zero.strPassword, "ErrorSendZero", text)) {
@@ -145,7 +148,7 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
   AskWhenInDoubt(GetCorretoraByID(account.nCorretoraID), position, zero.ptPositionType);
   std::string link;
   GetRejectionHelpLink(text, link);
-  LogRefusal("ZeroPosition", GetCorretoraByID(account.nCorretoraID), account,
+  LogRequest("ZeroPosition", GetCorretoraByID(account.nCorretoraID), account,
              " SubConta=", account.strSubAccountID, " WalletID=", account.nWalletID,
              " Ativo=", zero.AssetID.strTicker, " Bolsa=", ExchangeToStr(zero.AssetID.nBolsa),
              " Origem=", OrderSourceTypeToString(zero.ostOrderSource),
@@ -170,7 +173,7 @@ TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
   if (order) return order;
   AskWhenInDoubt(GetCorretoraByID(Reverse.AccDesc.nCorretoraID),
                  FindPosition(Reverse.AccDesc, Reverse.AssetID, 0), Reverse.ptPositionType);
-  LogRefusal("ReversePosition", GetCorretoraByID(Reverse.AccDesc.nCorretoraID), Reverse.AccDesc,
+  LogRequest("ReversePosition", GetCorretoraByID(Reverse.AccDesc.nCorretoraID), Reverse.AccDesc,
              " Ativo=", Reverse.AssetID.strTicker, " Bolsa=", ExchangeToStr(Reverse.AssetID.nBolsa),
              " Origem=", OrderSourceTypeToString(Reverse.ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
@@ -185,7 +188,7 @@ bool TRoteamentoManager::CancelOrders(const CancelOrdersRec& corParam) {
   if (broker && broker->CancelOrders(corParam, text)) return true;
   std::string link;
   GetRejectionHelpLink(text, link);
-  LogRefusal("CancelOrders", GetCorretoraByID(corParam.AccDesc.nCorretoraID), corParam.AccDesc,
+  LogRequest("CancelOrders", GetCorretoraByID(corParam.AccDesc.nCorretoraID), corParam.AccDesc,
              " Ativo=", corParam.AssetID.strTicker, " Bolsa=", ExchangeToStr(corParam.AssetID.nBolsa),
              " Origem=", OrderSourceTypeToString(corParam.ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
@@ -194,11 +197,11 @@ bool TRoteamentoManager::CancelOrders(const CancelOrdersRec& corParam) {
 
 bool TRoteamentoManager::CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
                                          TOrderSourceType ostOrderSource, TSender) {
-  LogOperation("CancelAllOrders", ostOrderSource);
+  LogOperation("CancelAllOrders", ostOrderSource, " ConfirmForm=False Confirmed=True");
   std::string text;
   TCorretora* const broker = FindTradingBroker(AccDesc, strPassword, "ErrorSendCancel", text);
   if (broker && broker->CancelAllOrders(AccDesc, strPassword, ostOrderSource, text)) return true;
-  LogRefusal("CancelAllOrders", GetCorretoraByID(AccDesc.nCorretoraID), AccDesc,
+  LogRequest("CancelAllOrders", GetCorretoraByID(AccDesc.nCorretoraID), AccDesc,
              " Origem=", OrderSourceTypeToString(ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
   return false;
@@ -209,6 +212,11 @@ bool TRoteamentoManager::CancelAllOrders(const TAccountDescription& AccDesc, con
 bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamentoOrder*& Order) {
   Order = nullptr;
   const TAccountDescription& description = zoZero.AccDesc;
+  LogRequest("CancelThenZeroPosition", GetCorretoraByID(description.nCorretoraID), description,
+             " WalletID=", description.nWalletID, " SubConta=", description.strSubAccountID,
+             " Ativo=", zoZero.AssetID.strTicker, " Bolsa=", ExchangeToStr(zoZero.AssetID.nBolsa),
+             " Origem=", OrderSourceTypeToString(zoZero.ostOrderSource));
+  LogOperation("ConfirmeCancelThenZero", zoZero.ostOrderSource, kConfirmedZero);
   std::string text;
   TCorretora* const broker = FindTradingBroker(description, zoZero.strPassword, "ErrorSendZero", text);
   TRoteamentoAccount* const account = broker ? broker->FindTradingAccount(description, text) : nullptr;
@@ -221,9 +229,11 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     } else if (position->HasPendingCancel(text) ||
                account->HasPendingCancelOrders(zoZero.AssetID, description.nWalletID)) {
       text = ManagerText("CancelPending");
-    } else {
-      return !position->HasZeroOrder(text, zoZero.ptPositionType) ||
-             position->CanAbortZeroOrder().has_value();
+    } else if (!position->HasZeroOrder(text, zoZero.ptPositionType)) {
+      return true;
+    } else if (const std::optional<std::string> aborted = position->CanAbortZeroOrder()) {
+      LogRoteamento("TRoteamentoManager.CancelThenZeroPosition : Aborting Zero Order : ClOrdID=" + *aborted);
+      return true;
     }
     return false;
   };
@@ -255,9 +265,9 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     }
   }
   if (isDone) return true;
-  LogRefusal("CancelThenZeroPosition", broker, description, " WalletID=", description.nWalletID,
-             " Ativo=", zoZero.AssetID.strTicker, " HedgeIdD=", zoZero.nHedgeID,
-             " Bolsa=", ExchangeToStr(zoZero.AssetID.nBolsa),
+  LogRequest("CancelThenZeroPosition", broker, description, " WalletID=", description.nWalletID,
+             " SubConta=", description.strSubAccountID, " Ativo=", zoZero.AssetID.strTicker,
+             " HedgeIdD=", zoZero.nHedgeID, " Bolsa=", ExchangeToStr(zoZero.AssetID.nBolsa),
              " Origem=", OrderSourceTypeToString(zoZero.ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
   return false;
@@ -310,8 +320,12 @@ bool TRoteamentoManager::AddOCOToPosition(OCOToPositionRec& opOCO) {
       broker ? FindPosition(opOCO.AccDesc, opOCO.AssetID, opOCO.nHedgeID) : nullptr;
   bool isDone = false;
   const bool isOld = position && position->ParentPosition().IsOld(position, text);
-  if (broker && !isOld && (!position || position->GetQtdHeld(TPositionType::ptUndefined) == 0)) {
+  bool isTold = true;
+  if (broker && !FindAccount(opOCO.AccDesc)) {
+    text = ManagerText("ErrorAddOCO");
+  } else if (broker && !isOld && (!position || position->GetQtdHeld(TPositionType::ptUndefined) == 0)) {
     text = ManagerText("ErrorNoOpenPosition");
+    isTold = opOCO.ostOrderSource != TOrderSourceType::LanguageProcessor;
   } else if (broker && !isOld && definition) {
     if (opOCO.AssetID.IsCrypto()) SetStrategyStopOrderType(*definition, opOCO.AccDesc, opOCO.AssetID);
     opOCO.nMessageID = broker->GetNewMessageID(opOCO.AccDesc.strAccountID, opOCO.AccDesc.nWalletID);
@@ -333,13 +347,15 @@ bool TRoteamentoManager::AddOCOToPosition(OCOToPositionRec& opOCO) {
       text = ManagerText("ErrorMarketSession");
     } else {
       isDone = broker->AddOCOToPosition(std::move(request));
+      text = "Broker add Oco";
+      isTold = false;  // by the broker
     }
   }
   if (isDone) return true;
   LogRoteamento(RecordText("TRoteamentoManager.AddOCOToPosition: ", opOCO.AccDesc.ToLogString(),
                            " Asset=", opOCO.AssetID.ToString(), " Source=",
                            OrderSourceTypeToString(opOCO.ostOrderSource), " Error=\"", text, "\""));
-  if (opOCO.ostOrderSource != TOrderSourceType::LanguageProcessor) ReportRefusal(text);
+  if (isTold) ReportRefusal(text);
   return false;
 }
 

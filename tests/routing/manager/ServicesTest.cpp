@@ -184,6 +184,11 @@ TEST(RoutingServices, GroupsHoldTheAccountsThatAreKnown) {
     EXPECT_EQ(stored[0].strName, "b");
     EXPECT_EQ(stored[1].strName, "C");
     EXPECT_EQ(stored[1].lstAccounts.size(), 1u);
+    world.Manager->AddOrUpdateGroup("D", {}, false, false, "C");
+    EXPECT_TRUE(world.Manager->GetGroupAccountName("C")) << "a new one beside it";
+    world.Manager->AddOrUpdateGroup("E", {account}, false, true, "C");
+    EXPECT_FALSE(world.Manager->GetGroupAccountName("C"));
+    EXPECT_EQ(world.Manager->GetGroupAccountName("E")->Accounts().size(), 1u);
     world.Stop();
     DestroyRotConfigManager();
     world.Start();

@@ -457,9 +457,10 @@ TEST(SpecialOrders, GuardAnOpenPosition) {
     TFile(4, 1).Stop("Trail", 7).Save(kStops);
     TManagerWorld world;
     world.LogIn();
-    const auto guard = [&] {
+    const auto guard = [&](std::string_view account = "ACC1", TOrderSourceType source = {}) {
       OCOToPositionRec request;
-      request.AccDesc = TAccountDescription::Create(test::kBroker, "ACC1");
+      request.AccDesc = TAccountDescription::Create(test::kBroker, account);
+      request.ostOrderSource = source;
       request.AssetID = kPetr;
       request.strPassword = test::kPassword;
       request.ClientDefinition = Strategy("", {Rule(10, paPercent)}, {Rule(-10, paPercent, "trail")});
@@ -467,7 +468,13 @@ TEST(SpecialOrders, GuardAnOpenPosition) {
       return world.Manager->AddOCOToPosition(request);
     };
     const auto sent = [&] { return world.Feed.Sent<StrategyPositionRec>(WM_OCO_STRATEGY_POSITION); };
+    EXPECT_FALSE(guard("ACC9"));
+    EXPECT_EQ(TKestroAPIPersistent::LastRoutingError(), "Unable to insert OCO Bracket");
     EXPECT_FALSE(guard()) << "there is no position";
+    EXPECT_EQ(TKestroAPIPersistent::LastRoutingError(), "There are no open positions");
+    EXPECT_FALSE(guard("ACC9", TOrderSourceType::LanguageProcessor));
+    EXPECT_FALSE(guard("ACC1", TOrderSourceType::LanguageProcessor));
+    EXPECT_EQ(TKestroAPIPersistent::LastRoutingError(), "Unable to insert OCO Bracket") << "robots try often";
     AccountOpenPositionRec open;
     open.nBrokerID = test::kBroker;
     open.strAccountID = "ACC1";
