@@ -35,6 +35,8 @@ void CreateRoteamento() {
   }
   g_Roteamento = manager.get();
   g_RoteamentoManager = manager.release();
+  LogRoteamento("TRoteamentoManager.AfterCreate g_AccountSearchManager.LoadFromReg");
+  LogRoteamento("TRoteamentoManager.AfterCreate g_AccountManager.RefreshAccountList");
   if (TAccountManager* const accounts = g_AccountManager) accounts->RefreshAccountList();
 }
 
@@ -46,7 +48,9 @@ void CheckRoteamentoStatus() {
     CreateRotConfigManager();
     CreateRoteamento();
     if (g_RoteamentoManager) {
+      if (!g_AlgoritmosManager) LogRoteamento("TRoteamentoManager.AfterCreate CreateAlgoritmosManager");
       CreateAlgoritmosManager();
+      if (!g_WalletManager) LogRoteamento("TRoteamentoManager.AfterCreate m_WalletManager.AfterCreate");
       CreateWalletManager();
     }
     IDataFeedManager* const dataFeed = g_DataFeeder;

@@ -1,6 +1,7 @@
 #include "algo/AlgoritmosManagerU.h"
 #include "algo/VellundTaskU.h"
 #include "core/WindowMessages.h"
+#include "routing/client/KrellHistoriesU.h"
 #include "routing/manager/ManagerWorld.h"
 
 namespace kestro {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/TranslatorU.h"
+#include "logging/ExceptionObjectU.h"
 #include "platform/SteadySettings.h"
 #include "records/SpecialOrderDataTypesU.h"
 #include "routing/manager/ISpecialOrderManager.h"
@@ -37,6 +38,12 @@ bool ApplyWaiting(Queue& queue, size_t limit, int32_t resendAfter, std::string_v
     handle(std::move(record));
     g_RoutingLock.LetOthersIn();
   });
+}
+
+// What the reports of a batch were about and nobody knows, behind the last of them. `where` as above.
+inline void ReportMissing(TSender sender, std::string_view where, const std::string& strMissing) {
+  if (!strMissing.empty())
+    TExceptionObject::SilentException(sender, std::string(where) + " Missing=" + strMissing);
 }
 
 // The user's text of that key.

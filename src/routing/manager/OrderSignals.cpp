@@ -99,17 +99,21 @@ void TOrderSignalJobs::TakeAll(std::vector<TOrderSignalJob>& jobs) {
   while (!Empty()) jobs.push_back(Take());
 }
 
-namespace {
-
-std::string Text(const KrellMessageResultRec& result) {
+std::string OrderIdsText(const KrellOrderRec& order) {
+  return RecordText(" Conta=", order.strAccountID, " SubConta=", order.strSubAccountID,
+                    " ClOrdID=", order.strClOrdID, " TaskID=", order.nTaskID, " WalletID=", order.nWalletID,
+                    " MessageID=", order.nMessageID, " KestroID=", order.nKestroID);
+}
+std::string OrderResultText(const KrellMessageResultRec& result) {
   return RecordText(" ClOrdID=", result.strClOrdID, " MessageID=", result.nMessageID,
                     " Status=", OrderEventStatusToString(result.ResultCode), " Message=", result.strMessage);
 }
+
+namespace {
+
+std::string Text(const KrellMessageResultRec& result) { return OrderResultText(result); }
 std::string Text(const KrellOrderRec& order) {
-  return RecordText(" Conta=", order.strAccountID, " SubConta=", order.strSubAccountID,
-                    " ClOrdID=", order.strClOrdID, " TaskID=", order.nTaskID, " WalletID=", order.nWalletID,
-                    " MessageID=", order.nMessageID, " KestroID=", order.nKestroID,
-                    " Status=", KrellOrderStatusToString(order.Status),
+  return RecordText(OrderIdsText(order), " Status=", KrellOrderStatusToString(order.Status),
                     " Origem=", OrderSourceTypeToString(order.ostOrigin));
 }
 std::string Text(const KrellNewOrderRec& order) {

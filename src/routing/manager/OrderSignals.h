@@ -25,6 +25,9 @@ std::string_view PendingOrderSignalKindToString(size_t kind);
 std::string PendingOrderSignalToString(const TOrderSignal& signal);
 template <class Record>
 std::string PendingOrderSignalToString(const Record& record);
+// Parts of it, from behind the broker on
+std::string OrderIdsText(const KrellOrderRec& order);
+std::string OrderResultText(const KrellMessageResultRec& result);
 
 struct TOrderSignalJob {
   TOrderSignalJob(TOrderSignal signal, std::optional<TOrderSignal>* leftOut = nullptr)  // NOLINT

@@ -7,6 +7,7 @@
 #include "core/FreeLater.h"
 #include "core/RegistryUtilsU.h"
 #include "dataload/IDataLoader.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "platform/Files.h"
 #include "records/RecordText.h"
@@ -24,6 +25,27 @@ namespace {
 constexpr size_t kAccountsPerMessage = 1'000;
 constexpr size_t kAccountsWithDelay = 10;  // fewer are applied at once
 constexpr size_t kExposuresPerMessage = 50;
+constexpr int64_t kSlowPendingList = 1'000'000;  // ns
+
+// The keys of what came before its account, for the log
+std::string KeyText(const std::pair<TBrokerID, std::string>& key) {
+  return key.second + " | " + IdToStr(key.first) + " | ";
+}
+std::string KeyText(const std::tuple<TBrokerID, std::string, std::string>& key) {
+  const auto& [id, account, subAccount] = key;
+  return account + " | " + IdToStr(id) + " | " + subAccount;
+}
+template <class Ids>
+std::string KeyText(const std::pair<Ids, TReportEndType>& key) {
+  return KeyText(key.first);
+}
+
+// As CallReported, with a context that is made only when it is needed.
+template <class Context, class Call>
+void CallNamed(TSender sender, Context&& context, Call&& call) {
+  platform::Guard(call,
+                  [&] { TExceptionObject::SilentException(sender, context() + CurrentExceptionText()); });
+}
 
 // Both the broker's own file and all of its accounts begin with its id.
 void DeleteBrokerFiles(TBrokerID id) {
@@ -136,11 +158,15 @@ void TRoteamentoManager::IgnoreRobots(TBrokerID, const KrellDisableLanguageRobot
 // ---- Lists of accounts. Each names all accounts of a broker, and is applied in slices.
 
 void TRoteamentoManager::ProcessAccountList(TBrokerID nBrokerID, std::vector<AccountDesc> lstAccounts) {
+  const int64_t start = HighResNowNs();
   const size_t count = lstAccounts.size();
   const bool isFirst = m_dctAccountHistory.empty();
-  LogPerformance(
-      RecordText("TRoteamentoManager.ProcessAccountList: TotalCount=", count, " BrokerID=", nBrokerID), 0,
-      PerformanceLogType::pltRoteamento);
+  const auto log = [&](std::string_view strCount, auto nCount) {
+    LogPerformance(
+        RecordText("TRoteamentoManager.ProcessAccountList: ", strCount, nCount, " BrokerID=", nBrokerID),
+        HighResNowNs() - start, PerformanceLogType::pltRoteamento);
+  };
+  log("TotalCount=", count);
   m_nAccountListTotal += static_cast<int64_t>(count);
   m_bShowAccountsProgress = m_bShowAccountsProgress || count >= kAccountsPerMessage;
   m_bHeavyLoading = m_nAccountListTotal > 0 && m_bShowAccountsProgress;
@@ -155,6 +181,7 @@ void TRoteamentoManager::ProcessAccountList(TBrokerID nBrokerID, std::vector<Acc
   } else if (isFirst) {
     SafePostMessage(m_Window.Id(), WM_ROT_ACCOUNT_LIST);
   }
+  log("RemainingCount=", m_nAccountListTotal);
 }
 
 void TRoteamentoManager::ProcessAccounts() {
@@ -164,7 +191,8 @@ void TRoteamentoManager::ProcessAccounts() {
   bool isChanged = first->second.bChanged;
   if (!std::exchange(first->second.bBegun, true)) GetCorretoraByID(id, true)->BeginAccountList();
 
-  for (size_t done = 0; done < kAccountsPerMessage; ++done) {
+  size_t done = 0;
+  for (; done < kAccountsPerMessage; ++done) {
     // The list and the broker may be gone when others were let in.
     const auto list = m_dctAccountHistory.find(id);
     if (list == m_dctAccountHistory.end()) break;
@@ -194,21 +222,25 @@ void TRoteamentoManager::ProcessAccounts() {
     }
     g_RoutingLock.LetOthersIn();
   }
+  if (done == kAccountsPerMessage) {
+    LogPerformance(RecordText("TRoteamentoManager.ProcessAccounts: Ongoing : ", m_nAccountListProcessed, "/",
+                              m_nAccountListTotal),
+                   0, PerformanceLogType::pltRoteamento);
+  }
   if (!m_dctAccountHistory.empty()) SafePostMessage(m_Window.Id(), WM_ROT_ACCOUNT_LIST);
 }
 
 void TRoteamentoManager::EndAccountList(TCorretora& broker, bool isChanged) {
-  CallReported(this, "TRoteamentoManager.ProcessAccounts : ", [&] {
-    isChanged = broker.EndAccountList() || isChanged;
-  });
-  if (isChanged) m_Subscribers.NotifyBrokerAccountListChanged(broker);
+  size_t removed = 0;
+  CallReported(this, "TRoteamentoManager.ProcessAccounts : ", [&] { removed = broker.EndAccountList(); });
+  if (isChanged || removed > 0) m_Subscribers.NotifyBrokerAccountListChanged(broker);
   if (std::exchange(m_bHeavyLoading, false)) {  // no result followed its quotes meanwhile
     m_Notices.Tell([] {
       if (IDataLoader* const loader = g_DataLoader) loader->RefreshCotations();
     });
   }
   LogPerformance(RecordText("TRoteamentoManager.ProcessAccounts: Last : ", m_nAccountListProcessed, "/",
-                            m_nAccountListTotal),
+                            m_nAccountListTotal, " Invalid=", removed),
                  0, PerformanceLogType::pltRoteamento);
   if (m_dctAccountHistory.empty()) m_nAccountListProcessed = m_nAccountListTotal = 0;
   RefreshSimulationMode();
@@ -234,9 +266,15 @@ void TRoteamentoManager::ProcessAccountDescription() {
                "TRoteamentoManager.ProcessAccountDescription: ", [&](const auto& described) {
                  const auto& [id, account] = described;
                  if (std::ranges::count(touched, id) == 0) touched.push_back(id);
-                 if (!GetCorretoraByID(id, true)->UpdateAccountDefinition(account)) return;
-                 ++changes;
-                 strChanged = account.strContaID;
+                 const auto context = [&] {
+                   return RecordText("TRoteamentoManager.ProcessAccountDescription: BrokerID=", id,
+                                     " bValid=", int{account.bValid}, " Error=");
+                 };
+                 CallNamed(this, context, [&] {
+                   if (!GetCorretoraByID(id, true)->UpdateAccountDefinition(account)) return;
+                   ++changes;
+                   strChanged = account.strContaID;
+                 });
                });
   ProcessPendingList(touched);
   if (changes == 0) return;
@@ -249,9 +287,15 @@ void TRoteamentoManager::ProcessAccountDescription() {
 
 // Hosts are let in between: a login can have brought a list for each of thousands of accounts.
 void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBrokers) {
-  const auto settle = [](auto& lstPending, auto&& apply) {
+  const int64_t start = HighResNowNs();
+  const auto settle = [this](auto& lstPending, auto&& apply) {
     for (auto at = lstPending.begin(); at != lstPending.end();) {
-      if (!apply(*at)) {
+      const auto context = [&] {
+        return "TRoteamentoManager.ProcessPendingList : Key=" + KeyText(at->first) + " Error=";
+      };
+      bool isSettled = true;  // also one that fails: it would each time
+      CallNamed(this, context, [&] { isSettled = apply(*at); });
+      if (!isSettled) {
         ++at;
         continue;
       }
@@ -280,7 +324,11 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
       const auto& [pendingBroker, account] = pending.first;
       TRoteamentoAccount* const known = pendingBroker == id ? broker->GetAccountByID(account) : nullptr;
       if (!known) return false;
-      CallReported(this, "TRoteamentoManager.ProcessPendingList : Account=" + account + " Error=", [&] {
+      const auto context = [&] {
+        return RecordText("TRoteamentoManager.ProcessPendingList : Account=", account, " Corretora=", id,
+                          " Error=");
+      };
+      CallNamed(this, context, [&] {
         known->PositionList(pending.second);
         m_Subscribers.NotifyPositionChange(*broker, *known);
       });
@@ -291,6 +339,9 @@ void TRoteamentoManager::ProcessPendingList(std::span<const TBrokerID> lstBroker
     settle(m_dctPendingTesouro,
            [&](auto& pending) { return pending.first.first == id && ApplyTesouroTitles(pending.second); });
   }
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed >= kSlowPendingList)
+    LogPerformance("TRoteamentoManager.ProcessPendingList : ", elapsed, PerformanceLogType::pltRoteamento);
 }
 
 // ---- Balances and margins as they change

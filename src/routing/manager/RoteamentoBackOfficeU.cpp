@@ -40,24 +40,36 @@ bool IsRefused(TOrderEventStatus result) {
   return result == TOrderEventStatus::RejectedBroker || result == TOrderEventStatus::MarginTypeChangeRejected;
 }
 
-// Applies what waits of one kind. `apply` gets the broker, the account and the record; an account that is not
-// known is told to the log and the statistics.
+// How the logs say that the account of a queued report is not known.
+struct TQueueText {
+  std::string_view strName;
+  std::string_view strAccount = " Conta=", strEnd = {};
+  std::string_view strMissing = " AccountID", strMissingBroker = {};  // in the report behind the last one
+};
+
+// Applies what waits of one kind. `apply` gets the broker, the account and the record.
 template <class Queue, class IdsOf, class Apply>
-void ProcessQueue(TRoteamentoManager& manager, Queue& queue, std::string_view strName, IdsOf&& idsOf,
+void ProcessQueue(TRoteamentoManager& manager, Queue& queue, const TQueueText& text, IdsOf&& idsOf,
                   Apply&& apply) {
-  const std::string where = "TRoteamentoManager." + std::string(strName) + " : Error=";
+  const std::string where = RecordText("TRoteamentoManager.", text.strName, " : Error=");
+  std::string missing;
   ApplyWaiting(queue, queue.GetCount(), 0, where, [&](auto record) {
     const auto [brokerID, accountID] = idsOf(record);
     if (brokerID == TBrokerID::None) return;
     TCorretora& broker = *manager.GetCorretoraByID(brokerID, true);
-    if (TRoteamentoAccount* const account = manager.FindReported(broker, accountID, strName))
-      apply(broker, *account, record);
+    if (TRoteamentoAccount* const account = manager.FindReported(
+            broker, accountID, text.strName, kQueuedNotFound, {text.strAccount, accountID, text.strEnd})) {
+      return apply(broker, *account, record);
+    }
+    if (!text.strMissing.empty()) missing += RecordText(text.strMissing, accountID);
+    if (!text.strMissingBroker.empty()) missing += RecordText(text.strMissingBroker, brokerID);
   });
+  ReportMissing(&manager, where, missing);
 }
 
 void ProcessBackOfficeAccountDesc(TRoteamentoManager& manager) {
   ProcessQueue(
-      manager, manager.Queues().BackOfficeAccDesc, "ProcessBackOfficeAccountDesc",
+      manager, manager.Queues().BackOfficeAccDesc, {"ProcessBackOfficeAccountDesc"},
       [](const auto& job) { return std::pair(job.first, job.second.strAccountID); },
       [&](TCorretora& broker, TRoteamentoAccount& account, const auto& job) {
         if (account.UpdateBackOfficeDefinition(job.second))
@@ -67,7 +79,10 @@ void ProcessBackOfficeAccountDesc(TRoteamentoManager& manager) {
 
 void ProcessBackOfficeAccountLeverages(TRoteamentoManager& manager) {
   ProcessQueue(
-      manager, manager.Queues().BackOfficeAccLeverage, "ProcessBackOfficeAccountLeverages",
+      manager, manager.Queues().BackOfficeAccLeverage,
+      {.strName = "ProcessBackOfficeAccountLeverages",
+       .strMissing = " AccountID=",
+       .strMissingBroker = " BrokerID="},
       [](const auto& record) { return std::pair(record.nBrokerID, record.strAccountID); },
       [&](TCorretora& broker, TRoteamentoAccount& account, const auto& leverages) {
         if (account.UpdateBackOfficeLeverages(leverages))
@@ -77,7 +92,7 @@ void ProcessBackOfficeAccountLeverages(TRoteamentoManager& manager) {
 
 void ProcessBackOfficeAccountExposure(TRoteamentoManager& manager) {
   ProcessQueue(
-      manager, manager.Queues().BackOfficeAccExposure, "ProcessBackOfficeAccountExposure",
+      manager, manager.Queues().BackOfficeAccExposure, {"ProcessBackOfficeAccountExposure", " Account="},
       [](const auto& record) { return std::pair(record.nBrokerID, record.strAccountID); },
       [&](TCorretora& broker, TRoteamentoAccount& account, const TAccountExposure& exposure) {
         if (exposure.UtilizationType == 0) {
@@ -97,7 +112,8 @@ void ProcessBackOfficeAccountExposure(TRoteamentoManager& manager) {
 
 void ProcessBackOfficeCindralExtrato(TRoteamentoManager& manager) {
   ProcessQueue(
-      manager, manager.Queues().CindralExtrato, "ProcessBackOfficeCindralExtrato",
+      manager, manager.Queues().CindralExtrato,
+      {.strName = "ProcessBackOfficeCindralExtrato", .strEnd = " CorretoraIsNil=False", .strMissing = {}},
       [](const auto& list) {
         return list.empty() ? std::pair(TBrokerID::None, std::string())
                             : std::pair(list[0].nBrokerID, list[0].strAccount);
@@ -110,7 +126,7 @@ void ProcessBackOfficeCindralExtrato(TRoteamentoManager& manager) {
 
 void ProcessBackOfficeTags(TRoteamentoManager& manager) {
   ProcessQueue(
-      manager, manager.Queues().BackOfficeGeneric, "ProcessBackOfficeTags",
+      manager, manager.Queues().BackOfficeGeneric, {"ProcessBackOfficeTags", " Account="},
       [](const auto& record) { return std::pair(record.nBrokerID, record.strAccountID); },
       [&](TCorretora& broker, TRoteamentoAccount& account, const auto& tags) {
         account.UpdateAccountBackOfficeTags(tags);

@@ -171,6 +171,8 @@ void TRoteamentoManager::Disconnect() {
       ProcessBrokerQuellarState(kDown);
       ProcessServiceState(csOstrel, id, kDown);
     }
+    LogRotOptional("TRoteamentoManager.DisposePendingFinancialBalance" +
+                   std::to_string(m_dctPendingFinancialBalance.size()));
     // The next login brings these anew. Positions go on: the newest word on each holds.
     FreeLater(m_lstPendingPositionList, m_dctPendingFinancialBalance);
     m_lstMsgFromKrellPending.clear();
@@ -204,9 +206,11 @@ void TRoteamentoManager::SetSimulationMode(bool Value) {
 void TRoteamentoManager::RefreshSimulationMode() {
   const bool mode = m_bWantsSimulation && HasSimulationMode();
   g_RoutingSettings.SimulationMode = mode;
-  if (std::exchange(m_bSimulationMode, mode) == mode) return;
+  if (std::exchange(m_bSimulationMode, mode) != mode) {
+    LogRoteamento("TRoteamentoManager.SetSimulationMode:" + BoolToText(mode));
+    m_Subscribers.NotifyAccountChange(nullptr, nullptr);
+  }
   LogRoteamento("TRoteamentoManager.RefreshSimulationMode: SimulationMode=" + BoolToText(mode));
-  m_Subscribers.NotifyAccountChange(nullptr, nullptr);
 }
 
 void TRoteamentoManager::OnRotConfigChange(TRotSetting Setting) {

@@ -40,18 +40,18 @@ platform::WindowId TRoteamentoManager::GetWalletManagerHandle() const {
 void TRoteamentoManager::SafeAddFullOrder(KrellOrderRec KrellOrder) {
   std::optional<TOrderSignal> leftOut;
   m_Queues->OrderSignals.Send({std::move(KrellOrder), &leftOut});
-  if (leftOut && g_bLogRotOptional)
-    LogRotOptional("TRoteamentoManager.SafeAddFullOrder : " + PendingOrderSignalToString(*leftOut) +
-                   " Found=True");
+  if (!leftOut || !g_bLogRotOptional) return;
+  const auto& order = std::get<KrellOrderRec>(*leftOut);
+  LogIntake("SafeAddFullOrder", order.nBrokerID, OrderIdsText(order), " HedgeID=", order.nHedgeID,
+            " CrossID=", order.strCrossID, " Status=", KrellOrderStatusToString(order.Status), " Found=True");
 }
 
 void TRoteamentoManager::SafeAddOrderResult(KrellMessageResultRec KrellMessage) {
-  std::string text;
-  if (g_bLogRotOptional) text = PendingOrderSignalToString(KrellMessage);
+  const TBrokerID id = KrellMessage.nBrokerID;
+  const std::string text = g_bLogRotOptional ? OrderResultText(KrellMessage) : std::string();
   std::optional<TOrderSignal> leftOut;
   m_Queues->OrderSignals.Send({std::move(KrellMessage), &leftOut});
-  LogRotOptional("TRoteamentoManager.SafeAddOrderResult : " + text +
-                 " Found=" + BoolToText(leftOut.has_value()));
+  LogIntake("SafeAddOrderResult", id, text, " Found=", leftOut.has_value());
 }
 
 void TRoteamentoManager::SafeAddOrderHistory(KrellOrderHistoryListRec KrellHistory) {

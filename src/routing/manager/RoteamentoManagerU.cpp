@@ -80,6 +80,7 @@ void TRoteamentoManager::AfterCreate() {
     LoadFromReg();
     LogRoteamento("TRoteamentoManager.AfterCreate LoadFromFile");
     LoadCorretorasFromFile();
+    LogRoteamento("TRoteamentoManager.AfterCreate CreateMockedCorretora");
     LogRoteamento("TRoteamentoManager.AfterCreate PopulateDictionaryWithLoadedAccountsFromFile");
     for (const auto& broker : m_dctCorretora.Values()) {
       broker->PopulateDictionaryWithLoadedAccountsFromFile();
@@ -111,6 +112,7 @@ TRoteamentoManager::~TRoteamentoManager() {
   {
     const TRoutingGuard guard(g_RoutingLock);
     if (TRotConfigManager* const settings = g_RotConfigManager) settings->RemoveSubscriber(this);
+    m_Subscribers.RemoveRoteamentoSubscriber(&m_RoteamentoAlarm);
     for (const auto& broker : m_dctCorretora.Values()) {
       CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] { broker->SaveBroker(files); });
     }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -21,6 +22,7 @@
 #include "records/BrokerRecords.h"
 #include "records/KrellOrderRecords.h"
 #include "records/OrderRequestRecords.h"
+#include "records/RecordText.h"
 #include "routing/accounts/PendingPositions.h"
 #include "routing/accounts/RoteamentoGroupAccountU.h"
 #include "routing/broker/RoteamentoAlarmU.h"
@@ -48,6 +50,14 @@ struct TKestroRiskInner;
 struct TKestroRiskInnerSummary;
 struct TManagerMessage;
 struct TRoutingQueues;
+
+// How the log says that the account of a report is not known.
+struct TNotFoundText {
+  std::string_view strText = " : Error : AccountNotFound BrokerID=";  // behind the handler
+  std::string_view strHandler = {};  // where that is not the one of the statistics
+  bool bOptional = false;            // in the optional log
+};
+inline constexpr TNotFoundText kQueuedNotFound{" : AccountNotFound : BrokerID="};
 
 // The one way of all orders: every request leaves through it, and every report comes in. It owns the brokers,
 // with their accounts, orders and positions.
@@ -122,9 +132,11 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   // An account has changed. One that is hidden tells the subscribers to look at all of them again.
   void UpdateAccount(TRoteamentoBasicAccount* BasicAccount);
-  // Null when the account is not known, which the statistics and the log are told.
+  // Null when the account is not known, which the statistics and the log are told. There the details stand
+  // behind the broker; without any the account does.
   TRoteamentoAccount* FindReported(TCorretora& broker, const std::string& strAccountID,
-                                   std::string_view strWhat);
+                                   std::string_view strWhat, const TNotFoundText& text = {},
+                                   std::initializer_list<TRecordTextPart> lstDetails = {});
   // What could not be applied before the accounts of these brokers were known.
   void ProcessPendingList(std::span<const TBrokerID> lstBrokers);
   // True when no order report waits. Otherwise some are applied now.
@@ -143,7 +155,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
 
   TRoteamentoGroupAccount* GetGroupAccountName(std::string_view strGroupName);  // null: none of that name
   void LoadGroupAccounts();  // anew, of the accounts that are known now
-  // Makes the group, or gives it these accounts and, from an old one, its name.
+  // Makes the group, or gives it these accounts. With `bEdit` it is the one of the old name.
   bool AddOrUpdateGroup(const std::string& strGroupName,
                         const TRoteamentoGroupAccount::TAccounts& lstAccounts, bool bSave, bool bEdit,
                         const std::string& strOldGroupName);
@@ -315,8 +327,9 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TCorretora* FindDescribed(TBrokerID nBrokerID, std::string_view strHandler);
 
   // ---- Positions (RoteamentoPositionsU.cpp)
+  // Answers the accounts that are not known, for the log.
   template <class Queue, class Update>
-  void ProcessPositions(Queue& queue, std::string_view strName, Update&& update);
+  std::string ProcessPositions(Queue& queue, std::string_view strName, Update&& update);
   void ProcessAccountOpenPosition();
   void ProcessAccountDailyPosition();
   TRotResultType UpdateDailyPosition(TRoteamentoAccount& Account, const AccountTotalPositionRec& Position);
@@ -407,6 +420,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   bool m_bHasFutures = false, m_bHasOptions = false;
   bool m_bInOrderSignals = false;  // reports of orders are being applied
   bool m_bTellsPositions = false;  // all of them, soon
+  bool m_bNeededRetry = false;     // open positions had to wait for reports of orders
 
   std::vector<std::unique_ptr<TRoteamentoGroupAccount>> m_lstGroups;  // as the settings list them
 

@@ -288,17 +288,18 @@ void TRoteamentoManager::ReplayPendingConfirmation() {
 }
 
 void TRoteamentoManager::ProcessOrderConfirmation(platform::Message& message) {
-  if (HoldConfirmation(message))
-    return LogRoteamento("TRoteamentoManager.ProcessOrderConfirmation : DELAYED");
-  if (const auto question = message.Take<ConfirmationRec>()) {
-    TCorretora* const broker = GetCorretoraByID(question->nBrokerID);
-    const bool isKnown = broker && broker->GetAccountByID(question->strAccount);
-    if (isKnown)
-      SendOrderConfirmation(question->nBrokerID, question->strAccount, question->strResultID, true);
-    LogRoteamento(RecordText("TRoteamentoManager.ProcessOrderConfirmation : ", isKnown ? "" : "NOT FOUND : ",
-                             "BrokerID=", question->nBrokerID, " Conta=", question->strAccount,
-                             " ClOrdID=", question->strResultID, isKnown ? " Response=True" : ""));
-  }
+  auto question = message.Take<ConfirmationRec>();
+  if (!question) return ReplayPendingConfirmation();
+  const ConfirmationRec asked = *question;
+  const std::string name = "TRoteamentoManager.ProcessOrderConfirmation : ",
+                    text = RecordText("BrokerID=", asked.nBrokerID, " Conta=", asked.strAccount,
+                                      " ClOrdID=", asked.strResultID);
+  message.payload = platform::MakePayload(std::move(question));
+  if (HoldConfirmation(message)) return LogRoteamento(name + "DELAYED : " + text);
+  TCorretora* const broker = GetCorretoraByID(asked.nBrokerID);
+  const bool isKnown = broker && broker->GetAccountByID(asked.strAccount);
+  if (isKnown) SendOrderConfirmation(asked.nBrokerID, asked.strAccount, asked.strResultID, true);
+  LogRoteamento(name + (isKnown ? text + " Response=True" : "NOT FOUND : " + text));
   ReplayPendingConfirmation();
 }
 

@@ -32,18 +32,18 @@ auto KeyOf(const KrellOrderHistoryListRec& list) {
 // that came before. Their order tells which fills they contain, where the server does not number these.
 
 template <class Queue, class Update>
-void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName, Update&& update) {
-  if (!HasProcessAllPendingOrders()) {
-    queue.Resend();
-    return;
-  }
+std::string TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName, Update&& update) {
+  std::string missing;
   std::vector<std::pair<TAccountIds, TAssetHedgeIdentifier>> changed;  // each once, in their order
   std::set<std::tuple<TAccountIds, std::string, int32_t>> known;
   const std::string where = "TRoteamentoManager." + std::string(strName);
   ApplyWaiting(queue, kPositionsPerMessage, 0, where + ": Exception=", [&](const auto& position) {
     while (m_Queues->PositionFull.GetCount() > 0) ProcessAccountPositionFull();
     TCorretora& broker = *GetCorretoraByID(position.nBrokerID, true);
-    TRoteamentoAccount* const account = FindReported(broker, position.strAccountID, strName);
+    TRoteamentoAccount* const account =
+        FindReported(broker, position.strAccountID, strName, kQueuedNotFound,
+                     {" Conta=", position.strAccountID, " SubConta=", position.strSubAccountID});
+    if (!account) missing += " AccountID=" + position.strAccountID;
     TAccountIds owner{position.nBrokerID, position.strAccountID, position.strSubAccountID};
     if (!account || m_dctListsUnderWay.contains(owner))
       return m_dctPendingPositions[std::move(owner)].Keep(position);
@@ -62,16 +62,29 @@ void TRoteamentoManager::ProcessPositions(Queue& queue, std::string_view strName
                              : account->GetSubPositionAsset(subAccountID, asset.AssetID, asset.nHedgeID));
     g_RoutingLock.LetOthersIn();
   }
+  return missing;
 }
 
 void TRoteamentoManager::ProcessAccountOpenPosition() {
-  ProcessPositions(m_Queues->OpenPosition, "ProcessAccountOpenPosition",
-                   [](TRoteamentoAccount& account, const AccountOpenPositionRec& position) {
-                     return account.UpdateOpenPosition(position);
-                   });
+  if (!HasProcessAllPendingOrders()) {
+    m_bNeededRetry = m_Queues->OpenPosition.Resend();
+    return;
+  }
+  if (std::exchange(m_bNeededRetry, false))
+    LogRoteamento("TRoteamentoManager.ProcessAccountOpenPosition : Processing after resend");
+  const std::string missing =
+      ProcessPositions(m_Queues->OpenPosition, "ProcessAccountOpenPosition",
+                       [](TRoteamentoAccount& account, const AccountOpenPositionRec& position) {
+                         return account.UpdateOpenPosition(position);
+                       });
+  if (!missing.empty()) LogError("TRoteamentoManager.ProcessAccountOpenPosition: Error= Missing=" + missing);
 }
 
 void TRoteamentoManager::ProcessAccountDailyPosition() {
+  if (!HasProcessAllPendingOrders()) {
+    m_Queues->DailyPosition.Resend();
+    return;
+  }
   ProcessPositions(m_Queues->DailyPosition, "ProcessAccountDailyPosition",
                    [this](TRoteamentoAccount& account, const AccountTotalPositionRec& position) {
                      return UpdateDailyPosition(account, position);

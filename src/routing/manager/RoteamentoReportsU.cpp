@@ -25,12 +25,16 @@ constexpr int64_t kSlowSignal = 500'000;  // ns
 }  // namespace
 
 TRoteamentoAccount* TRoteamentoManager::FindReported(TCorretora& broker, const std::string& strAccountID,
-                                                     std::string_view strWhat) {
+                                                     std::string_view strWhat, const TNotFoundText& text,
+                                                     std::initializer_list<TRecordTextPart> lstDetails) {
   if (TRoteamentoAccount* const account = broker.GetAccountByID(strAccountID)) return account;
   SendStatistic(TStatisticType::stRotAccountNotFound, strWhat, std::to_string(m_nAccountListProcessed),
                 std::to_string(m_nAccountListTotal));
-  LogError(RecordText("TRoteamentoManager.", strWhat.substr(0, strWhat.find(':')),
-                      " : Error : AccountNotFound BrokerID=", broker.CorretoraID(), " Conta=", strAccountID));
+  const std::string_view handler =
+      text.strHandler.empty() ? strWhat.substr(0, strWhat.find(':')) : text.strHandler;
+  const std::string line = RecordText("TRoteamentoManager.", handler, text.strText, broker.CorretoraID()) +
+                           (lstDetails.size() == 0 ? " Conta=" + strAccountID : JoinRecordText(lstDetails));
+  text.bOptional ? LogRotOptional(line) : LogError(line);
   return nullptr;
 }
 
@@ -44,11 +48,15 @@ void TRoteamentoManager::ProcessOrderFull() {
       "TRoteamentoManager.ProcessOrderFull: Exception=", [this](TOrderSignalJob job) {
         const TOrderSignal& signal = *job.Signal;
         const int64_t start = HighResNowNs();
-        const bool done = CallReported(this, "TRoteamentoManager.ProcessOrderFull: Exception=", [&] {
-          std::visit([this](const auto& record) { ProcessSignal(record); }, signal);
-        });
-        if (!done)
-          LogRoteamento("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(signal));
+        platform::Guard(
+            [&] { std::visit([this](const auto& record) { ProcessSignal(record); }, signal); },
+            [&] {
+              const std::string error = CurrentExceptionText();
+              LogRoteamento("TRoteamentoManager.ProcessOrderFull : ERROR=" + error);
+              LogRoteamento("TRoteamentoManager.ProcessOrderFull : " + PendingOrderSignalToString(signal));
+              TExceptionObject::SilentException(this,
+                                                "TRoteamentoManager.ProcessOrderFull: Exception=" + error);
+            });
         const int64_t elapsed = HighResNowNs() - start;
         if (elapsed > kSlowSignal) {
           LogPerformance("TRoteamentoManager.ProcessOrderFull " +
@@ -116,8 +124,8 @@ void TRoteamentoManager::ProcessSignal(const KrellMessageResultRec& result) {
 
 void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
   TCorretora& broker = *GetCorretoraByID(report.nBrokerID, true);
-  if (TRoteamentoAccount* const account =
-          FindReported(broker, report.strAccountID, "ProcessOrderFull:OrderFullType")) {
+  if (TRoteamentoAccount* const account = FindReported(
+          broker, report.strAccountID, "ProcessOrderFull:OrderFullType", {.strHandler = "ProcessOrderFul"})) {
     const auto [order, type] = account->NewOrderFull(report);
     if (order) AddPendingStrategies(*order);
     LogStructured(TFmtBlock("TRoteamentoManager.ProcessOrderFull : nBrokerID=%d strAccountID=%s nKestroID=%d "
@@ -126,10 +134,12 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderRec& report) {
                             order ? order->ClOrdID() : "<nil>"),
                   kAccountTag);
     if (g_bLogRotOptional) {
-      LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(report),
-                                " Price=", report.dPrice, " CumQtd=", report.nCumQtd,
-                                " Brokerage=", report.curBrokerage, " HedgeID=", report.nHedgeID,
-                                " IsFinancial=", report.bIsFinancial, " GHP=", report.strOperatorID));
+      LogRotOptional(RecordText(
+          "TRoteamentoManager.ProcessOrderFull : OrderFullType : BrokerID=", report.nBrokerID,
+          OrderIdsText(report), " Status=", KrellOrderStatusToString(report.Status), " Price=", report.dPrice,
+          " CumQtd=", report.nCumQtd, " Brokerage=", Format("%.2n", report.curBrokerage.ToDouble()),
+          " HedgeID=", report.nHedgeID, " IsFinancial=", report.bIsFinancial,
+          " Origem=", OrderSourceTypeToString(report.ostOrigin), " GHP=", report.strOperatorID));
     }
     if (order) m_Subscribers.NotifyOrderChange(&broker, account, *order, type);
   }
@@ -161,7 +171,8 @@ void TRoteamentoManager::ProcessSignal(const KrellOrderHistoryListRec& history) 
     m_Subscribers.NotifyOrderListChange(broker, nullptr);
     LogRoteamento("TRoteamentoManager.ProcessOrderFull: OrderHistoryEndAll | BrokerID=" +
                   IdToStr(history.nBrokerID));
-  } else if (FindReported(broker, history.strAccountID, "ProcessOrderFull:OrderHistoryType")) {
+  } else if (FindReported(broker, history.strAccountID, "ProcessOrderFull:OrderHistoryType", {},
+                          {" WalletID=", history.nWalletID, " Conta=", history.strAccountID})) {
     LogRotOptional(RecordText("TRoteamentoManager.ProcessOrderFull : ", PendingOrderSignalToString(history),
                               " lstOrderToday=", history.lstOrderToday.size(),
                               " lstOrderHistory=", history.lstOrderHistory.size(),
@@ -236,14 +247,16 @@ void TRoteamentoManager::ProcessTradeHistory(TBrokerID, KrellTradeHistoryListRec
     return wallets->AddTradesHistory(wallet, history.lstTrades);
   }
   TCorretora& broker = *GetCorretoraByID(history.nBrokerID, true);
-  TRoteamentoAccount* const account = FindReported(broker, history.strAccount, "ProcessTradeHistory");
-  if (!account) return;
   const std::vector<PositionTradeRec>& trades = history.lstTrades;
-  LogRotOptional(RecordText("TRoteamentoManager.ProcessTradeHistory : BrokerID=", history.nBrokerID,
-                            " Conta=", history.strAccount, " TotalTrades=", trades.size()) +
-                 (trades.empty() ? std::string()
-                                 : RecordText(" FistDate=", DateTimeToStr(trades.front().dtDate),
-                                              " LastDate=", DateTimeToStr(trades.back().dtDate))));
+  std::string text = RecordText(" Conta=", history.strAccount, " TotalTrades=", trades.size());
+  if (!trades.empty()) {
+    text += RecordText(" FistDate=", DateTimeToStr(trades.front().dtDate),
+                       " LastDate=", DateTimeToStr(trades.back().dtDate));
+  }
+  TRoteamentoAccount* const account =
+      FindReported(broker, history.strAccount, "ProcessTradeHistory", {}, {text});
+  if (!account) return;
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessTradeHistory : BrokerID=", history.nBrokerID, text));
   if (account->TradeHistory(std::move(history))) m_Subscribers.NotifyAccountTradeHistory(broker, *account);
 }
 
@@ -258,7 +271,8 @@ void TRoteamentoManager::ProcessTradeChecksum(TBrokerID, const KrellTradeHistory
 
 void TRoteamentoManager::ProcessEventHistoryReturn(TBrokerID, const KrellOrderEventHistoryReturnRec& events) {
   TCorretora& broker = *GetCorretoraByID(events.nBrokerID, true);
-  TRoteamentoAccount* const account = FindReported(broker, events.strAccountID, "ProcessEventHistoryReturn");
+  TRoteamentoAccount* const account =
+      FindReported(broker, events.strAccountID, "ProcessEventHistoryReturn", {.bOptional = true});
   if (!account) return;
   m_Subscribers.NotifyEventList(broker, *account, account->GetOrder(events.strClOrdID, TLocalOrderID::None),
                                 events.lstEvent);

@@ -34,9 +34,10 @@ std::string_view HandlerOf(TBrokerConnectionService service) {
   }
 }
 
-void LogState(std::string_view handler, std::string_view what, int64_t id, TBrokerConnectionState state) {
-  LogRoteamento(RecordText("TRoteamentoManager.", handler, " : ", what, id,
-                           " ConnectionState=", BrokerConnectionStateToString(state)));
+std::string StateText(std::string_view handler, std::string_view what, int64_t id,
+                      TBrokerConnectionState state) {
+  return RecordText("TRoteamentoManager.", handler, " : ", what, id,
+                    " ConnectionState=", BrokerConnectionStateToString(state));
 }
 
 }  // namespace
@@ -47,11 +48,13 @@ void TRoteamentoManager::ProcessServiceState(TBrokerConnectionService service, T
                                              TBrokerConnectionState State) {
   TCorretora* const broker = GetCorretoraByID(nBrokerID, State != TBrokerConnectionState::hcsDisconnected);
   if (!broker || !broker->ChangeServiceState(service, State)) return;
-  LogState(HandlerOf(service), "BrokerID=", IdValue(nBrokerID), State);
+  const std::string text = StateText(HandlerOf(service), "BrokerID=", IdValue(nBrokerID), State);
   if (service == TBrokerConnectionService::csTesouro) {  // hosts do not hear of it
+    LogRotOptional(text);
     if (TTesouroManager* const treasury = g_TesouroManager) treasury->UpdateTesouroState(State);
     return;
   }
+  LogRoteamento(text);
   m_Subscribers.NotifyBrokerConnectionStateChange(*broker, State, service);
 }
 
@@ -59,7 +62,7 @@ void TRoteamentoManager::ProcessBrokerState(TBrokerID, const KrellServiceStateRe
   TCorretora* const broker =
       GetCorretoraByID(state.nBrokerID, state.State != TBrokerConnectionState::hcsDisconnected);
   if (!broker || !broker->ChangeConnectionState(state.State, state.nProtocolVersion)) return;
-  LogState("ProcessBrokerState", "BrokerID=", IdValue(state.nBrokerID), state.State);
+  LogRoteamento(StateText("ProcessBrokerState", "BrokerID=", IdValue(state.nBrokerID), state.State));
   m_Subscribers.NotifyBrokerConnectionStateChange(*broker, broker->ConnectionState(),
                                                   TBrokerConnectionService::csKrell);
 }
@@ -71,7 +74,7 @@ void TRoteamentoManager::ProcessBrokerStrategyState(TBrokerID, const KrellServic
 void TRoteamentoManager::ProcessBrokerCopyState(int64_t nInstanceID, TBrokerConnectionState State) {
   IWalletManager* const wallets = g_WalletManager;
   if (wallets && wallets->ChangeCopyState(nInstanceID, State))
-    LogState("ProcessBrokerCopyState", "InstanceID=", nInstanceID, State);
+    LogRoteamento(StateText("ProcessBrokerCopyState", "InstanceID=", nInstanceID, State));
 }
 
 void TRoteamentoManager::ProcessTesouroState(TBrokerID, const KrellServiceStateRec& state) {

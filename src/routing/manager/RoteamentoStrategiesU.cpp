@@ -19,12 +19,12 @@ bool HasEnded(const TRoteamentoOrder& order) {
   return status == Canceled || status == Rejected || status == Expired || status == OrderNotCreated;
 }
 
+// What of a record is not known, for the report behind the last one.
 template <class Record>
-std::string TextOf(const Record& record) {
-  return RecordText(" BrokerID=", record.nBrokerID, " Conta=", record.strAccountID,
-                    " SubConta=", record.strSubAccountID, " StrategyID=", record.nStrategyID,
-                    " MessageID=", record.nMessageID, " ClOrdID=", record.strClOrdID,
-                    " KestroID=", record.nKestroID);
+void AddMissing(std::string& missing, const Record& record, const TCorretora* broker,
+                const TRoteamentoAccount* account) {
+  if (!broker) missing += " BrokerID=" + IdToStr(record.nBrokerID);
+  if (!account) missing += " AccountID=" + record.strAccountID;
 }
 
 }  // namespace
@@ -57,7 +57,7 @@ void TRoteamentoManager::ControlStrategy(TCorretora& broker, const TRoteamentoOr
 void TRoteamentoManager::ProcessOCOStrategyResult(TBrokerID, StrategyResultRec result) {
   TCorretora* const broker = GetCorretoraByID(result.nBrokerID);
   TRoteamentoAccount* const account = broker ? broker->GetAccountByID(result.strAccountID) : nullptr;
-  if (broker) broker->GetWalletByMessageID(result);  // it is answered now
+  const int64_t wallet = broker ? broker->GetWalletByMessageID(result) : -1;  // it is answered now
   TRoteamentoOrder* const order =
       account ? account->GetOrder(result.strClOrdID, TLocalOrderID::None) : nullptr;
   if (order) {
@@ -77,17 +77,24 @@ void TRoteamentoManager::ProcessOCOStrategyResult(TBrokerID, StrategyResultRec r
                                      r.nMessageID);
     }
   }
-  LogRotOptional(
-      RecordText("TRoteamentoManager.ProcessOCOStrategyResult :", TextOf(result), order ? "" : " Order=nil",
-                 " Status=", StrategyRequestStatusToString(result.srStatus), " Message=", result.strMsg));
+  if (!g_bLogRotOptional) return;
+  const std::string text =
+      order ? order->ToString()
+            : RecordText(" BrokerID=", result.nBrokerID, " Conta=", result.strAccountID, " WalletID=", wallet,
+                         " SubConta=", result.strSubAccountID, " ClOrdID=", result.strClOrdID,
+                         " StrategyID=", result.nStrategyID, " MessageID=", result.nMessageID, " Order=nil");
+  LogRotOptional(RecordText("TRoteamentoManager.ProcessOCOStrategyResult :", text, " Status=",
+                            StrategyRequestStatusToString(result.srStatus), " Message=", result.strMsg));
 }
 
 void TRoteamentoManager::ProcessOCOStrategyModification() {
+  constexpr std::string_view where = "TRoteamentoManager.ProcessOCOStrategyModification: Error=";
+  std::string missing;
   ApplyWaiting(
-      m_Queues->OCOStrategy, m_Queues->OCOStrategy.GetCount(), 0,
-      "TRoteamentoManager.ProcessOCOStrategyModification: Error=", [this](StrategyReturnRec change) {
+      m_Queues->OCOStrategy, m_Queues->OCOStrategy.GetCount(), 0, where, [&](StrategyReturnRec change) {
         TCorretora* const broker = GetCorretoraByID(change.nBrokerID);
         TRoteamentoAccount* const account = broker ? broker->GetAccountByID(change.strAccountID) : nullptr;
+        AddMissing(missing, change, broker, account);
         if (TRoteamentoOrder* const order =
                 account ? account->GetOrder(change.strClOrdID, change.nKestroID) : nullptr) {
           const int64_t id = change.Strategy ? change.Strategy->nStrategyID : -1;
@@ -99,19 +106,24 @@ void TRoteamentoManager::ProcessOCOStrategyModification() {
                                   " SubConta=", change.strSubAccountID, " ClOrdID=", change.strClOrdID,
                                   " KestroID=", change.nKestroID, " AccountFound=", account != nullptr));
       });
+  ReportMissing(this, where, missing);
 }
 
 // All strategies of an account.
 void TRoteamentoManager::ProcessOCOStrategyActive() {
-  ApplyWaiting(m_Queues->ActiveStrategies, m_Queues->ActiveStrategies.GetCount(), 0,
-               "TRoteamentoManager.ProcessOCOStrategyActive: Error=", [this](auto job) {
-                 auto& [list, code] = job;
-                 TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
-                 TRoteamentoAccount* const account =
-                     broker ? FindReported(*broker, list.strAccountID, "ProcessOCOStrategyActive") : nullptr;
-                 if (account && (code == 1 || code == 4))
-                   ApplyActiveStrategies(*broker, *account, std::move(list));
-               });
+  constexpr std::string_view where = "TRoteamentoManager.ProcessOCOStrategyActive: Error=";
+  std::string missing;
+  ApplyWaiting(m_Queues->ActiveStrategies, m_Queues->ActiveStrategies.GetCount(), 0, where, [&](auto job) {
+    auto& [list, code] = job;
+    TCorretora* const broker = GetCorretoraByID(list.nBrokerID);
+    TRoteamentoAccount* const account =
+        broker ? FindReported(*broker, list.strAccountID, "ProcessOCOStrategyActive", kQueuedNotFound,
+                              {" Conta=", list.strAccountID, " MessageID=", list.nMessageID})
+               : nullptr;
+    AddMissing(missing, list, broker, account);
+    if (account && (code == 1 || code == 4)) ApplyActiveStrategies(*broker, *account, std::move(list));
+  });
+  ReportMissing(this, where, missing);
 }
 
 void TRoteamentoManager::ApplyActiveStrategies(TCorretora& broker, TRoteamentoAccount& account,
@@ -123,22 +135,24 @@ void TRoteamentoManager::ApplyActiveStrategies(TCorretora& broker, TRoteamentoAc
     RemoveStrategy(broker, strategy.strAccountID, strategy.strSubAccountID, strategy.StartOrder.strClOrdID,
                    strategy.nStrategyID, strategy.StartOrder.nMessageID);
   }
+  const std::string ids =
+      RecordText(" BrokerID=", list.nBrokerID, " Conta=", list.strAccountID, " MessageID=", list.nMessageID);
+  std::string text;
   for (ActiveStrategyRec& active : list.lstActiveStrategies) {
-    const std::string text =
-        RecordText("TRoteamentoManager.ProcessOCOStrategyActive : BrokerID=", list.nBrokerID,
-                   " Conta=", list.strAccountID, " MessageID=", list.nMessageID,
-                   " ClOrdID=", active.strClOrdID, " StrategyID=", active.nStrategyID);
+    if (!text.empty()) text += ", ";
     if (TRoteamentoOrder* const order = account.GetOrder(active.strClOrdID, TLocalOrderID::None)) {
-      LogRotOptional(text);
       order->SetOCOStrategy(std::move(active.StrategyRec));
       broker.AddStrategy(account.AccountID(), order->SubConta(), order->ClOrdID(), active.nStrategyID,
                          *order);
+      if (g_bLogRotOptional) text += order->ToString();
     } else {
-      LogRotOptional(text + " Order=nil AddingToPendingList");
+      text += RecordText(" AddingToPendingList", ids, " ActiveCount=", list.lstActiveStrategies.size(),
+                         " Order=nil ClOrdID=", active.strClOrdID, " StrategyID=", active.nStrategyID);
       std::string id = active.strClOrdID;
       m_dctPendingStrategy.insert_or_assign({list.nBrokerID, std::move(id)}, std::move(active));
     }
   }
+  LogRotOptional("TRoteamentoManager.ProcessOCOStrategyActive : [" + (text.empty() ? ids : text) + "]");
 }
 
 // The order of a strategy that came before it.
@@ -159,17 +173,29 @@ void TRoteamentoManager::AddPendingStrategies(TRoteamentoOrder& Order) {
 // An order that a strategy has placed, changed, cancelled or ended.
 void TRoteamentoManager::ProcessOCOStrategyUpdate(TBrokerID, const StrategyOrderRec& update) {
   TCorretora* const broker = GetCorretoraByID(update.nBrokerID);
-  const std::string text = TextOf(update) + " ooType=" + OCOOrderTypeToString(update.ooType) +
+  const std::string kind = " ooType=" + OCOOrderTypeToString(update.ooType) +
                            " oetExecType=" + OrderExecTypeToString(update.oetExecType);
-  if (!broker)
-    return LogRoteamento("TRoteamentoManager.ProcessOCOStrategyUpdate : Error - Broker not found : " + text);
+  if (!broker) {
+    return LogRoteamento(
+        RecordText("TRoteamentoManager.ProcessOCOStrategyUpdate : Error - Broker not found :  BrokerID=",
+                   update.nBrokerID, " Conta=", update.strAccountID, " nStrategyID=", update.nStrategyID,
+                   " ClOrdID=", update.strClOrdID, " nKestroID=", update.nKestroID, kind));
+  }
   TRoteamentoAccount* const account = FindReported(*broker, update.strAccountID, "ProcessOCOStrategyUpdate");
   TRoteamentoOrder* const order = account ? account->GetOrder(update.strClOrdID, update.nKestroID) : nullptr;
   if (order) {
     order->SetOCOType(update.ooType == TOCOOrderType::ooStart ? TOCOType::ocoStart : TOCOType::ocoExit);
     order->SetStrategyID(update.nStrategyID);
   }
-  LogRotOptional("TRoteamentoManager.ProcessOCOStrategyUpdate : " + text + (order ? "" : " Order=nil"));
+  if (g_bLogRotOptional) {
+    LogRotOptional(
+        "TRoteamentoManager.ProcessOCOStrategyUpdate : " +
+        (order ? order->ToString()
+               : RecordText(" BrokerID=", update.nBrokerID, " Conta=", update.strAccountID,
+                            " StrategyID=", update.nStrategyID, " MessageID=", update.nMessageID,
+                            " ClOrdID=", update.strClOrdID, " KestroID=", update.nKestroID, " Order=nil")) +
+        kind);
+  }
   if (update.oetExecType == TOrderExecType::oetClosedStrategy) {
     if (order) order->SetOCOStrategy({});
     RemoveStrategy(*broker, update.strAccountID, update.strSubAccountID, update.strClOrdID,

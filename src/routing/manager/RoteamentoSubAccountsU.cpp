@@ -182,6 +182,8 @@ void ProcessRiskInfoMargem(TRoteamentoManager& manager, TBrokerID nBrokerID,
     if (TRoteamentoAccount* const account = broker->GetAccountByID(margem.strAccountID, true)) {
       account->UpdateInfoMargem(margem);
       manager.Subscribers().NotifyRiskInfoMargemChange(*broker, *account);
+    } else {
+      manager.FindReported(*broker, margem.strAccountID, "ProcessRiskInfoMargem");
     }
   }
   manager.ProcessPendingList({&nBrokerID, 1});

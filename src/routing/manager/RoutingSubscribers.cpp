@@ -1,10 +1,13 @@
 #include "routing/manager/RoutingSubscribers.h"
 
+#include <fmt/format.h>
+
 #include <string_view>
 #include <utility>
 
 #include "api/IHostRouting.h"
 #include "logging/ExceptionObjectU.h"
+#include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/manager/RoutingNotices.h"
@@ -14,33 +17,55 @@ namespace {
 
 constexpr int64_t kSlowCall = 30'000'000, kVerySlowCall = 200'000'000;  // ns
 
-// Tells the subscribers. One that throws is reported under the name of the notification, and has left the
-// list.
+// How a kind of notification stands in the logs, around its name.
+struct TNoticeText {
+  enum class TFailed : uint8_t { ByIndex, ByClass, Unnamed };  // how the report names who threw
+
+  TNotifyOrder Order;
+  std::string_view strOwner = "TRoteamentoManager.";
+  TFailed Failed = TFailed::ByIndex;
+  int64_t nSlowCall = 0;  // ns; 0: who is slow stands nowhere
+  std::string_view strSlowOwner = "IRoteamentoNotifiable.", strSlow = " : Form=";
+  PerformanceLogType pltArea = PerformanceLogType::pltRoteamento;
+};
+constexpr TNoticeText kForward{TNotifyOrder::FirstToLast}, kBackward{TNotifyOrder::LastToFirst};
+constexpr TNoticeText kTimed{.Order = TNotifyOrder::FirstToLast, .nSlowCall = kSlowCall};
+constexpr TNoticeText kByClass{.Order = TNotifyOrder::FirstToLast, .Failed = TNoticeText::TFailed::ByClass};
+constexpr TNoticeText kUnnamed{.Order = TNotifyOrder::FirstToLast, .Failed = TNoticeText::TFailed::Unnamed};
+constexpr TNoticeText kSubAccountList{TNotifyOrder::FirstToLast, "TTRoteamentoManager."};
+constexpr TNoticeText kRiskInner{.Order = TNotifyOrder::LastToFirst,
+                                 .strOwner = "TWalletManager.",
+                                 .nSlowCall = kVerySlowCall,
+                                 .strSlowOwner = "RoteamentoManager.",
+                                 .strSlow = " Class=",
+                                 .pltArea = PerformanceLogType::pltKestro};
+
+// Tells the subscribers. One that throws is reported, and has left the list.
 template <class Interface, class... Parameters, class... Arguments>
-void Tell(TListSubscriber<Interface>& subscribers, std::string_view name, TNotifyOrder order,
+void Tell(TListSubscriber<Interface>& subscribers, std::string_view name, const TNoticeText& text,
           void (Interface::*operation)(Parameters...), Arguments&&... arguments) {
   if (subscribers.Empty()) return;
-  TNotification notification{.Order = order, .pltArea = PerformanceLogType::pltRoteamento};
-  notification.nSlowCall = order == TNotifyOrder::FirstToLast ? kSlowCall : kVerySlowCall;
-  notification.evFailed = [name](const TFailedSubscriber& failed) {
-    TExceptionObject::SilentException(
-        nullptr, "TRoteamentoManager." + std::string(name) + " : nIndex=" + std::to_string(failed.nIndex) +
-                     " Class=" + std::string(failed.strName) + " ERROR=" + std::string(failed.strError));
+  TNotification notification{.Order = text.Order, .nSlowCall = text.nSlowCall, .pltArea = text.pltArea};
+  notification.evFailed = [&](const TFailedSubscriber& failed) {
+    using enum TNoticeText::TFailed;
+    std::string who = text.Failed == ByIndex ? RecordText(" : nIndex=", failed.nIndex) : "";
+    who += text.Failed == Unnamed ? " :" : RecordText(" Class=", failed.strName);
+    TExceptionObject::SilentException(nullptr,
+                                      RecordText(text.strOwner, name, who, " ERROR=", failed.strError));
   };
-  notification.evSlow = [name](std::string_view subscriber, int64_t elapsed) {
-    LogPerformance("IRoteamentoNotifiable." + std::string(name) + " : Form=" + std::string(subscriber),
-                   elapsed, PerformanceLogType::pltRoteamento);
+  notification.evSlow = [&](std::string_view subscriber, int64_t elapsed) {
+    LogPerformance(RecordText(text.strSlowOwner, name, text.strSlow, subscriber), elapsed, text.pltArea);
   };
   subscribers.Notify(notification, [&](Interface& subscriber) { (subscriber.*operation)(arguments...); });
 }
-
-constexpr auto kForward = TNotifyOrder::FirstToLast, kBackward = TNotifyOrder::LastToFirst;
 
 }  // namespace
 
 void TRoutingSubscribers::AddRoteamentoSubscriber(IRoteamentoNotifiable* a_Notifiable) {
   if (m_lstRouting.Add(a_Notifiable))
-    LogRoteamento("RoteamentoManager.AddRoteamentoSubscriber: " + DescribeObject(a_Notifiable));
+    LogRoteamento(fmt::format("RoteamentoManager.AddRoteamentoSubscriber: {} Object={:016X}",
+                              DescribeObject(a_Notifiable),
+                              reinterpret_cast<uintptr_t>(dynamic_cast<void*>(a_Notifiable))));
 }
 
 void TRoutingSubscribers::RemoveRoteamentoSubscriber(IRoteamentoNotifiable* a_Notifiable) {
@@ -79,25 +104,25 @@ void TRoutingSubscribers::NotifyBrokerChanged(TCorretora& Corretora) {
   Tell(m_lstRouting, "NotifyBrokerChanged", kForward, &IRoteamentoNotifiable::OnBrokerChanged, Corretora);
 }
 void TRoutingSubscribers::NotifyAccountTradeHistory(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstRouting, "NotifyAccountTradeHistory", kForward, &IRoteamentoNotifiable::OnAccountTradeHistory,
+  Tell(m_lstRouting, "NotifyAccountTradeHistory", kTimed, &IRoteamentoNotifiable::OnAccountTradeHistory,
        Corretora, Account);
 }
 
 void TRoutingSubscribers::NotifyOrderChange(TCorretora* Corretora, TRoteamentoAccount* Account,
                                             TRoteamentoOrder& Order, TOrderUpdateType outType) {
-  Tell(m_lstRouting, "NotifyOrderChange", kForward, &IRoteamentoNotifiable::OnOrderChange, Corretora, Account,
+  Tell(m_lstRouting, "NotifyOrderChange", kTimed, &IRoteamentoNotifiable::OnOrderChange, Corretora, Account,
        Order, outType);
   m_Notices.TellHost([values = Order.Values()](IHostRouting& host) { host.OnOrderChange(values); });
 }
 
 void TRoutingSubscribers::NotifyOrderListChange(TCorretora& Corretora, TRoteamentoAccount* Account) {
-  Tell(m_lstRouting, "NotifyOrderListChange", kForward, &IRoteamentoNotifiable::OnOrderListChange, Corretora,
+  Tell(m_lstRouting, "NotifyOrderListChange", kTimed, &IRoteamentoNotifiable::OnOrderListChange, Corretora,
        Account);
 }
 void TRoutingSubscribers::NotifyEventList(TCorretora& Corretora, TRoteamentoAccount& Account,
                                           TRoteamentoOrder* Order,
                                           const std::vector<KrellOrderEventRec>& lstEvents) {
-  Tell(m_lstRouting, "NotifyEventList", kForward, &IRoteamentoNotifiable::OnOrderEventListChange, Corretora,
+  Tell(m_lstRouting, "NotifyEventList", kTimed, &IRoteamentoNotifiable::OnOrderEventListChange, Corretora,
        Account, Order, lstEvents);
 }
 void TRoutingSubscribers::NotifyPasswordChange(TRoutingLoginResult Result, bool bSavePassword,
@@ -123,8 +148,8 @@ void TRoutingSubscribers::NotifyGroupRenamed(TRoteamentoGroupAccount& Group, con
   Tell(m_lstGroup, "NotifyGroupRenamed ", kForward, &IGroupNotifiable::OnGroupRenamed, Group, strOldName);
 }
 void TRoutingSubscribers::NotifySubAccountList(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstSubAccount, "NotifySubAccountList", kForward, &ISubAccountNotifiable::OnSubAccountList, Corretora,
-       Account);
+  Tell(m_lstSubAccount, "NotifySubAccountList", kSubAccountList, &ISubAccountNotifiable::OnSubAccountList,
+       Corretora, Account);
 }
 void TRoutingSubscribers::NotifySubAccountPlan(TCorretora& Corretora, TRoteamentoAccount& Account) {
   Tell(m_lstSubAccount, "NotifySubAccountPlan", kForward, &ISubAccountNotifiable::OnSubAccountPlan, Corretora,
@@ -150,15 +175,14 @@ void TRoutingSubscribers::NotifyRiskGroupChange(TCorretora& Corretora) {
   Tell(m_lstRisk, "NotifyRiskGroupChange", kForward, &IRiskNotifiable::OnRiskGroupChange, Corretora);
 }
 void TRoutingSubscribers::NotifyRiskLimitsChange(TRoteamentoAccount& Account) {
-  Tell(m_lstRiskLimits, "NotifyRiskLimitsChange", kBackward, &IRiskLimitsNotifiable::OnRiskLimitsChange,
-       Account);
+  Tell(m_lstRiskLimits, "NotifyReportUpdate", kBackward, &IRiskLimitsNotifiable::OnRiskLimitsChange, Account);
 }
 void TRoutingSubscribers::NotifyKestroRiskInnerInfoChange(TCorretora& Corretora) {
-  Tell(m_lstRiskInner, "NotifyKestroRiskInnerInfoChange", kBackward,
+  Tell(m_lstRiskInner, "NotifyKestroRiskInnerInfoChange", kRiskInner,
        &IKestroRiskInnerNotifiable::OnKestroRiskInnerInfoChange, Corretora);
 }
 void TRoutingSubscribers::NotifyKestroRiskInnerSummaryChange(TCorretora& Corretora) {
-  Tell(m_lstRiskInner, "NotifyKestroRiskInnerSummaryChange", kBackward,
+  Tell(m_lstRiskInner, "NotifyKestroRiskInnerSummaryChange", kRiskInner,
        &IKestroRiskInnerNotifiable::OnKestroRiskInnerSummaryChange, Corretora);
 }
 
@@ -169,7 +193,7 @@ void TRoutingSubscribers::NotifyFinancialResultChange(TCorretora* Corretora, TRo
                                                       TFinancialResultChangeType frcType,
                                                       bool bUpdateBrokerage) {
   m_FinancialRounds.Run("IRoteamentoNotifiable.NotifyFinancialResultChange", m_lstFinancial.Count(), [&] {
-    Tell(m_lstFinancial, "NotifyFinancialResultChange", kForward,
+    Tell(m_lstFinancial, "NotifyFinancialResultChange", kTimed,
          &IFinancialNotifiable::OnFinancialResultChange, Corretora, Account, AccountAsset, frcType,
          bUpdateBrokerage);
   });
@@ -241,30 +265,30 @@ void TRoutingSubscribers::NotifyRelCorretagem(TCorretora& Corretora,
 // ---- Treasury bonds of an account
 
 void TRoutingSubscribers::NotifyUserTitlesChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstTesouro, "NotifyUserTitlesChange", kForward, &IOrderTesouroNotifiable::OnUserTitlesChange,
+  Tell(m_lstTesouro, "NotifyUserTitlesChange", kUnnamed, &IOrderTesouroNotifiable::OnUserTitlesChange,
        Corretora, Account);
 }
 void TRoutingSubscribers::NotifyTesouroUserOrdersChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstTesouro, "NotifyTesouroUserOrdersChange", kForward, &IOrderTesouroNotifiable::OnUserOrdersChange,
+  Tell(m_lstTesouro, "NotifyTesouroUserOrdersChange", kUnnamed, &IOrderTesouroNotifiable::OnUserOrdersChange,
        Corretora, Account);
 }
 
 // ---- Exposure and strategies
 
 void TRoutingSubscribers::NotifyAccountBalanceChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstExposure, "NotifyAccountBalanceChange", kForward,
+  Tell(m_lstExposure, "NotifyAccountBalanceChange", kByClass,
        &IRoteamentoAccountExposureNotifiable::OnAccountBalanceChange, Corretora, Account);
 }
 void TRoutingSubscribers::NotifyAccountMarginChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstExposure, "NotifyAccountMarginChange", kForward,
+  Tell(m_lstExposure, "NotifyAccountMarginChange", kByClass,
        &IRoteamentoAccountExposureNotifiable::OnAccountMarginChange, Corretora, Account);
 }
 void TRoutingSubscribers::NotifyOCOStrategyResult(const StrategyResultRec& StrategyResult) {
-  Tell(m_lstOcoStrategy, "NotifyOCOStrategyResult", kForward,
+  Tell(m_lstOcoStrategy, "NotifyOCOStrategyResult", kByClass,
        &IRoteamentoStrategyNotibiable::OnOCOStrategyResult, StrategyResult);
 }
 void TRoutingSubscribers::NotifyCindralExposureChange(TCorretora& Corretora, TRoteamentoAccount& Account) {
-  Tell(m_lstCindralExposure, "NotifyCindralExposureChange", kForward,
+  Tell(m_lstCindralExposure, "NotifyCindralExposureChange", kByClass,
        &IRoteamentoCindralExposureNotifiable::OnCindralExposureChange, Corretora, Account);
 }
 

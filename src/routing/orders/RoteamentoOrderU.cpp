@@ -185,7 +185,8 @@ TRoteamentoOrder::TRoteamentoOrder(const IOrderAccount& Account, const KrellNewO
     TExceptionObject::SilentException(
         this,
         RecordText("TRoteamentoOrder.Create2 Garbage HedgeID=", Request.nHedgeID, " AccountID=", Conta(),
-                   " ClOrdID= KestroID=", KestroID(), " nMessageID=", m_nMessageID),
+                   " ClOrdID= KestroID=", KestroID(), " nMessageID=", m_nMessageID,
+                   " Brokerage=", m_Rec.curBrokerage),
         TExceptionReportKind{4});
   }
 }
@@ -239,9 +240,10 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   const bool isBrokerageWrong =
       next.curBrokerage > kMostBrokerage || next.curBrokerage.raw < -kMostBrokerage.raw;
   if ((HedgeID() == 0 && next.nHedgeID > 5) || next.nHedgeID < -1 || isBrokerageWrong) {
+    const bool isNew = ClOrdID().empty() && KestroID() == TLocalOrderID::None;
     TExceptionObject::SilentException(
         this,
-        RecordText("TRoteamentoOrder.UpdateOrder Garbage HedgeID=", next.nHedgeID,
+        RecordText("TRoteamentoOrder.", isNew ? "Create" : "UpdateOrder", " Garbage HedgeID=", next.nHedgeID,
                    " BrokerID=", next.nBrokerID, " AccountID=", Conta(), " ClOrdID=", next.strClOrdID,
                    " KestroID=", next.nKestroID, " Brokerage=", next.curBrokerage),
         TExceptionReportKind{4});

@@ -109,6 +109,7 @@ class TRoteamentoOrder final {
   int64_t Qtd() const { return m_Rec.nQtd; }
   int64_t MaxFloor() const { return m_Rec.nMaxFloor; }
   int64_t WalletID() const { return m_Rec.nWalletID; }
+  void SetWalletID(int64_t nWalletID) { m_Rec.nWalletID = nWalletID; }
   int64_t TaskID() const { return m_Rec.nTaskID; }  // algorithmic order; -1 for none
   TOrderSourceType Origin() const { return m_Rec.ostOrigin; }
   TOrderSourceType LastUserOrigin() const { return m_ostLastUserOrigin; }
