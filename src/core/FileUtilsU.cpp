@@ -237,7 +237,7 @@ void DeleteFilesInFolder(std::string_view folder) {
   }
 }
 
-void MakeEmptyFolder(std::string_view folder) {
+void MakeEmptyFolder(std::string_view folder, std::string_view caller) {
   std::error_code error;
   // A file that another thread deletes or adds meanwhile ends it half-way, such as that of a cancelled
   // download.
@@ -246,7 +246,7 @@ void MakeEmptyFolder(std::string_view folder) {
     if (error != std::errc::no_such_file_or_directory && error != std::errc::directory_not_empty) break;
   }
   if (error || !platform::CreateFolders(folder))
-    LogError("MakeEmptyFolder: " + std::string(folder) + " " + error.message());
+    LogError(std::string(caller) + ": " + std::string(folder) + " " + error.message());
 }
 
 std::string GetMD5FIle(std::string_view path) {

@@ -193,8 +193,9 @@ void DeleteFileIfExists(std::string_view path);
 // What lies behind a link is not the library's to delete: the first leaves it alone, and the second puts a
 // folder of its own in the link's place.
 void DeleteFilesInFolder(std::string_view folder);  // leaves its folders alone
-void MakeEmptyFolder(std::string_view folder);      // a failure is logged
-std::string GetMD5FIle(std::string_view path);      // upper-case hexadecimal; empty when it cannot be read
+// A failure is logged, in the caller's name.
+void MakeEmptyFolder(std::string_view folder, std::string_view caller = "MakeEmptyFolder");
+std::string GetMD5FIle(std::string_view path);  // upper-case hexadecimal; empty when it cannot be read
 std::string GetFileTimesText(std::string_view path);
 // The date in a name such as Dump_2024_01_31.log with the prefix "Dump_"; else the time of the last write.
 TDateTime GetDateFromFileName(std::string_view path, std::string_view prefix);

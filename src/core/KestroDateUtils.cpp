@@ -288,6 +288,16 @@ std::string TTimeZone::GetAbbreviation(TDateTime localTime, bool bForceDaylight)
   return minutes % 60 == 0 ? hours : hours + Format(":%.2d", std::abs(minutes) % 60);
 }
 
+std::string TTimeZone::GetZoneID() {
+  constexpr int64_t kMonth = 30 * 86'400;
+  int64_t moment = platform::UnixMilliseconds() / 1'000;
+  platform::ZoneRule rule = platform::LocalZoneRule(moment);
+  for (int month = 0; rule.isDaylight && month < 12; ++month) {
+    rule = platform::LocalZoneRule(moment += kMonth);
+  }
+  return rule.name;
+}
+
 bool TTimeZone::HasPendingChange() { return platform::RefreshZone(); }
 
 int64_t DateTimeToUnixSeconds(TDateTime dateTime, bool bInputIsUTC) {

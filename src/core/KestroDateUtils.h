@@ -131,6 +131,7 @@ struct TTimeZone {
   static int32_t GetUtcOffset();  // now
   static std::string GetDisplayName(TDateTime localTime = Now(), bool bForceDaylight = false);
   static std::string GetAbbreviation(TDateTime localTime = Now(), bool bForceDaylight = false);  // "GMT-03"
+  static std::string GetZoneID();  // the zone's name in standard time
   // True once after the process was given another zone.
   static bool HasPendingChange();
 };

@@ -31,6 +31,18 @@ std::optional<double> DoubleFrom(const RegistryValue& value) {
   return number;
 }
 
+template <class Action>
+void IgnoreFailure(Action action) {
+  try {
+    action();
+  } catch (const std::exception&) {
+  }
+}
+
+void LogFailedSearch(const std::exception& error) {
+  LogError(std::string("KestroConfigUtils.RegistryEntryExists Exception Error=") + error.what());
+}
+
 // The value as `decode` understands it. One that is missing, or that `decode` refuses, is written with the
 // default. A store that fails is another matter: the user's value may be there all the same, so it is left
 // alone.
@@ -40,23 +52,19 @@ T ReadDefault(const RegistryKey& key, std::string_view ident, T value, const Reg
   std::optional<T> found;
   try {
     if (const auto current = key.Read(ident)) found = decode(*current);
-    if (found) return *found;
+  } catch (const std::exception& error) {
+    LogFailedSearch(error);
+    return value;
+  }
+  if (found) return *found;
+  IgnoreFailure([&] {
     key.Update(ident, [&](const RegistryValue* current) -> std::optional<RegistryValue> {
       if (current) found = decode(*current);
       if (found) return std::nullopt;
       return stored;
     });
-  } catch (const std::exception&) {
-  }
+  });
   return found.value_or(std::move(value));
-}
-
-template <class Action>
-void IgnoreFailure(Action action) {
-  try {
-    action();
-  } catch (const std::exception&) {
-  }
 }
 
 }  // namespace
@@ -102,7 +110,7 @@ bool RegistryEntryExists(const RegistryKey& key, std::string_view ident) {
   try {
     return ident.empty() ? key.Exists() : key.Read(ident).has_value();
   } catch (const std::exception& error) {
-    LogError(std::string("KestroConfigUtils.RegistryEntryExists Exception Error=") + error.what());
+    LogFailedSearch(error);
     return false;
   }
 }

@@ -73,7 +73,7 @@ TServerConnection GetInfoConnection();
 // Flags of the account and of the session.
 inline constinit std::atomic<bool> g_bDeveloper = false;  // set by the login
 inline constinit std::atomic<bool> g_bDeveloperDiagnostics = false;
-inline constinit std::atomic<bool> g_bNewInstallation = false;
+inline constinit std::atomic<bool> g_bNewInstallation = false;  // nobody had logged in before this run
 inline constinit std::atomic<bool> g_bInitializedAfterLogin = false;
 inline constinit std::atomic<bool> g_bLoginDone = false;
 inline constinit std::atomic<bool> g_bComputerInListedDomain = false;
@@ -81,12 +81,8 @@ inline bool IsDeveloper() { return g_bDeveloper; }
 inline bool IsDeveloperDiagnostics() { return g_bDeveloperDiagnostics; }
 inline bool IsNewInstallation() { return g_bNewInstallation; }
 
-// Display switches of the host.
+// Display switch of the host: whether intraday series have an after-market.
 inline constinit std::atomic<bool> g_bShowIntraAfter = false;
-inline constinit std::atomic<bool> g_bShowEvents = false;
-inline constinit std::atomic<bool> g_bShowNews = false;
-inline constinit std::atomic<bool> g_bShowFeeling = false;
-inline constinit std::atomic<bool> g_bHighlightCursor = false;
 
 // Where to post to. Each is set by the thread or window itself while it exists, and 0 otherwise.
 inline constinit std::atomic<platform::ThreadId> g_hConnectorThread = 0;
@@ -112,7 +108,6 @@ inline constinit TThreadActivity g_CalcActivity;
 
 // How many objects of a kind exist: raised by their constructors, lowered by their destructors.
 using TObjectCount = std::atomic<int64_t>;
-inline constinit TObjectCount g_nBrokerCount = 0;
 inline constinit TObjectCount DataCount = 0;
 inline constinit TObjectCount AssetCount = 0;
 inline constinit TObjectCount CalcAssetCount = 0;

@@ -43,7 +43,7 @@ size_t WriteUTF8ToBuffer(std::string_view text, std::span<char> buffer, size_t o
 std::string StringArrayToText(std::span<const std::string> items, bool bQuote) {
   const char* quote = bQuote ? "\"" : "";
   std::string text;
-  for (const std::string& item : items) text += (text.empty() ? "" : ", ") + (quote + item + quote);
+  for (const std::string& item : items) text += (&item == items.data() ? "" : ", ") + (quote + item + quote);
   return "[" + text + "]";
 }
 

@@ -41,6 +41,12 @@ std::string_view LanguageToCode(TKestroLanguage language) {
   return index < std::size(kCodes) ? kCodes[index] : "UNKNOWN";
 }
 
+std::string_view LanguageName(TKestroLanguage language) {
+  constexpr std::string_view kNames[] = {"Português (Brasil)", "English (United States)", "Español (España)"};
+  const auto index = static_cast<size_t>(language);
+  return index < std::size(kNames) ? kNames[index] : std::string_view();
+}
+
 TTranslator::TTranslator(TKestroLanguage language, const TResource* tables) : m_Language(language) {
   constexpr std::string_view kFolder = "texts/";
   for (; !tables->strName.empty(); ++tables) {

@@ -19,6 +19,7 @@ namespace kestro {
 
 enum class TKestroLanguage : uint8_t { PT_BR, EN_US, ES_ES };
 std::string_view LanguageToCode(TKestroLanguage language);  // "pt-BR"
+std::string_view LanguageName(TKestroLanguage language);    // in itself: "Português (Brasil)"
 
 class TTranslator final {
  public:

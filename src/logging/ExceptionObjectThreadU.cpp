@@ -127,7 +127,7 @@ TExceptionParams DescribeUncaught(bool bEndedThread) {
     params.strMsg = CurrentExceptionText();
   }
   if (bEndedThread) {
-    params.strThread = std::to_string(platform::CurrentThreadId());
+    params.strThread = platform::CurrentThreadName() + " " + std::to_string(platform::CurrentThreadId());
   } else if (params.LastExceptionStack) {
     const auto& stack = params.LastExceptionStack->StackList;
     const auto own = std::ranges::find_if(stack, platform::IsOwnCode);

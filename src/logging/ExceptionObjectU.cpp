@@ -64,8 +64,8 @@ class TReportLimit final {
 constinit TReportLimit g_ReportLimit;
 
 // Reports are rare and short; the steps that are not tell the log.
-template <class Step>
-void Timed(std::string_view name, Step&& step) {
+template <class Name, class Step>
+void Timed(const Name& name, Step&& step) {
   CallTimed(name, 10 * kMillisecond, PerformanceLogType::pltException, std::forward<Step>(step));
 }
 
@@ -85,7 +85,9 @@ void AddDetails(TExceptionParams& params, const TReportLimit::TVerdict& verdict)
     LogError(Format("TExceptionObject.SilentException : SecsBetween=%d dtNow=%s dtLstError=%s", verdict.nSecs,
                     DateTimeToStr(verdict.dtNow), DateTimeToStr(verdict.dtLstError)));
   }
-  if (verdict.nSecs > 1) params.PointerMsg = AppendInstructionBytes(params.strMsg);
+  if (verdict.nSecs <= 1) return;
+  Timed([&] { return "TExceptionObject.SilentException : LOG Error=" + params.strMsg; },
+        [&] { params.PointerMsg = AppendInstructionBytes(params.strMsg); });
 }
 
 void Report(std::string_view text, TExceptionReportKind kind) {
@@ -101,7 +103,8 @@ void Report(std::string_view text, TExceptionReportKind kind) {
                       BoolToText(params.LastExceptionStack.has_value()),
                       BoolToText(params.CurrentStack.has_value()), CurrentExceptionText()));
     }
-    HandSilentException(std::move(params));
+    Timed("TExceptionObject.SilentException : SafePostThreadMessage ",
+          [&] { HandSilentException(std::move(params)); });
   }
   const int64_t end = HighResNowNs();
   if (end - start >= 30 * kMillisecond) {

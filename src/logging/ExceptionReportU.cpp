@@ -109,7 +109,9 @@ bool TExceptionObjectInternal::IsUserText() const {
 
 void TExceptionObjectInternal::AddStacks(const std::vector<std::string>& lstStack) {
   const auto& [last, current] = std::tie(m_Params.LastExceptionStack, m_Params.CurrentStack);
-  ComponentSendStatistic(TStatisticType::stExceptionStack, last || current ? "Present" : "Missing");
+  const auto isKnown = [](const auto& stack) { return stack && !stack->StackList.empty(); };
+  ComponentSendStatistic(TStatisticType::stExceptionStack,
+                         isKnown(last) || isKnown(current) ? "Present" : "Missing");
   if (!lstStack.empty()) {
     std::ranges::copy(lstStack, std::back_inserter(m_lstStackList));
   } else {
@@ -183,9 +185,11 @@ void TExceptionObjectInternal::AddRunTime() {
     if (!m_bSilentMode) AppendInstructionBytes(m_lstError[1]);
     Add(Separator());
   }
+  std::string version = GetProgramVersion();
+  if (version == "6.0.0.0") version = "<b><span style=\"color:darkblue\">" + version + "</span></b>";
   const TKestroLanguage language = TTranslator::CurrentLanguage();
   const std::string code = UpperCase(LanguageToCode(language));
-  Add(Format("Info            : %s (Classic) - %s - %s", GetProgramVersion(),
+  Add(Format("Info            : %s (Classic) - %s - %s", version,
              language == TKestroLanguage::PT_BR ? code : "<b>" + code + "</b>",
              kIs64Bit ? "64 bits" : Red("32 bits")));
   Add("Prog Path       : " + GetModuleFolder() + " ");
@@ -206,7 +210,7 @@ void TExceptionObjectInternal::AddConnections() {
   const TServerConnection krell = GetKrellConnection(), info = GetInfoConnection();
   Add(Format("Tempo : %s - Servidor : %s > KrellProxy ( 34 )", AgeText(krell),
              OrDash(krell.strServerAddress)));
-  Add(Format("Tempo : %s - Servidor : %s > InfoProxy ( 18 )", AgeText(info), OrDash(info.strServerAddress)));
+  Add(Format("Tempo : %s - Servidor : %s > InfoProxy ( 18 )", AgeText(info), info.strServerAddress));
   Add(Separator());
 }
 

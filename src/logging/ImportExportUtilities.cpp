@@ -66,7 +66,7 @@ class TLogPackage final {
 };
 
 void TLogPackage::ZipPlatformlogs(const std::string& package) {
-  MakeEmptyFolder(m_Temporary);
+  MakeEmptyFolder(m_Temporary, "ImportExportUtilities.CreateCleanDir");
   CallLogged("ImportExportUtilities.ZipPlatformlogs : GenerateDumpsFile ERROR=",
              [&] { GenerateDumpsFile(); });
   if (const std::string graphics = m_Logs + "dx/dxdiag.txt"; platform::FileExists(graphics)) {

@@ -68,9 +68,10 @@ class TCustomSubscriberList {
   TCustomSubscriberList& operator=(const TCustomSubscriberList&) = delete;
   virtual ~TCustomSubscriberList() = default;
 
-  // Calls `call(void* subscriber)` for each subscriber. One that throws is reported and taken out.
+  // Calls `call(void* subscriber)` for each subscriber. One that throws is reported and taken out. Answers
+  // when the last call ended; 0 when nobody wants to know what they took.
   template <class Call>
-  void Tell(const TNotification& notification, TNotifyOrder order, Call&& call);
+  int64_t Tell(const TNotification& notification, TNotifyOrder order, Call&& call);
   void RemoveAtIndex(size_t index);
   virtual void Erase(size_t index) { m_lstValues.erase(m_lstValues.begin() + static_cast<ptrdiff_t>(index)); }
 
@@ -83,6 +84,10 @@ class TCustomSubscriberList {
     ~TEnumerator();
     TCustomSubscriberList& List;
   };
+  bool IsTimed(const TNotification& notification) const {
+    return notification.nSlowCall > 0 ||
+           (!Empty() && notification.nStatistic < m_lstValues.front().arStatistics.size());
+  }
   void Fail(const TNotification& notification, size_t index);
   void AddDelay(const TNotification& notification, size_t index, int64_t delay);
 
@@ -90,19 +95,24 @@ class TCustomSubscriberList {
 };
 
 template <class Call>
-void TCustomSubscriberList::Tell(const TNotification& notification, TNotifyOrder order, Call&& call) {
+int64_t TCustomSubscriberList::Tell(const TNotification& notification, TNotifyOrder order, Call&& call) {
   m_CheckThread();
   const TEnumerator enumerator(*this);
   const bool forward = order == TNotifyOrder::FirstToLast;
+  const bool isTimed = IsTimed(notification);
+  int64_t start = isTimed ? HighResNowNs() : 0;  // of a call: the end of the one before
   // Nothing is erased meanwhile, so that an index stays what it is. Who joins is told too when going forward.
   for (size_t index = forward ? 0 : m_lstValues.size(); forward ? index < m_lstValues.size() : index-- > 0;
        index += forward) {
     if (m_lstValues[index].bSoftDelete) continue;
-    const int64_t start = HighResNowNs();
     const bool done =
         platform::Guard([&] { call(m_lstValues[index].pValue); }, [&] { Fail(notification, index); });
-    if (done) AddDelay(notification, index, HighResNowNs() - start);
+    if (!isTimed) continue;
+    const int64_t end = HighResNowNs();
+    if (done) AddDelay(notification, index, end - start);
+    start = end;
   }
+  return start;
 }
 
 // An ordered list of subscribers of one interface.
@@ -195,9 +205,8 @@ class TSubscriberCollection final : public TCustomSubscriberCollection {
   // As TListSubscriber::Notify, always from the first to the last.
   template <class Call>
   void Notify(const TNotification& notification, Call&& call) {
-    Tell(notification, TNotifyOrder::FirstToLast,
-         [&](void* subscriber) { call(*static_cast<Interface*>(subscriber)); });
-    LogStatistics();
+    LogStatistics(Tell(notification, TNotifyOrder::FirstToLast,
+                       [&](void* subscriber) { call(*static_cast<Interface*>(subscriber)); }));
   }
 };
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
@@ -71,13 +72,19 @@ void LogServerPerformance(std::string_view text, int64_t responseTime, int64_t c
                           BrevantiServiceType service, int32_t clientIndex = 0);
 void LogServerDownload(std::string_view text, int64_t elapsed);
 void LogServerDelay(std::string_view text, int64_t delay);
-// Runs the step. When that takes as long as `slow`, the name gets a performance line.
-template <class Step>
-void CallTimed(std::string_view name, int64_t slow, PerformanceLogType type, Step&& step) {
+// Runs the step. When that takes as long as `slow`, its name gets a performance line. The name is a text, or
+// a function that makes it then.
+template <class Name, class Step>
+void CallTimed(const Name& name, int64_t slow, PerformanceLogType type, Step&& step) {
   const int64_t start = HighResNowNs();
   std::forward<Step>(step)();
   const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed >= slow) LogPerformance(name, elapsed, type);
+  if (elapsed < slow) return;
+  if constexpr (std::is_invocable_v<const Name&>) {
+    LogPerformance(name(), elapsed, type);
+  } else {
+    LogPerformance(name, elapsed, type);
+  }
 }
 PerformanceLogType ServiceToPerformanceLogType(BrevantiServiceType service);
 

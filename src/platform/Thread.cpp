@@ -503,6 +503,12 @@ ThreadId CurrentThreadId() {
   return t_Id;
 }
 
+std::string CurrentThreadName() {
+  std::array<char, 16> name{};
+  pthread_getname_np(pthread_self(), name.data(), name.size());
+  return name.data();
+}
+
 bool HasMessageQueue(ThreadId thread) {
   return WithLoop(thread, [](Loop&) {});
 }

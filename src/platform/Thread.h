@@ -105,6 +105,7 @@ bool ThreadsAreLost();
 
 // The id of the calling thread; host threads get one at their first call.
 ThreadId CurrentThreadId();
+std::string CurrentThreadName();  // as the system knows it: 15 characters at most
 // Whether messages to the thread can still be read.
 bool HasMessageQueue(ThreadId thread);
 // Whether the calling thread has a message queue of ours.

@@ -150,6 +150,7 @@ TEST_F(ZoneTest, WritesOffsetsAndUnixTimes) {
   EXPECT_EQ(DateTimeToISO8601Text(winter, true), "2024-01-15T12:30:00.000Z");
   EXPECT_EQ(TTimeZone::GetAbbreviation(winter), "GMT-03:30");
   EXPECT_EQ(TTimeZone::GetDisplayName(summer), "NDT");
+  EXPECT_EQ(TTimeZone::GetZoneID(), "NST") << "in summer, too";
   EXPECT_EQ(DateTimeToUnixSeconds(MakeDateTime(1970, 1, 1), false), 12'600);
   EXPECT_EQ(UnixSecondsToDateTime(12'600, false), MakeDateTime(1970, 1, 1));
   EXPECT_GT(UnixSecondsToDateTime(INT64_MAX, true), MakeDateTime(9999, 12, 31));

@@ -34,6 +34,7 @@ TEST(TextUtils, JoinsAndShortens) {
   EXPECT_EQ(StringArrayToText(items, false), "[a, b]");
   EXPECT_EQ(StringArrayToText(items, true), "[\"a\", \"b\"]");
   EXPECT_EQ(StringArrayToText({}, true), "[]");
+  EXPECT_EQ(StringArrayToText(std::vector<std::string>{"", "b"}, false), "[, b]");
   const int32_t numbers[] = {1, -2, 3};
   EXPECT_EQ(JoinIntegers(numbers, ';'), "1;-2;3");
   EXPECT_EQ(JoinIntegers({}, ';'), "");
