@@ -26,6 +26,7 @@ using Keys = std::map<std::string, Values, LessIgnoringCase>;  // by path; holds
 constexpr std::chrono::seconds kLockLimit(10);
 
 std::string StorePath() { return ModuleFolder() + "Registry.json"; }
+std::string DamagedPath() { return StorePath() + ".damaged"; }
 
 // The file is an object of keys, a line each, whose values are texts or arrays of bytes.
 std::string Serialize(const Keys& keys) {
@@ -165,7 +166,7 @@ Keys LoadForChange() {
     const KeysPointer latest = LoadLatest();
     return latest ? *latest : Keys{};
   } catch (const DamagedStore&) {
-    std::filesystem::rename(StorePath(), StorePath() + ".damaged");
+    std::filesystem::rename(StorePath(), DamagedPath());
     ReportUncaught("settings");
     return {};
   }
@@ -383,5 +384,7 @@ bool RegistryKey::MoveTo(const RegistryKey& target) const {
   });
   return moved;
 }
+
+bool HasDamagedRegistry() { return FileExists(DamagedPath()); }
 
 }  // namespace kestro::platform

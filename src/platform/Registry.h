@@ -66,4 +66,7 @@ class RegistryKey final {
   std::string m_Path;
 };
 
+// Whether a store that no longer read was set aside once, with whatever the user had settled in it.
+bool HasDamagedRegistry();
+
 }  // namespace kestro::platform

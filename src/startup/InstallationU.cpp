@@ -121,9 +121,20 @@ void ReportCloseCrash(const std::string& key) {
   }
 }
 
+// Whether nobody has ever logged in or settled anything for trading. What can't be read may tell of that.
+bool IsFirstRun() {
+  try {
+    return !platform::HasDamagedRegistry() && !RegistryKey(RegistryPaths().strBaseKey).Read("LoginCount") &&
+           !RegistryKey(RegistryPaths().strRoteamentoKey).Exists();
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 void VerifyInstall() {
+  g_bNewInstallation = IsFirstRun();
   const std::string& base = RegistryPaths().strBaseKey;
   const std::string before = RegReadStringPath(base, "UpdateVersion", "");
   const std::string wanted = RegReadStringPath(base, "NewUpdateVersion", "");
@@ -156,7 +167,8 @@ void CountLogin() {
   RegWriteBoolPath(RegistryPaths().strUpdateKey, "Updating", false);
   IncrementLoginCount();
   const TDateTime first =
-      RegReadDoubleDefault(RegistryPaths().strBaseKey, "FirstLoginDate", MakeDateTime(2099, 12, 31));
+      RegReadDoubleDefault(RegistryPaths().strBaseKey, "FirstLoginDate",
+                           IsNewInstallation() ? CurrentDate() : MakeDateTime(2099, 12, 31));
   LogKestro("FirstLoginDate=" + DateTimeToStr(first));
 }
 

@@ -108,6 +108,29 @@ TEST(Initialization, KnowsWhetherThePreviousRunEnded) {
   });
 }
 
+TEST(Initialization, TakesAnInstallationForNewUntilSomebodyHasLoggedIn) {
+  const auto isNew = [] {
+    VerifyInstall();
+    return IsNewInstallation();
+  };
+  EXPECT_TRUE(isNew());
+  RunOnThread([&] {
+    TScene scene;
+    EXPECT_TRUE(IsNewInstallation()) << "the first run told nothing";
+    ASSERT_TRUE(scene.LogsInEverywhere());
+    EXPECT_TRUE(IsNewInstallation()) << "until it ends";
+  });
+  const std::string& base = RegistryPaths().strBaseKey;
+  EXPECT_EQ(RegReadDoubleDefault(base, "FirstLoginDate", 0), CurrentDate());
+  EXPECT_FALSE(isNew());
+
+  // Settings of earlier runs that can't be read, then those in their place.
+  platform::WriteWholeFile(GetModuleFolder() + "Registry.json", "{");
+  EXPECT_FALSE(isNew());
+  EXPECT_FALSE(RegistryEntryExists(base, "LoginCount"));
+  EXPECT_FALSE(isNew());
+}
+
 TEST(Initialization, LoadsSeriesAnewThatFailedInTheLastRun) {
   const auto file = [](std::string_view ticker, std::string_view name = "") {
     const TDataSerieIdentifier days{{std::string(ticker), 'B', 0}, TDataSerieLevel::Day, 1, 1};

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "core/RegistryUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "platform/Thread.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/PositionScene.h"
@@ -432,6 +433,11 @@ TEST_F(PositionRisk, TakesLimitsOverOnceBothSidesWereAlike) {
   stranger.Position->UpdateKestroRiskInnerInfo(other);
   stranger.Position->UpdateKestroRiskInnerInfo(rule);
   EXPECT_FALSE(stranger.Position->ControlRisk().bBlockLossPosition);
+
+  g_bNewInstallation = true;
+  TTestAccount newcomer(Broker, "789");  // whose user can't have decided anything here
+  newcomer.Position->UpdateKestroRiskInnerInfo(other);
+  EXPECT_TRUE(newcomer.Position->ControlRisk().bBlockLossPosition);
 }
 
 }  // namespace
