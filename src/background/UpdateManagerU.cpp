@@ -120,7 +120,7 @@ void TNewUpdateManager::WMVerifyUpdate(bool bAutoUpdate) {
                                      .Wanted = m_putUpdateType,
                                      .bDevelopment = g_bEarlyAccessUser || IsDeveloper()});
   m_Check = platform::StartHttps(
-      {.url = url, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
+      {.url = url, .proxy = ReadProxySettings(HostOfUrl(url))},
       [=, this](const platform::HttpsAnswer& answer) { OnVersionDone(answer, bAutoUpdate); });
 }
 
@@ -248,7 +248,7 @@ void TNewUpdateManager::DownloadNextFile() {
     return EndDownload("Erro ao escrever arquivo. Acesso negado.");
   }
   m_Download = platform::StartHttps(
-      {.url = url, .file = path, .largest = file.nFileSize, .proxy = ReadHttpProxySettings(HostOfUrl(url))},
+      {.url = url, .file = path, .largest = file.nFileSize, .proxy = ReadProxySettings(HostOfUrl(url))},
       [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });
 }
 

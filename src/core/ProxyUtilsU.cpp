@@ -85,6 +85,8 @@ std::optional<platform::Proxy> ProxyOfAddress(std::string_view text) {
   const size_t colon = text.rfind(':');
   const bool hasPort = colon != text.npos;
   if (text.empty() || colon == 0 || (!hasPort && scheme == text.npos)) return std::nullopt;
+  LogKestro("QuorvUtils.GetIEProxyData : 2");
+  LogKestro("QuorvUtils.GetIEProxyData : 3");
   const uint16_t port = hasPort ? Port(TextToInt32(text.substr(colon + 1)).value_or(0)) : 80;
   if (port == 0) return std::nullopt;
   LogKestro("QuorvUtils.GetIEProxyData : " + std::string(text));
@@ -97,11 +99,23 @@ std::optional<platform::Proxy> ProxyOfAddress(std::string_view text) {
       .password = end < credentials.size() ? PercentDecode(credentials.substr(end + 1)) : ""};
 }
 
+std::string_view PlainProxyAddress() {
+  const char* const address = std::getenv("http_proxy");  // in capitals it can come from a web request
+  return address ? address : "";
+}
+
+bool GetIEProxyEnabled() { return !Environment("HTTPS_PROXY").empty() || !PlainProxyAddress().empty(); }
+
 std::optional<platform::Proxy> SystemProxy(std::string_view host) {
-  if (NeedsNoProxy(host)) return std::nullopt;
-  if (const auto proxy = ProxyOfAddress(Environment("HTTPS_PROXY"))) return proxy;
-  const char* const plain = std::getenv("http_proxy");  // in capitals it can come from a web request
-  return ProxyOfAddress(plain ? plain : "");
+  if (!GetIEProxyEnabled()) return std::nullopt;
+  LogKestro("QuorvUtils.GetIEProxyData : 1");
+  std::optional<platform::Proxy> proxy;
+  if (!NeedsNoProxy(host)) {
+    proxy = ProxyOfAddress(Environment("HTTPS_PROXY"));
+    if (!proxy) proxy = ProxyOfAddress(PlainProxyAddress());
+  }
+  if (!proxy) LogKestro("QuorvUtils.GetIEProxyData : 5");
+  return proxy;
 }
 
 platform::Proxy HttpProxy() {
@@ -116,19 +130,25 @@ platform::Proxy HttpProxy() {
 
 }  // namespace
 
-platform::Proxy ReadProxySettings(std::string_view host, const std::function<void(std::string_view)>& log) {
+platform::Proxy ReadProxySettings(std::string_view host, const std::function<void(std::string_view)>& log,
+                                  std::string_view state) {
+  const auto tell = [&](std::string_view found, std::string_view more = {}) {
+    log("TCustomClient.ReadProxySettings : " + std::string(found).append(state).append(more));
+  };
   switch (ReadNumber("ProxySelection", 0)) {
     case kSystem: {
-      log("TCustomClient.ReadProxySettings : HTTP configurado no IE");
+      tell("HTTP configurado no IE");
+      const std::string enabled = GetIEProxyEnabled() ? " ProxyEnabled=1" : " ProxyEnabled=0";
       const auto proxy = SystemProxy(host);
-      if (!proxy) log("TCustomClient.ReadProxySettings : HTTP configurado no IE: 2");
+      if (!proxy) tell("HTTP configurado no IE: 2", enabled);
+      tell("HTTP configurado no IE: 3", enabled);
       return proxy.value_or(platform::Proxy{});
     }
     case kHttp:
-      log("TCustomClient.ReadProxySettings : Proxy HTTP");
+      tell("Proxy HTTP");
       return HttpProxy();
     case kSocks: {
-      log("TCustomClient.ReadProxySettings : Proxy Socks");
+      tell("Proxy Socks");
       platform::Proxy proxy{.kind = platform::ProxyKind::Socks5,
                             .host = ReadText("ProxySocksServer"),
                             .port = Port(ReadNumber("ProxySocksPort", -1)),
@@ -138,7 +158,7 @@ platform::Proxy ReadProxySettings(std::string_view host, const std::function<voi
       return proxy;
     }
     default:
-      log("TCustomClient.ReadProxySettings : Sem Proxy");
+      tell("Sem Proxy");
       return {};
   }
 }

@@ -11,9 +11,12 @@
 // password that were stored are sent.
 namespace kestro {
 
-// For connections to the host. Tells the log which kind it found.
-platform::Proxy ReadProxySettings(std::string_view host, const std::function<void(std::string_view)>& log);
-// For HTTPS requests, which never take the SOCKS proxy.
+// For connections to the host, and for requests of the updater and the usage statistics. Tells the log which
+// kind it found, and the state behind it. The system's proxy never gets the stored credentials.
+platform::Proxy ReadProxySettings(
+    std::string_view host, const std::function<void(std::string_view)>& log = [](std::string_view) {},
+    std::string_view state = {});
+// For all other HTTPS requests, which never take the SOCKS proxy, and send the credentials to the system's.
 platform::Proxy ReadHttpProxySettings(std::string_view host);
 std::string_view HostOfUrl(std::string_view url);
 

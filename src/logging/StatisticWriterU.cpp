@@ -173,7 +173,8 @@ TStatisticWriter::~TStatisticWriter() {
 
 void TStatisticWriter::Execute() {
   LogError("TStatisticWriter.GetDefaultConfig");  // marks each start
-  m_Proxy = ReadProxySettings(m_strHost, [](std::string_view) {});
+  GetLumeranOffsetToLocalUTCReference();          // for the log alone: documents carry universal time
+  m_Proxy = ReadProxySettings(m_strHost);
   if (!m_strConfigHost.empty()) GetRemoteConfig();
   if (m_Statistics.bEnabled) LogKestro("TStatisticWriter.CreateContext : OK");
   CreateClient(m_Statistics);
@@ -194,7 +195,8 @@ void TStatisticWriter::Execute() {
 
 void TStatisticWriter::GetRemoteConfig() {
   platform::StartHttps(
-      {.url = "https://" + m_strConfigHost + "/produtos/bin/statistics.json", .proxy = m_Proxy},
+      {.url = "https://" + m_strConfigHost + "/produtos/bin/statistics.json",
+       .proxy = ReadHttpProxySettings(m_strConfigHost)},
       [this](const platform::HttpsAnswer& answer) {
         CallReported(nullptr, "TStatisticWriter.GetRemoteConfigDone: ", [&] { GetRemoteConfigDone(answer); });
         EndWhatIsOff();

@@ -18,6 +18,7 @@ class TCustomLumeranClient : public TCustomClient {
   using TCustomClient::TCustomClient;
 
   bool IsReplayClient() const { return GetServiceType() == BrevantiServiceType::Replay; }
+  bool AcceptsAnyServer() const override { return GetExchanges().empty(); }
   bool MatchExchanges(const TServerExchanges& a_arExchanges) const;  // serves exactly these
   void SetHardLogin() { Request(WM_SET_HARD_LOGIN); }
   void NewToken(const TSecretText& a_strToken) { Request(WM_NEW_TOKEN, a_strToken); }

@@ -273,6 +273,11 @@ void TLumeranClientProcessor::SendImAlive(TDateTime dtNow, std::string_view strT
   Log(text);
 }
 
+std::string_view TLumeranClientProcessor::GetHandlerName(uint8_t id) const {
+  constexpr uint8_t kOfTheSession[] = {3, 6, 23, 28, 90, 91, 107, 110};
+  return std::ranges::count(kOfTheSession, id) > 0 ? "TLumeranClientProcessor" : "TLumeranClientRTProcessor";
+}
+
 void TLumeranClientProcessor::ReportSlowMessage(uint8_t id, int64_t elapsed) const {
   TCustomClientProcessor::ReportSlowMessage(id, elapsed);
   SendDelayStatistic(TStatisticType::stDelayLumeran, GetMessageName(id), elapsed);

@@ -71,6 +71,7 @@ class TLumeranClientProcessor : public TCustomClientProcessor {
  protected:
   int32_t GetMessageLength(std::string_view data, uint8_t id) const override;
   void SendImAlive(TDateTime dtNow, std::string_view strText) override;
+  std::string_view GetHandlerName(uint8_t id) const override;
   void ReportSlowMessage(uint8_t id, int64_t elapsed) const override;
 
   // Messages of the session

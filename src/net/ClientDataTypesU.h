@@ -51,6 +51,10 @@ std::string ConnectionModeToStr(TConnectionMode mode);
 KESTRO_CODES(TConnectionState, csDisconnected, csConnecting, csConnectedWaiting, csConnectedNotLogged,
              csConnectedLogged);
 std::string ConnectionStateToStr(TConnectionState state);
+// What users read of a state: nothing, as this library gives states no captions.
+inline std::string ConnectionStateToStrNoLock(TConnectionState state) {
+  return state <= TConnectionState::csConnectedLogged ? "" : "ConnectionStateError";
+}
 
 std::string SocketStateToStr(platform::SocketState state);
 

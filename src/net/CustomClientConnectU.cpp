@@ -114,6 +114,7 @@ void TCustomClient::StartAttempt() {
     UpdateServerIndex();
     ConfigureSocket();
     ++m_nConAttempts;
+    m_nConnectionTries = 0;
     Log("TCustomClient.HandleClientConnect: AliveTimer Interval=" + std::to_string(AttemptLimit()));
     PostConnectionState(TConnectionState::csConnecting);
     ArmAliveTimer(kLookupLimit);  // the attempt's own limit begins with the address
@@ -155,12 +156,20 @@ void TCustomClient::DoReconnect(bool pingReconnect) {
     text += closed ? " | Staying disconnected on HardLogout" : " | Keeping connection open on HardLogout";
   } else if (closed) {
     text += " | PostConnect";
+    ++m_nConnectionTries;
     PostConnect(50);
   } else {
     text += " | CloseDelayed SocketValid=True Socket=" + std::to_string(m_Socket->Handle());
     m_Socket->CloseDelayed();
   }
   Log("TCustomClient.Reconnect:" + text);
+  LogAliveTimer("Reconnect");
+}
+
+// The thread always makes the attempt when the request reaches it, never the caller.
+void TCustomClient::LogAliveTimer(std::string_view caller) const {
+  Log(Format("TCustomClient.%s: AliveTimer Interval=%d Tries=%d Direct=False", caller,
+             m_AliveTimer.Interval(), m_nConnectionTries));
 }
 
 void TCustomClient::Connect() {
@@ -168,7 +177,11 @@ void TCustomClient::Connect() {
     if (Terminating() || !m_Socket) return;
     Log("TCustomClient.Connect" + GetSocketStateText());
     WantConnection();
-    if (!Connected()) PostConnect(50);
+    if (!Connected()) {
+      ++m_nConnectionTries;
+      PostConnect(50);
+    }
+    LogAliveTimer("Connect");
   });
 }
 
@@ -183,7 +196,13 @@ void TCustomClient::Disconnect() {
 
 // After the end of a connection
 
+void TCustomClient::FWSocketError(int error) const {
+  if (error == 0) return;
+  Log("TCustomClient.FWSocketError : " + std::to_string(error) + " : " + GetSocketStateText());
+}
+
 void TCustomClient::FWSocketSessionClosed(int error) {
+  FWSocketError(error);
   const std::string tlsErrors =
       error != 0 && !m_Socket->TlsErrors().empty() ? "SSLError=" + m_Socket->TlsErrors() : "";
   const std::string proxy = m_Socket->ProxyStatus() == 0 ? "" : std::to_string(m_Socket->ProxyStatus());

@@ -164,8 +164,10 @@ int64_t TCustomClientProcessor::Dispatch(std::string_view frame, uint8_t id, int
   return end;
 }
 
+std::string_view TCustomClientProcessor::GetHandlerName(uint8_t) const { return ClassName(this); }
+
 void TCustomClientProcessor::ReportSlowMessage(uint8_t id, int64_t elapsed) const {
-  LogPerformance(std::string(ClassName(this)) + ".ProcessMessage(" + GetMessageName(id) + ") : ", elapsed,
+  LogPerformance(std::string(GetHandlerName(id)) + ".ProcessMessage(" + GetMessageName(id) + ") : ", elapsed,
                  ServiceToPerformanceLogType(m_nstService), false, GetClientIndex());
 }
 

@@ -92,6 +92,7 @@ class TCustomClientProcessor : public IClientProcessorAliveVerify {
   virtual void BufferDone() {}
   virtual void SendImAlive(TDateTime dtNow, std::string_view strText) = 0;
   virtual std::string GetMessageName(uint8_t id) const;
+  virtual std::string_view GetHandlerName(uint8_t id) const;  // the class that such messages are for
 
   void DropInput() { m_bBufferError = true; }  // whatever arrives, until the next connection
   virtual void ReportSlowMessage(uint8_t id, int64_t elapsed) const;

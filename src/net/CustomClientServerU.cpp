@@ -136,11 +136,14 @@ std::pair<std::string, std::string> TCustomClient::CurrentServer() const {
 
 // The way to it
 
+platform::Proxy TCustomClient::ReadProxySettings(std::string_view host) const {
+  return kestro::ReadProxySettings(
+      host, [this](std::string_view text) { Log(text); }, GetSocketStateText());
+}
+
 void TCustomClient::ConfigureSocket() {
   platform::SocketTarget target = ConfigureServerAndPort();
-  target.proxy =
-      ReadProxySettings(target.expectedName.empty() ? target.host : target.expectedName,
-                        [this](std::string_view text) { Log(std::string(text) + GetSocketStateText()); });
+  target.proxy = ReadProxySettings(target.expectedName.empty() ? target.host : target.expectedName);
   const std::string port = std::to_string(target.port);
   {
     std::lock_guard lock(m_Mutex);

@@ -53,6 +53,8 @@ TCustomClient::TCustomClient(platform::WindowId parentHandle, IPingManager* ping
   // Orders never wait for room in the queue, outside of it: there they would be lost with the client.
   if (service == BrevantiServiceType::Krell) m_Thread.SetQueueLimit(0);
   Log("TCustomClient.Create: ConnectionMode=" + ConnectionModeToStr(m_ConnectionMode) + GetSocketStateText());
+  ReadProxySettings({});  // here and on request for the log: each attempt reads them anew
+  Log("TCustomClient.Create: After Read Proxy Settings" + GetSocketStateText());
 }
 
 TCustomClient::~TCustomClient() = default;
@@ -229,7 +231,8 @@ void TCustomClient::ProcessMessage(platform::Message& message) {
         HandleClientConnect(message.wParam);
         break;
       case WM_CONFIGURE_PROXY:
-        break;  // read anew before every attempt
+        ReadProxySettings(ServerAddress());
+        break;
       case WM_HARD_LOGIN:
         HandleHardLogin(message.wParam != 0);
         break;
@@ -367,11 +370,14 @@ void TCustomClient::FWSocketSessionConnected(int error) {
   m_nLastSocketData = HighResNowNs();
   m_AliveTimer.SetEnabled(false);
   if (error != 0) {
+    FWSocketError(error);
     Log("TCustomClient.FWSocketSessionConnected: Failed | ErrorCode=" + std::to_string(error) +
         GetSocketStateText());
     ArmAliveTimer(AttemptLimit());  // its end makes the next attempt
     return;
   }
+  if (const int refused = m_Socket->NoDelayError(); refused != 0)
+    Log("TCustomClient.SetTCPNoDelay : " + std::to_string(refused));
   m_Processor->SessionOpened();
   Log("TCustomClient.FWSocketSessionConnected: Ok | AliveInterval=" + std::to_string(m_nFirstDataLimit) +
       GetSocketStateText());

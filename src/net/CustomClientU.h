@@ -94,6 +94,8 @@ class TCustomClient : public ICustomClient, public IPingClient {
   // Reports that the lists know no server for this client, unless the host names one.
   void ReportMissingServers(std::string_view where);
 
+  // Whether every server suits the client, whatever exchanges it serves.
+  virtual bool AcceptsAnyServer() const { return true; }
   // Subclasses refresh the windows that they post to.
   virtual void UpdateHandles() {}
 
@@ -176,6 +178,8 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void HandleClientConnect(int64_t waits);
   void StartAttempt();
   int32_t AttemptLimit() const;  // milliseconds from the known address to the connection
+  void LogAliveTimer(std::string_view caller) const;
+  void FWSocketError(int error) const;
   void AfterCloseSocket(int error);
   void DoReconnect(bool pingReconnect);
   void OnTimerProc();
@@ -188,6 +192,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   void LogCertificates(const platform::TlsPeer& peer);
 
   // The choice of the server
+  platform::Proxy ReadProxySettings(std::string_view host) const;
   void UpdateServerIndex();
   void ResizeUsedServers();
   bool DrawServer();
@@ -214,6 +219,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
   bool m_bDoingLogout = false;
   bool m_bTLSExtendedLogs = false;
   bool m_bErrorResetSocket = false;
+  int32_t m_nConnectionTries = 0;     // requests for a connection since the last attempt
   int32_t m_nLoopReconnectCount = 0;  // closes in quick succession
   int64_t m_nLastLoop;                // when ControlLoopReconnection() ran last
   int64_t m_nLastSocketData;

@@ -108,9 +108,12 @@ void TLoginManager::ProcessLoginResult(const LoginInfoType& result, const LoginR
     TExceptionObject::SilentException(this, "TLoginManager.NotifyLoginResult: " + error);
     LogError("TLoginManager.NotifyLoginResult :" + error);
   };
-  m_lstLoginSubscribers.Notify(
-      {.strWhere = "TLoginManager.NotifyLoginResult: ", .nSlowCall = 200 * kMillisecond, .evFailed = failed},
-      [&](ILoginNotifiable& subscriber) { subscriber.LoginResult(login, result); });
+  const auto slow = [](std::string_view subscriber, int64_t elapsed) {
+    LogPerformance("TLoginManager.NotifyLoginResult:" + std::string(subscriber), elapsed,
+                   PerformanceLogType::pltKestro);
+  };
+  m_lstLoginSubscribers.Notify({.nSlowCall = 200 * kMillisecond, .evFailed = failed, .evSlow = slow},
+                               [&](ILoginNotifiable& subscriber) { subscriber.LoginResult(login, result); });
 }
 
 void TLoginManager::ProcessHardLogout(const THardLogoutRec& logout) {

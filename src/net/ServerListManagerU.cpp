@@ -100,10 +100,13 @@ TServerEntry ParseServerEntry(std::string_view line, bool hasRegion, int32_t def
   return entry;
 }
 
+// The first line is the version, unless that is given.
 TServerList ParseServerList(std::span<const std::string> lines, std::string_view caller, int32_t defaultPort,
-                            bool firstIsVersion) {
+                            const TServerVersion* version = nullptr) {
   TServerList list;
-  if (firstIsVersion && !lines.empty()) {
+  if (version) {
+    list.svVersion = *version;
+  } else if (!lines.empty()) {
     TServerVersion::TryParse(lines.front(), list.svVersion);
     lines = lines.subspan(1);
   }
@@ -147,7 +150,7 @@ std::shared_ptr<const TServerList> TServerListManager::GetServerList(BrevantiSer
   const bool exists = platform::FileExists(path);
   list = std::make_shared<TServerList>(
       ParseServerList(Lines(exists ? DecryptStringFromFile(path) : std::string()), "ParseServerList ",
-                      RulesOf(service).nDefaultPort, true));
+                      RulesOf(service).nDefaultPort));
   LogKestro("TServerListManager.GetServerList: Service=" + BrevantiServiceTypeToString(service) +
             " Mode=" + ConnectionModeToStr(mode) + " Count=" + std::to_string(list->lstServers.size()) +
             " Version=" + DateTimeToStr(list->svVersion.dtVersion) +
@@ -157,7 +160,7 @@ std::shared_ptr<const TServerList> TServerListManager::GetServerList(BrevantiSer
 
 bool TServerListManager::SetServerList(BrevantiServiceType service, std::span<const std::string> lines) {
   auto list = std::make_shared<TServerList>(
-      ParseServerList(lines, "ParseServerList ", RulesOf(service).nDefaultPort, true));
+      ParseServerList(lines, "ParseServerList ", RulesOf(service).nDefaultPort));
   if (list->lstServers.empty()) return false;
   std::lock_guard lock(g_ListsMutex);
   Lists()[service] = std::move(list);
@@ -191,8 +194,8 @@ void TServerListManager::LoadFromFile() {
 
 void TServerListManager::ResetToDefault() {
   const TConnectionBusinessRules rules = RulesOf(m_nstServiceType);
-  const TServerList list =
-      ParseServerList(Lines(GetResource(rules.strResource)), "ResetToDefault", rules.nDefaultPort, false);
+  const TServerList list = ParseServerList(Lines(GetResource(rules.strResource)), "ResetToDefault",
+                                           rules.nDefaultPort, &m_svVersion);
   if (!list.lstServers.empty()) SetEntries(list);
 }
 

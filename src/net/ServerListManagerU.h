@@ -64,6 +64,7 @@ class TServerListManager {
 
   std::string GetItemByIndex(int32_t addressIndex) const;  // address of either kind; empty without an entry
   std::string GetItemPortByIndex(int32_t addressIndex) const;  // "0" without an entry
+  std::string GetServerPortByIndex(int32_t entryIndex) const { return GetItemPortByIndex(2 * entryIndex); }
   TServerExchanges GetItemExchangesByIndex(int32_t addressIndex) const;
   std::string GetServerAddressByIndex(int32_t entryIndex) const;
   std::string GetServerIPByIndex(int32_t entryIndex) const;

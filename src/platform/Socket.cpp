@@ -88,6 +88,7 @@ struct Socket::Connection : std::enable_shared_from_this<Connection> {
   int lastError = 0;
   std::string tlsErrors;
   int proxyStatus = 0;
+  int noDelayError = 0;
   uint64_t bytesRead = 0;
   uint64_t bytesWritten = 0;
 
@@ -233,7 +234,9 @@ void Socket::Connection::TryNext(int error) {
                           if (failure) return TryNext(ClassicalError(failure.value()));
                           asio::error_code ignored;
                           socket->non_blocking(true, ignored);
-                          socket->set_option(tcp::no_delay(true), ignored);
+                          asio::error_code refused;
+                          socket->set_option(tcp::no_delay(true), refused);
+                          noDelayError = refused ? ClassicalError(refused.value()) : 0;
                           socket->set_option(tcp::socket::keep_alive(true), ignored);
                           if (!proxy) return Connected();
                           phase = Phase::Proxy;
@@ -536,6 +539,7 @@ bool Socket::SessionOpen() const { return Its().phase == Connection::Phase::Open
 int Socket::LastError() const { return Its().lastError; }
 const std::string& Socket::TlsErrors() const { return Its().tlsErrors; }
 int Socket::ProxyStatus() const { return Its().proxyStatus; }
+int Socket::NoDelayError() const { return Its().noDelayError; }
 uint64_t Socket::BytesRead() const { return Its().bytesRead; }
 uint64_t Socket::BytesWritten() const { return Its().bytesWritten; }
 size_t Socket::BytesToLeave() const { return Its().output.size(); }

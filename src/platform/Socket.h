@@ -117,6 +117,7 @@ class Socket final {
   int LastError() const;                 // of the last attempt or connection; 0 again with each Connect()
   const std::string& TlsErrors() const;  // what the TLS library said about it, a line each
   int ProxyStatus() const;               // the last answer of an HTTP proxy; 0 for none
+  int NoDelayError() const;              // why small texts may wait for company; 0: they don't
 
   // Application bytes of the last connection.
   uint64_t BytesRead() const;

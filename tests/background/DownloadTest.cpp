@@ -8,6 +8,7 @@
 #include "background/HTTPManagerU.h"
 #include "background/UpdateManagerU.h"
 #include "core/FileUtilsU.h"
+#include "core/ProxyUtilsU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
@@ -15,6 +16,7 @@
 #include "core/WindowMessages.h"
 #include "logging/ZipArchive.h"
 #include "platform/Files.h"
+#include "standin/StandInProxy.h"
 #include "standin/StandInServer.h"
 #include "support/Support.h"
 
@@ -218,6 +220,20 @@ TEST_F(UpdateTest, StagesWhatHasChanged) {
   EXPECT_EQ(platform::ReadWholeFile(m_strStaging + "lib/new.txt"), "new");
   EXPECT_EQ(platform::ReadWholeFile(m_strStaging + "other.txt"), "other");
   EXPECT_FALSE(platform::FileExists(GetModuleFolder() + "other.txt")) << "nothing is replaced";
+}
+
+TEST_F(UpdateTest, GoesThroughTheUsersSocksProxy) {
+  const standin::ProxyServer proxy("user", "secret");
+  const std::string& settings = RegistryPaths().strPreferencesKey;
+  RegWriteInteger(settings, "ProxySelection", 3);
+  RegWriteInteger(settings, "ProxyAuthentication", 1);
+  RegWriteString(settings, "ProxySocksServer", "127.0.0.1");
+  RegWriteInteger(settings, "ProxySocksPort", proxy.Port());
+  StoreProxyUserName("user");
+  StoreProxyPassword("secret");
+  Offer("new.txt", "new", "new.txt");
+  EXPECT_THAT(Update(), ElementsAre("", ""));
+  EXPECT_THAT(proxy.Targets(), ElementsAre(m_Server.Host(), m_Server.Host())) << "version and file";
 }
 
 TEST_F(UpdateTest, TakesNoFileThatIsNotTheOneNamed) {

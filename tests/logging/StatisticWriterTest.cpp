@@ -13,6 +13,7 @@
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "platform/Files.h"
+#include "standin/StandInProxy.h"
 #include "standin/StandInServer.h"
 #include "support/Support.h"
 
@@ -125,6 +126,24 @@ TEST(StatisticWriterTest, DescribesWhatHappened) {
   EXPECT_THAT(documents[0].at("@timestamp").get<std::string>(), testing::EndsWith("Z"));
   EXPECT_EQ(documents[1].at("type"), "stFullBookIterations");
   EXPECT_EQ(documents[1].at("message"), "a\x01\tcao\n\"b\"");
+}
+
+TEST(StatisticWriterTest, TakesTheSocksProxyForStatisticsAlone) {
+  StatisticService service;
+  service.SetConfig({{"statistics",
+                      {{{"minVersion", "1.0.0.0"},
+                        {"usage", service.ChannelConfig(true)},
+                        {"performance", service.ChannelConfig(false)}}}}});
+  const standin::ProxyServer proxy;
+  const std::string& settings = RegistryPaths().strPreferencesKey;
+  RegWriteString(settings, "StatisticsHost", "");  // nothing is sent before the answer with the settings
+  RegWriteInteger(settings, "ProxySelection", 3);
+  RegWriteString(settings, "ProxySocksServer", "127.0.0.1");
+  RegWriteInteger(settings, "ProxySocksPort", proxy.Port());
+  InitializeStatisticWriter(1ms);
+  SendStatistic(TStatisticType::stAcademy, "1");
+  EXPECT_EQ(Messages(service.Answer("200 OK")), std::vector<std::string>{"1"});
+  EXPECT_EQ(proxy.Targets(), std::vector{service.Address()});
 }
 
 TEST(StatisticWriterTest, EachRecordArrivesOnceWhateverTheServiceAnswers) {

@@ -129,9 +129,7 @@ TEST(NetworkObserver, PutsConnectivityIntoWords) {
 
 TEST(ProxySettings, ReadsTheChosenProxyAndProtectsOldCredentials) {
   const std::string& key = RegistryPaths().strPreferencesKey;
-  const auto read = [](std::string_view host = "one.example.com") {
-    return ReadProxySettings(host, [](std::string_view) {});
-  };
+  const auto read = [](std::string_view host = "one.example.com") { return ReadProxySettings(host); };
   EXPECT_EQ(read().kind, platform::ProxyKind::None);
 
   RegWriteIntegerPath(key, "ProxySelection", 3);

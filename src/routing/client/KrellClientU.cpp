@@ -27,6 +27,9 @@ TKrellClient::~TKrellClient() {
   WaitFor();
 }
 
+// Whom it posts to is looked up with each message.
+void TKrellClient::UpdateHandles() { Log("TKrellClient.UpdateHandles"); }
+
 void TKrellClient::ProcessMessage(platform::Message& message) {
   if (message.window != 0) return;
   const int64_t start = HighResNowNs();

@@ -11,6 +11,7 @@ class TKrellClient : public TCustomClient {
  public:
   TKrellClient(platform::WindowId ParentHandle, IPingManager* Ping, TConnectionMode a_cmPreferedMode);
   ~TKrellClient() override;
+  void UpdateHandles() override;
 
  protected:
   TKrellClientProcessor& Processor() { return static_cast<TKrellClientProcessor&>(*m_Processor); }
