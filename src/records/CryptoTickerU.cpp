@@ -6,7 +6,7 @@ namespace {
 constexpr std::string_view kCFDCurrencies[] = {
     "ARS", "BRL", "USD", "EUR", "GBP", "JPY", "ZAR", "CAD", "CLP", "CNY", "MXN", "NOK", "RUB", "SEK", "CHF",
     "TRY", "AUD", "CNH", "SGD", "PNL", "HUF", "UAH", "INR", "NZD", "CZK", "HKD", "DKK", "HRK", "SAR"};
-constexpr std::string_view kPairCurrencies[] = {"USDT", "BUSD", "USD", "BNB"};
+constexpr std::string_view kPairCurrencies[] = {"USDT", "BUSD", "USD"};
 constexpr std::string_view kContractCurrencies[] = {"USDT", "USD", "BNB", "BUSD"};
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
@@ -23,14 +23,19 @@ std::string_view BaseOfPair(std::string_view pair, const std::string_view (&curr
   return pair;
 }
 
+// The first one of "BTCUSDT" has three characters or more, that of "OPBNB" any number.
+std::string_view BaseOfContract(std::string_view pair) {
+  const std::string_view base = BaseOfPair(pair, kPairCurrencies, 3);
+  return base == pair ? pair.substr(0, pair.find("BNB", 1)) : base;
+}
+
 }  // namespace
 
 std::string_view GetCryptoBaseAsset(std::string_view ticker) {
   std::string_view base = ticker.substr(0, ticker.find('/'));
   if (base.size() == ticker.size() && Contains(ticker, "-")) {
     base = ticker.substr(0, ticker.find('-'));
-    base =
-        Contains(ticker, "-CFD") ? BaseOfPair(base, kCFDCurrencies, 1) : BaseOfPair(base, kPairCurrencies, 3);
+    base = Contains(ticker, "-CFD") ? BaseOfPair(base, kCFDCurrencies, 1) : BaseOfContract(base);
   }
   return base.empty() ? ticker : base;
 }

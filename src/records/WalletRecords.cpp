@@ -10,12 +10,15 @@ namespace kestro {
 namespace {
 
 std::string AssetCountText(const TAssetsPerClass& assets) {
-  return assets.empty() ? "" : RecordText(" dctAssets.Count=", assets.size());
+  return RecordText(" dctAssets.Count=", assets.size());
 }
 
 }  // namespace
 
 std::string TNewWallet::ToString() const {
+  // The server lists the assets of signals, even when there are none.
+  const bool hasList =
+      !dctAssets.empty() || wtWallet == TWalletType::SignalAdmin || wtWallet == TWalletType::SignalMAM;
   return RecordText(
       " nInstanceID=", nInstanceID, " nMessageID=", nMessageID, " strWalletName=", strWalletName,
       " nWalletID=", nWalletID, " wtWallet=", WalletTypeToString(wtWallet), " nUserID=", nUserID,
@@ -41,7 +44,7 @@ std::string TNewWallet::ToString() const {
       "\r\n nOutSpreadTimer=", nOutSpreadTimer, "\r\n bCopyWhenFollow=", bCopyWhenFollow,
       "\r\n bFollowInverted=", bFollowInverted, "\r\n bPlayOnFollow=", bPlayOnFollow,
       "\r\n bSignalEnabled=", bSignalEnabled, "\r\n bDayTradeStrat=", bDayTradeStrat,
-      "\r\n nPlanID=", nPlanID, "\r\n strTitular=", strTitular, AssetCountText(dctAssets));
+      "\r\n nPlanID=", nPlanID, "\r\n strTitular=", strTitular, hasList ? AssetCountText(dctAssets) : "");
 }
 
 std::string WalletStrategyRec::ToString() const {

@@ -282,13 +282,14 @@ void TCustomAfterDateManager::LogMissingSession(const TMarketSession& session, T
         "TCustomAfterDateManager.GetSessionForDateMarket: Session not found (IsHoliday). Ticker=" + place);
   }
   const auto hours = m_Hours.Get();
-  const std::string isKnown =
-      BoolToText((*hours)[m_ExchangeManager.GetReplayOrigExchange(session.nBolsa)] != nullptr);
-  const auto count = std::ranges::count_if(*hours, [](const auto& known) { return known != nullptr; });
+  const auto isKnown = [](const auto& known) { return known != nullptr; };
+  const auto hasTree = [](const auto& known) { return known && known->HasTree(); };
+  const auto& own = (*hours)[m_ExchangeManager.GetReplayOrigExchange(session.nBolsa)];
   LogError(
       fmt::format("TCustomAfterDateManager.GetSessionForDateMarket: {} AfterArray.ContainsKey: {} "
                   "AfterArray.Count: {} AfterTree.Count : {} AfterTree.ContainsKey: {} | Session not found",
-                  place, isKnown, count, count, isKnown));
+                  place, BoolToText(isKnown(own)), std::ranges::count_if(*hours, isKnown),
+                  std::ranges::count_if(*hours, hasTree), BoolToText(hasTree(own))));
 }
 
 // ---- Days

@@ -21,6 +21,7 @@ class TMarketHours final {
   TMarketHours(const TMarketHours&) = delete;
   TMarketHours& operator=(const TMarketHours&) = delete;
 
+  bool HasTree() const { return m_Nodes.size() > 1; }
   // The record that holds for the ticker on the day: of the pattern that fits it most closely, the latest for
   // that weekday. Null when there is none.
   const AfterRecord* FindRecord(std::string_view ticker, int32_t day) const;

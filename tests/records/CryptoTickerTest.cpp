@@ -9,9 +9,10 @@ TEST(CryptoTicker, SplitsItsCurrencies) {
   const struct {
     std::string_view strTicker, strBase, strQuote;
   } cases[] = {
-      {"ETH/USDT", "ETH", "USDT"},     {"ABC/XYZ@", "ABC", "XYZ"},   {"BTCUSDT-PERP", "BTC", "USDT"},
-      {"SOLUSD-PERP", "SOL", "USD"},   {"EURUSD-CFD", "EUR", "USD"}, {"USDJPY-CFD", "USD", "USDJPY-CFD"},
-      {"BTC-USDT", "BTC", "BTC-USDT"}, {"BTC", "BTC", "BTC"},        {"", "", ""},
+      {"ETH/USDT", "ETH", "USDT"},     {"ABC/XYZ@", "ABC", "XYZ"},      {"BTCUSDT-PERP", "BTC", "USDT"},
+      {"SOLUSD-PERP", "SOL", "USD"},   {"EURUSD-CFD", "EUR", "USD"},    {"USDJPY-CFD", "USD", "USDJPY-CFD"},
+      {"BTC-USDT", "BTC", "BTC-USDT"}, {"BTC", "BTC", "BTC"},           {"", "", ""},
+      {"OPBNB-PERP", "OP", "BNB"},     {"BNBUSDT-PERP", "BNB", "USDT"},
   };
   for (const auto& row : cases) {
     EXPECT_EQ(GetCryptoBaseAsset(row.strTicker), row.strBase) << row.strTicker;

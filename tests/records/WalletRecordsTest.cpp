@@ -33,6 +33,9 @@ TEST(WalletRecords, ShowMoneyTimesAndAssetsInTheirForms) {
   wallet.dtStartOperation = 9.5 / 24;
   wallet.dMultiplier = 0.5;
   const std::string text = wallet.ToString();
+  wallet.wtWallet = TWalletType::SignalMAM;
+  EXPECT_THAT(wallet.ToString(), testing::EndsWith("\r\n strTitular= dctAssets.Count=0"));
+  wallet.wtWallet = TWalletType::CreatedByUser;
   EXPECT_THAT(text, testing::StartsWith(
                         " nInstanceID=-1 nMessageID=-1 strWalletName= nWalletID=-1 "
                         "wtWallet=CreatedByUser nUserID=-1 AccountID= SubAccountID= wssStatus=wssNone "

@@ -149,7 +149,7 @@ void TRoteamentoManager::SetPassword(const TSecretText& strPassword) {
   if (strPassword.empty()) {
     LogRoteamento(
         "TRoteamentoManager.SetPassword: ClearingPassword. Previous RoteamentoManager password length=" +
-        std::to_string(m_strSenha.Reveal().size()));
+        std::to_string(m_strSenha.Reveal().size()) + " Stack=" + StackArrayToText(CaptureStackArray()));
   }
   const bool isKept = m_bSavePassword && !strPassword.empty();
   const TSecretText kept = isKept ? strPassword : TSecretText();
