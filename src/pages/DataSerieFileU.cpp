@@ -45,6 +45,11 @@ int64_t TDataSerieFile::FrameSize(size_t frame) const {
   return std::min(items, kFrameItems) * static_cast<int64_t>(m_Folder.nItemSize);
 }
 
+size_t TDataSerieFile::FramesInMemory() const {
+  return static_cast<size_t>(
+      std::ranges::count_if(m_Frames, [](const TFrame& frame) { return frame.items != nullptr; }));
+}
+
 std::unique_ptr<std::byte[]> TDataSerieFile::NewFrame() const {
   return std::make_unique_for_overwrite<std::byte[]>(static_cast<size_t>(PageSize()));
 }
@@ -191,11 +196,14 @@ std::optional<platform::File> TDataSerieFile::OpenToRead() {
                       name, missing));
     }
   };
-  const int failures = KeepTrying(m_Folder, 5, 10ms, open, [&](int attempt, const char*) {
+  // Those who go on without what cannot be read would wait again for each item.
+  const int attempts = std::exchange(m_Folder.bOpenFails, true) ? 1 : 5;
+  const int failures = KeepTrying(m_Folder, attempts, 10ms, open, [&](int attempt, const char*) {
     LogError(fmt::format(
         "TPageDataSerie.LoadFrameAtPos: Trying to open \"{}\" | Retry: {} | FileExists: {} Retry: {}", name,
         attempt, BoolToText(platform::FileExists(name)), missing));
   });
+  m_Folder.bOpenFails = false;
   if (failures > 0) {
     Report(fmt::format("TPageDataSerie.LoadFrameAtPos: Erro ao tentar abrir arquivo para ler ({} tentativas) "
                        "Filename: {} bExists: {}",

@@ -45,6 +45,9 @@ class TDataSerieFile final {
   int32_t Slot() const { return m_nSlot; }
   int64_t ItemCount() const { return m_nItemCount; }
   int64_t ItemIndexStart = 0;  // where the first item stands in the series
+  size_t FrameCount() const { return m_Frames.size(); }
+  size_t FramesInMemory() const;
+  bool IsDelayed() const { return !m_strSourceFile.empty(); }  // not copied yet
 
   // Null, with a line in the error log, when the file is gone or holds less than it should.
   const std::byte* GetItem(int64_t offset);

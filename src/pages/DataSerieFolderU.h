@@ -26,6 +26,7 @@ struct TDataSerieFolder {
   std::string strPathToFiles;  // ends with a separator. Empty: what is saved goes to scratch pages
   size_t nItemSize = DataSerieID.GetItemSize();
   int32_t nRetryCount = 0;  // how often a file was missing
+  bool bOpenFails = false;  // the last file that was to be read is there, but could not be opened
 
   bool MayRetry() const { return nRetryCount < 300; }
   std::optional<int32_t> SlotOf(TDateTime date) const;  // nothing for what is no date

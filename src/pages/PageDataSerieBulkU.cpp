@@ -93,7 +93,15 @@ std::unique_ptr<TPageDataSerie> TPageDataSerie::Clone(std::string_view a_strNewP
   clone->m_dtLatestDate = m_dtLatestDate;
   clone->Renumber(0);
   if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlow) {
-    LogPerformance("TPageDataSerie.Clone: " + Text(), elapsed, PerformanceLogType::pltCalc);
+    size_t frames = 0, delayed = 0;
+    for (const auto& file : clone->m_lstFiles) {
+      delayed += file->IsDelayed();
+      frames += file->IsDelayed() ? 0 : file->FrameCount();
+    }
+    LogPerformance(fmt::format("TPageDataSerie.Clone: {} | {} Frames Copied | {} Files Copied | {} Files "
+                               "Delayed |",
+                               Text(), frames, clone->m_lstFiles.size() - delayed, delayed),
+                   elapsed, PerformanceLogType::pltCalc);
   }
   return clone;
 }
@@ -150,11 +158,13 @@ void TPageDataSerie::ReplaceDay(TPageDataSerie& lstRemoteQuotes, const TQuoteIde
     } else {
       ReplaceRange(slot, day, end, lstRemoteQuotes, a_nRemoteIndexStart, true);
     }
+    const int32_t inserted = lstRemoteQuotes.Count() - a_nRemoteIndexStart;
+    const int32_t change = m_nTotalItemCount - before;
     LogPerformance(
-        fmt::format("TPageDataSerie.ReplaceDay: {} | Count: {} | Inserted {} Quotes | Changed {} Quotes "
-                    "| StartDate {} | EndDate {}",
-                    Text(), m_nTotalItemCount, lstRemoteQuotes.Count() - a_nRemoteIndexStart,
-                    m_nTotalItemCount - before, day.ToString(), end.ToString()),
+        fmt::format("TPageDataSerie.ReplaceDay: {} | Count: {} | Deleted {} Quotes | Inserted {} Quotes | "
+                    "Changed {} Quotes | StartDate {} | EndDate {}",
+                    Text(), m_nTotalItemCount, inserted - change, inserted, change, day.ToString(),
+                    end.ToString()),
         HighResNowNs() - start, PerformanceLogType::pltCalc);
   } catch (...) {
     const std::string error = "TPageDataSerie.ReplaceDay: " + Text() + " | Error | " + CurrentExceptionText();
@@ -170,12 +180,18 @@ int32_t TPageDataSerie::ReloadFile(std::span<const std::shared_ptr<TPageDataSeri
   SaveToFile();
   const size_t count = std::min(a_lstChecksum.size(), a_lstQuoteID.size());
   int32_t firstChanged = std::numeric_limits<int32_t>::max();
+  TQuoteIdentifier firstLive;  // of the items that came behind the last one checked
+  int64_t live = 0;
   for (size_t index = 0; index < count; ++index) {
     TPageDataSerie& answer = *a_lstChecksum[index];
     const TQuoteIdentifier& checked = a_lstQuoteID[index];
     const int32_t slot = RequireSlot(checked.dtDate);
     const TDataSerieFile* file = FileAt(slot);
     if (file && file == m_lstFiles.back().get()) {
+      bool exact = false;
+      const int64_t behind = PositionAfter(checked, exact);
+      live = m_nTotalItemCount - behind;
+      if (live > 0) firstLive = GetQuoteID(static_cast<int32_t>(behind));
       const auto begin = TQuoteIdentifier::FromDate(m_Folder.DateOf(slot));
       ReplaceRange(slot, begin, checked, answer, 0, !IsDayOrLongerLevel(DataSerieID().Level));
     } else {
@@ -183,7 +199,8 @@ int32_t TPageDataSerie::ReloadFile(std::span<const std::shared_ptr<TPageDataSeri
     }
     firstChanged = std::min(firstChanged, slot);
   }
-  LogPerformance(fmt::format("TPageDataSerie.ReloadFile: {} | {} Files Changed", Text(), count),
+  LogPerformance(fmt::format("TPageDataSerie.ReloadFile: {} | {} Files Changed  FirstRT={} CountRT={}",
+                             Text(), count, firstLive.ToString(), live),
                  HighResNowNs() - start, PerformanceLogType::pltCalc);
   if (firstChanged == std::numeric_limits<int32_t>::max() || m_lstFiles.empty()) return 0;
   const size_t index = FileFrom(firstChanged);

@@ -147,9 +147,9 @@ const void* TPageDataSerie::GetItem(int32_t nIndex) {
   if (const std::byte* item = file.GetItem(offset)) return item;
   LogError(
       fmt::format("TPageDataSerie.GetItem: Result := nil nIndex: {} | Serie: {} | TotalItemCount {} "
-                  "ItemIndexStart={} ItemCount={} nPageIndex={}",
+                  "ItemIndexStart={} ItemCount={} Frames.Count={} FrameCount={} nPageIndex={}",
                   nIndex, Text(), m_nTotalItemCount, file.ItemIndexStart, file.ItemCount(),
-                  offset / TDataSerieFile::kFrameItems));
+                  file.FramesInMemory(), file.FrameCount(), offset / TDataSerieFile::kFrameItems));
   return nullptr;
 }
 
