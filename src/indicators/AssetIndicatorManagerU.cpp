@@ -238,15 +238,19 @@ void TAssetIndicatorManager::AddResults(TIndicatorResults Results) {
   const auto [id, count] = std::visit(
       [](const auto& list) { return std::pair(list.empty() ? -1 : IndicatorID(list.front()), list.size()); },
       Results);
-  TIndicatorData* const indicator = FindIndicator(id);
-  if (!indicator) return;
   const int64_t start = HighResNowNs();
-  std::apply([&](auto... add) { (Take(*indicator, Results, add), ...); }, kReceivers);
+  TIndicatorData* const indicator = FindIndicator(id);
+  if (indicator) {
+    std::apply([&](auto... add) { (Take(*indicator, Results, add), ...); }, kReceivers);
+  } else {
+    std::visit([](auto& list) { list = {}; }, Results);
+  }
   const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed <= kSlow) return;
-  LogPerformance(fmt::format("TAssetIndicatorManager.AddIndicatorSerie: {} | {} : {}",
-                             indicator->DataSerieID().ToString(), GetIndicatorName(indicator->Type()), count),
-                 elapsed, PerformanceLogType::pltKestro);
+  if (elapsed <= kSlow || !std::holds_alternative<std::vector<IndicatorResultRec>>(Results)) return;
+  const std::string what = indicator ? fmt::format("{} | {} : {}", indicator->DataSerieID().ToString(),
+                                                   GetIndicatorName(indicator->Type()), count)
+                                     : "Indicator not found";
+  LogPerformance("TAssetIndicatorManager.AddIndicatorSerie: " + what, elapsed, PerformanceLogType::pltKestro);
 }
 std::string TAssetIndicatorManager::IndicatorName(int32_t nID) const {
   const TIndicatorData* const indicator = FindIndicator(nID);

@@ -96,6 +96,8 @@ bool TCalcIndicatorData::Equals(const TIntervalTicker& Interval, IndicatorType i
          lstParams.size() == m_lstParams.size() && ParamListsEqual(m_lstParams, lstParams, false);
 }
 
+std::string TCalcIndicatorData::ToString() const { return "[" + Name() + " ]" + DataSerieID().ToString(); }
+
 // ---- Values
 
 int32_t TCalcIndicatorData::ValidSize() const {
@@ -150,7 +152,8 @@ void TCalcIndicatorData::OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex, TUpd
     m_pdbData->IndexOf(m_pdbBase->GetBasicQuoteID(baseIndex), nIndex);
     nIndex = std::max(nIndex, 0);
   } else if (m_bCustomSGDB && !isFull) {
-    m_pdbBase->IndexOf(m_pdbData->GetBasicQuoteID(nIndex - 1), baseIndex);
+    const int32_t start = IsShownBefore(kind) ? nIndex - 1 : nIndex;
+    m_pdbBase->IndexOf(m_pdbData->GetBasicQuoteID(start), baseIndex);
   }
 
   int32_t first = 0;
@@ -216,6 +219,15 @@ int32_t TCalcIndicatorData::CustomIndexOf(int32_t nBaseIndex) const {
   if (level == Renko || level == Range) return std::min(found ? next : next + 1, last);
   if (found) --next;  // the last one before the next item of the base
   return IsDayOrLongerLevel(level) || level == kNoSerieLevel ? next : std::max(next - 1, index);
+}
+
+// Whether the base shows a change earlier than at the time of the changed item: bricks show what comes behind
+// them, and nobody knows any more when an item was that is gone.
+bool TCalcIndicatorData::IsShownBefore(TUpdateType kind) const {
+  using enum TUpdateType;
+  const TDataSerieLevel level = m_pdbBase->DataSerieID().Level;
+  return level == TDataSerieLevel::Renko || level == TDataSerieLevel::Range ||
+         (kind != Added && kind != Edited && kind != Inserted);
 }
 
 // From that item of the base on. Answers where the lines are different from.

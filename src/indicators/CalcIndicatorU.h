@@ -109,6 +109,7 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   int32_t m_nCalcToIndex = 0;
 
  private:
+  std::string ToString() const override;
   void OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex, TUpdateType kind) override;
   void OnNewProgress(int32_t nProgress) override;
   void OnDataConsistent(TCustomCalcSGDB&, bool bConsistent) override { NotificaDataConsistent(bConsistent); }
@@ -121,6 +122,7 @@ class TCalcIndicatorData : public TCustomCalcSGDB,
   void HandOnValues(int32_t nFirst, int32_t nBaseIndex, int32_t nIndex, TUpdateType kind);
   const TDoubleListArray& GetValuesArray() const { return m_bCustomSGDB ? m_arBaseValues : m_arValues; }
   int32_t CustomIndexOf(int32_t nBaseIndex) const;
+  bool IsShownBefore(TUpdateType kind) const;
   int32_t MapCustomValues(int32_t nBaseIndex);
   void FollowCustomAdjusts(bool bFollow);
 

@@ -38,7 +38,7 @@ bool TCustomCalcSGDB::GetAvgIndicatorValues(double& a_sValue) {
 // ---- Who is told
 
 void TCustomCalcSGDB::AddNotifiable(ICalcSGDBNotifiable* a_Notifiable, int32_t a_nPriority) {
-  m_lstNotifiable[a_nPriority].Add(a_Notifiable, false);
+  if (a_Notifiable) m_lstNotifiable[a_nPriority].Add(a_Notifiable, false, a_Notifiable->ToString());
 }
 
 void TCustomCalcSGDB::RemoveNotifiable(ICalcSGDBNotifiable* a_Notifiable) {
@@ -82,9 +82,7 @@ void TCustomCalcSGDB::Notify(TNotification notification, const TFailureText& tex
   notification.Order = TNotifyOrder::FirstToLast;
   notification.evFailed = [&](TFailedSubscriber failed) {
     failed.nIndex += told;
-    const std::string line = text(failed);
-    LogError(line);
-    TExceptionObject::SilentException(this, line);
+    TExceptionObject::SilentException(this, text(failed));
   };
   for (auto& [priority, list] : m_lstNotifiable) {
     list.Notify(notification, call);
@@ -106,7 +104,9 @@ void TCustomCalcSGDB::NotificaNewData(int32_t nIndex, TUpdateType kind) {
                             PerformanceLogType::pltCalc);
            }},
       [&](const TFailedSubscriber& failed) {
-        return line(fmt::format("OBJECT={} ERROR={}", failed.strName, failed.strError));
+        std::string text = line(fmt::format("OBJECT={} ERROR={}", failed.strName, failed.strError));
+        LogError(text);  // of these alone the error log hears, too
+        return text;
       },
       [&](ICalcSGDBNotifiable& each) {
         each.OnNewData(*this, nIndex, kind);

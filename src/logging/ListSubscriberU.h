@@ -119,13 +119,13 @@ int64_t TCustomSubscriberList::Tell(const TNotification& notification, TNotifyOr
 template <class Interface>
 class TListSubscriber final : public TCustomSubscriberList {
  public:
-  // Logs call the subscriber by its class, followed by the suffix. False when it was refused: it is null, or
+  // Logs call the subscriber by its name, or else by its class. False when it was refused: it is null, or
   // listed already.
-  bool Add(Interface* a_Subscriber, bool bCheckDuplicates = true, std::string_view strSuffix = {}) {
+  bool Add(Interface* a_Subscriber, bool bCheckDuplicates = true, std::string strName = {}) {
     m_CheckThread();
     if (!a_Subscriber || (bCheckDuplicates && Contains(a_Subscriber))) return false;
-    m_lstValues.push_back(
-        {.pValue = a_Subscriber, .strName = DescribeObject(a_Subscriber).append(strSuffix)});
+    if (strName.empty()) strName = DescribeObject(a_Subscriber);
+    m_lstValues.push_back({.pValue = a_Subscriber, .strName = std::move(strName)});
     return true;
   }
   bool Contains(const Interface* a_Subscriber) const { return Find(a_Subscriber) != Count(); }

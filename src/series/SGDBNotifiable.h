@@ -53,6 +53,7 @@ class ISGDBBeforeRefreshData {
 // Watches a cursor or an indicator of the calculation thread.
 class ICalcSGDBNotifiable {
  public:
+  virtual std::string ToString() const { return {}; }  // as logs call it; else they give its class
   virtual void OnNewData(TCustomCalcSGDB& Sender, int32_t nIndex, TUpdateType kind) = 0;
   virtual void OnNewProgress(int32_t nProgress) = 0;  // percent
   virtual void OnDataConsistent(TCustomCalcSGDB& Sender, bool bConsistent) = 0;

@@ -144,6 +144,30 @@ TEST(CalcIndicator, ShowsValuesOfAnotherSeries) {
   }
 }
 
+// Days over their minutes: the last day shows from the last item of the day before on.
+TEST(CalcIndicator, TellsOnlyWhatAChangeOfTheOtherSeriesShows) {
+  struct TObserver final : ICalcSGDBNotifiable {
+    void OnNewData(TCustomCalcSGDB&, int32_t nIndex, TUpdateType) override { nFirst = nIndex; }
+    void OnNewProgress(int32_t) override {}
+    void OnDataConsistent(TCustomCalcSGDB&, bool) override {}
+    void FullProgress() override {}
+    int32_t nFirst = -1;
+  } observer;
+  RunOnThread([&] {
+    TIndicatorScene scene;
+    TCalcData &data = scene.Data("PETR4"), &other = scene.Data("VALE3");
+    const auto indicator = scene.Indicators(data).RequestIndicatorDataSerie(
+        -1, kMinutes, IndicatorType::itHeikinAshi, Custom(TDataSerieLevel::Day), {});
+    for (int day = 0; day < 5; ++day) {
+      scene.Add(other, kDays, kDay + day, 1, 1);
+      for (int item = 0; item < 10; ++item) scene.Add(data, kMinutes, kDay + day + 0.5 + item / 100.0, 9, 9);
+    }
+    indicator->AddNotifiable(&observer);
+    scene.Add(other, kDays, kDay + 4, 1, 2);
+    EXPECT_EQ(observer.nFirst, 39);
+  });
+}
+
 TEST(CalcIndicator, FollowsChangesOfBothSeries) {
   using enum TDataSerieLevel;
   constexpr std::pair<TDataSerieLevel, TDataSerieLevel> pairs[] = {
