@@ -41,8 +41,10 @@ void TLumeranClientRTProcessor::BufferDone() {
     if (IConnectorSender* const host = g_ConnectorSender) {
       host->AddQuoteRTSafe(std::move(m_Batch.Trades));
     } else if (IDataManager* const dataManager = g_DataManager) {
-      for (const TRealtimeTrade& trade : m_Batch.Trades)
-        dataManager->AddTradeSignalSafe(*trade.pAssetID, trade.Trade, 0);
+      for (const TRealtimeTrade& trade : m_Batch.Trades) {
+        const bool isTimed = m_nKeptTrades++ % 50 == 0;  // those stand for all
+        dataManager->AddTradeSignalSafe(*trade.pAssetID, trade.Trade, isTimed ? m_Batch.nNow : 0);
+      }
     }
     m_Batch.Trades.clear();
   }

@@ -195,6 +195,7 @@ class TLumeranClientRTProcessor : public TLumeranClientProcessor, private IReque
   bool m_bCorrupted = false;
   uint64_t m_nTradeDelayCount = 0;
   int64_t m_nDailyDelayCount = 0;
+  uint32_t m_nKeptTrades = 0;  // that went to the series, since there was no host
   int64_t m_nLastDelayLine = 0;
   int64_t m_nLastWinReceived = 0;
   int64_t m_nLastSendStat = 0;
