@@ -107,11 +107,14 @@ TCustomPriceSGDB::~TCustomPriceSGDB() { m_Dados->Unreg(m_RegID); }
 // ---- Values
 
 TSerieValues TCustomPriceSGDB::GetValues(int32_t nPos) const {
-  TSerieValues values = m_Dados->GetValues(nPos, m_RegID, IsAdjustedWhenRead(m_DataSerieID));
-  if (!m_Index) return values;
-  const double quantity = QuantidadeExtended(nPos) * m_Asset.ContractMultiplier();
-  ApplyIndexing(values, quantity, m_Index->At(values.QuoteID()));
-  return values;
+  TSerieValues values;
+  const bool isRead = CallReported(this, "TCustomPriceSGDB.GetMaxMinInfo ERROR=", [&] {
+    values = m_Dados->GetValues(nPos, m_RegID, IsAdjustedWhenRead(m_DataSerieID));
+    if (!m_Index) return;
+    const double quantity = QuantidadeExtended(nPos) * m_Asset.ContractMultiplier();
+    ApplyIndexing(values, quantity, m_Index->At(values.QuoteID()));
+  });
+  return isRead ? values : TSerieValues();
 }
 
 double TCustomPriceSGDB::QuantidadeExtended(int32_t nPos) const {
@@ -162,6 +165,10 @@ void TCustomPriceSGDB::SetIndex(const std::optional<TAssetIndexer>& indexer) {
   NotificaPaperAfter();
 }
 
+std::optional<TAssetIndexer> TCustomPriceSGDB::AssetIndexer() const {
+  return m_Index ? std::optional(m_Index->Indexer()) : std::nullopt;
+}
+
 // All prices since then may be others.
 void TCustomPriceSGDB::IndexChanged(const TQuoteIdentifier& from) {
   int32_t position = 0;
@@ -205,6 +212,12 @@ void TCustomPriceSGDB::StoreUserAnchor() {
   m_qidBeforeRequest = TQuoteIdentifier::Empty();
 }
 
+void TCustomPriceSGDB::UpdateUserFirstAndLast() {
+  const int32_t behind = m_nFirst + m_nRange;
+  m_qidUserFirst = GetBasicQuoteID(m_nFirst);
+  m_qidUserLast = behind < Size() - 1 ? GetBasicQuoteID(behind) : TQuoteIdentifier::Empty();
+}
+
 void TCustomPriceSGDB::SetRange(int32_t Value) {
   constexpr int32_t kFewestOfMap = 2, kMostOfMap = 5'000;
   const int32_t oldRange = m_nRange, oldFirst = m_nFirst, count = Size();
@@ -215,6 +228,7 @@ void TCustomPriceSGDB::SetRange(int32_t Value) {
   if (oldRange != 0) m_nFirst = std::max(oldFirst + oldRange - m_nRange, 0);  // the right edge stays
   if (m_nFirst + kSnap >= FirstAtEnd()) m_nFirst = FirstAtEnd();
   StoreUserAnchor();
+  UpdateUserFirstAndLast();
   UpdateExtremes();
   NotifyRangeAndData(RangeChangeType::rcUserChange);
   if (m_nFirst == 0 && oldFirst != 0) RequestSerieFurther(kItself);
@@ -223,6 +237,7 @@ void TCustomPriceSGDB::SetRange(int32_t Value) {
 void TCustomPriceSGDB::SetFirstIndex(int32_t Value) {
   const int32_t old = m_nFirst;
   m_nFirst = std::clamp(Value, 0, FirstAtEnd());
+  UpdateUserFirstAndLast();
   if (m_nFirst == old) return;
   StoreUserAnchor();
   UpdateExtremes();
@@ -236,11 +251,6 @@ void TCustomPriceSGDB::MoveBy(int32_t a_nCount) {
   m_nFirst = static_cast<int32_t>(std::clamp<int64_t>(first, 0, FirstAtEnd()));
   UpdateExtremes();
   NotificaDataChange(true);
-}
-
-TQuoteIdentifier TCustomPriceSGDB::UserLast() const {
-  const int32_t behind = m_nFirst + m_nRange;
-  return behind < Size() ? GetBasicQuoteID(behind) : TQuoteIdentifier::Empty();
 }
 
 // Of a wide window only as many items as a screen has columns: always the same ones, wherever it begins.

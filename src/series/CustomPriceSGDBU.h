@@ -41,7 +41,7 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   }
   bool ConsistentData() const { return m_bConsistent; }  // the series is complete
 
-  // ---- Values. Those beyond an end are those at that end.
+  // ---- Values. Those beyond an end are those at that end. Those of an item that can't be read are 0.
 
   TSerieValues GetValues(int32_t nPos) const;  // adjusted for corporate events, and shown against the index
   TSerieValues Values() const { return GetValues(m_nIndex); }
@@ -49,6 +49,8 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   double CloseRaw() const { return m_Dados->GetValues(m_nIndex, m_RegID, false).dClose; }
   double QuantidadeExtended(int32_t nPos) const;  // in whole units of the asset
   bool GetValue(double& a_sValue) override;
+  // The current column of a book map, until the series changes; null for other series.
+  const BMCotacao* BookMapCote() const { return m_Dados->GetBookMapCote(m_nIndex, m_RegID); }
   int32_t ActualIndex() const override { return m_nIndex; }
   void SetActualIndex(int32_t nIndex) override { m_nIndex = nIndex; }
   bool DateChanged() const;  // the current item begins a day
@@ -64,6 +66,7 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
 
   void SetIndex(const std::optional<TAssetIndexer>& indexer);
   bool Indexed() const { return m_Index != nullptr; }
+  std::optional<TAssetIndexer> AssetIndexer() const;
 
   // ---- The window. It has one item at least; 1 to 5 items behind it are shown as well.
 
@@ -73,8 +76,11 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   void SetFirstIndex(int32_t Value) override;
   // Only for the moment: new items may take the window back to where it was.
   void MoveBy(int32_t a_nCount) override;
-  TQuoteIdentifier UserFirst() const { return GetBasicQuoteID(m_nFirst); }
-  TQuoteIdentifier UserLast() const;  // of the item behind the window; Empty() when there is none
+  // Where the user has put the window: the first item in it, and the one behind it, as long as more follow.
+  const TQuoteIdentifier& UserFirst() const { return m_qidUserFirst; }
+  const TQuoteIdentifier& UserLast() const { return m_qidUserLast; }
+  void SetUserFirst(const TQuoteIdentifier& value) { m_qidUserFirst = value; }
+  void SetUserLast(const TQuoteIdentifier& value) { m_qidUserLast = value; }
   int32_t MaxPriceIndex() const override { return m_nMaxPriceIndex; }  // -1: the window is empty
   int32_t MinPriceIndex() const override { return m_nMinPriceIndex; }
   double MaxVolume() const { return m_dMaxVolume; }
@@ -103,7 +109,10 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   TSerieCursor& GetObject() override { return *this; }
   const TCustomAsset* GetCustomAsset() const override;
   std::string GetName() const override;
-  uint64_t GetUniqueHash() const override { return GetPriceSerieHash(m_AssetID, GetName()); }
+  uint64_t GetUniqueHash() const override {
+    if (m_nUniqueHash == 0) m_nUniqueHash = GetPriceSerieHash(m_AssetID, GetName());
+    return m_nUniqueHash;
+  }
   TinyBookAggregatedData GetBestOffers() const override;
   TDateTime IncSessions(TDateTime dtDate, int32_t nCount) const override;
   TDateTime DateOfMarket(TDateTime dtDate) const override;
@@ -128,6 +137,7 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   int32_t FirstAtEnd() const;  // where the window begins when it shows the last item
   void AnchorToEnd();
   void StoreUserAnchor();
+  void UpdateUserFirstAndLast();
   void FindUserAnchor(bool bToEnd, int32_t nFirstChanged);
   void UpdateExtremes();
   void NotifyRangeAndData(RangeChangeType type);
@@ -150,10 +160,13 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   double m_dMaxVolume = 0;
   double m_dMaxQuantidade = 0;
   bool m_bFromRangeChange = false;
-  TQuoteIdentifier m_qidUserID = TQuoteIdentifier::Empty();         // where the user has put the window
+  TQuoteIdentifier m_qidUserID = TQuoteIdentifier::Empty();  // where the user has put the window
+  TQuoteIdentifier m_qidUserFirst = TQuoteIdentifier::Empty();
+  TQuoteIdentifier m_qidUserLast = TQuoteIdentifier::Empty();
   TQuoteIdentifier m_qidBeforeRequest = TQuoteIdentifier::Empty();  // first item when more were asked for
   int32_t m_nMaxCandles = 100'000;
   int32_t m_nLastAPIResult = -1;
+  mutable uint64_t m_nUniqueHash = 0;  // stays as it was when it was first asked for
   TStrategyCalcs m_dctStrategyCalcs;
   TListSubscriber<ISGDBBeforeRefreshData> m_lstBeforeRefreshData;
 };

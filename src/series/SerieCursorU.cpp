@@ -49,8 +49,9 @@ bool TSerieCursor::GoToQuoteID(const TQuoteIdentifier& a_QuoteID) {
 }
 
 bool TSerieCursor::DeltaBetweenActualData(const TQuoteIdentifier& QuoteID, int32_t& delta) const {
+  constexpr int32_t kFarthest = 90'000'000;
   const bool found = IndexOf(QuoteID, delta);
-  delta = std::max(delta, 0) - ActualIndex();
+  delta = std::clamp(std::max(delta, 0) - ActualIndex(), -kFarthest, kFarthest);
   return found;
 }
 bool TSerieCursor::DeltaBetweenFirstData(const TQuoteIdentifier& QuoteID, int32_t& delta) const {

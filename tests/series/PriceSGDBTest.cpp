@@ -5,11 +5,14 @@
 #include "KestroDLL.h"
 #include "assets/AdjustManagerU.h"
 #include "assets/AssetScene.h"
+#include "pages/DataSerieFolderU.h"
+#include "platform/Files.h"
 #include "reference/ExchangeNamesU.h"
 #include "series/CustomPriceSGDBU.h"
 #include "support/IdleCalculation.h"
 #include "support/IdleDataLoader.h"
 #include "support/Support.h"
+#include "support/UnreadableFile.h"
 
 namespace kestro::test {
 namespace {
@@ -157,6 +160,8 @@ TEST_F(PriceSGDB, TellsWhyThereIsNothingBefore) {
   candle.dtDate = 45'000.5;
   map.lstQuotes.emplace_back(candle);
   Petr->Data()->AddQuoteSerie(std::move(map), false);
+  ASSERT_TRUE(cursor.BookMapCote());
+  EXPECT_EQ(cursor.BookMapCote()->dtDate, candle.dtDate);
   Requests.Ends.clear();
   EXPECT_EQ(why(), BX_SERIE_MAX_COUNT);
   cursor.SetLevelOffset(TDataSerieLevel::PriceAction, 1, 1);
@@ -236,6 +241,42 @@ TEST_F(PriceSGDB, GoesOnWhileOlderItemsAreOnTheirWay) {
   Add(*Petr, 50, 20, 1);  // the others were wrong
   EXPECT_EQ(cursor.FirstIndex(), 31);
   EXPECT_EQ(cursor.UserLast().dtDate, kNoQuoteDate);
+}
+
+TEST_F(PriceSGDB, RemembersWhereTheUserHasPutItsWindow) {
+  TCustomPriceSGDB cursor(*Petr, Scene.Sessions, TDataSerieLevel::Day, 1, 1);
+  Add(*Petr, 0, 0, 100);
+  cursor.SetRange(10);
+  cursor.SetFirstIndex(50);
+  cursor.MoveBy(5);
+  EXPECT_EQ(cursor.UserFirst(), cursor.GetBasicQuoteID(50));
+  EXPECT_EQ(cursor.UserLast(), cursor.GetBasicQuoteID(60));
+  cursor.SetFirstIndex(89);
+  EXPECT_EQ(cursor.UserLast(), TQuoteIdentifier::Empty());  // one more item follows
+}
+
+// Its extremes are those of what is left, and who watches it is told.
+TEST_F(PriceSGDB, GoesOnWithoutItemsThatCannotBeRead) {
+  const TDataSerieIdentifier days{Petr->GetAssetID(), TDataSerieLevel::Day, 1, 1};
+  const std::string folder = HomeFolder() + "/pages/";
+  platform::CreateFolders(folder);
+  SerieResultRec result;
+  result.DataSerieID = days;
+  result.Serie = std::make_shared<TPageDataSerie>(days, folder);
+  QuoteMarkRec item;
+  item.dtDate = 45'000;
+  item.dMax = 10;
+  result.Serie->Add(&item);
+  result.Serie->SaveToFile();
+  result.Serie->ReleaseMemory(true);
+  const UnreadableFile file(folder + BuildDataSerieFileName(days, item.dtDate));
+  TCustomPriceSGDB cursor(*Petr, Scene.Sessions, TDataSerieLevel::Day, 1, 1);
+  cursor.SetRange(10);
+  TWatcher watcher;
+  cursor.AddNotifiable(&watcher);
+  Petr->Data()->AddQuoteSerie(std::move(result), false);
+  EXPECT_EQ(watcher.Take(), "new 0, range 1, user, 100%");
+  EXPECT_EQ(cursor.MaxPrice(), 0);
 }
 
 TEST_F(PriceSGDB, FindsTheExtremesOfAWideWindow) {
@@ -330,6 +371,7 @@ TEST_F(PriceSGDB, ShowsPricesAgainstAnIndex) {
   Add(*dollar, 0, 0, 10, 5);
   EXPECT_EQ(show(TIndexingType::itDivision, 1), 2);
   EXPECT_EQ(cursor.FloatDigits(), 4);
+  EXPECT_EQ(cursor.AssetIndexer()->itIndexingType, TIndexingType::itDivision);
   EXPECT_EQ(show(TIndexingType::itSum, 2), 20);
   EXPECT_EQ(show(TIndexingType::itSubtraction, 1), 5);
   EXPECT_EQ(cursor.CloseRaw(), 10);
