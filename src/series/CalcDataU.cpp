@@ -23,6 +23,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "series/DataSerieFactoryU.h"
 #include "series/DataSerieUtilsU.h"
+#include "series/PeriodDataSerieU.h"
 #include "series/TradeDataSerieU.h"
 #include "series/VolumeProfileDataSerieU.h"
 
@@ -47,8 +48,9 @@ void TCalcData::Init(TDateTime dtReplay) {
   if (!m_ParentAsset.IsReplay()) MakeFolder();
   m_DailyDataSerie = MakeSerie({m_ParentAsset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
   StartDaily(dtReplay);
-  TCalcAdjustManager* const adjusts = m_Daemon.AdjustManager();
-  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(m_ParentAsset.GetAssetID()) : nullptr;
+  const TAssetIdentifier& AssetID = m_ParentAsset.GetAssetID();
+  TCalcAdjustManager* const adjusts = AssetID.IsCryptoExchange() ? nullptr : m_Daemon.AdjustManager();
+  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(AssetID) : nullptr;
   if (!m_AdjustAsset) return;
   m_AdjustAsset->SetData(this);
   m_AdjustAsset->AddAdjustListSubscriber(this);
@@ -109,6 +111,18 @@ TCustomDataSerie* TCalcData::MakeSerie(const TDataSerieIdentifier& id) {
   return serie ? &AddSerie(std::move(serie)) : nullptr;
 }
 
+// So many together, in the place of a kind that there is not.
+TCustomDataSerie& TCalcData::Days(int32_t nOffset, int32_t nFactor) {
+  const TDataSerieIdentifier id{m_ParentAsset.GetAssetID(), TDataSerieLevel::Day, nOffset, nFactor};
+  if (id.IsDailySerie()) return *m_DailyDataSerie;
+  if (TCustomDataSerie* const known = FindDataSerie(id)) return *known;
+  TCustomDataSerie& made =
+      AddSerie(std::make_unique<TDailyDataSerie>(*this, m_DailyDataSerie, id.Level, nOffset, nFactor));
+  made.Init();
+  LoadSerie(made);
+  return made;
+}
+
 TCustomDataSerie* TCalcData::FindTrades() const {
   return FindDataSerie(TDataSerieIdentifier::CreateTrade(m_ParentAsset.GetAssetID()));
 }
@@ -123,15 +137,15 @@ TCustomDataSerie& TCalcData::Trades() {
 
 TCustomDataSerie& TCalcData::Registrate(TDataSerieIdentifier id, ICalcPriceSGDB* cursor, TDateTime dtStart,
                                         TDateTime dtEnd) {
+  const int32_t factor = id.Factor;
   NormalizeSerieParams(id);
   TCustomDataSerie* serie = FindDataSerie(id, dtStart, dtEnd);
-  if (!serie) {
-    serie = MakeSerie(id);
-    if (!serie) return Registrate({id.AssetID, TDataSerieLevel::Day, id.Offset, id.Factor}, cursor);
+  if (!serie && (serie = MakeSerie(id))) {
     if (auto* const profile = dynamic_cast<TVolumeProfileDataSerie*>(serie))
       profile->SetDates(dtStart, dtEnd);
     LoadSerie(*serie);
   }
+  if (!serie) serie = &Days(id.Offset, factor);
   serie->AddSGDB(cursor);
   return *serie;
 }
@@ -280,6 +294,11 @@ ICalcData::TDailyBar TCalcData::GetDailyQuote(int32_t nIndex) const {
   return bar;
 }
 
+double TCalcData::GetDailyAjuste(int32_t nIndex) const {
+  if (nIndex == -2) nIndex += DailyCount();
+  return nIndex < 0 || nIndex >= DailyCount() ? 0 : m_DailyDataSerie->GetValues(nIndex, false).sAjuste;
+}
+
 void TCalcData::AddQuoteDaily(const QuoteMarkRec& Quote) {
   constexpr int32_t kFew = 2;
   QuoteMarkRec day = Quote;
@@ -384,8 +403,11 @@ void TCalcData::SubscribeFail(const TDataSerieIdentifier& DataSerieID) {
 }
 void TCalcData::CreateSerieLocally(const TDataSerieIdentifier& DataSerieID) {
   if (DataSerieID.Level == TDataSerieLevel::Volume) return;
-  if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) return serie->CreateSerieValuesLocally();
-  LogError("TCalcData.CreateSerieLocally: " + DataSerieID.ToString() + " not found");
+  TCustomDataSerie* const serie = FindDataSerie(DataSerieID);
+  if (!serie) return LogError("TCalcData.CreateSerieLocally: " + DataSerieID.ToString() + " not found");
+  const bool needsTrades =
+      IsIntradayLevel(DataSerieID.Level) && !serie->HasBaseSerie() && serie->Count() == 0 && !FindTrades();
+  needsTrades ? (void)Trades() : serie->CreateSerieValuesLocally();
 }
 bool TCalcData::ResetCandleCloseTimer(const TDataSerieIdentifier& DataSerieID) {
   TCustomDataSerie* const serie = FindDataSerie(DataSerieID);

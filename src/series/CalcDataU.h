@@ -43,6 +43,8 @@ class TCalcData final : public ICalcData,
   void Unreg(TCustomDataSerie& serie, ICalcPriceSGDB* cursor);
   TCustomDataSerie* FindDataSerie(const TDataSerieIdentifier& id, TDateTime dtStart = 0,
                                   TDateTime dtEnd = 0) const;
+  // The settlement price of a day, 0 where there is none. -2 is the day before the last.
+  double GetDailyAjuste(int32_t nIndex) const;
   // What is here of the answer to a request; null when it is not enough.
   std::shared_ptr<TPageDataSerie> GetLocalDataSerie(const DataSerieRequest& Request);
 
@@ -102,6 +104,7 @@ class TCalcData final : public ICalcData,
  private:
   TCustomDataSerie& AddSerie(std::unique_ptr<TCustomDataSerie> serie);
   TCustomDataSerie* MakeSerie(const TDataSerieIdentifier& id);
+  TCustomDataSerie& Days(int32_t nOffset, int32_t nFactor);
   TCustomDataSerie* FindTrades() const;
   TCustomDataSerie& Trades();  // made when it is first needed
   // Those that are told may ask for more series meanwhile.

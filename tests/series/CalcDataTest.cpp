@@ -11,6 +11,7 @@
 #include "dataload/SerieResultsU.h"
 #include "pages/PageDataSerieU.h"
 #include "series/CalcDataU.h"
+#include "series/TestSeries.h"
 
 namespace kestro {
 namespace {
@@ -364,6 +365,7 @@ TEST_F(CalcSeries, KeepDaysWithoutATime) {
     EXPECT_EQ(data->GetDailyQuote(0).Raw.dtDate, std::trunc(kMorning));
     EXPECT_EQ(data->GetDailyQuote(0).Quote.dClose, 5);
     for (const int index : {-1, 1}) EXPECT_THROW(data->GetDailyQuote(index), std::out_of_range);
+    EXPECT_EQ(data->GetDailyAjuste(-2), 0);
   });
 
   // The quote has had nothing live yet, and takes what it can from them.
@@ -372,7 +374,7 @@ TEST_F(CalcSeries, KeepDaysWithoutATime) {
   for (const int before : {2, 1}) {
     QuoteMarkRec day;
     day.dtDate = std::trunc(kMorning) - before;
-    day.dClose = before;
+    day.dClose = day.sAjuste = before;
     history->Add(&day);
   }
   Manager.AddDataSerieHistorySafe({.DataSerieID = days, .qidEnd = At(0)}, history, false);
@@ -381,6 +383,51 @@ TEST_F(CalcSeries, KeepDaysWithoutATime) {
     WithData([&](TCalcData* data) { close = data->Asset().GetQuote().GetClose(); });
     return close == 5;
   }));
+  WithData([](const TCalcData* data) { EXPECT_EQ(data->GetDailyAjuste(-2), 1); });
+}
+
+// Of a kind that nobody knows there are days, so many together.
+TEST_F(CalcSeries, AreDaysWhereThereIsNoSuchKind) {
+  const TDataSerieIdentifier days{Petr, TDataSerieLevel::Day, 1, 1};
+  Manager.RequestDataSerie(days, {}, {}, 5, {});
+  test::Settle(Manager);
+  WithData([&](TCalcData* data) {
+    QuoteMarkRec day;
+    for (day.dtDate = 45'000; day.dtDate < 45'007; day.dtDate = day.dtDate + 1) data->AddQuoteDaily(day);
+    test::TCursor cursor;
+    for (const auto& [offset, count] : {std::pair{3, 3}, {1, 7}, {3, 3}}) {
+      TCustomDataSerie& serie = data->Registrate({Petr, TDataSerieLevel{77}, offset, 4}, &cursor);
+      EXPECT_EQ(serie.DataSerieID(),
+                (TDataSerieIdentifier{Petr, TDataSerieLevel::Day, offset, offset == 1 ? 1 : 4}));
+      EXPECT_EQ(serie.Count(), count);
+      data->Unreg(serie, &cursor);
+    }
+  });
+}
+
+// The server did not answer in time. Without trades there is nothing to build candles from: they are asked
+// for, and the answer may still come.
+TEST_F(CalcSeries, WaitForTradesToBeBuiltFrom) {
+  Manager.RequestDataSerie(Minutes, {}, {}, 5, {});
+  test::Settle(Manager);
+  WithData([&](TCalcData* data) {
+    const TCustomDataSerie* const serie = data->FindDataSerie(Minutes);
+    for (const bool isWaiting : {true, false}) {
+      data->CreateSerieLocally(Minutes);
+      EXPECT_EQ(serie->IsUpdating(), isWaiting);
+      EXPECT_TRUE(data->FindDataSerie(TDataSerieIdentifier::CreateTrade(Petr)));
+    }
+  });
+}
+
+TEST_F(CalcSeries, OfCoinsHaveNoCorporateEvents) {
+  WithData([&](TCalcData*) {
+    TCalcDataLoader& loader = Daemon().Loader();
+    for (const uint8_t exchange : {'B', 'Q'}) {
+      const ICalcData* const data = loader.MakeData(*loader.GetAsset({"BTC", exchange, 0}));
+      EXPECT_EQ(dynamic_cast<const TCalcData&>(*data).AdjustAsset() != nullptr, exchange == 'B');
+    }
+  });
 }
 
 }  // namespace
