@@ -50,6 +50,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
 
   void InitializeData();  // takes the last day and the closes before it from the daily series
   void UpdateHistory();   // that has changed
+  bool IsQuoted() const { return m_nUpdateDaily > 0; }  // a daily quote has come on this connection
 
   // ---- Subscribers. They may join, leave and throw while they are told.
 

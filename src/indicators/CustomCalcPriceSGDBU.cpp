@@ -75,6 +75,7 @@ TDataSerieIdentifier TCustomCalcPriceSGDB::DataSerieID() const {
 }
 int32_t TCustomCalcPriceSGDB::Size() const { return m_DataSerie ? m_DataSerie->Count() : 0; }
 int32_t TCustomCalcPriceSGDB::FloatDigits() const { return m_Dados ? m_Dados->Asset().DisplayDigits() : 2; }
+double TCustomCalcPriceSGDB::QtdIncrement() const { return m_Dados ? m_Dados->Asset().QtdIncrement() : 1; }
 
 TQuoteIdentifier TCustomCalcPriceSGDB::GetBasicQuoteID(int32_t nPos) const {
   return m_DataSerie ? m_DataSerie->GetQuoteID(nPos) : TQuoteIdentifier();
@@ -132,6 +133,20 @@ bool TCustomCalcPriceSGDB::GetIndicatorValues(TDoubleArray& a_arValues) {
   return found;
 }
 
+double TCustomCalcPriceSGDB::Mean() const {
+  const TSerieValues item = Values();
+  return (item.dOpen + item.dMax + item.dMin + item.dClose) / 4;
+}
+double TCustomCalcPriceSGDB::QtdBuyConverted() const {
+  return static_cast<double>(GetSerieValues(m_nIndex).nAgrQtdBuy) * QtdIncrement();
+}
+double TCustomCalcPriceSGDB::QtdSellConverted() const {
+  return static_cast<double>(GetSerieValues(m_nIndex).nAgrQtdSell) * QtdIncrement();
+}
+
+TQuoteIdentifier TCustomCalcPriceSGDB::LastTrade() const {
+  return m_DataSerie ? m_DataSerie->LastTrade() : TQuoteIdentifier();
+}
 bool TCustomCalcPriceSGDB::HasData() const { return m_DataSerie && m_DataSerie->HasData(); }
 
 bool TCustomCalcPriceSGDB::DateChanged() const {
@@ -231,8 +246,7 @@ bool TCustomCalcPriceSGDB::GetBasicItem(int32_t nPos, double& dValue, int32_t nI
   if (TStrategyCalcs::IsKey(nItemIndex)) return m_dctStrategyCalcs.Get(nPos, dValue, nItemIndex);
   dValue = 0;
   if (!HasItem(nPos)) return false;
-  const double increment = m_Dados ? m_Dados->Asset().QtdIncrement() : 1;
-  return GetBasicValue(GetValues(nPos), increment, dValue, nItemIndex);
+  return GetBasicValue(GetValues(nPos), QtdIncrement(), dValue, nItemIndex);
 }
 
 void TCustomCalcPriceSGDB::SetBasicItem(int32_t nPos, const SeriesRec& Item, int32_t nItemIndex) {

@@ -52,12 +52,16 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   TSerieValues GetSerieValues(int32_t nPos, bool bAdjusted = true) const;  // as the series has them
   virtual TSerieValues GetValues(int32_t nPos) const;               // prices and volumes by the indexer
   TSerieValues Values() const { return GetValues(ActualIndex()); }  // of the current item
+  double Mean() const;                                              // of the four prices of the current item
+  double QtdBuyConverted() const;  // in whole units of the asset, of the current item
+  double QtdSellConverted() const;
   double QuantidadeExtended(int32_t nPos) const;  // with the fraction that corporate events leave
   bool GetValue(double& a_sValue) override;       // the close, as are the lines. False without an item
   bool GetIndicatorValues(TDoubleArray& a_arValues) override;
-  bool HasData() const;      // false once the server has answered that there is none
-  bool DateChanged() const;  // the current item begins a day
-  int32_t Duration();        // of the current item, in seconds
+  TQuoteIdentifier LastTrade() const;  // the last one that is part of what the server has sent
+  bool HasData() const;                // false once the server has answered that there is none
+  bool DateChanged() const;            // the current item begins a day
+  int32_t Duration();                  // of the current item, in seconds
   bool EarliestAssetQuoteIsLoaded() const;
 
   // What a value of that date is worth after the corporate events since then, and the reverse.
@@ -88,7 +92,10 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   TSerieCursor& GetObject() override { return *this; }
   const TCustomAsset* GetCustomAsset() const override;
   std::string GetName() const override;
-  uint64_t GetUniqueHash() const override { return GetPriceSerieHash(m_AssetID, GetName()); }
+  uint64_t GetUniqueHash() const override {
+    if (m_nUniqueHash == 0) m_nUniqueHash = GetPriceSerieHash(m_AssetID, GetName());
+    return m_nUniqueHash;
+  }
   TinyBookAggregatedData GetBestOffers() const override;
   TDateTime IncSessions(TDateTime dtDate, int32_t nCount) const override;
   TDateTime DateOfMarket(TDateTime dtDate) const override;
@@ -126,6 +133,7 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   void LeaveSerie();
   void LeaveCandleClose();
   TCalcAdjustAsset* AdjustAsset() const;
+  double QtdIncrement() const;
   bool HasItem(int32_t nPos) const { return nPos >= 0 && nPos < Size(); }
   void FollowEnd(int32_t nLimit);
   void RefreshIndexMultiply();
@@ -149,6 +157,7 @@ class TCustomCalcPriceSGDB : public TCustomCalcSGDB, public ICalcPriceSGDB, publ
   bool m_bPercentIndex = false;              // that has rates in percent
   double m_sIndexMultiply = 1;               // what the indexer is worth now
 
+  mutable uint64_t m_nUniqueHash = 0;  // stays as it was when it was first asked for
   TStrategyCalcs m_dctStrategyCalcs;
 };
 

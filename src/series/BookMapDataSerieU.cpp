@@ -156,6 +156,7 @@ void TBookMapDataSerie::AddTrades(int32_t nFirst, int32_t nEnd) {
     ShowAround(column, trade.dPrice);
     AddTrade(column, trade);
     ShowAround(empty, trade.dPrice);
+    NotificaStep(index - nFirst, nEnd);
   }
 }
 

@@ -9,6 +9,7 @@
 #include "calc/CalcAssetU.h"
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 
 namespace kestro {
@@ -27,6 +28,7 @@ void TBrickDataSerie::AddBaseItem(int32_t nBaseIndex) {
   const double price = RoundPrice(trade.dPrice);
   const bool isPrice = std::fabs(price) < kMostSteps * m_sPriceIncrement;
   if (isPrice && IsValidDateValue(trade.dtDate)) return AddTrade(trade, price);
+  m_bConsistent = false;
   LogError(fmt::format("{}.CreateSerieValuesAddTrade: {} Refused {}", ClassName(this), ToString(),
                        trade.ToStringShort()));
 }
@@ -67,15 +69,23 @@ void TRenkoDataSerie::Append(const IntraSignal& trade) {
 
 void TRenkoDataSerie::AddTrade(const IntraSignal& trade, double dPrice) {
   constexpr double kMostOfIndex = 100'000;
-  const double most = m_Data.Asset().IsIndex() ? kMostOfIndex : std::max(5'000 / m_DataSerieID.Offset, 200);
+  const int32_t limit = 5'000 / m_DataSerieID.Offset;
+  const double most = m_Data.Asset().IsIndex() ? kMostOfIndex : std::max(limit, 200);
   TState& state = m_State;
+  const double bricks = std::max(dPrice - state.sMax, state.sMin - dPrice) / BrickSize();
   if (m_DataSerie->Count() == 0) {
     Anchor(dPrice);
     Append(trade);
-  } else if (std::max(dPrice - state.sMax, state.sMin - dPrice) / BrickSize() > most) {
+  } else if (bricks > most) {
+    QuoteRec last;
+    ReadLast(last);
+    int32_t base = -1;
+    BaseSerie()->Find(trade.dtDate, trade.nTradeNumber, base);
     LogError(
-        fmt::format("TRenkoDataSerie.CreateSerieValuesAddTrade:  {} Date:{} Price:{} LastPrice:{} Mult:{}",
-                    ToString(), DateTimeToStr(trade.dtDate), dPrice, state.sLast, BrickSize()));
+        fmt::format("TRenkoDataSerie.CreateSerieValuesAddTrade:  {} Date:{} Price:{} EmptyCount:{:.0f} > "
+                    "{} LastPrice:{} LastDate:{} nStart:{} Count:{} Mult:{}",
+                    ToString(), DateTimeToStr(trade.dtDate), dPrice, bricks, limit, last.dClose,
+                    LastQuoteID().ToString(), base, m_DataSerie->Count(), BrickSize()));
     m_bConsistent = false;
     Anchor(dPrice);
     Append(trade);
@@ -104,6 +114,22 @@ void TRenkoDataSerie::FinalizeCandle(QuoteRec& brick, bool bUp) {
     brick.dClose = brick.dMin = m_State.sMin;
     SetEdges(m_State.sMin, 2 * size, size);
   }
+  ReportSideBySide(brick);
+}
+
+// No brick stands where the one before it does, unless the prices began anew between them.
+void TRenkoDataSerie::ReportSideBySide(const QuoteRec& brick) const {
+  const int32_t before = m_DataSerie->Count() - 2;
+  const auto* const previous = before < 0 ? nullptr : m_DataSerie->GetItem<QuoteRec>(before);
+  if (!previous || previous->nQuoteNumber + 1 != brick.nQuoteNumber || previous->dOpen != brick.dOpen ||
+      previous->dClose != brick.dClose)
+    return;
+  TExceptionObject::SilentException(
+      this, fmt::format("TRenkoDataSerie.FinalizeCandle: {} | SideBySide Candle\r\nLastCandle: {}\r\n"
+                        "PreviousCandle: {}\r\nConfig: LastCandlePrice: {} MaxCandlePrice: {} "
+                        "MinCandlePrice: {}",
+                        ToString(), brick.ToStringShort(), previous->ToStringShort(), m_State.sLast,
+                        m_State.sMax, m_State.sMin));
 }
 
 void TRangeDataSerie::FinalizeCandle(QuoteRec& brick, bool bUp) {

@@ -29,6 +29,7 @@ class TRenkoDataSerie : public TBrickDataSerie {
  private:
   void AddTrade(const IntraSignal& trade, double dPrice) override;
   virtual void FinalizeCandle(QuoteRec& brick, bool bUp);
+  void ReportSideBySide(const QuoteRec& brick) const;
   virtual void Grow(const QuoteRec& /*brick*/) {}
   void Append(const IntraSignal& trade);
   void Anchor(double dPrice);

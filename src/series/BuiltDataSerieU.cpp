@@ -26,12 +26,9 @@ int32_t TBuiltDataSerie::CreateSerieValuesFrom(int32_t nBaseIndex) {
   const bool isWhole = m_DataSerie->Count() == 0;
   if (isWhole) ResetConfig();
   const int32_t first = std::max(m_DataSerie->Count() - 1, 0);
-  int64_t progress = 0;
   for (int32_t index = nBaseIndex; index < count; ++index) {
     CreateSerieValuesAddTrade(index);
-    const int64_t percent = int64_t{index} * 100 / count;
-    if (isWhole && percent > std::exchange(progress, percent))
-      NotificaProgress(static_cast<int32_t>(percent));
+    NotificaStep(index, count);
   }
   if (isWhole && IsIntradayLevel(m_DataSerieID.Level)) {
     LogPerformance(fmt::format("{}.CreateSerieValuesFrom : {} nStart={} sPriceIncrement={}", ClassName(this),

@@ -9,6 +9,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "dataload/SerieResultsU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "marketdata/ReplayManagerHandle.h"
@@ -216,7 +217,8 @@ void TCustomDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
     m_qidLastConsistent = TQuoteIdentifier::Empty();
     LogCalc("TCustomDataSerie.ClearLastConsistent: " + ToString() + " | From=TCustomDataSerie.AddHistory");
   }
-  m_qidLastTrade = TQuoteIdentifier::Empty();
+  m_qidLastTrade = m_BaseDataSerie ? TQuoteIdentifier::Empty()
+                                   : TQuoteIdentifier{a_Request.dtLastTrade, a_Request.nLastTrade};
   if (!isPartial) {
     const TQuoteIdentifier now = TQuoteIdentifier::FromDate(GetSynchronizedNow(IsReplay()));
     m_dtLastUpdateDate = std::max(m_dtLastUpdateDate, IsOpen(end) ? now : end);
@@ -319,8 +321,14 @@ bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
   const int32_t before = m_DataSerie->Count();
   const int32_t older = bAlone ? 0 : PositionFrom(*m_DataSerie, first);
   const int32_t later = EndsSeries(first, last) ? before : PositionFrom(*m_DataSerie, last.Next());
-  const std::string where = "TCustomDataSerie.AddHistory " + ToString() + " | Error=";
-  const bool isWhole = CallReported(this, where, [&] {
+  const auto attempt = [this](const auto& step) {
+    return platform::Guard(step, [this] {
+      TExceptionObject::SilentException(
+          this, fmt::format("TCustomDataSerie.AddHistory {} Count={} | Error={}", ToString(),
+                            m_DataSerie->Count(), CurrentExceptionText()));
+    });
+  };
+  const bool isWhole = attempt([&] {
     if (older > 0) {
       TPageDataSerie live(m_DataSerieID);
       live.AddBatch(*m_DataSerie, later);
@@ -347,7 +355,7 @@ bool TCustomDataSerie::MergeHistory(std::shared_ptr<TPageDataSerie> lstList,
              HighResNowNs() - start);
   m_bCreatedLocal = false;
   const TQuoteIdentifier lastTrade{a_Request.dtLastTrade, a_Request.nLastTrade};
-  CallReported(this, where, [&] { RebuildFromBase(lastTrade, last); });
+  attempt([&] { RebuildFromBase(lastTrade, last); });
 
   m_nNeedRefresh = -1;
   NotificaProgress(100);
@@ -374,7 +382,7 @@ bool TCustomDataSerie::EndsSeries(const TQuoteIdentifier& first, const TQuoteIde
   const TQuoteIdentifier newest = LastQuoteID();
   if (last >= newest) return true;
   if (last <= FirstQuoteID()) return false;
-  if (m_DataSerieID.IsTradeSerie()) return false;
+  if (IsTradeLike()) return false;
   if (m_BaseDataSerie && first > FirstQuoteID()) return true;  // what follows is built again
   // Numbers count through a session, however the times of bars were rounded.
   const auto sessionStart = [&](TDateTime date) { return m_Data.Asset().GetMarketSession(date).dtStart; };
@@ -384,14 +392,13 @@ bool TCustomDataSerie::EndsSeries(const TQuoteIdentifier& first, const TQuoteIde
 
 // What the base series got after the server had answered.
 void TCustomDataSerie::RebuildFromBase(const TQuoteIdentifier& lastTrade, const TQuoteIdentifier& last) {
-  if (!m_BaseDataSerie) return;
-  const int32_t baseCount = m_BaseDataSerie->Count();
+  const int32_t baseCount = m_BaseDataSerie ? m_BaseDataSerie->Count() : 0;
   if (baseCount > 0 && lastTrade.dtDate > 0 && last == LastQuoteID()) {
     int32_t index = -1;
     if (!m_BaseDataSerie->IndexOf(lastTrade, index)) m_qidLastTrade = lastTrade;
     LogHistory(fmt::format(" | Rebuild from from Trade | Index={}/{}", index + 1, baseCount));
     while (++index < baseCount) CreateSerieValuesAddTrade(index);
-  } else if (IsDayOrLongerLevel(m_DataSerieID.Level)) {
+  } else if (m_BaseDataSerie && IsDayOrLongerLevel(m_DataSerieID.Level)) {
     RebuildLastCandle();
   } else {
     m_qidLastTrade = lastTrade;

@@ -137,7 +137,8 @@ bool TCustomDataSerie::ReleaseObjects() {
   SendStatistic(TStatisticType::stSubscribeDataSerieTimeout, ToString(), reason);
   LogError(fmt::format("TCustomDataSerie.SubscribeTimeout: {} | {} | First Quote Subscribe Timeout",
                        ToString(), reason));
-  if (IsEmptyDate(m_Data.Asset().GetQuote().LastQuoteID().dtDate)) RequestCheckSum();
+  const TCalcAssetQuote& quote = m_Data.Asset().GetQuote();
+  if (IsEmptyDate(quote.LastQuoteID().dtDate) || !quote.IsQuoted()) RequestCheckSum();
   NotificaProgress(100);
   return true;
 }

@@ -74,7 +74,7 @@ void TCustomDataSerie::TellCursors(std::string_view strWhere,
 void TCustomDataSerie::NotificaNewData(int32_t nIndex, TUpdateType UpdateType, const TSerieItem& OldQuote,
                                        bool bFromHistory) {
   const int64_t start = HighResNowNs();
-  if (m_bExcludeAfter) nIndex = CopyQuotesToNoAfter(std::clamp(nIndex, 0, std::max(m_DataSerie->Count(), 1)));
+  if (m_bExcludeAfter) nIndex = CopyQuotesToNoAfter(nIndex, UpdateType);
   if (UpdateType == TUpdateType::Full) SkipClosedCandles();
   nIndex = std::clamp(nIndex, 0, std::max(Count() - 1, 0));
   const int64_t copied = HighResNowNs();
@@ -206,7 +206,8 @@ void TCustomDataSerie::NotifyMain(int32_t nIndex, TUpdateType UpdateType) {
 }
 
 void TCustomDataSerie::AddQuotesMainSafe() {
-  if (m_bExcludeAfter) CopyQuotesToNoAfter(0);
+  TUpdateType kind = TUpdateType::Full;
+  if (m_bExcludeAfter) CopyQuotesToNoAfter(0, kind);
   if (Count() > 0 || (m_DataSerieID.IsTradeSerie() && IsReplay())) {
     SendCloneToMain();
     LogPerformance(
@@ -232,6 +233,11 @@ void TCustomDataSerie::NotificaProgress(int32_t nProgress) {
   TellCursors("NotificaProgress", [&](ICalcPriceSGDB& cursor) { cursor.OnNewProgress(progress); });
   m_nLoadingProgress = nProgress;
   if (nProgress >= 100) SkipClosedCandles();
+}
+
+void TCustomDataSerie::NotificaStep(int32_t nDone, int32_t nCount) {
+  const auto percent = [&](int64_t done) { return static_cast<int32_t>(done * 100 / nCount); };
+  if (m_bUpdating && percent(nDone) > percent(nDone - 1)) NotificaProgress(percent(nDone));
 }
 
 void TCustomDataSerie::NotificaDataConsistent() {

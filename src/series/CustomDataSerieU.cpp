@@ -102,13 +102,16 @@ const void* TCustomDataSerie::GetItem(int32_t nIndex) {
   TPageDataSerie& serie = Serie();
   if (serie.Count() == 0) return nullptr;
   nIndex = std::clamp(nIndex, 0, serie.Count() - 1);
-  const void* const item = serie.GetItem(nIndex);
-  if (item) return item;
+  const auto report = [&](std::string_view strWhat, const std::string& strWhy) {
+    TExceptionObject::SilentException(this, fmt::format("TCustomDataSerie.GetData: {} | {}{}/{}{}",
+                                                        ToString(), strWhat, nIndex, serie.Count(), strWhy));
+  };
+  const void* item = nullptr;
+  const bool isRead = platform::Guard([&] { item = serie.GetItem(nIndex); },
+                                      [&] { report("", " | " + CurrentExceptionText()); });
+  if (item || !isRead) return item;
   m_Data.SetSerieToReload(*this);
-  if (serie.CanNotifyExcept()) {
-    TExceptionObject::SilentException(this, fmt::format("TCustomDataSerie.GetData: {} | Data = nil {}/{}",
-                                                        ToString(), nIndex, serie.Count()));
-  }
+  if (serie.CanNotifyExcept()) report("Data = nil ", "");
   return nullptr;
 }
 
@@ -251,14 +254,13 @@ void TCustomDataSerie::RefreshAfterMarket(bool a_bShowAfter) {
 
 // Brings the copy in step with the store from that item on. Answers the first position in the copy that
 // changed; when items of the after-market alone came, that of the last item before them.
-int32_t TCustomDataSerie::CopyQuotesToNoAfter(int32_t nIndex) {
+int32_t TCustomDataSerie::CopyQuotesFrom(int32_t nIndex) {
   TPageDataSerie& copy = *m_DataSerieNoAfter;
-  if (copy.Count() == 0) nIndex = 0;
+  const bool hasStart = copy.Count() > 0 && nIndex > 0;
+  const TQuoteIdentifier before = hasStart ? m_DataSerie->GetQuoteID(nIndex - 1) : TQuoteIdentifier();
+  if (before == TQuoteIdentifier()) nIndex = 0;  // or the item before can't be read
   int32_t last = -1;
-  if (nIndex > 0) {
-    const TQuoteIdentifier before = m_DataSerie->GetQuoteID(nIndex - 1);
-    copy.Find(before.dtDate, before.nQuoteNumber, last);
-  }
+  if (nIndex > 0) copy.Find(before.dtDate, before.nQuoteNumber, last);
   while (copy.Count() > last + 1) copy.Delete(copy.Count() - 1);
   for (int32_t index = nIndex; index < m_DataSerie->Count(); ++index) {
     const TDateTime date = m_DataSerie->GetQuoteID(index).dtDate;
@@ -279,6 +281,20 @@ int32_t TCustomDataSerie::CopyQuotesToNoAfter(int32_t nIndex) {
     copy.ReleaseMemory();
   }
   return copy.Count() > last + 1 ? last + 1 : last;
+}
+
+// Consumers are told, too, when the items can't be read. Then the copy is empty until the next change.
+int32_t TCustomDataSerie::CopyQuotesToNoAfter(int32_t nIndex, TUpdateType& UpdateType) {
+  nIndex = std::clamp(nIndex, 0, std::max(m_DataSerie->Count(), 1));
+  const auto report = [&] {
+    TExceptionObject::SilentException(
+        this, fmt::format("TCustomDataSerie.NotificaNewData: {} | CopyQuotesToNoAfter | {} / {} | {}",
+                          ToString(), nIndex, UpdateTypeToString(UpdateType), CurrentExceptionText()));
+    m_DataSerieNoAfter->Clear();
+    UpdateType = TUpdateType::Full;
+  };
+  platform::Guard([&] { nIndex = CopyQuotesFrom(nIndex); }, report);
+  return nIndex;
 }
 
 // ---- State
@@ -307,6 +323,12 @@ TQuoteIdentifier TCustomDataSerie::GetClosedSessionLimit() {
     return TQuoteIdentifier::FromDate(limit);
   return TQuoteIdentifier::FromDate(sessions.IncSessions(
       asset.Bolsa(), m_DataSerieID.IsDailySerie() ? session.dtStart : limit, -1, asset.Ticker()));
+}
+
+TDateTime TCustomDataSerie::GetRealTimeStartDate() const {
+  constexpr int32_t kDays = 2;
+  const bool isBase = m_DataSerieID.IsTradeSerie() || m_DataSerieID.Level == TDataSerieLevel::Day;
+  return isBase ? FirstQuoteID().dtDate : GetSynchronizedNow(IsReplay()) - kDays;
 }
 
 bool TCustomDataSerie::NeedDailyUpdate() { return m_dtLastUpdateDate < GetClosedSessionLimit(); }

@@ -42,7 +42,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   void UpdateAssetInfo();  // the digits of the asset have changed
 
   // ---- Items, as all consumers see them. Those beyond an end are the item at that end; all values are 0
-  // when there is none. What is read stays where it is until the next call that changes the series.
+  // when there is none, or when it can't be read. What is read stays where it is until the next call that
+  // changes the series.
 
   TPageDataSerie& Serie() const { return m_bExcludeAfter ? *m_DataSerieNoAfter : *m_DataSerie; }
   int32_t Count() const { return Serie().Count(); }
@@ -55,6 +56,9 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   TQuoteIdentifier GetQuoteID(int32_t nIndex) { return GetValues(nIndex, false).QuoteID(); }
   TQuoteIdentifier FirstQuoteID() const { return m_DataSerie->FirstQuoteID(); }
   TQuoteIdentifier LastQuoteID() const { return m_DataSerie->LastQuoteID(); }
+  // The last trade that is part of what the server has sent. Who reads a volume profile goes on from there.
+  TQuoteIdentifier LastTrade() const { return m_qidLastTrade; }
+  TDateTime GetRealTimeStartDate() const;  // from when on it has what came live
   // Whether there is such an item, and where; else the place of the last one before it, -1 for none.
   bool IndexOf(const TQuoteIdentifier& QuoteID, int32_t& nIndex) const {
     return Serie().Find(QuoteID.dtDate, QuoteID.nQuoteNumber, nIndex);
@@ -157,6 +161,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   virtual int32_t RecreateFromBaseIndex(int32_t nBaseIndex);
   virtual void ResetConfig() {}  // forgets what a kind keeps between two items
 
+  void NotificaStep(int32_t nDone, int32_t nCount);  // of the base items, for those who wait for the series
   TPageDataSerie* BaseSerie() const { return m_BaseDataSerie ? &m_BaseDataSerie->Serie() : nullptr; }
   TDataserieAdjustType GetAdjustFactor() const;  // the adjustment that built candles take from base items
   QuoteMarkRec GetAdjustedItem(const QuoteMarkRec& BaseItem);
@@ -202,9 +207,9 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   bool m_bCreatedLocal = false;        // built from the base series, not received
   bool m_bFirstQuoteReceived = false;
   bool m_bRequestFromReplayAction = false;  // the next history ends at the clock of the replay
-  TQuoteIdentifier m_qidFirstQuote = TQuoteIdentifier::Empty();  // that came live; the history ends there
-  TQuoteIdentifier m_qidQuoteStart = TQuoteIdentifier::Empty();  // the earliest that a reader needs
-  TQuoteIdentifier m_qidLastTrade = TQuoteIdentifier::Empty();   // base item that a derived series waits for
+  TQuoteIdentifier m_qidFirstQuote = TQuoteIdentifier::Empty();      // that came live; the history ends there
+  TQuoteIdentifier m_qidQuoteStart = TQuoteIdentifier::Empty();      // the earliest that a reader needs
+  TQuoteIdentifier m_qidLastTrade = TQuoteIdentifier::Empty();       // that the server knew, or is waited for
   TQuoteIdentifier m_qidLastConsistent = TQuoteIdentifier::Empty();  // up to there the server agrees
   int32_t m_nDownloadProgress = 0;
 
@@ -245,7 +250,8 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
 
   bool ShouldExcludeAfter(bool a_bShowAfter) const;
   std::unique_ptr<TPageDataSerie> NewNoAfterSerie() const;
-  int32_t CopyQuotesToNoAfter(int32_t nIndex);
+  int32_t CopyQuotesToNoAfter(int32_t nIndex, TUpdateType& UpdateType);
+  int32_t CopyQuotesFrom(int32_t nIndex);
 
   void NotifyClosedCandles();
   void SkipClosedCandles();

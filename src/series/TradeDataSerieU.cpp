@@ -20,6 +20,43 @@
 #include "reference/CustomAfterDateManagerU.h"
 
 namespace kestro {
+namespace {
+
+bool IsGiven(const TQuoteIdentifier& id) { return id.dtDate != kNoQuoteDate && !IsEmptyDate(id.dtDate); }
+
+// What the log calls the way in which an answer joins the series.
+std::string_view WayOf(TPageDataSerie& serie, TPageDataSerie& answer) {
+  if (answer.Count() == 0) return "No History";
+  if (serie.Count() == 0) return "Empty Serie";
+  if (answer.LastQuoteID() <= serie.FirstQuoteID()) return "Insert - AddBatch";
+  return answer.FirstQuoteID() < serie.FirstQuoteID() ? "Insert with Overlap" : "2";
+}
+
+}  // namespace
+
+void TTradeLikeDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
+                                     const DataSerieRequest& a_Request) {
+  const int64_t start = HighResNowNs();
+  const int32_t received = lstList->Count(), before = m_DataSerie->Count();
+  const std::string_view way = WayOf(*m_DataSerie, *lstList);
+  if (received > 0) {
+    const TQuoteIdentifier first = lstList->FirstQuoteID();
+    LogKestro(fmt::format("{}.AddHistory: {} |      Start | Count={} DateIni={} DateFim={} FirstTrade={}",
+                          ClassName(this), ToString(), received, first.ToString(),
+                          lstList->LastQuoteID().ToString(), m_qidFirstQuote.ToString()));
+    BeforeHistory(first);
+  }
+  TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
+  LogPerformance(
+      fmt::format("{}.AddHistory: {} |        End | Way={} Size={} Added={} New:{} | Last Consistent: {}",
+                  ClassName(this), ToString(), way, m_DataSerie->Count(), m_DataSerie->Count() - before,
+                  received, m_qidLastConsistent.ToString()),
+      HighResNowNs() - start, PerformanceLogType::pltCalc);
+  const bool isWhole = received > 0 && !a_Request.bPartial;
+  if (isWhole) AfterWholeHistory();
+  m_DataSerie->ReleaseMemory();
+  if (isWhole && !a_Request.bFromChecksum) RequestCheckSum();
+}
 
 // ---- Trades
 
@@ -94,14 +131,21 @@ bool TTradeDataSerie::IsTooEarly(TDateTime date) const {
   return true;
 }
 
-void TTradeDataSerie::AddTrade(const IntraSignal& trade, bool bAtualiza) {
+bool TTradeDataSerie::ShouldRequestOnFirstTrade() const {
+  if (m_qidFirstQuote.dtDate != kNoQuoteDate) return false;
+  return m_DataSerie->Count() == 0 || IsGiven(m_qidLastConsistent) ||
+         (IsReplay() && m_bRequestFromReplayAction);
+}
+
+bool TTradeDataSerie::AddTrade(const IntraSignal& trade, bool bAtualiza) {
   const int32_t before = m_DataSerie->Count(), position = AddQuote(&trade, bAtualiza);
-  if (position < 0 || position == before || m_nSendStatitic == 0) return;
+  if (position < 0 || position == before || m_nSendStatitic == 0) return position == before;
   --m_nSendStatitic;
   const std::string_view change = m_DataSerie->Count() > before ? "Insert"
                                   : position == before - 1      ? "Edit Last"
                                                                 : "Edit Middle";
   SendStatistic(TStatisticType::stEditInsertTrade, change, m_DataSerieID.AssetID.ToString());
+  return false;
 }
 
 void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
@@ -112,6 +156,7 @@ void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
                    start - Signals.TimeStamp.nTimeStampLumeranSent, PerformanceLogType::pltThreads);
   }
   const bool isOne = Signals.lstSignals.size() == 1;
+  int32_t appended = 0, merged = 0, deleted = 0;
   std::map<TQuoteType, int32_t> discarded;
   for (const TSerieSignal& signal : Signals.lstSignals) {
     const auto* const trade = std::get_if<IntraSignal>(&signal.Value);
@@ -121,16 +166,18 @@ void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
       continue;
     }
     const bool isFirst = !std::exchange(m_bFirstQuoteReceived, true);
-    if (isFirst) {
+    if (isFirst && ShouldRequestOnFirstTrade()) {
       LogKestro(fmt::format("TTradeDataSerie.AddQuotes: {} | First Trade Subscribe | Quote={}", ToString(),
                             signal.QuoteID().ToString()));
     }
     if (cancel) {
+      ++deleted;
       DeleteQuote(signal.QuoteID(), isOne);
     } else if (!isFirst || !IsTooEarly(trade->dtDate)) {
-      AddTrade(*trade, isOne);
+      ++(AddTrade(*trade, isOne) ? appended : merged);
     }
   }
+  const int64_t filled = HighResNowNs();
   RemoveSubscribeTimeout();
   NotifyNeedRefresh();
   for (const auto& [type, count] : discarded) {
@@ -139,28 +186,22 @@ void TTradeDataSerie::AddQuotes(const TSerieSignals& Signals) {
   }
   if (const int64_t elapsed = HighResNowNs() - start; elapsed >= kSlow) {
     LogPerformance(
-        fmt::format("TTradeDataSerie.AddQuotes: {} | Count={}", ToString(), Signals.lstSignals.size()),
+        fmt::format("TTradeDataSerie.AddQuotes: {} | Count={} BurstCount={} NonBurstAddCount={} "
+                    "NonBurstDelCount={} DelayFill={}",
+                    ToString(), appended + merged + deleted, appended, merged, deleted, filled - start),
         elapsed, PerformanceLogType::pltCalc);
   }
 }
 
 void TTradeDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) {
-  const int32_t received = lstList->Count();
   SendStatistic(TStatisticType::stTradeHistoryRequest, m_DataSerieID.AssetID.ToString(),
-                std::to_string(received));
-  if (received > 0) {
-    LogKestro(
-        fmt::format("TTradeDataSerie.AddHistory: {} |      Start | Count={} DateIni={} DateFim={} "
-                    "FirstTrade={}",
-                    ToString(), received, lstList->FirstQuoteID().ToString(),
-                    lstList->LastQuoteID().ToString(), m_qidFirstQuote.ToString()));
-  }
-  TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
-  if (received == 0 || a_Request.bPartial) return;
+                std::to_string(lstList->Count()));
+  TTradeLikeDataSerie::AddHistory(std::move(lstList), a_Request);
+}
+
+void TTradeDataSerie::AfterWholeHistory() {
   m_bStored = !IsReplay();
   SaveWhole();
-  m_DataSerie->ReleaseMemory();
-  if (!a_Request.bFromChecksum) RequestCheckSum();
 }
 
 void TTradeDataSerie::ReloadSerie() {
@@ -184,21 +225,18 @@ void TTradeDataSerie::CreateSerieValues(const TQuoteIdentifier& a_qidEnd) {
 }
 
 TQuoteIdentifier TTradeDataSerie::GetSerieRequestBeginDate() {
-  const auto isGiven = [](const TQuoteIdentifier& id) {
-    return id.dtDate != kNoQuoteDate && !IsEmptyDate(id.dtDate);
-  };
   const TDateTime now = GetSynchronizedNow(IsReplay());
   TQuoteIdentifier begin;
   if (m_DataSerie->Count() > 0 && now > FirstQuoteID().dtDate)
-    begin = isGiven(m_qidLastConsistent) ? m_qidLastConsistent : LastQuoteID();
-  if (!isGiven(begin) && isGiven(m_qidFirstQuote))
+    begin = IsGiven(m_qidLastConsistent) ? m_qidLastConsistent : LastQuoteID();
+  if (!IsGiven(begin) && IsGiven(m_qidFirstQuote))
     begin = TQuoteIdentifier::FromDate(DatePartOf(m_qidFirstQuote.dtDate));
-  if (!isGiven(begin)) {
+  if (!IsGiven(begin)) {
     const TMarketSession session = m_Data.Asset().GetMarketSession(now);
     begin = TQuoteIdentifier::FromDate(DatePartOf(m_Data.AfterDateManager().IncSessions(
         m_Data.Asset().Bolsa(), session.dtStart, -m_DaysToRequest, m_Data.Asset().Ticker())));
   }
-  return isGiven(m_qidQuoteStart) && m_qidQuoteStart < begin ? m_qidQuoteStart : begin;
+  return IsGiven(m_qidQuoteStart) && m_qidQuoteStart < begin ? m_qidQuoteStart : begin;
 }
 
 void TTradeDataSerie::NotifyEmptyData() {
@@ -227,28 +265,28 @@ bool TPriceActionDataSerie::IsHistoryExpected(const DataSerieRequest& a_Request)
   return !IsEmptyDate(a_Request.qidEnd.dtDate) || a_Request.nCandles > 0;
 }
 
+// What is older would stay behind a gap.
+void TPriceActionDataSerie::BeforeHistory(const TQuoteIdentifier& qidFirst) {
+  constexpr int64_t kGap = 2;  // days
+  if (m_qidLastConsistent.dtDate == kNoQuoteDate || m_qidLastConsistent >= qidFirst ||
+      qidFirst <= FirstQuoteID() || WholeDaysBetween(m_qidLastConsistent.dtDate, qidFirst.dtDate) < kGap)
+    return;
+  LogCalc(fmt::format("TPriceActionDataSerie.AddHistory: {} |    Replace | LastConsistent={} StartRemote={}",
+                      ToString(), m_qidLastConsistent.ToString(), qidFirst.ToString()));
+  int32_t position = -1;
+  const bool found = m_DataSerie->Find(qidFirst.dtDate, qidFirst.nQuoteNumber, position);
+  auto later = std::make_shared<TPageDataSerie>(m_DataSerieID, GetFilePath(), nullptr, true);
+  later->AddBatch(*m_DataSerie, found ? position : position + 1);
+  m_DataSerie = std::move(later);
+}
+
 void TPriceActionDataSerie::AddHistory(std::shared_ptr<TPageDataSerie> lstList,
                                        const DataSerieRequest& a_Request) {
-  constexpr int64_t kGap = 2;  // days
   const bool isToday = DatePartOf(a_Request.qidBegin.dtDate) >= DatePartOf(GetSynchronizedNow(IsReplay()));
-  const TQuoteIdentifier first = lstList->FirstQuoteID();
-  const bool isAll = !a_Request.bPartial &&
-                     ((m_DataSerie->Count() == 0 && !isToday) || IsHistoryExpected(a_Request)) &&
-                     (lstList->Count() == 0 || (lstList->Count() == 1 && first == FirstQuoteID()));
-  if (lstList->Count() > 0 && m_qidLastConsistent.dtDate != kNoQuoteDate && m_qidLastConsistent < first &&
-      first > FirstQuoteID() && WholeDaysBetween(m_qidLastConsistent.dtDate, first.dtDate) >= kGap) {
-    // What is older would stay behind a gap.
-    LogCalc(
-        fmt::format("TPriceActionDataSerie.AddHistory: {} |    Replace | LastConsistent={} StartRemote={}",
-                    ToString(), m_qidLastConsistent.ToString(), first.ToString()));
-    int32_t position = -1;
-    const bool found = m_DataSerie->Find(first.dtDate, first.nQuoteNumber, position);
-    auto later = std::make_shared<TPageDataSerie>(m_DataSerieID, GetFilePath(), nullptr, true);
-    later->AddBatch(*m_DataSerie, found ? position : position + 1);
-    m_DataSerie = std::move(later);
-  }
-  TCustomDataSerie::AddHistory(std::move(lstList), a_Request);
-  m_DataSerie->ReleaseMemory();
+  const bool isAll =
+      !a_Request.bPartial && ((m_DataSerie->Count() == 0 && !isToday) || IsHistoryExpected(a_Request)) &&
+      (lstList->Count() == 0 || (lstList->Count() == 1 && lstList->FirstQuoteID() == FirstQuoteID()));
+  TTradeLikeDataSerie::AddHistory(std::move(lstList), a_Request);
   TSerieResults* const results = m_Data.SerieResults();
   if (isAll && results) results->NotifyNoMoreHistory(m_DataSerieID);
 }

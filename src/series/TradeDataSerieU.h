@@ -5,11 +5,24 @@
 
 namespace kestro {
 
+// What the server sends of single trades. Their history comes in batches, the newest first.
+class TTradeLikeDataSerie : public TCustomDataSerie {
+ public:
+  void AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) override;
+
+ protected:
+  using TCustomDataSerie::TCustomDataSerie;
+
+ private:
+  virtual void BeforeHistory(const TQuoteIdentifier& /*qidFirst*/) {}
+  virtual void AfterWholeHistory() {}
+};
+
 // Every trade of an asset. All series that are built from trades follow it.
-class TTradeDataSerie final : public TCustomDataSerie {
+class TTradeDataSerie final : public TTradeLikeDataSerie {
  public:
   explicit TTradeDataSerie(ISerieOwner& a_Data)
-      : TCustomDataSerie(a_Data, nullptr, TDataSerieLevel::Trade, 1, 1) {}
+      : TTradeLikeDataSerie(a_Data, nullptr, TDataSerieLevel::Trade, 1, 1) {}
   ~TTradeDataSerie() override;
 
   void AddQuotes(const TSerieSignals& Signals);  // trades, and those that were taken back
@@ -23,10 +36,12 @@ class TTradeDataSerie final : public TCustomDataSerie {
  private:
   void TrimSerie() override;
   TDateTime GetFirstDayToKeep();
+  void AfterWholeHistory() override;
   void SaveWhole();
   TQuoteIdentifier GetSerieRequestBeginDate() override;
   bool IsTooEarly(TDateTime date) const;
-  void AddTrade(const IntraSignal& trade, bool bAtualiza);
+  bool ShouldRequestOnFirstTrade() const;
+  bool AddTrade(const IntraSignal& trade, bool bAtualiza);  // whether it came at the end
   void NotifyEmptyData();
 
   int32_t m_DaysToRequest = 0;  // sessions to ask for when there is nothing else to go by
@@ -35,15 +50,16 @@ class TTradeDataSerie final : public TCustomDataSerie {
 };
 
 // The trades of each moment, added up at each price. The server does that.
-class TPriceActionDataSerie final : public TCustomDataSerie {
+class TPriceActionDataSerie final : public TTradeLikeDataSerie {
  public:
   TPriceActionDataSerie(ISerieOwner& a_Data, TCustomDataSerie* a_BaseDataSerie, TDataSerieLevel a_nLevel,
                         int32_t a_nOffset, int32_t a_nFactor)
-      : TCustomDataSerie(a_Data, a_BaseDataSerie, a_nLevel, a_nOffset, a_nFactor) {}
+      : TTradeLikeDataSerie(a_Data, a_BaseDataSerie, a_nLevel, a_nOffset, a_nFactor) {}
 
   void AddHistory(std::shared_ptr<TPageDataSerie> lstList, const DataSerieRequest& a_Request) override;
 
  private:
+  void BeforeHistory(const TQuoteIdentifier& qidFirst) override;
   bool IsHistoryExpected(const DataSerieRequest& a_Request) const;
 };
 

@@ -107,6 +107,8 @@ TEST(CalcPriceSGDB, FollowsTheEndOfItsSeries) {
     EXPECT_FALSE(cursor.GetBasicItem(12, value, 8));
     EXPECT_TRUE(cursor.GetBasicItem(12, value, 0));
     EXPECT_EQ(value, 12);
+    cursor.GoToIndex(12);
+    EXPECT_EQ(cursor.Mean(), (1 + 12 + 13 + 0) / 4.0);
     int32_t trades = 0;
     for (const int32_t outside : {-1, cursor.Size()}) {
       EXPECT_FALSE(cursor.GetBasicItem(outside, value, 0));
@@ -234,6 +236,10 @@ TEST(CalcPriceSGDB, ShowsPricesInTermsOfAnotherAsset) {
     scene.Add(index, kDays, kDay, 3, 3);
     EXPECT_EQ(log, "2 0 0 ") << "its history is still to come";
     EXPECT_EQ(cursor.GetName(), " dolarizado");
+    const uint64_t hash = cursor.GetUniqueHash();
+    cursor.SetIndex({{"VALE3", 'B', 0}});
+    EXPECT_EQ(cursor.GetName(), "/");
+    EXPECT_EQ(cursor.GetUniqueHash(), hash);  // whoever knows it by that finds it again
   });
 }
 

@@ -15,6 +15,7 @@
 #include "series/TestSeries.h"
 #include "series/VolumeProfileDataSerieU.h"
 #include "support/Support.h"
+#include "support/UnreadableFile.h"
 
 namespace kestro::test {
 namespace {
@@ -407,6 +408,33 @@ TEST_F(SerieHistory, OutlivesItsFiles) {
   EXPECT_EQ(Owner.Rebuilds, 1);
 }
 
+// What can't be read counts as none, and comes back with the disk. Whoever follows the series is told.
+TEST_F(SerieHistory, GoesOnWhileItsFileCannotBeRead) {
+  const std::string folder = GetSerieFolder(Owner.Asset().GetAssetID());
+  platform::CreateFolders(folder);
+  TCursor cursor;
+  TRootSerie serie(Owner, TDataSerieLevel::Minute);
+  serie.RefreshAfterMarket(true);
+  const auto add = [&](int minute) {
+    const QuoteRec candle = Minute(minute, 2);
+    serie.AddQuote(&candle, true);
+  };
+  for (const int minute : {0, 1, 2}) add(minute);
+  serie.SaveToFile();
+  serie.Serie().ReleaseMemory(true);
+  serie.AddSGDB(&cursor);
+  {
+    const UnreadableFile file(folder + BuildDataSerieFileName(serie.DataSerieID(), kDay));
+    EXPECT_EQ(serie.GetValues(0).dClose, 0);
+    serie.RefreshAfterMarket(false);
+    EXPECT_EQ(cursor.Changes, std::vector<int32_t>{0});
+    EXPECT_EQ(serie.Count(), 0);
+  }
+  add(3);
+  EXPECT_EQ(Text(serie), "0* 1* 2* 3*");
+  EXPECT_EQ(Owner.Reloads, 0);
+}
+
 TEST_F(SerieHistory, IsOldOnceASessionHasEnded) {
   TOwner replay(Scene, 'r');
   const auto goTo = [](int day, double hour) {
@@ -545,6 +573,8 @@ TEST_F(SerieHistory, KnowsWhereItEnds) {
       {'r', TDataSerieLevel::Minute, {id(1, 0), id(9, 0), id(60, 0)}, {id(1, 0), id(3, 0)}, 3},  // gone back
       // Trades have numbers of their own.
       {'B', TDataSerieLevel::Trade, {id(1, 1), id(3, 2), id(9, 3)}, {id(1, 1), id(3, 2), id(8, 4)}, 4},
+      // Those at one price need not have any.
+      {'B', TDataSerieLevel::PriceAction, {id(1, 0), id(3, 0), id(9, 0)}, {id(1, 0), id(3, 0), id(8, 0)}, 4},
       // The server has rounded the time of the last brick.
       {'B', TDataSerieLevel::Renko, {id(1, 1), id(3, 2), id(9, 3)}, {id(1, 1), id(3, 2), id(8, 3)}, 3},
       {'B', TDataSerieLevel::Renko, {id(1, 1), id(3, 2), id(9, 4)}, {id(1, 1), id(3, 2), id(8, 3)}, 4},
@@ -620,6 +650,7 @@ TEST_F(SerieHistory, BeginsAWeekBehindThoseOfTheServer) {
 TEST_F(SerieHistory, ReplacesVolumeProfiles) {
   TVolumeProfileDataSerie serie(Owner, nullptr, TDataSerieLevel::Volume, 1, 2);
   serie.Init();
+  int answers = 0;
   const auto answer = [&](std::vector<double> prices, TDateTime begin) {
     auto items = std::make_shared<TPageDataSerie>(serie.DataSerieID());
     for (const double price : prices) {
@@ -629,13 +660,17 @@ TEST_F(SerieHistory, ReplacesVolumeProfiles) {
       item.dPrice = price;
       items->Add(&item);
     }
-    serie.AddHistory(std::move(items), {.qidBegin = TQuoteIdentifier::FromDate(begin), .nCandles = 10'000});
+    serie.AddHistory(std::move(items), {.qidBegin = TQuoteIdentifier::FromDate(begin),
+                                        .nCandles = 10'000,
+                                        .dtLastTrade = kDay + ++answers,
+                                        .nLastTrade = 7});
     return serie.Count();
   };
   EXPECT_EQ(answer({1, 2, 3}, kDay), 3);
   EXPECT_EQ(answer({5, 6}, 0), 3);  // asked for without days
   EXPECT_EQ(answer({2, 3}, kDay), 2);
   EXPECT_EQ(answer({}, kDay), 2);
+  EXPECT_EQ(serie.LastTrade(), (TQuoteIdentifier{kDay + 4, 7}));  // whoever shows it goes on from there
 }
 
 TEST_F(SerieHistory, CorrectsDays) {
