@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint8_t kLogRequest = 11;
 constexpr uint8_t kLogPacket = 12;
+constexpr uint8_t kConfiguration = 0;  // kind of log
 constexpr size_t kBlockSize = 1'025;
 constexpr int kPacketsPerAck = 50;
 constexpr int kPacketsAtATime = 200;  // to a server that acknowledges nothing: some milliseconds of work
@@ -37,8 +38,12 @@ TInfoLogUpload::TInfoLogUpload(TInfoClientProcessor& parent) : m_Parent(parent) 
 }
 
 TInfoLogUpload::TPacking::TPacking(const TLogRequestRecord& request)
-    : Thread("LogPackage", [this, from = request.dtFrom, to = request.dtTo] {
-        strPath = GenerateLogsFile(from, to, [this] { return bIsWanted.load(); });
+    : Thread("LogPackage", [this, request] {
+        const auto configuration =
+            request.nTipoLogID == kConfiguration ? g_GenerateConfigFile.load() : nullptr;
+        strPath = configuration
+                      ? configuration()
+                      : GenerateLogsFile(request.dtFrom, request.dtTo, [this] { return bIsWanted.load(); });
       }) {
   Thread.SetPriority(platform::Thread::Priority::BelowNormal);
   Thread.Start();
@@ -106,6 +111,8 @@ void TInfoLogUpload::SendNextLogPacketToInfoProxy() {
     CloseAndRemoveLogFile();
     m_QueueUploadLog.pop();
   }
+  LogError(
+      "TInfoClientProcessor.HasLogPacketToSend : Não foi possível enviar nenhum log pois a fila está vazia.");
   SilentExceptionText(
       "TInfoClientProcessor.SendNextLogPacketToInfoProxy : UpdateCurrentLogRequest falhou e não há mais "
       "requisições pendentes.");
@@ -137,9 +144,14 @@ bool TInfoLogUpload::HasLogPacketToSend() {
 // False when there is nothing to make.
 bool TInfoLogUpload::GenerateFile(const TLogRequestRecord& request) {
   switch (request.nTipoLogID) {
-    case 0:  // the configuration, which only programs with windows of their own have
-      LogError("TInfoClientProcessor.HasLogPacketToSend : g_GenerateConfigFile=nil");
-      return false;
+    case kConfiguration:
+      if (!g_GenerateConfigFile) {
+        LogError("TInfoClientProcessor.HasLogPacketToSend : g_GenerateConfigFile=nil");
+        return false;
+      }
+      m_Parent.Log("TInfoClientProcessor.HasLogPacketToSend : Config");
+      m_Packing = std::make_unique<TPacking>(request);
+      return true;
     case 1:
       m_Parent.Log("TInfoClientProcessor.HasLogPacketToSend : LogFile From=" + DateTimeToStr(request.dtFrom) +
                    " To=" + DateTimeToStr(request.dtTo));
@@ -198,7 +210,12 @@ void TInfoLogUpload::CloseAndRemoveLogFile() {
     m_Packing.reset();
   }
   m_LogFile.reset();
-  if (!m_strDiskFile.empty()) platform::DeleteFile(std::exchange(m_strDiskFile, {}));
+  const std::string path = std::exchange(m_strDiskFile, {});
+  if (path.empty() || platform::DeleteFile(path) || !platform::FileExists(path)) return;
+  constexpr std::string_view kWhere = "TInfoClientProcessor.CloseAndRemoveLogFile : ";
+  const std::string text = "Cannot delete " + path;
+  LogError(std::string(kWhere) + "E.Message: " + text);
+  SilentExceptionText(std::string(kWhere) + "ERROR=" + text);
 }
 
 }  // namespace kestro

@@ -20,6 +20,10 @@ namespace kestro {
 class TInfoClientProcessor;
 struct TInfoProxyFile;
 
+// Programs with settings of their own set it: it puts them into a file and answers its path, or nothing. It
+// is called on a thread that packs files, and the file is deleted when it has been sent.
+inline constinit std::atomic<std::optional<std::string> (*)()> g_GenerateConfigFile{nullptr};
+
 // Sends the library's logs when the Info server asks for them: one archive at a time, in packets, of which a
 // server that acknowledges them gets 50 at a time, and any other as many as the connection takes. The server
 // says when it has all of an archive.

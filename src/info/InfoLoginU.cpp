@@ -176,7 +176,15 @@ void TInfoClientProcessor::LoginSucceeded() {
   m_bLogged = m_bWasLogged = true;
   m_bHardLogout = m_bHardLogin = false;
   PostConnectionState(TConnectionState::csConnectedLogged);
-  ForEachDecoder("StartDataRequest", [](IInfoDecoder& decoder) { decoder.LoggedIn(); });
+  ForEachDecoder("StartDataRequest", [](IInfoDecoder& decoder) {
+    try {
+      decoder.LoggedIn();
+    } catch (const std::exception& error) {
+      if (decoder.LoggedInStep().empty()) throw;
+      throw std::runtime_error(
+          "TInfoClientProcessor.StartDataRequest : " + std::string(decoder.LoggedInStep()) + error.what());
+    }
+  });
 }
 
 void TInfoClientProcessor::LoginFailed(const LoginInfoType& result) {

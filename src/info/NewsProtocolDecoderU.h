@@ -25,6 +25,7 @@ class TNewsProtocolDecoder final : public IInfoDecoder {
 
   void ProcessMessage(std::string_view frame) override;
   void LoggedIn() override { SendPendingBodyRequest(); }
+  std::string_view LoggedInStep() const override { return "SendRequestNewsBody"; }
   void Disconnect() override {
     m_Collected.Clear();
     m_nMissingComments = 0;

@@ -135,7 +135,9 @@ void TSefiraProtocolDecoder::ProcessCalendarEvents(TAnswer& answer) {
 }
 
 void TSefiraProtocolDecoder::ProcessEconomicCalendarCountries(TAnswer& answer) {
-  auto countries = CollectCalendar<EconCalendarCountryRec>(answer, ReadCountry);
+  // Nobody waits for more any longer: whatever this frame holds, it ends the list.
+  auto countries = answer.pRequest ? CollectCalendar<EconCalendarCountryRec>(answer, ReadCountry)
+                                   : m_Collected.Add<EconCalendarCountryRec>({answer.nRequestID}, true, {});
   if (!countries) return;
   m_InfoClientProcessor.Log(
       "TSefiraProtocolDecoder.ProcessEconomicCalendarCountries: Lista de países já esta atualizada");

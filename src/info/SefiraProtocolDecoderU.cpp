@@ -179,9 +179,16 @@ TSefiraDataRequest* TSefiraProtocolDecoder::GetPendingRequest(int32_t nRequestID
   return found != m_lstPendingMessages.end() ? &*found : nullptr;
 }
 
-void TSefiraProtocolDecoder::RequestDone(int32_t nRequestID) {
+void TSefiraProtocolDecoder::RequestDone(int32_t nRequestID, TSefiraRequestType answered) {
+  const auto complete = [&](const TPacedRequests& paced, std::string_view text) {
+    if (!IsDeveloper()) return;
+    m_InfoClientProcessor.Log(RecordText("TSefiraProtocolDecoder.Request", paced.strName, "Complete: ", text,
+                                         "| Success=True", QueueText(paced)));
+  };
   const auto found = std::ranges::find(m_lstPendingMessages, nRequestID, &TSefiraDataRequest::nRequestID);
   if (found == m_lstPendingMessages.end()) {
+    if (const TPacedRequests* const paced = FindPaced(answered))
+      complete(*paced, RecordText("pRequest=nil| RequestID=", nRequestID));
     return m_InfoClientProcessor.Log("TSefiraProtocolDecoder.RequestDone: Not Found: " +
                                      std::to_string(nRequestID));
   }
@@ -191,10 +198,7 @@ void TSefiraProtocolDecoder::RequestDone(int32_t nRequestID) {
   m_Collected.Forget(nRequestID);
   if (paced) {
     paced->tmrTimeout.SetEnabled(false);
-    if (IsDeveloper()) {
-      m_InfoClientProcessor.Log(RecordText("TSefiraProtocolDecoder.Request", paced->strName,
-                                           "Complete: ", text, "| Success=True", QueueText(*paced)));
-    }
+    complete(*paced, text);
     SendPaced(*paced);
   }
   m_InfoClientProcessor.Log("TSefiraProtocolDecoder.RequestDone: " + text);

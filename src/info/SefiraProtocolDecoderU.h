@@ -32,6 +32,7 @@ class TSefiraProtocolDecoder final : public IInfoDecoder {
   void ExecuteCreate() override;
   void ExecuteDestroy() override;
   void LoggedIn() override { SendAllPendingMessages(); }
+  std::string_view LoggedInStep() const override { return "m_SefiraProtocolDecoder.SendAllPendingMessages"; }
   void Disconnect() override;
   void ConnectionStatusChanged(TServiceConnectionStatus state) override;
 
@@ -62,7 +63,8 @@ class TSefiraProtocolDecoder final : public IInfoDecoder {
   bool AppendToPendingCalendarEventsRequest(const TSefiraRequestData& data);
   bool CheckAlreadyRequested(TSefiraRequestType type, const TSefiraRequestData& data) const;
   TSefiraDataRequest* GetPendingRequest(int32_t nRequestID);
-  void RequestDone(int32_t nRequestID);
+  // An answer says what kind of request it is for, which may be gone by then.
+  void RequestDone(int32_t nRequestID, TSefiraRequestType answered = {});
 
   bool CanSend() const;
   void Send(TSefiraDataRequest& request);

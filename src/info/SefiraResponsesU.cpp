@@ -163,7 +163,7 @@ void TSefiraProtocolDecoder::ProcessZerediARRGData(TAnswer& answer) {
       SafePostMessage(window, WM_ZEREDI_ARRG_DATA, std::make_unique<TARRGDataResponse>(response));
     PostToZerediManager(WM_ZEREDI_ARRG_DATA, std::move(response));
   }
-  RequestDone(answer.nRequestID);
+  RequestDone(answer.nRequestID, TSefiraRequestType::artZerediARRGData);
 }
 
 void TSefiraProtocolDecoder::ProcessZerediATVHistoryData(TAnswer& answer) {
@@ -184,7 +184,7 @@ void TSefiraProtocolDecoder::ProcessZerediATVHistoryData(TAnswer& answer) {
     response.lstHistory = std::move(*all);
     PostToZerediManager(WM_ZEREDI_ATV_HISTORY_DATA, std::move(response));
   }
-  RequestDone(answer.nRequestID);
+  RequestDone(answer.nRequestID, TSefiraRequestType::artZerediATVHistory);
 }
 
 // The first answer to a subscription, and every change from then on.
