@@ -200,8 +200,12 @@ void IDataFeedMarketData::RequestDataSerieChecksumFix(const TDataSerieIdentifier
     request.nBatchesTotalProgress = std::abs(DateTimeToUnixMs(dtEnd) - DateTimeToUnixMs(dtStart));
     request.lstBatches.emplace();
   }
-  RequestFromLumeran(ForSerie("RequestDataSerieChecksumFix", DataSerieID),
-                     Post(WM_DATA_SERIE_REQUEST, std::move(request)));
+  RequestFromLumeran(
+      ForSerie("RequestDataSerieChecksumFix", DataSerieID),
+      [DataSerieID, post = Post(WM_DATA_SERIE_REQUEST, std::move(request))](TCustomLumeranClient& client) {
+        if (!client.Terminating()) return post(client);
+        LogError("TLumeranClient.RequestDataSerieChecksumFix: ERRO=Terminated :" + DataSerieID.ToString());
+      });
 }
 
 void IDataFeedMarketData::SubscribeAdjustHistory(const TAssetIdentifier& AssetID, TDateTime dtLastUpdate,

@@ -88,11 +88,12 @@ void TDataFeedManager::ApplyServerFileFallback() {
   const int64_t now = HighResNowNs();
   if (now - m_nServerFileDelay < kServerFileLimit) return;
   if (m_nLastRunUsed == 0) m_nLastRunUsed = now;
+  bool isTaken = false;
   for (const BrevantiServiceType service : {BrevantiServiceType::Lumeran, BrevantiServiceType::Replay}) {
     TServerFile file = TServerFile::None;
-    if (!ServerFile(service).compare_exchange_strong(file, TServerFile::LastRun)) continue;
-    LogKestro("TDataFeedManager.HandlePendingServerRequest: Pending Server Fallback");
+    isTaken |= ServerFile(service).compare_exchange_strong(file, TServerFile::LastRun);
   }
+  if (isTaken) LogKestro("TDataFeedManager.HandlePendingServerRequest: Pending Server Fallback");
 }
 
 // Hands on the oldest request whose server list is there, if any. The lock is held until the client has it:

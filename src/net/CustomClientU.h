@@ -40,6 +40,7 @@ class TCustomClient : public ICustomClient, public IPingClient {
 
   void Start() { m_Thread.Start(); }
   void Release();
+  bool Terminating() const { return m_bReleased; }
   void WaitFor() { m_Thread.Join(); }
   platform::ThreadId ThreadID() const { return m_Thread.Id(); }
   bool IsRunning() const { return m_Thread.IsRunning(); }
@@ -162,7 +163,6 @@ class TCustomClient : public ICustomClient, public IPingClient {
       ReportError(where, error);
     }
   }
-  bool Terminating() const { return m_bReleased; }
 
   void HandleReconnect(const LoginRec& login);
   void HandleHardLogin(bool force);
