@@ -86,10 +86,13 @@ void TWalletProtocolDecoder::ProcessServiceState(std::string_view frame) {
   }
 }
 
-void TWalletProtocolDecoder::ServiceStateChange(uint8_t, const KrellServiceStateRec& State) {
+void TWalletProtocolDecoder::ServiceStateCame(const KrellServiceStateRec& State) {
   GetBrokerDecodingRec(State.nBrokerID);
   LogRoteamento(RecordText("TWalletProtocolDecoder.ProcessProtocolMessage : BrokerState=", State.State,
                            " nBrokerID=", State.nBrokerID, " nProtocolVersion=", State.nProtocolVersion));
+}
+
+void TWalletProtocolDecoder::ServiceStateChange(uint8_t, const KrellServiceStateRec& State) {
   ReportVersionedState(WM_WALLET_CONNECTION_STATE, State);
 }
 

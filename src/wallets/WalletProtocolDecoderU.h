@@ -82,6 +82,7 @@ class TWalletProtocolDecoder final : public TKrellServiceDecoder {
     void (TWalletProtocolDecoder::*Handler)(Owner& owner, TKrellFields& fields);
   };
 
+  void ServiceStateCame(const KrellServiceStateRec& State) override;
   void ServiceStateChange(uint8_t nService, const KrellServiceStateRec& State) override;
 
   // ---- Frames

@@ -40,12 +40,14 @@ class TKrellClientProcessor final : public TCustomClientProcessor,
                   std::initializer_list<uint8_t> services);
 
   // A request that needs no more than its frame: it is dropped while nobody is logged in. What there is to
-  // log of it is logged when it has left.
+  // log of it is logged when it has left; of some even when it could not.
   template <class Record>
   void OnPlainRequest(uint32_t message, TKrellFrame (*build)(const Record& request),
-                      void (*log)(const Record& request) = nullptr) {
-    OnRequest<Record>(message, [this, build, log](const Record& request) {
-      if (CanSend() && Send(build(request)) && log) log(request);
+                      void (*log)(const Record& request) = nullptr, bool bLogUnsent = false) {
+    OnRequest<Record>(message, [=, this](const Record& request) {
+      if (!CanSend()) return;
+      const bool hasLeft = Send(build(request));
+      if (log && (hasLeft || bLogUnsent)) log(request);
     });
   }
 

@@ -35,7 +35,7 @@ void TKrellClient::ProcessMessage(platform::Message& message) {
   const int64_t start = HighResNowNs();
   const auto name = [&] { return GetWindowMessageName(static_cast<int32_t>(message.id)); };
   try {
-    if (!Processor().HandleRequest(message)) return TCustomClient::ProcessMessage(message);
+    if (!Processor().HandleRequest(message)) TCustomClient::ProcessMessage(message);
   } catch (const std::exception& error) {
     TExceptionObject::SilentException(this, "TKrellClient.ProcessMessage : " + name() + " " + error.what());
   }

@@ -3,6 +3,7 @@
 #include <openssl/crypto.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Text.h"
 
@@ -20,7 +21,7 @@ void TKrellFrame::PutText(std::string_view text, int lengthSize) {
 }
 
 void TKrellFrame::PutCounted(std::string_view bytes, int lengthSize) {
-  if (bytes.size() > (lengthSize == 1 ? 0xFF : 0xFFFF)) return Refuse();
+  if (bytes.size() > (lengthSize == 1 ? 0xFF : 0xFFFF)) return Refuse(bytes.size());
   auto length = static_cast<uint16_t>(bytes.size());
   if (lengthSize == -2) length = static_cast<uint16_t>(length << 8 | length >> 8);
   Append(&length, lengthSize == 1 ? 1 : 2);
@@ -33,7 +34,7 @@ void TKrellFrame::Finish() {
   std::memcpy(&m_Bytes[2], &length, sizeof length);
   if (!m_bRefused) return;
   OPENSSL_cleanse(m_Bytes.data(), m_nSize);
-  m_nSize = 0;
+  m_nLost += std::exchange(m_nSize, 0);
 }
 
 size_t TKrellFields::BigLength() {

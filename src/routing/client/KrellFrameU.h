@@ -85,13 +85,17 @@ class TKrellFrame final {
   // Empty when a text did not fit its length, the whole is longer than a frame may be, or Refuse() was
   // called.
   std::string_view Bytes() const { return {m_Bytes.data(), m_nSize}; }
+  size_t Length() const { return m_nSize + m_nLost; }  // what it has, or would have if it were not too long
 
   // For the fields of records, which add themselves piece by piece: void AddTo(TKrellFrame&) const.
   template <class... Fields>
   void Add(const Fields&... fields) {
     (Put(fields), ...);
   }
-  void Refuse() { m_bRefused = true; }  // there is no right way to send this
+  void Refuse(size_t nLost = 0) {  // there is no right way to send this
+    m_bRefused = true;
+    m_nLost += nLost;
+  }
 
  private:
   template <class T>
@@ -117,14 +121,14 @@ class TKrellFrame final {
   void PutText(std::string_view text, int lengthSize);
   void PutCounted(std::string_view bytes, int lengthSize);
   void Append(const void* data, size_t size) {
-    if (size > m_Bytes.size() - 1 - m_nSize) return Refuse();          // the end mark follows
+    if (size > m_Bytes.size() - 1 - m_nSize) return Refuse(size);      // the end mark follows
     if (size != 0) std::memcpy(m_Bytes.data() + m_nSize, data, size);  // `data` may be null
     m_nSize += size;
   }
   void Finish();
 
   std::array<char, kMaxFrameSize> m_Bytes;
-  size_t m_nSize = 4;
+  size_t m_nSize = 4, m_nLost = 0;
   bool m_bRefused = false;
 };
 

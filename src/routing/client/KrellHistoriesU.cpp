@@ -19,14 +19,16 @@ constexpr int64_t kMillisecond = 1'000'000;
 constexpr uint32_t kMostTries = 3;
 
 // For the logs.
-std::string DescribeSent(const KrellTradeHistoryRec& request, bool isAllSent) {
+std::string DescribeSent(const KrellTradeHistoryRec& request, bool isAllSent, TMessageType) {
   return RecordText("Broker=", request.nBrokerID, " Conta=", request.strAccountID, " AllSent=", isAllSent,
                     " Date=", DateTimeToStr(request.dtDate), " WalletID=", request.nWalletID);
 }
-std::string DescribeSent(const TTaskHistoryRequest& request, bool isAllSent) {
-  return RecordText("BrokerID=", request.nBrokerID, " Conta=", request.strAccountID, " AllSent=", isAllSent,
-                    " MsgID=", request.nMessageID,
-                    " Message=", TTranslator::Translate("KrellClientProcessorU", "OrderSentToKrellProxy"));
+std::string DescribeSent(const TTaskHistoryRequest& request, bool isAllSent, TMessageType kind) {
+  const std::string sent = RecordText("Conta=", request.strAccountID, " AllSent=", isAllSent);
+  const std::string message =
+      " Message=" + TTranslator::Translate("KrellClientProcessorU", "OrderSentToKrellProxy");
+  if (kind == TMessageType::mtCareHistory) return sent + message;
+  return RecordText("BrokerID=", request.nBrokerID, " ", sent, " MsgID=", request.nMessageID, message);
 }
 
 }  // namespace
@@ -39,9 +41,9 @@ TKrellOrderHistories::TKrellOrderHistories(IKrellSession& session)
   m_tmrOrderHistoryTimeout.SetOnTimer([this] { OnOrderHistoryTimeout(); });
 }
 
-std::string TKrellOrderHistories::TRequestEntry::Describe() const {
+std::string TKrellOrderHistories::TRequestEntry::Describe(std::string_view strAccountLabel) const {
   const int64_t delay = nTimeSent == 0 ? 0 : (HighResNowNs() - nTimeSent) / kMillisecond;
-  return RecordText(" | Broker=", Request.nBrokerID, " Conta=", Request.strAccountID,
+  return RecordText(" | Broker=", Request.nBrokerID, strAccountLabel, Request.strAccountID,
                     " Start=", DateTimeToStr(Request.dtStart), " End=", DateTimeToStr(Request.dtEnd),
                     " TryCount=", nTryCount, " Delay=", delay);
 }
@@ -107,11 +109,13 @@ void TKrellOrderHistories::SendEntry(TRequestEntry entry, bool isRetry) {
   LogStructured(
       TFmtBlock("TKrellClientProcessor.RequestNextOrderHistory: AllSent=%d ", allSent) + request.ToFmtBlock(),
       kDecoderTag);
+  const std::string kind =
+      isRetry ? "" : RecordText(" Replay=", request.bReplay, " History=", request.bHistory);
   LogRoteamento(RecordText(
       "TKrellClientProcessor.RequestNextOrderHistory: ", isRetry ? "TimedOut" : "Pending",
       " | Broker=", request.nBrokerID, " Conta=", request.strAccountID, " MessageID=", request.nMessageID,
-      " Start=", DateTimeToStr(request.dtStart), " End=", DateTimeToStr(request.dtEnd), " Replay=",
-      request.bReplay, " History=", request.bHistory, " AllSent=", allSent, " TryCount=", entry.nTryCount));
+      " Start=", DateTimeToStr(request.dtStart), " End=", DateTimeToStr(request.dtEnd), kind,
+      " AllSent=", allSent, " TryCount=", entry.nTryCount));
   // One that could not leave waits like one that got no answer.
   (sent ? m_lstDownloading : m_lstTimedOut).push_back(std::move(entry));
 }
@@ -193,8 +197,8 @@ void TKrellOrderHistories::RemoveHistoryRequest(TBrokerID nBrokerID, std::string
       const bool isUnwanted = entry.Request.nBrokerID == nBrokerID &&
                               (strAccount.empty() || entry.Request.strAccountID == strAccount);
       if (!isUnwanted) return false;
-      const std::string line =
-          "TKrellClientProcessor.ClearOrderHistoryRequests: " + std::string(name) + entry.Describe();
+      const std::string line = "TKrellClientProcessor.ClearOrderHistoryRequests: " + std::string(name) +
+                               entry.Describe(" Account=");
       entry.Request.strAccountID.empty() ? LogRoteamento(line) : LogRotOptional(line);
       return true;
     });
@@ -232,7 +236,7 @@ void TKrellDownloads<Request>::RequestNext() {
     Request request = std::move(m_lstPending.front());
     m_lstPending.pop_front();
     const bool sent = m_Send && m_Send(request);
-    m_Kind.Log(where + DescribeSent(request, m_Session.HasSentAll()));
+    m_Kind.Log(where + DescribeSent(request, m_Session.HasSentAll(), m_Kind.mtType));
     if (!sent) continue;  // there is no way to send it
     m_Session.RegisterPendingMessage(
         request.nMessageID, request.nBrokerID,
@@ -253,9 +257,10 @@ void TKrellDownloads<Request>::Received(TBrokerID nBrokerID, std::string_view st
            (nMessageID == TMessageID::None || request.nMessageID == nMessageID);
   });
   if (found != m_lstDownloading.end()) {
-    m_Kind.Log("TKrellClientProcessor." + std::string(m_Kind.strName) +
-               RecordText("Received : nBrokerID=", nBrokerID, " Conta=", strAccount,
-                          " Remaining=", m_lstDownloading.size() - 1));
+    const bool isTask = m_Kind.mtType == TMessageType::mtTaskHistory;
+    m_Kind.Log(RecordText("TKrellClientProcessor.", m_Kind.strName, "Received : nBrokerID",
+                          m_Kind.mtType == TMessageType::mtTradeHistory ? "=" : " =", nBrokerID, " Conta=",
+                          strAccount, isTask ? RecordText(" Remaining=", m_lstDownloading.size() - 1) : ""));
     m_Session.ForgetPendingMessage(found->nMessageID, nBrokerID, m_Kind.mtType);
     m_lstDownloading.erase(found);
   }

@@ -56,7 +56,7 @@ class TKrellOrderHistories final {
     bool IsFor(TBrokerID nBrokerID, std::string_view strAccount) const {
       return Request.nBrokerID == nBrokerID && Request.strAccountID == strAccount;
     }
-    std::string Describe() const;
+    std::string Describe(std::string_view strAccountLabel = " Conta=") const;
   };
   using TEntries = std::deque<TRequestEntry>;
 

@@ -64,7 +64,7 @@ bool TKrellClientProcessor::SendLoginMessage() {
   const std::string hardLogin = BoolToText(m_bHardLogin);
   const bool isNameless = m_LoginRec.bxtLoginType != TLoginType::SSOToken && m_LoginRec.strLogin.empty();
   if (isNameless || frame.Bytes().empty() || frame.Bytes().size() > kLongestLogin) {
-    Log(RecordText("TKrellClientProcessor.SendLoginMessage: Length (", frame.Bytes().size(), ") > Buffer (",
+    Log(RecordText("TKrellClientProcessor.SendLoginMessage: Length (", frame.Length(), ") > Buffer (",
                    kLongestLogin, ") | HardLogin=", hardLogin, m_LoginRec.ToString()));
     return false;
   }

@@ -319,7 +319,7 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
                                     .strSubAccountID = strSubAccount,
                                     .ResultType = kind};
   };
-  const size_t orders = account ? account->lstOrderToday.size() : 0;
+  std::string orders;  // for the log
   using enum TReportEndType;
   switch (kind) {
     case Partial:
@@ -327,6 +327,7 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
     case Final:
     case ReplayFinal:
     case OrderHistoryEndAll:
+      orders = RecordText(" CountOrders=", account ? account->lstOrderToday.size() : 0);
       EndOrderHistory(broker, strAccount, list(), messageID);
       break;
     case PositionEnd:
@@ -381,7 +382,7 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
                 kDecoderTag);
   LogPerformance(RecordText("TKrellProtocolDecoder.ProcessKrellResult: BrokerID=", broker.nBrokerID,
                             " Account=", strAccount, " SubAccount=", strSubAccount, " MessageID=", messageID,
-                            " HistoryResult=", name, " CountOrders=", orders),
+                            " HistoryResult=", name, orders),
                  HighResNowNs() - begin, PerformanceLogType::pltKrell);
 }
 

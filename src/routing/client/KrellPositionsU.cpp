@@ -123,7 +123,7 @@ void TKrellProtocolDecoder::EndReport(TBroker& broker, const std::string& strAcc
                                 .strAccountID = strAccount,
                                 .strSubAccountID = strSubAccount,
                                 .nMessageID = nMessageID};
-  std::string other;
+  std::string other, operations = "nil";
   if (AccountDecodingRec* const account = FindAccountDecoding(broker, strAccount)) {
     TOperationReports& reports = account->dctReports[strSubAccount];
     auto& received = isReplay ? reports.ReceivingReplayReport : reports.ReceivingHistoryReport;
@@ -131,14 +131,16 @@ void TKrellProtocolDecoder::EndReport(TBroker& broker, const std::string& strAcc
       other =
           RecordText(isReplay ? " ReplayReportMessageID=" : " HistoryReportMessageID=", received->nMessageID);
     }
-    if (received) report.lstOperation = std::move(received->lstOperation);
+    if (received) {
+      report.lstOperation = std::move(received->lstOperation);
+      operations = std::to_string(report.lstOperation.size());
+    }
     received.reset();
   }
   LogRoteamento(RecordText("TKrellProtocolDecoder.ProcessKrellResult : ReportResult ResultReport=",
                            isReplay ? "ReplayReportResult" : "HistoryReportResult", " Replay=", isReplay,
-                           " lstOperation=", report.lstOperation.size(), " BrokerID=", broker.nBrokerID,
-                           " AccountID=", strAccount, " SubAccountID=", strSubAccount,
-                           " MessageID=", nMessageID, other));
+                           " lstOperation=", operations, " BrokerID=", broker.nBrokerID, " AccountID=",
+                           strAccount, " SubAccountID=", strSubAccount, " MessageID=", nMessageID, other));
   Report<WM_PERFORMANCE_HISTORY_RESULT>(broker.nBrokerID, std::move(report));
 }
 

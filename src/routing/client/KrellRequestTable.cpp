@@ -106,7 +106,7 @@ void AddAccounts(TKrellClientProcessor& to) {
       });
   to.OnPlainRequest<KrellPasswordValidateRec>(
       WM_KRELL_PASSWORD_VALIDATE, [](const auto& r) { return BrokerRequest(r, 29, r.strPassword); },
-      [](const auto&) { LogRoteamento("TKrellClientProcessor.KrellPasswordValidate"); });
+      [](const auto&) { LogRoteamento("TKrellClientProcessor.KrellPasswordValidate"); }, true);
   to.OnPlainRequest<ResetPassword>(WM_KRELL_RESET_PASSWORD,
                                    [](const auto& r) { return BrokerRequest(r, 26, r.strCPF); });
   to.OnPlainRequest<ConfirmationRec>(WM_KRELL_CONFIRMATION_RESPONSE, [](const auto& r) {
@@ -332,7 +332,8 @@ void AddRisk(TKrellClientProcessor& to) {
       [](const auto& r) {
         LogKrell(RecordText("TKrellClientProcessor.KrellSendRiskLimitsSubscribe : strAccount:", r.strAccount,
                             " bSubscribe:", r.bSubscribe));
-      });
+      },
+      true);
   to.OnPlainRequest<TKestroRiskInnerAction>(
       WM_KRELL_RISK_ACTION,
       [](const auto& r) {
@@ -342,7 +343,8 @@ void AddRisk(TKrellClientProcessor& to) {
       [](const auto& r) {
         if (r.Action != TKestroRiskActionType::praDelete) return;
         LogRoteamento("TKrellClientProcessor.KrellKestroRiskInnerAction : " + r.ToString());
-      });
+      },
+      true);
   to.OnPlainRequest<TKestroRiskInner>(WM_KRELL_RISK_CREATE, [](const auto& r) {
     return BrokerRequest(r, 63, kReserved, LongText{r.strAccount}, LongText{r.strSubAccount}, r.nWalletID,
                          r.bMarketPriceBaseline, r.bEnableMaxLoss, r.dMaxLoss, r.bEnableMaxGain, r.dMaxGain,

@@ -12,6 +12,7 @@ void TKrellServiceDecoder::ProcessServiceState(std::string_view frame) {
   const auto service = fields.Take<uint8_t>();
   KrellServiceStateRec state{.nBrokerID = TBrokerID{static_cast<int32_t>(fields.Take<int64_t>())}};
   if (!fields.Read(state.State, state.nProtocolVersion)) return ReportBadFrame(frame, fields);
+  ServiceStateCame(state);
   if (!ReconnectForVersion(this, m_Session, service, state)) ServiceStateChange(service, state);
 }
 

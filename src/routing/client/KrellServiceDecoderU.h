@@ -24,6 +24,8 @@ class TKrellServiceDecoder : public IKrellSubDecoder, protected TKrellReporter {
  protected:
   explicit TKrellServiceDecoder(IKrellSession& session) : m_Session(session) {}
 
+  virtual void ServiceStateCame(const KrellServiceStateRec&) {}  // told of every state, before the next one
+  // Not told of a service without a version, for which the connection is made anew.
   virtual void ServiceStateChange(uint8_t nService, const KrellServiceStateRec& State) = 0;
 
   // Posts broker and state to the manager.
