@@ -112,6 +112,8 @@ struct ZeroOrderRec {
   TKrellOrderSide bosSide{};
   bool bOCOOnly = false;
   TPositionType ptPositionType{};
+  // The open orders of the asset were to be cancelled first: there were none, or it was done.
+  bool bFromCancelThen = false, bHasCanceledOrders = false;
 };
 
 struct ReverseOrderRec {

@@ -85,6 +85,7 @@ class TIdleRoutingEvents : public IRoutingEvents {
   void PositionChange(const TAccountDescription&) override {}
   void AddPendingStrategies(TRoteamentoOrder&) override {}
   void ZeroAfterCancels(ZeroOrderRec) override {}
+  void ReverseAfterCancels(ReverseOrderRec) override {}
   void CheckPendingExposure(TRoteamentoBasicAccount&) override {}
   void ForgetAccount(TRoteamentoBasicAccount&) override {}
   void UpdateAccountCountByBrokerID(TBrokerID, int32_t) override {}

@@ -190,6 +190,10 @@ TRoteamentoOrder* TRoteamentoAccount::AddZeroPositionMessage(TMessageID nMessage
     strMessage = NoPositionText();
     return nullptr;
   }
+  if (position.Asset->GetQtdHeld(Zero.ptPositionType) == 0) {
+    strMessage = position.Asset->NothingToCloseText(Zero.ptPositionType, Zero);
+    return nullptr;
+  }
   if (!position.Position->CanZeroPosition(Zero.AssetID, who.nWalletID != 0 ? 0 : Zero.nHedgeID, strMessage,
                                           Zero.ptPositionType, Zero.dPrice))
     return nullptr;

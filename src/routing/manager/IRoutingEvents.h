@@ -15,6 +15,7 @@ class TRoteamentoBasicAsset;
 class TRoteamentoOrder;
 enum class TFinancialResultChangeType : uint8_t;
 enum class TKrellOrderSide : uint8_t;
+struct ReverseOrderRec;
 struct RotBasicAssetInfo;
 struct TAccountDescription;
 struct TAssetIdentifier;
@@ -59,8 +60,9 @@ class IRoutingEvents {
   virtual void ForgetAccount(TRoteamentoBasicAccount& Account) = 0;
   // An account or sub-account has come (1) or goes (-1).
   virtual void UpdateAccountCountByBrokerID(TBrokerID nBrokerID, int32_t nAddOrRemove) = 0;
-  // The open orders of an asset have been cancelled: now its position is closed.
+  // The open orders of an asset have been cancelled: now its position is closed or turned around.
   virtual void ZeroAfterCancels(ZeroOrderRec Zero) = 0;
+  virtual void ReverseAfterCancels(ReverseOrderRec Reverse) = 0;
   virtual void CallKrellResultCallback(std::string_view strText) = 0;  // a text for the host
   // Why something that was asked for is refused: kept as the last error, and told to the host.
   virtual void SetConnectorRoutingError(std::string_view strText) = 0;

@@ -223,6 +223,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   void ForgetAccount(TRoteamentoBasicAccount& Account) override;
   void UpdateAccountCountByBrokerID(TBrokerID nBrokerID, int32_t nAddOrRemove) override;
   void ZeroAfterCancels(ZeroOrderRec Zero) override;
+  void ReverseAfterCancels(ReverseOrderRec Reverse) override;
   void CallKrellResultCallback(std::string_view strText) override;
   void SetConnectorRoutingError(std::string_view strText) override;
 

@@ -243,7 +243,10 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     text.clear();
     const TOrdersToCancel orders =
         FindOrdersToCancel(account->PositionOrders(position->IsReplay()), OrdersMeantBy(zoZero));
-    if (orders.Empty()) return ZeroPosition(std::move(zoZero), Order);
+    if (orders.Empty()) {
+      zoZero.bFromCancelThen = true;
+      return ZeroPosition(std::move(zoZero), Order);
+    }
     for (const auto* const list : {&orders.lstNow, &orders.lstLater}) {
       // The position that waits for their end
       for (TRoteamentoOrder* const order : *list) order->SetCancelingAssetID(zoZero.AssetID);
@@ -261,6 +264,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
     if (isDone) {  // else nothing is to follow later
       account->AddPendingCancelOrders(orders.lstLater, zoZero.ostOrderSource, zoZero.strPassword,
                                       description.strSubAccountID);
+      zoZero.bHasCanceledOrders = true;
       position->SetPendingOrder(zoZero);
     }
   }
@@ -300,6 +304,7 @@ void TRoteamentoManager::ZeroAfterCancels(ZeroOrderRec Zero) {
   TRoteamentoOrder* order = nullptr;
   ZeroPosition(std::move(Zero), order);
 }
+void TRoteamentoManager::ReverseAfterCancels(ReverseOrderRec Reverse) { ReversePosition(std::move(Reverse)); }
 
 // ---- A special-order strategy for a position
 

@@ -42,7 +42,8 @@ void TRoteamentoBasicAsset::TakeOver(TRoteamentoBasicAsset& Other) {
 
   if (!m_ZeroOrder) m_ZeroOrder = std::move(Other.m_ZeroOrder);
   for (const std::string& clOrdID : Other.m_lstPendingCancelResponse) AddToPendingCancelResponse(clOrdID);
-  if (!m_PendingOrder) m_PendingOrder = std::move(Other.m_PendingOrder);
+  if (std::holds_alternative<std::monostate>(m_PendingOrder))
+    m_PendingOrder = std::move(Other.m_PendingOrder);
 
   const std::optional<TTradeStatistics> before = LoggedStatistics();
   std::ranges::move(Other.m_lstTradesHistory, std::back_inserter(m_lstTradesHistory));

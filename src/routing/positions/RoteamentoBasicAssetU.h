@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "core/Currency.h"
@@ -15,6 +16,7 @@
 #include "routing/positions/DayTradesU.h"
 #include "routing/positions/FillsAheadU.h"
 #include "routing/positions/OpenOperationsU.h"
+#include "routing/positions/RoteamentoAccountOCOPreviewU.h"
 #include "routing/positions/RoteamentoBasicPositionU.h"
 #include "routing/rules/TradedAssets.h"
 
@@ -116,6 +118,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   const TDayTrades& TodayTrades() const { return m_TradesToday; }
   const std::deque<PositionTradeRec>& TradesHistory() const { return m_lstTradesHistory; }
   void AddHistoryTrade(PositionTradeRec Trade) { m_lstTradesHistory.push_back(std::move(Trade)); }
+  void RemoveHistoryTrade(const PositionTradeRec& Trade);
   void ClearHistoryTrades() { m_lstTradesHistory.clear(); }
   const TTradeStatistics& Statistics() const { return m_TradesToday.Statistics(); }
 
@@ -125,7 +128,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // The part of what is held that no order closes that may still rest.
   int64_t GetQtdToClose(TPositionType ptPositionType) const;
   bool CanZeroPosition(std::string& strMessage, TPositionType ptPositionType, double dPrice) const;
-  std::string NothingToCloseText(TPositionType ptPositionType) const;  // why GetQtdHeld is 0
+  // Why GetQtdHeld is 0, for whoever has asked for this; nothing when he need not hear of it.
+  std::string NothingToCloseText(TPositionType ptPositionType, const ZeroOrderRec& Zero = {}) const;
   // Orders that close all of it are on their way.
   bool HasZeroOrder(std::string& strMessage, TPositionType ptPositionType) const;
   bool IsZeroOrder(const TRoteamentoOrder& Order) const;  // is it this one?
@@ -137,6 +141,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void AddToPendingCancelResponse(const std::string& strClOrdID);
   // This one is to leave once the open orders of the asset have been cancelled.
   void SetPendingOrder(ZeroOrderRec Order) { m_PendingOrder = std::move(Order); }
+  void SetPendingOrder(ReverseOrderRec Order);
   void UpdateCancelOrders(const TRoteamentoOrder& Order);
   // What waits for cancellations. An order that closes the position is at the server all the same: it goes on
   // to stand for the position. False when nothing did.
@@ -172,6 +177,12 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
                                                       int64_t nCustomQtd = -1) const;
   // Tells those who follow the results, as the routing manager was asked to.
   virtual void UpdateFinancialResult() = 0;
+
+  // ---- A strategy that its user is about to send
+
+  TRoteamentoAccountOCOPreview& AccountOCOPreview() { return m_AccountOCOPreview; }
+  const std::vector<TOCOPreviewInfo>& GetLstPendingOCO() const { return m_AccountOCOPreview.List(); }
+  void ClearPendingOCO() { m_AccountOCOPreview = {}; }
 
   // ---- Brokerage: of today's orders, and of those that opened the position
 
@@ -212,6 +223,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   static TPositionType ResolvePositionType(TPositionType ptPositionType);
   // Whose price values the position: the odd-lot market of a position below one lot, the share of a forward.
   virtual TTradedAsset* GetAssetRef(TPositionType ptPositionType) const;
+  TTradedAsset* GetShareOfForward(const TTradedAsset& asset) const;  // null for any other asset
   bool IsFutureCollateral() const;
   double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
   TSideTotals DayTotals(TPositionType ptPositionType) const;
@@ -254,6 +266,11 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
     explicit TZeroOrder(const TRoteamentoOrder& Order);
     bool Is(const TRoteamentoOrder& Order) const;
+  };
+
+  struct TPendingReverse {
+    ReverseOrderRec Order;
+    int64_t nQtdHeld = 0;  // when it was asked for
   };
 
   // What is earned with a coin is worth what it was when the position was closed; 0 while it is open.
@@ -308,6 +325,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::vector<const TRoteamentoOrder*> FindZeroOrders(TPositionType ptPositionType) const;
   std::optional<TZeroOrder> ZeroOrder(TPositionType ptPositionType) const;
   void UpdateZeroOrder(const TRoteamentoOrder& Order);
+  void ReverseAfterCancels(TPendingReverse Pending) const;
   int64_t CarriedOver() const;
   void AddCustodyOperation();
   void LogUnknownCustody() const;      // the back office knows another one
@@ -318,9 +336,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TFillsAhead m_FillsAhead;
   bool m_bTold = false, m_bDayTold = false;  // by the routing server
   bool m_bInCustody = false;                 // by the back office
+  TRoteamentoAccountOCOPreview m_AccountOCOPreview;
   std::optional<TZeroOrder> m_ZeroOrder;
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
-  std::optional<ZeroOrderRec> m_PendingOrder;
+  std::variant<std::monostate, ZeroOrderRec, TPendingReverse> m_PendingOrder;
 };
 
 }  // namespace kestro

@@ -55,9 +55,13 @@ bool TRoteamentoBasicAsset::CanZeroPosition(std::string& strMessage, TPositionTy
   return !HasZeroOrder(strMessage, ptPositionType) && !HasPendingCancel(strMessage);
 }
 
-std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionType) const {
+std::string TRoteamentoBasicAsset::NothingToCloseText(TPositionType ptPositionType,
+                                                      const ZeroOrderRec& Zero) const {
   if (IsInDoubt(ptPositionType)) return AssetText("ErrorPositionInDoubt");
-  return IsRerize() ? AssetText("TarnvelNoPosition") : RoutingText("ErrorNoPosition");
+  if (IsRerize()) return AssetText("TarnvelNoPosition");
+  if (Zero.bHasCanceledOrders) return {};  // there was something to do, and it is done
+  const bool hasOrders = !Zero.bFromCancelThen || GetQtdOpenOrders(TKrellOrderSide::Unknown) != 0;
+  return RoutingText(hasOrders ? "ErrorNoPosition" : "ErrorNoOrderOrPosition");
 }
 
 // An account holds what its sub-accounts and wallets do, too: an order for all of it may sell what any of
@@ -156,17 +160,37 @@ void TRoteamentoBasicAsset::AddToPendingCancelResponse(const std::string& strClO
   m_lstPendingCancelResponse.push_back(strClOrdID);
 }
 
+void TRoteamentoBasicAsset::SetPendingOrder(ReverseOrderRec Order) {
+  const int64_t held = GetQtdHeld(Order.ptPositionType);
+  m_PendingOrder = TPendingReverse{std::move(Order), held};
+}
+
 void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
   if (Order.IsClosed()) std::erase(m_lstPendingCancelResponse, Order.ClOrdID());
   IRoutingEvents* const events = g_RoutingEvents;
-  if (!m_PendingOrder || !events) return;
+  if (std::holds_alternative<std::monostate>(m_PendingOrder) || !events) return;
   const IPositionAccount* const account = m_Position.FindAccount();
   const bool isAwaited = !m_lstPendingCancelResponse.empty(),
              isCancelling = account && account->HasPendingCancelOrders(m_AssetID, GetAccountDesc().nWalletID);
   LogRoteamento(RecordText(ClassName(), ".UpdateCancelOrders : ", GetAccountDesc().ToLogString(), " AssetID=",
                            m_AssetID.ToString(), " CancelResp=", isAwaited, " NotPending=", !isCancelling));
   if (isAwaited || isCancelling) return;
-  events->ZeroAfterCancels(*std::exchange(m_PendingOrder, std::nullopt));
+  auto pending = std::exchange(m_PendingOrder, {});
+  if (auto* const zero = std::get_if<ZeroOrderRec>(&pending)) {
+    events->ZeroAfterCancels(std::move(*zero));
+  } else {
+    ReverseAfterCancels(std::get<TPendingReverse>(std::move(pending)));
+  }
+}
+
+// An order may have traded before it was cancelled. What it has closed is not sold again, and a position that
+// it has turned around stays as it is.
+void TRoteamentoBasicAsset::ReverseAfterCancels(TPendingReverse Pending) const {
+  auto& [reverse, before] = Pending;
+  const int64_t held = GetQtdHeld(reverse.ptPositionType);
+  if (held != 0 && (before == 0 || (held > 0) != (before > 0))) return;
+  if (reverse.nParcQtd != -1) reverse.nParcQtd -= std::max<int64_t>(std::abs(before) - std::abs(held), 0);
+  g_RoutingEvents.load()->ReverseAfterCancels(std::move(reverse));
 }
 
 void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
@@ -177,9 +201,10 @@ void TRoteamentoBasicAsset::KeepZeroOrder(const TOrderList& Orders) {
 }
 
 bool TRoteamentoBasicAsset::ClearCancelThenZero() {
-  const bool isIdle = m_lstPendingCancelResponse.empty() && !m_PendingOrder;
+  const bool isIdle =
+      m_lstPendingCancelResponse.empty() && std::holds_alternative<std::monostate>(m_PendingOrder);
   m_lstPendingCancelResponse.clear();
-  m_PendingOrder.reset();
+  m_PendingOrder = {};
   return !isIdle;
 }
 

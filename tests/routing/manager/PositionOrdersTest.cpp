@@ -80,6 +80,77 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
   });
 }
 
+// Nobody hears that there is nothing to close when there were orders to cancel.
+TEST(RoutingPositionOrders, SayWhatThereWasToDoWhenNothingIsHeld) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    world.LogIn();
+    Hold(world, kPetr, 0);
+    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1));
+    world.Settle();
+    TKestroAPIPersistent::SetLastRoutingError("none");
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
+    KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, 2);
+    report.dtCloseDate = report.dtLastUpdate;
+    world.Manager->SafeAddFullOrder(report);
+    world.Settle();
+    EXPECT_EQ(LastError(), "none");
+    EXPECT_FALSE(world.Manager->CancelThenZeroPosition(Zero(), order));
+    EXPECT_EQ(LastError(), "There are no open orders or positions for this asset");
+    EXPECT_FALSE(world.Manager->ZeroPosition(Zero(), order));
+    EXPECT_EQ(LastError(), "There is no position for this asset");
+  });
+}
+
+// When the server refuses to cancel one of them, nothing follows, even if it ends later.
+TEST(RoutingPositionOrders, TurnOnceTheOrdersOfTheAssetAreCancelled) {
+  test::RunOnThread([] {
+    for (const bool isRefused : {false, true}) {
+      SCOPED_TRACE(isRefused);
+      std::filesystem::remove_all(test::HomeFolder() + "/roteamento");
+      TManagerWorld world;
+      world.LogIn();
+      Hold(world, kPetr, 300);
+      ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
+      const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
+      KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1);
+      world.Manager->SafeAddFullOrder(report);
+      world.Settle();
+      ASSERT_TRUE(world.Manager->SendCancel(
+          {.AccDesc = Zero().AccDesc, .strClOrdID = report.strClOrdID, .strPassword = test::kPassword},
+          true));
+      const auto cancel = world.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL).at(0);
+      TRoteamentoAccountAsset* const position = world.Account()->GetPositionAsset(kPetr, 0);
+      position->AddToPendingCancelResponse(report.strClOrdID);
+      position->SetPendingOrder(ReverseOrderRec{.AccDesc = Zero().AccDesc,
+                                                .strSenha = test::kPassword,
+                                                .AssetID = kPetr,
+                                                .nParcQtd = -1,
+                                                .ptPositionType = TPositionType::ptUndefined});
+      if (isRefused) {
+        world.Account()->NewMessageResult({.nBrokerID = kBroker,
+                                           .nMessageID = cancel.nMessageID,
+                                           .ResultCode = TOrderEventStatus::RejectedMarket,
+                                           .strClOrdID = report.strClOrdID});
+      }
+      for (int64_t event = 2; event < 4; ++event) {
+        report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, event);
+        report.dtCloseDate = report.dtLastUpdate;
+        world.Manager->SafeAddFullOrder(report);
+        world.Settle();
+      }
+      const auto turning = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+      ASSERT_EQ(turning.size(), isRefused ? 0u : 1u) << LastError();
+      if (isRefused) continue;
+      EXPECT_EQ(turning[0].Side, TKrellOrderSide::Sell);
+      EXPECT_EQ(turning[0].nQtd, 600);
+    }
+  });
+}
+
 // It is cancelled as soon as the server has named it, which is no answer yet.
 TEST(RoutingPositionOrders, CloseOnceAnOrderIsCancelledThatHadNoNameYet) {
   test::RunOnThread([] {

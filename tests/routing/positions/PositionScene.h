@@ -62,12 +62,12 @@ class TTestAssets final : public ITradedAssets {
   }
 
   void SetPrice(const TAssetIdentifier& id, double price, const TNewTickerInfo* info = nullptr,
-                double lastClose = 0) {
+                double lastClose = 0, int daysAgo = 0) {
     const std::unique_ptr<TAsset> asset = m_Scene.Make(id.strTicker, id.nBolsa);
     if (info) asset->AddDescription(*info);
     FullQuoteAssetSignal quote;
     quote.AssetID = id;
-    quote.dtDate = GetSynchronizedNow();
+    quote.dtDate = GetSynchronizedNow() - daysAgo;
     quote.curClose = price;
     quote.AssetState = TTickerState::tsOpened;
     asset->GetQuote().Add(quote);
@@ -105,8 +105,8 @@ class TTestEvents final : public TIdleRoutingEvents {
   TDateTime KrellClock(bool) const override { return dtNow; }
   bool ClockSynchronizedWithServer() const override { return true; }
   bool HasServerTime() const override { return bHasServerTime; }
-  TDateTime ConvertKrellToLocalTime(TDateTime time) const override { return time; }
-  TDateTime ConvertLocalToKrellTime(TDateTime time) const override { return time; }
+  TDateTime ConvertKrellToLocalTime(TDateTime time) const override { return time - nHoursBehind / 24.0; }
+  TDateTime ConvertLocalToKrellTime(TDateTime time) const override { return time + nHoursBehind / 24.0; }
   int64_t GetAssetOrderNumber(const TAssetIdentifier&, const TAccountDescription&, TKrellOrderSide) override {
     return nOpenOrders;
   }
@@ -117,13 +117,16 @@ class TTestEvents final : public TIdleRoutingEvents {
     LastChange = type;
   }
   void ZeroAfterCancels(ZeroOrderRec zero) override { lstZeros.push_back(std::move(zero)); }
+  void ReverseAfterCancels(ReverseOrderRec reverse) override { lstReverses.push_back(std::move(reverse)); }
 
   TDateTime dtNow = CurrentDate() + 14.0 / 24;  // today, 14:00
+  int nHoursBehind = 0;                         // the user's time, behind the server's
   int64_t nOpenOrders = 0;
   bool bHasServerTime = true, bFollowed = false;
   int nRefreshes = 0;
   TFinancialResultChangeType LastChange{};
   std::vector<ZeroOrderRec> lstZeros;
+  std::vector<ReverseOrderRec> lstReverses;
 };
 
 class TTestBroker final : public TIdleAccountBroker {
@@ -132,8 +135,15 @@ class TTestBroker final : public TIdleAccountBroker {
   void SendKestroRiskInnerAction(const TAccountDescription&, TKestroRiskActionType) override { ++nAsked; }
   void SendKestroRiskInnerCreate(TKestroRiskInner rule) override { lstRules.push_back(std::move(rule)); }
 
-  bool bMocked = false;
+  bool RequestPairPosition(std::string_view, std::string_view, std::string_view ticker, uint8_t exchange,
+                           bool) override {
+    lstPairs.push_back({std::string(ticker), exchange, 0});
+    return true;
+  }
+
+  bool bMocked = false, bNewTest = false;
   int nAsked = 0;
+  std::vector<TAssetIdentifier> lstPairs;
   std::vector<TKestroRiskInner> lstRules;
 };
 
@@ -142,6 +152,7 @@ class TTestAccount final : public IOrderAccount, public IPositionAccount {
  public:
   explicit TTestAccount(TTestBroker& broker, std::string account = "123", std::string subAccount = {})
       : m_Broker(broker), m_Description(TAccountDescription::Create(TBrokerID{7}, account, subAccount)) {
+    m_Description.bCorretoraIsNewTest = broker.bNewTest;
     Position.emplace(*this);
     Position->Init();
   }
@@ -200,13 +211,13 @@ class TPositionTest : public testing::Test {
   TRoteamentoAccountAsset& Stock() { return Stock(Account); }
 
   // A pair of coins, traded by tenths.
-  TAssetIdentifier AddCoin(double price, double minNotional = 0) {
+  TAssetIdentifier AddCoin(double price, double minNotional = 0, uint8_t code = '4') {
     ExchangeInfoRec exchange;
-    exchange.nExchange = '4';
+    exchange.nExchange = code;
     exchange.bIsRerize = true;
     Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(exchange));
     TNewTickerInfo info;
-    info.AssetID = {"BTC/USDT", '4', 0};
+    info.AssetID = {"BTC/USDT", code, 0};
     info.strCurrency = "USDT";
     info.strBaseAsset = "BTC";
     info.dQtdIncrement = 0.1;

@@ -253,6 +253,33 @@ TEST_F(PositionZero, FollowsTheLastAwaitedCancel) {
   EXPECT_TRUE(CanZero());
 }
 
+// It may have traded before, and turned the position by that.
+TEST_F(PositionZero, TurnsThePositionOnceAfterTheLastAwaitedCancel) {
+  struct TCase {
+    int64_t nSold, nQtd, nReversed;  // -1: all; 0: nothing
+  };
+  for (const TCase& wish : {TCase{0, -1, -1}, {30, -1, -1}, {0, 150, 150}, {30, 150, 120}, {150, -1, 0}}) {
+    SCOPED_TRACE(testing::Message() << wish.nSold << ' ' << wish.nQtd);
+    Events.lstReverses.clear();
+    TTestAccount account(Broker);
+    account.Position->UpdateOpenPosition(Open(100, 10, 5));
+    Stock(account).AddToPendingCancelResponse("a");
+    Stock(account).SetPendingOrder(ReverseOrderRec{
+        .AssetID = kStock, .nParcQtd = wish.nQtd, .ptPositionType = TPositionType::ptUndefined});
+    if (wish.nSold > 0)
+      account.Position->AddFills(kStock, {{.nQtd = -wish.nSold, .nEventID = 1'000, .Age = Open(0, 0).Age}});
+    EXPECT_TRUE(Events.lstReverses.empty());
+    KrellOrderRec cancelled = Order("a", kSell, {}, 200);
+    cancelled.Status = TKrellOrderStatus::Canceled;
+    cancelled.dtCloseDate = Events.dtNow;
+    account.Report(cancelled);
+    account.Report(cancelled);
+    ASSERT_EQ(Events.lstReverses.size(), wish.nReversed != 0 ? 1 : 0);
+    if (wish.nReversed == 0) continue;
+    EXPECT_EQ(Events.lstReverses[0].nParcQtd, wish.nReversed);
+  }
+}
+
 TEST_F(PositionZero, FollowsTheCancelOfAnOrderInAnotherAsset) {
   Account.Position->UpdateOpenPosition(Open(100, 10, 5));
   KrellOrderRec report = Order("a", kSell, {}, 10);
