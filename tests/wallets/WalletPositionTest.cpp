@@ -3,6 +3,7 @@
 #include "marketdata/IReplayManager.h"
 #include "routing/positions/PositionScene.h"
 #include "routing/rules/RoutingSettings.h"
+#include "support/IdleDataLoader.h"
 #include "wallets/RoteamentoWalletAssetU.h"
 #include "wallets/WalletGroupU.h"
 #include "wallets/WalletNotifiableU.h"
@@ -193,9 +194,14 @@ TEST_F(WalletPosition, AddsUpInAGroup) {
 }
 
 TEST_F(WalletPosition, KnowsWhenItsFirstMarketOpens) {
+  struct TLoader final : TIdleDataLoader {
+    explicit TLoader(const TCustomAfterDateManager& sessions) : m_Sessions(sessions) { g_DataLoader = this; }
+    ~TLoader() { g_DataLoader = nullptr; }
+    const TCustomAfterDateManager* Sessions() const override { return &m_Sessions; }
+    const TCustomAfterDateManager& m_Sessions;
+  } const loader(Scene.Sessions);
   TWalletPosition wallet(Subscribers, Definition(), true);
-  EXPECT_EQ(wallet.GetLimitMarketTime(), 0);
-  Assets.SetPrice(kStock, 10);
+  EXPECT_DOUBLE_EQ(wallet.GetLimitMarketTime(), CurrentDate() + 9.0 / 24) << "of futures";
   AccountOpenPositionRec open = Open(100, 10);
   wallet.UpdateOpenPosition(open);
   EXPECT_DOUBLE_EQ(wallet.GetLimitMarketTime(), CurrentDate() + 9.0 / 24) << "futures, before the stock";

@@ -244,7 +244,9 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
   const auto allows = [&](TRoteamentoBasicPosition& limited) {
     TControlRisk settings = limited.ControlRisk();
     --settings.nOperationLimit;
-    return limited.CanSendOrderControlRisk(AssetID, side, strMessage, settings, type, 0, 0);
+    const bool isAllowed = limited.CanSendOrderControlRisk(AssetID, side, strMessage, settings, type, 0, 0);
+    limited.LogControlRisk();
+    return isAllowed;
   };
   if (!allows(*position.Position) || (who.nWalletID != 0 && m_Position && !allows(*m_Position))) {
     strMessage = UserText("ReverseControlRisk");

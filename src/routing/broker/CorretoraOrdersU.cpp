@@ -10,7 +10,7 @@
 #include "routing/client/KrellRequestsU.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/manager/ISpecialOrderManager.h"
-#include "routing/positions/RoteamentoBasicPositionU.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingSettings.h"
 #include "routing/rules/RoutingTexts.h"
@@ -225,6 +225,7 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
   const bool isGuarded = SendOrderRecord(std::move(order), *known, std::move(soOrderRec.ClientDefinition));
   LogRoteamento(isGuarded ? "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrderStrategy"
                           : "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrder");
+  if (account->Position()) account->Position()->LogControlRisk();
   return known;
 }
 

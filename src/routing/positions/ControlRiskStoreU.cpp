@@ -115,6 +115,9 @@ TControlRisk ReadControlRisk(const RegistryKey& key) {
     for (const TTimeName& time : kTimes) {
       const std::string bytes = RegReadBytes(key, time.strName);
       if (bytes.size() == sizeof(double)) std::memcpy(&(settings.*time.dtTime), bytes.data(), bytes.size());
+      const bool isDamaged = bytes.size() != sizeof(double) && key.Read(time.strName);
+      if (isDamaged && time.dtTime == &TControlRisk::dtTimeLimit)
+        RegWriteDouble(key, time.strName, settings.dtTimeLimit);
     }
     int32_t type = 0;
     Read(key, "TypeEdit", type);

@@ -7,6 +7,7 @@
 // routing key.
 namespace kestro {
 
+// A time limit that cannot be read is replaced there by the default.
 TControlRisk ReadControlRisk(const platform::RegistryKey& key);
 void WriteControlRisk(const platform::RegistryKey& key, const TControlRisk& Settings);
 

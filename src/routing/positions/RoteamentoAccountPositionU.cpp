@@ -210,9 +210,19 @@ void TRoteamentoAccountPosition::DateChanged() {
 
 // Results
 
-std::optional<double> TRoteamentoAccountPosition::GetDailyRiskResult(TPositionType ptPositionType) const {
+void TRoteamentoAccountPosition::LogRiskConfig() const {
+  if (!g_bLogRotOptional) return;
+  const TAccountDescription& who = GetAccDesc();
+  LogRotOptional(RecordText("TRoteamentoAccountPosition.RefreshRiskConfig : BrokerID=", who.nCorretoraID,
+                            " Conta=", who.strAccountID, " SubConta=", who.strSubAccountID,
+                            " ConsecGain=", ConsecutiveGain(), " ConsecLoss=", ConsecutiveLoss(),
+                            " NumTrades=", TotalNumberTrades()));
+}
+
+std::optional<double> TRoteamentoAccountPosition::GetDailyRiskResult(TPositionType ptPositionType,
+                                                                     bool bLog) const {
   double sum = 0;
-  std::string waiting;
+  std::string waiting, history;
   ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
     if (!waiting.empty() || asset.IsReplay() || asset.IsCollateral() || !asset.IsVisible()) return;
     TCurrencyConvertResult ccrRes = TCurrencyConvertResult::ccrOK;
@@ -220,11 +230,18 @@ std::optional<double> TRoteamentoAccountPosition::GetDailyRiskResult(TPositionTy
     if (!result) return;
     const bool isKnown =
         ccrRes == TCurrencyConvertResult::ccrOK || ccrRes == TCurrencyConvertResult::ccrFallBackMoment;
-    if (!isKnown) waiting = asset.AssetID().ToString() + " ccrRes=" + CurrencyConvertResultToStr(ccrRes);
+    if (!isKnown) {
+      waiting = CurrencyConvertResultToStr(ccrRes) + " AccountAsset.AssetID=" + asset.AssetID().ToString();
+    }
     sum += result->dResultRS;
+    if (bLog && result->dResultRS != 0) {
+      history += RecordText("\r\n", asset.AssetID().strTicker, " sTempResultRS=", result->dResultRS,
+                            " dResultRS=", sum);
+    }
   });
+  if (bLog) LogRotOptional("TRoteamentoAccountPosition.GetDailyRiskResult dResultRS history:" + history);
   if (waiting.empty()) return sum;
-  LogError("TRoteamentoAccountPosition.GetDailyRiskResult : Result=False AccountAsset.AssetID=" + waiting);
+  LogError("TRoteamentoAccountPosition.GetDailyRiskResult : Result=False ccrRes=" + waiting);
   return std::nullopt;
 }
 

@@ -67,13 +67,14 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) override;
   IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
-  std::optional<double> GetDailyRiskResult(TPositionType ptPositionType) const override;
+  std::optional<double> GetDailyRiskResult(TPositionType ptPositionType, bool bLog) const override;
+  void LogRiskConfig() const;
   bool CountsInResults(const TRoteamentoBasicAsset& Asset) const override { return Asset.IsVisible(); }
 
   IPositionAccount& m_BasicAccount;
   std::optional<AccountBalanceDesc> m_AccountBalance;
   TDateTime m_dtLastCheck = 0, m_dtLastChange = 0;  // of the back office
-  std::set<std::string> m_lstPendingAssets;         // pairs that the server was asked for
+  std::set<std::string> m_lstPendingAssets;         // balance lines of pairs that the server was asked for
 };
 
 }  // namespace kestro

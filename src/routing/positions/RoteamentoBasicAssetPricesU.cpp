@@ -174,7 +174,7 @@ double TRoteamentoBasicAsset::GetSellAvgPriceDaily(TPositionType ptPositionType,
 
 // The results and what hosts are told of the position go by it.
 void TRoteamentoBasicAsset::PastRateChange(const TTradedAsset&) {
-  m_Position.OnPriceChange(true);
+  m_Position.OnPriceChange(*this, true);
   if (IRoutingEvents* const events = g_RoutingEvents) events->PositionChange(GetAccountDesc());
 }
 

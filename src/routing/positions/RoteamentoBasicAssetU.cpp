@@ -446,7 +446,7 @@ bool TRoteamentoBasicAsset::AreResultsFollowed() const {
 
 void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset&) {
   const bool isHeld = HasAnyPosition();
-  m_Position.OnPriceChange(isHeld);
+  m_Position.OnPriceChange(*this, isHeld);
   IRoutingEvents* const events = g_RoutingEvents;
   if (!events || !AreResultsFollowed() || events->IsHeavyLoading()) return;
   // What has open orders alone is shown, too, unless the user wants positions only.

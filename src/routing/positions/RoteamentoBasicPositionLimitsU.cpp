@@ -19,8 +19,6 @@
 namespace kestro {
 namespace {
 
-constexpr std::string_view kRiskCurrencySymbol = "R$";
-
 bool IsBuying(TKrellOrderSide side) {
   return side == TKrellOrderSide::Buy || side == TKrellOrderSide::BuyMinus;
 }
@@ -63,13 +61,12 @@ struct TOrderMeasure {
 
 std::string MoneyText(double amount) { return std::string(kRiskCurrencySymbol) + " " + Money(amount); }
 
-std::string RiskAmountText(std::string_view key, double limit, double value) {
-  return Format(RiskText(key), kRiskCurrencySymbol, Money(limit), kRiskCurrencySymbol,
-                Money(std::fabs(value)));
+std::string RiskAmountText(std::string_view key, double limit, double value, std::string_view currency) {
+  return Format(RiskText(key), currency, Money(limit), currency, Money(std::fabs(value)));
 }
 
-std::string RiskCountText(std::string_view key, int32_t limit, int32_t count) {
-  return Format(RiskText(key), std::to_string(limit), std::to_string(count));
+std::string RiskCountText(std::string_view key, int32_t limit, double count) {
+  return Format(RiskText(key), std::to_string(limit), Format("%.0n", count));
 }
 
 bool TRoteamentoBasicPosition::CanSendOrderControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
@@ -83,15 +80,38 @@ bool TRoteamentoBasicPosition::CanSendOrderControlRisk(const TAssetIdentifier& A
                                                        std::string& strMessage, const TControlRisk& Settings,
                                                        TPositionType ptPositionType, double dPrice,
                                                        int64_t nQtd) const {
+  m_Look.reset();
   const TRefusal refusal = CheckControlRisk(AssetID, Side, Settings, ptPositionType, dPrice, nQtd);
   if (!refusal) return true;
   strMessage = refusal->strMessage;
-  LogRoteamento(RecordText("TRoteamentoBasicPosition.CanSendOrderControlRisk: ", GetAccDesc().ToLogString(),
-                           " Asset=", AssetID.strTicker, " Side=", KrellOrderSideToString(Side),
-                           " Qtd=", nQtd, " Price=", dPrice, " Result=", false,
-                           " BlockedBy=", refusal->nIndexBlockedBy, " Value=", refusal->dBlockedValue,
-                           " Message=", strMessage));
+  LogControlRisk();
   return false;
+}
+
+void TRoteamentoBasicPosition::LogControlRisk() const {
+  const std::optional<TRiskLook> look = std::exchange(m_Look, std::nullopt);
+  if (!look) return;
+  const TRoteamentoBasicAsset* const held = GetBasicAsset(look->AssetID, 0);
+  const TKrellOrderSide side =
+      held ? held->GetSideOpenPosition(TPositionType::ptUndefined) : TKrellOrderSide::Unknown;
+  const TControlRisk& limits = m_crLocalRiskCfg;
+  std::string text =
+      RecordText("TRoteamentoBasicPosition.CanSendOrderControlRisk: Asset=", look->AssetID.strTicker,
+                 " Total=", look->dTotal.value_or(0), look->dTotal ? "(FromGetDaily)" : "",
+                 " MaxTotal=", m_dMaxTotal, " SameSide=", look->bSameSide,
+                 " PositionSide=", side == TKrellOrderSide::Unknown ? "nil" : KrellOrderSideToString(side));
+  // Those that were looked at: one that was met ends it.
+  const auto isMeant = [&](bool isOn, TBlockedBy by) { return isOn && by <= look->nLastLimit; };
+  if (isMeant(limits.bBlockLossPosition, kBlockedByLoss))
+    text += RecordText(" LossPosition=", limits.dLossPosition);
+  if (isMeant(limits.bBlockGainPosition, kBlockedByGain))
+    text += RecordText(" GainPosition=", limits.dGainPosition);
+  if (isMeant(limits.bBlockDrawDown, kBlockedByDrawDown)) text += RecordText(" DrawDown=", limits.dDrawDown);
+  if (isMeant(limits.bBlockConsecutiveLosses, kBlockedByConsecutiveLosses))
+    text += RecordText(" ConsecutiveLoss=", ConsecutiveLoss());
+  if (isMeant(limits.bBlockOperationLimit, kBlockedByOperationLimit))
+    text += RecordText(" LimiteOperacoes=", TotalNumberTrades());
+  LogRoteamento(text + RecordText(" Result=", !look->bRefused));
 }
 
 TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckControlRisk(
@@ -116,7 +136,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckOrderLimits(
     TPositionType ptPositionType, double dPrice, int64_t nQtd) const {
   if (!Settings.bBlockMarketBelow && !Settings.bEnableBatchQty && !Settings.bEnableBatchPos)
     return std::nullopt;
-  if (AssetID.strTicker.empty() || nQtd <= 0) return std::nullopt;
+  if (AssetID.strTicker.empty()) return std::nullopt;
   const TTradedAsset* const asset = FindTradedAsset(AssetID);
   const TRoteamentoBasicAsset* const held = GetBasicAsset(AssetID, 0);
 
@@ -141,7 +161,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckOrderLimits(
   const auto onlyReduces = [&](int64_t quantity) {
     return (IsBuying(Side) ? open < 0 : open > 0) && quantity <= std::abs(open);
   };
-  const bool isOrderMeant = Settings.bEnableBatchQty && !onlyReduces(nQtd);
+  const bool isOrderMeant = Settings.bEnableBatchQty && nQtd > 0 && !onlyReduces(nQtd);
   const bool isPositionMeant = Settings.bEnableBatchPos && !onlyReduces(all);
   if (!isOrderMeant && !isPositionMeant) return std::nullopt;
 
@@ -167,57 +187,96 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckOrderLimits(
   return std::nullopt;
 }
 
-// What the day has brought. An order that reduces a position always passes.
+// What the day has brought
 
+namespace {
+
+// With these limits, and for that of the time with the present one. Empty for others than those of a day.
+std::string DayLimitText(int32_t nBlockedBy, const TControlRisk& limits, double value,
+                         std::string_view currency) {
+  switch (nBlockedBy) {
+    case kBlockedByLoss:
+      return RiskAmountText("ErrorBlockedByLoss", limits.dLossPosition, value, currency);
+    case kBlockedByGain:
+      return RiskAmountText("ErrorBlockedByGain", limits.dGainPosition, value, currency);
+    case kBlockedByDrawDown:
+      return RiskAmountText("ErrorBlockedByDrawDown", limits.dDrawDown, value, currency);
+    case kBlockedByConsecutiveLosses:
+      return RiskCountText("ErrorBlockedByConsecutiveLosses", limits.nConsecutiveLosses, value);
+    case kBlockedByOperationLimit:
+      return RiskCountText("ErrorBlockedByOperationLimit", limits.nOperationLimit, value);
+    case kBlockedByTime:
+      return Format(RiskText("ErrorBlockedByTime"), TimeText(limits.dtTimeLimit), TimeText(RiskClock()));
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+// An order that reduces a position always passes.
 TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
     const TAssetIdentifier& AssetID, TKrellOrderSide Side, const TControlRisk& Settings,
     TPositionType ptPositionType) const {
-  const bool needsResult =
-      Settings.bBlockLossPosition || Settings.bBlockGainPosition || Settings.bBlockDrawDown;
   const bool isBlocked = IsBlockedCountdown();
-  if (!needsResult && !isBlocked && !Settings.bBlockConsecutiveLosses && !Settings.bBlockOperationLimit &&
-      !Settings.bBlockTimeLimit) {
+  if (!isBlocked && !NeedsResult(Settings) && !Settings.bBlockConsecutiveLosses &&
+      !Settings.bBlockOperationLimit && !Settings.bBlockTimeLimit) {
     return std::nullopt;
   }
-  const TRoteamentoBasicAsset* const held = AssetID.strTicker.empty() ? nullptr : GetBasicAsset(AssetID, 0);
+  const bool hasAsset = !AssetID.strTicker.empty();
+  const TRoteamentoBasicAsset* const held = hasAsset ? GetBasicAsset(AssetID, 0) : nullptr;
   const int64_t open = held ? held->GetQtdReducible(ptPositionType, IsBuying(Side)) : 0;
-  if (IsBuying(Side) ? open < 0 : open > 0) return std::nullopt;
+  const bool isMore = !(IsBuying(Side) ? open < 0 : open > 0);
 
-  if (isBlocked) return TRiskBlock{m_Block.nIndexBlockedBy, m_Block.dBlockedValue, BlockText(m_Block)};
-  const double result = needsResult ? GetDailyRiskResult(ptPositionType).value_or(0) : 0;
-  if (Settings.bBlockLossPosition && result < 0 && -result >= Settings.dLossPosition) {
-    return TRiskBlock{kBlockedByLoss, result,
-                      RiskAmountText("ErrorBlockedByLoss", Settings.dLossPosition, result)};
+  std::optional<double> total;
+  TRefusal refusal;
+  if (isMore && isBlocked) {
+    refusal = {m_Block.nIndexBlockedBy, m_Block.dBlockedValue, BlockText()};
+  } else if (isMore) {
+    if (NeedsResult(Settings)) total = GetDailyRiskResult(ptPositionType);
+    refusal = FindLimitMet(Settings, total.value_or(0));
+    if (refusal && total && g_bLogRotOptional) GetDailyRiskResult(ptPositionType, true);  // how it came about
   }
-  if (Settings.bBlockGainPosition && result > 0 && result >= Settings.dGainPosition) {
-    return TRiskBlock{kBlockedByGain, result,
-                      RiskAmountText("ErrorBlockedByGain", Settings.dGainPosition, result)};
+  if (hasAsset) {
+    const int32_t last = !refusal ? kBlockedByTime : isBlocked ? kBlockedByDefault : refusal->nIndexBlockedBy;
+    m_Look = {AssetID, total, isMore, refusal.has_value(), last};
   }
-  const double drawDown = m_dMaxTotal - result;
-  if (Settings.bBlockDrawDown && m_bMaxTotalIsValid && drawDown > 0 && drawDown >= Settings.dDrawDown) {
-    return TRiskBlock{kBlockedByDrawDown, drawDown,
-                      RiskAmountText("ErrorBlockedByDrawDown", Settings.dDrawDown, drawDown)};
+  return refusal;
+}
+
+TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::FindLimitMet(const TControlRisk& Settings,
+                                                                          double dResult) const {
+  const auto met = [&](TBlockedBy by, double value) {
+    return TRiskBlock{by, value, DayLimitText(by, Settings, value, kRiskCurrencySymbol)};
+  };
+  if (Settings.bBlockLossPosition && dResult < 0 && -dResult >= Settings.dLossPosition)
+    return met(kBlockedByLoss, dResult);
+  if (Settings.bBlockGainPosition && dResult > 0 && dResult >= Settings.dGainPosition)
+    return met(kBlockedByGain, dResult);
+  const double drawDown = m_dMaxTotal - dResult;
+  if (Settings.bBlockDrawDown && m_bMaxTotalIsValid && drawDown > 0 && drawDown >= Settings.dDrawDown)
+    return met(kBlockedByDrawDown, drawDown);
+  if (Settings.bBlockConsecutiveLosses) {
+    if (const int32_t losses = ConsecutiveLoss(); losses >= Settings.nConsecutiveLosses)
+      return met(kBlockedByConsecutiveLosses, losses);
   }
-  if (const int32_t losses = ConsecutiveLoss();
-      Settings.bBlockConsecutiveLosses && losses >= Settings.nConsecutiveLosses) {
-    return TRiskBlock{kBlockedByConsecutiveLosses, static_cast<double>(losses),
-                      RiskCountText("ErrorBlockedByConsecutiveLosses", Settings.nConsecutiveLosses, losses)};
+  if (Settings.bBlockOperationLimit) {
+    if (const int32_t trades = TotalNumberTrades(); trades >= Settings.nOperationLimit)
+      return met(kBlockedByOperationLimit, trades);
   }
-  if (const int32_t trades = TotalNumberTrades();
-      Settings.bBlockOperationLimit && trades >= Settings.nOperationLimit) {
-    return TRiskBlock{kBlockedByOperationLimit, static_cast<double>(trades),
-                      RiskCountText("ErrorBlockedByOperationLimit", Settings.nOperationLimit, trades)};
-  }
-  if (const TDateTime now = RiskClock();
-      Settings.bBlockTimeLimit && CompareTimeOfDayMs(Settings.dtTimeLimit, now) <= 0) {
-    return TRiskBlock{kBlockedByTime, Settings.dtTimeLimit,
-                      Format(RiskText("ErrorBlockedByTime"), TimeText(Settings.dtTimeLimit), TimeText(now))};
-  }
+  if (Settings.bBlockTimeLimit && CompareTimeOfDayMs(Settings.dtTimeLimit, RiskClock()) <= 0)
+    return met(kBlockedByTime, Settings.dtTimeLimit);
   return std::nullopt;
 }
 
-std::string TRoteamentoBasicPosition::BlockText(const TRiskBlock& Block) const {
-  return Block.strMessage.empty() ? RiskText("ErrorBlockedByDefaultMsg") : Block.strMessage;
+// Others than the limits of a day, and blocks of the server, have only the text that they came with.
+std::string TRoteamentoBasicPosition::BlockText() const {
+  const std::string& currency = m_crLocalRiskCfg.strRiskCurrency;
+  std::string text =
+      DayLimitText(m_Block.nIndexBlockedBy, m_crLocalRiskCfg, m_Block.dBlockedValue,
+                   currency.empty() ? CurrencyIdToSymbol(g_RoutingSettings.nCurrency) : currency);
+  if (text.empty()) text = m_Block.strMessage;
+  return text.empty() ? RiskText("ErrorBlockedByDefaultMsg") : text;
 }
 
 }  // namespace kestro

@@ -29,15 +29,15 @@ TDateTime LockEnd(const TControlRisk& settings, TDateTime from, TDateTime now) {
   return std::min(AddMillisecondsTo(from, TimeOfDayMs(settings.dtTimeDelayed)), dayEnd);
 }
 
-bool NeedsResult(const TControlRisk& settings) {
-  return settings.bBlockLossPosition || settings.bBlockGainPosition || settings.bBlockDrawDown;
-}
-
 std::string TimeOfDay(TDateTime time) { return FormatDateTime("hh:nn:ss", time); }
 
 }  // namespace
 
 std::string RiskText(std::string_view key) { return TTranslator::Translate("RoteamentoBasicPositionU", key); }
+
+bool NeedsResult(const TControlRisk& Settings) {
+  return Settings.bBlockLossPosition || Settings.bBlockGainPosition || Settings.bBlockDrawDown;
+}
 
 TDateTime RiskClock() {
   const IRoutingEvents* const events = g_RoutingEvents;
@@ -90,13 +90,17 @@ void TRoteamentoBasicPosition::ChangeStoredRisk(
   });
 }
 
+bool TRoteamentoBasicPosition::HasSomethingEnableInRisk() const {
+  const TControlRisk& settings = m_crLocalRiskCfg;
+  return NeedsResult(settings) || settings.bBlockMarketBelow || settings.bBlockConsecutiveLosses ||
+         settings.bBlockOperationLimit || settings.bBlockTimeLimit;
+}
+
 bool TRoteamentoBasicPosition::HasControlRiskInRegister() const {
   const std::string path = GetPathControlRisk(true);
-  const TControlRisk& settings = m_crLocalRiskCfg;
   return !path.empty() && RegistryEntryExists(path) &&
-         (settings.bBlockMarketBelow || settings.bBlockLossPosition || settings.bBlockGainPosition ||
-          settings.bBlockDrawDown || settings.bBlockConsecutiveLosses || settings.bBlockOperationLimit ||
-          settings.bBlockTimeLimit || settings.bNotifyProximity || settings.bShowPositions || m_HasWarnRisk);
+         (HasSomethingEnableInRisk() || m_crLocalRiskCfg.bNotifyProximity || m_HasWarnRisk ||
+          (m_crLocalRiskCfg.bShowPositions && RegistryEntryExists(path, "ShowPosition")));
 }
 
 // A limit in the first hour of the user's own day is a mistake.
@@ -105,9 +109,12 @@ void TRoteamentoBasicPosition::CheckControlRiskDateLimit() {
   const IRoutingEvents* const events = g_RoutingEvents;
   if (!events || !m_crLocalRiskCfg.bBlockTimeLimit) return;
   const TDateTime today = CurrentDate(), limit = m_crLocalRiskCfg.dtTimeLimit;
-  const TDateTime local = events->ConvertKrellToLocalTime(today + limit - DatePartOf(limit));
-  if (CompareTimeOfDayMs(local, kLeast) >= 0) return;
   const TDateTime least = events->ConvertLocalToKrellTime(today + kLeast);
+  // East of the server that may be the day before: then the time of the user's own day counts.
+  const TDateTime local = events->ConvertKrellToLocalTime(today + limit - DatePartOf(limit));
+  const bool isSound = DatePartOf(least) == today ? CompareTimeOfDayMs(limit, least) >= 0
+                                                  : CompareTimeOfDayMs(local, kLeast) >= 0;
+  if (isSound) return;
   m_crLocalRiskCfg.dtTimeLimit = least - DatePartOf(least);
   SaveControlRisk();
   SendServerRiskCreate();
@@ -131,8 +138,8 @@ void TRoteamentoBasicPosition::StoreBlock() const {
 }
 
 void TRoteamentoBasicPosition::UpdateControlRisk() {
-  if (m_crLocalRiskCfg.TypeEdit == TTypeEditRisk::terCanEdit) return;
   EndBlock();
+  if (m_crLocalRiskCfg.TypeEdit == TTypeEditRisk::terCanEdit) return;
   const TDateTime now = RiskClock();
   if (m_crLocalRiskCfg.dtControlTime != 0 || now == 0) return;
   const TRefusal refusal = CheckControlRisk(TAssetIdentifier::Empty(), TKrellOrderSide::Unknown,
@@ -157,24 +164,28 @@ void TRoteamentoBasicPosition::UpdateControlRisk() {
       " Message=", m_Block.strMessage, " HasWarnRisk=", m_HasWarnRisk));
 }
 
+void TRoteamentoBasicPosition::LogUnblock(std::string_view what) const {
+  LogRoteamento(
+      RecordText("TRoteamentoBasicPosition.UpdateControlRiskUnblock : ", what, GetAccDesc().ToLogString()));
+}
+
 // Once its time has passed a block is over, and no other one follows on that day. This machine's clock, which
 // may be ahead, ends none.
 void TRoteamentoBasicPosition::EndBlock() {
   const IRoutingEvents* const events = g_RoutingEvents;
   const TDateTime now = RiskClock(), until = m_crLocalRiskCfg.dtControlTime;
   if (until == 0 || !events || !events->HasServerTime()) return;
-  if (CompareTruncatedDays(now, until) > 0) return ClearBlock();
+  if (CompareTruncatedDays(now, until) > 0) return ClearBlock(false);
   if (m_HasWarnRisk || CompareDateTimeMs(until, now) >= 0) return;
-  LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Desbloqueado " +
-                GetAccDesc().ToLogString());
+  LogUnblock("Desbloqueado ");
   m_HasWarnRisk = true;
   ChangeStoredRisk([](const auto& key) { RegWriteBool(key, "HasWarnRisk", true); });
 }
 
-void TRoteamentoBasicPosition::ClearBlock() {
+void TRoteamentoBasicPosition::ClearBlock(bool bDateChanged) {
   if (std::exchange(m_crLocalRiskCfg.dtControlTime, 0) == 0) return;
-  LogRoteamento("TRoteamentoBasicPosition.UpdateControlRiskUnblock : Clear " + GetAccDesc().ToLogString());
-  m_HasWarnRisk = false;
+  if (!std::exchange(m_HasWarnRisk, false) && bDateChanged) LogUnblock("Desbloqueado ");
+  LogUnblock("Clear ");
   m_Block = {};
   ChangeStoredRisk([](const auto& key) {
     RegWriteDouble(key, "ControlTime", 0);
@@ -186,7 +197,7 @@ void TRoteamentoBasicPosition::ClearBlock() {
 // The best result of the day, from which the draw-down counts
 
 void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
-  const bool needsResult = NeedsResult(m_crLocalRiskCfg);
+  const bool needsResult = HasSomethingEnableInRisk();  // the server may add the draw-down during the day
   const std::optional<double> result =
       needsResult ? GetDailyRiskResult(TPositionType::ptUndefined) : std::nullopt;
   m_bMaxTotalIsValid = result.has_value();
@@ -246,13 +257,20 @@ std::string TRoteamentoBasicPosition::TakeProximityWarning() {
   return {};
 }
 
-void TRoteamentoBasicPosition::OnPriceChange(bool bHeld) {
+void TRoteamentoBasicPosition::OnPriceChange(const TRoteamentoBasicAsset& Asset, bool bHeld) {
   // The day's result was unknown, since a rate was missing. It counts although nothing is held any more.
-  if (m_nClockNextTry != 0 && HighResNowNs() >= m_nClockNextTry) {
+  const bool isAgain = m_nClockNextTry != 0 && HighResNowNs() >= m_nClockNextTry;
+  if (isAgain) {
     UpdateMaxPositionValue();
     UpdateControlRisk();
   }
-  if (bHeld && CanEvaluateProximity()) EvaluateControlRiskProximit();
+  if ((bHeld || isAgain) && CanEvaluateProximity()) EvaluateControlRiskProximit();
+  if (!isAgain || !m_bMaxTotalIsValid) return;
+  for (const char* const name :
+       {"UpdateMaxPositionValue", "UpdateControlRisk", "EvaluateControlRiskProximit"}) {
+    LogKestro(RecordText("TRoteamentoBasicPosition.", name, "CallBack : AssetID=", Asset.AssetID().ToString(),
+                         " AccountDesc=", GetAccDesc().ToLogString()));
+  }
 }
 
 }  // namespace kestro

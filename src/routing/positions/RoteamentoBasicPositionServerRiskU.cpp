@@ -116,6 +116,7 @@ void TRoteamentoBasicPosition::UpdateKestroRiskInnerSummary(const TKestroRiskInn
       if (Summary.dtUntil < 0) break;
       m_crLocalRiskCfg.dtControlTime = Summary.dtUntil;
       m_Block = {.strMessage = Summary.strMessage};
+      SaveControlRisk();
       StoreBlock();
       break;
     case TKestroRiskState::Missing:

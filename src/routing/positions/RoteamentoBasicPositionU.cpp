@@ -8,8 +8,10 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
 #include "marketdata/IReplayManager.h"
+#include "records/RecordText.h"
 #include "reference/CustomAfterDateManagerU.h"
 #include "routing/accounts/IAccountBroker.h"
 #include "routing/client/IKrellSession.h"
@@ -273,28 +275,32 @@ TDateTime TRoteamentoBasicPosition::GetLimitMarketTime() const {
   const IReplayManager* const replays = g_ReplayManager;
   const bool canReplay = GetAccDesc().nWalletID != 0 || GetBrokerIsTest();
   if (canReplay && replays && replays->HasActiveReplay()) return now - kMinute;  // there it is open
-  TDateTime first = 0;
-  ForEachAsset([&](const TRoteamentoBasicAsset& held) {
-    const TTradedAsset* const asset = held.Asset();
-    if (!asset) return;
-    for (const uint8_t exchange : {uint8_t{'F'}, asset->Bolsa()}) {
-      TMarketSession session;
-      asset->AfterDateManager().GetSession(now, exchange, session, {});
-      first = first == 0 ? session.dtStart : std::min(first, session.dtStart);
-    }
-  });
+  const IDataLoader* const loader = g_DataLoader;
+  const TCustomAfterDateManager* const sessions = loader ? loader->Sessions() : nullptr;
+  if (!sessions) return 0;
+  const auto opening = [&](uint8_t exchange) {
+    TMarketSession session;
+    sessions->GetSession(now, exchange, session, {});
+    return session.dtStart;
+  };
+  TDateTime first = opening('F');
+  ForEachAsset(
+      [&](const TRoteamentoBasicAsset& held) { first = std::min(first, opening(held.AssetID().nBolsa)); });
   return first;
 }
 
 void TRoteamentoBasicPosition::DateChanged() {
-  LogRotOptional("TRoteamentoBasicPosition.DateChanged: " + GetAccDesc().ToLogString());
+  const TAccountDescription& who = GetAccDesc();
+  LogRotOptional(RecordText("TRoteamentoBasicPosition.DateChanged: BrokerID=", who.nCorretoraID,
+                            " AccountID=", who.strAccountID, " SubAccountID=", who.strSubAccountID,
+                            " WalletID=", who.nWalletID));
   ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.DateChanged(); });
   RefreshBrokerage();
   m_dMaxTotal = 0;
   m_crLocalRiskCfg.wpWarnProximity = {};
   const IRoutingEvents* const events = g_RoutingEvents;
   const bool isOver = CompareTruncatedDays(Clock(), m_crLocalRiskCfg.dtControlTime) > 0;
-  if (isOver && events && events->HasServerTime()) ClearBlock();
+  if (isOver && events && events->HasServerTime()) ClearBlock(true);
 }
 
 // Results

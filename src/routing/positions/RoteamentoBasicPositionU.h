@@ -157,6 +157,9 @@ class TRoteamentoBasicPosition {
   bool CanSendOrderControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side, std::string& strMessage,
                                const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
                                int64_t nQtd) const;
+  // Writes how the last order stood to the limits of the day. To be called once it has left: it does not wait
+  // for its log.
+  void LogControlRisk() const;
   // While a rate is missing the day's result is asked for again after this time. Tests alone change it.
   static inline constinit std::atomic<std::chrono::milliseconds> RateTime{std::chrono::seconds(6)};
   // These three follow each change of the day's result. A limit that was met blocks the account for a while,
@@ -167,7 +170,7 @@ class TRoteamentoBasicPosition {
   bool IsBlockedCountdown() const;  // such a block holds now
   // The warning that is due because a limit is near: once a day for each of them. Else an empty text.
   std::string TakeProximityWarning();
-  void OnPriceChange(bool bHeld);  // of one of its assets
+  void OnPriceChange(const TRoteamentoBasicAsset& Asset, bool bHeld);  // of one of its assets
 
   // ---- The limits at the routing server, which then watches them itself
 
@@ -190,8 +193,10 @@ class TRoteamentoBasicPosition {
   void ForEachOrder(bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const;
   // The settings key of the limits; empty when they cannot be kept. Loading may find it under an older name.
   virtual std::string GetPathControlRisk(bool a_bFromLoad) const = 0;
-  // The day's result by which the limits go. Nothing while an asset waits for a rate.
-  virtual std::optional<double> GetDailyRiskResult(TPositionType /*ptPositionType*/) const {
+  // The day's result by which the limits go. Nothing while an asset waits for a rate. `bLog`: with the part
+  // of each asset in the log.
+  virtual std::optional<double> GetDailyRiskResult(TPositionType /*ptPositionType*/,
+                                                   bool /*bLog*/ = false) const {
     return std::nullopt;
   }
   virtual bool CountsInResults(const TRoteamentoBasicAsset& /*Asset*/) const { return true; }
@@ -211,7 +216,14 @@ class TRoteamentoBasicPosition {
     std::string strMessage;  // for the user
   };
   using TRefusal = std::optional<TRiskBlock>;
-  struct TOrderTerms;
+  // What was looked at for an order
+  struct TRiskLook {
+    TAssetIdentifier AssetID;
+    std::optional<double> dTotal;  // the day's result
+    bool bSameSide = false;        // it makes the position larger
+    bool bRefused = false;
+    int32_t nLastLimit = 0;
+  };
 
   TRefusal CheckControlRisk(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                             const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
@@ -221,7 +233,8 @@ class TRoteamentoBasicPosition {
                             int64_t nQtd) const;
   TRefusal CheckResultLimits(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                              const TControlRisk& Settings, TPositionType ptPositionType) const;
-  std::string BlockText(const TRiskBlock& Block) const;
+  TRefusal FindLimitMet(const TControlRisk& Settings, double dResult) const;
+  std::string BlockText() const;
   template <class Call>
   void VisitAssets(Call&& call);
 
@@ -229,15 +242,18 @@ class TRoteamentoBasicPosition {
   void SaveControlRisk() const;
   void ChangeStoredRisk(std::function<void(const platform::RegistryKey&)> change) const;
   void StoreBlock() const;
-  void ClearBlock();
+  void ClearBlock(bool bDateChanged);
   void EndBlock();
+  void LogUnblock(std::string_view what) const;
   void CheckControlRiskDateLimit();
   bool CanEvaluateProximity() const;
+  bool HasSomethingEnableInRisk() const;  // one of the seven limits, not those of an order's value
   bool HasControlRiskInRegister() const;
   void SendServerRiskCreate() const;
 
   TControlRisk m_crLocalRiskCfg;
-  TRiskBlock m_Block;          // why orders are refused until dtControlTime of the limits
+  TRiskBlock m_Block;  // why orders are refused until dtControlTime of the limits
+  mutable std::optional<TRiskLook> m_Look;
   bool m_HasWarnRisk = false;  // that time has passed: no second block today
   double m_dMaxTotal = 0;      // the best result of the day
   bool m_bMaxTotalIsValid = true;

@@ -139,6 +139,9 @@ TEST_F(PositionRisk, MeasuresOrdersAndPositionsInMoney) {
   EXPECT_EQ(Refusal(byPosition, kSell, 200, 20), "");
   EXPECT_NE(Refusal(byPosition, kSell, 10'000, 20), "");
   EXPECT_NE(Refusal(byPosition, kSell, INT64_MAX, 20), "");
+  EXPECT_EQ(Refusal(byPosition, kBuy, 0, 0), "");  // turns it
+  Events.nOpenOrders = 200;
+  EXPECT_NE(Refusal(byPosition, kBuy, 0, 0), "");
 }
 
 // The report of an order says that all was sold, the position does not say so in time. Nothing is closed
@@ -194,6 +197,19 @@ TEST_F(PositionRisk, RemembersTheBestResultUntilTheDayEnds) {
   EXPECT_NE(Refusal(account), "");
 }
 
+// The server may add it to the user's other limits in the middle of a day.
+TEST_F(PositionRisk, KnowsTheBestResultOfTheDayWithAnyLimit) {
+  TControlRisk settings;
+  settings.bBlockTimeLimit = true;
+  TTestAccount& account = Start(settings);
+  Earn(account, 150);
+  Earn(account, 50);
+  settings.bBlockDrawDown = true;
+  std::string message;
+  EXPECT_FALSE(account.Position->CanSendOrderControlRisk(kStock, kBuy, message, settings,
+                                                         TPositionType::ptUndefined, 10, 10));
+}
+
 // The rate comes when nothing is held any more.
 TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
   const test::TNoWaiting forRates(TRoteamentoBasicPosition::RateTime);
@@ -223,6 +239,7 @@ TEST_F(PositionRisk, DoesNotLetALosingPositionGrow) {
     Assets.SetPrice(kStock, 10 - 0.01 * static_cast<double>(side));
     EXPECT_NE(Refusal(account, more), "");
     EXPECT_EQ(Refusal(account, less), "");
+    EXPECT_NE(Refusal(account, more, 0, 0), "") << "nor be turned around, which asks without a quantity";
     Assets.SetPrice(kStock, 10);
     EXPECT_EQ(Refusal(account, more), "");
   }
@@ -263,6 +280,45 @@ TEST_F(PositionRisk, BlocksUntilItsTimeAlsoAfterARestart) {
   account->Position->DateChanged();
   EXPECT_EQ(Refusal(*account), "");
   EXPECT_EQ(Refusal(Restart()), "");
+}
+
+// It tells them as they are now.
+TEST_F(PositionRisk, NamesTheLimitsInForceWhileItBlocks) {
+  TControlRisk settings;
+  settings.bBlockTimeLimit = true;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  TTestAccount& account = Start(settings);
+  Events.dtNow = CurrentDate() + 17.0 / 24;
+  account.Position->UpdateControlRisk();
+  Events.dtNow = CurrentDate() + 18.0 / 24;
+  EXPECT_NE(Refusal(account).find("17:00:00. Horário atual: 18:00:00"), std::string::npos)
+      << Refusal(account);
+
+  platform::StopServiceThread();  // it is stored
+  settings.bBlockTimeLimit = false;
+  settings.bBlockLossPosition = true;
+  Earn(Start(settings), -150);
+  const std::string ofLoss = Refusal(Restart());
+  EXPECT_NE(ofLoss.find("BRL 100,00. Valor a mercado: BRL 150,00"), std::string::npos) << ofLoss;
+}
+
+// Whichever of the two clocks is ahead. What is stored counts at the next start, too.
+TEST_F(PositionRisk, MovesATimeLimitOutOfTheFirstHourOfTheUsersDay) {
+  struct TCase {
+    int nHoursBehind;
+    double dStored, dLimit;  // hours of the server
+  };
+  for (const TCase& user :
+       {TCase{0, 0.5, 1}, {1, 0.5, 2}, {2, 0.5, 3}, {2, 2.5, 3}, {2, 17, 17}, {-4, 17, 17}, {-4, 20.5, 21}}) {
+    SCOPED_TRACE(testing::Message() << user.nHoursBehind << ' ' << user.dStored);
+    Events.nHoursBehind = user.nHoursBehind;
+    TControlRisk settings;
+    settings.bBlockTimeLimit = true;
+    settings.dtTimeLimit = user.dStored / 24;
+    EXPECT_NEAR(Start(settings).Position->ControlRisk().dtTimeLimit * 24, user.dLimit, 1e-6);
+    platform::StopServiceThread();
+    EXPECT_NEAR(ReadControlRisk(Key()).dtTimeLimit * 24, user.dLimit, 1e-6);
+  }
 }
 
 TEST_F(PositionRisk, KeepsLimitsThatStoodUnderAnOlderName) {
@@ -330,6 +386,7 @@ TEST_F(PositionRisk, ReadsWhatOthersHaveStored) {
   EXPECT_FALSE(limits.bBlockLossPosition);
   EXPECT_EQ(limits.dLossPosition, 100);
   EXPECT_EQ(limits.dtTimeLimit, 17.0 / 24);
+  EXPECT_EQ(RegReadBytes(own, "TimeLimitV2").size(), sizeof(double)) << "it is mended there";
   EXPECT_EQ(limits.dtTimeDelayed, 1.0 / (24 * 60));
   WriteControlRisk(own, limits);
   EXPECT_TRUE(ReadControlRisk(own) == limits);
@@ -428,6 +485,13 @@ TEST_F(PositionRisk, TakesLimitsOverOnceBothSidesWereAlike) {
   EXPECT_EQ(account.Position->ControlRisk().strRiskCurrency, "BRL");
   EXPECT_EQ(account.Position->ControlRisk().TypeEdit, TTypeEditRisk::terTimeLock);
   EXPECT_EQ(Restart().Position->ControlRisk().dLossPosition, 500);
+
+  // Its user has set none, only agreed with the server, which has none any more.
+  TTestAccount plain(Broker, "789");
+  plain.Position->UpdateKestroRiskInnerInfo(rule);
+  platform::StopServiceThread();
+  plain.Position->UpdateKestroRiskInnerSummary({.State = TKestroRiskState::Missing});
+  EXPECT_TRUE(Broker.lstRules.empty());
 
   TTestAccount stranger(Broker, "456");  // its user has not decided
   stranger.Position->UpdateKestroRiskInnerInfo(other);
