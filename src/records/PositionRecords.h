@@ -147,6 +147,8 @@ struct PositionTradeRec {
   int64_t nWalletID = 0;
   bool bIsTransfer = false;  // between wallets, not a trade
 
+  bool operator==(const PositionTradeRec&) const = default;
+
   TFmtBlock ToFmtBlock() const;
 };
 

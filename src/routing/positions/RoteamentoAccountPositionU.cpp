@@ -1,5 +1,6 @@
 #include "routing/positions/RoteamentoAccountPositionU.h"
 
+#include <map>
 #include <unordered_set>
 #include <utility>
 
@@ -48,6 +49,13 @@ std::string TRoteamentoAccountPosition::GetPathControlRisk(bool a_bFromLoad) con
 
 std::unique_ptr<TRoteamentoBasicAsset> TRoteamentoAccountPosition::MakeAsset(
     TAssetIdentifier BalanceAssetID) {
+  const TAccountDescription& who = GetAccDesc();
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText("TRoteamentoAccountPosition.GetAsset : BrokerID=", who.nCorretoraID,
+                              " Conta=", who.strAccountID, " SubConta=", who.strSubAccountID,
+                              " Ticker=", BalanceAssetID.ToString(), " Hedge=0"));
+  }
+  m_lstPendingAssets.erase(BalanceAssetID.ToString());
   return std::make_unique<TRoteamentoAccountAsset>(*this, std::move(BalanceAssetID));
 }
 
@@ -67,16 +75,17 @@ TRoteamentoAccountAsset* TRoteamentoAccountPosition::GetPositionAsset(const TAss
 
   const TTradedAsset* const asset = FindTradedAsset(AssetID);
   if (!asset || !asset->IsRerizeSpot() || asset->Info().strBaseAsset == asset->CurrencyAsset()) return found;
-  TAssetIdentifier pair = AssetID;
+  const TAssetIdentifier line = GetBalanceAssetID(AssetID);
+  TAssetIdentifier pair = line;
   pair.strTicker =
       asset->Info().strBaseAsset + "/" + std::string(CurrencyIdToCode(g_RoutingSettings.nCurrency));
-  if (!isHeld(find(pair)) || m_lstPendingAssets.contains(AssetID.ToString())) return found;
+  if (!isHeld(find(pair)) || m_lstPendingAssets.contains(line.ToString())) return found;
   const TAccountDescription& account = GetAccDesc();
   if (m_BasicAccount.Corretora().RequestPairPosition(account.strAccountID, account.strSubAccountID,
-                                                     AssetID.strTicker, AssetID.nBolsa, true)) {
-    m_lstPendingAssets.insert(AssetID.ToString());
+                                                     line.strTicker, line.nBolsa, true)) {
+    m_lstPendingAssets.insert(line.ToString());
     LogRoteamento("TRoteamentoAccountPosition.GetPositionAsset: Requested pair position | Ticker=" +
-                  AssetID.strTicker + " | Bolsa=" + ExchangeToStr(AssetID.nBolsa));
+                  line.strTicker + " | Bolsa=" + ExchangeToStr(line.nBolsa));
   }
   return found;
 }
@@ -90,12 +99,14 @@ bool TRoteamentoAccountPosition::Owns(const TRoteamentoOrder& Order) const {
 
 void TRoteamentoAccountPosition::ClearOrders(bool bClearTrades) {
   ForEachAsset([&](TRoteamentoBasicAsset& asset) { asset.ClearOrders(bClearTrades); });
+  LogRiskConfig();
 }
 
 void TRoteamentoAccountPosition::ClearReplay() {
   ForEachAsset([](TRoteamentoBasicAsset& asset) {
     if (asset.IsReplay()) asset.ClearOrders(false);
   });
+  LogRiskConfig();
 }
 
 void TRoteamentoAccountPosition::ForgetLostZeroOrders() {
@@ -108,9 +119,26 @@ void TRoteamentoAccountPosition::AddTradesHistory(const std::vector<PositionTrad
                                                   std::string_view a_strFromClass) {
   LogKestro(RecordText("TRoteamentoAccountPosition.AddTradesHistory: Count=", lstTrades.size(),
                        " FromClass=", a_strFromClass));
+  std::map<std::string_view, const TRoteamentoBasicAsset*> assets;  // by ticker
   for (const PositionTradeRec& trade : lstTrades) {
-    if (TRoteamentoBasicAsset* const asset = GetAsset(trade.AssetID)) asset->AddHistoryTrade(trade);
+    TRoteamentoBasicAsset* const asset = GetAsset(trade.AssetID);
+    if (!asset) {
+      LogError("TRoteamentoAccountPosition.AddTradesHistory Asset not found");
+      continue;
+    }
+    asset->AddHistoryTrade(trade);
+    if (g_bLogRotOptional) assets.emplace(trade.AssetID.strTicker, asset);
   }
+  for (const auto& [ticker, asset] : assets) {
+    const TAccountDescription& who = GetAccDesc();
+    LogRotOptional(RecordText("TRoteamentoAccountPosition.AddTradesHistory : BrokerID=", who.nCorretoraID,
+                              " AccountID=", who.strAccountID, " Asset=", ticker,
+                              " Trades=", asset->TradesHistory().size()));
+  }
+}
+
+void TRoteamentoAccountPosition::RemoveHistoryTrade(const PositionTradeRec& Trade) {
+  if (TRoteamentoBasicAsset* const asset = GetBasicAsset(Trade.AssetID, 0)) asset->RemoveHistoryTrade(Trade);
 }
 
 void TRoteamentoAccountPosition::ClearHistoryTrades(std::string_view a_strFromClass) {
@@ -176,8 +204,10 @@ void TRoteamentoAccountPosition::UpdatePositionList(const KrellAccountPositionRe
   m_dtLastChange = AccountPosition.dtLastChange;
   RecountOrders();
   LogRoteamento(RecordText("TRoteamentoAccountPosition.UpdatePositionList : ", GetAccDesc().ToLogString(),
-                           " TotalPosition=", AccountPosition.lstPosition.size(), " LastCheck=",
-                           DateTimeToStr(m_dtLastCheck), " LastChange=", DateTimeToStr(m_dtLastChange)));
+                           " HasPosition=", !AccountPosition.lstPosition.empty(), " TotalPosition=",
+                           AccountPosition.lstPosition.size(), " LastCheck=", DateTimeToStr(m_dtLastCheck),
+                           " LastChange=", DateTimeToStr(m_dtLastChange)));
+  LogRiskConfig();
   const IAccountBroker& broker = m_BasicAccount.Corretora();
   if (!broker.HasBackOffice()) {
     SendStatistic(TStatisticType::stWarnToDeveloper, "Corretora sem custódia e com lista de ativos",
@@ -196,11 +226,13 @@ bool TRoteamentoAccountPosition::UpdateAccountBalance(const KrellBalanceReturnRe
 void TRoteamentoAccountPosition::EndPositionList(const TPositionListEnd& End) {
   TRoteamentoBasicPosition::EndPositionList(End);
   m_lstPendingAssets.clear();
+  LogRiskConfig();
 }
 
 void TRoteamentoAccountPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
   m_lstPendingAssets.clear();
+  LogRiskConfig();
   IRoutingEvents* const events = g_RoutingEvents;
   if (events && events->HasFinancialSubscribers()) {
     events->UpdateFinancialResult(GetCorretora(), events->FindAccount(GetAccDesc()), nullptr,

@@ -47,6 +47,7 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   void ClearReplay();                   // the orders of replays
   void ForgetLostZeroOrders();          // those that the account does not have any more
   void AddTradesHistory(const std::vector<PositionTradeRec>& lstTrades, std::string_view a_strFromClass);
+  void RemoveHistoryTrade(const PositionTradeRec& Trade);
   void ClearHistoryTrades(std::string_view a_strFromClass);
   size_t TradesCount() const;  // of earlier days
   // Works out anew which orders opened the positions, where the rules of brokerage have changed.

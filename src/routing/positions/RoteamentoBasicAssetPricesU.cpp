@@ -41,19 +41,20 @@ double TRoteamentoBasicAsset::GetLastClose(const TTradedAsset& asset) {
   return asset.Quote().Closes().dAdjustedLastDayClose;
 }
 
+TTradedAsset* TRoteamentoBasicAsset::GetShareOfForward(const TTradedAsset& asset) const {
+  const TNewTickerInfo& info = asset.Info();
+  if (info.stSecurityType != TSecurityType::Forward ||
+      info.ssSecuritySubType != TSecuritySubType::CommonForward || info.arInfoUnderlying.empty())
+    return nullptr;
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  const uint8_t exchange = exchanges ? exchanges->GetReplayOrigExchange(m_AssetID.nBolsa) : m_AssetID.nBolsa;
+  return FindTradedAsset({info.arInfoUnderlying.front().strTicker, exchange, m_AssetID.ftFeed});
+}
+
 TTradedAsset* TRoteamentoBasicAsset::GetAssetRef(TPositionType ptPositionType) const {
   TTradedAsset* const asset = Asset();
   if (!asset) return nullptr;
-  const TNewTickerInfo& info = asset->Info();
-  if (info.stSecurityType == TSecurityType::Forward &&
-      info.ssSecuritySubType == TSecuritySubType::CommonForward && !info.arInfoUnderlying.empty()) {
-    const TExchangeManager* const exchanges = g_ExchangeManager;
-    const uint8_t exchange =
-        exchanges ? exchanges->GetReplayOrigExchange(m_AssetID.nBolsa) : m_AssetID.nBolsa;
-    TTradedAsset* const share =
-        FindTradedAsset({info.arInfoUnderlying.front().strTicker, exchange, m_AssetID.ftFeed});
-    return share ? share : asset;
-  }
+  if (TTradedAsset* const share = GetShareOfForward(*asset)) return share;
   const int64_t open = std::abs(GetQtdOpenPosition(ptPositionType));
   if (open != 0 && open < asset->RotLote() && asset->HasFracionary()) {
     TTradedAsset* const oddLots = FindTradedAsset(GetFracionaryAssetID(m_AssetID));

@@ -100,6 +100,11 @@ bool TRoteamentoBasicAsset::DeleteOrder(const TRoteamentoOrder& Order, bool bRem
   return true;
 }
 
+void TRoteamentoBasicAsset::RemoveHistoryTrade(const PositionTradeRec& Trade) {
+  const auto found = std::ranges::find(m_lstTradesHistory, Trade);
+  if (found != m_lstTradesHistory.end()) m_lstTradesHistory.erase(found);
+}
+
 void TRoteamentoBasicAsset::ClearOrders(bool bClearTrades) {
   LogRoteamento(RecordText(ClassName(), ".ClearOrdersData ", GetAccountDesc().ToLogString(),
                            " Asset=", m_AssetID.ToString(), " bClearTrades=", bClearTrades));

@@ -429,7 +429,8 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::GetOpenResult(TPositionTyp
 
 std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(
     TPositionType ptPositionType, std::string_view strConversionCoin) const {
-  const TTradedAsset* const asset = Asset();
+  const TTradedAsset* asset = Asset();
+  if (const TTradedAsset* const share = asset ? GetShareOfForward(*asset) : nullptr) asset = share;
   // A price of an earlier session says nothing of today.
   const bool hasSessions = m_AssetID.nBolsa == 'B' || m_AssetID.nBolsa == 'F';
   if (asset && hasSessions && CompareTruncatedDays(asset->Quote().Day().dtDate, GetSynchronizedNow()) < 0) {

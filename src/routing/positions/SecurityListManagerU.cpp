@@ -111,7 +111,12 @@ std::optional<TSecurityAssetIDList> LoadSecurityList(TSecurityListType slType, s
       GetModuleFolder() + "SecurityLists/" + SecurityListTypeToString(slType) + std::string(strID) + ".dat";
   if (DaysToKeep(slType) == 0 || !platform::FileExists(path)) return std::nullopt;
   std::optional<TSecurityAssetIDList> list;
-  CallReported(nullptr, "TSecurityList.LoadFromFile : Path=" + path + " Error=", [&] {
+  const auto report = [&] {
+    const std::string text = "TSecurityList.LoadFromFile : Error=" + CurrentExceptionText();
+    LogError(text);
+    ReportComponentException(nullptr, text + " Path=" + path);
+  };
+  const auto read = [&] {
     const std::string content = platform::ReadWholeFile(path);
     if (content.size() < kHeader || content[0] == 0) return;
     const auto stored = ReadAt<double>(content, 1);
@@ -123,7 +128,8 @@ std::optional<TSecurityAssetIDList> LoadSecurityList(TSecurityListType slType, s
       if (length > 0) list->push_back(std::move(security));
       position += static_cast<size_t>(std::max(length, 1));
     }
-  });
+  };
+  platform::Guard(read, report);
   return list;
 }
 

@@ -63,6 +63,43 @@ TEST_F(AccountResults, AddUpOverAssets) {
   EXPECT_DOUBLE_EQ(Stock().GetActualValuePosition(TPositionType::ptUndefined)->dResultRS, 1100);
 }
 
+// It may not have traded today, and is worth what the share is.
+TEST_F(AccountResults, OfForwardsGoByTheShare) {
+  TNewTickerInfo info;
+  info.AssetID = {"PETR4T", 'B', 0};
+  info.stSecurityType = TSecurityType::Forward;
+  info.ssSecuritySubType = TSecuritySubType::CommonForward;
+  info.arInfoUnderlying = {{.strTicker = kStock.strTicker}};
+  AccountTotalPositionRec day = Daily(100, 10, 0, 0);
+  day.AssetID = info.AssetID;
+  Assets.SetPrice(info.AssetID, 9, &info, 0, 1);
+  Assets.SetPrice(kStock, 11);
+  Account.Position->UpdateDailyPosition(day);
+  ASSERT_TRUE(Account.Position->GetDailyResult(info.AssetID));
+  EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult(info.AssetID)->dResultRS, 100);
+  Assets.SetPrice(info.AssetID, 9, &info);
+  Assets.SetPrice(kStock, 11, nullptr, 0, 1);
+  EXPECT_FALSE(Account.Position->GetDailyResult(info.AssetID));
+}
+
+// Some accounts hold the coins of all exchanges in one place. What they hold against another coin is told on
+// request alone.
+TEST_F(AccountResults, AskForAPairWhereItIsHeld) {
+  Broker.bNewTest = true;
+  TTestAccount account(Broker);
+  const TAssetIdentifier coin = AddCoin(1'000, 0, 'Q'), held{"BTC/USDT", '4', 0};
+  AccountOpenPositionRec open = Open(10, 1'000);
+  open.AssetID = {"BTC/BRL", '4', 0};
+  account.Position->UpdateOpenPosition(open);
+  for (int i = 0; i < 2; ++i) account.Position->GetPositionAsset(coin, 0);
+  EXPECT_EQ(Broker.lstPairs, std::vector{held});
+  open = Open(0, 0);
+  open.AssetID = held;
+  account.Position->UpdateOpenPosition(open);  // the answer
+  account.Position->GetPositionAsset(coin, 0);
+  EXPECT_EQ(Broker.lstPairs.size(), 2u);
+}
+
 // Until the list of a login has come, something may be held all the same. Later a lost line changes nothing.
 TEST_F(AccountResults, AreUnknownAfterALoginWhileOnlyTheDayWasTold) {
   Account.Position->AwaitPositions();

@@ -180,6 +180,13 @@ TEST_F(PositionTrades, LeaveWithTheirDay) {
   EXPECT_EQ(Stock().TodayTrades().All().size(), 0);
   EXPECT_EQ(Account.Position->TradesCount(), 1);
   EXPECT_EQ(Stock().Statistics(), TTradeStatistics{});
+  PositionTradeRec other = Stock().TradesHistory()[0];
+  ++other.nPos;
+  Account.Position->RemoveHistoryTrade(other);
+  EXPECT_EQ(Account.Position->TradesCount(), 1);
+  --other.nPos;
+  Account.Position->RemoveHistoryTrade(other);
+  EXPECT_EQ(Account.Position->TradesCount(), 0);
 }
 
 // As after a login at midnight: the server's next word on its time comes behind that on positions.
