@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
@@ -76,8 +77,9 @@ void TRoteamentoWalletAsset::DateChanged() {
 // Interest-rate futures: pips, ticks and percents follow the money, which moves against the price. Those of
 // an open position do so here, those of a day don't.
 std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateOpenResult(
-    TPositionType ptPositionType) const {
-  std::optional<TPositionResult> result = TRoteamentoBasicAsset::CalculateOpenResult(ptPositionType);
+    TPositionType ptPositionType, const TAssetIdentifier* AssetIDRef) const {
+  std::optional<TPositionResult> result =
+      TRoteamentoBasicAsset::CalculateOpenResult(ptPositionType, AssetIDRef);
   if (result && m_bIsDI1) {
     result->dResultPip = -result->dResultPip;
     result->dResultTick = -result->dResultTick;
@@ -86,9 +88,10 @@ std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateOpenResult(
 }
 
 std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
-    TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes) const {
+    TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes,
+    const TAssetIdentifier* AssetIDRef) const {
   std::optional<TPositionResult> result =
-      TRoteamentoBasicAsset::CalculateDailyResult(ptPositionType, strConversionCoin, ccrRes);
+      TRoteamentoBasicAsset::CalculateDailyResult(ptPositionType, strConversionCoin, ccrRes, AssetIDRef);
   if (result && m_bIsDI1) {
     result->dResultPip = -result->dResultPip;
     result->dResultPerc = -result->dResultPerc;
@@ -97,20 +100,29 @@ std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
 }
 
 // Wallets are kept in the local currency, with what their coins have cost.
+std::string TRoteamentoWalletAsset::AccountCurrency() const {
+  return std::string(CurrencyIdToCode(GetDefaultPriceCurrency()));
+}
 std::string TRoteamentoWalletAsset::GetCurrencyOrigin() const {
   const TTradedAsset* const asset = Asset();
-  return asset && asset->IsRerizeSpot() ? std::string(CurrencyIdToCode(GetDefaultPriceCurrency()))
-                                        : TRoteamentoBasicAsset::GetCurrencyOrigin();
+  return asset && asset->IsRerizeSpot() ? AccountCurrency() : TRoteamentoBasicAsset::GetCurrencyOrigin();
 }
 
 // Custody is worth what it was when the last day ended.
-double TRoteamentoWalletAsset::ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType) const {
+double TRoteamentoWalletAsset::ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType,
+                                          bool /*bAllowOpposite*/) const {
   const bool hasTraded = ref.Quote().GetClose() != 0;
   return hasTraded && ptPositionType != TPositionType::ptCustody ? GetClose(ref) : GetLastClose(ref);
 }
 
 bool TRoteamentoWalletAsset::AreResultsFollowed() const {
   return !m_Wallet.Subscribers().m_lstFinancial.Empty();
+}
+
+// What is not held has results of the day: they are told once a day has begun.
+bool TRoteamentoWalletAsset::IsPriceTold(const TTradedAsset& Quoted, bool bHeld) {
+  const TDateTime date = Quoted.Quote().Day().dtDate;
+  return CompareTruncatedDays(std::exchange(m_dtQuoteDate, date), date) != 0 || bHeld;
 }
 
 void TRoteamentoWalletAsset::UpdateFinancialResult() {

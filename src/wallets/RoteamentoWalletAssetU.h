@@ -22,7 +22,8 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
   int64_t GetQtdAvailablePosition(TPositionType ptPositionType) const override;
   std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
                                                       std::string_view strConversionCoin,
-                                                      TCurrencyConvertResult& ccrRes) const override;
+                                                      TCurrencyConvertResult& ccrRes,
+                                                      const TAssetIdentifier* AssetIDRef) const override;
   bool UpdateOpenPosition(const AccountOpenPositionRec& Position) override;
   bool UpdateDailyPosition(const AccountTotalPositionRec& Position) override;
   void DateChanged() override;
@@ -30,12 +31,17 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
 
  private:
   bool AreResultsFollowed() const override;
+  bool IsPriceTold(const TTradedAsset& Quoted, bool bHeld) override;
   std::string GetCurrencyOrigin() const override;
-  double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType) const override;
-  std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const override;
+  std::string AccountCurrency() const override;
+  double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType,
+                    bool bAllowOpposite) const override;
+  std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType,
+                                                     const TAssetIdentifier* AssetIDRef) const override;
 
   TWalletPosition& m_Wallet;
   mutable int64_t m_nLoggedQtd = 0;
+  TDateTime m_dtQuoteDate = 0;  // of the last price
 };
 
 }  // namespace kestro

@@ -14,6 +14,7 @@
 #include "reference/ExchangeManagerU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/rules/AccountTexts.h"
+#include "routing/rules/RoutingSettings.h"
 #include "wallets/RoteamentoWalletAssetU.h"
 #include "wallets/WalletNotifiableU.h"
 
@@ -162,10 +163,12 @@ bool TWalletPosition::IsAllowedAsset(const TAssetIdentifier& AssetID) const {
 bool TWalletPosition::IsBlockedByRisk() const {
   if (m_Definition.wssStatus != TSignalStatus::wssPausedByRisk) return false;
   const std::string_view currency = CurrencyIdToCode(m_Definition.pcCurrency);  // of the limits
+  // Wallets have no custody: whoever looks at that alone limits what they trade.
+  const bool isCustodyShown = g_RoutingSettings.PositionType == TPositionType::ptCustody;
+  const TPositionType view = isCustodyShown ? TPositionType::ptIntraday : TPositionType::ptUndefined;
   std::optional<double> result;
   ForEachAsset([&](const TRoteamentoBasicAsset& asset) {
-    if (const auto day = asset.GetDailyResult(TPositionType::ptUndefined, currency))
-      result = result.value_or(0) + day->dResultRS;
+    if (const auto day = asset.GetDailyResult(view, currency)) result = result.value_or(0) + day->dResultRS;
   });
   if (!result) return false;
   return *result > 0 ? *result >= m_Definition.dDailyGainLimit

@@ -168,6 +168,41 @@ TEST_F(WalletPosition, ComparesResultsWithItsLimitsInItsOwnCurrency) {
   g_RoutingSettings.nCurrency = shown;
 }
 
+// Its own money, of which no market has a price
+TEST_F(WalletPosition, IsWorthTheMoneyThatItHolds) {
+  TNewTickerInfo info = Assets.Find(AddCoin(20'000))->Info();
+  info.AssetID.strTicker = "BRL/BRL";
+  info.strBaseAsset = info.strCurrency = "BRL";
+  Assets.SetPrice(info.AssetID, 0, &info);
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  AccountOpenPositionRec open = Open(300, 0);  // tenths
+  open.AssetID = info.AssetID;
+  wallet.UpdateOpenPosition(open);
+  const TRoteamentoWalletAsset& asset = *wallet.GetPositionAsset(info.AssetID);
+  EXPECT_DOUBLE_EQ(asset.GetActualValuePosition(TPositionType::ptConsolidated)->dResultRS, 30);
+  EXPECT_DOUBLE_EQ(asset.GetStartValuePosition(TPositionType::ptConsolidated)->dResultRS, 30);
+}
+
+TEST_F(WalletPosition, TellsItsDayAnewOnceItHasBegun) {
+  struct TWatcher final : IWalletFinancialNotifiable {
+    void NotifyWalletFinancialResultChange(TWalletPosition&, TRoteamentoWalletAsset*,
+                                           TFinancialResultChangeType) override {}
+    void NotifyWalletStrategyFinancialResultChange(TWalletStrategy&, TWalletStrategyAsset&,
+                                                   TFinancialResultChangeType) override {}
+  } watcher;
+  Subscribers.m_lstFinancial.Add(&watcher);
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  wallet.UpdateDailyPosition(Daily(100, 10, 100, 11));  // nothing is held
+  Events.nOpenOrders = 100;
+  for (const int expected : {1, 0}) {
+    Events.nRefreshes = 0;
+    Assets.SetPrice(kStock, 11);
+    EXPECT_EQ(Events.nRefreshes, expected);
+    wallet.GetPositionAsset(kStock)->UpdateFinancialResult();
+  }
+  Subscribers.m_lstFinancial.Remove(&watcher);
+}
+
 TEST_F(WalletPosition, ValuesCustodyAsOfTheDayBefore) {
   TWalletPosition wallet(Subscribers, Definition(), true);
   wallet.UpdateOpenPosition(Open(100, 10));

@@ -31,14 +31,79 @@ double TRoteamentoBasicAsset::GetRateToVisual(std::string_view strDest, double d
   return dPrice * GetTradedRate(GetCurrencyOrigin(), strDest, m_AssetID.nBolsa).dRate;
 }
 
-double TRoteamentoBasicAsset::GetClose(const TTradedAsset& asset) {
-  const TTradedAssetQuote& quote = asset.Quote();
-  if (quote.GetClose() != 0) return quote.GetClose();
-  return quote.Day().curAjuste > 0 ? quote.Day().curAjuste : quote.Closes().dAdjustedLastDayClose;
+std::string TRoteamentoBasicAsset::GetCurrencyCode() const {
+  return IsRerize() ? ViewCurrency() : std::string(CurrencyIdToSymbol(g_RoutingSettings.nCurrency));
 }
 
-double TRoteamentoBasicAsset::GetLastClose(const TTradedAsset& asset) {
-  return asset.Quote().Closes().dAdjustedLastDayClose;
+bool TRoteamentoBasicAsset::IsInverse(const TTradedAsset& ref) const {
+  if (ref.GetAssetID() == m_AssetID || !ref.IsRerizeSpot() || ref.Info().strBaseAsset == ref.CurrencyAsset())
+    return false;
+  const TTradedAsset* const asset = Asset();
+  return asset && asset->IsRerizeSpot() && asset->Info().strBaseAsset == ref.CurrencyAsset();
+}
+
+double TRoteamentoBasicAsset::ReadPrice(const TTradedAsset& ref, double dPrice) const {
+  return dPrice != 0 && IsInverse(ref) ? 1 / dPrice : dPrice;
+}
+
+const std::string& TRoteamentoBasicAsset::PriceCurrency(const TTradedAsset& ref) const {
+  return IsInverse(ref) ? ref.Info().strBaseAsset : ref.CurrencyAsset();
+}
+
+double TRoteamentoBasicAsset::GetClose(const TTradedAsset& ref) const {
+  const TTradedAssetQuote& quote = ref.Quote();
+  if (quote.GetClose() != 0) return ReadPrice(ref, quote.GetClose());
+  return quote.Day().curAjuste > 0 ? ReadPrice(ref, quote.Day().curAjuste) : GetLastClose(ref);
+}
+
+double TRoteamentoBasicAsset::GetLastClose(const TTradedAsset& ref) const {
+  return ReadPrice(ref, ref.Quote().Closes().dAdjustedLastDayClose);
+}
+
+double TRoteamentoBasicAsset::ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType,
+                                         bool bAllowOpposite) const {
+  return bAllowOpposite ? MarketPrice(ref, GetQtdOpenPosition(ptPositionType) > 0) : GetClose(ref);
+}
+
+double TRoteamentoBasicAsset::GetOppositePrice(TPositionType ptPositionType, bool bUseBuyOffer,
+                                               const TAssetIdentifier* AssetIDRef,
+                                               std::string_view strDest) const {
+  const TTradedAsset* const ref = FindReference(ptPositionType, AssetIDRef);
+  if (!ref) return 0;
+  const double price = OppositePrice(*ref, bUseBuyOffer || GetQtdOpenPosition(ptPositionType) > 0);
+  return strDest.empty() ? price
+                         : price * GetTradedRate(PriceCurrency(*ref), strDest, m_AssetID.nBolsa).dRate;
+}
+
+bool TRoteamentoBasicAsset::IsOddLot(const TTradedAsset& asset, TPositionType ptPositionType) const {
+  const int64_t open = std::abs(GetQtdOpenPosition(ptPositionType));
+  return open != 0 && open < asset.RotLote() && asset.HasFracionary();
+}
+
+void TRoteamentoBasicAsset::FollowOddLots() {
+  ITradedAssets* const assets = g_TradedAssets;
+  const TTradedAsset* const asset = Asset();
+  std::optional<TAssetIdentifier> next;
+  if (asset && IsOddLot(*asset, TPositionType::ptUndefined)) next = GetFracionaryAssetID(m_AssetID);
+  if (next == m_AssetID || next == m_Name) next.reset();  // it is followed anyway
+  if (!assets || next == m_OddLotID) return;
+  if (m_OddLotID) assets->RemoveSubscriber(*m_OddLotID, this);
+  m_OddLotID = std::move(next);
+  if (!m_OddLotID) return;
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText("TRoteamentoBasicAsset.UpdateUseFracionary : AssetID=", m_AssetID.ToString(),
+                              " FracAssetID=", m_OddLotID->ToString(),
+                              " OpenQtd=", std::abs(GetQtdOpenPosition(TPositionType::ptUndefined)),
+                              " RotLote=", asset->RotLote()));
+  }
+  assets->AddSubscriber(*m_OddLotID, this);
+}
+
+TTradedAsset* TRoteamentoBasicAsset::FindReference(TPositionType ptPositionType,
+                                                   const TAssetIdentifier* AssetIDRef) const {
+  const TTradedAsset* const asset = AssetIDRef ? Asset() : nullptr;
+  TTradedAsset* const wanted = asset && asset->IsRerizeSpot() ? FindTradedAsset(*AssetIDRef) : nullptr;
+  return wanted ? wanted : GetAssetRef(ptPositionType);
 }
 
 TTradedAsset* TRoteamentoBasicAsset::GetShareOfForward(const TTradedAsset& asset) const {
@@ -55,8 +120,7 @@ TTradedAsset* TRoteamentoBasicAsset::GetAssetRef(TPositionType ptPositionType) c
   TTradedAsset* const asset = Asset();
   if (!asset) return nullptr;
   if (TTradedAsset* const share = GetShareOfForward(*asset)) return share;
-  const int64_t open = std::abs(GetQtdOpenPosition(ptPositionType));
-  if (open != 0 && open < asset->RotLote() && asset->HasFracionary()) {
+  if (IsOddLot(*asset, ptPositionType)) {
     TTradedAsset* const oddLots = FindTradedAsset(GetFracionaryAssetID(m_AssetID));
     if (oddLots && oddLots->Quote().GetClose() != 0) return oddLots;
   }
@@ -74,15 +138,24 @@ double TRoteamentoBasicAsset::AveragePrice(TPositionType ptPositionType) const {
   return settlement != 0 ? settlement : GetLastClose(*asset);
 }
 
-// Coins may be held in another currency than they trade in.
-double TRoteamentoBasicAsset::PaidRate(const TTradedAsset& ref, TDateTime dtDate) const {
-  if (!ref.IsRerizeSpot()) return 1;
-  const TConversionRate rate = GetRateAt(GetCurrencyOrigin(), ref.CurrencyAsset(), dtDate);
+double TRoteamentoBasicAsset::KnownRateAt(std::string_view strSource, std::string_view strDest,
+                                          TDateTime dtDate) const {
+  const TConversionRate rate = GetRateAt(strSource, strDest, dtDate);
   const bool isKnown = rate.IsMarketRate() || rate.ccrRes == TCurrencyConvertResult::ccrFromFile;
   return isKnown ? rate.dRate : 0;
 }
 
+// Coins may be held in another currency than they trade in.
+double TRoteamentoBasicAsset::PaidRate(const TTradedAsset& ref, TDateTime dtDate) const {
+  return ref.IsRerizeSpot() ? KnownRateAt(GetCurrencyOrigin(), PriceCurrency(ref), dtDate) : 1;
+}
+
 double TRoteamentoBasicAsset::PaidPrice(const TTradedAsset& ref, TPositionType ptPositionType) const {
+  if (IsFutureCollateral()) return GetAvgPriceOpenPosition(ptPositionType);
+  if (IsCollateral()) {  // it was not bought: what it was worth to the user on its first day counts
+    const double rate = KnownRateAt(PriceCurrency(ref), ViewCurrency(), 0);
+    return rate != 0 ? KnownRateAt(Asset()->Info().strBaseAsset, ViewCurrency(), GetAvgDate()) / rate : 0;
+  }
   const bool isPaid = ResolvePositionType(ptPositionType) != TPositionType::ptCustody;  // else a close
   return AveragePrice(ptPositionType) * (isPaid ? PaidRate(ref, GetAvgDate()) : 1);
 }
@@ -142,6 +215,11 @@ double TRoteamentoBasicAsset::GetAvgPriceOpenPosition(TPositionType ptPositionTy
   const bool hasPast = assets && !IsEmptyDate(GetAvgDate());
   const TConversionRate past = hasPast ? assets->GetPastPrice(m_AssetID, GetAvgDate()) : TConversionRate{};
   return past.IsMarketRate() ? past.dRate : GetClose(*asset);
+}
+
+TPriceStatus TRoteamentoBasicAsset::GetAvgPriceStatus() const {
+  if (g_RoutingSettings.PositionType != TPositionType::ptConsolidated) return TPriceStatus::psOfficial;
+  return m_OpenPosition ? m_OpenPosition->tpPriceStatus : TPriceStatus::psUnknown;
 }
 
 // What the server does not tell is made up from the last close.

@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "records/CurrencyTable.h"
@@ -28,13 +29,17 @@ bool IsOver(const TTradedAsset& asset) {  // an option past its last day
          CompareTruncatedDays(events->ServerClock(asset.IsReplay()), asset.Info().dtValidity) > 0;
 }
 
-bool IsMarketOpen(const TTradedAsset& asset) {
+bool IsMarketOpen(const TTradedAsset& asset, TMarketSession& session) {
   if (asset.IsRerize()) return true;
   const TDateTime now = GetSynchronizedNow(asset.IsReplay());
   const TCustomAfterDateManager& hours = asset.AfterDateManager();
-  TMarketSession session;
   hours.GetSession(now, asset.Bolsa(), session, asset.Ticker());
   return hours.HasSession(now, session) && CompareDateTimeMs(now, session.dtStart) >= 0;
+}
+
+bool IsMarketOpen(const TTradedAsset& asset) {
+  TMarketSession session;
+  return IsMarketOpen(asset, session);
 }
 
 double ContractResult(const TTradedAsset& asset, int64_t quantity, double open, double last, bool percent) {
@@ -54,12 +59,15 @@ TPriceOf TRoteamentoBasicAsset::PriceOf(const TTradedAsset& ref, double dPrice) 
   return {DI1RateToPrice(ref.Bolsa(), dPrice, ref.Info().dtMaturity), dPrice};
 }
 
+double TRoteamentoBasicAsset::OppositePrice(const TTradedAsset& ref, bool bIsLong) const {
+  // Who sells a coin buys the other one of an inverse pair.
+  const bool isSelling = bIsLong != IsInverse(ref);
+  const double offer = isSelling ? ref.Quote().BuyOfferPrice() : ref.Quote().SellOfferPrice();
+  return offer != 0 ? ReadPrice(ref, offer) : GetClose(ref);
+}
+
 double TRoteamentoBasicAsset::MarketPrice(const TTradedAsset& ref, bool bIsLong) const {
-  if (g_RoutingSettings.UseOppositeValues) {
-    const double offer = bIsLong ? ref.Quote().BuyOfferPrice() : ref.Quote().SellOfferPrice();
-    if (offer != 0) return offer;
-  }
-  return GetClose(ref);
+  return g_RoutingSettings.UseOppositeValues ? OppositePrice(ref, bIsLong) : GetClose(ref);
 }
 
 double TRoteamentoBasicAsset::GetLeverage() const {
@@ -83,7 +91,7 @@ TConversionRate TRoteamentoBasicAsset::ResultRate(const TTradedAsset& ref,
                                                   std::string_view strConversionCoin) const {
   if (!ref.IsRerize()) return GetTradedRate(GetCurrencyOrigin(), strConversionCoin, m_AssetID.nBolsa);
   // Inverse contracts earn the coin that they are about.
-  return GetRateAt(ref.IsInverseContract() ? ref.Info().strBaseAsset : ref.CurrencyAsset(), strConversionCoin,
+  return GetRateAt(ref.IsInverseContract() ? ref.Info().strBaseAsset : PriceCurrency(ref), strConversionCoin,
                    GetDateLastTrade());
 }
 
@@ -98,9 +106,6 @@ TCurrencyConvertResult TRoteamentoBasicAsset::Convert(const TTradedAsset& ref,
     return rate.ccrRes;
   }
   if (ref.IsRerizeFuture()) {
-    const double leverage = GetLeverage();
-    for (double* value : {&Result.dResultPt, &Result.dResultPip, &Result.dResultPerc, &Result.dResultTick})
-      *value *= leverage;
     const int decimals = g_RoutingSettings.IsCurrencyViewRerize() && coin != "USDT" ? 6 : 4;
     const double money = ref.IsInverseContract() ? Result.dResult : RoundToDecimals(Result.dResult, decimals);
     Result.dResultRS = RoundToDecimals(money * rate.dRate, decimals);
@@ -111,9 +116,18 @@ TCurrencyConvertResult TRoteamentoBasicAsset::Convert(const TTradedAsset& ref,
   return rate.ccrRes;
 }
 
+void TRoteamentoBasicAsset::AddLeverage(const TTradedAsset& ref, TPositionResult& Result) const {
+  if (!ref.IsRerizeFuture()) return;
+  const double leverage = GetLeverage();
+  for (double* value : {&Result.dResultPt, &Result.dResultPip, &Result.dResultPerc, &Result.dResultTick})
+    *value *= leverage;
+}
+
 std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateOpenResult(
-    TPositionType ptPositionType) const {
-  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+    TPositionType ptPositionType, const TAssetIdentifier* AssetIDRef) const {
+  const TTradedAsset* const ref = FindReference(ptPositionType, AssetIDRef);
+  if (!ref && !IsOfWallet())
+    TExceptionObject::SilentException(this, "TRoteamentoAccountAsset.CalculateOpenResult : m_Asset = nil");
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (!ref || open == 0 || !CanCalculateResult(*ref)) return std::nullopt;
   double close = MarketPrice(*ref, open > 0);
@@ -127,8 +141,14 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateOpenResult(
                       .dPercent = ContractResult(*ref, open, average, close, true)};
   }
   TPositionResult result = OpenPositionResult(terms, open, PriceOf(*ref, average), PriceOf(*ref, close));
+  AddLeverage(*ref, result);
   Convert(*ref, {}, m_curOpenBrokerage, result);
   return result;
+}
+
+// Custody alone is looked at: what was traded of an asset that is not in it is no result of it.
+bool TRoteamentoBasicAsset::HasDay(TPositionType ptPositionType) const {
+  return ptPositionType != TPositionType::ptCustody || HasOpenPosition(ptPositionType);
 }
 
 TSideTotals TRoteamentoBasicAsset::TradedTotals(TPositionType ptPositionType, const TTradedAsset& ref) const {
@@ -154,11 +174,19 @@ TSideTotals TRoteamentoBasicAsset::TradedTotals(TPositionType ptPositionType, co
 }
 
 std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateDailyResult(
-    TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes) const {
+    TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes,
+    const TAssetIdentifier* AssetIDRef) const {
   const TPositionType kind = ResolvePositionType(ptPositionType);
-  const TTradedAsset* const ref = GetAssetRef(kind);
+  const TTradedAsset* const ref = FindReference(kind, AssetIDRef);
   if (!ref || !IsMarketOpen(*ref)) return std::nullopt;
   return DayResult(*ref, TradedTotals(kind, *ref), strConversionCoin, m_curTodayBrokerage, ccrRes);
+}
+
+TDayTrading TRoteamentoBasicAsset::DayTrading(const TTradedAsset& ref, const TSideTotals& Day) const {
+  return {.nBuyQtd = Day.nBuyQtd,
+          .nSellQtd = Day.nSellQtd,
+          .Buy = PriceOf(ref, Day.dBuyAvgPrice),
+          .Sell = PriceOf(ref, Day.dSellAvgPrice)};
 }
 
 std::optional<TPositionResult> TRoteamentoBasicAsset::DayResult(const TTradedAsset& ref,
@@ -184,42 +212,68 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::DayResult(const TTradedAss
     };
     terms.Contract = {.dMoney = contract(false), .dPercent = contract(true)};
   }
-  TPositionResult result = DailyPositionResult(terms,
-                                               {.nBuyQtd = Day.nBuyQtd,
-                                                .nSellQtd = Day.nSellQtd,
-                                                .Buy = PriceOf(ref, Day.dBuyAvgPrice),
-                                                .Sell = PriceOf(ref, Day.dSellAvgPrice)},
-                                               PriceOf(ref, close));
+  TPositionResult result = DailyPositionResult(terms, DayTrading(ref, Day), PriceOf(ref, close));
+  AddLeverage(ref, result);
   ccrRes = Convert(ref, strConversionCoin, curBrokerage, result);
   return result;
 }
 
-std::optional<TPositionValue> TRoteamentoBasicAsset::GetActualValuePosition(TPositionType ptPositionType,
-                                                                            int64_t nCustomQtd) const {
-  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
-  if (!ref) return std::nullopt;
-  const int64_t quantity = nCustomQtd < 0 ? GetQtdOpenPosition(ptPositionType) : nCustomQtd;
-  const double price = ref->IsContractBased()
-                           ? 1
-                           : PriceOf(*ref, ValuePrice(*ref, ResolvePositionType(ptPositionType))).dPrice;
+// Values
+
+TPositionValue TRoteamentoBasicAsset::ValueOf(const TTradedAsset& ref, int64_t nQtd, double dPrice,
+                                              const std::string& strCurrency) const {
+  // A coin that is money itself, that of the account too, has no other price.
+  const TTradedAsset* const asset = Asset();
+  const std::string base = asset && asset->IsRerizeSpot() ? asset->Info().strBaseAsset : std::string();
+  const bool isMoney = !base.empty() && (base == asset->CurrencyAsset() || base == AccountCurrency());
   TPositionValue value;
-  value.dResult = static_cast<double>(quantity) * ref->ContractMultiplier() * ref->QtdRotIncrement() * price;
+  value.dResult = static_cast<double>(nQtd) * ref.ContractMultiplier() * ref.QtdRotIncrement() *
+                  (isMoney ? 1 : PriceOf(ref, dPrice).dPrice);
   value.dResultRS =
-      value.dResult * GetTradedRate(ref->CurrencyAsset(), ViewCurrency(), m_AssetID.nBolsa).dRate;
+      value.dResult * GetTradedRate(isMoney ? base : strCurrency, ViewCurrency(), m_AssetID.nBolsa).dRate;
   return value;
+}
+
+std::optional<TPositionValue> TRoteamentoBasicAsset::GetActualValuePosition(
+    TPositionType ptPositionType, int64_t nCustomQtd, const TAssetIdentifier* AssetIDRef) const {
+  const TTradedAsset* const ref = FindReference(ptPositionType, AssetIDRef);
+  if (!ref) return std::nullopt;
+  return ValueOf(*ref, nCustomQtd < 0 ? GetQtdOpenPosition(ptPositionType) : nCustomQtd,
+                 ref->IsContractBased() ? 1 : ValuePrice(*ref, ResolvePositionType(ptPositionType), false),
+                 PriceCurrency(*ref));
 }
 
 std::optional<TPositionValue> TRoteamentoBasicAsset::GetStartValuePosition(TPositionType ptPositionType,
                                                                            int64_t nCustomQtd) const {
+  return GetStartValuePositionCustom(nCustomQtd < 0 ? GetQtdOpenPosition(ptPositionType) : nCustomQtd,
+                                     ptPositionType);
+}
+
+std::optional<TPositionValue> TRoteamentoBasicAsset::GetActualValuePositionCustom(
+    int64_t nCustomQtd, TPositionType ptPositionType, bool bAllowOpposite) const {
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
-  const int64_t open = GetQtdOpenPosition(ptPositionType);
-  if (!ref || open == 0) return std::nullopt;
-  const double price = PriceOf(*ref, AveragePrice(ptPositionType)).dPrice;
-  TPositionValue value;
-  value.dResult = static_cast<double>(nCustomQtd < 0 ? open : nCustomQtd) * ref->ContractMultiplier() *
-                  ref->QtdRotIncrement() * price;
-  value.dResultRS = GetRateToVisual(ViewCurrency(), value.dResult);
-  return value;
+  if (!ref) return std::nullopt;
+  return ValueOf(*ref, nCustomQtd, ValuePrice(*ref, ResolvePositionType(ptPositionType), bAllowOpposite),
+                 PriceCurrency(*ref));
+}
+
+std::optional<TPositionValue> TRoteamentoBasicAsset::GetStartValuePositionCustom(
+    int64_t nCustomQtd, TPositionType ptPositionType) const {
+  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
+  if (!ref || !HasOpenPosition(ptPositionType)) return std::nullopt;
+  return ValueOf(*ref, nCustomQtd, AveragePrice(ptPositionType), GetCurrencyOrigin());
+}
+
+// Results of a part of the position. Interest-rate futures count by their prices in them, not by their rates.
+
+TPositionResult TRoteamentoBasicAsset::PartResult(const TTradedAsset& ref, double dMoney, double dPoints,
+                                                  Currency curBrokerage) const {
+  const double sign = m_bIsDI1 ? -1 : 1;
+  TPositionResult result;
+  result.dResult = sign * dMoney - (g_RoutingSettings.UseBrokerageValues ? curBrokerage.ToDouble() : 0);
+  result.dResultPt = sign * dPoints;
+  Convert(ref, {}, {}, result);
+  return result;
 }
 
 std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomOpenResult(
@@ -228,42 +282,57 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomOpenResult(
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (!ref || open == 0) return std::nullopt;
   double close = dCustomClose == -1 ? MarketPrice(*ref, open > 0) : dCustomClose;
-  const double average = dCustomAvgPrice == -1 ? PaidPrice(*ref, ptPositionType) : dCustomAvgPrice;
+  double average = dCustomAvgPrice;
+  if (dCustomAvgPrice == -1) {
+    average = PaidPrice(*ref, ptPositionType);
+    if (average == 0) return std::nullopt;
+    if (!IsOfWallet()) average = RoundToDecimals(average, std::max(ref->FloatDigits(), 2));
+  }
   if (close == 0) return std::nullopt;
   if (IsOver(*ref)) close = 0;
-  TPositionResult result =
-      OpenPositionResult(ResultTerms(*ref, {}), nCustomQtd, PriceOf(*ref, average), PriceOf(*ref, close));
-  Convert(*ref, {}, {}, result);
-  return result;
+
+  TResultTerms terms = ResultTerms(*ref, {});
+  terms.bIsDI1 = false;
+  const TPriceOf paid = PriceOf(*ref, average), now = PriceOf(*ref, close);
+  const TPositionResult gross = OpenPositionResult(terms, nCustomQtd, paid, now);
+  double points = gross.dResultPerc;
+  if (IsFuturesAssetID(m_AssetID)) {
+    points = open > 0 ? now.dPrice - paid.dPrice : paid.dPrice - now.dPrice;
+  } else if (IsOfWallet()) {
+    points *= std::fabs(static_cast<double>(nCustomQtd) / static_cast<double>(open));
+  }
+  return PartResult(*ref, gross.dResult, points, IsOfWallet() ? m_curOpenBrokerage : Currency{});
 }
 
 std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateCustomDailyResult(
     TPositionType ptPositionType, int64_t nCustomQtd, const TSideTotals& Day) const {
+  const TPositionType kind = ResolvePositionType(ptPositionType);
+  const TTradedAsset* const ref = GetAssetRef(kind);
   const bool isOwn = Day == TSideTotals();
-  const TSideTotals day = isOwn ? DayTotals(ptPositionType) : Day;
-  const TTradedAsset* const ref = GetAssetRef(ptPositionType);
-  TCurrencyConvertResult ccrRes{};
-  std::optional<TPositionResult> result;
-  if (isOwn) {
-    result = CalculateDailyResult(ptPositionType, {}, ccrRes);
-  } else if (ref) {
-    result = DayResult(*ref, Day, {}, m_curTodayBrokerage, ccrRes);
-  }
-  if (!result) return std::nullopt;
-  // By what is still open, or by all that was traded when nothing is
-  const int64_t open = std::abs(day.nBuyQtd - std::abs(day.nSellQtd)), all = open != 0 ? open : day.nBuyQtd;
-  if (all == 0) return std::nullopt;
-  const double share = static_cast<double>(std::abs(nCustomQtd)) / static_cast<double>(all);
-  result->dResult *= share;
-  result->dResultRS *= share;
-  return result;
+  if (!ref || (isOwn && !HasDay(kind))) return std::nullopt;
+  const TSideTotals day = isOwn ? TradedTotals(kind, *ref) : Day;
+  const int64_t open = day.nBuyQtd - day.nSellQtd;
+  double close = MarketPrice(*ref, open > 0);
+  if ((day.nBuyQtd <= 0 && day.nSellQtd <= 0) || close == 0) return std::nullopt;
+  if (IsOver(*ref)) close = 0;
+
+  TResultTerms terms = ResultTerms(*ref, {});
+  terms.bIsDI1 = false;
+  const TPositionResult gross = DailyPositionResult(terms, DayTrading(*ref, day), PriceOf(*ref, close));
+  // An account's part is one of what is open, while anything is; a wallet's one of all that was traded.
+  const int64_t traded = std::max(day.nBuyQtd, day.nSellQtd),
+                whole = open != 0 && !IsOfWallet() ? std::abs(open) : traded;
+  const double part = std::fabs(static_cast<double>(nCustomQtd)) / static_cast<double>(whole);
+  return PartResult(*ref, gross.dResult * part,
+                    IsFuturesAssetID(m_AssetID) ? gross.dResultPt : gross.dResultPerc * part,
+                    IsRerize() && !IsOfWallet() ? Currency{} : GetDailyBrokerage(kind));
 }
 
 // Ways to show a result
 
 std::optional<double> TRoteamentoBasicAsset::GetOpenPercentegeResult(TPositionType ptPositionType) const {
   const TTradedAsset* const ref = GetAssetRef(ptPositionType);
-  const auto result = ref ? CalculateOpenResult(ResolvePositionType(ptPositionType)) : std::nullopt;
+  const auto result = ref ? GetOpenResult(ptPositionType) : std::nullopt;
   if (!result || ref->IsContractBased()) return result ? std::optional(result->dResultPerc) : std::nullopt;
   const TResultTerms terms = ResultTerms(*ref, m_curOpenBrokerage);
   const double quantity = std::fabs(static_cast<double>(GetQtdOpenPosition(ptPositionType)));
@@ -276,7 +345,7 @@ std::optional<double> TRoteamentoBasicAsset::GetOpenPercentegeResult(TPositionTy
 std::optional<double> TRoteamentoBasicAsset::GetDailyPercentegeResult(TPositionType ptPositionType) const {
   const TPositionType kind = ResolvePositionType(ptPositionType);
   const TTradedAsset* const ref = GetAssetRef(kind);
-  if (!ref || !IsMarketOpen(*ref)) return std::nullopt;
+  if (!ref || !HasDay(kind) || !IsMarketOpen(*ref)) return std::nullopt;
   TCurrencyConvertResult ccrRes{};
   const auto result = DayResult(*ref, TradedTotals(kind, *ref), {}, {}, ccrRes);
   return result ? std::optional(ref->IsContractBased() ? 0 : result->dResultPerc) : std::nullopt;
@@ -316,7 +385,9 @@ std::string TRoteamentoBasicAsset::DailyResultText(Currency curTodayServer, Curr
                       " CanCalculateResult=", canCalculate);
   }
   const std::string asset = RecordText(" AssetRef=", ref->GetAssetID().ToString(), " IsD1=", m_bIsDI1);
-  if (!IsMarketOpen(*ref)) return fail + text + " bIsMarketOpen=False" + asset;
+  TMarketSession session;
+  if (!IsMarketOpen(*ref, session))
+    return fail + text + " bIsMarketOpen=False" + asset + " MarketSession=" + session.ToString();
   TCurrencyConvertResult ccrRes{};
   const auto result = CalculateDailyResult(kind, {}, ccrRes);
   text += asset + RecordText(" UseOpposite=", g_RoutingSettings.UseOppositeValues, " Close=", GetClose(*ref),
@@ -324,6 +395,10 @@ std::string TRoteamentoBasicAsset::DailyResultText(Currency curTodayServer, Curr
                              " AskPrice=", ref->Quote().SellOfferPrice(),
                              " CloseActual=", MarketPrice(*ref, day.nBuyQtd > day.nSellQtd),
                              " Result=", result.has_value());
+  if (ref->IsRerizeSpot() && GetCurrencyOrigin() != PriceCurrency(*ref)) {
+    text += RecordText(" ConversionCoin=", PriceCurrency(*ref), " ConvertedBuyPrice=", day.dBuyAvgPrice,
+                       " ConvertedSellPrice=", day.dSellAvgPrice);
+  }
   if (!result) return fail + text;
   return text + RecordText(" Result=True dResult=", result->dResult, " dResultRS=", result->dResultRS,
                            " ccrRes=", CurrencyConvertResultToStr(ccrRes),

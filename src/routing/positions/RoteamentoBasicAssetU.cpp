@@ -53,6 +53,7 @@ TRoteamentoBasicAsset::~TRoteamentoBasicAsset() {
   if (!assets) return;
   assets->RemoveSubscriber(m_AssetID, this);
   assets->RemoveSubscriber(m_Name, this);
+  if (m_OddLotID) assets->RemoveSubscriber(*m_OddLotID, this);
 }
 
 void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
@@ -284,6 +285,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
        .dtChanged = std::max(Position.dtPositionDate, Position.dtLastEventDate)},
       HighResNowNs());
   if (isStillOld) AwaitPosition();
+  if (hasChanged) FollowOddLots();
   return hasChanged;
 }
 
@@ -396,6 +398,7 @@ void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
                                      &L::nQtdBlocked, &L::nQtdPending, &L::nQtdAlloc})
     m_Custody.*quantity = AddWrapping(m_Custody.*quantity, Line.*quantity);
   m_Custody.nQtdProvision = AddWrapping(m_Custody.nQtdAlloc, Line.nQtdProvision);  // is no sum of its own
+  if (g_RoutingSettings.PositionType == TPositionType::ptCustody) FollowOddLots();
 }
 
 void TRoteamentoBasicAsset::DateChanged() {
@@ -419,16 +422,20 @@ void TRoteamentoBasicAsset::DateChanged() {
   }
   m_curTodayBrokerage = {};
   RecalcStatistics(statistics);
+  FollowOddLots();
 }
 
 // Results
 
-std::optional<TPositionResult> TRoteamentoBasicAsset::GetOpenResult(TPositionType ptPositionType) const {
-  return CalculateOpenResult(ResolvePositionType(ptPositionType));
+std::optional<TPositionResult> TRoteamentoBasicAsset::GetOpenResult(
+    TPositionType ptPositionType, const TAssetIdentifier* AssetIDRef) const {
+  return CalculateOpenResult(ResolvePositionType(ptPositionType), AssetIDRef);
 }
 
 std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(
-    TPositionType ptPositionType, std::string_view strConversionCoin) const {
+    TPositionType ptPositionType, std::string_view strConversionCoin,
+    const TAssetIdentifier* AssetIDRef) const {
+  if (!HasDay(ResolvePositionType(ptPositionType))) return std::nullopt;
   const TTradedAsset* asset = Asset();
   if (const TTradedAsset* const share = asset ? GetShareOfForward(*asset) : nullptr) asset = share;
   // A price of an earlier session says nothing of today.
@@ -437,7 +444,7 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::GetDailyResult(
     return std::nullopt;
   }
   TCurrencyConvertResult ccrRes{};
-  return CalculateDailyResult(ResolvePositionType(ptPositionType), strConversionCoin, ccrRes);
+  return CalculateDailyResult(ResolvePositionType(ptPositionType), strConversionCoin, ccrRes, AssetIDRef);
 }
 
 bool TRoteamentoBasicAsset::AreResultsFollowed() const {
@@ -445,17 +452,18 @@ bool TRoteamentoBasicAsset::AreResultsFollowed() const {
   return events && events->HasFinancialSubscribers();
 }
 
-void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset&) {
+bool TRoteamentoBasicAsset::IsPriceTold(const TTradedAsset&, bool bHeld) {
+  IRoutingEvents* const events = g_RoutingEvents;
+  return bHeld || (!g_RoutingSettings.ShowOnlyPositonAsset && events &&
+                   events->GetAssetOrderNumber(m_AssetID, GetAccountDesc(), TKrellOrderSide::Unknown) != 0);
+}
+
+void TRoteamentoBasicAsset::AssetCotationChange(const TTradedAsset& Quoted) {
   const bool isHeld = HasAnyPosition();
   m_Position.OnPriceChange(*this, isHeld);
-  IRoutingEvents* const events = g_RoutingEvents;
+  const IRoutingEvents* const events = g_RoutingEvents;
   if (!events || !AreResultsFollowed() || events->IsHeavyLoading()) return;
-  // What has open orders alone is shown, too, unless the user wants positions only.
-  const auto isShown = [&] {
-    return !g_RoutingSettings.ShowOnlyPositonAsset &&
-           events->GetAssetOrderNumber(m_AssetID, GetAccountDesc(), TKrellOrderSide::Unknown) != 0;
-  };
-  if (isHeld || isShown()) RequestFinancialResultUpdate();
+  if (IsPriceTold(Quoted, isHeld)) RequestFinancialResultUpdate();
 }
 
 TFinancialResultChangeType TRoteamentoBasicAsset::ResultChangeType() const {
@@ -474,6 +482,10 @@ void TRoteamentoBasicAsset::RequestFinancialResultUpdate() {
 }
 
 // Brokerage
+
+Currency TRoteamentoBasicAsset::GetDailyBrokerage(TPositionType ptPositionType) const {
+  return ResolvePositionType(ptPositionType) == TPositionType::ptCustody ? Currency{} : m_curTodayBrokerage;
+}
 
 void TRoteamentoBasicAsset::BeginRecount(bool bOperations) {
   if (bOperations) {
@@ -505,7 +517,7 @@ void TRoteamentoBasicAsset::LogUnknownCustody() const {
 }
 
 std::string_view TRoteamentoBasicAsset::ClassName() const {
-  return GetAccountDesc().nWalletID != 0 ? "TRoteamentoWalletAsset" : "TRoteamentoAccountAsset";
+  return IsOfWallet() ? "TRoteamentoWalletAsset" : "TRoteamentoAccountAsset";
 }
 
 void TRoteamentoBasicAsset::Recount(const TRoteamentoOrder& Order, bool bOperations) {

@@ -23,6 +23,7 @@
 namespace kestro {
 
 class TOrderList;
+struct TDayTrading;
 struct TPriceOf;
 struct TResultTerms;
 
@@ -81,6 +82,10 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   double GetAvgPriceOpenPosition(TPositionType ptPositionType, std::string_view strDest = {}) const;
   double GetBuyAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
   double GetSellAvgPriceDaily(TPositionType ptPositionType, std::string_view strDest = {}) const;
+  TPriceStatus GetAvgPriceStatus() const;
+  // The best offer for whoever closes the position, else the last price. `bUseBuyOffer`: as if it was long.
+  double GetOppositePrice(TPositionType ptPositionType, bool bUseBuyOffer = false,
+                          const TAssetIdentifier* AssetIDRef = nullptr, std::string_view strDest = {}) const;
 
   // ---- What the server and the back office say. The first two answer whether something has changed; what is
   // older than the last word is left out.
@@ -149,20 +154,25 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // Unless the account, whose orders have come anew, does not have that order any more.
   void KeepZeroOrder(const TOrderList& Orders);
 
-  // ---- Results; nothing when they cannot be worked out
+  // ---- Results; nothing when they cannot be worked out. `AssetIDRef`: another pair by which a coin is
+  // valued
 
-  std::optional<TPositionResult> GetOpenResult(TPositionType ptPositionType) const;
+  std::string GetCurrencyCode() const;  // in which they are shown
+  std::optional<TPositionResult> GetOpenResult(TPositionType ptPositionType,
+                                               const TAssetIdentifier* AssetIDRef = nullptr) const;
   std::optional<TPositionResult> GetDailyResult(TPositionType ptPositionType,
-                                                std::string_view strConversionCoin = {}) const;
-  // The same in a given currency. `ccrRes` tells whether its rate is known.
-  virtual std::optional<TPositionResult> CalculateDailyResult(TPositionType ptPositionType,
-                                                              std::string_view strConversionCoin,
-                                                              TCurrencyConvertResult& ccrRes) const;
-  // What a part of the position has earned, or all of it at other prices; -1 means its own. Gross.
+                                                std::string_view strConversionCoin = {},
+                                                const TAssetIdentifier* AssetIDRef = nullptr) const;
+  // For limits, in a given currency: all that was traded counts. `ccrRes` tells whether its rate is known.
+  virtual std::optional<TPositionResult> CalculateDailyResult(
+      TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes,
+      const TAssetIdentifier* AssetIDRef = nullptr) const;
+  // What a part of the position has earned, or all of it at other prices; -1 means its own. Gross for
+  // accounts. The points of these two are percents for all but futures.
   std::optional<TPositionResult> CalculateCustomOpenResult(TPositionType ptPositionType, int64_t nCustomQtd,
                                                            double dCustomClose = -1,
                                                            double dCustomAvgPrice = -1) const;
-  // `Day`: as if that was bought and sold; all 0: what really was
+  // `Day`: as if that was bought and sold; all 0: what really was. Today's brokerage is taken off whole.
   std::optional<TPositionResult> CalculateCustomDailyResult(TPositionType ptPositionType, int64_t nCustomQtd,
                                                             const TSideTotals& Day = {}) const;
   // In percent of the money engaged, with which brokerage counts for open positions and not for the day's.
@@ -171,10 +181,17 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // The part of a result that is shown in this way; rmAuto: as the kind of asset is measured.
   double SelectResultByMode(const TPositionResult& Result, TResultMode rmMode) const;
   // What the position, or a part of it, is worth now, and was when it was opened.
-  std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType,
-                                                       int64_t nCustomQtd = -1) const;
+  std::optional<TPositionValue> GetActualValuePosition(TPositionType ptPositionType, int64_t nCustomQtd = -1,
+                                                       const TAssetIdentifier* AssetIDRef = nullptr) const;
   std::optional<TPositionValue> GetStartValuePosition(TPositionType ptPositionType,
                                                       int64_t nCustomQtd = -1) const;
+  // The same for any quantity, also a negative one. `bAllowOpposite`: at the best offer, if the user wants
+  // it.
+  std::optional<TPositionValue> GetActualValuePositionCustom(int64_t nCustomQtd, TPositionType ptPositionType,
+                                                             bool bAllowOpposite) const;
+  std::optional<TPositionValue> GetStartValuePositionCustom(int64_t nCustomQtd,
+                                                            TPositionType ptPositionType) const;
+  virtual double AdjustValueCurrency(double dValue) const { return dValue; }  // into that of the account
   // Tells those who follow the results, as the routing manager was asked to.
   virtual void UpdateFinancialResult() = 0;
 
@@ -187,6 +204,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // ---- Brokerage: of today's orders, and of those that opened the position
 
   Currency TodayBrokerage() const { return m_curTodayBrokerage; }
+  Currency GetDailyBrokerage(TPositionType ptPositionType) const;  // custody has none
   Currency OpenBrokerage() const { return m_curOpenBrokerage; }
   const TOpenOperations& OpenOperations() const { return m_OpenOperations; }
   // The position counts the orders of all its assets anew: first this, then each order, then the end.
@@ -198,13 +216,16 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
  protected:
   TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position, TAssetIdentifier AssetID, int32_t nHedgeID);
 
-  virtual std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType) const;
+  virtual std::optional<TPositionResult> CalculateOpenResult(TPositionType ptPositionType,
+                                                             const TAssetIdentifier* AssetIDRef) const;
   // Whether brokerage is worked out here, from the orders; else the server tells it.
   virtual bool ComputesBrokerage() const { return true; }
   virtual void TakeServerBrokerage() {}
   // With the brokerage that the server has told.
   void LogDailyResult(Currency curTodayServer, Currency curOpenServer) const;
-  virtual bool AreResultsFollowed() const;              // by a subscriber who is to hear of each change
+  virtual bool AreResultsFollowed() const;  // by a subscriber who is to hear of each change
+  // And of this price. What has open orders alone is shown, too, unless the user wants positions only.
+  virtual bool IsPriceTold(const TTradedAsset& Quoted, bool bHeld);
   void RequestFinancialResultUpdate();                  // once for all changes until it is carried out
   TFinancialResultChangeType ResultChangeType() const;  // by which quantity the results go
 
@@ -228,13 +249,15 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
   TSideTotals DayTotals(TPositionType ptPositionType) const;
   virtual std::string GetCurrencyOrigin() const;  // in which the server tells what was paid
+  virtual std::string AccountCurrency() const { return GetAccountDesc().strCurrency; }
   // The price at which the position is valued.
-  virtual double ValuePrice(const TTradedAsset& ref, TPositionType) const { return GetClose(ref); }
+  virtual double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType, bool bAllowOpposite) const;
   TDateTime GetAvgDate() const { return m_OpenPosition ? m_OpenPosition->dtPositionDate : 0; }
   double GetRateToVisual(std::string_view strDest, double dPrice) const;  // as of now
   static std::string ViewCurrency();
-  static double GetClose(const TTradedAsset& asset);  // the best price that is known; 0 when there is none
-  static double GetLastClose(const TTradedAsset& asset);
+  double GetClose(const TTradedAsset& ref) const;  // the best price that is known; 0 when there is none
+  double GetLastClose(const TTradedAsset& ref) const;
+  bool IsOfWallet() const { return GetAccountDesc().nWalletID != 0; }
 
   TRoteamentoBasicPosition& m_Position;
   TAssetIdentifier m_AssetID, m_Name;
@@ -278,10 +301,19 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   double GetLeverage() const;  // of futures of crypto currencies
   TConversionRate GetRateAt(std::string_view strSource, std::string_view strDest,
                             TDateTime dtDate) const;  // 0: now
+  // 0 while it is not known.
+  double KnownRateAt(std::string_view strSource, std::string_view strDest, TDateTime dtDate) const;
   bool GetBrokerIsVirtual() const;
   double ConvertAvgPrice(std::string_view strDest, double dPrice) const;
   double ConvertDayPrice(std::string_view strDest, double dPrice) const;
   double UntoldBuyPrice() const;
+
+  // The pair that was asked for, when the position is one in a coin; else that of GetAssetRef.
+  TTradedAsset* FindReference(TPositionType ptPositionType, const TAssetIdentifier* AssetIDRef) const;
+  // A pair that has the coin as its currency, such as "USDT/ETH" for ETH, is read the other way round.
+  bool IsInverse(const TTradedAsset& ref) const;
+  double ReadPrice(const TTradedAsset& ref, double dPrice) const;
+  const std::string& PriceCurrency(const TTradedAsset& ref) const;
 
   // Makes what was paid comparable with the price of the asset; 0 while there is no rate.
   double PaidRate(const TTradedAsset& ref, TDateTime dtDate) const;
@@ -290,11 +322,20 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool CanCalculateResult(const TTradedAsset& ref) const;
   TResultTerms ResultTerms(const TTradedAsset& ref, Currency curBrokerage) const;
   TPriceOf PriceOf(const TTradedAsset& ref, double dPrice) const;
-  double MarketPrice(const TTradedAsset& ref, bool bIsLong) const;  // at which the position could be closed
+  // At which the position could be closed; MarketPrice is that or the last price, as the user wants it.
+  double OppositePrice(const TTradedAsset& ref, bool bIsLong) const;
+  double MarketPrice(const TTradedAsset& ref, bool bIsLong) const;
+  bool HasDay(TPositionType ptPositionType) const;
+  TDayTrading DayTrading(const TTradedAsset& ref, const TSideTotals& Day) const;
   TSideTotals TradedTotals(TPositionType ptPositionType, const TTradedAsset& ref) const;
   std::optional<TPositionResult> DayResult(const TTradedAsset& ref, const TSideTotals& Day,
                                            std::string_view strConversionCoin, Currency curBrokerage,
                                            TCurrencyConvertResult& ccrRes) const;
+  TPositionResult PartResult(const TTradedAsset& ref, double dMoney, double dPoints,
+                             Currency curBrokerage) const;
+  TPositionValue ValueOf(const TTradedAsset& ref, int64_t nQtd, double dPrice,
+                         const std::string& strCurrency) const;
+  void AddLeverage(const TTradedAsset& ref, TPositionResult& Result) const;
   std::string DailyResultText(Currency curTodayServer, Currency curOpenServer) const;
   TConversionRate ResultRate(const TTradedAsset& ref, std::string_view strConversionCoin) const;
   // Works out what the money of a result is in another currency, the user's without one.
@@ -303,10 +344,14 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   void AssetInfoChange(const TTradedAsset&) override {
     FetchAvgPrice();
+    FollowOddLots();
     m_Position.CheckBalanceAsset(*this);
   }
   void AssetCotationChange(const TTradedAsset&) override;
   void PastRateChange(const TTradedAsset&) override;
+  // A position below one lot is valued by the odd-lot market, whose quote it follows then.
+  bool IsOddLot(const TTradedAsset& asset, TPositionType ptPositionType) const;
+  void FollowOddLots();
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool IsOfEarlierDay(const TPositionAge& Told) const;
   TSideTotals CarriedTotals() const;  // what is held, as if nothing had been traded today
@@ -338,6 +383,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool m_bInCustody = false;                 // by the back office
   TRoteamentoAccountOCOPreview m_AccountOCOPreview;
   std::optional<TZeroOrder> m_ZeroOrder;
+  int64_t m_nAwaitedEventID = -1;  // of the last order that closed it, while the position lacks that
+  std::optional<TAssetIdentifier> m_OddLotID;           // while that market is followed
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
   std::variant<std::monostate, ZeroOrderRec, TPendingReverse> m_PendingOrder;
 };

@@ -126,8 +126,93 @@ TEST_F(AccountResults, OfAPartOfThePosition) {
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50, wished)->dResultRS, 100);
   Account.Position->UpdateDailyPosition(Daily(100, 10, 100, 10.5));  // nothing is open
   EXPECT_DOUBLE_EQ(Stock().CalculateCustomDailyResult(kView, 50)->dResultRS, 25);
-  EXPECT_TRUE(Stock().GetDailyResult(TPositionType::ptCustody));
-  EXPECT_FALSE(Stock().CalculateCustomDailyResult(TPositionType::ptCustody, 50));  // a part of nothing
+  EXPECT_FALSE(Stock().GetDailyResult(TPositionType::ptCustody));  // there is none
+  EXPECT_FALSE(Stock().CalculateCustomDailyResult(TPositionType::ptCustody, 50));
+}
+
+// Of a part the whole brokerage of the day is taken off, and it is in percent; that of rates goes by prices.
+TEST_F(AccountResults, OfAPartOfADay) {
+  Assets.SetPrice(kStock, 12);
+  KrellOrderRec order = Order("a", kBuy, {Trade(100, 10)});
+  order.curBrokerage = {50'000};
+  Account.Report(order);
+  Account.Position->UpdateDailyPosition(Daily(100, 10, 50, 11));
+  const auto part = Stock().CalculateCustomDailyResult(TPositionType::ptUndefined, 10);
+  ASSERT_TRUE(part);
+  EXPECT_DOUBLE_EQ(part->dResultRS, 150.0 / 50 * 10 - 5);
+  EXPECT_DOUBLE_EQ(part->dResultPt, 150.0 / 50 * 10 / 1'000 * 100);
+
+  const TAssetIdentifier rate{"DI1F30", 'F', 0};
+  TNewTickerInfo info;
+  info.AssetID = rate;
+  info.dtMaturity = CurrentDate() + 1'000;
+  Assets.SetPrice(rate, 11, &info);
+  AccountOpenPositionRec open = Open(10, 10);
+  open.AssetID = rate;
+  Account.Position->UpdateOpenPosition(open);
+  const auto whole =
+      Account.Position->GetPositionAsset(rate, 0)->CalculateCustomOpenResult(TPositionType::ptUndefined, 10);
+  ASSERT_TRUE(whole);
+  EXPECT_GT(whole->dResult, 0);
+  EXPECT_NEAR(whole->dResult, whole->dResultPt * 10, 0.1);
+}
+
+TEST_F(AccountResults, FollowTheOddLotsOfASmallPosition) {
+  const TAssetIdentifier oddLots{"PETR4F", 'B', 0};
+  TNewTickerInfo info;
+  info.AssetID = kStock;
+  info.stSecurityType = TSecurityType::Stock;
+  info.nLote = 100;
+  info.dQtdIncrement = 1;
+  Assets.SetPrice(kStock, 11, &info);
+  Events.bFollowed = true;
+  const auto isTold = [&] {
+    Stock().UpdateFinancialResult();
+    Events.nRefreshes = 0;
+    Assets.SetPrice(oddLots, 12);
+    return Events.nRefreshes == 1;
+  };
+  for (const int64_t held : {150, 50, 100, 99, 0}) {
+    Account.Position->UpdateOpenPosition(Open(held, 10));
+    EXPECT_EQ(isTold(), held % 100 != 0 && held < 100) << held;
+  }
+  Account.Position->UpdateOpenPosition(Open(50, 10));
+  EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultRS, 100);
+}
+
+TEST_F(AccountResults, OfACoinByAnotherPair) {
+  const TAssetIdentifier coin = AddCoin(20'000);
+  const auto add = [&](const char* base, const char* currency, double price) {
+    TNewTickerInfo info = Assets.Find(coin)->Info();
+    info.AssetID.strTicker = std::string(base) + "/" + currency;
+    info.strBaseAsset = base;
+    info.strCurrency = currency;
+    Assets.SetPrice(info.AssetID, price, &info);
+    return info.AssetID;
+  };
+  const TAssetIdentifier local = add("BTC", "BRL", 110'000), inverse = add("USDT", "BTC", 1.0 / 25'000);
+  Assets.Rates = {{"USDT/BRL", 5}};
+  AccountOpenPositionRec open = Open(10, 10'000);  // one coin
+  AccountTotalPositionRec day = Daily(10, 10'000, 0, 0);
+  open.AssetID = day.AssetID = coin;
+  Account.Position->UpdateOpenPosition(open);
+  Account.Position->UpdateDailyPosition(day);
+  const TRoteamentoAccountAsset& held = *Account.Position->GetPositionAsset(coin, 0);
+  constexpr TPositionType kView = TPositionType::ptUndefined;
+  struct {
+    const TAssetIdentifier* AssetIDRef;
+    double dResultRS, dPrice;
+  } const cases[] = {{nullptr, 50'000, 20'000}, {&local, 60'000, 110'000}, {&inverse, 75'000, 25'000}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.dPrice);
+    EXPECT_NEAR(held.GetOpenResult(kView, row.AssetIDRef)->dResultRS, row.dResultRS, 1e-6);
+    EXPECT_NEAR(held.GetDailyResult(kView, {}, row.AssetIDRef)->dResultRS, row.dResultRS, 1e-6);
+    EXPECT_NEAR(held.GetActualValuePosition(kView, -1, row.AssetIDRef)->dResultRS, row.dResultRS + 50'000,
+                1e-6);
+    EXPECT_NEAR(held.GetOppositePrice(kView, false, row.AssetIDRef), row.dPrice, 1e-6);
+  }
+  Assets.Rates["USDT/" + held.GetAccountDesc().strCurrency] = 3;
+  EXPECT_DOUBLE_EQ(held.AdjustValueCurrency(2), 6);
 }
 
 TEST_F(AccountResults, AreTakenFromTheServerForSubAccounts) {
@@ -250,6 +335,12 @@ TEST_F(AccountResults, PriceGuaranteesByTheirDay) {
   open.dtPositionDate = yesterday;
   Account.Position->UpdateOpenPosition(open);
   const TRoteamentoAccountAsset& guarantee = *Account.Position->GetPositionAsset(info.AssetID, 0);
+  open.apConsolidated.dAvgPrice = 55'000;
+  Account.Position->UpdateOpenPosition(open);
+  const auto result = guarantee.GetOpenResult(TPositionType::ptConsolidated);
+  ASSERT_TRUE(result);
+  EXPECT_DOUBLE_EQ(result->dResultRS, 10 * Assets.Find(info.AssetID)->QtdRotIncrement() * 100'000);
+  EXPECT_DOUBLE_EQ(result->dResultPerc, 50);
   constexpr TPositionType kView = TPositionType::ptConsolidated;
   EXPECT_DOUBLE_EQ(guarantee.GetAvgPriceOpenPosition(kView), 200'000);
   EXPECT_DOUBLE_EQ(guarantee.GetBuyAvgPriceDaily(kView), 200'000) << "the last close: 50,000 dollars";

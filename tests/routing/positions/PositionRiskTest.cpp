@@ -7,6 +7,7 @@
 #include "platform/Thread.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/PositionScene.h"
+#include "routing/rules/RoutingSettings.h"
 #include "support/NoWaiting.h"
 
 namespace kestro::test {
@@ -104,6 +105,23 @@ TEST_F(PositionRisk, RefusesFromTheLimitOn) {
       EXPECT_NE(Refusal(account, kBuy), "");
       EXPECT_EQ(Refusal(account, kSell), "");  // reduces the position
     }
+  }
+}
+
+// Whoever looks at custody alone is shown no result of what is not in it. His limits know of it all the same.
+TEST_F(PositionRisk, CountsTradesThatTheUserDoesNotLookAt) {
+  g_RoutingSettings.PositionType = TPositionType::ptCustody;
+  TControlRisk settings;
+  settings.bBlockLossPosition = true;
+  AccountTotalPositionRec gain = Daily(100, 8, 100, 9);
+  gain.AssetID.strTicker = "VALE3";
+  Assets.SetPrice(gain.AssetID, 9);
+  for (const bool hasGained : {false, true}) {
+    TTestAccount& account = Start(settings);
+    if (hasGained) account.Position->UpdateDailyPosition(gain);
+    Earn(account, -150);
+    EXPECT_FALSE(account.Position->GetDailyResult());
+    EXPECT_EQ(Refusal(account).empty(), hasGained);
   }
 }
 
