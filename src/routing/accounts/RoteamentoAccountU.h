@@ -143,7 +143,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                               int64_t WalletID) const override;
   bool HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
                       int64_t WalletID) const override;
-  bool HasPendingCancelOrders() const { return !m_lstWaitingToCancelOrders.empty(); }
+  bool HasPendingCancelOrders() const override { return !m_lstWaitingToCancelOrders.empty(); }
   // How many answers the server owes: to requests made since, and those with which orders can be cancelled.
   size_t AnswersOwed(platform::BootTime Clock) const;
   // The report that they wait for won't come. They leave without it where the line stands and the server has

@@ -73,6 +73,9 @@ const TOrderList& TRoteamentoSubAccount::PositionOrders(bool bReplay) const {
 bool TRoteamentoSubAccount::HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const {
   return m_MasterAccount.HasPendingCancelOrders(AssetID, nWalletID);
 }
+bool TRoteamentoSubAccount::HasPendingCancelOrders() const {
+  return m_MasterAccount.HasPendingCancelOrders();
+}
 bool TRoteamentoSubAccount::AreOrdersAwaited() const { return m_MasterAccount.AreOrdersAwaited(); }
 
 int64_t TRoteamentoSubAccount::GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,

@@ -37,6 +37,7 @@ class TRoteamentoSubAccount final : public TRoteamentoBasicAccount {
   const TBrokerageTables& Brokerage() const override;
   const TOrderList& PositionOrders(bool bReplay) const override;
   bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const override;
+  bool HasPendingCancelOrders() const override;
   bool AreOrdersAwaited() const override;
   int64_t GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                             int64_t WalletID) const override;

@@ -20,6 +20,7 @@ class IPositionAccount {
   virtual TLeverageInfo GetLeverage(const TAssetIdentifier& AssetID, int32_t nHedgeID) const = 0;
   // Whether orders wait to be cancelled before the position is closed. Wallet 0 is any.
   virtual bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const = 0;
+  virtual bool HasPendingCancelOrders() const = 0;  // in whatever asset
   // Whether orders of earlier sessions or other programs may still come.
   virtual bool AreOrdersAwaited() const = 0;
 

@@ -1,9 +1,11 @@
 #include "routing/positions/RoteamentoAccountAssetU.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
 #include "core/RuntimeInformationU.h"
+#include "core/TextUtilsU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
 #include "logging/StatisticWriterU.h"
@@ -20,6 +22,21 @@ namespace {
 
 constexpr Currency kNoServerBrokerage{-10'000};  // the server does not work it out
 
+void Reset(Currency& brokerage) {
+  if (brokerage != kNoServerBrokerage) brokerage = {};
+}
+
+std::string SideText(const TAccPosRec& position, int32_t digits) {
+  return " Side=" + Format("%-7s", KrellOrderSideToString(position.Side)) +
+         " Qtd=" + Format("%-4s", std::to_string(position.nQtd)) +
+         " Price=" + Format("%.*n", digits, position.dAvgPrice);
+}
+
+std::string DayText(int64_t bought, int64_t sold, double buyPrice, double sellPrice, int32_t digits) {
+  return RecordText(" BuyQtd=", bought, " SellQtd=", sold, " AvgPriceBuy=", Format("%.*n", digits, buyPrice),
+                    " AvgPriceSell=", Format("%.*n", digits, sellPrice));
+}
+
 }  // namespace
 
 TRoteamentoAccountAsset::TRoteamentoAccountAsset(TRoteamentoAccountPosition& Position,
@@ -32,12 +49,70 @@ TRoteamentoAccountAsset::TRoteamentoAccountAsset(TRoteamentoAccountPosition& Pos
 
 TRoteamentoAccountAsset::~TRoteamentoAccountAsset() { --RotAccAssetCount; }
 
+// The asset
+
+void TRoteamentoAccountAsset::Init(TAssetIdentifier Name) {
+  TRoteamentoBasicAsset::Init(std::move(Name));
+  const TAccountDescription& account = GetAccountDesc();
+  const std::string asset = m_AssetID.ToString();
+  if (!IsValidTickerText(m_AssetID.strTicker, static_cast<char>(m_AssetID.nBolsa))) {
+    LogError("TRoteamentoAccountAsset.CreateAssets: Invalid AssetID: " + asset);
+  } else if (g_bLogRotOptional) {
+    const TTradedAsset* const ref = GetAssetRef(TPositionType::ptUndefined);
+    LogKestro(RecordText("TRoteamentoAccountAsset.CreateAssets: AddCotationSubs Account=",
+                         account.strAccountID, " Corretora=", account.nCorretoraID, " Asset=", asset,
+                         " AssetRef=", ref ? ref->GetAssetID().ToString() : asset, " Source="));
+  }
+  LogRoteamento(RecordText("TRoteamentoAccountAsset.Create : BrokerID=", account.nCorretoraID,
+                           " Conta=", account.strAccountID, " Ticker=", asset,
+                           " RefDate=", DateTimeToStr(m_dtRefToday)));
+}
+
+void TRoteamentoAccountAsset::MoveTo(TAssetIdentifier AssetID) {
+  const TAccountDescription& account = GetAccountDesc();
+  const std::string who = RecordText("Account=", account.strAccountID, " Corretora=", account.nCorretoraID);
+  const TTradedAsset* const next = FindTradedAsset(AssetID);
+  LogKestro(RecordText("TRoteamentoAccountAsset.TryGetAssetReference: RemoveCotationSubs ", who,
+                       " OldAsset=", m_AssetID.ToString(), " NewAsset=", AssetID.ToString(),
+                       " NewAsset.HasValidDataFromServer=", next && next->HasValidDataFromServer() ? -1 : 0));
+  TRoteamentoBasicAsset::MoveTo(std::move(AssetID));
+  LogKestro(RecordText("TRoteamentoAccountAsset.TryGetAssetReference: AddCotationSubs ", who,
+                       " Asset=", m_AssetID.ToString(), " AssetRef=", m_AssetID.ToString(), " Source="));
+}
+
+double TRoteamentoAccountAsset::AdjustValueCurrency(double dValue) const {
+  const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
+  if (!asset) return dValue;
+  return dValue * GetTradedRate(asset->CurrencyAsset(), AccountCurrency(), m_AssetID.nBolsa).dRate;
+}
+
+void TRoteamentoAccountAsset::DateChanged() {
+  TRoteamentoBasicAsset::DateChanged();
+  if (IsReplay()) return;
+  // The server may have told of the new day already.
+  if (m_Position.DayTold(m_LastDailyTold) < DayOf(m_dtRefToday)) Reset(m_curTodayServerBrokerage);
+  if (!g_bLogRotOptional) return;
+  const TAccountDescription& account = GetAccountDesc();
+  LogRotOptional(RecordText("TRoteamentoAccountAsset.DateChanged : BrokerID=", account.nCorretoraID,
+                            " Conta=", account.strAccountID, " Ticker=", m_AssetID.ToString(),
+                            " RefDate=", DateTimeToStr(m_dtRefToday)));
+}
+
+void TRoteamentoAccountAsset::ClearOrders(bool bClearTrades) {
+  TRoteamentoBasicAsset::ClearOrders(bClearTrades);
+  if (!ComputesBrokerage()) return;
+  Reset(m_curTodayServerBrokerage);
+  Reset(m_curOpenServerBrokerage);
+}
+
 // What the server says
 
-bool TRoteamentoAccountAsset::TakeServerValue(Currency& curHeld, double dValue) {
+bool TRoteamentoAccountAsset::TakeServerValue(Currency& curHeld, double dValue,
+                                              std::string_view strOperation) {
   const Currency value = Currency::FromDouble(dValue);
-  if (value == kNoServerBrokerage && !std::exchange(m_bComputeBrokerage, true))
-    LogError("TRoteamentoAccountAsset: brokerage is worked out here for " + m_AssetID.ToString());
+  if (value == kNoServerBrokerage && !std::exchange(m_bComputeBrokerage, true)) {
+    LogError(RecordText("TRoteamentoAccountAsset.", strOperation, " m_bComputeBrokerage = True"));
+  }
   return std::exchange(curHeld, value) != value;
 }
 
@@ -49,9 +124,10 @@ bool TRoteamentoAccountAsset::UpdateOpenPosition(const AccountOpenPositionRec& P
   if (IsOutdated(Position)) return false;
   bool hasChanged = TRoteamentoBasicAsset::UpdateOpenPosition(Position);
   if (m_OpenPosition) {
-    if (TakeServerValue(m_curOpenServerBrokerage, Position.dOpenServerBrokerage)) hasChanged = true;
-  } else if (m_curOpenServerBrokerage != kNoServerBrokerage) {
-    m_curOpenServerBrokerage = {};
+    if (TakeServerValue(m_curOpenServerBrokerage, Position.dOpenServerBrokerage, "UpdateOpenPosition"))
+      hasChanged = true;
+  } else {
+    Reset(m_curOpenServerBrokerage);
   }
   if (hasChanged && !ComputesBrokerage()) TakeServerBrokerage();
   if (hasChanged) FetchAvgPrice();
@@ -63,25 +139,57 @@ bool TRoteamentoAccountAsset::UpdateOpenPosition(const AccountOpenPositionRec& P
                 m_nHedgeID, Position.apIntraday.ToString(), hasChanged, Position.nBuyOpenQtd,
                 Position.nSellOpenQtd),
       kAccountTag);
+  if (g_bLogRotOptional) {
+    const TTradedAsset* const asset = Asset();
+    const int32_t digits = LoggedDigits() * (IsRerize() ? 2 : 1);
+    LogRotOptional(RecordText(
+        RecordHeader("UpdateOpenPosition"), "\r Intraday   ", SideText(Position.apIntraday, digits),
+        " Brokerage=", Format("%.*n", digits, Position.dOpenServerBrokerage), "\r Cons Adjust",
+        SideText(Position.apYeasterdayCons, digits),
+        " PriceStatus=", PriceStatusToString(Position.tpPriceStatus),
+        " QtdStatus=", SwingQtdStatusToString(Position.sqsQtdStatus), "\r Consolidado",
+        SideText(Position.apConsolidated, digits), "\r BuyOpenQtd=", Position.nBuyOpenQtd,
+        " SellOpenQtd=", Position.nSellOpenQtd, " Date=", DateTimeToStr(Position.dtPositionDate),
+        " HasChanged=", hasChanged, " HasGarbage=", HasGarbagePosition(asset),
+        " Lote=", asset ? std::to_string(asset->Lote()) : "Asset is Nil",
+        " Exist=", m_OpenPosition.has_value(), " LastEventID=", Position.nLastEventID));
+  }
   return hasChanged;
 }
 
 bool TRoteamentoAccountAsset::UpdateDailyPosition(const AccountTotalPositionRec& Position) {
   if (IsOutdated(Position)) return false;
   bool hasChanged = TRoteamentoBasicAsset::UpdateDailyPosition(Position);
-  if (TakeServerValue(m_curTodayServerBrokerage, Position.curTodayServerBrokerage)) hasChanged = true;
+  if (TakeServerValue(m_curTodayServerBrokerage, Position.curTodayServerBrokerage, "UpdateDailyPosition"))
+    hasChanged = true;
   if (!ComputesBrokerage()) m_curTodayBrokerage = m_curTodayServerBrokerage;
-  if (hasChanged && g_bLogRotOptional) {
-    LogRotOptional(
-        RecordText("TRoteamentoAccountAsset.UpdateDailyPosition : ", GetAccountDesc().ToLogString(),
-                   " Ticker=", m_AssetID.ToString(), " Intraday BuyQtd=", m_Intraday.nBuyQtd,
-                   " SellQtd=", m_Intraday.nSellQtd, " AvgPriceBuy=", m_Intraday.dBuyAvgPrice,
-                   " AvgPriceSell=", m_Intraday.dSellAvgPrice, " Consolidado BuyQtd=", m_Total.nBuyQtd,
-                   " SellQtd=", m_Total.nSellQtd, " AvgPriceBuy=", m_Total.dBuyAvgPrice,
-                   " AvgPriceSell=", m_Total.dSellAvgPrice, " TodayBrokerage=", m_curTodayServerBrokerage));
-    LogDailyResult(m_curTodayServerBrokerage, m_curOpenServerBrokerage);
-  }
+  if (!g_bLogRotOptional) return hasChanged;
+  const int32_t digits = LoggedDigits();
+  LogRotOptional(RecordText(RecordHeader("UpdateDailyPosition"), " Intraday",
+                            DayText(Position.nIntradayBuyQtd, Position.nIntradaySellQtd,
+                                    Position.dIntradayBuyAvgPrice, Position.dIntradaySellAvgPrice, digits),
+                            " Consolidado  PriceStatus=", PriceStatusToString(Position.tpPriceStatus),
+                            " QtdStatus=", SwingQtdStatusToString(Position.sqsQtdStatus),
+                            DayText(Position.nConsolBuyQtd, Position.nConsolSellQtd,
+                                    Position.dConsolBuyAvgPrice, Position.dConsolSellAvgPrice, digits),
+                            " LastTrade=", DateTimeToStr(DatePartOf(Position.dtLastTrade)),
+                            " TodayBrokerage=", Format("%.*n", digits, Position.curTodayServerBrokerage),
+                            " HasChanged=", hasChanged, " ComputeBrokerage=", ComputesBrokerage(),
+                            " dtLastTrade=", DateTimeToStr(m_dtLastTrade)));
+  if (hasChanged) LogDailyResult(TodayServerBrokerage(), OpenServerBrokerage());
   return hasChanged;
+}
+
+std::string TRoteamentoAccountAsset::RecordHeader(std::string_view strOperation) const {
+  const TAccountDescription& account = GetAccountDesc();
+  return RecordText("TRoteamentoAccountAsset.", strOperation, " : BrokerID=", account.nCorretoraID,
+                    " Conta=", account.strAccountID, " SubConta=", account.strSubAccountID,
+                    " Ticker=", m_AssetID.ToString(), " HedgeID=", m_nHedgeID);
+}
+
+int32_t TRoteamentoAccountAsset::LoggedDigits() const {
+  const TTradedAsset* const asset = Asset();
+  return std::max(asset ? asset->FloatDigits() : 0, 4);
 }
 
 // A coin that has been held since before today was bought at some price. One that the server does not know is

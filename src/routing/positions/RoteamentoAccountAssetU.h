@@ -16,19 +16,34 @@ class TRoteamentoAccountAsset final : public TRoteamentoBasicAsset {
   TRoteamentoAccountAsset(TRoteamentoAccountPosition& Position, TAssetIdentifier AssetID);
   ~TRoteamentoAccountAsset() override;
 
+  void Init(TAssetIdentifier Name) override;
+  void MoveTo(TAssetIdentifier AssetID) override;
   bool UpdateOpenPosition(const AccountOpenPositionRec& Position) override;
   bool UpdateDailyPosition(const AccountTotalPositionRec& Position) override;
+  void DateChanged() override;
+  void ClearOrders(bool bClearTrades) override;
 
   void UpdateFinancialResult() override;
-  // As the server works it out; -1 when it does not.
-  Currency TodayServerBrokerage() const { return m_curTodayServerBrokerage; }
-  Currency OpenServerBrokerage() const { return m_curOpenServerBrokerage; }
+  double AdjustValueCurrency(double dValue) const override;
+  // As the server works it out: for the position, else for its orders. -1 when for neither.
+  Currency TodayServerBrokerage() const {
+    return ServerPart(m_curTodayServerBrokerage, m_curTodayOrdersServer);
+  }
+  Currency OpenServerBrokerage() const {
+    return ServerPart(m_curOpenServerBrokerage, m_OpenOperations.ServerBrokerage());
+  }
 
  private:
+  static Currency ServerPart(Currency curPosition, Currency curOrders) {
+    return curPosition.raw <= 0 && curOrders.raw != 0 ? curOrders : curPosition;
+  }
   bool ComputesBrokerage() const override { return m_bComputeBrokerage; }
   void TakeServerBrokerage() override;
   void CountZeroPrice() const;
-  bool TakeServerValue(Currency& curHeld, double dValue);  // whether it is another one
+  // Whether it is another one. `strOperation`: for the log.
+  bool TakeServerValue(Currency& curHeld, double dValue, std::string_view strOperation);
+  std::string RecordHeader(std::string_view strOperation) const;
+  int32_t LoggedDigits() const;
 
   IPositionAccount& m_Account;
   bool m_bComputeBrokerage;

@@ -181,7 +181,7 @@ void TRoteamentoAccountPosition::RecalcOpenBrokerage(const TBrokerageTypesSet& b
     TRoteamentoBasicAsset& asset = *m_dctAssets.GetValueByIndex(i);
     if (traded.contains(&asset) || !isMeant(asset)) continue;
     asset.BeginRecount(true);
-    asset.EndRecount();
+    asset.EndRecount(true);
     g_RoutingLock.LetOthersIn();
   }
 }

@@ -53,10 +53,22 @@ void TRoteamentoBasicAsset::UpdateOrder(const TRoteamentoOrder& Order, Currency 
     const Currency brokerage = Order.Brokerage();
     m_OpenOperations.Update(Order, Order.TradedQtd(), Order.PrevTradedQtd(), brokerage);
     m_curOpenBrokerage = m_OpenOperations.Brokerage();
-    m_curTodayBrokerage.raw += brokerage.raw - curOldBrokerage.raw;
+    const int64_t change = brokerage.raw - curOldBrokerage.raw;
+    m_curTodayBrokerage.raw += change;
+    if (Order.IsServerBrokerage()) m_curTodayOrdersServer.raw += change;
+    if (change != 0 && g_bLogRotOptional && !IsOfWallet()) LogBrokerageChange(Order, curOldBrokerage);
   }
   UpdateZeroOrder(Order);
   UpdateCancelOrders(Order);
+}
+
+void TRoteamentoBasicAsset::LogBrokerageChange(const TRoteamentoOrder& Order,
+                                               Currency curOldBrokerage) const {
+  LogRotOptional(RecordText("TRoteamentoAccountAsset.UpdateOrder : ", Order.ToString(),
+                            " OrdersOnOpenOperations=", m_OpenOperations.Count(),
+                            " OpenBrokerage=", m_curOpenBrokerage, " OldBrokerage=", curOldBrokerage,
+                            " TodayBrokerage=", m_curTodayBrokerage));
+  Order.CalculateBrokerage(true);
 }
 
 void TRoteamentoBasicAsset::UpdateTradesToday(const TRoteamentoOrder& Order) {
@@ -106,12 +118,18 @@ void TRoteamentoBasicAsset::RemoveHistoryTrade(const PositionTradeRec& Trade) {
 }
 
 void TRoteamentoBasicAsset::ClearOrders(bool bClearTrades) {
-  LogRoteamento(RecordText(ClassName(), ".ClearOrdersData ", GetAccountDesc().ToLogString(),
-                           " Asset=", m_AssetID.ToString(), " bClearTrades=", bClearTrades));
+  if (IsOfWallet()) {
+    LogRoteamento("TRoteamentoWalletAsset.ClearOrdersData");
+  } else {
+    const TAccountDescription& account = GetAccountDesc();
+    LogRoteamento(RecordText("TRoteamentoAccountAsset.ClearOrdersData Corretora=", account.nCorretoraID,
+                             " Account=", account.strAccountID, " Asset=", m_AssetID.ToString(),
+                             " bClearTrades=", bClearTrades, " ComputeBrokerage=", ComputesBrokerage()));
+  }
   const auto before = LoggedStatistics();
   m_TradesToday.Clear();
   if (bClearTrades) m_lstTradesHistory.clear();
-  m_curTodayBrokerage = m_curOpenBrokerage = {};
+  m_curTodayBrokerage = m_curTodayOrdersServer = m_curOpenBrokerage = {};
   m_OpenOperations.Clear();
   RecalcStatistics(before);
   ClearCancelThenZero();

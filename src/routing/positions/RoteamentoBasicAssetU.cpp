@@ -49,6 +49,7 @@ TRoteamentoBasicAsset::TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position,
 
 TRoteamentoBasicAsset::~TRoteamentoBasicAsset() {
   AllocationTrackingPop(this);
+  LogRoteamento("TRoteamentoBasicAsset.Destroy Ticker=" + m_AssetID.ToString());
   ITradedAssets* const assets = g_TradedAssets;
   if (!assets) return;
   assets->RemoveSubscriber(m_AssetID, this);
@@ -60,10 +61,10 @@ void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
   m_Name = std::move(Name);
   const IRoutingEvents* const events = g_RoutingEvents;
   if (events) m_dtRefToday = DatePartOf(events->ServerClock(IsReplay()));
-  if (g_bLogRotOptional) {
-    LogRotOptional(RecordText("TRoteamentoBasicAsset.Create : ", GetAccountDesc().ToLogString(),
-                              " Ticker=", m_AssetID.ToString(), " Hedge=", m_nHedgeID,
-                              " RefDate=", DateTimeToStr(m_dtRefToday)));
+  if (g_bLogRotOptional || IsOfWallet()) {
+    (IsOfWallet() ? LogRoteamento : LogRotOptional)(RecordText(
+        "TRoteamentoBasicAsset.Create : ", GetAccountDesc().ToLogString(), " Ticker=", m_AssetID.ToString(),
+        " Hedge=", m_nHedgeID, " RefDate=", DateTimeToStr(m_dtRefToday)));
   }
   if (ITradedAssets* const assets = g_TradedAssets) {
     assets->AddSubscriber(m_AssetID, this);
@@ -105,6 +106,12 @@ bool TRoteamentoBasicAsset::IsVisible() const {
   const TTradedAsset* const asset = IsRerize() ? Asset() : nullptr;
   if (!asset || !asset->IsRerizeSpot() || m_AssetID.strTicker.find('/', 1) == std::string::npos) return true;
   return asset->IsReplay() || asset->CurrencyAsset() != ViewCurrency();
+}
+
+RotAssetInfo TRoteamentoBasicAsset::GetRotAssetInfo() const {
+  const IAccountBroker* const broker = m_Position.GetCorretora();
+  if (!broker) return {.AssetID = m_AssetID, .nHedgeID = m_nHedgeID};
+  return {m_AssetID, m_nHedgeID, broker->IsSimulator(), broker->IsMocked(), broker->Nome()};
 }
 
 // Quantities
@@ -199,6 +206,12 @@ int64_t TRoteamentoBasicAsset::GetQtdDisp() const {
   return IsRerize() ? GetQtdAvailablePosition(TPositionType::ptUndefined) : m_Custody.nQtdDisp;
 }
 
+bool TRoteamentoBasicAsset::HasGarbagePosition(const TTradedAsset* AssetRef) const {
+  if (!AssetRef || !IsRerize() || AssetRef->IsLoteVol()) return false;
+  const int64_t open = std::abs(GetQtdOpenPosition(TPositionType::ptUndefined));
+  return open != 0 && open < AssetRef->RotLote();
+}
+
 TSideTotals TRoteamentoBasicAsset::DayTotals(TPositionType ptPositionType) const {
   switch (ResolvePositionType(ptPositionType)) {
     case TPositionType::ptIntraday:
@@ -267,6 +280,12 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
   const bool isOfSameNumbers = told.ID == m_LastTold.ID && told.Age.HasNumbersOf(m_LastTold.Age);
   if (told.nEventID <= 0 && isOfSameNumbers) told.nEventID = m_LastTold.nEventID;
   m_LastTold = std::move(told);
+  if (!isOfSameNumbers) m_nAwaitedEventID = -1;
+  if (m_nAwaitedEventID != -1 && m_LastTold.nEventID >= m_nAwaitedEventID) {
+    LogRoteamento(RecordText("TRoteamentoBasicAsset.UpdateOpenPosition  : ", GetAccountDesc().ToLogString(),
+                             " PendingEventID=", std::exchange(m_nAwaitedEventID, -1),
+                             " PosEventID=", m_LastTold.nEventID));
+  }
 
   using enum TPositionType;
   const int64_t intraday = GetQtdOpenPosition(ptIntraday), all = GetQtdOpenPosition(ptConsolidated);
@@ -361,6 +380,11 @@ bool TRoteamentoBasicAsset::HasLaterEventThan(const TToldPosition& List) const {
 void TRoteamentoBasicAsset::EndOpenPosition(const TToldPosition& List) {
   AccountOpenPositionRec none;
   const TAccountDescription& account = GetAccountDesc();
+  if (g_bLogRotOptional) {
+    LogRotOptional(RecordText("TRoteamentoBasicAsset.ClearAccountPosition : Ticker=", m_AssetID.ToString(),
+                              " BrokerID=", account.nCorretoraID, " Conta=", account.strAccountID,
+                              " WalletID=", account.nWalletID));
+  }
   none.nBrokerID = account.nCorretoraID;
   none.strAccountID = account.strAccountID;
   none.strSubAccountID = account.strSubAccountID;
@@ -420,7 +444,7 @@ void TRoteamentoBasicAsset::DateChanged() {
     m_OpenPosition->apIntraday = {.Side = TKrellOrderSide::Unknown};
     if (!HasPosition(*m_OpenPosition)) m_OpenPosition.reset();
   }
-  m_curTodayBrokerage = {};
+  m_curTodayBrokerage = m_curTodayOrdersServer = {};
   RecalcStatistics(statistics);
   FollowOddLots();
 }
@@ -491,8 +515,12 @@ void TRoteamentoBasicAsset::BeginRecount(bool bOperations) {
   if (bOperations) {
     m_OpenOperations.Clear();
     if (ComputesBrokerage()) AddCustodyOperation();
+    if (IsOfWallet() && g_bLogRotOptional) {
+      LogRotOptional(RecordText("TRoteamentoBasicAsset.ZeroDailyBrokerage: AssetID=", m_AssetID.ToString(),
+                                " Current=", m_curTodayBrokerage));
+    }
   }
-  if (ComputesBrokerage()) m_curTodayBrokerage = {};
+  if (ComputesBrokerage()) m_curTodayBrokerage = m_curTodayOrdersServer = {};
 }
 
 // What was held before today; short positions are negative.
@@ -505,7 +533,9 @@ int64_t TRoteamentoBasicAsset::CarriedOver() const {
 void TRoteamentoBasicAsset::AddCustodyOperation() {
   const int64_t carried = CarriedOver();
   if (carried == 0) return;
-  m_OpenOperations.AddCustody(carried > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell, std::abs(carried));
+  const TTradedAsset* const asset = GetAssetRef(TPositionType::ptUndefined);
+  m_OpenOperations.AddCustody(carried > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell, std::abs(carried),
+                              asset ? GetLastClose(*asset) : 0, m_dtRefToday);
 }
 
 void TRoteamentoBasicAsset::LogUnknownCustody() const {
@@ -521,22 +551,30 @@ std::string_view TRoteamentoBasicAsset::ClassName() const {
 }
 
 void TRoteamentoBasicAsset::Recount(const TRoteamentoOrder& Order, bool bOperations) {
-  if (!ComputesBrokerage() || Order.TradedQtd() == 0) return;
+  if (!ComputesBrokerage()) return;
   const Currency brokerage = Order.Brokerage();
+  m_curTodayBrokerage.raw += brokerage.raw;
+  if (Order.IsServerBrokerage()) m_curTodayOrdersServer.raw += brokerage.raw;
+  if (Order.TradedQtd() == 0) return;
   if (bOperations) {
     m_OpenOperations.Update(Order, Order.TradedQtd(), 0, brokerage);
   } else {
     m_OpenOperations.RefreshBrokerage(Order, brokerage);
   }
-  m_curTodayBrokerage.raw += brokerage.raw;
 }
 
-void TRoteamentoBasicAsset::EndRecount() {
-  if (ComputesBrokerage()) {
-    m_curOpenBrokerage = m_OpenOperations.Brokerage();
-    LogUnknownCustody();
-  } else {
+void TRoteamentoBasicAsset::EndRecount(bool bOperations) {
+  if (!ComputesBrokerage()) {
     TakeServerBrokerage();
+    return;
+  }
+  m_curOpenBrokerage = m_OpenOperations.Brokerage();
+  if (bOperations) {
+    LogUnknownCustody();
+  } else if (g_bLogRotOptional) {
+    LogRotOptional(RecordText("TRoteamentoBasicAsset.RefreshBrokerage   : AssetID=", m_AssetID.ToString(),
+                              " OrdersOnOpenOperations=", m_OpenOperations.Count(), " OpenBrokerage=",
+                              m_curOpenBrokerage, " TodayBrokerage=", m_curTodayBrokerage));
   }
 }
 

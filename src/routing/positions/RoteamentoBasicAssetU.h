@@ -35,6 +35,14 @@ struct TSideTotals {
   bool operator==(const TSideTotals&) const = default;
 };
 
+// What is shown beside a position.
+struct RotAssetInfo {
+  TAssetIdentifier AssetID;
+  int32_t nHedgeID = 0;
+  bool bBrokerIsSimulator = false, bBrokerIsMocked = false;
+  std::string strCorretoraName;  // empty while the broker is unknown
+};
+
 // The position in one asset. There are three views of it: what is in custody, what was traded today, and both
 // together; ptUndefined stands for the one of the settings.
 class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
@@ -42,7 +50,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   virtual ~TRoteamentoBasicAsset();
   TRoteamentoBasicAsset(const TRoteamentoBasicAsset&) = delete;
   TRoteamentoBasicAsset& operator=(const TRoteamentoBasicAsset&) = delete;
-  void Init(TAssetIdentifier Name);  // to be called by whoever made it
+  virtual void Init(TAssetIdentifier Name);  // to be called by whoever made it
 
   const TAssetIdentifier& AssetID() const { return m_AssetID; }
   const TAssetIdentifier& Name() const { return m_Name; }  // by which the server or an order first named it
@@ -54,6 +62,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool IsRerize() const;      // a crypto currency
   bool IsCollateral() const;  // held as a guarantee
   bool IsVisible() const;     // a position of its own, not the currency in which others are shown
+  RotAssetInfo GetRotAssetInfo() const;
 
   // ---- Quantities. Short positions are negative.
 
@@ -71,7 +80,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool HasAnyPosition() const;                           // in one of the three views
   int64_t GetQtdOpenOrders(TKrellOrderSide Side) const;  // Unknown: of both sides
   virtual int64_t GetQtdAvailablePosition(TPositionType ptPositionType) const;
-  int64_t GetQtdDisp() const;  // what may be sold
+  int64_t GetQtdDisp() const;                                   // what may be sold
+  bool HasGarbagePosition(const TTradedAsset* AssetRef) const;  // of a coin, and too small to be sold there
   int64_t GetBuyQtdDaily(TPositionType ptPositionType) const;
   int64_t GetSellQtdDaily(TPositionType ptPositionType) const;
   bool ClosingSwing() const;  // today's trades don't exceed the position carried over from before
@@ -110,7 +120,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   // ---- What is known of its ticker has changed its balance line (RoteamentoBasicAssetMoveU.cpp)
 
-  void MoveTo(TAssetIdentifier AssetID);
+  virtual void MoveTo(TAssetIdentifier AssetID);
   // Another position turns out to be in this asset, too. The newest word of the server holds for both.
   void TakeOver(TRoteamentoBasicAsset& Other);
 
@@ -119,7 +129,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   void AddFills(const std::vector<TFill>& lstFills);  // as live reports tell of them
   void UpdateOrder(const TRoteamentoOrder& Order, Currency curOldBrokerage, bool bUpdateFull);
   bool DeleteOrder(const TRoteamentoOrder& Order, bool bRemoveZeroOrder);  // whether it had trades
-  void ClearOrders(bool bClearTrades);                                     // with the earlier trades?
+  virtual void ClearOrders(bool bClearTrades);                             // with the earlier trades?
   const TDayTrades& TodayTrades() const { return m_TradesToday; }
   const std::deque<PositionTradeRec>& TradesHistory() const { return m_lstTradesHistory; }
   void AddHistoryTrade(PositionTradeRec Trade) { m_lstTradesHistory.push_back(std::move(Trade)); }
@@ -211,7 +221,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   // `bOperations`: also which of them opened the position.
   void BeginRecount(bool bOperations);
   void Recount(const TRoteamentoOrder& Order, bool bOperations);
-  void EndRecount();
+  void EndRecount(bool bOperations);
 
  protected:
   TRoteamentoBasicAsset(TRoteamentoBasicPosition& Position, TAssetIdentifier AssetID, int32_t nHedgeID);
@@ -278,7 +288,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::deque<PositionTradeRec> m_lstTradesHistory;
   TOpenOperations m_OpenOperations;
   Currency m_curTodayBrokerage, m_curOpenBrokerage;
-  bool m_bHasSendUpdate = false;  // a refresh of the results is on its way
+  Currency m_curTodayOrdersServer;  // the part of today's that the server has worked out
+  bool m_bHasSendUpdate = false;    // a refresh of the results is on its way
 
  private:
   struct TZeroOrder {
@@ -362,6 +373,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::pair<int64_t, int64_t> HeldReadings(TPositionType ptPositionType) const;
   bool SameOpenPosition(const TOpenPositionState& Position) const;
   void SetDayTotals(const TSideTotals& Intraday, const TSideTotals& Total);
+  void LogBrokerageChange(const TRoteamentoOrder& Order, Currency curOldBrokerage) const;
   void UpdateTradesToday(const TRoteamentoOrder& Order);
   std::optional<TTradeStatistics> LoggedStatistics() const;
   // With those from before the change that has called for it.

@@ -30,6 +30,14 @@ bool IsSharedPart(const ID& held, const ID& sold) {
   return held == ID() || sold == ID() || held == sold;
 }
 
+std::string ListText(const std::vector<std::string>& ids) {
+  constexpr size_t kMostShown = 14;
+  if (ids.size() > kMostShown) return "[too many]";
+  std::string text;
+  for (const std::string& id : ids) text += (text.empty() ? "" : ",") + id;
+  return "[" + text + "]";
+}
+
 // The least that exchanges take. There is no most: whoever holds a position has to get out of it.
 bool IsEnoughToClose(const TTradedAsset& asset, int64_t quantity, double price) {
   if (price <= 0) price = asset.Quote().GetClose();
@@ -150,6 +158,7 @@ void TRoteamentoBasicAsset::UpdateZeroOrder(const TRoteamentoOrder& Order) {
   m_ZeroOrder.reset();
   // The position that contains its last fill may still have to come.
   const int64_t told = m_LastTold.nEventID, last = Order.LastEventID();
+  if (last > told) m_nAwaitedEventID = last;
   LogRoteamento(RecordText(ClassName(), ".UpdateZeroOrder : ", GetAccountDesc().ToLogString(),
                            " PendingEventID=", last > told ? last : 0, " PosEventID=", told,
                            " OrderEventID=", last));
@@ -172,8 +181,13 @@ void TRoteamentoBasicAsset::UpdateCancelOrders(const TRoteamentoOrder& Order) {
   const IPositionAccount* const account = m_Position.FindAccount();
   const bool isAwaited = !m_lstPendingCancelResponse.empty(),
              isCancelling = account && account->HasPendingCancelOrders(m_AssetID, GetAccountDesc().nWalletID);
-  LogRoteamento(RecordText(ClassName(), ".UpdateCancelOrders : ", GetAccountDesc().ToLogString(), " AssetID=",
-                           m_AssetID.ToString(), " CancelResp=", isAwaited, " NotPending=", !isCancelling));
+  const std::string state = IsOfWallet()
+                                ? RecordText(" CancelResp=", isAwaited, " NotPending=", !isCancelling)
+                                : RecordText(" PendingOrdersCancelCount=", m_lstPendingCancelResponse.size(),
+                                             " Orders=", ListText(m_lstPendingCancelResponse),
+                                             " Pending=", account && account->HasPendingCancelOrders());
+  LogRoteamento(RecordText(ClassName(), ".UpdateCancelOrders : ", GetAccountDesc().ToLogString(),
+                           " AssetID=", m_AssetID.ToString(), state));
   if (isAwaited || isCancelling) return;
   auto pending = std::exchange(m_PendingOrder, {});
   if (auto* const zero = std::get_if<ZeroOrderRec>(&pending)) {

@@ -403,7 +403,7 @@ void TRoteamentoBasicPosition::Recount(bool bOperations,
   if (meant.empty()) return;
   std::unordered_map<TAssetIdentifier, TRoteamentoBasicAsset*> assets;  // null for those that are not meant
   const auto count = [&](const TRoteamentoOrder& order) {
-    if (order.TradedQtd() == 0) return;
+    if (order.TradedQtd() == 0 && !order.IsServerBrokerage()) return;
     const auto [found, isNew] = assets.try_emplace(order.AssetID());
     if (isNew) {
       TRoteamentoBasicAsset* const asset = GetBasicAsset(order.AssetID(), 0);
@@ -414,7 +414,7 @@ void TRoteamentoBasicPosition::Recount(bool bOperations,
   ForEachOrder(false, count);
   ForEachOrder(true, count);
   ForEachAsset([&](TRoteamentoBasicAsset& asset) {
-    if (meant.contains(&asset)) asset.EndRecount();
+    if (meant.contains(&asset)) asset.EndRecount(bOperations);
   });
 }
 

@@ -176,6 +176,7 @@ class TTestAccount final : public IOrderAccount, public IPositionAccount {
   const TOrderList& PositionOrders(bool bReplay) const override { return bReplay ? Replays : Orders; }
   TLeverageInfo GetLeverage(const TAssetIdentifier&, int32_t) const override { return {.dLeverage = 1}; }
   bool HasPendingCancelOrders(const TAssetIdentifier&, int64_t) const override { return bPendingCancels; }
+  bool HasPendingCancelOrders() const override { return bPendingCancels; }
   bool AreOrdersAwaited() const override { return false; }
 
   // What the server reports of an order goes to the position, as accounts do it.

@@ -170,6 +170,56 @@ TEST_F(PositionTrades, BookBrokerageOnceAlthoughACancelFollows) {
   EXPECT_EQ(Stock().OpenBrokerage(), (Currency{40'000}));
 }
 
+TEST_F(PositionTrades, AreRememberedByTheOrdersThatOpenedThePosition) {
+  const auto report = [&](const char* id, TKrellOrderType type, double limit, double price,
+                          int64_t brokerage) {
+    KrellOrderRec order = Order(id, kBuy, {Trade(5, price)});
+    order.TipoOrdem = type;
+    order.dPrice = limit;
+    order.curBrokerage = {brokerage};
+    Account.Report(order);
+  };
+  report("a", TKrellOrderType::Limit, 10, 10, 20'000);
+  report("b", TKrellOrderType::Limit, 10, 9.9, -10'000);
+  report("c", TKrellOrderType::Market, 0, 9.95, 30'000);
+  const TOpenOperations& operations = Stock().OpenOperations();
+  ASSERT_EQ(operations.Count(), 3);
+  for (const auto& [index, price, isAgressor, isAverage, isServer] :
+       {std::tuple(0, 10.0, false, false, true), {1, 9.9, true, true, false}, {2, 9.95, true, false, true}}) {
+    const OperationOrderRec& operation = operations[index];
+    EXPECT_EQ(operation.dPrice, price);
+    EXPECT_EQ(operation.dtDate, Events.dtNow);
+    EXPECT_EQ(operation.bAgressor, isAgressor) << price;
+    EXPECT_EQ(operation.bAveragePrice, isAverage) << price;
+    EXPECT_EQ(operation.bServerBrokerage, isServer) << price;
+  }
+  const auto expect = [&](int64_t today, int64_t open) {
+    EXPECT_EQ(Stock().TodayServerBrokerage().raw, today);
+    EXPECT_EQ(Stock().OpenServerBrokerage().raw, open);
+  };
+  expect(50'000, 50'000);
+  Account.Report(Order("d", kSell, {Trade(5, 11)}));
+  expect(50'000, 30'000);
+  KrellOrderRec waiting = Order("e", kBuy, {}, 5);  // has cost something though it has traded nothing
+  waiting.curBrokerage = {1'000};
+  Account.Report(waiting);
+  Account.Position->RefreshBrokerage();
+  expect(51'000, 30'000);
+  EXPECT_EQ(Stock().TodayBrokerage(), (Currency{51'000}));
+  EXPECT_EQ(operations.Count(), 2);
+
+  // What the server says of the position itself counts until the day ends, -1 for ever.
+  AccountTotalPositionRec day = Daily(15, 9.95, 5, 11);
+  day.Age = NextPositionAge(static_cast<int64_t>(Events.dtNow));
+  day.curTodayServerBrokerage = 7;
+  Account.Position->UpdateDailyPosition(day);
+  expect(70'000, 30'000);
+  Account.Orders.Clear();
+  Events.dtNow += 1;
+  Account.Position->DateChanged();
+  expect(0, 0);
+}
+
 TEST_F(PositionTrades, LeaveWithTheirDay) {
   Account.Report(Order("a", kBuy, {Trade(5, 10)}));
   Events.dtNow += 1;
