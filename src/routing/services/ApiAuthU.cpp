@@ -123,6 +123,7 @@ void TApiAuthManager::OnRestRequestDone(const TApiTokenResponse& Answer) {
   } else if (refused) {
     m_arRefused[m_bFromDev] = true;  // another try could lock it
   }
+  LogApi("TApiAuthManager.OnRestRequestDone: Number of tries exceeded");
   NotifyTokenReady(
       TTranslator::Translate("ApiAuthU", m_LastAuthResult == aarAuthFailed ? "AuthFailed" : "AuthError"));
 }

@@ -132,6 +132,7 @@ void TApiKeyProtocolDecoder::GenerateRSAKey(const TApiKeyRSARequest& Request) {
   TApiKeyRSAPending& pending = m_dctPendingApiKeyRSA[id] = {id, Request};
   LogApi("TApiKeyProtocolDecoder.BuildGenerateRSAKey:" + ApiKeyRSAPendingToString(pending));
   pending.bSent = Ask(9, 1, Request.nBroker);
+  LogRoteamento("TKrellClientProcessor.ApiKeyGenerateRSAKey:" + ApiKeyRSAPendingToString(pending));
 }
 
 // Answers

@@ -43,10 +43,10 @@ const TApiAccountClients kApiAccountClients{.CreateKrell = []() -> std::unique_p
                                                     manager->ClearToken();
                                                 }};
 
-TApiRoutingClient::TApiRoutingClient(std::string strClass, TTimes times)
-    : m_strClass(std::move(strClass)),
+TApiRoutingClient::TApiRoutingClient(const std::string& strClass, std::string strLogged, TTimes times)
+    : m_strLogged(std::move(strLogged)),
       m_ReqAccountTimer(
-          m_strClass + ".m_ReqAccountTimer", times.nInterval, [this] { OnReqAccountTimer(); }, false),
+          strClass + ".m_ReqAccountTimer", times.nInterval, [this] { OnReqAccountTimer(); }, false),
       m_Times(times) {
   if (TApiAuthManager* const manager = g_ApiAuthManager) manager->AddTokenReadySubscriber(this);
 }
@@ -152,7 +152,7 @@ void TApiRoutingClient::LoadFromReg() {
 
 void TApiRoutingClient::Forget(const TPending& pending) const {
   const RegistryKey key = PendingKey().Subkey(std::to_string(pending.Request.nRequestID));
-  CallReported(this, m_strClass + ".Forget: Error=", [&] {
+  CallReported(this, m_strLogged + ".Forget: Error=", [&] {
     if (key.Exists()) key.Delete();
   });
 }
@@ -173,7 +173,7 @@ void TApiRoutingClient::WMApiGetToken(platform::WindowId hWindow, bool bFromDev)
   m_bTokenFromDev = bFromDev;
   TSecretText token;
   const TApiAuthResult result = GetToken(token, bFromDev);
-  LogApi(m_strClass + ".WMApiGetToken AuthResult=" + ApiAuthResultToString(result));
+  LogApi(m_strLogged + ".WMApiGetToken AuthResult=" + ApiAuthResultToString(result));
   if (result != aarNeedToken) return ReturnToken(result, token);
   if (hWindow != 0) SafePostMessage(hWindow, WM_API_REQUEST_TOKEN);
 }
@@ -187,7 +187,7 @@ void TApiRoutingClient::ReturnToken(TApiAuthResult result, TSecretText token) {
 }
 
 void TApiRoutingClient::AuthTokenReady(TApiAuthResult aarAuthResult, const std::string& strMessage) {
-  LogApi(m_strClass + ".AuthTokenReady: AuthResult=" + ApiAuthResultToString(aarAuthResult));
+  LogApi(m_strLogged + ".AuthTokenReady: AuthResult=" + ApiAuthResultToString(aarAuthResult));
   if (std::exchange(m_bValidating, false))
     TellAccountManager(WM_API_VALIDATE_AUTH_RETURN, strMessage, static_cast<int64_t>(aarAuthResult));
   if (m_hApiTokenReturn == 0) return;

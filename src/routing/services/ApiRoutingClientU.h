@@ -32,7 +32,7 @@ class TApiRoutingClient : public IApiAccountClient, protected IApiAuthNotifiable
     uint32_t nInterval;  // ms, between two looks at the requests
     int64_t nPatience;   // ns; a question without an answer is asked again after that
   };
-  TApiRoutingClient(std::string strClass, TTimes times);
+  TApiRoutingClient(const std::string& strClass, std::string strLogged, TTimes times);
 
   // Requests to link an account
   virtual void AskStatus(int32_t nRequestID) = 0;
@@ -48,7 +48,7 @@ class TApiRoutingClient : public IApiAccountClient, protected IApiAuthNotifiable
   void AuthTokenReady(TApiAuthResult aarAuthResult, const std::string& strMessage) override;
   void AskForTokenAgain();  // with another login
 
-  const std::string m_strClass;
+  const std::string m_strLogged;  // the class, as the logs name it
   TKestroTimer m_ReqAccountTimer;
 
  private:
@@ -107,6 +107,7 @@ class TApiRoutingRestClient final : public TApiRoutingClient {
 
   std::deque<platform::Message> m_lstRequests;
   const TOperation* m_Processing = nullptr;  // what is being asked
+  bool m_bNeedsToken = false;                // all requests wait for one
   platform::RequestId m_Request = 0;
   TApiAccountRequest m_ReqAccount;  // the request that is being made or asked for
 };
@@ -120,6 +121,7 @@ class TApiRoutingKrellClient final : public TApiRoutingClient {
   void ProceProcessMessageReturn(platform::Message& message) override;
 
  private:
+  void Dispatch(platform::Message& message);
   void WMApiAddAccount(platform::Message& message);
   void DispatchReturn(platform::Message& message);
   void AskStatus(int32_t nRequestID) override;

@@ -35,9 +35,14 @@ void Pass(std::string_view name, void (*send)(IDataFeedRequests&)) {
 }  // namespace
 
 TApiRoutingKrellClient::TApiRoutingKrellClient()
-    : TApiRoutingClient("TApiRoutingKrellClient", {kPollInterval, kPatience}) {}
+    : TApiRoutingClient("TApiRoutingKrellClient", "TApiRoutingKrellClient", {kPollInterval, kPatience}) {}
 
 void TApiRoutingKrellClient::ProcessMessage(platform::Message& message) {
+  CallTimed([&] { return "TApiRoutingKrellClient.ProcessMessage : " + MessageName(message.id); },
+            kSlowMessage, PerformanceLogType::pltKestro, [&] { Dispatch(message); });
+}
+
+void TApiRoutingKrellClient::Dispatch(platform::Message& message) {
   switch (message.id) {
     case WM_API_ROUTING_GET_BROKER_LIST:
       return Pass("WMApiGetBrokerList", ApiKeyGetBrokerList);
@@ -82,8 +87,8 @@ void TApiRoutingKrellClient::AskStatus(int32_t nRequestID) {
 }
 
 void TApiRoutingKrellClient::ProceProcessMessageReturn(platform::Message& message) {
-  CallTimed("TApiRoutingKrellClient.ProceProcessMessageReturn : " + MessageName(message.id), kSlowMessage,
-            PerformanceLogType::pltKestro, [&] { DispatchReturn(message); });
+  CallTimed([&] { return "TApiRoutingKrellClient.ProceProcessMessageReturn : " + MessageName(message.id); },
+            kSlowMessage, PerformanceLogType::pltKestro, [&] { DispatchReturn(message); });
 }
 
 void TApiRoutingKrellClient::DispatchReturn(platform::Message& message) {

@@ -29,6 +29,10 @@ constexpr int64_t kSlowMessage = 100'000'000;   // ns
 
 std::string MessageName(uint32_t message) { return GetWindowMessageName(static_cast<int32_t>(message)); }
 
+void LogEnqueued(uint32_t message) {
+  LogApi("TApiRoutingClient.EnqueueRequest: Message=" + MessageName(message));
+}
+
 // A body is never logged: it may hold what was sent.
 std::string Describe(const HttpsAnswer& answer) {
   return " StatusCode=" + std::to_string(answer.status) +
@@ -219,7 +223,7 @@ const TApiRoutingRestClient::TOperation* TApiRoutingRestClient::FindOperation(ui
 }
 
 TApiRoutingRestClient::TApiRoutingRestClient()
-    : TApiRoutingClient("TApiRoutingRestClient", {kPollInterval, kPatience}) {}
+    : TApiRoutingClient("TApiRoutingRestClient", "TApiRoutingClient", {kPollInterval, kPatience}) {}
 
 TApiRoutingRestClient::~TApiRoutingRestClient() {
   if (m_Request != 0) platform::CancelHttps(m_Request);
@@ -261,10 +265,11 @@ void TApiRoutingRestClient::EnqueueRequest(const TOperation& operation, platform
       !message.payload && std::ranges::any_of(m_lstRequests, [&](const platform::Message& other) {
         return other.id == message.id && other.wParam == message.wParam;
       });
-  if (m_Processing) {
-    LogApi("TApiRoutingClient.CanProcess: ProcessingMessage=" + MessageName(m_Processing->nMessage));
-    LogApi("TApiRoutingClient.EnqueueRequest: Message=" + MessageName(message.id));
-    LogApi(operation.Name() + ": CanProcess=False");
+  if (m_Processing || m_bNeedsToken) {
+    LogApi("TApiRoutingClient.CanProcess: ProcessingMessage=" +
+           MessageName(m_Processing ? m_Processing->nMessage : WM_API_VALIDATE_AUTH));
+    LogEnqueued(message.id);
+    if (message.id != WM_API_ROUTING_GET_ACCOUNT_STATUS) LogApi(operation.Name() + ": CanProcess=False");
   }
   if (!isKnown) m_lstRequests.push_back(std::move(message));
   ProcessNextRequest();
@@ -276,7 +281,12 @@ void TApiRoutingRestClient::ProcessNextRequest() {
     TSecretText token;
     const TApiAuthResult result = manager ? manager->GetToken(token) : aarAuthError;
     const TOperation& operation = *FindOperation(m_lstRequests.front().id);
-    if (result == aarNeedToken) return LogApi(operation.Name() + ": NeedToken");
+    if (result == aarNeedToken) {
+      if (std::exchange(m_bNeedsToken, true)) return;
+      LogEnqueued(operation.nMessage);
+      return LogApi(operation.Name() + ": NeedToken");
+    }
+    m_bNeedsToken = false;
     if (result != aarAuthOK) return RefuseRequests(result);
 
     platform::Message message = std::move(m_lstRequests.front());
@@ -314,6 +324,7 @@ void TApiRoutingRestClient::RefuseRequests(TApiAuthResult result) {
 }
 
 void TApiRoutingRestClient::AuthTokenReady(TApiAuthResult aarAuthResult, const std::string& strMessage) {
+  m_bNeedsToken = false;
   TApiRoutingClient::AuthTokenReady(aarAuthResult, strMessage);
   if (aarAuthResult == aarAuthOK) {
     LoadFromReg();

@@ -41,6 +41,11 @@ void TTesouroProtocolDecoder::SendOrder(IKrellSession& session, const Transactio
         RecordText("TTesouroProtocolDecoder.BuildNewTesouroOrderPacket : BrokerID=", order.nBrokerID,
                    " Conta=", order.strAccountID, " ClOrdID= MessageID=", order.nMessageID,
                    " KestroID=", order.nKestroID, " TimeStamp=", HighResNowNs()));
+    if (g_bLogRotOptional) {
+      LogRotOptional(RecordText("TKrellClientProcessor.KrellNewTesouroOrder : BrokerID=", order.nBrokerID,
+                                " Conta=", order.strAccountID, " ClOrdID= MessageID=", order.nMessageID,
+                                " KestroID=", order.nKestroID, " AllSent=", session.HasSentAll()));
+    }
   }
   const auto code = isSent ? TOrderEventStatus::SentToKrellProxy : TOrderEventStatus::NotConnectedServer;
   Report<WM_TESOURO_USERORDER>(
