@@ -1,7 +1,9 @@
 #pragma once
 
+#include <string>
 #include <utility>
 
+#include "core/BrevantiComponentsExceptionU.h"
 #include "logging/ListSubscriberU.h"
 
 namespace kestro {
@@ -26,8 +28,12 @@ class TCustomBrevantiComponentManager final {
   bool HighContrast() const { return m_bHighContrast; }
   void SetHighContrast(bool a_Value) {
     if (std::exchange(m_bHighContrast, a_Value) == a_Value) return;
-    m_lstSubscribers.Notify({.strWhere = "TCustomBrevantiComponentManager.NotifyOnHighContrastChange: ",
-                             .Order = TNotifyOrder::FirstToLast},
+    const auto report = [this](const TFailedSubscriber& failed) {
+      ReportComponentException(this,
+                               "TCustomBrevantiComponentManager.NotifyOnHighContrastChange: Exception=\"" +
+                                   std::string(failed.strError) + "\"");
+    };
+    m_lstSubscribers.Notify({.Order = TNotifyOrder::FirstToLast, .evFailed = report},
                             [a_Value](ICustomBrevantiComponentNotifiable& subscriber) {
                               subscriber.OnHighContrastChange(a_Value);
                             });

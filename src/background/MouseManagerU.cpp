@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include "core/BrevantiComponentsExceptionU.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "records/RecordText.h"
 
 namespace kestro {
@@ -23,15 +25,25 @@ bool TMouseManager::RedirectNonClient() const {
 }
 
 template <class Call>
-void TMouseManager::Notify(std::string_view where, Call&& call) {
-  m_lstSubscribers.Notify({.strWhere = where, .nSlowCall = 500'000'000}, call);
+void TMouseManager::Notify(std::string_view operation, std::optional<TMouseButton> button, Call&& call) {
+  const auto text = [&] { return Describe(operation, button); };
+  m_lstSubscribers.Notify(
+      {.nSlowCall = 500'000'000,
+       .evFailed = [&text](const TFailedSubscriber&) { ReportComponentException(nullptr, text()); },
+       .evSlow = [&text](std::string_view, int64_t elapsed) { LogComponentsPerformance(text(), elapsed); }},
+      call);
+}
+
+// "TMouseManager.NotifyMouseDown: mbLeft (7, 8)"
+std::string TMouseManager::Describe(std::string_view operation, std::optional<TMouseButton> button) const {
+  return RecordText("TMouseManager.", operation, ": ", button ? CodeToName(*button, "mbUnknown") + " " : "",
+                    "(", m_ptMouse.X, ", ", m_ptMouse.Y, ")");
 }
 
 void TMouseManager::LogButton(std::string_view operation, TMouseButton Button) const {
   std::string held;
   for (const TMouseButton button : m_MousePressed) held += CodeToName(button, "mbUnknown") + " ";
-  LogKestro(RecordText("TMouseManager.", operation, ": ", CodeToName(Button, "mbUnknown"), " (", m_ptMouse.X,
-                       ", ", m_ptMouse.Y, ") [ ", held, "]"));
+  LogComponents(Describe(operation, Button) + " [ " + held + "]");
 }
 
 void TMouseManager::MouseHookProc(uint32_t nMessage, TMousePoint point) {
@@ -62,7 +74,7 @@ void TMouseManager::MouseHookProc(uint32_t nMessage, TMousePoint point) {
 
 void TMouseManager::ProcessMouseMove(TMousePoint point) {
   m_ptMouse = point;
-  Notify("TMouseManager.NotifyMouseMove: ",
+  Notify("NotifyMouseMove", std::nullopt,
          [&](IMouseSubscriber& subscriber) { subscriber.OnMouseMove(point); });
 }
 
@@ -70,7 +82,7 @@ void TMouseManager::ProcessMouseDown(TMouseButton Button, TMousePoint point) {
   m_ptMouse = point;
   if (!m_MousePressed.insert(Button).second) return;
   m_tmrMousePressed.SetEnabled(true);
-  Notify("TMouseManager.NotifyMouseDown: ",
+  Notify("NotifyMouseDown", Button,
          [&](IMouseSubscriber& subscriber) { subscriber.OnMouseDown(Button, point); });
   LogButton("ProcessMouseDown", Button);
 }
@@ -79,15 +91,14 @@ void TMouseManager::ProcessMouseUp(TMouseButton Button, TMousePoint point) {
   m_ptMouse = point;
   if (m_MousePressed.erase(Button) == 0) return;
   if (m_MousePressed.empty()) m_tmrMousePressed.SetEnabled(false);
-  Notify("TMouseManager.NotifyMouseUp: ",
-         [&](IMouseSubscriber& subscriber) { subscriber.OnMouseUp(Button, point); });
+  Notify("NotifyMouseUp", Button, [&](IMouseSubscriber& subscriber) { subscriber.OnMouseUp(Button, point); });
   LogButton("ProcessMouseUp", Button);
 }
 
 void TMouseManager::NotifyMousePressed() {
   const std::set<TMouseButton> held = m_MousePressed;  // subscribers may change it
   for (const TMouseButton button : held) {
-    Notify("TMouseManager.NotifyMousePressed: ",
+    Notify("NotifyMousePressed", button,
            [&](IMouseSubscriber& subscriber) { subscriber.OnMousePressed(button, m_ptMouse); });
   }
 }

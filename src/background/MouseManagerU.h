@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <set>
+#include <string>
 #include <string_view>
 
 #include "core/KestroTimerU.h"
@@ -48,8 +50,9 @@ class TMouseManager final {
 
  private:
   template <class Call>
-  void Notify(std::string_view where, Call&& call);
+  void Notify(std::string_view operation, std::optional<TMouseButton> button, Call&& call);
   void NotifyMousePressed();
+  std::string Describe(std::string_view operation, std::optional<TMouseButton> button) const;
   void LogButton(std::string_view operation, TMouseButton Button) const;
 
   TListSubscriber<IMouseSubscriber> m_lstSubscribers;
