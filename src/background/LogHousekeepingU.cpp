@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -62,35 +63,36 @@ class TLogRotation final {
   void ManagePreviousLogs();
   void CollectDumps();
   void ManageDumps();
+  void ReportErrors();
 
  private:
   void ManageLog(const TLogRetention& retention, const std::string& name);
   void CompressPreviousLogs(const std::string& path);
   void CompressDumps(TDateTime date);
-  void Pack(const std::string& archive, const std::vector<std::string>& paths) const;
-  template <class Step>
-  void CallGathered(const std::string& context, Step&& step);
-  void ReportErrors(std::string_view operation);
+  void Pack(const std::string& archive, const std::vector<std::string>& paths);
+  template <class Context, class Step>
+  void CallGathered(const std::string& operation, const Context& context, Step&& step);
 
   const std::function<bool()>& m_IsWanted;
   const std::string m_strFolder = LogFolder();
-  std::string m_strErrors;
+  std::string m_strPacking;                        // the file in hand; empty while that is the archive
+  std::map<std::string, std::string> m_dctErrors;  // by operation
 };
 
-template <class Step>
-void TLogRotation::CallGathered(const std::string& context, Step&& step) {
+template <class Context, class Step>
+void TLogRotation::CallGathered(const std::string& operation, const Context& context, Step&& step) {
   platform::Guard(step, [&] {
     if (!m_IsWanted()) return;  // given up
-    const std::string text = context + " Error=" + CurrentExceptionText();
+    const std::string text =
+        "FilesThreadU." + operation + " : " + context() + " Error=" + CurrentExceptionText();
     LogError(text);
-    m_strErrors += text;
+    m_dctErrors[operation] += text;
   });
 }
 
-void TLogRotation::ReportErrors(std::string_view operation) {
-  if (m_strErrors.empty()) return;
-  TExceptionObject::SilentException(nullptr, "FilesThreadU." + std::string(operation) + " : " + m_strErrors);
-  m_strErrors.clear();
+void TLogRotation::ReportErrors() {
+  for (const auto& [operation, errors] : m_dctErrors)
+    TExceptionObject::SilentException(nullptr, "FilesThreadU." + operation + " : " + errors);
 }
 
 void TLogRotation::ManagePreviousLogs() {
@@ -98,11 +100,11 @@ void TLogRotation::ManagePreviousLogs() {
     for (const std::string& name : platform::FindFiles(m_strFolder, "*")) {
       if (!m_IsWanted()) return;
       if (name.starts_with('.') || name.find(retention.strLogName) == name.npos) continue;
-      CallGathered("FilesThreadU.ManagePreviousLogs : Filename=" + m_strFolder + name,
-                   [&] { ManageLog(retention, name); });
+      CallGathered(
+          "ManagePreviousLogs", [&] { return "Filename=" + m_strFolder + name; },
+          [&] { ManageLog(retention, name); });
     }
   }
-  ReportErrors("ManagePreviousLogs");
 }
 
 // The file, when nobody writes to it: neither this process nor another one that shares the folder. Nobody
@@ -147,24 +149,30 @@ std::string FreeArchiveName(const std::string& base) {
 }
 
 // Throws when it fails or is given up. A file goes only once its archive is complete.
-void TLogRotation::Pack(const std::string& archive, const std::vector<std::string>& paths) const {
+void TLogRotation::Pack(const std::string& archive, const std::vector<std::string>& paths) {
+  m_strPacking.clear();
   std::vector<TZipEntry> entries;
   for (const std::string& path : paths) entries.push_back({path, fs::path(path).filename().string()});
   try {
-    PackFiles(archive, entries, m_IsWanted, [](const TZipEntry& entry, const std::string& reason) {
-      throw std::runtime_error(entry.name + ": " + reason);
+    PackFiles(archive, entries, m_IsWanted, [&](const TZipEntry& entry, const std::string& reason) {
+      m_strPacking = entry.path;
+      throw std::runtime_error(reason);
     });
   } catch (const std::exception&) {
     platform::DeleteFile(archive);
     throw;
   }
-  for (const std::string& path : paths) Delete(path);
+  for (const std::string& path : paths) {
+    m_strPacking = path;
+    Delete(path);
+  }
 }
 
 void TLogRotation::CompressPreviousLogs(const std::string& path) {
   const std::string archive = FreeArchiveName(fs::path(path).replace_extension().string());
-  CallGathered("FilesThreadU.CompressPreviousLogs : Filename=" + path + " ZipFilename=" + archive,
-               [&] { Pack(archive, {path}); });
+  CallGathered(
+      "CompressPreviousLogs", [&] { return "Filename=" + path + " ZipFilename=" + archive; },
+      [&] { Pack(archive, {path}); });
 }
 
 void Move(const fs::path& from, const fs::path& to) {
@@ -183,7 +191,8 @@ void TLogRotation::CollectDumps() {
   for (const std::string& name : platform::FindFiles(source, "*.dmp")) {
     if (!m_IsWanted()) return;
     if (name.find(host) == name.npos) continue;
-    CallGathered("FilesThreadU.CollectDumps : Filename=" + name, [&] {
+    const auto context = [&] { return "Filename=" + name; };
+    CallGathered("CollectDumps", context, [&] {
       const std::string path = source + "/" + name;
       const auto times = platform::GetFileTimes(path);
       if (!times) return;  // another process was faster
@@ -195,7 +204,6 @@ void TLogRotation::CollectDumps() {
       SendStatistic(TStatisticType::stDumpFile, "FileFound", "", FormatDateTime("yyyy_mm_dd", date));
     });
   }
-  ReportErrors("CollectDumps");
 }
 
 void TLogRotation::ManageDumps() {
@@ -207,14 +215,14 @@ void TLogRotation::ManageDumps() {
       if (!platform::FileExists(path)) continue;  // gone with others of its day
       const TDateTime date = GetDateFromFileName(path, "Dump_");
       if (IsDue(now, date, days)) {
-        CallGathered("FilesThreadU.ManageDumps : Filename=" + path, [&] { handle(path, date); });
+        CallGathered(
+            "ManageDumps", [&] { return "Filename=" + path; }, [&] { handle(path, date); });
       }
     }
   };
   forEachDue("Dump*", kDaysKeepDumps, [](const std::string& path, TDateTime) { Delete(path); });
   forEachDue("Dump*.dmp", kDaysCompressDumps,
              [this](const std::string&, TDateTime date) { CompressDumps(date); });
-  ReportErrors("ManageDumps");
 }
 
 void TLogRotation::CompressDumps(TDateTime date) {
@@ -224,7 +232,12 @@ void TLogRotation::CompressDumps(TDateTime date) {
     paths.push_back(m_strFolder + name);
   if (paths.empty()) return;  // the day was that of a file without one in its name
   const std::string archive = FreeArchiveName(m_strFolder + base);
-  CallGathered("FilesThreadU.CompressDumps : ZipFilename=" + archive, [&] { Pack(archive, paths); });
+  CallGathered(
+      "CompressDumps",
+      [&] {
+        return (m_strPacking.empty() ? "Filename=" : "File=" + m_strPacking) + " ZipFilename=" + archive;
+      },
+      [&] { Pack(archive, paths); });
 }
 
 }  // namespace
@@ -235,6 +248,7 @@ void HandleRotateLogs(const std::function<bool()>& isWanted) {
   rotation.ManagePreviousLogs();
   rotation.CollectDumps();
   rotation.ManageDumps();
+  rotation.ReportErrors();
   const int64_t elapsed = HighResNowNs() - start;
   LogPerformance("TFilesThread.HandleRotateLogs", elapsed, PerformanceLogType::pltFiles);
   if (elapsed < 1'000'000'000) return;
