@@ -12,6 +12,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "core/Text.h"
+#include "core/WindowMessages.h"
 #include "datafeed/IDataFeedManager.h"
 #include "info/InfoRequests.h"
 #include "logging/ExceptionObjectU.h"
@@ -95,11 +96,17 @@ void TFileIconManager::LoadIconInfos() {
   if (!isCurrent) path = BaseFolder() + "AssetIcon.dat";
   if (!platform::FileExists(path)) return;
   size_t size = 0;
+  int version = 0;
   try {
     const std::string bytes = platform::ReadWholeFile(path);
     size = bytes.size();
+    if (size < 2) {
+      return TExceptionObject::SilentException(
+          this, "TFileIconManager.LoadIconInfos FileSize=" + std::to_string(size),
+          TExceptionReportKind::rkInformation);
+    }
     TBinaryReader reader(bytes);
-    const int version = isCurrent ? static_cast<uint8_t>(reader.ReadInteger()) : reader.ReadByte();
+    version = isCurrent ? static_cast<uint8_t>(reader.ReadInteger()) : reader.ReadByte();
     if (isCurrent ? version != kVersion : version >= kVersion) return;
     const auto text = [&] {
       return isCurrent ? TextFromAnsi(reader.ReadBytes(reader.ReadWord())) : reader.ReadString();
@@ -123,8 +130,8 @@ void TFileIconManager::LoadIconInfos() {
   } catch (const std::exception& error) {
     m_lstLogoInfos.clear();
     TExceptionObject::SilentException(
-        this, RecordText("TFileIconManager.LoadIconInfos File=", path, " FileSize=", size,
-                         " Except: ", std::string_view(error.what())));
+        this, RecordText("TFileIconManager.LoadIconInfos File=", path, " Version=", version,
+                         " FileSize=", size, " Except: ", std::string_view(error.what())));
   }
 }
 
@@ -134,8 +141,6 @@ void TFileIconManager::WriteOnInfoFile() {
       LogError("TFileIconManager.WriteOnInfoFile NoResponse=" + info.File.ToString());
     return !info.File.bCompleted;
   });
-  const std::string path = BaseFolder() + "AssetIconV2.dat";
-  if (m_lstLogoInfos.empty() && !platform::FileExists(path)) return;
   TBinaryWriter writer;
   writer.Write(int32_t{kVersion});
   writer.Write(static_cast<int32_t>(m_lstLogoInfos.size()));
@@ -152,7 +157,7 @@ void TFileIconManager::WriteOnInfoFile() {
     writer.Write(info.dtLastUpdate);
   }
   platform::CreateFolders(BaseFolder());
-  platform::WriteWholeFile(path, writer.Bytes());
+  platform::WriteWholeFile(BaseFolder() + "AssetIconV2.dat", writer.Bytes());
 }
 
 TFileIconManager::TLogoInfo* TFileIconManager::FindLogoInfo(const TIconKey& key) {
@@ -174,6 +179,21 @@ TFileIconManager::TLogoInfo* TFileIconManager::FindLogoInfo(const TIconKey& key,
 }
 
 void TFileIconManager::HandleRequestIconToServer(const TIconRequest& request) {
+  platform::Guard(
+      [&] { RequestIcon(request); },
+      [&] {
+        const auto& [ticker, type, format, dimensions, theme] = request.Key;
+        const TLogoInfo* const info = FindLogoInfo(request.Key);
+        const bool hasFile = info && !info->File.strFileName.empty();
+        TExceptionObject::SilentException(
+            this, RecordText("TFileIconManager.HandleRequestIconToServer Descr= Ticker=", ticker,
+                             " Type=", type, " Format=", format, " Dim=", dimensions, " Theme=", theme,
+                             " Resource=", request.strResource, " File=", hasFile ? IconPath(info->File) : "",
+                             " Error=", CurrentExceptionText()));
+      });
+}
+
+void TFileIconManager::RequestIcon(const TIconRequest& request) {
   TLogoInfo* info = FindLogoInfo(request.Key, request.strResource);
   if (info && info->File.bCompleted) {
     const bool isStale = WholeDaysBetween(Now(), info->dtLastUpdate) >= 1;
@@ -192,6 +212,20 @@ void TFileIconManager::HandleRequestIconToServer(const TIconRequest& request) {
   if (!dataFeed || !RequestServerIconInfo(*dataFeed, ticker, type, format, dimensions, theme)) return;
   if (!info) info = &m_lstLogoInfos.emplace_back(TLogoInfo{.File = IconOf(request.Key)});
   info->File.bRequested = true;
+}
+
+void TFileIconManager::ProcessMessage(platform::Message& message) {
+  constexpr int64_t kSlow = 100'000'000;  // ns
+  const auto name = [&] {
+    return "TFileIconManager.ProcessMessage : " + GetWindowMessageName(static_cast<int32_t>(message.id));
+  };
+  CallTimed(name, kSlow, PerformanceLogType::pltKestro, [&] {
+    if (const auto part = message.Take<TServerIconProcessData>()) {
+      HandleIconFileData(*part);
+    } else if (const auto answer = message.Take<TServerIconFileData>()) {
+      message.id == WM_SERVER_ICON_ERROR ? HandleIconError(*answer) : HandleIconInfoData(*answer);
+    }
+  });
 }
 
 void TFileIconManager::HandleIconInfoData(const TServerIconFileData& answer) {
@@ -216,6 +250,7 @@ bool TFileIconManager::NeedsDownload(const TServerIconFileData& answer) {
     if (!exists || FileByteSum(path) != answer.nChecksum) {
       LogError("TFileIconManager.HandleIconInfoData: File " + std::string(exists ? "corrupted" : "missing") +
                ": " + answer.strFileName);
+      platform::DeleteFile(path);
       return true;
     }
   }
@@ -234,7 +269,14 @@ void TFileIconManager::HandleIconFileData(const TServerIconProcessData& part) {
     return;
   }
   platform::AppendToFile(temporary, part.arrByteBuffer);
-  if (part.bLastPacket) FinishDownload(icon, temporary);
+  if (!part.bLastPacket) return;
+  platform::Guard([&] { FinishDownload(icon, temporary); },
+                  [&] {
+                    TExceptionObject::SilentException(
+                        this,
+                        "TFileIconManager.HandleIconFileData | Error File not found: " + GetIconFolder(icon) +
+                            icon.strTempFileName + "Except: " + CurrentExceptionText());
+                  });
 }
 
 void TFileIconManager::FinishDownload(TServerIconFileData icon, const std::string& temporary) {
@@ -250,8 +292,20 @@ void TFileIconManager::FinishDownload(TServerIconFileData icon, const std::strin
     if (IDataFeedManager* const dataFeed = g_DataFeeder) RequestServerIconFile(*dataFeed, icon);
     return;
   }
-  platform::CreateFolders(GetIconFolder(icon));
-  fs::rename(temporary, IconPath(icon));
+  const std::string folder = GetIconFolder(icon), path = IconPath(icon);
+  platform::CreateFolders(folder);
+  const bool isThere = platform::FileExists(path);
+  std::error_code error;
+  fs::rename(temporary, path, error);
+  if (error) {  // the file from before is still there
+    return TExceptionObject::SilentException(
+        this, "TFileIconManager.HandleIconFileData | Error while Moving file: " + path +
+                  " bFileDeleted: False Except: " + error.message());
+  }
+  if (isThere) {
+    LogError("TFileIconManager.HandleIconFileData | Error file alredy exists: " + icon.strFileName +
+             " deleted from " + folder);
+  }
   icon.bCompleted = true;
   const TIconKey key = KeyOf(icon);
   std::erase_if(m_lstLogoInfos, [&](const TLogoInfo& info) { return KeyOf(info.File) == key; });

@@ -5,6 +5,7 @@
 
 #include "background/IconRequest.h"
 #include "core/GlobalTimeUtilsU.h"
+#include "platform/Thread.h"
 
 namespace kestro {
 
@@ -18,7 +19,7 @@ class TFileIconManager final {
   TFileIconManager& operator=(const TFileIconManager&) = delete;
 
   void HandleRequestIconToServer(const TIconRequest& request);
-  // Answers of the server.
+  void ProcessMessage(platform::Message& message);             // brings one of the server's answers
   void HandleIconInfoData(const TServerIconFileData& answer);  // which file it has
   void HandleIconFileData(const TServerIconProcessData& part);
   void HandleIconError(const TServerIconFileData& answer);
@@ -36,6 +37,7 @@ class TFileIconManager final {
   TLogoInfo* FindLogoInfo(const TIconKey& key);
   TLogoInfo* FindLogoInfo(const TIconKey& key, const std::string& strResource);
   bool NeedsDownload(const TServerIconFileData& answer);
+  void RequestIcon(const TIconRequest& request);
   void FinishDownload(TServerIconFileData icon, const std::string& temporary);
 
   std::list<TLogoInfo> m_lstLogoInfos;  // one for each icon

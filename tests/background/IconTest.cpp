@@ -89,7 +89,10 @@ TEST(FileIconManager, FetchesAnIconUntilItIsWholeAndKnowsItAgain) {
     TFileIconManager icons;
     icons.HandleRequestIconToServer({kKey, ""});
     EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), 1u) << "it is there";
-    platform::DeleteFile(path);
+    platform::WriteWholeFile(path, "damaged");
+    icons.HandleIconInfoData(Describe(feed, "picture"));
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), 7u);
+    EXPECT_FALSE(platform::FileExists(path)) << "nobody is shown a damaged one";
     icons.HandleRequestIconToServer({kKey, ""});
     EXPECT_EQ(feed.Count(WM_SERVER_ICON_INFO), 2u);
   }
