@@ -44,7 +44,11 @@ void HandleServerFileUpdate(const TServerFileUpdateRec& update) {
 
 void HandleReadFile(const TReadFileRec& request) {
   if (!platform::FileExists(request.strFullFilePath)) return;
-  std::string text = platform::ReadWholeFile(request.strFullFilePath);
+  std::string text;
+  const bool isRead = platform::Guard(
+      [&] { text = platform::ReadWholeFile(request.strFullFilePath); },
+      [] { LogError("TFilesThread.HandleReadFile: Error reading=" + CurrentExceptionText()); });
+  if (!isRead) return;
   if (!nlohmann::json::parse(text, nullptr, false).is_object()) return;
   chat::PostToWindow(chat::ChannelWindow(), WM_CHANNELMANAGER_CHANNEL_UPDATE_ORDER,
                      TReadFileResultRec{request.nMsgID, request.nChannelID, std::move(text)});
@@ -60,6 +64,7 @@ class TFilesThread::TWork final {
   void Run();
 
  private:
+  void CreateUpdateManager(const std::string& host);
   void ProcessMessage(platform::Message& message);
   void Dispatch(platform::Message& message);
   void DispatchIcon(platform::Message& message);
@@ -76,18 +81,23 @@ class TFilesThread::TWork final {
 };
 
 void TFilesThread::TWork::Run() {
+  const auto logCreated = [](const std::string& name) {
+    LogKestro("TFilesThread.Execute : " + name + " created");
+  };
   // What can't be made, the thread does without.
-  const auto make = [this](const std::string& name, auto& part, auto&& create) {
+  const auto make = [&](const std::string& name, auto& part, auto&& create) {
     CallReported(&m_Owner, "TFilesThread.Execute : Failed to create " + name + " Error=", [&] {
       part = create();
-      LogKestro("TFilesThread.Execute : " + name + " created");
+      logCreated(name);
     });
   };
   make("FileIconManager", m_FileIconManager, [] { return std::make_unique<TFileIconManager>(); });
+  logCreated("HTTPManager");
   const TApiAccountClients& clients = m_Owner.m_Clients;
   if (clients.CreateKrell) make("ApiRoutingKrellClient", m_ApiRoutingKrell, clients.CreateKrell);
   if (clients.CreateWeb) make("ApiRoutingRestClient", m_ApiRoutingWeb, clients.CreateWeb);
   make("MemoryLogTimer", m_Health, [] { return std::make_unique<THealthMonitor>(); });
+  if (m_Health) logCreated("ProcRunningTimer");
   CallReported(&m_Owner,
                "TFilesThread.Execute: Could not get loaded modules information Error=", LogLoadedModules);
   make("ApiAuthRestClient", m_ApiAuthRestClient, [this] {
@@ -99,7 +109,7 @@ void TFilesThread::TWork::Run() {
   });
   const std::string updates = RegReadStringPath(RegistryPaths().strPreferencesKey, "UpdateHost", "");
   if (!updates.empty()) {
-    make("UpdateManager", m_UpdateManager, [&] { return std::make_unique<TNewUpdateManager>(updates); });
+    CreateUpdateManager(updates);
     SafePostThreadMessage(platform::CurrentThreadId(), WM_VERIFY_UPDATE);
   }
 
@@ -114,15 +124,22 @@ void TFilesThread::TWork::Run() {
   }
 }
 
+void TFilesThread::TWork::CreateUpdateManager(const std::string& host) {
+  LogUpdater("TFilesThread.Execute : Creating New Updater");
+  platform::Guard(
+      [&] {
+        m_UpdateManager = std::make_unique<TNewUpdateManager>(host);
+        SendStatistic(TStatisticType::stUpdateNewCreate, "Success", "Created");
+      },
+      [&] {
+        const std::string error = CurrentExceptionText();
+        SendStatistic(TStatisticType::stUpdateNewCreate, "CriticalError", "TFilesThread.Execute : " + error);
+        TExceptionObject::SilentException(&m_Owner, "TFilesThread.Execute :" + error);
+      });
+}
+
 void TFilesThread::TWork::ProcessMessage(platform::Message& message) {
-  const int64_t start = HighResNowNs();
-  const uint32_t id = message.id;
-  CallReported(&m_Owner, "TFilesThread.ProcessMessage: Exception=", [&] { Dispatch(message); });
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed <= kSlowMessage) return;
-  const std::string name = GetWindowMessageName(static_cast<int32_t>(id));
-  LogPerformance("TFilesThread.ProcessMessage(" + name + ")", elapsed, PerformanceLogType::pltFiles);
-  SendDelayStatistic(TStatisticType::stDelayFiles, name, elapsed);
+  HandleFilesMessage(&m_Owner, "TFilesThread.ProcessMessage", message.id, [&] { Dispatch(message); });
 }
 
 void TFilesThread::TWork::Dispatch(platform::Message& message) {
@@ -149,8 +166,7 @@ void TFilesThread::TWork::Dispatch(platform::Message& message) {
       if (const auto request = message.Take<TReadFileRec>()) HandleReadFile(*request);
       return;
     case WM_DOWNLOAD_HTTP_FILE:
-      if (const auto request = message.Take<TFileDownloadRequest>()) m_HTTPManager.DownloadHTTPFile(*request);
-      return;
+      return m_HTTPManager.ProcessMessage(message);
     case WM_API_NOTIFICATION_READ:
     case WM_PLAY_WAV:
       m_Owner.m_mhPendingSounds.Drain(SIZE_MAX, 0,
@@ -220,17 +236,11 @@ void TFilesThread::TWork::Dispatch(platform::Message& message) {
 }
 
 void TFilesThread::TWork::DispatchIcon(platform::Message& message) {
-  if (message.id == WM_SERVER_ICON_INFO) {
-    m_Owner.m_mhRequestIcons.Drain(
-        15, 300, "TFilesThread.HandleRequestIcon: ERROR=", [this](const TIconRequest& request) {
-          m_FileIconManager->HandleRequestIconToServer(request);
-        });
-  } else if (const auto part = message.Take<TServerIconProcessData>()) {
-    m_FileIconManager->HandleIconFileData(*part);
-  } else if (const auto answer = message.Take<TServerIconFileData>()) {
-    message.id == WM_SERVER_ICON_ERROR ? m_FileIconManager->HandleIconError(*answer)
-                                       : m_FileIconManager->HandleIconInfoData(*answer);
-  }
+  if (message.id != WM_SERVER_ICON_INFO) return m_FileIconManager->ProcessMessage(message);
+  m_Owner.m_mhRequestIcons.Drain(
+      15, 300, "TFilesThread.HandleRequestIcon: ERROR=", [this](const TIconRequest& request) {
+        m_FileIconManager->HandleRequestIconToServer(request);
+      });
 }
 
 void TFilesThread::TWork::HandleApiSetLoginInfo(platform::Message& message) {
@@ -292,6 +302,19 @@ std::string TFilesThread::GetLoginUser() const { return GetLogin().strLogin; }
 TSecretText TFilesThread::GetLoginPassword() const { return GetLogin().GetPassword(); }
 TSecretText TFilesThread::GetLoginIdToken() const { return GetLogin().strIdToken; }
 TLoginType TFilesThread::GetLoginType() const { return GetLogin().bxtLoginType; }
+
+void HandleFilesMessage(TSender sender, std::string_view where, uint32_t nMessage,
+                        const std::function<void()>& handler) {
+  const int64_t start = HighResNowNs();
+  platform::Guard(handler, [&] {
+    TExceptionObject::SilentException(sender, std::string(where) + ": Exception=" + CurrentExceptionText());
+  });
+  const int64_t elapsed = HighResNowNs() - start;
+  if (elapsed <= kSlowMessage) return;
+  const std::string name = GetWindowMessageName(static_cast<int32_t>(nMessage));
+  LogPerformance(std::string(where) + "(" + name + ")", elapsed, PerformanceLogType::pltFiles);
+  SendDelayStatistic(TStatisticType::stDelayFiles, name, elapsed);
+}
 
 void CreateFilesThread(TApiAccountClients clients) {
   if (g_FilesThread) return;

@@ -2,13 +2,16 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "background/IApiAccountClient.h"
 #include "background/IconRequest.h"
 #include "background/SoundManagerU.h"
+#include "core/BrevantiComponentsExceptionU.h"
 #include "core/MessageUtilsU.h"
 #include "platform/Thread.h"
 #include "records/LoginRecords.h"
@@ -61,6 +64,11 @@ class TFilesThread final {
 };
 
 inline constinit std::atomic<TFilesThread*> g_FilesThread{nullptr};
+
+// Runs the handler of a message on that thread. What it throws is reported; one that takes more than a second
+// is logged and counted. The lines begin with `where`, such as "TFilesThread.ProcessMessage".
+void HandleFilesMessage(TSender sender, std::string_view where, uint32_t nMessage,
+                        const std::function<void()>& handler);
 
 void CreateFilesThread(TApiAccountClients clients = {});  // and starts it
 void StopFilesThread();

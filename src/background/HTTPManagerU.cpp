@@ -20,6 +20,15 @@ THTTPManager::~THTTPManager() {
   if (m_Running != 0) platform::CancelHttps(m_Running);
 }
 
+void THTTPManager::ProcessMessage(platform::Message& message) {
+  constexpr int64_t kSlow = 30'000'000;  // ns
+  CallTimed([&] { return "THTTPManager.ProcessMessage(" + std::to_string(message.id) + "): "; }, kSlow,
+            PerformanceLogType::pltKestro,
+            [&] {
+              if (const auto request = message.Take<TFileDownloadRequest>()) DownloadHTTPFile(*request);
+            });
+}
+
 void THTTPManager::DownloadHTTPFile(TFileDownloadRequest request) {
   if (m_Running != 0) return Tell(WM_DOWNLOAD_HTTP_FILE_RETURN, request, 0);
   Tell(WM_DOWNLOAD_HTTP_PROGRESS, request, 0);

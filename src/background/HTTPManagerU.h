@@ -4,6 +4,7 @@
 
 #include "background/FileRecords.h"
 #include "platform/Https.h"
+#include "platform/Thread.h"
 
 namespace kestro {
 
@@ -19,6 +20,7 @@ class THTTPManager final {
   THTTPManager(const THTTPManager&) = delete;
   THTTPManager& operator=(const THTTPManager&) = delete;
 
+  void ProcessMessage(platform::Message& message);  // WM_DOWNLOAD_HTTP_FILE
   void DownloadHTTPFile(TFileDownloadRequest request);
 
  private:

@@ -58,6 +58,7 @@ THealthMonitor::THealthMonitor()
       m_nLogSizeLastChecked(HighResNowNs()),
       m_TimerMemoryLog("TFilesThread.m_TimerMemoryLog", 10'000, [this] { OnMemoryLogTimer(); }),
       m_TimerProcRunning("TFilesThread.m_TimerProcRunning", 300'000, [this] { OnLogProcRunningTimer(); }) {
+  if (m_nLastDiskTime) LogKestro("TFilesThread.Create: Initializing Disk Usage query counters");
   OnLogProcRunningTimer();
 }
 

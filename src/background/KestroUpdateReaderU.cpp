@@ -11,13 +11,13 @@
 
 namespace kestro {
 
-std::string_view KestroVersionTypeToText(TKestroVersionType type) {
-  constexpr std::string_view kNames[] = {"stable", "beta", "alpha"};
-  return kNames[std::min<size_t>(static_cast<size_t>(type), std::size(kNames) - 1)];
+std::string_view KestroVersionTypeToText(TKestroVersionType type, bool bCapitalised) {
+  constexpr std::string_view kNames[][2] = {{"stable", "Stable"}, {"beta", "Beta"}, {"alpha", "Alpha"}};
+  return kNames[std::min<size_t>(static_cast<size_t>(type), std::size(kNames) - 1)][bCapitalised];
 }
 
 std::string TKestroVersion::ToString() const {
-  return RecordText(Version.ToString(), ". Video=", strVideo, " strType=", strType,
+  return RecordText(Version.ToString(), ". Video=", strVideo, " Header= Footer= strType=", strType,
                     " BugVersion=", bBugVersion, " IsLatest=", bIsLatest);
 }
 

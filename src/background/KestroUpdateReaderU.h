@@ -12,7 +12,7 @@
 namespace kestro {
 
 enum class TKestroVersionType : uint8_t { putStable, putBeta, putAlpha };
-std::string_view KestroVersionTypeToText(TKestroVersionType type);  // "beta"
+std::string_view KestroVersionTypeToText(TKestroVersionType type, bool bCapitalised = false);  // "beta"
 // The release channel from which the installed version comes.
 inline constinit std::atomic<TKestroVersionType> g_RunningVersionType = TKestroVersionType::putBeta;
 // Whether the user gets new versions early. Set by programs that offer it.

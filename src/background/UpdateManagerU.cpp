@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "background/FileRecords.h"
+#include "background/FilesThreadU.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/FileUtilsU.h"
 #include "core/Format.h"
 #include "core/KestroDateUtils.h"
@@ -21,6 +23,7 @@
 #include "logging/StatisticWriterU.h"
 #include "logging/ZipArchive.h"
 #include "platform/Files.h"
+#include "records/RecordText.h"
 
 namespace kestro {
 namespace {
@@ -58,6 +61,20 @@ void CountConnection(std::string_view operation, bool success) {
                 success ? std::string() : SecondsSinceLastConnection());
 }
 
+// For a request to the address.
+platform::Proxy UpdateProxy(const std::string& url) {
+  platform::Proxy proxy = ReadProxySettings(HostOfUrl(url));
+  if (proxy.kind != platform::ProxyKind::None) {
+    LogComponents(RecordText("KestroUpdateReaderU.MakeRestClient: [Proxy] Host=", proxy.host,
+                             " Username=", proxy.user, " ", TextLength(proxy.password.Reveal())));
+  }
+  return proxy;
+}
+
+void ReportOutcome(TSender sender, const std::string& text) {
+  TExceptionObject::SilentException(sender, text, TExceptionReportKind::rkInformation);
+}
+
 bool HasDigest(const std::string& path, std::string_view md5) { return SameText(GetMD5FIle(path), md5); }
 
 }  // namespace
@@ -70,6 +87,7 @@ TNewUpdateManager::TNewUpdateManager(const std::string& strHost, int nWaitBase)
           "TNewUpdateManager.m_tmrRetry", 1, [this] { WMVerifyUpdate(false); }, false),
       m_tmrProgress(
           "TNewUpdateManager.m_tmrProgress", 100, [this] { DownloadDocData(); }, false) {
+  LogUpdater("TBaseUpdateManager.GetRunningVersionInfo : " + GetProgramVersion());
   LogUpdater("TNewUpdateManager.Create: KestroVersion=" + GetProgramVersion() +
              " UpdateType=" + std::string(KestroVersionTypeToText(m_putUpdateType)));
 }
@@ -81,6 +99,10 @@ TNewUpdateManager::~TNewUpdateManager() {
 }
 
 void TNewUpdateManager::ProcessMessage(const platform::Message& message) {
+  HandleFilesMessage(this, "TNewUpdateManager.ProcessMessage", message.id, [&] { Dispatch(message); });
+}
+
+void TNewUpdateManager::Dispatch(const platform::Message& message) {
   const bool autoUpdate = (message.lParam & 0xFF) != 0;
   switch (message.id) {
     case WM_REFRESH_UPDATE_TYPE:
@@ -120,24 +142,27 @@ void TNewUpdateManager::WMVerifyUpdate(bool bAutoUpdate) {
                                      .Wanted = m_putUpdateType,
                                      .bDevelopment = g_bEarlyAccessUser || IsDeveloper()});
   m_Check = platform::StartHttps(
-      {.url = url, .proxy = ReadProxySettings(HostOfUrl(url))},
-      [=, this](const platform::HttpsAnswer& answer) { OnVersionDone(answer, bAutoUpdate); });
+      {.url = url, .proxy = UpdateProxy(url)},
+      [=, this](const platform::HttpsAnswer& answer) { OnVersionDone(answer, url, bAutoUpdate); });
 }
 
-void TNewUpdateManager::OnVersionDone(const platform::HttpsAnswer& answer, bool bAutoUpdate) {
-  if (answer.status != 200 || !answer.error.empty()) {
-    SendStatistic(TStatisticType::stUpdateHttpFail, answer.isUntrusted ? "CertError" : "UnknownError",
-                  std::to_string(answer.errorCode));
-    return VersionFailed("StatusCode=" + std::to_string(answer.status) + " ResponseText=" + answer.reason +
-                         " " + answer.error);
-  }
+void TNewUpdateManager::OnVersionDone(const platform::HttpsAnswer& answer, const std::string& strUrl,
+                                      bool bAutoUpdate) {
+  const std::string address = " URL=\"" + strUrl + "\"", code = std::to_string(answer.errorCode);
+  std::string error = answer.error;
   std::optional<TKestroVersion> version;
-  try {
-    version = ParseKestroVersion(answer.body);
-  } catch (const std::exception& error) {
-    return VersionFailed("Exception=\"" + std::string(error.what()) + "\"");
+  if (answer.status == 200 && error.empty()) {
+    platform::Guard([&] { version = ParseKestroVersion(answer.body); },
+                    [&] { error = CurrentExceptionText(); });
   }
-  LogUpdater("TNewUpdateManager.WMVerifyUpdate " + version->ToString());
+  if (!version) {
+    SendStatistic(TStatisticType::stUpdateHttpFail, answer.isUntrusted ? "CertError" : "UnknownError", code);
+    return VersionFailed(
+        (error.empty() ? "StatusCode=" + std::to_string(answer.status) + " ResponseText=" + answer.reason
+                       : "Exception=\"" + error + "\" LastErrorCode=" + code) +
+        address);
+  }
+  LogUpdater("TNewUpdateManager.WMVerifyUpdate " + version->ToString() + address);
   CountConnection("WMVerifyUpdate", true);
   m_nRetriesVerify = 0;
   version->bBugVersion = version->bBugVersion || bAutoUpdate;
@@ -243,13 +268,15 @@ void TNewUpdateManager::FilterDownloadList() {
 void TNewUpdateManager::DownloadNextFile() {
   const TKestroVersionFile& file = m_lstFiles.back();
   const std::string url = m_strBase + "/files/" + file.strMD5, path = ArchivePath(file);
-  if (!platform::CreateFolders(fs::path(path).parent_path().string())) {
+  const bool canWrite = platform::CreateFolders(fs::path(path).parent_path().string()) &&
+                        platform::Guard([&] { platform::File(path, platform::File::Access::Write); }, [] {});
+  if (!canWrite) {
     LogError("TNewUpdateManager.DownloadNextFile: Erro de permissão ao escrever arquivo=" + path);
     return EndDownload("Erro ao escrever arquivo. Acesso negado.");
   }
-  m_Download = platform::StartHttps(
-      {.url = url, .file = path, .largest = file.nFileSize, .proxy = ReadProxySettings(HostOfUrl(url))},
-      [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });
+  m_Download =
+      platform::StartHttps({.url = url, .file = path, .largest = file.nFileSize, .proxy = UpdateProxy(url)},
+                           [this](const platform::HttpsAnswer& answer) { DownloadFileDone(answer); });
 }
 
 void TNewUpdateManager::DownloadFileDone(const platform::HttpsAnswer& answer) {
@@ -263,7 +290,7 @@ void TNewUpdateManager::DownloadFileDone(const platform::HttpsAnswer& answer) {
     m_nTotalDownloaded += answer.received;
     m_lstStaged.push_back(file);
     m_lstFiles.pop_back();
-    return m_lstFiles.empty() ? EndDownload("") : DownloadNextFile();
+    return m_lstFiles.empty() ? FinishDownload("") : DownloadNextFile();
   }
   LogUpdater(
       Format("TNewUpdateManager.DownloadFileDone : Falha ao baixar o arquivo Filename=\"%s\" MD5=%s "
@@ -273,16 +300,22 @@ void TNewUpdateManager::DownloadFileDone(const platform::HttpsAnswer& answer) {
   SendStatistic(TStatisticType::stFileDownloadFail, file.strFile, file.strMD5, std::to_string(answer.status));
   CountConnection("DownloadFileDone", false);
   if (m_nRetriesDownload++ < kMaxRetriesDownload) return DownloadNextFile();
-  EndDownload(UserText("ConnError") + " Reason: " + std::to_string(answer.status) + " " + answer.reason);
+  FinishDownload(UserText("ConnError") + " Reason: " + std::to_string(answer.status) + " " + answer.reason);
+}
+
+// Nobody has given the download up: the next start tells whether the new version runs.
+void TNewUpdateManager::FinishDownload(const std::string& strError) {
+  const std::string& key = RegistryPaths().strBaseKey;
+  RegWriteStringPath(key, "UpdateVersion", GetProgramVersion());
+  RegWriteStringPath(key, "NewUpdateVersion", m_strNewVersion);
+  if (!strError.empty()) ReportOutcome(this, "TNewUpdateManager.DownloadFileDone : " + strError);
+  EndDownload(strError);
 }
 
 void TNewUpdateManager::EndDownload(const std::string& strError) {
   m_tmrProgress.SetEnabled(false);
   m_bIsWhole = strError.empty();
-  const std::string& key = RegistryPaths().strBaseKey;
-  if (strError.empty()) {  // the next start tells whether the new version runs
-    RegWriteStringPath(key, "UpdateVersion", GetProgramVersion());
-    RegWriteStringPath(key, "NewUpdateVersion", m_strNewVersion);
+  if (strError.empty()) {
     LogUpdater("TNewUpdateManager.DownloadFileDone : Success");
   } else {
     m_UpdateStatus = TUpdateStatus::usError;
@@ -293,7 +326,8 @@ void TNewUpdateManager::EndDownload(const std::string& strError) {
 }
 
 void TNewUpdateManager::DownloadDocData() const {
-  if (m_lstFiles.empty() || m_nDownloadSize <= 0) return;
+  if (m_lstFiles.empty()) return;
+  if (m_nDownloadSize == 0) return SafePostMessage(g_MainWindowHandle, WM_DOWNLOAD_PROGRESS_RETURN);
   constexpr double kShareOfDownload = 70;  // percent; the installation has the rest
   const int64_t bytes = m_nTotalDownloaded + platform::FileSize(ArchivePath(m_lstFiles.back())).value_or(0);
   const double progress =
@@ -319,7 +353,13 @@ void TNewUpdateManager::WMInstallUpdate() {
     CallReported(this, "TNewUpdateManager.InstallUpdate : ", [&] { error = InstallUpdate(); });
   const bool success = error.empty();
   m_UpdateStatus = success ? TUpdateStatus::usInstalled : TUpdateStatus::usError;
-  if (!success) MakeEmptyFolder(m_strPath);
+  if (success) {
+    LogUpdater("TNewUpdateManager.InstallUpdate");
+  } else {
+    MakeEmptyFolder(m_strPath);
+    ReportOutcome(
+        this, "TNewUpdateManager.InstallUpdate : " + std::string(UpdateQueryResultToText(m_UpdateResult)));
+  }
   LogUpdater("TNewUpdateManager.InstallUpdate : Install finalizado. Result = " + BoolToText(success) +
              ". UpdateStatus = " + CodeToName(m_UpdateStatus) + " " + error);
   SendStatistic(TStatisticType::stUpdateNewEnd, GetProgramVersion(), m_strNewVersion, BoolToText(success));
@@ -335,8 +375,14 @@ std::string TNewUpdateManager::InstallUpdate() {
     if (!platform::FileExists(archive)) continue;  // it was unpacked before
     try {
       left -= ExtractFiles(archive, fs::path(archive).parent_path().string(), left);
-    } catch (const std::exception& error) {
+    } catch (const TUnpackError& error) {
       LogError("TNewUpdateManager.UnzipFile: Exception=" + std::string(error.what()));
+      const std::string details = RecordText(
+          " Error=", std::string_view(error.what()), " FileIndex=", error.nIndex, " FileName=\"",
+          error.strName, "\" FileSize=", platform::FileSize(m_strPath + error.strName).value_or(-1),
+          " ZipFileName=\"", archive, "\" ZipFileSize=", platform::FileSize(archive).value_or(-1));
+      LogError("TNewUpdateManager.InstallUpdate : " + details);
+      ReportOutcome(this, "TNewUpdateManager.UnzipFile : " + details);
       return corrupted(file.strFile);
     }
     platform::DeleteFile(archive);
@@ -349,7 +395,21 @@ std::string TNewUpdateManager::InstallUpdate() {
     if (!entry.is_directory() && !std::ranges::count(m_lstStaged, name, &TKestroVersionFile::strFile))
       return corrupted(name);
   }
+  InstallPatcher();
   return "";
+}
+
+// The programs that will put the staged files into their places. They are verified like all others.
+void TNewUpdateManager::InstallPatcher() {
+  constexpr std::string_view kUpdater = "FileUpd.exe", kPatcher = "patcher.exe";
+  const auto isStaged = [this](std::string_view name) {
+    return std::ranges::count(m_lstStaged, name, &TKestroVersionFile::strFile) > 0;
+  };
+  const fs::path staging = m_strPath, library = GetModuleFolder();
+  if (isStaged(kPatcher)) fs::remove(library / kPatcher);  // the new one serves from where it is
+  if (!isStaged(kUpdater)) return;
+  fs::rename(staging / kUpdater, library / kUpdater);
+  std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
 }
 
 }  // namespace kestro

@@ -38,8 +38,9 @@ struct UpdateInfoRec {
 };
 
 // Asks the update server for a newer version and, when the program around the library wants it, fetches the
-// changed files into the folder update/ and checks them. It never replaces anything: that is for whoever
-// installed the library.
+// changed files into the folder update/ and checks them. Of the library's own folder it replaces only the
+// programs that put those files into their places; it starts none. The rest is for whoever installed the
+// library.
 //
 // Lives on the files thread, which hands it the requests. The answers go to g_MainWindowHandle.
 class TNewUpdateManager final {
@@ -53,8 +54,10 @@ class TNewUpdateManager final {
   void ProcessMessage(const platform::Message& message);
 
  private:
+  void Dispatch(const platform::Message& message);
+
   void WMVerifyUpdate(bool bAutoUpdate);
-  void OnVersionDone(const platform::HttpsAnswer& answer, bool bAutoUpdate);
+  void OnVersionDone(const platform::HttpsAnswer& answer, const std::string& strUrl, bool bAutoUpdate);
   void VersionFailed(const std::string& strError);
   void ProcessUpdateInfo(std::optional<TKestroVersion> version);
 
@@ -63,11 +66,13 @@ class TNewUpdateManager final {
   void DownloadNextFile();
   void DownloadFileDone(const platform::HttpsAnswer& answer);
   void DownloadDocData() const;
+  void FinishDownload(const std::string& strError);
   void EndDownload(const std::string& strError);
   void WMAbortUpdate();
 
   void WMInstallUpdate();
   std::string InstallUpdate();  // what went wrong; empty: nothing
+  void InstallPatcher();
   bool IsOffered() const;
   std::string ArchivePath(const TKestroVersionFile& file) const;
 

@@ -77,20 +77,26 @@ void PackFiles(const std::string& path, const std::vector<TZipEntry>& files,
 }
 
 int64_t ExtractFiles(const std::string& path, const std::string& folder, int64_t most) {
-  const Archive archive = OpenArchive(path, ZIP_RDONLY);
-  std::vector<std::string> names(static_cast<size_t>(zip_get_num_entries(archive.get(), 0)));
-  for (size_t index = 0; index < names.size(); ++index) {
-    const char* const name = zip_get_name(archive.get(), index, ZIP_FL_ENC_GUESS);
-    names[index] = platform::NativePath(name ? name : "").string();
-    const std::string_view file = names[index];
-    const bool isFolder = file.ends_with('/');
-    if (!IsPathBelow(file.substr(0, file.size() - isFolder)))
-      throw std::runtime_error("The archive has a name that leads elsewhere");
-  }
+  std::vector<std::string> names;
   int64_t written = 0;
-  for (size_t index = 0; index < names.size(); ++index) {
-    if (!names[index].ends_with('/'))
-      written += Extract(archive.get(), index, folder + "/" + names[index], most - written);
+  size_t index = 0;
+  try {
+    const Archive archive = OpenArchive(path, ZIP_RDONLY);
+    names.resize(static_cast<size_t>(zip_get_num_entries(archive.get(), 0)));
+    for (index = 0; index < names.size(); ++index) {
+      const char* const name = zip_get_name(archive.get(), index, ZIP_FL_ENC_GUESS);
+      names[index] = platform::NativePath(name ? name : "").string();
+      const std::string_view file = names[index];
+      const bool isFolder = file.ends_with('/');
+      if (!IsPathBelow(file.substr(0, file.size() - isFolder)))
+        throw std::runtime_error("The archive has a name that leads elsewhere");
+    }
+    for (index = 0; index < names.size(); ++index) {
+      if (!names[index].ends_with('/'))
+        written += Extract(archive.get(), index, folder + "/" + names[index], most - written);
+    }
+  } catch (const std::exception& error) {
+    throw TUnpackError(error.what(), index, index < names.size() ? names[index] : "");
   }
   return written;
 }

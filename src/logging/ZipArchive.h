@@ -1,8 +1,11 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace kestro {
@@ -19,9 +22,18 @@ void PackFiles(const std::string& archive, const std::vector<TZipEntry>& files,
                const std::function<bool()>& isWanted,
                const std::function<void(const TZipEntry&, const std::string& reason)>& skip);
 
-// Unpacks the archive below the folder and returns the size of all files. Throws std::runtime_error when
-// something of it can't be read or written, when that size is more than `most`, and, before anything is
-// written, when a name in it leads out of the folder.
+// Why an archive can't be unpacked, and at which of its files that showed.
+struct TUnpackError : std::runtime_error {
+  TUnpackError(const std::string& reason, size_t index, std::string name)
+      : std::runtime_error(reason), nIndex(index), strName(std::move(name)) {}
+
+  size_t nIndex;
+  std::string strName;  // empty: it can't be opened at all
+};
+
+// Unpacks the archive below the folder and returns the size of all files. Throws TUnpackError when something
+// of it can't be read or written, when that size is more than `most`, and, before anything is written, when a
+// name in it leads out of the folder.
 int64_t ExtractFiles(const std::string& archive, const std::string& folder, int64_t most);
 
 }  // namespace kestro

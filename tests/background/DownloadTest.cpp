@@ -222,6 +222,23 @@ TEST_F(UpdateTest, StagesWhatHasChanged) {
   EXPECT_FALSE(platform::FileExists(GetModuleFolder() + "other.txt")) << "nothing is replaced";
 }
 
+// The program that puts the files into their places is the one thing that is replaced.
+TEST_F(UpdateTest, ReplacesItsOwnPatcherWhenAllFilesAreTheOnesNamed) {
+  const std::string updater = GetModuleFolder() + "FileUpd.exe", patcher = GetModuleFolder() + "patcher.exe";
+  platform::WriteWholeFile(updater, "old");
+  platform::WriteWholeFile(patcher, "old");
+  for (const bool good : {false, true}) {
+    m_Version["files"].clear();
+    Offer("FileUpd.exe", "new", "FileUpd.exe");
+    Offer("patcher.exe", "newer", "patcher.exe");
+    Offer("file.txt", "text", "file.txt", good ? "" : "00000000000000000000000000000000");
+    EXPECT_EQ(Update().at(1).empty(), good);
+    EXPECT_EQ(platform::ReadWholeFile(updater), good ? "new" : "old");
+    EXPECT_EQ(platform::FileExists(patcher), !good);
+    EXPECT_EQ(platform::FileExists(m_strStaging + "patcher.exe"), good);
+  }
+}
+
 TEST_F(UpdateTest, GoesThroughTheUsersSocksProxy) {
   const standin::ProxyServer proxy("user", "secret");
   const std::string& settings = RegistryPaths().strPreferencesKey;
@@ -305,6 +322,7 @@ TEST_F(UpdateTest, InstallsNoHalfOfAVersion) {
 
 TEST_F(UpdateTest, InstallsOnlyWhatWasDownloadedAndAgainWhenAsked) {
   Offer("file.txt", "text", "file.txt");
+  Offer("FileUpd.exe", "program", "FileUpd.exe");
   Announce();
   RunOnThread([&] {
     TMainWindow window;
@@ -327,6 +345,8 @@ TEST_F(UpdateTest, TriesAFileThreeTimes) {
   m_Server.AddAnswer("/files/abc", "500 Busy\r\nContent-Length: 0\r\n\r\n");
   EXPECT_THAT(Update().at(0), HasSubstr("500 Busy"));
   EXPECT_EQ(m_Server.CountRequests(), 1u + 3u);
+  EXPECT_EQ(RegReadStringPath(RegistryPaths().strBaseKey, "NewUpdateVersion", ""), "9.8.7.6")
+      << "the next start is to tell that it does not run";
 }
 
 TEST_F(UpdateTest, TakesNoMoreThanWasNamed) {
@@ -340,9 +360,13 @@ TEST_F(UpdateTest, TakesNoMoreThanWasNamed) {
 }
 
 TEST_F(UpdateTest, SaysWhenItMayNotWrite) {
-  Offer("file.zip/inside.txt", "text", "inside.txt");  // where the archive of the other file lies
-  Offer("file", "other", "file");
-  EXPECT_THAT(Update().at(0), HasSubstr("Acesso negado"));
+  for (const bool isFolderFirst : {false, true}) {
+    m_Version["files"].clear();
+    if (isFolderFirst) Offer("file", "other", "file");
+    Offer("file.zip/inside.txt", "text", "inside.txt");  // where the archive of the other file lies
+    if (!isFolderFirst) Offer("file", "other", "file");
+    EXPECT_THAT(Update().at(0), HasSubstr("Acesso negado")) << isFolderFirst;
+  }
 }
 
 TEST_F(UpdateTest, GivesUpAfterFailuresInARow) {
