@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "background/FilesThreadU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
 #include "logging/HandleMessageU.h"
 
@@ -29,7 +30,8 @@ TPicture TIconManager::GetLogo(TIconKey key, const std::string& strResource, boo
   if (bRequest) RequestServerIcon(key, strResource);
   if (!bDefault) return nullptr;
   const auto request = m_lstRequests.find(key);
-  const TPicture picture = request != m_lstRequests.end() ? LoadResourceIntoImage(request->second) : nullptr;
+  const bool hasOwn = request != m_lstRequests.end() && !request->second.empty();
+  const TPicture picture = hasOwn ? LoadResourceIntoImage(request->second) : nullptr;
   return picture ? picture : LoadResourceIntoImage("PngIbovIconDEFAULT");
 }
 
@@ -61,5 +63,11 @@ void TIconManager::HandleProcessReadyIcon(const TNotifyIcon& icon) {
   m_lstSubscribers.Notify({.strWhere = "TIconManager.HandleProcessReadyIcon: ", .nSlowCall = 500'000'000},
                           [&](IIconNotifiable& subscriber) { subscriber.IconReady(icon.Key, picture); });
 }
+
+void CreateIconManager() {
+  if (TRunModeSettings::bConnectorMode || g_IconManager) return;
+  CallReported(nullptr, "CreateIconManager Failed | ", [] { g_IconManager = new TIconManager; });
+}
+void DestroyIconManager() { delete g_IconManager.exchange(nullptr); }
 
 }  // namespace kestro

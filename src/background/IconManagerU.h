@@ -56,4 +56,7 @@ class TIconManager final {
 
 inline constinit std::atomic<TIconManager*> g_IconManager{nullptr};
 
+void CreateIconManager();  // not in connector mode
+void DestroyIconManager();
+
 }  // namespace kestro

@@ -32,8 +32,8 @@ void RunPhase(TStartPhase phase, int lastLine, void (*log)(const std::string& nu
   logUpTo(lastLine);
 }
 
-void LogTime(const std::string& text, int64_t start) {
-  LogPerformance("TInitializationManager." + text, HighResNowNs() - start, PerformanceLogType::pltKestro);
+void LogTime(const std::string& text, int64_t elapsed) {
+  LogPerformance("TInitializationManager." + text, elapsed, PerformanceLogType::pltKestro);
 }
 
 }  // namespace
@@ -47,8 +47,8 @@ void TInitializationManager::InitializeBeforeLogin() {
   const platform::GatheredChanges settings;
   const int64_t start = HighResNowNs();
   RunPhase(TStartPhase::BeforeLogin, 7,
-           [](const std::string& number) { LogTime("InitializeBeforeLogin " + number, HighResNowNs()); });
-  LogTime("InitializeBeforeLogin : ", start);
+           [](const std::string& number) { LogTime("InitializeBeforeLogin " + number, 0); });
+  LogTime("InitializeBeforeLogin : ", HighResNowNs() - start);
 }
 
 void TInitializationManager::InitializeAfterLogin() {
@@ -61,7 +61,7 @@ void TInitializationManager::InitializeAfterLogin() {
   m_bHasInitialized = true;
   g_bInitializedAfterLogin = true;
   RunPhase(TStartPhase::Initialized, 34, log);
-  LogTime("InitializeAfterLogin : ", start);
+  LogTime("InitializeAfterLogin : ", HighResNowNs() - start);
 }
 
 // All threads end before anything that they use is gone. The failure reports come last, so that they take
@@ -74,9 +74,13 @@ void TInitializationManager::DestroyManagers() {
     if (!function) return;
     const int64_t start = HighResNowNs();
     const std::string line = "DestroyManagers : g_" + name;
-    if (CallReported(this, "TInitializationManager." + line + " : ", function)) LogTime(line, start);
+    if (CallReported(this, "TInitializationManager." + line + " : ", function))
+      LogTime(line, HighResNowNs() - start);
   };
-  for (const TManager& manager : managers) run(std::string(manager.strName) + " Release", manager.Stop);
+  for (const TManager& manager : managers) {
+    const bool wasMade = manager.Phase != TStartPhase::AfterLogin || m_bHasInitialized;
+    if (wasMade) run(std::string(manager.strName) + " Release", manager.Stop);
+  }
   for (const TManager& manager : managers) run(std::string(manager.strName), manager.Destroy);
 }
 

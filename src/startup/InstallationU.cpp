@@ -19,6 +19,7 @@
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
+#include "records/RecordText.h"
 #include "series/DataSerieUtilsU.h"
 
 namespace kestro {
@@ -102,7 +103,14 @@ void SendStackOverflow() {
     const std::string path =
         GetModuleFolder() + "Logs/LogStackOverflow_" + FormatDateTime("yyyy_mm_dd", Now() - days) + ".log";
     if (!platform::FileExists(path)) continue;
-    const std::string text = ReplaceAll(platform::ReadWholeFile(path), "\r\n", "\n");
+    std::string text;
+    const bool isRead = platform::Guard(
+        [&] { text = platform::ReadWholeFile(path); },
+        [] {
+          LogError("TInitializationManager.SendStackOverflow: Error reading=" + CurrentExceptionText());
+        });
+    if (!isRead) return;
+    text = ReplaceAll(text, "\r\n", "\n");
     auto lines = std::make_unique<std::vector<std::string>>(SplitText(text, '\n'));
     return SafePostThreadMessage(g_ExceptionThreadId, WM_SEND_STACK_OVERFLOW, std::move(lines));
   }
@@ -113,7 +121,7 @@ void ReportCloseCrash(const std::string& key) {
   const bool overflow = RegReadBoolDefault(key, "StackOverflow", false);
   if (overflow) {
     LogError("TInitializationManager.VerifyInstall : StackOverflow");
-    CallReported(nullptr, "TInitializationManager.SendStackOverflow: Error reading=", SendStackOverflow);
+    CallReported(nullptr, "TInitializationManager.SendStackOverflow: ", SendStackOverflow);
   }
   if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stCloseCrash, BoolToText(overflow));
   if (const platform::ThreadId files = g_nFilesThreadID; files != 0) {
@@ -131,12 +139,17 @@ bool IsFirstRun() {
   }
 }
 
-}  // namespace
+// What the settings tell of it.
+struct TPreviousRun {
+  std::string strUpdatedVersion;  // an update began from there
+  bool bCloseCrash = false;
+  bool bLoginCrash = false;
+};
 
-void VerifyInstall() {
+void VerifyPreviousRun(TPreviousRun& run) {
   g_bNewInstallation = IsFirstRun();
   const std::string& base = RegistryPaths().strBaseKey;
-  const std::string before = RegReadStringPath(base, "UpdateVersion", "");
+  const std::string& before = run.strUpdatedVersion = RegReadStringPath(base, "UpdateVersion", "");
   const std::string wanted = RegReadStringPath(base, "NewUpdateVersion", "");
   RegWriteStringPath(base, "UpdateVersion", "");
   RegWriteStringPath(base, "NewUpdateVersion", "");
@@ -147,16 +160,34 @@ void VerifyInstall() {
   }
 
   const std::string& key = RegistryPaths().strMainFormKey;
-  if (RegReadBoolDefault(key, "CloseCrash", false)) ReportCloseCrash(key);
+  run.bCloseCrash = RegReadBoolDefault(key, "CloseCrash", false);
+  if (run.bCloseCrash) ReportCloseCrash(key);
   RegWriteBoolPath(key, "CloseCrash", true);
   RegWriteBoolPath(key, "StackOverflow", false);
 
-  if (RegReadBoolDefault(key, "LoginCrash", false)) {
+  run.bLoginCrash = RegReadBoolDefault(key, "LoginCrash", false);
+  if (run.bLoginCrash) {
     if (!IsDeveloper()) ComponentSendStatistic(TStatisticType::stLoginCrash, "");
     LogError("TInitializationManager.VerifyInstall : LoginCrash");
   }
   RegWriteBoolPath(key, "LoginCrash", false);
   LogKestro("TInitializationManager.VerifyInstall : LoginCrash=False");
+}
+
+}  // namespace
+
+void VerifyInstall() {
+  TPreviousRun run;
+  platform::Guard([&] { VerifyPreviousRun(run); },
+                  [&] {
+                    const std::string text =
+                        RecordText("TInitializationManager.VerifyInstall : Version=", run.strUpdatedVersion,
+                                   " FreshInstall=", IsNewInstallation(), " CloseCrash=", run.bCloseCrash,
+                                   " LoginCrash=", run.bLoginCrash, " IsDeveloper=", IsDeveloper(),
+                                   " Error=", CurrentExceptionText());
+                    LogError(text);
+                    SilentExceptionText(text);
+                  });
 }
 
 void ConfirmCleanEnd() { RegWriteBoolPath(RegistryPaths().strMainFormKey, "CloseCrash", false); }
@@ -172,7 +203,9 @@ void CountLogin() {
   LogKestro("FirstLoginDate=" + DateTimeToStr(first));
 }
 
-void SendMonitorInformation() {
+namespace {
+
+void SendMonitors() {
   const RegistryKey key(kMonitors);
   const std::vector<std::string> monitors = key.Subkeys();
   if (monitors.empty()) return;
@@ -186,6 +219,12 @@ void SendMonitorInformation() {
     ComponentSendStatistic(TStatisticType::stMonitorInfo, BoolToText(read("Primary") == "1"),
                            read("Width") + "x" + read("Height"), read("PPI"));
   }
+}
+
+}  // namespace
+
+void SendMonitorInformation() {
+  CallReported(nullptr, "TInitializationManager.SendMonitorInformation ", SendMonitors);
 }
 
 void WriteUninstallKey() {

@@ -6,6 +6,7 @@
 #include "assets/ReplayManagerU.h"
 #include "assets/TickerInfoManagerU.h"
 #include "background/FilesThreadU.h"
+#include "background/IconManagerU.h"
 #include "calc/IDataManager.h"
 #include "calc/ZerediDataManagerU.h"
 #include "core/ClockManagerU.h"
@@ -18,6 +19,7 @@
 #include "dataload/FilesManagerU.h"
 #include "dataload/IDataLoader.h"
 #include "logging/ExceptionObjectThreadU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "marketdata/LumeranManagerU.h"
@@ -82,6 +84,15 @@ void CreateSelicAsset() {
     loader->GetAsset({"SELIC", 'E', 0}, "TInitializationManager.InitializeAfterLogin");
 }
 
+void OrganizeSavedWindows() {
+  platform::Guard(
+      [] {
+        OrganizeLayouts();
+        OrganizeMarketView();
+      },
+      [] { SilentExceptionText("TInitializationManager.InitializeAfterLogin Loads Failed"); });
+}
+
 void RefreshStudyList() {
   if (IDataLoader* const loader = g_DataLoader) loader->RefreshStudyList();
 }
@@ -117,13 +128,13 @@ constinit TManager g_Managers[] = {
     {AfterLogin, 8, "CreateServices", CreateServices},
     {AfterLogin, 8, "TickerInfoRepo", CreateTickerInfoRepo, 140, nullptr, DestroyTickerInfoRepo},
     {AfterLogin, 9, "AdjustManager", CreateAdjustManager, 130, nullptr, DestroyAdjustManager},
+    {AfterLogin, 9, "IconManager", CreateIconManager, 205, nullptr, DestroyIconManager},
     {AfterLogin, 9, "DataLoader", CreateDataLoader, 110, nullptr, DestroyDataLoader},
     {AfterLogin, 9, "DataManager", CreateDataManager, 120, ReleaseDataManager, DestroyDataManager},
     {AfterLogin, 12, "StartDataFeeder", StartDataFeeder},
     {AfterLogin, 13, "CurrencyConverter", CreateCurrencyConverter, 50, nullptr, DestroyCurrencyConverter},
     {AfterLogin, 13, "TradedAssets", CreateTradedAssets, 75, nullptr, DestroyTradedAssets},
-    {AfterLogin, 14, "OrganizeLayouts", OrganizeLayouts},
-    {AfterLogin, 14, "OrganizeMarketView", OrganizeMarketView},
+    {AfterLogin, 14, "OrganizeSavedWindows", OrganizeSavedWindows},
     {AfterLogin, 19, "DeleteAlarmsReferences", DeleteAlarmsReferences},
     {AfterLogin, 25, "CountLogin", CountLogin},
     {AfterLogin, 26, "LogRTD", [] { LogRTD("RTDInitString="); }},

@@ -21,7 +21,7 @@ struct TManager {
   std::string_view strName;  // of the global without "g_"; of what is done, where there is no manager
   void (*Create)() = nullptr;
   int nEnd = 0;                 // managers end in this order, which is not that of the start
-  void (*Stop)() = nullptr;     // ends its threads, before any manager is destroyed
+  void (*Stop)() = nullptr;     // ends the threads of one that was made, before any manager is destroyed
   void (*Destroy)() = nullptr;  // does nothing without the manager
 
   bool IsManager() const { return nEnd != 0; }

@@ -60,6 +60,12 @@ TEST(Initialization, AllThreadsEndBeforeAnyManagerGoes) {
   const TReplacedManagers replaced(
       {"AgentManager", "TickerInfoRepo", "AdjustManager"}, [] {}, [] { order += 's'; }, [] { order += 'd'; });
   RunOnThread([] { TScene scene; });
+  EXPECT_EQ(order, "ddd") << "no login has made them";
+  order.clear();
+  RunOnThread([] {
+    TScene scene;
+    EXPECT_TRUE(scene.LogsInEverywhere());
+  });
   EXPECT_EQ(order, "sssddd");
 }
 
