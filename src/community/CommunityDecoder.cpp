@@ -15,19 +15,29 @@ void TCommunityDecoder::ProcessMessage(std::string_view frame) {
   constexpr int64_t kSlow = 500'000'000;
   TProtocolFieldDecoder fields = FieldsOf(frame);
   const uint8_t type = ReadType(fields);
-  const std::string where = m_strName + ".ProcessMessage : " + std::to_string(type);
   if (!fields.Failed()) {
-    CallTimed(where, kSlow, PerformanceLogType::pltKestro, [&] {
+    const auto name = [&] { return m_strName + "." + SlowText(type); };
+    CallTimed(name, kSlow, m_PerformanceArea, [&] {
       try {
         ProcessAnswer(type, fields);
       } catch (const std::exception& error) {
-        const std::string text = where + " : ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
-        m_Parent.Log(text);
-        TExceptionObject::SilentException(this, text);
+        AnswerFailed(type, error);
       }
     });
   }
-  if (fields.Failed()) m_Parent.ReportBadFrame(where, frame);
+  if (fields.Failed()) m_Parent.ReportBadFrame(m_strName + "." + MessageText(type), frame);
+}
+
+std::string TCommunityDecoder::MessageText(uint8_t type) {
+  return "ProcessMessage : " + std::to_string(type);
+}
+void TCommunityDecoder::AnswerFailed(uint8_t type, const std::exception& error) {
+  Report(LogFailure(type, error));
+}
+std::string TCommunityDecoder::LogFailure(uint8_t type, const std::exception& error) const {
+  std::string text = MessageText(type) + " : ERROR=" + std::string(ClassName(&error)) + " : " + error.what();
+  Log(text);
+  return text;
 }
 
 bool TCommunityDecoder::CanSend() const { return m_Parent.CanSendMessage(); }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <iterator>
 #include <list>
 #include <map>
@@ -15,6 +16,7 @@
 
 #include "core/KestroTimerU.h"
 #include "info/InfoDecoder.h"
+#include "logging/LogU.h"
 #include "net/ProtocolFieldDecoderU.h"
 
 // What the services for communities on the Info connection have in common: frames, texts and entries,
@@ -31,12 +33,17 @@ class TCommunityDecoder : public IInfoDecoder {
   void ProcessMessage(std::string_view frame) final;
 
  protected:
-  TCommunityDecoder(TInfoClientProcessor& parent, std::string_view className)
-      : m_Parent(parent), m_strName(className) {}
+  TCommunityDecoder(TInfoClientProcessor& parent, std::string_view className,
+                    PerformanceLogType performanceArea = PerformanceLogType::pltKestro)
+      : m_Parent(parent), m_strName(className), m_PerformanceArea(performanceArea) {}
 
   // The fields stand behind the type.
   virtual void ProcessAnswer(uint8_t type, TProtocolFieldDecoder& fields) = 0;
   virtual uint8_t ReadType(TProtocolFieldDecoder& fields) { return fields.GetByteFromBuffer(); }
+  // The texts of a message that took long and of one whose handler threw; services write them differently.
+  virtual std::string SlowText(uint8_t type) const { return MessageText(type); }
+  virtual void AnswerFailed(uint8_t type, const std::exception& error);
+  std::string LogFailure(uint8_t type, const std::exception& error) const;  // gives its line
 
   bool CanSend() const;
   bool Send(const std::string& frame);       // whether it has left whole
@@ -45,6 +52,11 @@ class TCommunityDecoder : public IInfoDecoder {
 
   TInfoClientProcessor& m_Parent;
   const std::string m_strName;
+
+ private:
+  static std::string MessageText(uint8_t type);
+
+  const PerformanceLogType m_PerformanceArea;
 };
 
 // What answers one type of frame:
