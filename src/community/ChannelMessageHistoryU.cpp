@@ -53,21 +53,22 @@ TChannelMessageHistory::TChannelMessageHistory(int64_t a_nChannelID, int64_t a_n
   const std::string path = GetModuleFolder() + "database/chat/" + folder + std::to_string(m_nChannelID) +
                            "/" + std::string(a_strFileName) + ".ch3";
   if (!platform::FileExists(path)) return;
+  std::string failure = "Error loading file: " + path;
   try {
-    LoadMessages(path);
+    const std::string content = platform::ReadWholeFile(path);
+    failure = "Error";
+    LoadMessages(content);
     if (a_strFileName != kSingleMessages) return;
     LogChat(RecordText("TChannelMessageHistory.LoadMessages: Loaded Single Messages ChannelID=", m_nChannelID,
                        " MessageCount=", lstMessages.size()));
   } catch (const std::exception& error) {
     lstMessages.clear();
-    TExceptionObject::SilentException(
-        this, RecordText("TChannelMessageHistory.LoadMessages: Error | Channel: ", m_nChannelID, " | ",
-                         error.what()));
+    TExceptionObject::SilentException(this, RecordText("TChannelMessageHistory.LoadMessages: ", failure,
+                                                       " | Channel: ", m_nChannelID, " | ", error.what()));
   }
 }
 
-void TChannelMessageHistory::LoadMessages(const std::string& path) {
-  const std::string content = platform::ReadWholeFile(path);
+void TChannelMessageHistory::LoadMessages(std::string_view content) {
   TBinaryReader reader(content);
   const uint8_t stored = reader.ReadByte(), version = stored <= 3 ? stored : 0;
   for (int32_t count = reader.ReadInteger(); count > 0; --count) {

@@ -26,7 +26,7 @@ class TChannelMessageHistory {
   std::vector<TChannelMessage> lstMessages;  // in the order of the file
 
  private:
-  void LoadMessages(const std::string& path);
+  void LoadMessages(std::string_view content);
 
   int64_t m_nChannelID, m_nUserID;
 };

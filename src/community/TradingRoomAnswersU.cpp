@@ -21,8 +21,9 @@ namespace {
 constexpr size_t kMaxCollectedText = 1 << 20;  // of one call, or of the server list
 constexpr size_t kMaxCalls = 20;               // of which parts are here
 
-// The end of a channel's description. Each group may be missing, with all that follow.
-void ReadChannelDetails(TProtocolFieldDecoder& fields, TChannelInfo& channel, ChannelBasicInfoRec* basic) {
+// The end of a channel's description. Each group may be missing, with all that follow. Answers whether the
+// one with its parent is there.
+bool ReadChannelDetails(TProtocolFieldDecoder& fields, TChannelInfo& channel, ChannelBasicInfoRec* basic) {
   const auto more = [&] { return HasMore(fields); };
   channel.bCanHaveSubgroups = channel.ChannelType == TChannelType::chtPaid;
   if (more()) channel.verType = ReadCode<TUserVerificationType>(fields);
@@ -35,7 +36,8 @@ void ReadChannelDetails(TProtocolFieldDecoder& fields, TChannelInfo& channel, Ch
     channel.bBlockGroupInvite = ReadFlag(fields);
   }
   if (more()) channel.bBlockListenerReactions = ReadFlag(fields);
-  if (more()) {
+  const bool hasParent = more();
+  if (hasParent) {
     channel.nParentChannelID = fields.GetInt64FromBuffer2();
     channel.lstSubgroupIDs = ReadIDs(fields, fields.GetSimpleWordFromBuffer());
   }
@@ -64,6 +66,7 @@ void ReadChannelDetails(TProtocolFieldDecoder& fields, TChannelInfo& channel, Ch
     basic->nMemberCount = fields.GetSimpleIntegerFromBuffer();
   }
   if (more()) channel.bBlockSendLinks = ReadFlag(fields);
+  return hasParent;
 }
 
 TChannelUserState ReadUserState(TProtocolFieldDecoder& fields) {
@@ -102,6 +105,10 @@ void TTradingRoomProtocolDecoder::ProcessAnswer(uint8_t type, TFields& fields) {
                                             {28, &T::ProcessChannelMessageSingle},
                                             {29, &T::ProcessUserInfoChecksum}};
   CallAnswer(*this, kAnswers, type, fields);
+}
+
+std::string TTradingRoomProtocolDecoder::SlowText(uint8_t type) const {
+  return "ProcessMessage : " + GetWindowMessageName(type);
 }
 
 // Results
@@ -407,9 +414,9 @@ void TTradingRoomProtocolDecoder::ProcessChannelCreateResult(TFields& fields) {
 void TTradingRoomProtocolDecoder::ProcessChannelBasicInfo(TFields& fields) {
   ChannelBasicInfoRec channel;
   const int64_t id = ReadChannelBasics(fields, channel);
-  ReadChannelDetails(fields, channel, &channel);
+  const bool hasParent = ReadChannelDetails(fields, channel, &channel);
   if (fields.Failed()) return;
-  if (channel.nParentChannelID != -1) {
+  if (hasParent) {
     LogChat(RecordText("ProcessChannelBasicInfo: ChannelID: ", channel.nChannelID,
                        " ChannelName: ", channel.strName, " ChannelParentID: ", channel.nParentChannelID));
   }

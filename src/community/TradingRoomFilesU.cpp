@@ -147,8 +147,7 @@ void TTradingRoomProtocolDecoder::ProcessChannelFileDownload(TFields& fields) {
   const bool isTooLong = !m_Stream.Add(id, part);
   last |= isTooLong;
   const std::string_view file = m_Stream.Of(id);
-  request->nReceived = std::ssize(file);
-  const int64_t received = request->FilePosition();
+  const int64_t received = request->FilePosition(std::ssize(file));
   const bool isSmallImage = result.DownloadType == dwtChannelSmallPhoto ||
                             result.DownloadType == dwtUserSmallPhoto ||
                             result.DownloadType == dwtMessageThumbnail;

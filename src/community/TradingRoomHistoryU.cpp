@@ -101,6 +101,7 @@ void TTradingRoomProtocolDecoder::TimerChecksumProc() {
   if (m_bChecksumSent && !m_lstMsgChecksumRequests.empty()) {
     const ChannelMessageChecksumRequest request = m_lstMsgChecksumRequests.front();
     LogChat("TimerChecksumProc: Timeout | " + ChecksumText(request));
+    RequestDone(request.nRequestID);
     TakeChecksumRequest(request.nRequestID);
   }
   SendNextQueuedRequest();
@@ -163,8 +164,11 @@ void TTradingRoomProtocolDecoder::ProcessChannelMessageHistory(TFields& fields) 
   MakeCurrent(id);
   const bool isCurrent = m_pCurrentHistoryRequest && m_pCurrentHistoryRequest->nRequestID == id;
   if (!isCurrent) {
-    if (last) RequestDone(id);
-    return;
+    if (!last) return;
+    RequestDone(id);
+    return LogChat(RecordText(
+        "ProcessChannelMessageHistory: Last Packet | No History | Channel: ", channel, " | Request: ",
+        m_pCurrentHistoryRequest ? ChannelMessageHistoryRequestToStr(*m_pCurrentHistoryRequest) : "nil"));
   }
   TChannelMessageHistoryResult& request = *m_pCurrentHistoryRequest;
   const std::string kind = request.bChecksumRequest ? "Checksum History" : "Normal History";

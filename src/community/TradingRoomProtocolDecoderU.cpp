@@ -6,6 +6,7 @@
 #include "core/FileUtilsU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "core/Text.h"
 #include "info/InfoClientProcessorU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
@@ -20,6 +21,7 @@ namespace {
 
 constexpr size_t kMaxInFlight = 25;  // requests for information about users, and as many about channels
 constexpr uint32_t kCreationLimit = 10;
+constexpr size_t kMaxMessageLength = 830;  // UTF-16 units
 
 bool AsksForInformation(const chat::PendingSendMsg& request) {
   const auto* const user = request.As<UserRequest>();
@@ -108,7 +110,7 @@ void TTradingRoomProtocolDecoder::ResetTradingRoom(bool a_bClearPendingMessages)
            (channel && channel->ReqType == crtMessageTyping);
   });
   for (PendingSendMsg& request : m_lstPendingMessages) {
-    request.nFilePos = request.nReceived = 0;
+    request.nFilePos = request.nAskedFrom = 0;
     request.bSent = request.bUploaded = false;
   }
   m_nChannelCreateRequest = -1;
@@ -136,6 +138,12 @@ void TTradingRoomProtocolDecoder::Accept(uint32_t message) {
 }
 
 void TTradingRoomProtocolDecoder::Request(chat::TRequestData data, bool cancelled) {
+  // Here and not in the frame, so that the log shows what was sent.
+  const auto cutMessage = [](auto& request) {
+    if constexpr (requires { request.strText; })
+      request.strText = TextLeft(request.strText, kMaxMessageLength);
+  };
+  std::visit(cutMessage, data);
   if (auto* const message = std::get_if<ChannelNewMessageToSendRec>(&data))
     return NewMessage(std::move(*message), cancelled);
   if (auto* const users = std::get_if<chat::TUserChecksumRequest>(&data))
@@ -211,7 +219,7 @@ bool TTradingRoomProtocolDecoder::Issue(PendingSendMsg& request) {
     return true;
   }
   if (request.As<ChannelCreateRequestRec>()) StartCountdown(m_tmrCreateChannel, kCreationLimit);
-  if (request.IsDownload()) request.nReceived = std::ssize(m_Stream.Of(request.nRequestID));
+  if (request.IsDownload()) request.nAskedFrom = std::ssize(m_Stream.Of(request.nRequestID));
   request.bSent =
       std::ranges::all_of(BuildFrames(request), [&](const std::string& frame) { return Send(frame); });
   LogChat(operation + PendingSendMsgToStr(request));

@@ -43,6 +43,7 @@ class TTradingRoomProtocolDecoder final : public TCommunityDecoder {
   using TFields = TProtocolFieldDecoder;
 
   void ProcessAnswer(uint8_t type, TFields& fields) override;
+  std::string SlowText(uint8_t type) const override;
   void ResetTradingRoom(bool a_bClearPendingMessages);
   void LogChat(std::string_view text) const;
 

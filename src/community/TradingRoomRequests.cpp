@@ -7,7 +7,6 @@ namespace kestro::chat {
 namespace {
 
 constexpr uint8_t kToServer = 22;
-constexpr size_t kMaxMessageLength = 830;  // UTF-16 units
 constexpr size_t kMaxStreamingPart = 3038;
 
 constexpr TRequestKind kKinds[] = {{"UserRequest", "UserRequest", "Delayed "},
@@ -53,7 +52,8 @@ struct TToText {
     return RecordText("[SearchUser] | Path=\"", key, "\" StartPos=", search.nStartPos,
                       " ItemCount=", search.nItemCount, " Filter=", CodeToName(search.Filter));
   }
-  std::string operator()(const ChannelRequestRec& channel) const {
+  std::string operator()(ChannelRequestRec channel) const {
+    if (request.nAskedFrom > 0) channel.nValue1 = request.FilePosition(request.nAskedFrom);
     return "[ChannelRequest] | " + ChannelRequestRecToStr(channel);
   }
   std::string operator()(const ChannelExtendedInfoRec& channel) const {
@@ -104,7 +104,7 @@ struct TToFrame {
   TFrameWriter operator()(const UserRequest& user) const {
     TFrameWriter frame = Start(1);
     frame.Int64(user.nUserID).Byte(static_cast<uint8_t>(user.ReqType));
-    frame.Int64(request.FilePosition()).CutTextUTF8(user.strName);
+    frame.Int64(request.FilePosition(request.nAskedFrom)).CutTextUTF8(user.strName);
     return frame;
   }
   // Changes come with a mark before each field that is there.
@@ -139,7 +139,8 @@ struct TToFrame {
   TFrameWriter operator()(const ChannelRequestRec& channel) const {
     TFrameWriter frame = Start(6);
     frame.Int64(channel.nChannelID).Byte(static_cast<uint8_t>(channel.ReqType));
-    frame.Int64(channel.nID).Int64(request.IsDownload() ? request.FilePosition() : channel.nValue1);
+    frame.Int64(channel.nID);
+    frame.Int64(request.IsDownload() ? request.FilePosition(request.nAskedFrom) : channel.nValue1);
     if (!channel.strName.empty()) frame.CutTextUTF8(channel.strName);
     return frame;
   }
@@ -164,15 +165,14 @@ struct TToFrame {
   TFrameWriter operator()(const ChannelNewMessageToSendRec& message) const {
     TFrameWriter frame = Start(9, 1);
     frame.Int64(message.nChannelID).Int64(message.nAuxID);
-    frame.CutTextUTF8(TextLeft(message.strText, kMaxMessageLength)).Int64(request.nFileID);
+    frame.CutTextUTF8(message.strText).Int64(request.nFileID);
     frame.Byte(static_cast<uint8_t>(message.cmtType)).Bool(message.bParseMsg);
     return frame;
   }
   TFrameWriter operator()(const ChannelMessageActionToSendRec& action) const {
     TFrameWriter frame = Start(10, 1);
     frame.Int64(action.nChannelID).Int64(action.nMsgID).Byte(static_cast<uint8_t>(action.Action));
-    frame.CutTextUTF8(TextLeft(action.strText, kMaxMessageLength)).Int64(action.nValue1);
-    frame.Bool(action.bParseMsg);
+    frame.CutTextUTF8(action.strText).Int64(action.nValue1).Bool(action.bParseMsg);
     return frame;
   }
   TFrameWriter operator()(const TSTUNServerRequest& stun) const {
@@ -234,9 +234,9 @@ bool PendingSendMsg::IsDownload() const {
           channel->ReqType == crtFileThumbnailDownload || channel->ReqType == crtSmallPhotoDownload);
 }
 
-int64_t PendingSendMsg::FilePosition() const {
+int64_t PendingSendMsg::FilePosition(int64_t received) const {
   const auto* const channel = As<ChannelRequestRec>();
-  return nReceived + (channel ? std::max<int64_t>(channel->nValue1, 0) : 0);
+  return received + (channel ? std::max<int64_t>(channel->nValue1, 0) : 0);
 }
 
 const TRequestKind& KindOf(const PendingSendMsg& request) { return kKinds[request.Data.index()]; }

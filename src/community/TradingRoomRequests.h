@@ -38,7 +38,7 @@ struct PendingSendMsg {
   bool bUploaded = false;               // the server has all of it
   bool bUnreadable = false;             // until it is tried again after a login
   // Of a download.
-  int64_t nReceived = 0;
+  int64_t nAskedFrom = 0;  // so much of it was here when it was last asked for
 
   template <class T>
   const T* As() const {
@@ -46,7 +46,7 @@ struct PendingSendMsg {
   }
   const std::string& UploadPath() const;  // empty: it uploads nothing
   bool IsDownload() const;                // one at a time
-  int64_t FilePosition() const;           // up to which a download is here
+  int64_t FilePosition(int64_t received) const;  // in the file of a download that began in its middle
 };
 
 struct TRequestKind {

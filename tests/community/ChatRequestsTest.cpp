@@ -46,8 +46,8 @@ TEST(ChatRequests, AreWrittenFieldByField) {
       {direct, Head(8, 2) + L(5) + B(1) + T("") + B(1) + B(0) + B(0) + B(1) + B(2) + B(1) + B(0) + B(1) +
                    B(0) + B(1) + B(0) + B(1) + B(0) + B(1) + B(0) + T("") + T("") + D(0) + D(0) + noPin +
                    B(0)},
-      {ChannelNewMessageToSendRec{.nChannelID = 5, .strText = std::string(900, 'x')},
-       Head(9, 1) + L(5) + L(-1) + T(std::string(830, 'x')) + L(-1) + B(0) + B(0)},
+      {ChannelNewMessageToSendRec{.nChannelID = 5, .strText = "t"},
+       Head(9, 1) + L(5) + L(-1) + T("t") + L(-1) + B(0) + B(0)},
       {ChannelMessageActionToSendRec{5, 6, TChannelMessageAction::cmaMsgEdit, "t", 4, true},
        Head(10, 1) + L(5) + L(6) + B(1) + T("t") + L(4) + B(1)},
       {TSTUNServerRequest{9}, B(15) + B(0) + I(9)},

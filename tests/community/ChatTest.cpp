@@ -118,11 +118,13 @@ TEST(Chat, SendsAMessageOnce) {
   RunOnThread([] {
     TScene scene;
     for (int times = 0; times < 2; ++times) {
-      scene.session.Ask(WM_TRADINGROOM_CHANNEL_NEW_MESSAGE,
-                        ChannelNewMessageToSendRec{.nChannelID = 1, .strText = "hi", .nRequestID = 77});
+      scene.session.Ask(
+          WM_TRADINGROOM_CHANNEL_NEW_MESSAGE,
+          ChannelNewMessageToSendRec{.nChannelID = 1, .strText = std::string(900, 'x'), .nRequestID = 77});
     }
     scene.session.Ask(WM_TRADINGROOM_USER_STATUS_REQUEST, TUserStatusRequest{4});
-    EXPECT_EQ(scene.Request(0)[4], 9);
+    EXPECT_EQ(scene.Request(0), Frame(kChat, B(9) + B(1) + L(77) + L(1) + L(-1) + T(std::string(830, 'x')) +
+                                                 L(-1) + B(0) + B(0)));
     EXPECT_EQ(scene.Request(1)[4], 20);
   });
 }

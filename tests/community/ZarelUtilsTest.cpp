@@ -42,6 +42,7 @@ TEST(ChatText, LosesItsMarkupAndKeepsItsAddresses) {
       {"example.com", "example.com |0-10:https://example.com"},
       {"me@example.com", "me@example.com |0-13:mailto:me@example.com"},
       {"exemplo.рф", "exemplo.рф |0-9:https://exemplo.рф"},
+      {"exemplo.भारतम्", "exemplo.भारतम् |0-13:https://exemplo.भारतम्"},
       {"no.address!", "no.address!"},
       {"é *b*", "é b |0:2-2"},
   };
