@@ -52,16 +52,20 @@ bool TNotificationCenterProtocolDecoder::PendingSendMsg::IsFileDownload() const 
           channel->ReqType == crtFileThumbnailDownload || channel->ReqType == crtSmallPhotoDownload);
 }
 
-int64_t TNotificationCenterProtocolDecoder::PendingSendMsg::FilePosition() const {
-  return nReceived + std::max<int64_t>(Channel()->nValue1, 0);
+int64_t TNotificationCenterProtocolDecoder::PendingSendMsg::FilePosition(int64_t received) const {
+  return received + std::max<int64_t>(Channel()->nValue1, 0);
 }
 
 std::string TNotificationCenterProtocolDecoder::PendingSendMsg::ToString() const {
-  const std::string text =
-      Channel()
-          ? "[ChannelRequest] | " + NotificationChannelRequestRecToStr(*Channel())
-          : "[MessageAction] | " +
-                NotificationMessageActionToSendRecToStr(std::get<NotificationMessageActionToSendRec>(Data));
+  std::string text;
+  if (Channel()) {
+    NotificationChannelRequestRec channel = *Channel();
+    if (nAskedFrom > 0) channel.nValue1 = FilePosition(nAskedFrom);
+    text = "[ChannelRequest] | " + NotificationChannelRequestRecToStr(channel);
+  } else {
+    text = "[MessageAction] | " +
+           NotificationMessageActionToSendRecToStr(std::get<NotificationMessageActionToSendRec>(Data));
+  }
   return RecordText(text, " | RequestID=", nRequestID, " Sent=", bSent, " Remove=False");
 }
 
@@ -81,7 +85,13 @@ TNotificationCenterProtocolDecoder::TNotificationCenterProtocolDecoder(TInfoClie
                                               for (const int64_t id : shown.lstMsgID)
                                                 m_HistoryManager.MarkPopedUp(shown, id);
                                             });
-  MakeEmptyFolder(GetModuleFolder() + "database/notify/temp/");
+  const std::string folder = GetModuleFolder() + "database/notify/temp/";
+  platform::CreateFolders(folder);
+  DeleteFilesInFolder(folder);
+}
+
+TNotificationCenterProtocolDecoder::~TNotificationCenterProtocolDecoder() {
+  LogNotify("Reset: ClearPending True");
 }
 
 void TNotificationCenterProtocolDecoder::LogNotify(std::string_view text) const {
@@ -99,7 +109,7 @@ void TNotificationCenterProtocolDecoder::LoggedIn() {
 void TNotificationCenterProtocolDecoder::Disconnect() {
   for (PendingSendMsg& request : m_lstPendingMessages) {
     request.bSent = false;
-    request.nReceived = 0;
+    request.nAskedFrom = 0;
   }
   m_lstMsgHistoryRequests.clear();
   m_lstMsgChecksumRequests.clear();
@@ -131,11 +141,13 @@ bool TNotificationCenterProtocolDecoder::Issue(PendingSendMsg& request) {
   };
   if (!CanSend() || (request.IsFileDownload() && m_lstPendingMessages.FindIf(isOtherDownload))) return false;
   if (const NotificationChannelRequestRec* const channel = request.Channel()) {
-    request.bSent = Send(Head(channel->nBrokerID, 1, request.nRequestID, channel->nChannelID)
-                             .Byte(static_cast<uint8_t>(channel->ReqType))
-                             .Int64(channel->nID)
-                             .Int64(request.IsFileDownload() ? request.FilePosition() : channel->nValue1)
-                             .Finish());
+    request.nAskedFrom = std::ssize(m_Stream.Of(request.nRequestID));
+    request.bSent = Send(
+        Head(channel->nBrokerID, 1, request.nRequestID, channel->nChannelID)
+            .Byte(static_cast<uint8_t>(channel->ReqType))
+            .Int64(channel->nID)
+            .Int64(request.IsFileDownload() ? request.FilePosition(request.nAskedFrom) : channel->nValue1)
+            .Finish());
     LogNotify("ChannelRequest: " + request.ToString());
   } else {
     const auto& action = std::get<NotificationMessageActionToSendRec>(request.Data);
@@ -207,6 +219,15 @@ void TNotificationCenterProtocolDecoder::ProcessAnswer(uint8_t type, TFields& fi
       {11, &T::ProcessChannelNewMessage},     {12, &T::ProcessChannelMessageChecksum},
       {13, &T::ProcessChannelMessageHistory}, {15, &T::ProcessChannelFileDownload}};
   CallAnswer(*this, kAnswers, type, fields);
+}
+
+std::string TNotificationCenterProtocolDecoder::SlowText(uint8_t type) const {
+  return RecordText("ProcessMessage(", type, "): ");
+}
+
+void TNotificationCenterProtocolDecoder::AnswerFailed(uint8_t type, const std::exception& error) {
+  LogFailure(type, error);
+  Report(std::string("ProcessMessage: Exception=") + error.what());
 }
 
 void TNotificationCenterProtocolDecoder::ProcessRequestResult(TFields& fields) {
@@ -297,6 +318,19 @@ void TNotificationCenterProtocolDecoder::ProcessChannelBasicInfo(TFields& fields
   RequestDone(id);
 }
 
+// Neither a link nor its title is shown without the other.
+void TNotificationCenterProtocolDecoder::ReadLink(TFields& fields, NotificationMessageRec& message,
+                                                  std::string_view operation) const {
+  const std::string_view link = fields.GetBytes(fields.GetSimpleWordFromBuffer()),
+                         title = fields.GetBytes(fields.GetSimpleWordFromBuffer());
+  if (!IsUtf8(link) || !IsUtf8(title)) {
+    return LogError(
+        RecordText(m_strName, ".", operation, " : InvalidLink Error=The text is not well-formed UTF-8"));
+  }
+  message.strLink = link;
+  message.strLinkTitle = title;
+}
+
 void TNotificationCenterProtocolDecoder::ProcessChannelNewMessage(TFields& fields) {
   NotificationChannelIdentifier channel{.nChannelID = fields.GetInt64FromBuffer2()};
   NotificationMessageRec message;
@@ -311,8 +345,7 @@ void TNotificationCenterProtocolDecoder::ProcessChannelNewMessage(TFields& field
   message.dtRead = fields.GetDateTimeFromBuffer();
   message.strFileName = ReadText(fields);
   message.nFileSize = fields.GetInt64FromBuffer2();
-  message.strLink = ReadText(fields);
-  message.strLinkTitle = ReadText(fields);
+  ReadLink(fields, message, "ProcessChannelNewMessage");
   if (fields.RemainingSize() >= 2) channel.nBrokerID = fields.GetSimpleWordFromBuffer();
   if (fields.Failed()) return;
   message.bIsRead = message.dtRead != 0;
@@ -346,15 +379,9 @@ void TNotificationCenterProtocolDecoder::ProcessChannelMessageChecksum(TFields& 
 }
 
 void TNotificationCenterProtocolDecoder::ProcessChannelMessageHistory(TFields& fields) {
-  fields.GetInt64FromBuffer2();
+  NotificationChannelIdentifier channel{.nChannelID = fields.GetInt64FromBuffer2()};
   const bool last = ReadFlag(fields);
   const int64_t id = fields.GetInt64FromBuffer2();
-  if (!m_pCurrentHistoryRequest || m_pCurrentHistoryRequest->nRequestID != id) {
-    if (last)
-      LogError(RecordText(m_strName, ".ProcessChannelMessageHistory: Last Packet | No History | ", id));
-    return;
-  }
-  const NotificationMessageHistoryRequest request = *m_pCurrentHistoryRequest;
   std::vector<NotificationMessageRec> part;
   for (uint16_t count = fields.GetSimpleWordFromBuffer(); count > 0 && !fields.Failed(); --count) {
     NotificationMessageRec& message = part.emplace_back();
@@ -368,12 +395,20 @@ void TNotificationCenterProtocolDecoder::ProcessChannelMessageHistory(TFields& f
     message.strText = ReadText(fields);
     message.strFileName = ReadText(fields);
     message.nFileSize = fields.GetInt64FromBuffer2();
-    message.strLink = ReadText(fields);
-    message.strLinkTitle = ReadText(fields);
+    ReadLink(fields, message, "ProcessChannelMessageHistory");
     message.nRequestID = id;
     message.bIsRead = message.dtRead != 0;
   }
   if (fields.Failed()) return;
+  if (!m_pCurrentHistoryRequest || m_pCurrentHistoryRequest->nRequestID != id) {
+    channel.nBrokerID = fields.GetSimpleWordFromBuffer();
+    if (last) {
+      LogError(RecordText(m_strName, ".ProcessChannelMessageHistory: Last Packet | No History | ",
+                          channel.ToString()));
+    }
+    return;
+  }
+  const NotificationMessageHistoryRequest request = *m_pCurrentHistoryRequest;
   for (const NotificationMessageRec& message : part) {
     if (message.nMsgID >= 0) continue;
     LogError(RecordText(m_strName, ".ProcessChannelMessageHistory: ID < 0 ", message.nMsgID, " ",
@@ -431,27 +466,31 @@ void TNotificationCenterProtocolDecoder::ProcessChannelFileDownload(TFields& fie
 
   result.bCanceled = !m_Stream.Add(id, part);
   const std::string_view file = m_Stream.Of(id);
-  request->nReceived = std::ssize(file);
-  const int64_t received = request->FilePosition();
-  const std::string what = RecordText("ServerFileName=\"", name, "\" FileSize=", size,
-                                      " Downloaded=", received, " | ", request->ToString());
-  LogNotify("ProcessChannelFileDownload: [Batch] | " + what);
+  const int64_t received = request->FilePosition(std::ssize(file));
+  const auto log = [&](std::string_view step, const std::string& kind, const std::string& batch) {
+    LogNotify(RecordText("ProcessChannelFileDownload: ", step, " | ServerFileName=\"", name, "\"", kind,
+                         " FileSize=", size, batch, " Downloaded=", received, " | ", request->ToString()));
+  };
+  log("[Batch]", "", RecordText(" Batch=", part.size()));
+  const TChannelDownloadType type = result.DownloadType;
   const bool done = doneFlag || result.bCanceled || (partComplete && size > 0 && received >= size);
   if (done) {
     result.nProgress = 100;
     result.strFileExtension = ExtensionFor(result.DownloadType, name, file);
     result.FileMemory = m_Stream.Take(id);
   } else if (size > 0) {
-    if (received >= size) LogError(m_strName + ".ProcessChannelFileDownload: [ProgressOverflow] | " + what);
+    if (received >= size) {
+      LogError(m_strName + ".ProcessChannelFileDownload: [ProgressOverflow] | " + request->ToString());
+    }
     result.nProgress =
         static_cast<int32_t>(std::min(static_cast<double>(received) * 100 / static_cast<double>(size), 99.0));
   }
   Deliver(std::move(result));
   if (done) {
-    LogNotify("ProcessChannelFileDownload: [Done] | " + what);
+    log("[Done]", "", "");
     RequestDone(id);
   } else if (partComplete) {
-    LogNotify("ProcessChannelFileDownload: [Waiting] | " + what);
+    log("[Waiting]", " DownloadType=" + CodeToName(type), "");
     Issue(*request);
   }
 }

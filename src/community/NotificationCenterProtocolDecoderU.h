@@ -20,6 +20,7 @@ namespace kestro {
 class TNotificationCenterProtocolDecoder final : public TCommunityDecoder, private INotificationRequests {
  public:
   explicit TNotificationCenterProtocolDecoder(TInfoClientProcessor& parent);
+  ~TNotificationCenterProtocolDecoder() override;
 
   void LoggedIn() override;
   void Disconnect() override;
@@ -30,17 +31,19 @@ class TNotificationCenterProtocolDecoder final : public TCommunityDecoder, priva
     int64_t nRequestID = -1;
     std::variant<NotificationChannelRequestRec, NotificationMessageActionToSendRec> Data;
     bool bSent = false;
-    int64_t nReceived = 0;  // of a file
+    int64_t nAskedFrom = 0;  // so much of a file was here when it was last asked for
 
     const NotificationChannelRequestRec* Channel() const {
       return std::get_if<NotificationChannelRequestRec>(&Data);
     }
     bool IsFileDownload() const;
-    int64_t FilePosition() const;  // up to which a file is here
+    int64_t FilePosition(int64_t received) const;  // in a file that began in its middle
     std::string ToString() const;
   };
 
   void ProcessAnswer(uint8_t type, TFields& fields) override;
+  std::string SlowText(uint8_t type) const override;
+  void AnswerFailed(uint8_t type, const std::exception& error) override;
 
   void ChannelRequest(NotificationChannelRequestRec request) override;
   void ChannelMessageAction(NotificationMessageActionToSendRec action);
@@ -61,6 +64,7 @@ class TNotificationCenterProtocolDecoder final : public TCommunityDecoder, priva
   void ProcessChannelMessageChecksum(TFields& fields);
   void ProcessChannelMessageHistory(TFields& fields);
   void ProcessChannelFileDownload(TFields& fields);
+  void ReadLink(TFields& fields, NotificationMessageRec& message, std::string_view operation) const;
 
   void LogNotify(std::string_view text) const;
 

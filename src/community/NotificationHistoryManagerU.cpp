@@ -151,15 +151,17 @@ void TNotificationHistoryManager::CompareChecksum(
   const auto number = [](uint32_t checksum) { return Format("%.0n", checksum); };
 
   bool isSame = true;
-  for (size_t i = 0, j = 0; i < local.size() && j < server.size();) {
+  for (size_t i = 0, j = 0; i < local.size();) {
+    const bool isLast = j + 1 == server.size();  // all later days here are compared with it
     const std::string day = DateToLogString(server[j].dtDate), localDay = DateToLogString(local[i].dtDate);
     const int order = CompareDateTimeMs(server[j].dtDate, local[i].dtDate);
     if (order != 0) {
+      const bool isMissing = order < 0 ? !isLast : i + 1 == local.size();
       LogNotify(RecordText(
           "   Erro 0 : [Server] ", day, order < 0 ? " < " : " > ", localDay,
-          order < 0 ? " [Local] Local file missing." : " [Local] Local file not found in server."));
+          isMissing ? " [Local] Local file missing." : " [Local] Local file not found in server."));
       isSame = false;
-      order < 0 ? ++j : ++i;
+      order < 0 && !isLast ? ++j : ++i;
       continue;
     }
     const uint32_t expected = server[j].nChecksum, found = local[i].nChecksum;
@@ -173,11 +175,12 @@ void TNotificationHistoryManager::CompareChecksum(
     } else if (expected != found) {
       LogNotify(RecordText("   Erro 2 : [Server]:", day, " : ", number(expected), " <> ", number(found)));
       isSame = false;
-    } else if (j == 0 || j + 1 == server.size()) {
+    } else if (j == 0 || isLast) {
       LogNotify(RecordText(j == 0 ? " First OK : [Server] " : "  Last OK : [Server] ", day, " : ",
                            number(expected), " = ", number(found), " [Local]"));
     }
-    ++i, ++j;
+    ++i;
+    if (!isLast) ++j;
   }
   const bool isOK = isSame && local.size() == server.size();
   if (isSame) {

@@ -10,9 +10,10 @@ namespace kestro::test {
 
 inline std::string Notice(int type, const std::string& fields) { return Frame(22, B(type) + fields); }
 
-inline std::string NoticeEntry(int64_t id, double date, const std::string& text, double read = 0) {
+inline std::string NoticeEntry(int64_t id, double date, const std::string& text, double read = 0,
+                               const std::string& linkTitle = "link title") {
   return L(id) + L(1) + D(date) + B(0) + D(date) + D(read) + T("title") + T(text) + T("report.pdf") + L(3) +
-         T("link") + T("link title");
+         T("link") + T(linkTitle);
 }
 inline std::string NoticeHistory(int64_t request, const std::vector<std::string>& entries, bool last = true) {
   std::string fields = L(3) + B(last) + L(request) + W(entries.size());

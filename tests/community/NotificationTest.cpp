@@ -137,12 +137,13 @@ TEST(Notifications, AreFetchedAnewWhereADayDiffersFromTheServer) {
     // The server knows nothing of the last day.
     session.Answer(Notice(12, L(3) + B(1) + L(-1) + W(1) + D(45'001) + I(1) + W(7)));
     EXPECT_EQ(sent(2), Request(5, 1, D(0) + D(0) + I(30)));
-    session.Answer(NoticeHistory(1, {NoticeEntry(1, 45'000.5, "a")}));
+    session.Answer(NoticeHistory(1, {NoticeEntry(1, 45'000.5, "a", 0, "no UTF-8: \xE9")}));
     session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
     EXPECT_EQ(IDOf(sent(3)), 2);
     TNotificationMessageHistory stored(kChannel);
     stored.Load();
     EXPECT_EQ(IDs(stored), "1 ");
+    EXPECT_EQ(stored.Messages().at(0).strLink, "") << "not without its title";
     // What is refused makes room for the next.
     session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_HISTORY, TNotificationHistoryRequest{kChannel, true});
     session.Answer(Notice(1, L(2) + B(1) + T("")));
