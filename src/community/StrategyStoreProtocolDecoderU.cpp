@@ -248,7 +248,9 @@ TStrategyStoreProtocolDecoder::TStrategyStoreProtocolDecoder(TInfoClientProcesso
   parent.OnRequest<int64_t>(WM_SS_REQUEST_GALLERY_MEDIA, [this](int64_t id) {
     Request(TGalleryMediaRec{id, {}});
   });
-  MakeEmptyFolder(GetModuleFolder() + "database/strategy/temp/");
+  const std::string folder = GetModuleFolder() + "database/strategy/temp/";
+  platform::CreateFolders(folder);
+  DeleteFilesInFolder(folder);
 }
 
 void TStrategyStoreProtocolDecoder::Disconnect() {
@@ -271,8 +273,7 @@ void TStrategyStoreProtocolDecoder::LogStore(std::string_view text) const {
 
 template <class T>
 void TStrategyStoreProtocolDecoder::Post(uint32_t message, T record, int64_t lParam) {
-  if (const platform::WindowId window = g_MainWindowHandle)
-    SafePostMessage(window, message, std::make_unique<T>(std::move(record)), 0, lParam);
+  SafePostMessage(g_MainWindowHandle, message, std::make_unique<T>(std::move(record)), 0, lParam);
 }
 
 // Requests
@@ -355,6 +356,7 @@ void TStrategyStoreProtocolDecoder::UploadMedia(TPendingRequest& request) {
   const TFileBurst burst =
       SendFileBurst(upload.nFileSize, upload.nFilePos, kUploadRoom - upload.strFileName.size(), sendPart);
   request.bSent = burst != TFileBurst::Failed;  // then the connection is gone
+  if (!request.bSent) Report("UploadMedia: EOF not Found | " + PendingRequestToStr(request));
   if (burst == TFileBurst::Finished) LogStore("UploadMedia: Last Message | " + PendingRequestToStr(request));
 }
 
@@ -480,7 +482,8 @@ void TStrategyStoreProtocolDecoder::ProcessStrategyList(TFields& fields) {
   }
   if (fields.Failed() || !last) return;
   id == -1 ? LogStore("ProcessStrategyList: Automatic response | Count: 0") : RequestDone(id);
-  Post(WM_STRATEGY_STORE_NOTIFY_PURCHASED_PLANS, std::vector<TMetaStrategy>(), flag);
+  if (g_MainWindowHandle != 0)
+    Post(WM_STRATEGY_STORE_NOTIFY_PURCHASED_PLANS, std::vector<TMetaStrategy>(), flag);
 }
 
 void TStrategyStoreProtocolDecoder::ProcessPlanList(TFields& fields) {
@@ -491,7 +494,8 @@ void TStrategyStoreProtocolDecoder::ProcessPlanList(TFields& fields) {
   ReadEntries(fields, [](TFields&) {});
   if (fields.Failed() || !last) return;
   id == -1 ? LogStore("ProcessPlanList: Automatic response | Count: 0") : RequestDone(id);
-  Post(WM_STRATEGY_STORE_NOTIFY_CREATED_PLANS, std::vector<TPlanDescription>(), resend);
+  if (g_MainWindowHandle != 0)
+    Post(WM_STRATEGY_STORE_NOTIFY_CREATED_PLANS, std::vector<TPlanDescription>(), resend);
   if (resend != 0) ResendPendingRequests();
 }
 
@@ -506,8 +510,9 @@ void TStrategyStoreProtocolDecoder::ProcessEditOrCreatePlanResult(TFields& field
   if (fields.Failed()) return;
 
   TPendingRequest* const request = m_hsPendingRequests.Find(result.nRequestID);
-  const auto* const plan = request ? request->As<TPlanDescription>() : nullptr;
+  auto* const plan = request ? request->As<TPlanDescription>() : nullptr;
   const bool isNew = plan && plan->siStrategy.nStrategyID == -1 && result.nStrategyID != -1;
+  if (isNew) plan->siStrategy.nStrategyID = result.nStrategyID;
   if (result.bSuccess) {
     LogStore(RecordText("ProcessEditOrCreatePlanResult: Success | ID=", result.nStrategyID));
     if (isNew) Request(TContractResultRec{result.nStrategyID, {}});
@@ -539,7 +544,8 @@ void TStrategyStoreProtocolDecoder::ProcessSearchStrategyResult(TFields& fields)
 }
 
 void TStrategyStoreProtocolDecoder::ProcessContractResult(TFields& fields) {
-  if (!CheckVersion(fields, "ProcessContractResult")) return;
+  if (const uint8_t version = fields.GetByteFromBuffer(); version != 0)
+    return LogStore(RecordText("ProcessContractResult : Invalid protocol version : ", version));
   const int64_t id = fields.GetInt64FromBuffer2(), strategy = fields.GetInt64FromBuffer2();
   std::string part = ReadText(fields);
   const bool last = ReadFlag(fields);
@@ -617,13 +623,15 @@ void TStrategyStoreProtocolDecoder::ProcessDownloadMediaPlan(TFields& fields) {
   LogStore(RecordText(
       "ProcessDownloadMediaPlan: Received | LastPacket=", last, " Waiting=", waiting, " | ",
       isExpected ? PendingRequestToStr(*request) : RecordText("StrategyID=", strategy, " RequestID=", id)));
-  if (!isExpected) return;
-  Post(WM_STRATEGY_STORE_DOWNLOAD_PROGRESS,
-       TMediaProgress{strategy, type, name, Percent(request->nStartPos, size)});
+  if (request && !isExpected) return;
+  if (request) {
+    Post(WM_STRATEGY_STORE_DOWNLOAD_PROGRESS,
+         TMediaProgress{strategy, type, name, Percent(request->nStartPos, size)});
+  }
   if (last) {
-    SaveMedia(*request, strategy, type, name, size);
+    if (request) SaveMedia(*request, strategy, type, name, size);
     RequestDone(id);
-  } else if (waiting && version.GetByteFromBuffer() == 1) {
+  } else if (waiting && request && version.GetByteFromBuffer() == 1) {
     Issue(id);
   } else if (waiting) {
     Report(RecordText("ProcessMediaFile: Request não encontrado | RequestID=", id));
@@ -634,12 +642,16 @@ void TStrategyStoreProtocolDecoder::ProcessDownloadMediaPlan(TFields& fields) {
 void TStrategyStoreProtocolDecoder::SaveMedia(const TPendingRequest& request, int64_t nStrategyID,
                                               TMediaType type, std::string_view name, int64_t size) {
   const std::string_view file = m_msPendingMediaFile.Of(request.nRequestID);
+  if (file.empty()) {
+    return Report("ProcessMediaFile: Não foi possível salvar o arquivo, stream não encontrada | " +
+                  PendingRequestToStr(request));
+  }
   const std::string_view plainName = name.substr(name.find_last_of("/\\") + 1);
   const std::string folder = GetModuleFolder() + "database/strategy/" + std::to_string(nStrategyID) + "/";
   const std::string path = folder + std::string(plainName);
   try {
     if (!IsPlainFileName(plainName)) throw std::runtime_error("Invalid name");
-    if (file.empty() || (size > 0 && std::ssize(file) != size)) throw std::runtime_error("Incomplete");
+    if (size > 0 && std::ssize(file) != size) throw std::runtime_error("Incomplete");
     platform::CreateFolders(folder);
     platform::WriteWholeFile(path, file);
   } catch (const std::exception& error) {

@@ -117,6 +117,22 @@ void SurviveDamagedFrames(bool hasReceivers) {
 TEST(CommunityServices, SurviveDamagedFramesWithoutReceivers) { SurviveDamagedFrames(false); }
 TEST(CommunityServices, SurviveDamagedFramesWithReceivers) { SurviveDamagedFrames(true); }
 
+TEST(CommunityServices, ClearTheirTemporaryFolders) {
+  constexpr std::pair<const char*, bool> kFolders[] = {{"chat", false}, {"notify", true}, {"strategy", true}};
+  const auto path = [](const char* service, const char* file) {
+    return GetModuleFolder() + "database/" + service + "/temp/" + file;
+  };
+  for (const auto& [service, keepsFolders] : kFolders) {
+    platform::CreateFolders(path(service, "folder"));
+    for (const char* const file : {"file", "folder/file"}) platform::WriteWholeFile(path(service, file), "");
+  }
+  RunOnThread([] { TCommunitySession session; });
+  for (const auto& [service, keepsFolders] : kFolders) {
+    EXPECT_FALSE(platform::FileExists(path(service, "file"))) << service;
+    EXPECT_EQ(platform::FileExists(path(service, "folder/file")), keepsFolders) << service;
+  }
+}
+
 TEST(CommunityServices, LetTheUserLogInWithoutAFolderOfTheirOwn) {
   platform::WriteWholeFile(GetModuleFolder() + "database", "a file where the folder should be");
   RunOnThread([] {
