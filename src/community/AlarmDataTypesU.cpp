@@ -6,6 +6,7 @@ namespace kestro {
 namespace {
 
 std::string TargetText(double value) { return Format("%.4n", value); }
+std::string ColorText(int32_t color) { return Format("%.8x", static_cast<uint32_t>(color)); }
 
 }  // namespace
 
@@ -56,7 +57,7 @@ std::string TAssetAlarmDataRec::ToString() const {
                     " StartTarget=", TargetText(dStartTarget), " EndTarget=", TargetText(dTarget),
                     " Pt1Off=", nPt1Offset, " Pt2Off=", nPt2Offset, " Extended=", CodeToName(aeAlarmExtended),
                     " ServerType=", CodeToName(satServerAlarmType, "Unknown"), " Msg=\"", strMsg,
-                    "\" Var=", dVariation, " Sound=\"", strSound, "\" Color=", Format("%.8x", clColor),
+                    "\" Var=", dVariation, " Sound=\"", strSound, "\" Color=", ColorText(clColor),
                     " Notify=", bNotify, " KestroType=", AlarmTypeToString(atKestroAlarmType),
                     " AdLines=", lstLines.size(), " Level=", DataSerieLevelToDisplayString(Level),
                     " Offset=", nOffset, " Factor=", nFactor, " LogScale=", bLogScale);
@@ -64,7 +65,7 @@ std::string TAssetAlarmDataRec::ToString() const {
 
 std::string TTimeAlarmDataRec::ToString() const {
   return RecordText("RequestID=", nRequestID, " Time=", DateTimeToStr(dtTime), " Msg=\"", strMsg,
-                    "\" Repeat=", bRepeat, " Sound=\"", strSound, "\" Color=", Format("%.8x", clColor),
+                    "\" Repeat=", bRepeat, " Sound=\"", strSound, "\" Color=", ColorText(clColor),
                     " Notify=", bNotify, " KestroAlarmType=", AlarmTypeToString(atKestroAlarmType),
                     " ServerAlarmID=", nServerAlarmID, " AlarmStatus=", CodeToName(AlarmStatus));
 }

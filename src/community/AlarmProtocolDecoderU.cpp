@@ -42,6 +42,8 @@ std::string AlarmMessageTypeToStr(uint8_t type) {
 int32_t ChartKind(TAlarmType type) { return static_cast<int8_t>(type); }
 
 void PutAlarm(TFrameWriter& frame, const TAssetAlarmDataRec& alarm, bool isNew) {
+  if (alarm.satServerAlarmType == kNoServerAlarmType)
+    LogKestro("TAlarmProtocolDecoder.BuildUpdateAlarmRequest: ServerType = atUnknown");
   frame.Byte(alarm.AssetID.nBolsa).CutTextUTF8(UpperCase(alarm.AssetID.strTicker));
   frame.Double(alarm.dTarget).Double(alarm.dVariation).Byte(static_cast<uint8_t>(alarm.satServerAlarmType));
   frame.Double(alarm.dtValidity).CutTextUTF8(alarm.strMsg).CutTextUTF8(alarm.strSound).Integer(alarm.clColor);
@@ -189,7 +191,11 @@ void TAlarmProtocolDecoder::ConnectionStatusChanged(TServiceConnectionStatus sta
     m_tmrTimeoutDisconnected.SetEnabled(false);
     for (TPendingAlarmRequest& request : m_lstPendingMessages) request.bSent = false;
     const platform::WindowId manager = g_AlarmManager, main = g_MainWindowHandle;
-    if (manager == 0 && main == 0) return;
+    if (manager == 0 && main == 0) {
+      if (!TRunModeSettings::bConnectorMode)
+        LogError(m_strName + ".SetConnectedState: ResyncAlarms | Failed");
+      return;
+    }
     LogKestro(m_strName + ".SetConnectedState: ResyncAlarms" + (manager == 0 ? " | Delayed" : ""));
     SafePostMessage(manager != 0 ? manager : main, WM_SEND_RESYNC_ALARMS, 0, 1);
   } else if (state == TServiceConnectionStatus::scsServiceDisconnected && state != before) {
@@ -290,11 +296,15 @@ void TAlarmProtocolDecoder::RequestDone(int64_t nRequestID) {
   } else if (const auto late = m_lstTimeoutedMessages.Take(nRequestID)) {
     return Log("RequestDone: [Timeouted] | " + late->ToString());
   } else {
-    return Log(RecordText("RequestDone: [NotFound] | RequestID=", nRequestID));
+    Log(RecordText("RequestDone: [NotFound] | RequestID=", nRequestID));
   }
-  if (!isFirst) return;
-  m_tmrTimeoutTimer.SetEnabled(false);
-  SendHead();
+  if (isFirst) {
+    m_tmrTimeoutTimer.SetEnabled(false);
+    return SendHead();
+  }
+  const auto isUnsent = [](const TPendingAlarmRequest& request) { return !request.bSent; };
+  if (!m_lstPendingMessages.Empty() && !m_lstPendingMessages.FindIf(isUnsent))
+    Log("RequestDone: Next Request not Found");
 }
 
 // Answers
@@ -324,6 +334,13 @@ void TAlarmProtocolDecoder::ProcessAnswer(uint8_t type, TFields& fields) {
   if (m_nAnswerID < 1) m_nAnswerID = kNoRequest;
   CallAnswer(*this, kAnswers, type, fields);
   if (fields.Failed()) RequestDone(m_nAnswerID);
+}
+
+// It will get no other answer, and others wait behind it.
+void TAlarmProtocolDecoder::AnswerFailed(uint8_t type, const std::exception& error) {
+  Report(RecordText("ProcessMessage: [", AlarmMessageTypeToStr(type), "] RequestID=", m_nAnswerID, " | ",
+                    error.what()));
+  RequestDone(m_nAnswerID);
 }
 
 template <class T>
@@ -485,7 +502,8 @@ void TAlarmProtocolDecoder::ProcessUserAlarms(TFields& fields) {
   const bool isFull = data && data->dtLastUpdate == 0;
   Log(RecordText("ProcessUserAlarms: AlarmCount=", alarms->size(), " FullHistory=", isFull,
                  " RequestID=", m_nAnswerID));
-  Post(WM_USER_ALARMS, std::move(*alarms), "ProcessUserAlarms", isFull);
+  SafePostMessage(g_AlarmManager, WM_USER_ALARMS,
+                  std::make_unique<std::vector<TUserAlarm>>(std::move(*alarms)), 0, isFull);
 }
 
 void TAlarmProtocolDecoder::ProcessAlarmChecksum(TFields& fields) {
@@ -494,8 +512,8 @@ void TAlarmProtocolDecoder::ProcessAlarmChecksum(TFields& fields) {
   if (m_pAnswered && m_pAnswered->Request.alrtType == TAlarmRequestType::GetUserAlarms) {
     m_pAnswered->nChecksum = checksum;  // told when the request ends
     Log(RecordText("ProcessAlarmChecksum: Checksum=", checksum, " RequestID=", m_nAnswerID));
-  } else if (const platform::WindowId manager = g_AlarmManager) {
-    SafePostMessage(manager, WM_ALARM_CHECKSUM, checksum);
+  } else {
+    SafePostMessage(g_AlarmManager, WM_ALARM_CHECKSUM, checksum);
   }
 }
 

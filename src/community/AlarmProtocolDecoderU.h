@@ -42,6 +42,7 @@ class TAlarmProtocolDecoder final : public TCommunityDecoder {
 
   uint8_t ReadType(TFields& fields) override;
   void ProcessAnswer(uint8_t type, TFields& fields) override;
+  void AnswerFailed(uint8_t type, const std::exception& error) override;
 
   void SendAlarmRequest(TAlarmRequest request);
   void SendHead();
