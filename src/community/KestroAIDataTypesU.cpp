@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "core/TextUtilsU.h"
+#include "logging/LogU.h"
 #include "records/RecordText.h"
 
 namespace kestro {
@@ -132,6 +133,11 @@ std::string TKestroAIFeedbackRequest::ToString() const {
                     " | FeedbackType=", CodeToName(FeedbackType), " | FeedbackMessage=", FeedbackMessage);
 }
 
+void TKestroAIInferenceResponse::BeginTrace() {
+  LogKestro("TKestroAIInferenceResponse.Create");
+  Trace = {nullptr, [](void*) { LogKestro("TKestroAIInferenceResponse.Destroy"); }};
+}
+
 std::string TKestroAIInferenceResponse::ToString() const {
   const auto linkText = [](const TKestroAILink& link) {
     return StringArrayToText(std::vector{link.Link, link.Origin, link.Playlist, link.Episode}, true);
@@ -146,6 +152,10 @@ std::string TKestroAIInferenceResponse::ToString() const {
         (&action == &Actions.front() ? "\r\n|   ----- Actions -----\r\n" : "\r\n|\r\n") + action.ToString();
   }
   return text;
+}
+
+std::string TKestroAIFeedbackResponse::ToString() const {
+  return RecordText("Status=", CodeToName(Status), " | FeedbackType=", CodeToName(FeedbackType));
 }
 
 }  // namespace kestro

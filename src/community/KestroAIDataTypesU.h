@@ -150,14 +150,18 @@ struct TKestroAIInferenceResponse : TKestroAIProtocol {
   std::vector<std::string> StrippedInput;
   std::vector<TKestroAILink> Links;
   std::vector<TAIAction> Actions;
-  bool Timeout = false;  // came after the time limit
+  bool Timeout = false;         // came after the time limit
+  std::shared_ptr<void> Trace;  // tells the log when the answer goes, wherever it went
 
+  void BeginTrace();  // tells the log that it is there
   std::string ToString() const;
 };
 
 struct TKestroAIFeedbackResponse : TKestroAIProtocol {
   TKestroAIStatus Status{255};
   TKestroAIFeedbackType FeedbackType{255};
+
+  std::string ToString() const;
 };
 
 }  // namespace kestro

@@ -21,14 +21,12 @@ constexpr int64_t kAnswerLimit = 20, kNextPartLimit = 1;  // seconds
 int64_t Deadline(int64_t seconds) { return HighResNowNs() + seconds * g_nCommunitySecond * 1'000'000; }
 
 void PostStatus(uint32_t message, TKestroAIStatus status) {
-  if (const platform::WindowId window = g_KestroAIWindowHandle)
-    SafePostMessage(window, message, 0, static_cast<int64_t>(status));
+  SafePostMessage(g_KestroAIWindowHandle, message, 0, static_cast<int64_t>(status));
 }
 template <class T>
 void PostAnswer(uint32_t message, T answer) {
   const auto status = static_cast<int64_t>(answer.Status);
-  if (const platform::WindowId window = g_KestroAIWindowHandle)
-    SafePostMessage(window, message, std::make_unique<T>(std::move(answer)), 0, status);
+  SafePostMessage(g_KestroAIWindowHandle, message, std::make_unique<T>(std::move(answer)), 0, status);
 }
 
 // A text of up to 255 bytes in Windows-1252.
@@ -143,6 +141,7 @@ struct TAddPart {
     TKestroAIInferenceResponse &all = answer.front(), &part = parts.front();
     std::ranges::move(part.Actions, std::back_inserter(all.Actions));
     part.Actions = std::move(all.Actions);
+    part.Trace = std::move(all.Trace);
     if (!hasText) {
       part.Status = all.Status;
       part.ResponseType = all.ResponseType;
@@ -180,7 +179,7 @@ std::string TKestroAIProtocolDecoder::TKestroAIDataRequest::ToString() const {
 }
 
 TKestroAIProtocolDecoder::TKestroAIProtocolDecoder(TInfoClientProcessor& parent)
-    : TCommunityDecoder(parent, "TKestroAIProtocolDecoder"),
+    : TCommunityDecoder(parent, "TKestroAIProtocolDecoder", PerformanceLogType::pltInfo),
       m_PendingTimer(
           "TKestroAIProtocolDecoder.m_PendingTimer", 1'000, [this] { OnPendingTimer(); }, false) {
   parent.OnRequest<TKestroAIInferenceRequest>(
@@ -223,8 +222,12 @@ void TKestroAIProtocolDecoder::SendRequest(T request, const std::string& operati
   const std::string frame = BuildFrame(id, request);
   if (!CanAsk() || frame.empty()) {
     PostStatus(answer, TKestroAIStatus::Error);
-    return LogKestro(RecordText(m_strName, ".", operation, frame.empty() ? "Too long" : "CanSend=False",
-                                " | ConnectionState: ", ConnectionStatusToStr(m_ConnectionState)));
+    std::string reason = frame.empty() ? "Too long" : "CanSend=False";
+    if (T::RequestType == TKestroAIRequestType::Inference) {
+      reason += RecordText(" | Socket: ", m_Parent.SocketState(),
+                           " | ConnectionState: ", ConnectionStatusToStr(m_ConnectionState));
+    }
+    return LogKestro(m_strName + "." + operation + reason);
   }
   TKestroAIDataRequest& pending = m_dctPendingRequests.Add(
       {.nRequestID = id, .Data = std::move(request), .Timeout = Deadline(kAnswerLimit)});
@@ -275,6 +278,7 @@ void TKestroAIProtocolDecoder::ProcessInferenceReponseV3(TFields& fields) {
   const bool last = ReadFlag(fields);
   ReadEntries(fields, [&](TFields& entry) { part.Actions.push_back(ReadAction(entry)); });
   if (fields.Failed()) return;
+  if (!m_Collected.HasBegun<TKestroAIInferenceResponse>({id})) part.BeginTrace();
 
   std::vector<TKestroAIInferenceResponse> parts;
   parts.push_back(std::move(part));

@@ -43,6 +43,9 @@ class TInfoClientProcessor final : public TCustomClientProcessor, public TReques
   bool Send(std::string_view frame) { return !frame.empty() && SendMessageToServer(frame) == frame.size(); }
   // Whether what was sent before has gone to the network, so that more does not pile up here.
   bool HasSentAll() const { return !m_Socket || m_Socket->BytesToLeave() == 0; }
+  platform::SocketState SocketState() const {
+    return m_Socket ? m_Socket->State() : platform::SocketState::Closed;
+  }
   // Logs a frame that is shorter than its fields say.
   void ReportBadFrame(std::string_view decoder, std::string_view frame) const;
 
