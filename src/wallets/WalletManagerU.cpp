@@ -83,6 +83,7 @@ void DestroyWalletManager() {
 struct TWalletManager::TMessage {
   uint32_t nMessage;
   void (*Handle)(TWalletManager& manager, platform::Message& message);
+  std::string_view strWhere = "TWalletManager.ProcessMessage : Message=";  // begins its lines in the log
 };
 
 namespace {
@@ -108,6 +109,7 @@ void HandleRecord(Owner& owner, platform::Message& message) {
 const TWalletManager::TMessage* TWalletManager::FindMessage(uint32_t nMessage) {
   using M = TWalletManager;
   using C = TCopyTradingManager;
+  constexpr std::string_view kCopies = "TCopyTradingManager.ProcessMessage : Message=";
   // clang-format off
   static constexpr TMessage kMessages[] = {
       {WM_WALLET_OPEN_POSITION_RETURN, [](M& m, platform::Message&) { m.ProcessWalletPositions(); }},
@@ -122,13 +124,13 @@ const TWalletManager::TMessage* TWalletManager::FindMessage(uint32_t nMessage) {
       {WM_WALLET_INSTANCE_INFO, HandleRecord<&M::ProcessInstanceInfo, M>},
 
       // Copy trading
-      {WM_WALLET_STRATEGY_FULL, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessCopyTradingFull(); }},
-      {WM_WALLET_STRATEGY_SINGLE, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessWalletStrategySingle(); }},
-      {WM_WALLET_STRATEGY_REALTIMEDATA, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessRealTimeData(); }},
-      {WM_WALLET_STRATEGY_MESSAGE_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingResult>(m.m_CopyTradings, message); }},
-      {WM_WALLET_STRATEGY_MESSAGE_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingMessageResult>(m.m_CopyTradings, message); }},
-      {WM_WALLET_STRATEGY_DETAILS_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingWalletDetails>(m.m_CopyTradings, message); }},
-      {WM_WALLET_STRATEGY_CHARTINFO_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingChartResult>(m.m_CopyTradings, message); }},
+      {WM_WALLET_STRATEGY_FULL, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessCopyTradingFull(); }, kCopies},
+      {WM_WALLET_STRATEGY_SINGLE, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessWalletStrategySingle(); }, kCopies},
+      {WM_WALLET_STRATEGY_REALTIMEDATA, [](M& m, platform::Message&) { m.m_CopyTradings.ProcessRealTimeData(); }, kCopies},
+      {WM_WALLET_STRATEGY_MESSAGE_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingResult>(m.m_CopyTradings, message); }, kCopies},
+      {WM_WALLET_STRATEGY_MESSAGE_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingMessageResult>(m.m_CopyTradings, message); }, kCopies},
+      {WM_WALLET_STRATEGY_DETAILS_RESULT, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingWalletDetails>(m.m_CopyTradings, message); }, kCopies},
+      {WM_WALLET_STRATEGY_CHARTINFO_RETURN, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessCopyTradingChartResult>(m.m_CopyTradings, message); }, kCopies},
       {WM_WALLET_PLAYONFOLLOW, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessPlayOnFollow>(m.m_CopyTradings, message); }},
       {WM_WALLET_UPDATE_FAVORITES, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessWalletUpdateFavorites>(m.m_CopyTradings, message); }},
       {WM_WALLET_STRATEGY_REMOVE_WAITING, [](M& m, platform::Message& message) { HandleRecord<&C::ProcessRemoveWaitingCopy>(m.m_CopyTradings, message); }},
@@ -150,7 +152,7 @@ void TWalletManager::ProcessMessage(platform::Message& message) {
     }
     if (!favorites.empty()) SaveFavoritesToFile(favorites);
   };
-  HandleMessage(this, "TWalletManager.ProcessMessage : Message=", message, handle, kSlowWindowMessage,
+  HandleMessage(this, known->strWhere, message, handle, kSlowWindowMessage,
                 PerformanceLogType::pltRoteamento);
 }
 
