@@ -7,6 +7,7 @@
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
+#include "routing/rules/RoutingAssets.h"
 #include "wallets/WalletNotifiableU.h"
 #include "wallets/WalletPositionU.h"
 
@@ -97,6 +98,14 @@ std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
     result->dResultPerc = -result->dResultPerc;
   }
   return result;
+}
+
+// A coin whose own pair is not traded is worth what another pair says.
+TTradedAsset* TRoteamentoWalletAsset::GetAssetRef(TPositionType ptPositionType) const {
+  TTradedAsset* const own = TRoteamentoBasicAsset::GetAssetRef(ptPositionType);
+  if (!own || !own->IsRerizeSpot() || own->HasValidDataFromServer()) return own;
+  TTradedAsset* const other = GetAssetReference(m_AssetID, GetDefaultPriceCurrency());
+  return other && other->HasValidDataFromServer() ? other : own;
 }
 
 // Wallets are kept in the local currency, with what their coins have cost.

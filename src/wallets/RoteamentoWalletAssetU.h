@@ -32,6 +32,7 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
  private:
   bool AreResultsFollowed() const override;
   bool IsPriceTold(const TTradedAsset& Quoted, bool bHeld) override;
+  TTradedAsset* GetAssetRef(TPositionType ptPositionType) const override;
   std::string GetCurrencyOrigin() const override;
   std::string AccountCurrency() const override;
   double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType,

@@ -146,6 +146,35 @@ TEST_F(WalletPosition, HasTheResultsOfItsCoins) {
   EXPECT_DOUBLE_EQ(asset.GetStartValuePosition(TPositionType::ptConsolidated)->dResultRS, 90'000);
 }
 
+TEST_F(WalletPosition, ValuesACoinByAnotherPairWhileItsOwnIsNotTraded) {
+  g_RoutingSettings.UseBrokerageValues = false;
+  Assets.Rates = {{"BRL/USDT", 0.2}, {"USDT/BRL", 5}};
+  const TAssetIdentifier traded = AddCoin(0), held{"BTC/BRL", '4', 0};
+  const auto trade = [&](const TAssetIdentifier& id, const char* currency, double price) {
+    TNewTickerInfo info;
+    info.AssetID = id;
+    info.strCurrency = currency;
+    info.strBaseAsset = "BTC";
+    info.dQtdIncrement = 0.1;
+    info.sContractMultiplier = 1;
+    info.bFromServer = true;
+    Assets.SetPrice(id, price, &info);
+  };
+  Assets.SetPrice(held, 0);
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  AccountOpenPositionRec open = Open(10, 90'000);
+  open.AssetID = held;
+  wallet.UpdateOpenPosition(open);
+  const TRoteamentoWalletAsset& asset = *wallet.GetPositionAsset(held);
+  EXPECT_FALSE(wallet.GetOpenResult());
+  trade(traded, "USDT", 20'000);
+  ASSERT_TRUE(wallet.GetOpenResult());
+  EXPECT_DOUBLE_EQ(wallet.GetOpenResult()->dResultRS, 10'000);  // ten tenths
+  EXPECT_DOUBLE_EQ(asset.GetActualValuePosition(TPositionType::ptConsolidated)->dResultRS, 100'000);
+  trade(held, "BRL", 95'000);
+  EXPECT_DOUBLE_EQ(wallet.GetOpenResult()->dResultRS, 5'000);
+}
+
 // 2,000 dollars lost are 10,000 of the wallet's own currency, however results are shown.
 TEST_F(WalletPosition, ComparesResultsWithItsLimitsInItsOwnCurrency) {
   g_RoutingSettings.UseBrokerageValues = false;
