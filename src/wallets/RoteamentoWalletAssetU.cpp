@@ -100,12 +100,22 @@ std::optional<TPositionResult> TRoteamentoWalletAsset::CalculateDailyResult(
   return result;
 }
 
-// A coin whose own pair is not traded is worth what another pair says.
+TTradedAsset* TRoteamentoWalletAsset::FindOtherPair() const {
+  const TTradedAsset* const own = Asset();
+  const bool isNeeded = own && own->IsRerizeSpot() && !own->HasValidDataFromServer();
+  return isNeeded ? GetAssetReference(m_AssetID, GetDefaultPriceCurrency()) : nullptr;
+}
+
 TTradedAsset* TRoteamentoWalletAsset::GetAssetRef(TPositionType ptPositionType) const {
-  TTradedAsset* const own = TRoteamentoBasicAsset::GetAssetRef(ptPositionType);
-  if (!own || !own->IsRerizeSpot() || own->HasValidDataFromServer()) return own;
-  TTradedAsset* const other = GetAssetReference(m_AssetID, GetDefaultPriceCurrency());
-  return other && other->HasValidDataFromServer() ? other : own;
+  TTradedAsset* const other = FindOtherPair();
+  return other && other->HasValidDataFromServer() ? other
+                                                  : TRoteamentoBasicAsset::GetAssetRef(ptPositionType);
+}
+
+// Also one of which nothing is known yet: the server answers for it last.
+std::optional<TAssetIdentifier> TRoteamentoWalletAsset::ReferenceToFollow() const {
+  const TTradedAsset* const other = FindOtherPair();
+  return other ? std::optional(other->GetAssetID()) : TRoteamentoBasicAsset::ReferenceToFollow();
 }
 
 // Wallets are kept in the local currency, with what their coins have cost.

@@ -32,7 +32,11 @@ class TRoteamentoWalletAsset final : public TRoteamentoBasicAsset {
  private:
   bool AreResultsFollowed() const override;
   bool IsPriceTold(const TTradedAsset& Quoted, bool bHeld) override;
+  // The pair that tells what a coin is worth whose own one is not traded. Null when it is, or when there is
+  // none.
+  TTradedAsset* FindOtherPair() const;
   TTradedAsset* GetAssetRef(TPositionType ptPositionType) const override;
+  std::optional<TAssetIdentifier> ReferenceToFollow() const override;
   std::string GetCurrencyOrigin() const override;
   std::string AccountCurrency() const override;
   double ValuePrice(const TTradedAsset& ref, TPositionType ptPositionType,

@@ -299,11 +299,15 @@ void TWalletPosition::ClearHistoryTradesAll() {
   ForEachAsset([](TRoteamentoBasicAsset& asset) { asset.ClearHistoryTrades(); });
 }
 
+void TWalletPosition::LogRiskConfig() const {
+  if (!g_bLogRotOptional) return;
+  LogRotOptional(RecordText("TWalletPosition.RefreshRiskConfig : ConsecGain=", ConsecutiveGain(),
+                            " ConsecLoss=", ConsecutiveLoss(), " NumTrades=", TotalNumberTrades()));
+}
+
 void TWalletPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
   ReapplyOrders();  // those that are still open
-  LogRotOptional(RecordText("TWalletPosition.RefreshRiskConfig : ConsecGain=", ConsecutiveGain(),
-                            " ConsecLoss=", ConsecutiveLoss(), " NumTrades=", TotalNumberTrades()));
   m_Subscribers.NotifyWalletFinancialResultChange(*this, nullptr, TFinancialResultChangeType::frcBoth);
   m_Report.DateChanged();
 }

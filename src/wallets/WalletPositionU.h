@@ -94,6 +94,7 @@ class TWalletPosition final : public TRoteamentoBasicPosition {
   std::unique_ptr<TRoteamentoBasicAsset> MakeAsset(TAssetIdentifier BalanceAssetID) override;
   IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
+  void LogRiskConfig() const override;
   void StopAtStart(TWalletStatus& wsStatus) const;
   void Log(std::string_view operation) const;
 

@@ -1,6 +1,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/RegistryUtilsU.h"
 #include "marketdata/IReplayManager.h"
+#include "reference/TimeZoneManagerU.h"
 #include "routing/positions/PositionScene.h"
 #include "routing/rules/RoutingSettings.h"
 #include "support/IdleDataLoader.h"
@@ -173,6 +174,23 @@ TEST_F(WalletPosition, ValuesACoinByAnotherPairWhileItsOwnIsNotTraded) {
   EXPECT_DOUBLE_EQ(asset.GetActualValuePosition(TPositionType::ptConsolidated)->dResultRS, 100'000);
   trade(held, "BRL", 95'000);
   EXPECT_DOUBLE_EQ(wallet.GetOpenResult()->dResultRS, 5'000);
+
+  // Money is what coins are traded in: its pairs are read the other way round.
+  const TAssetIdentifier money{"EUR/BRL", '4', 0};
+  Assets.SetPrice(money, 0);
+  TNewTickerInfo info;
+  info.AssetID = {"USDT/EUR", 'Q', 0};
+  info.strCurrency = "EUR";
+  info.strBaseAsset = "USDT";
+  info.dQtdIncrement = 0.1;
+  info.sContractMultiplier = 1;
+  info.bFromServer = true;
+  Assets.SetPrice(info.AssetID, 0.8, &info);
+  open.AssetID = money;
+  wallet.UpdateOpenPosition(open);
+  const auto value = wallet.GetPositionAsset(money)->GetActualValuePosition(TPositionType::ptConsolidated);
+  ASSERT_TRUE(value);
+  EXPECT_DOUBLE_EQ(value->dResultRS, 5 / 0.8);
 }
 
 // 2,000 dollars lost are 10,000 of the wallet's own currency, however results are shown.
@@ -230,6 +248,22 @@ TEST_F(WalletPosition, TellsItsDayAnewOnceItHasBegun) {
     wallet.GetPositionAsset(kStock)->UpdateFinancialResult();
   }
   Subscribers.m_lstFinancial.Remove(&watcher);
+}
+
+// Five hours late: the first ones of today come at 15:00.
+TEST_F(WalletPosition, HasNoResultOfADayBeforeItsFirstPrices) {
+  CreateTimeZoneManager();
+  Assets.SetPrice(kStock, 11);
+  TWalletPosition wallet(Subscribers, Definition(), true);
+  wallet.UpdateDailyPosition(Daily(100, 10, 0, 0));
+  EXPECT_TRUE(wallet.GetDailyResult());
+  ExchangeInfoRec late;
+  late.nExchange = 'B';
+  late.bIsDeferred = true;
+  late.nDeferringSeconds = 5 * 3'600;
+  Scene.Exchanges.AddExchangeInfo(std::make_unique<ExchangeInfoRec>(late));
+  EXPECT_FALSE(wallet.GetDailyResult());
+  DestroyTimeZoneManager();
 }
 
 TEST_F(WalletPosition, ValuesCustodyAsOfTheDayBefore) {

@@ -418,6 +418,28 @@ TEST_F(WalletTransfers, TellOfResultsAsPricesMove) {
   });
 }
 
+// Which pairs are traded turns out only after the position has come.
+TEST_F(WalletTransfers, TellOfACoinAsThePairMovesByWhichItIsValued) {
+  Run([&] {
+    TResultWatcher watcher;
+    Manager->Subscribers().m_lstFinancial.Add(&watcher);
+    AccountOpenPositionRec position = Position(kOwn, 100);
+    position.AssetID = {"BTC/BRL", '4', 0};
+    Manager->SafeAddWalletOpenPosition(position);
+    World->Settle();
+    for (const char exchange : {'4', 'Q'}) {
+      World->Market.Describe({.AssetID = {"BTC/USDT", static_cast<uint8_t>(exchange), 0},
+                              .strCurrency = "USDT",
+                              .strBaseAsset = "BTC"});
+    }
+    World->Settle();
+    watcher.Take();
+    World->Market.SetPrice({"BTC/USDT", '4', 0}, 20'000);
+    World->Settle([&] { return !watcher.m_lstTold.empty(); });
+    EXPECT_EQ(watcher.Take(), std::vector{kOwn});
+  });
+}
+
 // Accounts that trade as one, and those that are to join them
 TEST_F(WalletTransfers, TellOfAccountsThatTradeAsOne) {
   using enum TMultiAccountChange;

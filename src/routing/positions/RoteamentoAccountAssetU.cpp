@@ -55,9 +55,7 @@ void TRoteamentoAccountAsset::Init(TAssetIdentifier Name) {
   TRoteamentoBasicAsset::Init(std::move(Name));
   const TAccountDescription& account = GetAccountDesc();
   const std::string asset = m_AssetID.ToString();
-  if (!IsValidTickerText(m_AssetID.strTicker, static_cast<char>(m_AssetID.nBolsa))) {
-    LogError("TRoteamentoAccountAsset.CreateAssets: Invalid AssetID: " + asset);
-  } else if (g_bLogRotOptional) {
+  if (g_bLogRotOptional && IsValidTickerText(m_AssetID.strTicker, static_cast<char>(m_AssetID.nBolsa))) {
     const TTradedAsset* const ref = GetAssetRef(TPositionType::ptUndefined);
     LogKestro(RecordText("TRoteamentoAccountAsset.CreateAssets: AddCotationSubs Account=",
                          account.strAccountID, " Corretora=", account.nCorretoraID, " Asset=", asset,

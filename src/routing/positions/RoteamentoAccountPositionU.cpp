@@ -232,7 +232,6 @@ void TRoteamentoAccountPosition::EndPositionList(const TPositionListEnd& End) {
 void TRoteamentoAccountPosition::DateChanged() {
   TRoteamentoBasicPosition::DateChanged();
   m_lstPendingAssets.clear();
-  LogRiskConfig();
   IRoutingEvents* const events = g_RoutingEvents;
   if (events && events->HasFinancialSubscribers()) {
     events->UpdateFinancialResult(GetCorretora(), events->FindAccount(GetAccDesc()), nullptr,

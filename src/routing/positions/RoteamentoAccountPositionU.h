@@ -69,7 +69,7 @@ class TRoteamentoAccountPosition final : public TRoteamentoBasicPosition {
   IAccountBroker* GetCorretora() const override;
   std::string GetPathControlRisk(bool a_bFromLoad) const override;
   std::optional<double> GetDailyRiskResult(TPositionType ptPositionType, bool bLog) const override;
-  void LogRiskConfig() const;
+  void LogRiskConfig() const override;
   bool CountsInResults(const TRoteamentoBasicAsset& Asset) const override { return Asset.IsVisible(); }
 
   IPositionAccount& m_BasicAccount;

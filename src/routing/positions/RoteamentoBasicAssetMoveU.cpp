@@ -15,7 +15,7 @@ void TRoteamentoBasicAsset::MoveTo(TAssetIdentifier AssetID) {
   m_Custody.AssetID = m_AssetID;
   m_bIsDI1 = IsDI1Ticker(m_AssetID.strTicker);
   if (assets) assets->AddSubscriber(m_AssetID, this);
-  FollowOddLots();
+  FollowReference();
 }
 
 void TRoteamentoBasicAsset::TakeOver(TRoteamentoBasicAsset& Other) {
@@ -52,7 +52,7 @@ void TRoteamentoBasicAsset::TakeOver(TRoteamentoBasicAsset& Other) {
   Other.m_TradesToday.MoveTo(today);
   for (PositionTradeRec& trade : today) m_TradesToday.Add(std::move(trade));
   RecalcStatistics(before);
-  FollowOddLots();
+  FollowReference();
 }
 
 }  // namespace kestro

@@ -7,6 +7,7 @@
 #include "core/TextUtilsU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
+#include "records/CryptoTickerU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
@@ -39,7 +40,7 @@ bool TRoteamentoBasicAsset::IsInverse(const TTradedAsset& ref) const {
   if (ref.GetAssetID() == m_AssetID || !ref.IsRerizeSpot() || ref.Info().strBaseAsset == ref.CurrencyAsset())
     return false;
   const TTradedAsset* const asset = Asset();
-  return asset && asset->IsRerizeSpot() && asset->Info().strBaseAsset == ref.CurrencyAsset();
+  return asset && asset->IsRerizeSpot() && GetCryptoBaseRoot(m_AssetID.strTicker) == ref.CurrencyAsset();
 }
 
 double TRoteamentoBasicAsset::ReadPrice(const TTradedAsset& ref, double dPrice) const {
@@ -80,23 +81,28 @@ bool TRoteamentoBasicAsset::IsOddLot(const TTradedAsset& asset, TPositionType pt
   return open != 0 && open < asset.RotLote() && asset.HasFracionary();
 }
 
-void TRoteamentoBasicAsset::FollowOddLots() {
-  ITradedAssets* const assets = g_TradedAssets;
+std::optional<TAssetIdentifier> TRoteamentoBasicAsset::ReferenceToFollow() const {
   const TTradedAsset* const asset = Asset();
-  std::optional<TAssetIdentifier> next;
-  if (asset && IsOddLot(*asset, TPositionType::ptUndefined)) next = GetFracionaryAssetID(m_AssetID);
+  if (!asset || !IsOddLot(*asset, TPositionType::ptUndefined)) return std::nullopt;
+  return GetFracionaryAssetID(m_AssetID);
+}
+
+void TRoteamentoBasicAsset::FollowReference() {
+  ITradedAssets* const assets = g_TradedAssets;
+  std::optional<TAssetIdentifier> next = ReferenceToFollow();
   if (next == m_AssetID || next == m_Name) next.reset();  // it is followed anyway
-  if (!assets || next == m_OddLotID) return;
-  if (m_OddLotID) assets->RemoveSubscriber(*m_OddLotID, this);
-  m_OddLotID = std::move(next);
-  if (!m_OddLotID) return;
-  if (g_bLogRotOptional) {
+  if (!assets || next == m_ReferenceID) return;
+  if (m_ReferenceID) assets->RemoveSubscriber(*m_ReferenceID, this);
+  m_ReferenceID = std::move(next);
+  if (!m_ReferenceID) return;
+  const TTradedAsset* const asset = Asset();
+  if (g_bLogRotOptional && asset && asset->HasFracionary()) {
     LogRotOptional(RecordText("TRoteamentoBasicAsset.UpdateUseFracionary : AssetID=", m_AssetID.ToString(),
-                              " FracAssetID=", m_OddLotID->ToString(),
+                              " FracAssetID=", m_ReferenceID->ToString(),
                               " OpenQtd=", std::abs(GetQtdOpenPosition(TPositionType::ptUndefined)),
                               " RotLote=", asset->RotLote()));
   }
-  assets->AddSubscriber(*m_OddLotID, this);
+  assets->AddSubscriber(*m_ReferenceID, this);
 }
 
 TTradedAsset* TRoteamentoBasicAsset::FindReference(TPositionType ptPositionType,

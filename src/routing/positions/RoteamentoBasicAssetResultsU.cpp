@@ -11,6 +11,7 @@
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
 #include "reference/CustomAfterDateManagerU.h"
+#include "reference/TimeZoneManagerU.h"
 #include "reference/WorkingDaysU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/IPositionAccount.h"
@@ -29,17 +30,20 @@ bool IsOver(const TTradedAsset& asset) {  // an option past its last day
          CompareTruncatedDays(events->ServerClock(asset.IsReplay()), asset.Info().dtValidity) > 0;
 }
 
-bool IsMarketOpen(const TTradedAsset& asset, TMarketSession& session) {
+// Wallets wait for the first data of the day, which come late from some exchanges.
+bool IsMarketOpen(const TTradedAsset& asset, bool bOfWallet, TMarketSession& session) {
   if (asset.IsRerize()) return true;
   const TDateTime now = GetSynchronizedNow(asset.IsReplay());
   const TCustomAfterDateManager& hours = asset.AfterDateManager();
   hours.GetSession(now, asset.Bolsa(), session, asset.Ticker());
-  return hours.HasSession(now, session) && CompareDateTimeMs(now, session.dtStart) >= 0;
+  const TQuorvTimeZoneManager* const zones = bOfWallet ? g_TimeZoneManager.load() : nullptr;
+  const TDateTime start = zones ? zones->ToServerTime(asset.Bolsa(), session.dtStart) : session.dtStart;
+  return hours.HasSession(now, session) && CompareDateTimeMs(now, start) >= 0;
 }
 
-bool IsMarketOpen(const TTradedAsset& asset) {
+bool IsMarketOpen(const TTradedAsset& asset, bool bOfWallet) {
   TMarketSession session;
-  return IsMarketOpen(asset, session);
+  return IsMarketOpen(asset, bOfWallet, session);
 }
 
 double ContractResult(const TTradedAsset& asset, int64_t quantity, double open, double last, bool percent) {
@@ -178,7 +182,7 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateDailyResult(
     const TAssetIdentifier* AssetIDRef) const {
   const TPositionType kind = ResolvePositionType(ptPositionType);
   const TTradedAsset* const ref = FindReference(kind, AssetIDRef);
-  if (!ref || !IsMarketOpen(*ref)) return std::nullopt;
+  if (!ref || !IsMarketOpen(*ref, IsOfWallet())) return std::nullopt;
   return DayResult(*ref, TradedTotals(kind, *ref), strConversionCoin, m_curTodayBrokerage, ccrRes);
 }
 
@@ -345,7 +349,7 @@ std::optional<double> TRoteamentoBasicAsset::GetOpenPercentegeResult(TPositionTy
 std::optional<double> TRoteamentoBasicAsset::GetDailyPercentegeResult(TPositionType ptPositionType) const {
   const TPositionType kind = ResolvePositionType(ptPositionType);
   const TTradedAsset* const ref = GetAssetRef(kind);
-  if (!ref || !HasDay(kind) || !IsMarketOpen(*ref)) return std::nullopt;
+  if (!ref || !HasDay(kind) || !IsMarketOpen(*ref, IsOfWallet())) return std::nullopt;
   TCurrencyConvertResult ccrRes{};
   const auto result = DayResult(*ref, TradedTotals(kind, *ref), {}, {}, ccrRes);
   return result ? std::optional(ref->IsContractBased() ? 0 : result->dResultPerc) : std::nullopt;
@@ -386,7 +390,7 @@ std::string TRoteamentoBasicAsset::DailyResultText(Currency curTodayServer, Curr
   }
   const std::string asset = RecordText(" AssetRef=", ref->GetAssetID().ToString(), " IsD1=", m_bIsDI1);
   TMarketSession session;
-  if (!IsMarketOpen(*ref, session))
+  if (!IsMarketOpen(*ref, IsOfWallet(), session))
     return fail + text + " bIsMarketOpen=False" + asset + " MarketSession=" + session.ToString();
   TCurrencyConvertResult ccrRes{};
   const auto result = CalculateDailyResult(kind, {}, ccrRes);

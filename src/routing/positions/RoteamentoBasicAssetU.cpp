@@ -8,6 +8,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "core/TextUtilsU.h"
 #include "logging/AllocationTrackingU.h"
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
@@ -54,7 +55,7 @@ TRoteamentoBasicAsset::~TRoteamentoBasicAsset() {
   if (!assets) return;
   assets->RemoveSubscriber(m_AssetID, this);
   assets->RemoveSubscriber(m_Name, this);
-  if (m_OddLotID) assets->RemoveSubscriber(*m_OddLotID, this);
+  if (m_ReferenceID) assets->RemoveSubscriber(*m_ReferenceID, this);
 }
 
 void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
@@ -66,6 +67,8 @@ void TRoteamentoBasicAsset::Init(TAssetIdentifier Name) {
         "TRoteamentoBasicAsset.Create : ", GetAccountDesc().ToLogString(), " Ticker=", m_AssetID.ToString(),
         " Hedge=", m_nHedgeID, " RefDate=", DateTimeToStr(m_dtRefToday)));
   }
+  if (!IsValidTickerText(m_AssetID.strTicker, static_cast<char>(m_AssetID.nBolsa)))
+    LogError(RecordText(ClassName(), ".CreateAssets: Invalid AssetID: ", m_AssetID.ToString()));
   if (ITradedAssets* const assets = g_TradedAssets) {
     assets->AddSubscriber(m_AssetID, this);
     assets->AddSubscriber(m_Name, this);
@@ -304,7 +307,7 @@ bool TRoteamentoBasicAsset::UpdateOpenPosition(const AccountOpenPositionRec& Pos
        .dtChanged = std::max(Position.dtPositionDate, Position.dtLastEventDate)},
       HighResNowNs());
   if (isStillOld) AwaitPosition();
-  if (hasChanged) FollowOddLots();
+  if (hasChanged) FollowReference();
   return hasChanged;
 }
 
@@ -422,7 +425,7 @@ void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
                                      &L::nQtdBlocked, &L::nQtdPending, &L::nQtdAlloc})
     m_Custody.*quantity = AddWrapping(m_Custody.*quantity, Line.*quantity);
   m_Custody.nQtdProvision = AddWrapping(m_Custody.nQtdAlloc, Line.nQtdProvision);  // is no sum of its own
-  if (g_RoutingSettings.PositionType == TPositionType::ptCustody) FollowOddLots();
+  if (g_RoutingSettings.PositionType == TPositionType::ptCustody) FollowReference();
 }
 
 void TRoteamentoBasicAsset::DateChanged() {
@@ -446,7 +449,7 @@ void TRoteamentoBasicAsset::DateChanged() {
   }
   m_curTodayBrokerage = m_curTodayOrdersServer = {};
   RecalcStatistics(statistics);
-  FollowOddLots();
+  FollowReference();
 }
 
 // Results

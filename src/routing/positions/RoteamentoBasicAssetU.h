@@ -254,6 +254,8 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   static TPositionType ResolvePositionType(TPositionType ptPositionType);
   // Whose price values the position: the odd-lot market of a position below one lot, the share of a forward.
   virtual TTradedAsset* GetAssetRef(TPositionType ptPositionType) const;
+  // Whose quote is followed beside its own, since it is that asset, or soon may be.
+  virtual std::optional<TAssetIdentifier> ReferenceToFollow() const;
   TTradedAsset* GetShareOfForward(const TTradedAsset& asset) const;  // null for any other asset
   bool IsFutureCollateral() const;
   double AveragePrice(TPositionType ptPositionType) const;  // of the open position, in its own currency
@@ -355,14 +357,13 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
 
   void AssetInfoChange(const TTradedAsset&) override {
     FetchAvgPrice();
-    FollowOddLots();
+    FollowReference();
     m_Position.CheckBalanceAsset(*this);
   }
   void AssetCotationChange(const TTradedAsset&) override;
   void PastRateChange(const TTradedAsset&) override;
-  // A position below one lot is valued by the odd-lot market, whose quote it follows then.
-  bool IsOddLot(const TTradedAsset& asset, TPositionType ptPositionType) const;
-  void FollowOddLots();
+  bool IsOddLot(const TTradedAsset& asset, TPositionType ptPositionType) const;  // less than one lot
+  void FollowReference();
   const TAccPosRec* OpenSide(TPositionType ptPositionType) const;  // as the server knows it; or null
   bool IsOfEarlierDay(const TPositionAge& Told) const;
   TSideTotals CarriedTotals() const;  // what is held, as if nothing had been traded today
@@ -396,7 +397,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   TRoteamentoAccountOCOPreview m_AccountOCOPreview;
   std::optional<TZeroOrder> m_ZeroOrder;
   int64_t m_nAwaitedEventID = -1;  // of the last order that closed it, while the position lacks that
-  std::optional<TAssetIdentifier> m_OddLotID;           // while that market is followed
+  std::optional<TAssetIdentifier> m_ReferenceID;        // that is followed
   std::vector<std::string> m_lstPendingCancelResponse;  // ClOrdIDs
   std::variant<std::monostate, ZeroOrderRec, TPendingReverse> m_PendingOrder;
 };

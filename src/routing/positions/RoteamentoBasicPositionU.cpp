@@ -50,7 +50,10 @@ void Add(TPositionResult& sum, const TPositionResult& result) {
 
 TRoteamentoBasicPosition::~TRoteamentoBasicPosition() = default;
 
-void TRoteamentoBasicPosition::Init() { LoadControlRisk(); }
+void TRoteamentoBasicPosition::Init() {
+  LoadControlRisk();
+  LogRiskConfig();
+}
 
 // Assets
 
@@ -385,7 +388,10 @@ std::optional<TPositionResult> TRoteamentoBasicPosition::GetDailyResult(
 
 // Brokerage
 
-void TRoteamentoBasicPosition::RefreshBrokerage() { Recount(false, nullptr); }
+void TRoteamentoBasicPosition::RefreshBrokerage() {
+  Recount(false, nullptr);
+  LogRiskConfig();
+}
 
 void TRoteamentoBasicPosition::RecountOrders(
     const std::function<bool(const TRoteamentoBasicAsset&)>& isMeant) {

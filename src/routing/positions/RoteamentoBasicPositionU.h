@@ -193,6 +193,7 @@ class TRoteamentoBasicPosition {
   void ForEachOrder(bool bReplay, const std::function<void(const TRoteamentoOrder&)>& visit) const;
   // The settings key of the limits; empty when they cannot be kept. Loading may find it under an older name.
   virtual std::string GetPathControlRisk(bool a_bFromLoad) const = 0;
+  virtual void LogRiskConfig() const = 0;  // the trades of today by which they go
   // The day's result by which the limits go. Nothing while an asset waits for a rate. `bLog`: with the part
   // of each asset in the log.
   virtual std::optional<double> GetDailyRiskResult(TPositionType /*ptPositionType*/,
