@@ -74,7 +74,7 @@ void TKestroAPIAsset::NotifyClients(Call&& call) {
 
 void TKestroAPIAsset::AssetTinyBookChange(IAssetSender&) {
   NotifyClients<IBidAskNotifiable>(
-      [this](IBidAskNotifiable& client) { client.BidAskChange(*this, GetQuote().LastUpdateSide()); });
+      [this](IBidAskNotifiable& client) { client.BidAskChange(*this, GetQuote().NotifiedSide()); });
 }
 void TKestroAPIAsset::AssetCotationChange(IAssetSender&) {
   NotifyClients<IQuoteNotifiable>([this](IQuoteNotifiable& client) { client.QuoteChange(*this); });

@@ -73,6 +73,7 @@ void TAssetQuote::Add(const FullQuoteAssetSignal& Quote) {
   const bool isNewState = m_tsTickerState != Quote.AssetState || m_dtReinicio != Quote.dtReinicio;
   const TTickerState previous = std::exchange(m_tsTickerState, Quote.AssetState);
   m_dtReinicio = Quote.dtReinicio;
+  if (isChanged) m_dtLastQuoteUpdate = Now();
   if (isChanged || isNewState) Share();
 
   if (isNewState) NotifyStateChange(previous);
@@ -103,6 +104,7 @@ void TAssetQuote::Add(const FullLastCloseAssetSignal& AssetClose) {
     isChanged = true;
   }
   if (!isChanged) return;
+  m_dtLastQuoteUpdate = Now();
   Share();
   UpdatePercentages();
   NotifyCotationChange();
@@ -127,7 +129,7 @@ void TAssetQuote::Add(const TinyBookAggregatedData& TinyBookAgg) {
                        : buy       ? TBookSide::Buy
                        : sell      ? TBookSide::Sell
                                    : TBookSide::None;
-  if (buy || sell || TinyBookAgg.bPriceBook) NotifyTinyBookChange();
+  if (buy || sell || TinyBookAgg.bPriceBook) NotifyTinyBookChange(m_bsLastUpdateSide);
 }
 
 void TAssetQuote::Add(const TheoreticalPrice& Theoretical) {
@@ -165,13 +167,7 @@ void TAssetQuote::Add(const TIVRankSignal& Signal) {
   const auto subscribers = m_dctIVRankSubscribers.find(key);
   if (subscribers == m_dctIVRankSubscribers.end()) return;
   TNotification notification = Notification("NotifyIVRankChange", 0, kSlowCall);
-  notification.evFailed = [this](const TFailedSubscriber& failed) {
-    TExceptionObject::SilentException(
-        this,
-        fmt::format("TAssetQuote.NotifyIVRankChange : nIndex={} Class={} AssetID={} ReopenDate={} "
-                    "Exception=\"{}\"",
-                    failed.nIndex, failed.strName, Key(), DateToLogString(m_dtReinicio), failed.strError));
-  };
+  notification.evFailed = FailureReport("TAssetQuote.NotifyIVRankChange : ");
   subscribers->second.Notify(notification, [&](IAssetIVRankNotifiable& subscriber) {
     subscriber.AssetIVRankChange(*this, Signal.stType, Signal.dtMaturity);
   });
@@ -183,8 +179,12 @@ void TAssetQuote::Add(const TAssetParked&) {
   UpdatePercentages();
 }
 
+TDateTime TAssetQuote::Now() const { return GetSynchronizedNow(m_Parent.IsReplay()); }
+
 void TAssetQuote::Share() {
   if (!m_Shared) m_Shared = GetSharedQuote(GetAssetID());
+  const TPriceBook* const book = m_Parent.FindPriceBook();
+  m_bHasPriceBook = book && book->GetSubscriberCount() > 0;
   TQuoteValues values = *this;
   values.m_TinyBook.dBuyPrice = BuyOfferPrice();
   values.m_TinyBook.dSellPrice = SellOfferPrice();
@@ -209,6 +209,9 @@ void TAssetQuote::UpdatePercentages() {
   m_Variations = variations(firstPrice({m_Day.curClose, c.dLastDayClose}), c.dLastDayClose, c.dLastWeekClose,
                             c.dLastMonthClose, c.dLastYearClose, c.dLast12MonthsClose);
   const double adjusted = firstPrice({m_Day.curAdjustedClose, m_Day.curClose, c.dAdjustedLastDayClose});
+  m_AdjustedVariations =
+      variations(adjusted, c.dAdjustedLastDayClose, c.dAdjustedLastWeekClose, c.dAdjustedLastMonthClose,
+                 c.dAdjustedLastYearClose, c.dAdjustedLast12MonthsClose);
 
   const double auction =
       IsInvalidTheoricPrice() ? firstPrice({SellOfferPrice(), m_dLastTheoricalPrice}) : m_dTheoreticalPrice;
@@ -318,29 +321,34 @@ void TAssetQuote::NotifyCotationChange() {
   if (!NotifyLater(false)) DoNotifyCotationChange();
 }
 
-void TAssetQuote::NotifyTinyBookChange() {
+void TAssetQuote::NotifyTinyBookChange(TBookSide side) {
+  m_dtLastTinyUpdate = Now();
+  m_nClockTinyUpdate = HighResNowNs();
   Share();
-  if (!NotifyLater(true)) DoNotifyTinyBookChange();
+  if (!NotifyLater(true)) DoNotifyTinyBookChange(side);
 }
 
 void TAssetQuote::DoNotifyCotationChange() {
-  m_dtLastQuoteUpdate = GetSynchronizedNow(m_Parent.IsReplay());
   if (CotationSubscriberCount() == 0 || !IsFresh()) return;
   Tell("DoNotifyCotationChange", CotationChange, kSlowQuoteCall,
        [&](IAssetCotationNotifiable& subscriber) { subscriber.AssetCotationChange(*this); });
 }
 
-void TAssetQuote::DoNotifyTinyBookChange() {
-  m_dtLastTinyUpdate = GetSynchronizedNow(m_Parent.IsReplay());
-  m_nClockTinyUpdate = HighResNowNs();
+void TAssetQuote::DoNotifyTinyBookChange(TBookSide side) {
+  m_bsNotifiedSide = side;
   Tell("DoNotifyTinyBookChange", TinyBookChange, kSlowCall,
        [&](IAssetCotationNotifiable& subscriber) { subscriber.AssetTinyBookChange(*this); });
 }
 
 void TAssetQuote::NotifyStateChange(TTickerState previous) {
+  TNotification notification = Notification("NotifyStateChange", 0, kSlowCall);
+  notification.evSlow = [this, previous](std::string_view subscriber, int64_t elapsed) {
+    LogPerformance(fmt::format("TAssetQuote.NotifyStateChange: {} | {} | {}", Key(),
+                               TickerStateToString(previous), subscriber),
+                   elapsed, PerformanceLogType::pltKestro);
+  };
   m_lstStateSubscribers.Notify(
-      Notification("NotifyStateChange", 0, kSlowCall),
-      [&](IAssetStateNotifiable& subscriber) { subscriber.AssetStateChange(*this, previous); });
+      notification, [&](IAssetStateNotifiable& subscriber) { subscriber.AssetStateChange(*this, previous); });
 }
 
 // Quotes of an asset that was not traded since the working day before today are no news.

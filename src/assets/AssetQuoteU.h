@@ -54,10 +54,10 @@ class TAssetQuote final : public TCustomAssetQuote {
   bool IsFresh() const;  // traded since the working day before today; older days are no news
 
   void NotifyCotationChange();
-  void NotifyTinyBookChange();
+  void NotifyTinyBookChange(TBookSide side = TBookSide::Both);
   // At once, where the edition gathers changes.
   void DoNotifyCotationChange();
-  void DoNotifyTinyBookChange();
+  void DoNotifyTinyBookChange(TBookSide side = TBookSide::Both);
   int64_t ClockLastNotify() const { return m_nClockLastNotify; }  // of gathered changes
   void SetClockLastNotify(int64_t value) { m_nClockLastNotify = value; }
 
@@ -71,6 +71,8 @@ class TAssetQuote final : public TCustomAssetQuote {
   double LastBuyOfferPrice() const;  // before the last change
   double LastSellOfferPrice() const;
   TBookSide LastUpdateSide() const { return m_bsLastUpdateSide; }  // of the best offers
+  // What subscribers are being told of; both sides when the best offers are told again.
+  TBookSide NotifiedSide() const { return m_bsNotifiedSide; }
   // Whether the best offer is from before the line was lost.
   bool IsOfferOld(TBookSide side) const { return side == TBookSide::Buy ? m_bBuyIsOld : m_bSellIsOld; }
   double LastTheoricalPrice() const { return m_dLastTheoricalPrice; }
@@ -81,10 +83,8 @@ class TAssetQuote final : public TCustomAssetQuote {
   double DisplayQtd() const;                     // of the last trade
   double AssetIV() const { return m_dAssetIV; }  // implied volatility
   double IVRank() const { return m_dIVRank; }
-  double MaturityIV(TDateTime dtMaturity) const;  // 0 when it is not known
-  TDateTime LastTinyUpdate() const { return m_dtLastTinyUpdate; }
-  int64_t ClockTinyUpdate() const { return m_nClockTinyUpdate; }  // the same by HighResNowNs()
-  TDateTime LastQuoteUpdate() const { return m_dtLastQuoteUpdate; }
+  double MaturityIV(TDateTime dtMaturity) const;                  // 0 when it is not known
+  int64_t ClockTinyUpdate() const { return m_nClockTinyUpdate; }  // LastTinyUpdate() by HighResNowNs()
 
   // Changes in percent: against the closes as they were, and against those adjusted for corporate events.
   struct TVariations {
@@ -95,12 +95,14 @@ class TAssetQuote final : public TCustomAssetQuote {
     double d12Months = 0;
   };
   const TVariations& Variations() const { return m_Variations; }
+  const TVariations& AdjustedVariations() const { return m_AdjustedVariations; }
   double VariacaoLeilao() const { return m_dAdjustedVariacaoLeilao; }  // of the auction's price
 
  private:
   std::string Key() const { return GetAssetID().ToString(); }
   double DisplayPrice(double price) const;
   const TPriceBook* WatchedPriceBook() const;
+  TDateTime Now() const;
   void Share();  // with other threads, before anybody is told
   bool NotifyLater(bool bTiny);
   void UpdatePercentages();
@@ -112,13 +114,13 @@ class TAssetQuote final : public TCustomAssetQuote {
 
   TAsset& m_Parent;
   TVariations m_Variations;
+  TVariations m_AdjustedVariations;
   double m_dAdjustedVariacaoLeilao = 0;
   double m_dLastTheoricalPrice = 0;
   TBookSide m_bsLastUpdateSide = TBookSide::None;
+  TBookSide m_bsNotifiedSide = TBookSide::None;
   double m_dLastBuyOfferPrice = 0;
   double m_dLastSellOfferPrice = 0;
-  TDateTime m_dtLastTinyUpdate = 0;
-  TDateTime m_dtLastQuoteUpdate = 0;
   int64_t m_nClockTinyUpdate = 0;
   int64_t m_nClockLastNotify = HighResNowNs();
   double m_dAssetIV = 0;

@@ -37,17 +37,8 @@ void TAsset::AddPriceUpdateList(const std::vector<std::unique_ptr<BookPriceDepth
 // ---- Market orders
 
 double TAsset::GetRefPriceForMarketOrder(TKrellOrderSide side) const {
-  const double buy = m_Quote.BuyOfferPrice(), sell = m_Quote.SellOfferPrice();
-  const double price = TCustomAsset::GetRefPriceForMarketOrder(m_Quote, buy, sell, side);
-  const TPriceBook* const book = FindPriceBook();
-  LogRoteamento(RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", GetAssetID().ToString(),
-                           " Close=", m_Quote.GetClose(), " TheoreticalPrice=", m_Quote.GetTheoreticalPrice(),
-                           " BuyOfferPrice=", buy, " SellOfferPrice=", sell,
-                           " LastClose=", m_Quote.Closes().dAdjustedLastDayClose, " Result=", price,
-                           " HasPriceBook=", book && book->GetSubscriberCount() > 0,
-                           " LastTinyUpdate=", DateTimeToStr(m_Quote.LastTinyUpdate()), " (ServerClock)",
-                           " LastQuoteUpdate=", DateTimeToStr(m_Quote.LastQuoteUpdate()), " (ServerClock)"));
-  return price;
+  return TCustomAsset::GetRefPriceForMarketOrder(m_Quote, m_Quote.BuyOfferPrice(), m_Quote.SellOfferPrice(),
+                                                 side);
 }
 
 double TAsset::PriceForMarketOrder(TKrellOrderSide side) const {

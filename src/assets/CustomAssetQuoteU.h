@@ -1,9 +1,13 @@
 #pragma once
 
+#include <functional>
+
 #include "records/AssetNotifiableU.h"
 #include "records/MarketDataRecords.h"
 
 namespace kestro {
+
+struct TFailedSubscriber;
 
 // What is known of an asset's prices: the session so far, the closes before it, the best offers and the state
 // of trading.
@@ -15,6 +19,11 @@ struct TQuoteValues {
   TDateTime m_dtReinicio = 0;
   double m_dTheoreticalPrice = 0;
   int64_t m_nTheoreticalQtd = 0;
+  // For the log of those who trade by them: when they changed last, and whether somebody keeps the price book
+  // subscribed.
+  TDateTime m_dtLastTinyUpdate = 0;
+  TDateTime m_dtLastQuoteUpdate = 0;
+  bool m_bHasPriceBook = false;
 };
 
 // The asset of the connector thread and that of the calculation thread have one each.
@@ -37,9 +46,14 @@ class TCustomAssetQuote : public IAssetSender, protected TQuoteValues {
   int64_t GetTheoreticalQtd() const { return m_nTheoreticalQtd; }
   bool IsInvalidTheoricPrice() const { return m_dTheoreticalPrice == kInvalidPrice; }
   const TinyBookAggregatedData& TinyBook() const { return m_TinyBook; }
+  TDateTime LastTinyUpdate() const { return m_dtLastTinyUpdate; }
+  TDateTime LastQuoteUpdate() const { return m_dtLastQuoteUpdate; }
+  bool HasPriceBook() const { return m_bHasPriceBook; }
 
  protected:
   TCustomAssetQuote() = default;
+  // Reports a subscriber that threw. The text begins with `pass`, a literal.
+  std::function<void(const TFailedSubscriber&)> FailureReport(const char* pass) const;
   void Forget() {
     static_cast<TQuoteValues&>(*this) = {};
     m_bBuyIsOld = m_bSellIsOld = false;

@@ -130,16 +130,26 @@ double TCustomAsset::GetRejectTunnel(double dPrice) const {
 
 double TCustomAsset::GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, double dBuyOffer,
                                                double dSellOffer, TKrellOrderSide side) const {
-  // The last price of a replayed day says nothing before that day.
-  const bool hasTrades = !IsReplay() || SameWholeDay(quote.Day().dtDate, GetSynchronizedNow(true));
   const double lastClose = quote.Closes().dAdjustedLastDayClose;
-  if (hasTrades && quote.GetClose() > 0) return quote.GetClose();
-  if (!quote.IsInvalidTheoricPrice() && quote.GetTheoreticalQtd() >= 1) return quote.GetTheoreticalPrice();
-  if (side == TKrellOrderSide::Sell && dBuyOffer > 0) return dBuyOffer;
-  if (side == TKrellOrderSide::Buy && dSellOffer > 0) return dSellOffer;
-  if (lastClose > 0) return lastClose;
-  LogRoteamento("TAsset.PriceForMarketOrder: Ativo sem trades anteriores");
-  return 0;
+  const auto decide = [&]() -> double {
+    // The last price of a replayed day says nothing before that day.
+    const bool hasTrades = !IsReplay() || SameWholeDay(quote.Day().dtDate, GetSynchronizedNow(true));
+    if (hasTrades && quote.GetClose() > 0) return quote.GetClose();
+    if (!quote.IsInvalidTheoricPrice() && quote.GetTheoreticalQtd() >= 1) return quote.GetTheoreticalPrice();
+    if (side == TKrellOrderSide::Sell && dBuyOffer > 0) return dBuyOffer;
+    if (side == TKrellOrderSide::Buy && dSellOffer > 0) return dSellOffer;
+    if (lastClose > 0) return lastClose;
+    LogRoteamento("TAsset.PriceForMarketOrder: Ativo sem trades anteriores");
+    return 0;
+  };
+  const double price = decide();
+  LogRoteamento(RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", Key(), " Close=", quote.GetClose(),
+                           " TheoreticalPrice=", quote.GetTheoreticalPrice(), " BuyOfferPrice=", dBuyOffer,
+                           " SellOfferPrice=", dSellOffer, " LastClose=", lastClose, " Result=", price,
+                           " HasPriceBook=", quote.HasPriceBook(),
+                           " LastTinyUpdate=", DateTimeToStr(quote.LastTinyUpdate()), " (ServerClock)",
+                           " LastQuoteUpdate=", DateTimeToStr(quote.LastQuoteUpdate()), " (ServerClock)"));
+  return price;
 }
 
 double TCustomAsset::GetLimitForMarketOrder(double dReference, TKrellOrderSide side) const {

@@ -26,7 +26,7 @@ class TCandidates final : public TIdleCalcDaemon {
 
 struct TWatcher final : IAssetCotationNotifiable, IAssetStateNotifiable {
   void AssetTinyBookChange(IAssetSender& sender) override {
-    arSides.push_back(static_cast<TAssetQuote&>(sender).LastUpdateSide());
+    arSides.push_back(static_cast<TAssetQuote&>(sender).NotifiedSide());
   }
   void AssetCotationChange(IAssetSender&) override {
     ++nQuotes;
@@ -89,7 +89,8 @@ TEST_F(AssetQuote, TellsOfWhatChanged) {
   book.bPriceBook = true;  // says nothing new, and is told all the same
   Live.Add(book);
   using enum TBookSide;
-  EXPECT_EQ(watcher.arSides, (std::vector{Buy, Both, Sell, None}));
+  Live.NotifyTinyBookChange();  // told again
+  EXPECT_EQ(watcher.arSides, (std::vector{Buy, Both, Sell, None, Both}));
   EXPECT_EQ(Live.BuyOfferQtd(), 2);
   EXPECT_EQ(Live.LastBuyOfferPrice(), 9);
 
@@ -148,7 +149,8 @@ TEST_F(AssetQuote, BeginsANewDayWithItsCloses) {
   const TDateTime today = DatePartOf(GetSynchronizedNow());
   FullLastCloseAssetSignal closes;  // before any quote
   closes.dtToday = today;
-  closes.dLastDayClose = closes.dAdjustedLastDayClose = 8;
+  closes.dLastDayClose = 8;
+  closes.dAdjustedLastDayClose = 5;
   Live.Add(closes);
   EXPECT_EQ(watcher.nQuotes, 0);  // nothing was traded yet
   EXPECT_EQ(Live.Day().dtDate, today);
@@ -159,6 +161,7 @@ TEST_F(AssetQuote, BeginsANewDayWithItsCloses) {
   quote.dBandaMax = 12;
   Live.Add(quote);
   EXPECT_EQ(Live.Variations().dDay, 25);
+  EXPECT_EQ(Live.AdjustedVariations().dDay, 100);
   Live.Add(closes);  // the same day
   EXPECT_EQ(watcher.nQuotes, 1);
   EXPECT_EQ(Live.GetClose(), 10);
