@@ -61,6 +61,28 @@ class TBookEntries final {
   std::vector<Entry> m_lstEntries;
 };
 
+// The largest quantity of a book's entries. It is looked for again only after the entry that had it has
+// shrunk or left.
+class TLargestQtd final {
+ public:
+  void Changed(int64_t from, int64_t to) {  // 0: there is no such entry
+    if (!m_nLargest) return;
+    if (to >= *m_nLargest) {
+      m_nLargest = to;
+    } else if (from == *m_nLargest) {
+      m_nLargest.reset();
+    }
+  }
+  template <class Find>
+  int64_t Get(Find&& find) const {
+    if (!m_nLargest) m_nLargest = find();
+    return *m_nLargest;
+  }
+
+ private:
+  mutable std::optional<int64_t> m_nLargest;
+};
+
 // The entries on the far side of an auction that its surplus would still take.
 struct TAuctionOverbalance {
   TBookSide Side{};

@@ -105,6 +105,11 @@ uint32_t TCustomPriceBook::FindCount(TBookSide side, double price) const {
   return position >= 0 ? GetGroups(side)[position].nCount : 0;
 }
 
+int64_t TCustomPriceBook::GetMaxQtd() const {
+  const auto find = [this] { return LargestQtd(TBookUpdateRange::kEnd); };
+  return GetIsOnAuction() ? find() : m_LargestQtd.Get(find);
+}
+
 int64_t TCustomPriceBook::LargestQtd(int32_t positions) const {
   int64_t largest = 0;
   for (const TBookSide side : {TBookSide::Buy, TBookSide::Sell}) {

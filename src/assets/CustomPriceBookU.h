@@ -49,7 +49,7 @@ class TCustomPriceBook : public TCustomBook {
   uint32_t FindSellCount(double dPrice) const { return FindCount(TBookSide::Sell, dPrice); }
 
   // The largest quantity at one price; GetMaxBMQtd looks at the 31 best prices of each side.
-  int64_t GetMaxQtd() const { return LargestQtd(TBookUpdateRange::kEnd); }
+  int64_t GetMaxQtd() const;
   int64_t GetMaxBMQtd() const { return LargestQtd(31); }
 
   std::optional<TAuctionOverbalance> GetAuctionOverbalance() const;
@@ -60,6 +60,7 @@ class TCustomPriceBook : public TCustomBook {
 
   static size_t Index(TBookSide side) { return side == TBookSide::Buy ? 0 : 1; }
   TBookEntries<BookPriceGroup>& Groups(TBookSide side) { return m_arGroups[Index(side)]; }
+  TLargestQtd m_LargestQtd;  // whoever changes the groups tells it; prices of an auction are not left out
   void RememberTopPrices() { m_arLastOfferPrices = {GetTopBuyPrice(), GetTopSellPrice()}; }
 
   std::optional<TGroupData> GetGroupData(int32_t position, TBookSide side) const;

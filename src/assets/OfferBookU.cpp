@@ -43,32 +43,47 @@ TBookChangeKind KindOf(TActionType action) {
 
 // ---- TBookOffers
 
+void TBookOffers::TSide::Changed(const BookOffer& from, const BookOffer& to) {
+  nTotalQtd = AddWrapping(SubtractWrapping(nTotalQtd, from.nQtd), to.nQtd);
+  nPriced += (to.dPrice > 0) - (from.dPrice > 0);
+  Largest.Changed(from.nQtd, to.nQtd);
+}
+
 void TBookOffers::TSide::Store(std::vector<BookOffer> offers, int32_t digits) {
-  nTotalQtd = 0;
+  *this = {};
   for (BookOffer& offer : offers) {
     offer.dPrice = RoundToDecimals(offer.dPrice, digits);
-    nTotalQtd = AddWrapping(nTotalQtd, offer.nQtd);
+    Changed({}, offer);
   }
   Offers.Store(std::move(offers));
 }
 
 // Quantity and offer id come as differences.
 void TBookOffers::TSide::Edit(BookOffer& offer, const BookOfferUpdateSignal& update) {
-  if (update.bHasQtd) {
-    offer.nQtd = AddWrapping(offer.nQtd, update.nQtd);
-    nTotalQtd = AddWrapping(nTotalQtd, update.nQtd);
-  }
+  const BookOffer old = offer;
+  if (update.bHasQtd) offer.nQtd = AddWrapping(offer.nQtd, update.nQtd);
   if (update.bHasPrice) offer.dPrice = update.dPrice;
   if (update.bHasDate) offer.dtOffer = update.dtDate;
   if (update.bHasAgent) offer.nAgent = static_cast<int32_t>(update.nAgent);
   if (update.bHasOfferID) offer.nOfferID = AddWrapping(offer.nOfferID, update.nOfferID);
+  Changed(old, offer);
 }
 
 void TBookOffers::TSide::Remove(int32_t first, int32_t last) {
-  for (int32_t position = first; position <= last; ++position) {
-    nTotalQtd = SubtractWrapping(nTotalQtd, Offers[position].nQtd);
-  }
+  for (int32_t position = first; position <= last; ++position) Changed(Offers[position], {});
   Offers.Remove(first, last);
+}
+
+int64_t TBookOffers::LargestQtd() const {
+  int64_t largest = 0;
+  for (const TSide& side : m_arSides) {
+    const auto find = [&] {
+      const auto offer = std::ranges::max_element(side.Offers, {}, &BookOffer::nQtd);
+      return offer != side.Offers.end() ? offer->nQtd : 0;
+    };
+    largest = std::max(largest, side.Largest.Get(find));
+  }
+  return largest;
 }
 
 TBookUpdateRange TBookOffers::Apply(const BookOfferUpdateSignal& update, int32_t digits) {
@@ -83,7 +98,7 @@ TBookUpdateRange TBookOffers::Apply(const BookOfferUpdateSignal& update, int32_t
                                     .nQtd = update.nQtd,
                                     .nAgent = static_cast<int32_t>(update.nAgent),
                                     .nOfferID = update.nOfferID});
-      side.nTotalQtd = AddWrapping(side.nTotalQtd, update.nQtd);
+      side.Changed({}, side.Offers[position]);
       return TBookUpdateRange::Create(position);
     case TActionType::atEdit:
       if (!exists) return BookRangeNone;
@@ -190,14 +205,6 @@ void TOfferBook::NotifyBothSides(const TBookUpdateRange& range, TBookChangeKind 
 
 // ---- Questions
 
-int64_t TOfferBook::GetMaxQtd() const {
-  int64_t largest = 0;
-  for (const TBookSide side : {TBookSide::Buy, TBookSide::Sell}) {
-    for (const BookOffer& offer : m_Offers[side]) largest = std::max(largest, offer.nQtd);
-  }
-  return largest;
-}
-
 std::optional<TOfferBook::TOfferData> TOfferBook::GetOfferData(int32_t position, TBookSide side) const {
   const auto& offers = m_Offers[side];
   if (!offers.Has(position)) return std::nullopt;
@@ -263,8 +270,7 @@ int64_t TOfferBook::GetTotalAuctionQtd(TBookSide Side) const {
 }
 
 int64_t TOfferBook::GetNotTheoricCount(TBookSide Side) const {
-  if (Side != TBookSide::Buy && Side != TBookSide::Sell) return 0;
-  return std::ranges::count_if(m_Offers[Side], [](const BookOffer& offer) { return offer.dPrice > 0; });
+  return Side == TBookSide::Buy || Side == TBookSide::Sell ? m_Offers.PricedCount(Side) : 0;
 }
 
 std::optional<TAuctionOverbalance> TOfferBook::GetAuctionOverbalance(bool Relative) const {

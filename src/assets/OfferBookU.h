@@ -22,15 +22,20 @@ class TBookOffers final {
   bool HasBook() const { return m_bHasBook; }  // a whole one came, which updates build on
   const TBookEntries<BookOffer>& operator[](TBookSide side) const { return m_arSides[Index(side)].Offers; }
   int64_t TotalQtd(TBookSide side) const { return m_arSides[Index(side)].nTotalQtd; }
+  int64_t PricedCount(TBookSide side) const { return m_arSides[Index(side)].nPriced; }
+  int64_t LargestQtd() const;
 
  private:
   struct TSide {
     void Store(std::vector<BookOffer> offers, int32_t digits);
     void Edit(BookOffer& offer, const BookOfferUpdateSignal& update);
     void Remove(int32_t first, int32_t last);
+    void Changed(const BookOffer& from, const BookOffer& to);  // an empty one: there is none
 
     TBookEntries<BookOffer> Offers;
     int64_t nTotalQtd = 0;
+    int64_t nPriced = 0;  // with a price of their own
+    TLargestQtd Largest;
   };
   static size_t Index(TBookSide side) { return side == TBookSide::Buy ? 0 : 1; }
 
@@ -50,7 +55,7 @@ class TOfferBook : public TCustomBook {
   int32_t GetSellCount() const { return m_Offers[TBookSide::Sell].Count(); }
   int64_t GetTotalBuyQtd() const { return m_Offers.TotalQtd(TBookSide::Buy); }
   int64_t GetTotalSellQtd() const { return m_Offers.TotalQtd(TBookSide::Sell); }
-  int64_t GetMaxQtd() const;  // of a single offer
+  int64_t GetMaxQtd() const { return m_Offers.LargestQtd(); }  // of a single offer
   const TBookOffers& GetOffers() const { return m_Offers; }
 
   struct TOfferData : BookOffer {  // an offer at the theoretical price has that one

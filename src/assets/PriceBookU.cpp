@@ -98,13 +98,15 @@ void TPriceBook::AddGroup(const BookPriceDepthUpdateSignal& update) {
                                  .nQtd = update.nQtd,
                                  .nCount = static_cast<uint32_t>(update.nCount)});
   m_arTotals[Index(update.Side)].Add(update.nQtd, update.nCount);
+  m_LargestQtd.Changed(0, update.nQtd);
   NotifyBookSubscribers(update.Side, update.nPosition, TBookChangeKind::Insert);
 }
 
 // Quantity and count come as differences; the price stays.
 void TPriceBook::EditGroup(const BookPriceDepthUpdateSignal& update) {
   BookPriceGroup& group = Groups(update.Side)[update.nPosition];
-  group.nQtd = AddWrapping(group.nQtd, update.nQtd);
+  const int64_t old = std::exchange(group.nQtd, AddWrapping(group.nQtd, update.nQtd));
+  m_LargestQtd.Changed(old, group.nQtd);
   const uint32_t count = group.nCount + static_cast<uint32_t>(update.nCount);
   const bool isPossible = static_cast<int32_t>(count) >= 0;
   if (!isPossible && !IsRefreshRequested()) {
@@ -133,6 +135,7 @@ int32_t TPriceBook::DeleteGroups(const BookPriceDepthUpdateSignal& update) {
   TBookEntries<BookPriceGroup>& groups = Groups(update.Side);
   for (int32_t position = first; position <= last; ++position) {
     m_arTotals[Index(update.Side)].Subtract(groups[position]);
+    m_LargestQtd.Changed(groups[position].nQtd, 0);
   }
   groups.Remove(first, last);
   if (!isInMerged) return first;
@@ -142,6 +145,7 @@ int32_t TPriceBook::DeleteGroups(const BookPriceDepthUpdateSignal& update) {
 
 void TPriceBook::ApplyFullBook(const BookPriceDepthUpdateSignal& update) {
   m_arTotals = {};
+  m_LargestQtd = {};
   for (const TBookSide side : kSides) {
     std::vector<BookPriceGroup> groups = side == TBookSide::Buy ? update.lstBuy : update.lstSell;
     for (BookPriceGroup& group : groups) {

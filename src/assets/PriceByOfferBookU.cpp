@@ -71,6 +71,7 @@ int32_t TPriceByOfferBook::RebuildGroups(TBookSide side) {
   TBookEntries<BookPriceGroup>& current = Groups(side);
   const TBookEntries<BookPriceGroup> old = std::exchange(current, {});
   current.Store(std::move(groups));
+  m_LargestQtd = {};
   const auto [changed, _] = std::ranges::mismatch(current, old, IsSameGroup);
   const auto first = static_cast<int32_t>(changed - current.begin());
   return first < std::max(current.Count(), old.Count()) ? first : -1;

@@ -26,6 +26,8 @@ class TPriceByOfferBook final : public TCustomPriceBook, private IAssetBookNotif
                     TOfferFilter filter);
   ~TPriceByOfferBook() override;
 
+  const TOfferFilter& GetFilter() const { return m_Filter; }
+
  private:
   void FirstSubscriberCame() override;
   void LastSubscriberLeft() override;

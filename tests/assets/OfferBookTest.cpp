@@ -223,17 +223,19 @@ TEST_F(OfferBook, EqualsAPlainModel) {
 
     int64_t largest = 0;
     for (const TBookSide which : {Buy, Sell}) {
-      int64_t total = 0, auction = 0;
+      int64_t total = 0, auction = 0, priced = 0;
       for (const BookOffer& offer : model[which == Buy ? 0 : 1]) {
         const double limit = m_Book.GetTheoricPrice();
         const bool crosses =
             offer.dPrice == kInvalidPrice || (which == Buy ? offer.dPrice >= limit : offer.dPrice <= limit);
         total += offer.nQtd;
         if (limit != kInvalidPrice && crosses) auction += offer.nQtd;
+        priced += offer.dPrice != kInvalidPrice;
         largest = std::max(largest, offer.nQtd);
       }
       ASSERT_EQ(which == Buy ? m_Book.GetTotalBuyQtd() : m_Book.GetTotalSellQtd(), total) << round;
       ASSERT_EQ(m_Book.GetTotalAuctionQtd(which), auction) << round;
+      ASSERT_EQ(m_Book.GetNotTheoricCount(which), priced) << round;
       const auto& stored = m_Book.GetOffers()[which];
       ASSERT_TRUE(
           std::ranges::equal(stored, model[which == Buy ? 0 : 1], {}, &BookOffer::nQtd, &BookOffer::nQtd))
