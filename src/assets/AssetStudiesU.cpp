@@ -69,13 +69,19 @@ void TAssetStudies::Changed(bool bShouldSave) {
   if (bShouldSave) SaveStudies(false);
 }
 
-// An empty list is written, too: what was removed must not come back.
 bool TAssetStudies::SaveStudies(bool a_bForce) {
   if (!m_bStudysChanged && !(a_bForce && m_bStudiesLoaded)) return true;
-  if (!m_bCanSave) return false;  // or what cannot be read would be lost
-  const bool isSaved = WriteStudies(m_strPathToFile, m_StudyList, false) || m_StudyList.empty();
+  const bool isSaved = SaveStudies(m_strPathToFile);
   m_bStudysChanged = !isSaved;
-  LogKestro(fmt::format("TData.SaveStudies: Path={} Studies={}", m_strPathToFile, m_StudyList.size()));
+  return isSaved;
+}
+
+// An empty list is written, too: what was removed must not come back.
+bool TAssetStudies::SaveStudies(const std::string& filepath) {
+  const std::vector<RecStudy>& studies = List();
+  if (!m_bCanSave) return false;  // or what cannot be read would be lost
+  const bool isSaved = WriteStudies(filepath, studies, false) || studies.empty();
+  LogKestro(fmt::format("TData.SaveStudies: Path={} Studies={}", filepath, studies.size()));
   return isSaved;
 }
 

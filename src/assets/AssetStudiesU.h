@@ -25,7 +25,9 @@ class TAssetStudies final {
   bool HasStudy(int32_t ID) { return Find(ID) != nullptr; }
   const std::vector<RecStudy>& Studies() { return List(); }
 
-  bool SaveStudies(bool a_bForce);  // only what changed unless forced; false when that failed
+  bool SaveStudies(bool a_bForce);                // only what changed unless forced; false when that failed
+  bool SaveStudies(const std::string& filepath);  // all, to any file
+  bool SaveStudies(const char*) = delete;         // would be taken for a flag
 
  private:
   std::vector<RecStudy>& List();

@@ -432,6 +432,12 @@ const BMCotacao* TData::GetBookMapCote(int32_t nIndex, int32_t nRegID) {
   return registration->pBasic->Serie->GetItem<BMCotacao>(nIndex);
 }
 
+const QuoteRec* TData::GetLastCotation(int32_t nRegID) const {
+  const TRegistration* const registration = FindRegistration(nRegID);
+  const bool hasCandles = registration && registration->DataSerieID.HasCandleItems();
+  return hasCandles ? static_cast<const QuoteRec*>(registration->pBasic->Serie->Last()) : nullptr;
+}
+
 bool TData::IndexOf(int32_t nRegID, const TQuoteIdentifier& QuoteID, int32_t& nIndex) {
   nIndex = 0;
   const TRegistration* const registration = FindRegistration(nRegID);

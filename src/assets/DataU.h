@@ -71,7 +71,9 @@ class TData final : public IAssetReleasable, public IAdjustListNotifiable {
   TSerieValues GetValues(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust);
   // With the fraction that corporate events leave.
   double GetQuantidadeExtended(int32_t nIndex, int32_t nRegID, bool bConsiderAdjust);
-  const BMCotacao* GetBookMapCote(int32_t nIndex, int32_t nRegID);  // until the series changes
+  // These stay valid until the series changes.
+  const BMCotacao* GetBookMapCote(int32_t nIndex, int32_t nRegID);
+  const QuoteRec* GetLastCotation(int32_t nRegID) const;  // the last item; null where there are no candles
   // Whether there is an item with this key, and where; else the place of the last one before it.
   bool IndexOf(int32_t nRegID, const TQuoteIdentifier& QuoteID, int32_t& nIndex);
   double AjustaDado(double fValue, TDateTime dtData);

@@ -124,7 +124,11 @@ bool WriteStudies(std::string_view strPath, const std::vector<RecStudy>& lstStud
   const int64_t start = HighResNowNs();
   const std::string name = FileName(strPath);
   std::lock_guard lock(g_csStudiesFile);
+  const auto log = [&] {
+    LogKestro(fmt::format("TPriceDiskRW WriteStudies: Filename={} nStudies={}", name, lstStudies.size()));
+  };
   if (lstStudies.empty()) {
+    log();
     if (!bKeepWhenEmpty && platform::DeleteFile(strPath)) {
       LogError("TPriceDiskRW WriteStudies: DeleteFile=" + name);
     }
@@ -151,7 +155,7 @@ bool WriteStudies(std::string_view strPath, const std::vector<RecStudy>& lstStud
   } catch (const std::exception&) {
     isWritten = false;  // the file is what it was
   }
-  LogKestro(fmt::format("TPriceDiskRW WriteStudies: Filename={} nStudies={}", name, lstStudies.size()));
+  log();
   if (const int64_t elapsed = HighResNowNs() - start; elapsed > kSlow) {
     LogPerformance(fmt::format("TPriceDiskRW WriteStudies: Path={} StudyCount={} Delay={}", strPath,
                                lstStudies.size(), elapsed),

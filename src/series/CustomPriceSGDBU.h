@@ -48,6 +48,7 @@ class TCustomPriceSGDB : public TCustomSGDB, public ILanguageDataSerie, private 
   double Close() const { return Values().dClose; }
   double CloseRaw() const { return m_Dados->GetValues(m_nIndex, m_RegID, false).dClose; }
   double QuantidadeExtended(int32_t nPos) const;  // in whole units of the asset
+  const QuoteRec* LastCotation() const { return m_Dados->GetLastCotation(m_RegID); }
   bool GetValue(double& a_sValue) override;
   // The current column of a book map, until the series changes; null for other series.
   const BMCotacao* BookMapCote() const { return m_Dados->GetBookMapCote(m_nIndex, m_RegID); }

@@ -172,6 +172,7 @@ TEST_F(Data, FollowsTheSeriesOfTheCalculation) {
   expect(Run(3, {6}, 4), {1, 3}, {});
   expect(Run(-1, {6}, 4), {1, 3}, {});
   EXPECT_EQ(Requests.nRefreshed, 1);
+  EXPECT_EQ(data.GetLastCotation(id)->dClose, 3);
   SerieResultRec repair = Run(9, {4, 5}, 5);
   repair.DuringChecksum = true;
   expect(repair, {1, 5, 5}, {{1, LastReplaced}});
@@ -251,6 +252,8 @@ TEST(Studies, StayUntilTheyAreRemoved) {
   EXPECT_TRUE(studies.SaveStudies(false));
   reader.RefreshStudyList();
   EXPECT_EQ(reader.Studies().size(), 2);
+  EXPECT_TRUE(studies.SaveStudies(path + "copy"));
+  EXPECT_EQ(TAssetStudies(path + "copy").Studies().size(), 2);
   for (const int32_t id : {0, 2}) studies.Remove(id, true);
   reader.RefreshStudyList();
   EXPECT_EQ(reader.Studies().size(), 0);
