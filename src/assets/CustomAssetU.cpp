@@ -28,6 +28,7 @@ namespace {
 
 constexpr int32_t kMaxDigits = 16;
 constexpr int32_t kDefaultDigits = 2;
+constexpr int64_t kTodayInterval = 60'000'000'000;  // ns
 
 bool Contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 
@@ -115,7 +116,8 @@ void TCustomAsset::AddDescription(const TNewTickerInfo& Info) {
     m_dsStatusData = TDataStatus::dsLocal;
   }
 
-  ReplaceUnusable();
+  ReplaceUnusable(Info);
+  m_Info.bHistoric = false;  // what it lacked is there: others can take all of it from here
   UpdateCurrencyInfo();
   m_nLoteVol = IsLoteVol() && Info.nLote > 0 ? Info.nLote : 1;
   if (IsRerize() && !Info.bHistoric && Info.nDisplayQtyDigits < 1 && Bolsa() == '4') {
@@ -139,7 +141,7 @@ bool TCustomAsset::IsNews(const TNewTickerInfo& Info) const {
 }
 
 // Digits, steps and lots that no price or quantity could follow.
-void TCustomAsset::ReplaceUnusable() {
+void TCustomAsset::ReplaceUnusable(const TNewTickerInfo& Info) {
   const auto bound = [&](std::string_view name, int32_t& digits, int32_t least) {
     if (digits >= least && digits <= kMaxDigits) return;
     TExceptionObject::SilentException(
@@ -157,11 +159,15 @@ void TCustomAsset::ReplaceUnusable() {
     m_dMinPriceIncrement = CalcMinPriceIncrement();
   }
 
-  const auto complain = [&](std::string_view what) {
-    if (IsValid()) LogError(fmt::format("TCustomAsset.AddDescription - {}{}", what, Key()));
+  const auto complain = [&](std::string_view what, std::string_view more = {}) {
+    if (IsValid()) LogError(fmt::format("TCustomAsset.AddDescription - {}{}{}", what, Key(), more));
   };
-  // Nobody knows it: the last decimal of a price moves no order away from the market.
-  if (!(m_Info.dMinOrderIncrement > 0)) m_Info.dMinOrderIncrement = std::pow(10.0, -FloatDigits());
+  if (!(m_Info.dMinOrderIncrement > 0)) {
+    // Nobody knows it: the last decimal of a price moves no order away from the market.
+    m_Info.dMinOrderIncrement = std::pow(10.0, -FloatDigits());
+    if (Info.bHistoric)
+      complain("MinOrderIncrement ", RecordText(" hist=True infoorderinc=", Info.dMinOrderIncrement));
+  }
   if (!(m_Info.dQtdIncrement > 0)) {
     m_Info.dQtdIncrement = HasNewInfoData() ? 1e-8 : 1;
     complain("QtdIncrement ");
@@ -306,6 +312,15 @@ const TMarketSession& TCustomAsset::GetMarketSession(TDateTime dtDate) {
                            CompareDateTimeMs(dtDate, m_MarketSession.dtStartAfter) < 0;
   if (!isInSession && !m_MarketSession.IsInAfterMarket(dtDate)) UpdateAssetHours(dtDate);
   return m_MarketSession;
+}
+
+const TMarketSession& TCustomAsset::TodaySession() {
+  const int64_t now = HighResNowNs();
+  if (m_nTodayRead == 0 || now - m_nTodayRead > kTodayInterval) {
+    m_nTodayRead = now;
+    m_TodaySession = GetMarketSession(GetSynchronizedNow());
+  }
+  return m_TodaySession;
 }
 
 int32_t TCustomAsset::WorkingDays() const {

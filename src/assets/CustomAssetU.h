@@ -150,6 +150,9 @@ class TCustomAsset : public IAssetSender {
   // ---- Time. The sessions stay valid until the next call.
 
   const TMarketSession& GetMarketSession(TDateTime dtDate);
+  TDateTime TodayStartDate() { return TodaySession().dtStart; }  // these are at most a minute old
+  TDateTime TodayEndDate() { return TodaySession().dtEnd; }
+  TDateTime TodayEndAfter() { return TodaySession().dtEndAfter; }
   void UpdateAssetHours(TDateTime dtDate);  // after a change of the exchange's hours
   int32_t WorkingDays() const;              // until maturity; 0 after it
   int32_t CalendarDays() const;
@@ -191,13 +194,14 @@ class TCustomAsset : public IAssetSender {
   // The server tells how the exchange's quantities count.
   bool HasNewInfoData() const { return IsThisExchange(TExchangeGroup::HasNewInfoData); }
   bool IsNews(const TNewTickerInfo& Info) const;
-  void ReplaceUnusable();
+  void ReplaceUnusable(const TNewTickerInfo& Info);
   double CalcMinPriceIncrement() const;
   double CalcMinOrderIncrement() const;
   void UpdateRealFloatDigits();
   void UpdateCurrencyInfo();
   bool ContractMultiplierChanged(bool bFromServer);
   void NotifyInfoSubscribers();
+  const TMarketSession& TodaySession();
   int64_t ToRotQtd(int64_t nQtd) const;
   template <class Book>
   Book& MakeBook(std::unique_ptr<Book>& book, std::unique_ptr<Book> (TCustomAsset::*create)());
@@ -210,6 +214,8 @@ class TCustomAsset : public IAssetSender {
   int32_t m_nRealQtdDigits = 0;
   int32_t m_nRealBookDigits = 2;
   TMarketSession m_MarketSession;
+  TMarketSession m_TodaySession;
+  int64_t m_nTodayRead = 0;  // HighResNowNs(); 0: never
   std::unique_ptr<TPriceBook> m_PriceBook;
   std::unique_ptr<TOfferBook> m_OfferBook;
   double m_dTheoricPrice = kInvalidPrice;  // for books that are made later

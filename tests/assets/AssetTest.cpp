@@ -209,8 +209,10 @@ TEST(Asset, ReplacesWhatCannotBe) {
   EXPECT_EQ(asset->MinPriceIncrement(), 5);
   EXPECT_EQ(asset->ContractMultiplier(), 0.2);  // that of the contract
   info.bFromServer = true;                      // which knows better
+  info.bHistoric = true;
   asset->AddDescription(info);
   EXPECT_EQ(asset->ContractMultiplier(), 7);
+  EXPECT_FALSE(asset->Info().bHistoric);  // others can take all of it from here
 }
 
 // Its lot is a volume.
