@@ -128,8 +128,10 @@ void TCalcDataLoader::RemovePaper(const TAssetIdentifier& AssetID) {
   const RegistryKey consistency = RegistryPaths().strConsistencyKey;
   consistency.DeleteValue(AssetID.strTicker);
   consistency.DeleteValue(AssetID.ToString());
-  if (m_lstAssets.extract(AssetID))
+  if (const auto removed = m_lstAssets.extract(AssetID)) {
     LogPerformance("TCalcDataLoader.DeleteAsset : " + AssetID.ToString(), 0, PerformanceLogType::pltCalc);
+    if (ICalcData* const data = removed.mapped()->Data()) data->DiscardSeries();
+  }
   if (TCalcAdjustManager* const adjusts = m_Daemon.AdjustManager()) adjusts->RemoveAsset(AssetID);
   if (m_TickerInfoManager) m_TickerInfoManager->SetImported(AssetID, false);
 }

@@ -66,6 +66,7 @@ class ICalcData {
 
   // ---- Files
   virtual void SaveSerie(const TDataSerieIdentifier& DataSerieID) = 0;
+  virtual void DiscardSeries() = 0;   // nothing more is saved when they end
   virtual void RemoveIntraday() = 0;  // all series of less than a day, which the server then sends again
 
   // ---- Replays

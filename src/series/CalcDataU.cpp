@@ -419,6 +419,10 @@ void TCalcData::SaveSerie(const TDataSerieIdentifier& DataSerieID) {
   if (TCustomDataSerie* const serie = FindDataSerie(DataSerieID)) serie->SaveToFile();
 }
 
+void TCalcData::DiscardSeries() {
+  ForEachSerie([](TCustomDataSerie& serie) { serie.Discard(); });
+}
+
 void TCalcData::RemoveIntraday() {
   ForEachSerie([](TCustomDataSerie& serie) {
     if (IsIntradayLevel(serie.DataSerieID().Level)) serie.RemoveItems();

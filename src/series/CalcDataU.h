@@ -77,6 +77,7 @@ class TCalcData final : public ICalcData,
   void ReSendAllSeries() override;
   void ConnectionChanged(BrevantiServiceType nstService, bool bConnected) override;
   void SaveSerie(const TDataSerieIdentifier& DataSerieID) override;
+  void DiscardSeries() override;
   void RemoveIntraday() override;
   void NotifyReplaySync(bool bPlaying) override;
   void PrepareReplayAction() override;

@@ -110,6 +110,7 @@ class TCustomDataSerie : public IAssetReleasable, public IAssetStateNotifiable {
   virtual void ReloadSerie();                       // an item could not be read
   void RemoveItems();                               // with their files; the server sends them again
   void SaveToFile() { m_DataSerie->SaveToFile(); }  // for whoever compares it with the server
+  virtual void Discard() {}                         // nothing more is saved when it ends
 
   // ---- Requests for history
 

@@ -30,6 +30,7 @@ class TTradeDataSerie final : public TTradeLikeDataSerie {
   void CreateSerieValues() override;
   void CreateSerieValues(const TQuoteIdentifier& a_qidEnd) override;
   void ReloadSerie() override;
+  void Discard() override { m_bStored = false; }
   void PrepareReplayAction() override;
   void ResetDataSerieState() override;
 

@@ -221,7 +221,15 @@ TEST_F(SerieHistory, OfTradesOutlivesTheProgram) {
   serie->RemoveItems();
   serie->AddQuote(NewItem(*serie, id(9)), true);
   serie.reset();
-  EXPECT_EQ(CreateDataSerieOfKind(Owner, trades, nullptr)->Count(), 0);
+  serie = CreateDataSerieOfKind(Owner, trades, nullptr);
+  EXPECT_EQ(serie->Count(), 0);
+
+  // Of an asset that the user removes nothing more is saved.
+  load({1, 2});
+  serie->AddQuote(NewItem(*serie, id(3)), true);
+  serie->Discard();
+  serie.reset();
+  EXPECT_EQ(CreateDataSerieOfKind(Owner, trades, nullptr)->Count(), 2);
 }
 
 TEST_F(SerieHistory, OfTradesIsKeptAsFarBackAsItIsRead) {
@@ -519,7 +527,8 @@ TEST_F(SerieHistory, ReachesTheConnectorThread) {
     const std::unique_ptr<TAsset> asset = Scene.Make("PETR4", 'B');
     asset->SetData(std::make_unique<TData>(*asset, HomeFolder() + "/"));
     TSerieResults* target = nullptr;
-    platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
+    platform::Window window(
+        [&](platform::Message& message) { target->ProcessMessage(message.id, "Test : "); });
     TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
     target = Owner.Results = &results;
     for (const TDataSerieLevel level : {TDataSerieLevel::Minute, TDataSerieLevel::Trade}) {

@@ -34,6 +34,7 @@ class TIdleCalcData : public ICalcData {
   void ReSendAllSeries() override {}
   void ConnectionChanged(BrevantiServiceType, bool) override {}
   void SaveSerie(const TDataSerieIdentifier&) override {}
+  void DiscardSeries() override {}
   void RemoveIntraday() override {}
   void NotifyReplaySync(bool) override {}
   void PrepareReplayAction() override {}
