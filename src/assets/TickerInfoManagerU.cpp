@@ -89,7 +89,8 @@ uint8_t TTickerInfoManager::GetBolsa(std::string_view strTicker, bool bForceNotF
   };
   for (const TTickerInfoRef& info : m_Store.GetTickers(strTicker)) consider(info->AssetID.nBolsa);
   if (IDataLoader* const dataLoader = g_DataLoader; dataLoader && found == kNoExchange) {
-    for (const TAssetIdentifier& asset : dataLoader->GetAssetIDs(strTicker)) consider(asset.nBolsa);
+    const auto isThis = [&](const TAssetIdentifier& asset) { return asset.strTicker == strTicker; };
+    for (const TAssetIdentifier& asset : dataLoader->GetAssetIDs(isThis)) consider(asset.nBolsa);
   }
   if (ITickerInfoRepoManager* const servers = g_TickerInfoRepo;
       servers && bDoRequest && found == kNoExchange) {

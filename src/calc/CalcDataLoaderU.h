@@ -61,8 +61,10 @@ class TCalcDataLoader final {
     TMergingQueue<TSerieSignals, TTradeSignalsRule> Trades;
     TMergingQueue<TSerieSignals, TSerieSignalsRule> Quotes;
     TAssetSignalQueue<TServerSignal> Signals;
-    TMergingQueue<TBookUpdates<BookOfferUpdateSignal>, TBookUpdatesRule<BookOfferUpdateSignal>> OfferBooks;
-    TMergingQueue<TBookUpdates<BookPriceDepthUpdateSignal>, TBookUpdatesRule<BookPriceDepthUpdateSignal>>
+    TMergingQueue<TBookUpdates<BookOfferUpdateSignal>, TBookUpdatesRule<BookOfferUpdateSignal, true>>
+        OfferBooks;
+    TMergingQueue<TBookUpdates<BookPriceDepthUpdateSignal>,
+                  TBookUpdatesRule<BookPriceDepthUpdateSignal, true>>
         PriceBooks;
     TMergingQueue<QuoteSerieProgressRec, TProgressRule> Progress;
     TMergingQueue<ChecksumResult, TChecksumRule> Checksums;
@@ -113,6 +115,7 @@ class TCalcDataLoader final {
   void ForServedAssets(BrevantiServiceType nstService, const TServerExchanges& arExchanges, Apply&& apply);
   void ApplyTickerInfo(TCalcAsset& asset);
 
+  void ProcessSignal(const TServerSignal& signal);
   static void LogDiscarded(std::string_view why, const TSerieSignals& signals);
   void ProcessTradeSignal(const TSerieSignals& signals);
   void ProcessDataSerieSignal(const TSerieSignals& signals);
@@ -126,9 +129,14 @@ class TCalcDataLoader final {
   TCalcAfterDateManager m_AfterDateManager;
   std::unique_ptr<TCalcTickerInfoManager> m_TickerInfoManager;
   std::unordered_map<TAssetIdentifier, std::unique_ptr<TCalcAsset>> m_lstAssets;
-  TReleaseWatch m_ReleaseWatch{"TCalcDataLoader.OnReleaseTimer", "TCalcDataLoader.m_tmrRelease", 110'000};
+  TReleaseWatch m_ReleaseWatch{"TCalcDataLoader.OnReleaseTimer",
+                               "TCalcDataLoader.m_tmrRelease",
+                               110'000,
+                               {.strName = "TDataLoader.OnReleaseTimer"}};
   TReleaseWatch m_SubscribeTimeouts{"TCalcDataLoader.OnSubscribeTimeoutTimer",
-                                    "TCalcDataLoader.m_tmrSubscribeTimeout", 30'000};
+                                    "TCalcDataLoader.m_tmrSubscribeTimeout",
+                                    30'000,
+                                    {.strName = "TDataLoader.OnSubscribeTimeoutTimer", .bByTime = true}};
   TQueues m_Queues;
 };
 

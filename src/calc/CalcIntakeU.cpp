@@ -53,35 +53,38 @@ void TSerieSignalsRule::Merge(TSerieSignals& waiting, TSerieSignals&& next) {
 }
 
 void TCalcDataLoader::ClearPendingQuotes(const TServerExchanges& a_arExchanges) {
+  const std::string where = "TCalcDataLoader.ClearCalcPendingQuotes : ";
   m_Queues.Quotes.RemoveIf([&](const TSerieSignals& signals) {
-    return ContainsServerExchangeRec(a_arExchanges,
-                                     m_Daemon.FindExchange(signals.DataSerieID.AssetID.nBolsa));
+    const TDataSerieIdentifier& serie = signals.DataSerieID;
+    if (!ContainsServerExchangeRec(a_arExchanges, m_Daemon.FindExchange(serie.AssetID.nBolsa))) return false;
+    for (size_t quote = 0; quote < signals.lstSignals.size(); ++quote) LogCalc(where + serie.ToString());
+    return true;
   });
-  LogPerformance(
-      "TCalcDataLoader.ClearCalcPendingQuotes : Count=" + std::to_string(m_Queues.Quotes.GetCount()), 0,
-      PerformanceLogType::pltCalc);
+  LogPerformance(where + "Count=" + std::to_string(m_Queues.Quotes.GetCount()), 0,
+                 PerformanceLogType::pltCalc);
 }
 
 // On the calculation thread
 
 bool TCalcDataLoader::ProcessMessage(uint32_t message) {
-  const auto drain = [](auto& queue, size_t limit, auto&& handle) {
-    queue.Drain(limit, 0, "TCalcDataLoader.ProcessMessage : ", handle);
+  const auto drain = [](auto& queue, size_t limit, auto&& handle,
+                        std::string_view error = "TCalcDataLoader.ProcessMessage : ") {
+    queue.Drain(limit, 0, error, handle);
     return true;
   };
   constexpr size_t kPerMessage = 100;
   switch (message) {
     case WM_INTRA_SIGNAL:
-      return drain(m_Queues.Trades, SomeOf(m_Queues.Trades, 50),
-                   [this](const TSerieSignals& signals) { ProcessTradeSignal(signals); });
+      return drain(
+          m_Queues.Trades, SomeOf(m_Queues.Trades, 50),
+          [this](const TSerieSignals& signals) { ProcessTradeSignal(signals); },
+          "TCalcDataLoader.ProcessTradeSignal : ");
     case WM_DATASERIE_QUOTE_SIGNAL:
       return drain(m_Queues.Quotes, SomeOf(m_Queues.Quotes, 50),
                    [this](const TSerieSignals& signals) { ProcessDataSerieSignal(signals); });
     case WM_TICKER_STATE:  // or whatever else is told of an asset
-      return drain(m_Queues.Signals, SomeOf(m_Queues.Signals, 200), [this](const TServerSignal& signal) {
-        if (TCalcAsset* const asset = GetAsset(AssetIDOf(signal)))
-          std::visit([asset](const auto& value) { asset->GetQuote().Add(value); }, signal);
-      });
+      return drain(m_Queues.Signals, SomeOf(m_Queues.Signals, 200),
+                   [this](const TServerSignal& signal) { ProcessSignal(signal); });
     case WM_BOOK_UPDATE:
       return drain(m_Queues.OfferBooks, SomeOf(m_Queues.OfferBooks, 70),
                    [this](TBookUpdates<BookOfferUpdateSignal> book) { ProcessBookUpdate(std::move(book)); });
@@ -97,8 +100,13 @@ bool TCalcDataLoader::ProcessMessage(uint32_t message) {
                    [this](ChecksumResult result) { ProcessChecksum(std::move(result)); });
     case WM_QUOTE_SERIE_PROGRESS:
       return drain(m_Queues.Progress, kPerMessage, [this](const QuoteSerieProgressRec& progress) {
-        if (ICalcData* const data = FindData(progress.DataSerieID.AssetID))
-          data->AddQuoteSerieProgress(progress.DataSerieID, progress.nProgress);
+        const TDataSerieIdentifier& serie = progress.DataSerieID;
+        CallTimed([&] { return "TDataLoader.ProcessQuoteSerieProgress " + serie.ToString(); }, kSlowStep,
+                  PerformanceLogType::pltKestro,
+                  [&] {
+                    if (ICalcData* const data = FindData(serie.AssetID))
+                      data->AddQuoteSerieProgress(serie, progress.nProgress);
+                  });
       });
     case WM_NEW_TICKER_INFO:
       return drain(m_Queues.TickerInfos, kPerMessage, [this](std::vector<TInfoHolderRec> infos) {
@@ -110,6 +118,25 @@ bool TCalcDataLoader::ProcessMessage(uint32_t message) {
     default:
       return false;
   }
+}
+
+void TCalcDataLoader::ProcessSignal(const TServerSignal& signal) {
+  const TAssetIdentifier& AssetID = AssetIDOf(signal);
+  TCalcAsset* const asset = GetAsset(AssetID);
+  if (!asset) {
+    if (std::holds_alternative<TinyBookAggregatedData>(signal))
+      LogCalc("TCalcDataLoader.ProcessTinyBook: [AssetNil] | " + AssetID.ToString());
+    return;
+  }
+  const auto apply = [&] {
+    std::visit([asset](const auto& value) { asset->GetQuote().Add(value); }, signal);
+  };
+  if (!std::holds_alternative<TTunnelSignal>(signal)) return apply();
+  const auto name = [&] {
+    return "TBaseDataLoader.ProcessTunnelSignalUpdate (" + AssetID.strTicker + ":" +
+           ExchangeToStr(AssetID.nBolsa) + ") : ";
+  };
+  CallTimed(name, kSlowStep, PerformanceLogType::pltKestro, apply);
 }
 
 void TCalcDataLoader::LogDiscarded(std::string_view why, const TSerieSignals& signals) {

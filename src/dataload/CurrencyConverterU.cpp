@@ -176,7 +176,8 @@ TConversionRate TCurrencyConverter::GetReferenceRate(std::string_view strSource,
     if (!asset) return TConversionRate();
     Watch(asset, moment);
     const TClose close = GetClose(id, moment);
-    return TConversionRate{close.ccrRes, close.dPrice, id.ToTickerAndExchange() + "|"};
+    return TConversionRate{close.ccrRes, close.dPrice,
+                           id.ToTickerAndExchange() + (nCall == '2' ? "->" : "|")};
   };
   const TConversionRate source = fromCoin ? coinInDollars(strSource, toCoin ? '1' : '3')
                                           : SimpleConversionRate(strSource, kDollar, moment);

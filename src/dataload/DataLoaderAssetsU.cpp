@@ -84,10 +84,11 @@ TAsset* TBaseDataLoader::AddNewAsset(const TAssetIdentifier& AssetID, std::strin
   return found->second.get();
 }
 
-std::vector<TAssetIdentifier> TBaseDataLoader::GetAssetIDs(std::string_view strTicker) const {
+std::vector<TAssetIdentifier> TBaseDataLoader::GetAssetIDs(
+    const std::function<bool(const TAssetIdentifier&)>& isWanted) const {
   std::vector<TAssetIdentifier> found;
   for (const auto& [id, asset] : m_dctAssets) {
-    if (id.strTicker == strTicker) found.push_back(id);
+    if (isWanted(id)) found.push_back(id);
   }
   return found;
 }

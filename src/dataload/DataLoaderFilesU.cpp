@@ -77,18 +77,22 @@ void TBaseDataLoader::LoadSyntheticAssetsFromFile() {
   DeleteFileIfExists(GetModuleFolder() + "SyntheticAssetList.dat");
   const std::string path = SyntheticAssetFile();
   if (!platform::FileExists(path)) return;
-  m_bKeepSyntheticFile =
-      !CallReported(this, "TBaseDataLoader.LoadSyntheticAssetsFromFile : Path=" + path + " Error=", [&] {
-        const std::string content = platform::ReadWholeFile(path);
-        TLumeranManager* const lumeran = g_LumeranManager;
-        for (size_t at = 0; at < content.size();) {
-          const TAssetFrame frame = ReadAssetFrame(std::string_view(content).substr(at));
-          at += std::max<size_t>(frame.nLength, 1);
-          if (frame.nLength == 0) continue;
-          m_lstSyntheticAsset.insert(frame.AssetID);
-          if (lumeran) lumeran->AddSyntheticAsset(frame.AssetID);
-        }
-      });
+  const auto load = [&] {
+    const std::string content = platform::ReadWholeFile(path);
+    TLumeranManager* const lumeran = g_LumeranManager;
+    for (size_t at = 0; at < content.size();) {
+      const TAssetFrame frame = ReadAssetFrame(std::string_view(content).substr(at));
+      at += std::max<size_t>(frame.nLength, 1);
+      if (frame.nLength == 0) continue;
+      m_lstSyntheticAsset.insert(frame.AssetID);
+      if (lumeran) lumeran->AddSyntheticAsset(frame.AssetID);
+    }
+  };
+  m_bKeepSyntheticFile = !platform::Guard(load, [&] {
+    const std::string text = "TBaseDataLoader.LoadSyntheticAssetsFromFile : Error=" + CurrentExceptionText();
+    LogError(text);
+    TExceptionObject::SilentException(this, text + " Path=" + path);
+  });
 }
 
 void TBaseDataLoader::SaveSyntheticAssetsToFile() const {

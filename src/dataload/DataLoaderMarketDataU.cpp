@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "assets/AdjustManagerU.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/Format.h"
 #include "dataload/DataLoaderU.h"
 #include "logging/ExceptionObjectU.h"
@@ -23,7 +24,7 @@ constexpr int64_t kSlowStep = 30'000'000;  // ns
 constexpr int64_t kSecond = 1'000'000'000;
 // In the order of TQuoteSignal.
 constexpr std::array<std::string_view, std::variant_size_v<TQuoteSignal>> kSlowSignal = {
-    "TBaseDataLoader.HandleQuoteSignal ({0}) : Acquire=0",
+    "TBaseDataLoader.HandleQuoteSignal ({0}) : Acquire={2}",
     "TBaseDataLoader.ProcessAssetLastClose: {0}",
     "TBaseDataLoader.ProcessTinyBook ({1}) : ",
     "TBaseDataLoader.ProcessTheoreticalPrice ({1}) : ",
@@ -40,18 +41,22 @@ void TellReplay(const TAssetIdentifier& AssetID, TDateTime date) {
 
 // From any thread
 
-template <class Update>
-void TBookUpdatesRule<Update>::Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next) {
+template <class Update, bool bCalc>
+void TBookUpdatesRule<Update, bCalc>::Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next) {
+  constexpr bool isOffer = std::is_same_v<Update, BookOfferUpdateSignal>;
+  constexpr std::string_view where = bCalc     ? "TCalcDataLoader.AddBookMessageSafe"
+                                     : isOffer ? "TBaseDataLoader.AddBookMessage"
+                                               : "TBaseDataLoader.AddPriceBookMessage";
   for (std::unique_ptr<Update>& update : next.lstUpdate) {
     if (update->Action == TActionType::atFullBook) {
-      constexpr bool isOffer = std::is_same_v<Update, BookOfferUpdateSignal>;
-      LogError(std::string("TBaseDataLoader.") + (isOffer ? "AddBookMessage" : "AddPriceBookMessage") +
-               " Clear List: " + waiting.AssetID.ToString());
+      if (isOffer || !bCalc) LogError(fmt::format("{} Clear List: {}", where, waiting.AssetID.ToString()));
       waiting.lstUpdate.clear();
     }
     waiting.lstUpdate.push_back(std::move(update));
   }
 }
+template struct TBookUpdatesRule<BookOfferUpdateSignal, true>;
+template struct TBookUpdatesRule<BookPriceDepthUpdateSignal, true>;
 
 void TBaseDataLoader::Add(TQuoteSignal Signal) {
   // What waits is old, too, and would keep its place before this for what comes later.
@@ -84,9 +89,12 @@ void TBaseDataLoader::SetAssetInvalid(const TAssetIdentifier& AssetID) {
 // On the connector thread
 
 void TBaseDataLoader::HandleSignals() {
-  const size_t waiting = m_Queues.Signals.GetCount();
-  const size_t limit = std::clamp<size_t>(waiting, 5, 200);
-  m_Queues.Signals.DrainBriefly(limit, "TBaseDataLoader.HandleQuoteSignal : ", [this](TQuoteSignal signal) {
+  constexpr size_t kMost = 200;
+  const size_t limit = std::clamp<size_t>(m_Queues.Signals.GetCount(), 5, kMost);
+  size_t handled = 0;
+  int64_t last = HighResNowNs();  // when the one before was done
+  m_Queues.Signals.DrainBriefly(limit, "TBaseDataLoader.HandleQuoteSignal : ", [&](TQuoteSignal signal) {
+    ++handled;
     const int64_t start = HighResNowNs();
     const TAssetIdentifier& AssetID = AssetIDOf(signal);
     TAsset* const asset = FindAsset(AssetID);
@@ -96,15 +104,16 @@ void TBaseDataLoader::HandleSignals() {
       quote->TimeStamp.nTimeStampMainArrive = start;
       if (quote->TimeStamp.bTracking) CountDelay(quote->TimeStamp);
     }
-    const int64_t elapsed = HighResNowNs() - start;
-    if (elapsed < kSlowStep) return;
+    const int64_t end = HighResNowNs(), before = std::exchange(last, end);
+    if (end - before < kSlowStep) return;
     LogPerformance(fmt::format(fmt::runtime(kSlowSignal[signal.index()]), AssetID.ToString(),
-                               AssetID.strTicker + ":" + ExchangeToStr(AssetID.nBolsa)),
-                   elapsed, PerformanceLogType::pltKestro);
+                               AssetID.strTicker + ":" + ExchangeToStr(AssetID.nBolsa),
+                               MicrosecondsText(start - before)),
+                   end - before, PerformanceLogType::pltKestro);
   });
-  if (waiting >= 200) {
+  if (handled >= kMost) {
     LogPerformance(fmt::format("TBaseDataLoader.HandleQuoteSignal : Loop: {} Max loop={} Pending List= {}",
-                               limit, limit, waiting - limit + 1),
+                               handled, limit, m_Queues.Signals.GetCount() + 1),
                    0, PerformanceLogType::pltKestro);
   }
 }

@@ -92,18 +92,18 @@ TBaseDataLoader::~TBaseDataLoader() {
 
 void TBaseDataLoader::ProcessMessage(platform::Message& message) {
   const int64_t start = HighResNowNs();
-  CallReported(this,
-               "TBaseDataLoader.ProcessMessage (" + GetWindowMessageName(static_cast<int32_t>(message.id)) +
-                   ") Error=",
-               [&] { Dispatch(message.id); });
+  const std::string error = "TBaseDataLoader.ProcessMessage (" +
+                            GetWindowMessageName(static_cast<int32_t>(message.id)) + ") Error=";
+  CallReported(this, error, [&] { Dispatch(message.id, error); });
   ReportSlowMessage(message.id, HighResNowNs() - start);
 }
 
-void TBaseDataLoader::Dispatch(uint32_t message) {
+// What a single job throws is reported as if the message had.
+void TBaseDataLoader::Dispatch(uint32_t message, std::string_view error) {
   constexpr size_t kInvalidPerPass = 50;
   constexpr int32_t kInvalidPause = 100;  // ms
-  const auto drain = [](auto& queue, size_t limit, auto&& handle, int32_t pause = 0) {
-    queue.Drain(limit, pause, "TBaseDataLoader.ProcessMessage : ", handle);
+  const auto drain = [error](auto& queue, size_t limit, auto&& handle, int32_t pause = 0) {
+    queue.Drain(limit, pause, error, handle);
   };
   switch (message) {
     case WM_QUOTE_SIGNAL:
@@ -122,7 +122,7 @@ void TBaseDataLoader::Dispatch(uint32_t message) {
     case WM_CREATE_ASSET:
       return ProcessCreateAsset();
     default:
-      m_SerieResults.ProcessMessage(message);
+      m_SerieResults.ProcessMessage(message, error);
   }
 }
 

@@ -17,6 +17,7 @@
 #include "dataload/ReleaseWatch.h"
 #include "dataload/SerieResultsU.h"
 #include "platform/Thread.h"
+#include "reference/ExchangeManagerU.h"
 
 namespace kestro {
 
@@ -26,7 +27,7 @@ struct TBookUpdates {
   TAssetIdentifier AssetID;
   std::vector<std::unique_ptr<Update>> lstUpdate;
 };
-template <class Update>
+template <class Update, bool bCalc = false>  // of the queues of the calculation thread
 struct TBookUpdatesRule {
   static const TAssetIdentifier& Key(const TBookUpdates<Update>& updates) { return updates.AssetID; }
   static void Merge(TBookUpdates<Update>& waiting, TBookUpdates<Update>&& next);
@@ -47,9 +48,15 @@ class TBaseDataLoader final : public IDataLoader {
   // Also for an asset whose exchange is not known yet, a blank. GetAsset() gives it the exchange later.
   TAsset* AddNewAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass,
                       bool a_bManualTinyBookSubs);
-  std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const override;
+  std::vector<TAssetIdentifier> GetAssetIDs(
+      const std::function<bool(const TAssetIdentifier&)>& isWanted) const override;
   size_t GetCount() const { return m_dctAssets.size(); }
   void SetShowIntraAfter(bool value);  // whether intraday series have an after-market
+  // Neither replays nor exchanges whose old quotes count, too.
+  static bool ShouldResetExchange(uint8_t nExchange) {
+    const TExchangeManager& exchanges = *g_ExchangeManager.load();
+    return !exchanges.IsReplay(nExchange) && !exchanges.IsThisExchange(nExchange, TExchangeGroup::MustNotify);
+  }
 
   ITickerInfoManager* GetTickerInfoManager() override { return m_TickerInfoManager.get(); }
   void UpdateInfo(const TNewTickerInfo& Info) override;
@@ -96,7 +103,7 @@ class TBaseDataLoader final : public IDataLoader {
   };
 
   void ProcessMessage(platform::Message& message);
-  void Dispatch(uint32_t message);
+  void Dispatch(uint32_t message, std::string_view error);
   // Without making it.
   TAsset* FindAsset(const TAssetIdentifier& AssetID) {
     return GetAsset(AssetID, {}, {.bCreateAsset = false});

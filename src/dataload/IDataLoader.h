@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -41,8 +42,9 @@ class IDataLoader {
   TAsset* GetAsset(const TAssetIdentifier& AssetID, std::string_view strFromClass) {
     return GetAsset(AssetID, strFromClass, {});
   }
-  // Those that there are under a ticker.
-  virtual std::vector<TAssetIdentifier> GetAssetIDs(std::string_view strTicker) const = 0;
+  // Those that there are, as far as they are wanted.
+  virtual std::vector<TAssetIdentifier> GetAssetIDs(
+      const std::function<bool(const TAssetIdentifier&)>& isWanted) const = 0;
   virtual ITickerInfoManager* GetTickerInfoManager() = 0;
   virtual void UpdateInfo(const TNewTickerInfo& Info) = 0;
   virtual void SubscribeTinyBook(const TAssetIdentifier& a_AssetID) = 0;

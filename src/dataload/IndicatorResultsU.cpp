@@ -169,8 +169,9 @@ void TSerieResults::AddAdjustmentDataSafe(const TAssetIdentifier& AssetID, doubl
 // ---- On the connector thread
 
 template <class Queue, class Apply>
-void TSerieResults::ApplyToIndicators(Queue& queue, size_t limit, std::string_view where, Apply&& apply) {
-  queue.Drain(limit, 0, "TBaseDataLoader.ProcessMessage : ", [&](const auto& result) {
+void TSerieResults::ApplyToIndicators(Queue& queue, size_t limit, std::string_view error,
+                                      std::string_view where, Apply&& apply) {
+  queue.Drain(limit, 0, error, [&](const auto& result) {
     const int64_t start = HighResNowNs();
     TAsset* const asset = m_FindAsset(result.AssetID);
     if (asset && asset->Indicators()) apply(*asset->Indicators(), result);
@@ -178,12 +179,11 @@ void TSerieResults::ApplyToIndicators(Queue& queue, size_t limit, std::string_vi
   });
 }
 
-void TSerieResults::ProcessIndicatorSerie() {
+void TSerieResults::ProcessIndicatorSerie(std::string_view error) {
   constexpr size_t kFewest = 5, kMost = 100;
   int64_t last = HighResNowNs();
   m_Indicators.Drain(
-      std::clamp(m_Indicators.GetCount(), kFewest, kMost), 0,
-      "TBaseDataLoader.ProcessMessage : ", [&](TIndicatorResults results) {
+      std::clamp(m_Indicators.GetCount(), kFewest, kMost), 0, error, [&](TIndicatorResults results) {
         TAsset* const asset = m_FindAsset(AssetOf(results));
         IAssetIndicatorManager* const indicators = asset ? asset->Indicators() : nullptr;
         if (!indicators) return;
@@ -199,29 +199,29 @@ void TSerieResults::ProcessIndicatorSerie() {
         if (name.empty()) return;
         const TAssetIdentifier& AssetID = asset->GetAssetID();
         LogPerformance(
-            fmt::format(
-                "TBaseDataLoader.ProcessIndicatorSerie ({}:{}) {}{} | lstPending: {} | QuotesCount: {} "
-                "| lstQuotes: {}",
-                AssetID.strTicker, ExchangeToStr(AssetID.nBolsa), isFull ? "Full: " : "", name,
-                MicrosecondsText(start - before), count, MicrosecondsText(end - start)),
+            fmt::format("TBaseDataLoader.ProcessIndicatorSerie ({}:{}) {} | lstPending: {} | QuotesCount: {} "
+                        "| lstQuotes: {}",
+                        AssetID.strTicker, ExchangeToStr(AssetID.nBolsa),
+                        isFull ? "Full: " + name + " +" : name, MicrosecondsText(start - before), count,
+                        MicrosecondsText(end - start)),
             end - before, PerformanceLogType::pltKestro);
       });
 }
 
-bool TSerieResults::ProcessIndicators(uint32_t message) {
+bool TSerieResults::ProcessIndicators(uint32_t message, std::string_view error) {
   constexpr size_t kMost = 100, kAdjusts = 20;
   switch (message) {
     case WM_INDICATOR_SERIE:
-      ProcessIndicatorSerie();
+      ProcessIndicatorSerie(error);
       return true;
     case WM_INDICATOR_PROGRESS:
-      ApplyToIndicators(m_IndicatorProgress, kMost, "ProcessIndicatorProgress",
+      ApplyToIndicators(m_IndicatorProgress, kMost, error, "ProcessIndicatorProgress",
                         [](IAssetIndicatorManager& indicators, const IndicatorProgressRec& progress) {
                           indicators.AddIndicatorProgress(progress.nID, progress.nProgress);
                         });
       return true;
     case WM_ADJUSTMENT_DATA:
-      ApplyToIndicators(m_AdjustmentData, kAdjusts, "ProcessAdjustmentData",
+      ApplyToIndicators(m_AdjustmentData, kAdjusts, error, "ProcessAdjustmentData",
                         [](IAssetIndicatorManager& indicators, const AdjustmentDataResultRec& result) {
                           indicators.AddAdjustmentData(result.dAdjust, result.bPreview);
                         });

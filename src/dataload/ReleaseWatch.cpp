@@ -8,8 +8,10 @@
 
 namespace kestro {
 
-TReleaseWatch::TReleaseWatch(std::string strName, std::string strTimerName, uint32_t nInterval)
+TReleaseWatch::TReleaseWatch(std::string strName, std::string strTimerName, uint32_t nInterval,
+                             TReleaseRounds rounds)
     : m_strName(std::move(strName)),
+      m_Rounds(std::move(rounds)),
       m_tmrRelease(
           std::move(strTimerName), nInterval, [this] { OnReleaseTimer(); }, false) {}
 
@@ -27,26 +29,34 @@ void TReleaseWatch::Remove(const IAssetReleasable* subscriber) {
 }
 
 void TReleaseWatch::OnReleaseTimer() {
-  constexpr size_t kVisitsPerTick = 100;
-  constexpr int64_t kSlowTick = 500'000'000;  // ns
+  constexpr size_t kMostVisits = 100;
+  constexpr int64_t kMostTime = 500'000'000;  // ns
+  const int64_t slow = m_Rounds.bByTime ? 200'000'000 : 500'000'000;
   m_tmrRelease.SetEnabled(false);
   const int64_t start = HighResNowNs();
   // The newest first. Those who leave meanwhile are not asked.
-  const size_t visits = std::min(kVisitsPerTick, m_lstSubscribers.size());
-  const std::vector<TItem> visited(m_lstSubscribers.end() - static_cast<ptrdiff_t>(visits),
-                                   m_lstSubscribers.end());
-  for (size_t i = visits; i-- > 0;) {
+  const std::vector<TItem> waiting = m_lstSubscribers;
+  size_t visits = 0;
+  const auto hasTurn = [&] {
+    return visits < waiting.size() &&
+           (m_Rounds.bByTime ? HighResNowNs() - start < kMostTime : visits < kMostVisits);
+  };
+  while (hasTurn()) {
+    const TItem& item = waiting[waiting.size() - ++visits];
     const auto isListed = [&] {
-      return std::ranges::find(m_lstSubscribers, visited[i].pValue, &TItem::pValue) != m_lstSubscribers.end();
+      return std::ranges::find(m_lstSubscribers, item.pValue, &TItem::pValue) != m_lstSubscribers.end();
     };
-    if (isListed() && Release(visited[i])) Remove(visited[i].pValue);
+    if (isListed() && Release(item)) Remove(item.pValue);
   }
   m_tmrRelease.SetEnabled(!m_lstSubscribers.empty());
   const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed < kSlowTick) return;
-  LogPerformance(m_strName + (m_lstSubscribers.empty() ? ": Released All " : ": Released ") +
-                     std::to_string(visits) + (m_lstSubscribers.empty() ? "" : " Continuing"),
-                 elapsed, PerformanceLogType::pltKestro);
+  if (elapsed < slow) return;
+  const std::string count = m_Rounds.bByTime ? "" : std::to_string(visits);
+  const std::string done = m_lstSubscribers.empty() ? "All " + count
+                           : count.empty()          ? "Continuing"
+                                                    : count + " Continuing";
+  LogPerformance((m_Rounds.strName.empty() ? m_strName : m_Rounds.strName) + ": Released " + done, elapsed,
+                 PerformanceLogType::pltKestro);
 }
 
 // Whether it has nothing left, or cannot be asked.

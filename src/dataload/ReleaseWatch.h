@@ -9,12 +9,18 @@
 
 namespace kestro {
 
+struct TReleaseRounds {
+  std::string strName = {};  // begins the log lines about slow ones; empty: that of the watch
+  bool bByTime = false;      // they end after half a second, not after 100 calls
+};
+
 // Asks those that hold data nobody uses any more to free it, again and again until they have none left. For
 // one thread.
 class TReleaseWatch final {
  public:
   // The name begins the log lines, such as "TBaseDataLoader.OnReleaseTimer".
-  TReleaseWatch(std::string strName, std::string strTimerName, uint32_t nInterval);
+  TReleaseWatch(std::string strName, std::string strTimerName, uint32_t nInterval,
+                TReleaseRounds rounds = {});
 
   void Add(IAssetReleasable* subscriber, const TAssetIdentifier& AssetID);
   void Remove(const IAssetReleasable* subscriber);
@@ -28,6 +34,7 @@ class TReleaseWatch final {
   bool Release(const TItem& item) const;
 
   const std::string m_strName;
+  const TReleaseRounds m_Rounds;
   std::vector<TItem> m_lstSubscribers;
   TKestroTimer m_tmrRelease;
 };

@@ -160,8 +160,9 @@ void TSerieResults::ProcessQuoteSerie() {
 }
 
 template <class Queue, class Apply>
-void TSerieResults::ApplyToData(Queue& queue, size_t limit, std::string_view where, Apply&& apply) {
-  queue.Drain(limit, 0, "TBaseDataLoader.ProcessMessage : ", [&](auto notice) {
+void TSerieResults::ApplyToData(Queue& queue, size_t limit, std::string_view error, std::string_view where,
+                                Apply&& apply) {
+  queue.Drain(limit, 0, error, [&](auto notice) {
     TAsset* const asset = m_FindAsset(notice.DataSerieID.AssetID);
     if (!asset || !asset->Data()) return;
     CallTimed(fmt::format("TBaseDataLoader.{} {}", where, notice.DataSerieID.ToString()), kSlowStep,
@@ -169,32 +170,32 @@ void TSerieResults::ApplyToData(Queue& queue, size_t limit, std::string_view whe
   });
 }
 
-bool TSerieResults::ProcessMessage(uint32_t message) {
+bool TSerieResults::ProcessMessage(uint32_t message, std::string_view error) {
   constexpr size_t kStates = 20, kFewest = 5, kMost = 100;
   switch (message) {
     case WM_QUOTE_SERIE:
       ProcessQuoteSerie();
       return true;
     case WM_QUOTE_SERIE_PROGRESS:
-      ApplyToData(m_Progress, std::clamp(m_Progress.GetCount(), kFewest, kMost), "ProcessQuoteSerieProgress",
-                  [](TData& data, const QuoteSerieProgressRec& notice) {
+      ApplyToData(m_Progress, std::clamp(m_Progress.GetCount(), kFewest, kMost), error,
+                  "ProcessQuoteSerieProgress", [](TData& data, const QuoteSerieProgressRec& notice) {
                     data.AddQuoteSerieProgress(notice.DataSerieID, notice.nProgress);
                   });
       return true;
     case WM_QUOTE_SERIE_CONSISTENT:
-      ApplyToData(m_Consistent, kStates, "ProcessSerieConsistent",
+      ApplyToData(m_Consistent, kStates, error, "ProcessSerieConsistent",
                   [](TData& data, const TDataSerieRefreshConsistent& notice) {
                     data.AddSerieConsistent(notice.DataSerieID, notice.Consistent);
                   });
       return true;
     case WM_QUOTE_SERIE_MAXCANDLE:
-      ApplyToData(m_MaxCandle, kStates, "ProcessSerieMaxCandle",
+      ApplyToData(m_MaxCandle, kStates, error, "ProcessSerieMaxCandle",
                   [](TData& data, const TDataSerieRefreshMaxCandle& notice) {
                     data.AddSerieMaxCandle(notice.DataSerieID, notice.MaxCandle);
                   });
       return true;
     default:
-      return ProcessIndicators(message);
+      return ProcessIndicators(message, error);
   }
 }
 

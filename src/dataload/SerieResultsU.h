@@ -69,16 +69,18 @@ class TSerieResults final {
 
   // ---- On the connector thread
 
-  bool ProcessMessage(uint32_t message);  // false when it is not for these
+  // False when it is not for these. What a single result throws is reported behind `error`.
+  bool ProcessMessage(uint32_t message, std::string_view error);
 
  private:
   void ProcessQuoteSerie();
   template <class Queue, class Apply>
-  void ApplyToData(Queue& queue, size_t limit, std::string_view where, Apply&& apply);
-  void ProcessIndicatorSerie();
-  bool ProcessIndicators(uint32_t message);
+  void ApplyToData(Queue& queue, size_t limit, std::string_view error, std::string_view where, Apply&& apply);
+  void ProcessIndicatorSerie(std::string_view error);
+  bool ProcessIndicators(uint32_t message, std::string_view error);
   template <class Queue, class Apply>
-  void ApplyToIndicators(Queue& queue, size_t limit, std::string_view where, Apply&& apply);
+  void ApplyToIndicators(Queue& queue, size_t limit, std::string_view error, std::string_view where,
+                         Apply&& apply);
 
   const TFindAsset m_FindAsset;
   TMergingQueue<SerieResultRec, TSerieResultRule> m_Series;

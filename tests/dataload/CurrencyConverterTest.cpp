@@ -110,7 +110,7 @@ TEST(CurrencyConverter, FindsAWayFromCurrencyToCurrency) {
         {"BTC", "USDT", 'U', 50'000, "BTC->BTC/USDT Q|->USDT"},
         {"USDT", "BTC", 'Q', 1 / 50'000., "USDT->BTC/USDT Q|->BTC"},
         {"BTC", "BRL", 'Q', 275'000, "BTC->BTC/USDT Q|USDT/BRL Q|->BRL"},
-        {"ETH", "XMR", 'Q', 20, "ETH->ETH/RR K|XMR/RR K|->XMR"},
+        {"ETH", "XMR", 'Q', 20, "ETH->ETH/RR K|XMR/RR K->->XMR"},
         {"ETH", "USD", 'Q', 2'000, "ETH->ETH/RR K|->USD"},
         {"ETH", "EUR", 'Q', 1'600, "ETH->ETH/RR K|USD/EUR O|->EUR"},
         {"EUR", "ETH", 'Q', 1.25 / 2'000, "EUR->ETH/RR K|EUR/USD O|->ETH"},

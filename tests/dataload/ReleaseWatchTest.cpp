@@ -45,5 +45,15 @@ TEST(ReleaseWatch, AsksTheNewestFirstUntilNobodyIsLeft) {
   });
 }
 
+TEST(ReleaseWatch, AsksAllAtOnceWhereTimeIsTheLimit) {
+  RunOnThread([] {
+    TReleaseWatch watch("Test", "Test", 60'000, {.bByTime = true});
+    std::vector<TReleasable> all(150);
+    for (TReleasable& each : all) watch.Add(&each, {"PETR4", 'B', 0});
+    watch.OnReleaseTimer();
+    EXPECT_EQ(all[0].nAsked, 1);
+  });
+}
+
 }  // namespace
 }  // namespace kestro::test

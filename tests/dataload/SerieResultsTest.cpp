@@ -108,7 +108,8 @@ TEST(SerieResults, BringIndicatorsToTheirAsset) {
     TIndicators& indicators = *owned;
     asset->SetIndicators(std::move(owned));
     TSerieResults* target = nullptr;
-    platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
+    platform::Window window(
+        [&](platform::Message& message) { target->ProcessMessage(message.id, "Test : "); });
     TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
     target = &results;
 

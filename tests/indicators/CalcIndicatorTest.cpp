@@ -459,7 +459,8 @@ TEST(CalcIndicator, ReachesThoseWhoShowIt) {
     TIndicatorScene scene;
     const std::unique_ptr<TAsset> asset = scene.Scene.Make("WINZ25", 'F');
     TSerieResults* target = nullptr;
-    platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
+    platform::Window window(
+        [&](platform::Message& message) { target->ProcessMessage(message.id, "Test : "); });
     TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
     target = &results;
     TLoader loader(results);

@@ -42,7 +42,8 @@ TEST(CalcData, KeepsTheSeriesThatAreRead) {
     const std::unique_ptr<TAsset> asset = scene.Make("PETR4", 'B');
     asset->SetData(std::make_unique<TData>(*asset, test::HomeFolder() + "/"));
     TSerieResults* target = nullptr;
-    platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
+    platform::Window window(
+        [&](platform::Message& message) { target->ProcessMessage(message.id, "Test : "); });
     TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
     target = &results;
     TLoader loader(results);

@@ -285,7 +285,8 @@ TEST_F(CustomDataSerie, KeepsTheConnectorThreadInStep) {
     TData& data = *asset->Data();
     const int32_t registration = data.Registrate(TDataSerieLevel::Minute, 1, 1, nullptr);
     TSerieResults* target = nullptr;
-    platform::Window window([&](platform::Message& message) { target->ProcessMessage(message.id); });
+    platform::Window window(
+        [&](platform::Message& message) { target->ProcessMessage(message.id, "Test : "); });
     TSerieResults results(window.Id(), [&](const TAssetIdentifier&) { return asset.get(); });
     target = Owner.Results = &results;
 

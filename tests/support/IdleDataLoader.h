@@ -8,7 +8,10 @@ namespace kestro::test {
 class TIdleDataLoader : public IDataLoader {
  public:
   TAsset* GetAsset(const TAssetIdentifier&, std::string_view, TGetAssetOptions) override { return {}; }
-  std::vector<TAssetIdentifier> GetAssetIDs(std::string_view) const override { return {}; }
+  std::vector<TAssetIdentifier> GetAssetIDs(
+      const std::function<bool(const TAssetIdentifier&)>&) const override {
+    return {};
+  }
   ITickerInfoManager* GetTickerInfoManager() override { return {}; }
   void UpdateInfo(const TNewTickerInfo&) override {}
   void SubscribeTinyBook(const TAssetIdentifier&) override {}
