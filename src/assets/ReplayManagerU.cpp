@@ -15,6 +15,7 @@
 #include "datafeed/IDataFeedManager.h"
 #include "dataload/IDataLoader.h"
 #include "logging/HandleMessageU.h"
+#include "marketdata/CustomLumeranClientU.h"
 #include "marketdata/LumeranManagerU.h"
 #include "marketdata/ReplayManagerHandle.h"
 #include "net/LoginManagerU.h"
@@ -36,10 +37,20 @@ IRoteamentoManager* Routing() {
   return GetRunModeSettings().bRoutingAvailable() ? g_Roteamento.load() : nullptr;
 }
 
+// The replay connection has it in its log, if there is one.
 void ForgetTranslation(const ActiveReplayRec& session) {
-  if (TLumeranManager* const manager = g_LumeranManager) {
-    manager->RemoveAssetIDTranslation(session.OriginalAssetID, session.TranslatedAssetID, nullptr);
+  bool isDone = false;
+  const auto forget = [&](const ICustomClient* sender) {
+    TLumeranManager* const manager = std::exchange(isDone, true) ? nullptr : g_LumeranManager.load();
+    if (manager)
+      manager->RemoveAssetIDTranslation(session.OriginalAssetID, session.TranslatedAssetID, sender);
+  };
+  if (IDataFeedManager* const dataFeed = g_DataFeeder) {
+    dataFeed->TellAllLumerans([&](TCustomLumeranClient& client) {
+      if (client.IsReplayClient()) forget(&client);
+    });
   }
+  forget(nullptr);
 }
 
 }  // namespace
@@ -219,10 +230,15 @@ bool TReplayManager::ReplayAction(int32_t nReplayID, TReplayAction Action, int32
   if (Action == TReplayAction::repStop) {
     RemoveReplayFromKestro(*session);
   } else {
-    if (const auto time = QuoteTime(*session)) session->dtGoToStart = *time;
-    IDataManager* const dataManager = g_DataManager;
-    if (Action == TReplayAction::repGoTo && dataManager) {
-      dataManager->PrepareReplayAction(session->TranslatedAssetID);
+    const std::optional<TDateTime> time = QuoteTime(*session);
+    if (time) session->dtGoToStart = *time;
+    if (Action == TReplayAction::repGoTo) {
+      IDataManager* const dataManager = g_DataManager;
+      if (dataManager && time) {
+        dataManager->PrepareReplayAction(session->TranslatedAssetID);
+      } else {
+        LogError("TReplayManager.ReplayAction : g_DataManager = nil or Asset = nil");
+      }
     }
   }
   dataFeed->ReplayAction({.nExchange = session->OriginalAssetID.nBolsa,
@@ -435,8 +451,17 @@ void TReplayManager::SendKrellRequestReplay(const ActiveReplayRec& session) {
 // The session itself stays until the server has confirmed its end.
 void TReplayManager::RemoveReplayFromKestro(ActiveReplayRec& session) {
   session.bHasToDelete = true;
-  if (IDataLoader* const loader = g_DataLoader) loader->ReleasePending();
-  Log("RemoveReplayFromKestro : Removed | ReplayAssetID=" + session.TranslatedAssetID.ToString());
+  IDataLoader* const loader = g_DataLoader;
+  const auto survives = [&](const TAssetIdentifier& id) {
+    return id != session.TranslatedAssetID && !g_ExchangeManager.load()->IsReplay(id.nBolsa);
+  };
+  std::vector<TAssetIdentifier> survivors;
+  if (loader) survivors = loader->GetAssetIDs(survives);
+  if (survivors.empty()) survivors.push_back(TAssetIdentifier::Empty());
+  Log("RemoveReplayFromKestro : Removing from forms with survivor=" + survivors.front().ToString() +
+      " ReplayAssetID=" + session.TranslatedAssetID.ToString());
+  if (loader) loader->ReleasePending();
+  Log("RemoveReplayFromKestro : Removed");
 }
 
 void TReplayManager::RemoveSession(int32_t nReplayID) {
