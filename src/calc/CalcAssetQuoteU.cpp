@@ -1,11 +1,13 @@
 #include "calc/CalcAssetQuoteU.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
 
 #include "calc/CalcAssetU.h"
+#include "core/BrevantiComponentsLogUtilsU.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "dataload/IDataLoader.h"
@@ -19,7 +21,7 @@
 namespace kestro {
 namespace {
 
-constexpr int64_t kSlowCall = 500'000'000;  // ns
+constexpr int64_t kSlowCall = 500'000'000, kSlowBatch = 1'000'000'000;  // ns
 
 void LogQuote(std::string_view text, int64_t elapsed = 0) {
   LogPerformance(text, elapsed, PerformanceLogType::pltCalc);
@@ -112,22 +114,28 @@ void TCalcAssetQuote::AddQuotes(const TSerieSignals& Signals) {
       ++discarded.at(static_cast<size_t>(signal.QuoteType()));
     }
   }
+  const int64_t updated = HighResNowNs();
   for (size_t type = 0; type < discarded.size(); ++type) {
     if (discarded[type] == 0) continue;
     LogError(RecordText("TCalcAssetQuote.AddQuotes: ", Key(), " | Type=",
                         QuoteTypeToString(static_cast<TQuoteType>(type)), " Discarded=", discarded[type]));
   }
+  const int64_t reported = HighResNowNs();
   if (changed) {
     UpdateAverages();
     SendQuote(true);
   }
+  const int64_t sent = HighResNowNs();
   NotifyCotation("NotifyCotationChange",
                  [this](ICalcAssetCotationNotifiable& subscriber) { subscriber.CalcCotationChange(*this); });
-  const int64_t elapsed = HighResNowNs() - start;
-  if (elapsed >= kSlowCall) {
-    LogQuote(RecordText("TCalcAssetQuote.AddQuotes: [", Key(), "] Count: ", Signals.lstSignals.size()),
-             elapsed);
-  }
+  const int64_t end = HighResNowNs();
+  const int64_t slowest = std::max({updated - start, reported - updated, sent - reported, end - sent});
+  if (end - start < kSlowBatch && slowest < kSlowCall) return;
+  LogQuote(
+      RecordText("TCalcAssetQuote.AddQuotes: [", Key(), "] Count: ", Signals.lstSignals.size(), " | Update=",
+                 MicrosecondsText(updated - start), " AddQuote=", MicrosecondsText(reported - updated),
+                 " Volume=", MicrosecondsText(sent - reported), " Notify=", MicrosecondsText(end - sent)),
+      end - start);
 }
 
 // Whether the quote has changed.
@@ -142,7 +150,8 @@ bool TCalcAssetQuote::UpdateDaily(const QuoteMarkRec& quote, TTradeType tradeTyp
     StartNewDay(quote);
   } else {
     changed = false;
-    m_Day.curAjusteAnterior = quote.sAjuste;  // of a day before
+    if (CompareDateTimeMs(quote.dtDate, m_MarketSession.dtMarket) < 0)
+      m_Day.curAjusteAnterior = quote.sAjuste;  // of a day before
   }
   if (changed) {
     if (tradeType != kNoTradeType) m_Day.LastTradeType = tradeType;
@@ -324,6 +333,9 @@ void TCalcAssetQuote::Add(const TIVRankSignal& Signal) {
       m_dctIVRanks.try_emplace(TIVRankKey::Create(Signal.stType, Signal.dtMaturity), Signal.dValue);
   if (!isNew && std::exchange(known->second, Signal.dValue) == Signal.dValue) return;
   if (IDataLoader* const loader = g_DataLoader) loader->Add(Signal);
+  m_lstIVRankSubscribers.Notify(
+      {.evFailed = FailureReport("TCalcAssetQuote.NotifyIVRankChange : ")},
+      [this](ICalcAssetIVRankNotifiable& subscriber) { subscriber.CalcIVRankChange(*this); });
 }
 
 void TCalcAssetQuote::Add(const TTunnelSignal& Tunnel) {
@@ -350,7 +362,7 @@ void TCalcAssetQuote::Add(const TickState& State) {
   }
   SendQuote();
   m_lstStateSubscribers.Notify(
-      {.strWhere = "TCalcAssetQuote.NotifyStateChange: ", .pltArea = PerformanceLogType::pltCalc},
+      {.evFailed = FailureReport("TCalcAssetQuote.NotifyStateChange: ")},
       [&](IAssetStateNotifiable& subscriber) { subscriber.AssetStateChange(*this, previous); });
 }
 
@@ -483,6 +495,15 @@ void TCalcAssetQuote::AddStateSubscriber(IAssetStateNotifiable* a_Notifiable) {
 }
 void TCalcAssetQuote::RemoveStateSubscriber(IAssetStateNotifiable* a_Notifiable) {
   m_lstStateSubscribers.Remove(a_Notifiable);
+}
+void TCalcAssetQuote::AddIVRankSubscriber(ICalcAssetIVRankNotifiable* a_Notifiable) {
+  m_lstIVRankSubscribers.Add(a_Notifiable, "", [] {
+    return std::make_unique<TSubscriberCollection<ICalcAssetIVRankNotifiable>>(
+        "TCalcAssetQuote.m_lstIVRankSubscribers", std::vector<std::string>{"IVRankChange"});
+  });
+}
+void TCalcAssetQuote::RemoveIVRankSubscriber(ICalcAssetIVRankNotifiable* a_Notifiable) {
+  m_lstIVRankSubscribers.Remove(a_Notifiable);
 }
 
 }  // namespace kestro

@@ -59,6 +59,8 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   void RemoveCotationSubscriber(ICalcAssetCotationNotifiable* a_Notifiable);
   void AddStateSubscriber(IAssetStateNotifiable* a_Notifiable);
   void RemoveStateSubscriber(IAssetStateNotifiable* a_Notifiable);
+  void AddIVRankSubscriber(ICalcAssetIVRankNotifiable* a_Notifiable);
+  void RemoveIVRankSubscriber(ICalcAssetIVRankNotifiable* a_Notifiable);
 
  private:
   std::string Key() const { return GetAssetID().ToString(); }
@@ -103,6 +105,7 @@ class TCalcAssetQuote final : public TCustomAssetQuote {
   bool m_bIsOld = false;  // the day
   TAssetSubscribers<ICalcAssetCotationNotifiable> m_lstCotationSubscribers;
   TAssetSubscribers<IAssetStateNotifiable> m_lstStateSubscribers;
+  TAssetSubscribers<ICalcAssetIVRankNotifiable> m_lstIVRankSubscribers;
 };
 
 }  // namespace kestro

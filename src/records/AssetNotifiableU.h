@@ -66,6 +66,13 @@ class IAssetIVRankNotifiable {
   virtual void AssetIVRankChange(IAssetSender& sender, TIVRankSubscribeType kind, TDateTime maturity) = 0;
 };
 
+// The same on the calculation thread.
+class ICalcAssetIVRankNotifiable {
+ public:
+  virtual ~ICalcAssetIVRankNotifiable() = default;
+  virtual void CalcIVRankChange(IAssetSender& sender) = 0;
+};
+
 // The corporate events of an asset.
 class IAdjustListNotifiable {
  public:

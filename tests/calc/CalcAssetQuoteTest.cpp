@@ -193,6 +193,11 @@ TEST_F(CalcAssetQuote, AReplayTakesItsOwnCloses) {
 }
 
 TEST_F(CalcAssetQuote, OnlyChangesAreHandedOn) {
+  struct TRanks final : ICalcAssetIVRankNotifiable {
+    void CalcIVRankChange(IAssetSender&) override { ++nTold; }
+    int nTold = 0;
+  } ranks;
+  m_Quote.AddIVRankSubscriber(&ranks);
   for (int i = 0; i < 2; ++i) {
     m_Quote.Add(TinyBookAggregatedData{.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true});
     m_Quote.Add(TickState{.State = TTickerState::tsAuctioned, .dtInicio = kMonday});
@@ -208,6 +213,8 @@ TEST_F(CalcAssetQuote, OnlyChangesAreHandedOn) {
   EXPECT_EQ(m_Main.Quotes.back().AssetState, TTickerState::tsAuctioned);
   EXPECT_EQ(m_Main.Theoretical.sTheoreticalPrice, 10.25);
   EXPECT_EQ(m_Main.nIVRanks, 2);
+  EXPECT_EQ(ranks.nTold, 2);
+  m_Quote.RemoveIVRankSubscriber(&ranks);
   m_Quote.Add(TinyBookAggregatedData{.dBuyPrice = 10, .nBuyQtd = 100, .bHasBuy = true, .bPriceBook = true});
   EXPECT_EQ(m_Main.nTinyBooks, 2);
 }
