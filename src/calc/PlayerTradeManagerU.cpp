@@ -1,6 +1,9 @@
 #include "calc/PlayerTradeManagerU.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <exception>
 #include <iterator>
 #include <utility>
 
@@ -18,10 +21,23 @@ namespace kestro {
 
 namespace {
 
+constexpr int64_t kSlow = 50'000'000, kSlowStep = 30'000'000;  // ns
+
 int32_t Compare(const TPlayerTrade& one, const TPlayerTrade& other) {
   return CompareQuoteIdentifierThenAsset(one.qidQuoteID, other.qidQuoteID, one.AssetID, other.AssetID);
 }
 bool IsBefore(const TPlayerTrade& one, const TPlayerTrade& other) { return Compare(one, other) < 0; }
+
+// Whoever calls reports what fails; the log is to have it in any case.
+template <class Step>
+void CallLogged(std::string_view name, Step&& step) {
+  try {
+    step();
+  } catch (const std::exception& error) {
+    LogError(fmt::format("TPlayerTradeManager.{} : ERROR{}", name, error.what()));
+    throw;
+  }
+}
 
 }  // namespace
 
@@ -44,6 +60,14 @@ void TPlayerTradeHistory::Merge(std::vector<TPlayerTrade> trades) {
   const auto twice = std::ranges::unique(
       m_lstTrades, [](const auto& one, const auto& other) { return Compare(one, other) == 0; });
   m_lstTrades.erase(twice.begin(), twice.end());
+}
+
+std::vector<TPlayerTrade> TPlayerTradeHistory::Clone(int32_t nFirst) const {
+  std::vector<TPlayerTrade> trades;
+  CallTimed([this] { return "TPlayerTradeHistory.Clone: " + m_PlayerSerieID.ToString(); }, kSlow,
+            PerformanceLogType::pltCalc,
+            [&] { trades.assign(m_lstTrades.begin() + nFirst, m_lstTrades.end()); });
+  return trades;
 }
 
 const TPlayerTrade* TPlayerTradeHistory::GetItem(int32_t nIndex) const {
@@ -101,20 +125,24 @@ void TPlayerTradeSerie::CancelTrade(const TPlayerTradeCancel& cancel) {
   if (position >= m_nLastNotify) return;
   --m_nLastNotify;
   IPlayerTradeNotifiable* const notifier = g_PlayerTradeNotifier;
-  if (notifier && !m_bNotifyAll) notifier->PlayerTradeCancelled(m_PlayerSerieID, position);
+  if (!notifier || m_bNotifyAll) return;
+  CallTimed("TPlayerTradeSerie.NotifyMainCancel: |", kSlow, PerformanceLogType::pltCalc,
+            [&] { notifier->PlayerTradeCancelled(m_PlayerSerieID, position); });
 }
 
 void TPlayerTradeSerie::NotifyMainNew() {
   IPlayerTradeNotifiable* const notifier = g_PlayerTradeNotifier;
   if (!notifier || (!m_bNotifyAll && m_nLastNotify == m_lstMessages.Count())) return;
-  std::vector<TPlayerTrade> trades;
-  for (int32_t index = m_bNotifyAll ? 0 : m_nLastNotify; index < m_lstMessages.Count(); ++index)
-    trades.push_back(*m_lstMessages.GetItem(index));
-  m_nLastNotify = m_lstMessages.Count();
-  if (m_nLastNotify == 0) return;
-  const bool isAll = std::exchange(m_bNotifyAll, true);  // who fails gets all the next time
-  notifier->PlayerTraded(m_PlayerSerieID, std::move(trades), isAll);
-  m_bNotifyAll = false;
+  const auto notify = [&] {
+    std::vector<TPlayerTrade> trades = m_lstMessages.Clone(m_bNotifyAll ? 0 : m_nLastNotify);
+    m_nLastNotify = m_lstMessages.Count();
+    if (m_nLastNotify == 0) return;
+    const bool isAll = std::exchange(m_bNotifyAll, true);  // who fails gets all the next time
+    notifier->PlayerTraded(m_PlayerSerieID, std::move(trades), isAll);
+    m_bNotifyAll = false;
+  };
+  CallTimed([this] { return "TPlayerTradeSerie.NotifyMainNew: | " + m_PlayerSerieID.ToString(); }, kSlow,
+            PerformanceLogType::pltCalc, notify);
 }
 
 void TPlayerTradeSerie::Count(const TPlayerTrade& trade, int32_t change) {
@@ -157,42 +185,57 @@ TPlayerTradeSerie* TPlayerTradeManager::GetPlayerTrade(const TPlayerSerieIdentif
 }
 
 void TPlayerTradeManager::ProcessMessage(platform::Message& message) {
-  constexpr int64_t kSlow = 100'000'000;  // ns
+  constexpr int64_t kSlowMessage = 100'000'000;  // ns
   constexpr size_t kPerMessage = 100;
+  const auto timed = [&](std::string_view step, int64_t slow, auto&& handle) {
+    const auto name = [&] {
+      return fmt::format("TPlayerTradeManager.{}: {}", step,
+                         GetWindowMessageName(static_cast<int32_t>(message.id)));
+    };
+    CallTimed(name, slow, PerformanceLogType::pltCalc, handle);
+  };
   HandleMessage(
       this, "TPlayerTradeManager.ProcessMessage: ", message,
       [&] {
         switch (message.id) {
           case WM_PLAYER_TRADE:
-            return ProcessNewPlayerTrade(kPerMessage);
+            return timed("ProcessNewPlayerTrade", kSlow, [&] { ProcessNewPlayerTrade(kPerMessage); });
           case WM_PLAYER_CANCEL_TRADE:
-            return ProcessNewPlayerTradeCancel(std::min(kPerMessage, m_mhNewPlayerTradeCancel.GetCount()));
+            return timed("ProcessCancelPlayerTrade", kSlowStep, [&] {
+              ProcessNewPlayerTradeCancel(std::min(kPerMessage, m_mhNewPlayerTradeCancel.GetCount()));
+            });
           case WM_PLAYER_SERVER_HISTORY:
           case WM_PLAYER_LOCAL_HISTORY:
-            if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(std::move(*history));
-            return;
+            return timed("ProcessHistoryMessage", kSlowStep, [&] {
+              if (const auto history = message.Take<PlayerHistory>()) ProcessHistory(std::move(*history));
+            });
           case WM_PLAYER_NEW:
-            if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessNewPlayer(*id);
-            return;
+            return timed("ProcessNewPlayer", kSlowStep, [&] {
+              if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessNewPlayer(*id);
+            });
           case WM_PLAYER_REMOVE:
-            if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessRemovePlayer(*id);
-            return;
+            return timed("ProcessRemovePlayer", kSlowStep, [&] {
+              if (const auto id = message.Take<TPlayerSerieIdentifier>()) ProcessRemovePlayer(*id);
+            });
           default:
             return;
         }
       },
-      kSlow, PerformanceLogType::pltCalc);
+      kSlowMessage, PerformanceLogType::pltCalc);
 }
 
 void TPlayerTradeManager::ProcessNewPlayerTrade(size_t limit) {
-  m_mhNewPlayerTrade.Drain(limit, 0,
-                           "PlayerTradeManager.ProcessNewPlayerTrade : ", [this](const TPlayerTrade& trade) {
-                             for (const auto& serie : m_lstPlayerSeries) {
-                               if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
-                             }
-                           });
+  constexpr std::string_view kWhere = "PlayerTradeManager.ProcessNewPlayerTrade : ";
+  const auto logged = [](auto&& step) { CallLogged("ProcessNewPlayerTrade", step); };
+  m_mhNewPlayerTrade.Drain(limit, 0, kWhere, [&](const TPlayerTrade& trade) {
+    logged([&] {
+      for (const auto& serie : m_lstPlayerSeries) {
+        if (serie->IsTradeInFilter(trade)) serie->UpdatePlayer(trade);
+      }
+    });
+  });
   for (const auto& serie : m_lstPlayerSeries)
-    CallReported(this, "PlayerTradeManager.ProcessNewPlayerTrade : ", [&] { serie->NotifyMainNew(); });
+    CallReported(this, kWhere, [&] { logged([&] { serie->NotifyMainNew(); }); });
 }
 
 // What was cancelled may be among the trades that wait. Of later cancellations nobody knows that yet.
@@ -201,8 +244,10 @@ void TPlayerTradeManager::ProcessNewPlayerTradeCancel(size_t count) {
   m_mhNewPlayerTradeCancel.Drain(
       count, 0,
       "PlayerTradeManager.ProcessNewPlayerTradeCancel : ", [this](const TPlayerTradeCancel& cancel) {
-        if (TPlayerTradeSerie* const serie = GetPlayerTrade({cancel.nAgent, cancel.AssetID.nBolsa}))
-          serie->CancelTrade(cancel);
+        CallLogged("ProcessNewPlayerTradeCancel", [&] {
+          if (TPlayerTradeSerie* const serie = GetPlayerTrade({cancel.nAgent, cancel.AssetID.nBolsa}))
+            serie->CancelTrade(cancel);
+        });
       });
 }
 

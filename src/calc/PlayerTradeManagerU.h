@@ -23,8 +23,9 @@ class TPlayerTradeHistory final {
   explicit TPlayerTradeHistory(TPlayerSerieIdentifier id) : m_PlayerSerieID(id) {}
 
   int32_t Count() const { return static_cast<int32_t>(m_lstTrades.size()); }
-  int32_t Add(const TPlayerTrade& trade);        // its position; -1: refused
-  void Merge(std::vector<TPlayerTrade> trades);  // of any day, each once
+  int32_t Add(const TPlayerTrade& trade);                 // its position; -1: refused
+  void Merge(std::vector<TPlayerTrade> trades);           // of any day, each once
+  std::vector<TPlayerTrade> Clone(int32_t nFirst) const;  // from there to the end
   const TPlayerTrade* GetItem(int32_t nIndex) const;
   // Whether there is a trade of this asset and identifier. nPos is its position, or that of the last trade
   // before it: -1 for none.
