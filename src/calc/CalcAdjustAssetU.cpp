@@ -265,7 +265,7 @@ void TCalcAdjustAsset::CalcValues() {
   if (!m_Data) return;
   // The daily series asks for adjusted values meanwhile, and gets them as they are.
   m_bCalculating = true;
-  CallReported(this, "TCalcAdjustAsset.CalcValues: [" + Key() + "] Error=", [&] {
+  const auto calculate = [this] {
     m_lstAdjustMultipliers.clear();
     if (!m_lstAdjusts.empty() && m_Data->DailyCount() > 0) {
       m_lstAdjustMultipliers = CalcMultipliers(m_lstAdjusts, *m_Data);
@@ -275,6 +275,10 @@ void TCalcAdjustAsset::CalcValues() {
     }
     LogCalc(fmt::format("TCalcAdjustAsset.CalcValues: [{}] | Recalculate={} Adjusts={} Multipliers={}", Key(),
                         BoolToText(m_bRecalculate), m_lstAdjusts.size(), m_lstAdjustMultipliers.size()));
+  };
+  platform::Guard(calculate, [this] {
+    TExceptionObject::SilentException(
+        this, fmt::format("TCalcAdjustAsset.CalcValues: [{}] Error=\"{}\"", Key(), CurrentExceptionText()));
   });
   m_bCalculating = false;
 }

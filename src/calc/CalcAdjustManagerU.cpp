@@ -123,9 +123,11 @@ TAdjustRecord ReadRecord(std::string_view bytes, bool isFirstVersion) {
 
 TCalcAdjustManager::TCalcAdjustManager() {
   WriteMessagesLog("TCalcAdjustManager     Creation Started");
-  CallReported(this, "TCalcAdjustManager.LoadFromFile: strPath=" + AdjustFile() + " Exception=", [&] {
-    LoadFromFile();
-  });
+  const auto failed = [] {
+    LogError("TCalcAdjustManager.LoadFromFile: strPath=" + AdjustFile() + " Exception=\"" +
+             CurrentExceptionText() + "\"");
+  };
+  platform::Guard([this] { LoadFromFile(); }, failed);
   WriteMessagesLog("TCalcAdjustManager     Creation Completed");
 }
 

@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "core/MathUtilsU.h"
+#include "core/MessageUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TextUtilsU.h"
+#include "core/WindowMessages.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 
@@ -21,8 +23,13 @@ TCalcAsset::TCalcAsset(TAssetIdentifier AssetID, const TExchangeManager& a_Excha
     : TCustomAsset(std::move(AssetID), a_ExchangeManager, a_AfterDateManager, true), m_Quote(*this) {
   SetManualTinyBookSubs(a_bManualTinyBookSubs);
   ++CalcAssetCount;
+  if (!IsValidTickerText(Ticker(), static_cast<char>(Bolsa()))) return;
   IDataFeedManager* const dataFeed = g_DataFeeder;
-  if (!dataFeed || !IsValidTickerText(Ticker(), static_cast<char>(Bolsa()))) return;
+  if (!dataFeed) {  // a program around the library may subscribe it
+    SafePostMessage(g_MainWindowHandle, WM_REQUEST_SUBSCRIBE_FAST_TICKER,
+                    std::make_unique<TAssetIdentifier>(GetAssetID()));
+    return;
+  }
   SubscribeSerie();
   if (!a_bManualTinyBookSubs) dataFeed->SubscribeTinyBook(GetAssetID());
   RequestTunnelSubscription(true);

@@ -1,5 +1,8 @@
 // The assets of the calculation thread: how they come, are parked and come back, and who shows their books.
+#include <fmt/format.h>
+
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "assets/AssetU.h"
@@ -129,6 +132,8 @@ void TCalcDaemon::UnsubscribeBook(TShownBook kind, const TAssetIdentifier& Asset
 // Gives another client the whole book, since the server sends it only once.
 void TCalcDaemon::CloneBookToMain(TShownBook kind, const TAssetIdentifier& AssetID) {
   TCalcAsset* const asset = m_AssetManager.FindAsset(AssetID);
+  const std::string_view name = !asset ? "" : kind == TShownBook::Offer ? "OfferBook" : "PriceBook";
+  LogKestro(fmt::format("TCalcDaemon.CloneBookToMain :{} - {}", name, AssetID.ToString()));
   IDataLoader* const loader = g_DataLoader;
   if (!asset || !loader) return;
   const auto clone = [&](const auto& entries, auto update) {
@@ -153,8 +158,6 @@ void TCalcDaemon::CloneBookToMain(TShownBook kind, const TAssetIdentifier& Asset
         [&](TBookSide side) -> const auto& { return book.GetGroups(side); },
         std::make_unique<BookPriceDepthUpdateSignal>()));
   }
-  LogKestro("TCalcDaemon.CloneBookToMain :" +
-            std::string(kind == TShownBook::Offer ? "OfferBook - " : "PriceBook - ") + AssetID.ToString());
 }
 
 // Assets that nobody watches

@@ -30,13 +30,18 @@ void TCalcDaemon::StartDataRequest(BrevantiServiceType nstService, const TServer
                  0, PerformanceLogType::pltCalc);
 }
 
+void TCalcDaemon::SetInitialized(const TServerExchanges& arExchanges, bool bInitialized) {
+  for (const TServerExchangeRec& exchange : arExchanges) {
+    m_dctInitialized[exchange] = bInitialized;
+    LogCalc("TCalcDaemon.SetInitialized: Exchange=" + exchange.ToString() +
+            " Initialized=" + BoolToText(bInitialized));
+  }
+}
+
 void TCalcDaemon::HandleStartDataRequest(BrevantiServiceType nstService, const TServerExchanges& arExchanges,
                                          bool bFromDaily) {
   const TServerExchanges all = *m_arExchanges.Get();
-  for (const TServerExchangeRec& exchange : arExchanges.empty() ? all : arExchanges) {
-    m_dctInitialized[exchange] = true;
-    LogCalc("TCalcDaemon.SetInitialized: Exchange=" + exchange.ToString() + " Initialized=True");
-  }
+  SetInitialized(arExchanges.empty() ? all : arExchanges, true);
   IDataFeedManager* const dataFeed = g_DataFeeder;
   if (dataFeed) dataFeed->StartDataRequest(nstService, arExchanges);
   LogPerformance("TCalcDaemon.HandleStartDataRequest Queue: " + std::to_string(m_lstPendingRequests.size()),

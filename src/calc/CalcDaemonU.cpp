@@ -254,9 +254,8 @@ void TCalcDaemon::HandleConnectionState(const ConnectionStateRec& state) {
   LogCalc("TCalcDaemon.HandleConnectionState: State=" + ConnectionStateToStr(state.csState) +
           " Service=" + BrevantiServiceTypeToString(state.nstClient) +
           " Exchanges=" + ServerExchangeCodesToStr(state.arExchanges));
-  if (state.csState == TConnectionState::csDisconnected && state.nstClient == BrevantiServiceType::Lumeran) {
-    for (const TServerExchangeRec& exchange : state.arExchanges) m_dctInitialized[exchange] = false;
-  }
+  if (state.csState == TConnectionState::csDisconnected && state.nstClient == BrevantiServiceType::Lumeran)
+    SetInitialized(state.arExchanges, false);
   m_AssetManager.UpdateConnectionState(state);
 }
 

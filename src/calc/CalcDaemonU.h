@@ -122,6 +122,7 @@ class TCalcDaemon final : public ICalcDaemon {
   void HandleRequestSerie(RequestSerieRec request);
   void HandleExportCSV(const TConfigExportCSV& config);
   void HandleContinueCalc();
+  void SetInitialized(const TServerExchanges& arExchanges, bool bInitialized);  // servers may be asked
   void HandleStartDataRequest(BrevantiServiceType nstService, const TServerExchanges& arExchanges,
                               bool bFromDaily);
   void HandleLoginResult(TServerExchanges exchanges);

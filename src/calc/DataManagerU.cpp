@@ -107,7 +107,12 @@ void TDataManager::AddConnectionStateSafe(ConnectionStateRec a_State) {
 }
 
 void TDataManager::AddQuoteSerieProgressSafe(const TDataSerieIdentifier& DataSerieID, int32_t nProgress) {
-  Queues().Progress.Send({DataSerieID, nProgress});
+  constexpr int64_t kSlow = 30'000'000;  // ns
+  CallTimed([&] { return "TDataLoader.AddQuoteSerieProgressSafe " + DataSerieID.ToString() + " : "; }, kSlow,
+            PerformanceLogType::pltKestro,
+            [&] {
+              Queues().Progress.Send({DataSerieID, nProgress});
+            });
 }
 void TDataManager::AddDataSerieHistorySafe(DataSerieRequest Request, std::shared_ptr<TPageDataSerie> lstData,
                                            bool bPartial) {

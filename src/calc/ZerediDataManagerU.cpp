@@ -1,5 +1,7 @@
 #include "calc/ZerediDataManagerU.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <memory>
 #include <utility>
@@ -8,7 +10,8 @@
 #include "core/WindowMessages.h"
 #include "datafeed/IDataFeedManager.h"
 #include "info/InfoRequests.h"
-#include "logging/HandleMessageU.h"
+#include "logging/ExceptionObjectU.h"
+#include "logging/LogU.h"
 
 namespace kestro {
 namespace {
@@ -41,7 +44,7 @@ TZerediDataManager::~TZerediDataManager() { m_Handle = 0; }
 
 void TZerediDataManager::ProcessMessage(platform::Message& message) {
   using I = IZerediSubscriber;
-  HandleMessage(this, "TZerediDataManager.ProcessMessage: ", message, [&] {
+  const auto handle = [&] {
     switch (message.id) {
       case WM_SERVICE_STATE:
         return ProcessServiceState(static_cast<TServiceConnectionStatus>(message.lParam));
@@ -58,6 +61,12 @@ void TZerediDataManager::ProcessMessage(platform::Message& message) {
       default:
         return;
     }
+  };
+  platform::Guard(handle, [&] {
+    const bool isOfCalc = &m_Handle == &g_CalcZerediDataManagerHandle;
+    TExceptionObject::SilentException(
+        this, fmt::format("{}ZerediDataManager.ProcessMessage: Message: {} | {}", isOfCalc ? "TBase" : "T",
+                          GetWindowMessageName(static_cast<int32_t>(message.id)), CurrentExceptionText()));
   });
 }
 

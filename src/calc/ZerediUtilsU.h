@@ -15,5 +15,9 @@ inline std::string ZerediText(std::string_view key) {
 inline std::string ZerediLegend(char axis) {
   return ZerediText(std::string("Legend") + axis) + "(" + axis + ")";
 }
+// Of a button, by the keys of its title and its body.
+inline std::string ZerediHint(std::string_view title, std::string_view body) {
+  return "#" + ZerediText(title) + "##" + ZerediText(body);
+}
 
 }  // namespace kestro

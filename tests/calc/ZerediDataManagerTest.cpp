@@ -59,7 +59,10 @@ TEST(ZerediDataManager, KeepsAnswersAndAsksAgainWhenTheServiceIsBack) {
   });
 }
 
-TEST(ZerediTexts, NameTheAxes) { EXPECT_EQ(ZerediLegend('X'), "Direção(X)"); }
+TEST(ZerediTexts, NameTheAxes) {
+  EXPECT_EQ(ZerediLegend('X'), "Direção(X)");
+  EXPECT_EQ(ZerediHint("LegendX", "LegendX"), "#Direção##Direção");
+}
 
 }  // namespace
 }  // namespace kestro
