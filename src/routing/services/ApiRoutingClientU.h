@@ -50,6 +50,7 @@ class TApiRoutingClient : public IApiAccountClient, protected IApiAuthNotifiable
 
   const std::string m_strLogged;  // the class, as the logs name it
   TKestroTimer m_ReqAccountTimer;
+  bool m_bValidating = false;  // the account manager waits to hear whether there is a token
 
  private:
   struct TPending {
@@ -65,8 +66,7 @@ class TApiRoutingClient : public IApiAccountClient, protected IApiAuthNotifiable
 
   const TTimes m_Times;
   std::vector<TPending> m_lstAccountRequests;
-  std::string m_strUserKey;  // whose they are; empty until they were loaded
-  bool m_bValidating = false;
+  std::string m_strUserKey;                  // whose they are; empty until they were loaded
   platform::WindowId m_hApiTokenReturn = 0;  // who waits for a token
   bool m_bTokenFromDev = false;
 };

@@ -241,6 +241,7 @@ void TApiRoutingRestClient::Dispatch(platform::Message& message) {
       return ProcessNextRequest();
     case WM_API_VALIDATE_AUTH:
       m_lstRequests.clear();
+      m_bNeedsToken = false;
       return WMApiValidateAuth();
     case WM_API_GET_TOKEN:
     case WM_API_GET_TOKEN_FROM_DEV:
@@ -265,7 +266,7 @@ void TApiRoutingRestClient::EnqueueRequest(const TOperation& operation, platform
       !message.payload && std::ranges::any_of(m_lstRequests, [&](const platform::Message& other) {
         return other.id == message.id && other.wParam == message.wParam;
       });
-  if (m_Processing || m_bNeedsToken) {
+  if (m_Processing || m_bNeedsToken || m_bValidating) {
     LogApi("TApiRoutingClient.CanProcess: ProcessingMessage=" +
            MessageName(m_Processing ? m_Processing->nMessage : WM_API_VALIDATE_AUTH));
     LogEnqueued(message.id);
@@ -282,7 +283,7 @@ void TApiRoutingRestClient::ProcessNextRequest() {
     const TApiAuthResult result = manager ? manager->GetToken(token) : aarAuthError;
     const TOperation& operation = *FindOperation(m_lstRequests.front().id);
     if (result == aarNeedToken) {
-      if (std::exchange(m_bNeedsToken, true)) return;
+      if (std::exchange(m_bNeedsToken, true) || m_bValidating) return;
       LogEnqueued(operation.nMessage);
       return LogApi(operation.Name() + ": NeedToken");
     }
