@@ -275,7 +275,9 @@ void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
             record);
       }
       gone.erase(record.nWalletID);
-      if (record.bFromThisLicense) m_CopyTradings.FollowerArrived(record);
+      // Starts no copy: a list has all followers of a strategy, those that the user has paused, too.
+      if (record.bFromThisLicense)
+        m_CopyTradings.RemoveWaitingCopy(record.nSignalUserID, record.nSignalWalletID, record.nInstanceID);
       ++count.nUpdated;
       LogWallet("UpdateFullHistoryStrategy : UPDATED : ", record);
     } else if (record.bFromThisLicense) {

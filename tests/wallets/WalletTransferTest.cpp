@@ -336,6 +336,12 @@ TEST_F(WalletTransfers, StartACopyOnceItsWalletHasBeenTold) {
       follower.nSignalWalletID = 77;
       follower.bSignalEnabled = true;
     };
+    // A list names those, too, that have been there for long.
+    WalletHistoryListRec list{.nInstanceID = 9};
+    update(list.lstWallets.emplace_back(Manager->FindWallet(kFollower)->Definition()));
+    Manager->SafeAddWalletStrategyHistoryFull(std::move(list));
+    World->Settle();
+    EXPECT_TRUE(World->Feed.Take().empty());
     Follow(update);
     const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
     ASSERT_EQ(actions.size(), 1u);
