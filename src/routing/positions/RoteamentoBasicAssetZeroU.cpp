@@ -203,7 +203,10 @@ void TRoteamentoBasicAsset::ReverseAfterCancels(TPendingReverse Pending) const {
   auto& [reverse, before] = Pending;
   const int64_t held = GetQtdHeld(reverse.ptPositionType);
   if (held != 0 && (before == 0 || (held > 0) != (before > 0))) return;
-  if (reverse.nParcQtd != -1) reverse.nParcQtd -= std::max<int64_t>(std::abs(before) - std::abs(held), 0);
+  if (reverse.nParcQtd != -1) {  // which means all
+    reverse.nParcQtd -= std::max<int64_t>(std::abs(before) - std::abs(held), 0);
+    if (reverse.nParcQtd <= 0) return;
+  }
   g_RoutingEvents.load()->ReverseAfterCancels(std::move(reverse));
 }
 

@@ -258,7 +258,8 @@ TEST_F(PositionZero, TurnsThePositionOnceAfterTheLastAwaitedCancel) {
   struct TCase {
     int64_t nSold, nQtd, nReversed;  // -1: all; 0: nothing
   };
-  for (const TCase& wish : {TCase{0, -1, -1}, {30, -1, -1}, {0, 150, 150}, {30, 150, 120}, {150, -1, 0}}) {
+  for (const TCase& wish :
+       {TCase{0, -1, -1}, {30, -1, -1}, {0, 150, 150}, {30, 150, 120}, {150, -1, 0}, {51, 50, 0}}) {
     SCOPED_TRACE(testing::Message() << wish.nSold << ' ' << wish.nQtd);
     Events.lstReverses.clear();
     TTestAccount account(Broker);
