@@ -89,6 +89,7 @@ void TRoteamentoAccountAsset::DateChanged() {
   if (IsReplay()) return;
   // The server may have told of the new day already.
   if (m_Position.DayTold(m_LastDailyTold) < DayOf(m_dtRefToday)) Reset(m_curTodayServerBrokerage);
+  if (!ComputesBrokerage()) m_curTodayBrokerage = m_curTodayServerBrokerage;
   if (!g_bLogRotOptional) return;
   const TAccountDescription& account = GetAccountDesc();
   LogRotOptional(RecordText("TRoteamentoAccountAsset.DateChanged : BrokerID=", account.nCorretoraID,

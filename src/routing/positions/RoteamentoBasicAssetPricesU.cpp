@@ -92,7 +92,7 @@ void TRoteamentoBasicAsset::FollowReference() {
   std::optional<TAssetIdentifier> next = ReferenceToFollow();
   if (next == m_AssetID || next == m_Name) next.reset();  // it is followed anyway
   if (!assets || next == m_ReferenceID) return;
-  if (m_ReferenceID) assets->RemoveSubscriber(*m_ReferenceID, this);
+  if (m_ReferenceID && m_ReferenceID != m_AssetID) assets->RemoveSubscriber(*m_ReferenceID, this);
   m_ReferenceID = std::move(next);
   if (!m_ReferenceID) return;
   const TTradedAsset* const asset = Asset();
@@ -260,6 +260,7 @@ double TRoteamentoBasicAsset::GetSellAvgPriceDaily(TPositionType ptPositionType,
 // The results and what hosts are told of the position go by it.
 void TRoteamentoBasicAsset::PastRateChange(const TTradedAsset&) {
   m_Position.OnPriceChange(*this, true);
+  if (AreResultsFollowed()) RequestFinancialResultUpdate();
   if (IRoutingEvents* const events = g_RoutingEvents) events->PositionChange(GetAccountDesc());
 }
 

@@ -370,6 +370,10 @@ TEST_F(AccountResults, FollowQuotesOnlyForThoseWhoWatch) {
   Stock().UpdateFinancialResult();
   Assets.SetPrice(kStock, 14);
   EXPECT_EQ(Events.nRefreshes, 2);
+  Stock().UpdateFinancialResult();
+  Assets.Subscribers.at(kStock.ToString())->PastRateChange(*Assets.Find(kStock));
+  EXPECT_EQ(Events.nRefreshes, 3);
+  Events.nRefreshes = 2;
 
   // Open orders alone count where more than positions is shown.
   Stock().UpdateFinancialResult();
