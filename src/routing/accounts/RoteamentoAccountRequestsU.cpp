@@ -239,16 +239,21 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
     return nullptr;
   }
   const int64_t open = position.Asset->GetQtdToClose(type);
-  // It closes one operation and opens another, which the limits have to allow.
+  // It closes one operation and opens another, which the limits have to allow. It counts as more of whatever
+  // is held there: the account may be long where one of its traders or wallets is short.
   const TKrellOrderSide side = SideOf(held);
   const auto allows = [&](TRoteamentoBasicPosition& limited) {
+    const TRoteamentoBasicAsset* const whole = limited.GetBasicAsset(AssetID, 0);
+    const int64_t heldThere = whole ? whole->GetQtdHeld(type) : 0;
     TControlRisk settings = limited.ControlRisk();
     --settings.nOperationLimit;
-    const bool isAllowed = limited.CanSendOrderControlRisk(AssetID, side, strMessage, settings, type, 0, 0);
+    const bool isAllowed = limited.CanSendOrderControlRisk(AssetID, heldThere != 0 ? SideOf(heldThere) : side,
+                                                           strMessage, settings, type, 0, 0);
     limited.LogControlRisk();
     return isAllowed;
   };
-  if (!allows(*position.Position) || (who.nWalletID != 0 && m_Position && !allows(*m_Position))) {
+  // Traders have no limits of their own, only the account does.
+  if ((who.nWalletID != 0 && !allows(*position.Position)) || (m_Position && !allows(*m_Position))) {
     strMessage = UserText("ReverseControlRisk");
     return nullptr;
   }

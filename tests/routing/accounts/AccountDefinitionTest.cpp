@@ -24,10 +24,12 @@ class AccountDefinition : public test::AccountWorld {
     NewAccount(TUserType::utPropOffice);
     m_Account->UpdateSubAccountDefinition(subAccounts);
   }
-  TRoteamentoOrder* Reverse() {
+  TRoteamentoOrder* Reverse(std::string trader = {}) {
+    TAccountDescription who = m_Account->GetAccountDescription();
+    who.strSubAccountID = std::move(trader);
     return m_Account->AddReversePositionMessage(m_Broker.GetNewMessageID({}, 0),
                                                 TLocalOrderID{++m_nLastLocal},
-                                                {.AccDesc = m_Account->GetAccountDescription(),
+                                                {.AccDesc = std::move(who),
                                                  .AssetID = kStock,
                                                  .nParcQtd = -1,
                                                  .ptPositionType = TPositionType::ptConsolidated},
@@ -262,6 +264,38 @@ TEST_F(AccountDefinition, TurnsNoPositionAtTheLimitOfOperations) {
     open.apConsolidated = {TKrellOrderSide::Sell, 100, 30};
     m_Account->UpdateOpenPosition(open);
     EXPECT_EQ(Reverse() != nullptr, limit > 1) << m_strError;
+  }
+}
+
+// A trader has traded: that counts for all who share the account, whatever they hold and it holds as a whole.
+TEST_F(AccountDefinition, TurnsNoPositionOfATraderAtTheLimitOfTheAccount) {
+  TControlRisk limits;
+  limits.bBlockOperationLimit = true;
+  limits.nOperationLimit = 2;
+  WriteControlRisk(RegistryPaths().strRoteamentoKey + "ControlRisk\\7\\4711", limits);
+  for (const bool hasTraded : {false, true}) {
+    for (const TKrellOrderSide whole : {TKrellOrderSide::Buy, TKrellOrderSide::Sell}) {
+      SCOPED_TRACE(testing::Message() << hasTraded << ' ' << static_cast<int>(whole));
+      NewOffice({{.strSubAccountID = "A", .bValid = true}, {.strSubAccountID = "B", .bValid = true}});
+      for (const TKrellOrderSide side : {TKrellOrderSide::Buy, TKrellOrderSide::Sell}) {
+        KrellNewOrderRec request = Request();
+        request.strSubAccountID = "B";
+        request.Side = side;
+        KrellOrderRec report = Report(request, TKrellOrderStatus::Filled, 100);
+        report.lstTrade = {{.dtDate = m_Events.m_dtNow, .dPrice = 30, .nQtd = 100}};
+        if (hasTraded) m_Account->NewOrderFull(report);
+      }
+      AccountOpenPositionRec open;
+      open.AssetID = kStock;
+      open.apConsolidated = {whole, 300, 30};
+      open.nLastEventID = m_nLastEvent;
+      m_Account->UpdateOpenPosition(open);
+      open.strSubAccountID = "A";
+      open.apConsolidated = {TKrellOrderSide::Sell, 100, 30};
+      m_Account->UpdateOpenPosition(open);
+      EXPECT_EQ(Reverse("A") == nullptr, hasTraded);
+      EXPECT_EQ(m_strError.starts_with("Reversal blocked"), hasTraded) << m_strError;
+    }
   }
 }
 
