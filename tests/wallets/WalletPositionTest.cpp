@@ -202,9 +202,11 @@ TEST_F(WalletPosition, ComparesResultsWithItsLimitsInItsOwnCurrency) {
   definition.pcCurrency = 1;
   AccountTotalPositionRec daily = Daily(10, 110'000, 0, 0);
   daily.AssetID = AddCoin(20'000);
-  const uint8_t shown = g_RoutingSettings.nCurrency;
-  for (const uint8_t currency : {1, 2}) {
-    g_RoutingSettings.nCurrency = currency;
+  const TRoutingSettings shown = g_RoutingSettings;
+  using enum TPositionType;
+  for (const auto& [currency, view] : {std::pair(1, ptConsolidated), {2, ptConsolidated}, {1, ptCustody}}) {
+    g_RoutingSettings.nCurrency = static_cast<uint8_t>(currency);
+    g_RoutingSettings.PositionType = view;
     for (const double limit : {5'000, 9'000, 11'000}) {
       definition.dDailyLossLimit = limit;
       TWalletPosition wallet(Subscribers, definition, true);
@@ -212,7 +214,7 @@ TEST_F(WalletPosition, ComparesResultsWithItsLimitsInItsOwnCurrency) {
       EXPECT_EQ(wallet.IsBlockedByRisk(), limit < 10'000) << limit;
     }
   }
-  g_RoutingSettings.nCurrency = shown;
+  g_RoutingSettings = shown;
 }
 
 // Its own money, of which no market has a price
