@@ -89,12 +89,13 @@ bool TConnectorCallbackManager::TellSome(DataSerieHistorySignal& history, int64_
   const TDataSerieIdentifier& serie = history.Request.DataSerieID;
   const THostAssetID asset(serie.AssetID);
   for (int count = 1; serie.IsTradeSerie(); ++count) {
-    const IntraSignal* next = nullptr;  // what can't be read ends it early
-    CallReported(nullptr, "TConnectorCallbackManager.TellSome : ", [&] {
+    const IntraSignal* next = nullptr;
+    const bool isRead = CallReported(nullptr, "TConnectorCallbackManager.TellSome : ", [&] {
       next = static_cast<const IntraSignal*>(history.TakeNext());
     });
-    if (m_OldTrade) InvokeHistory(asset, *m_OldTrade, !next);
+    if (m_OldTrade) InvokeHistory(asset, *m_OldTrade, isRead && !next);
     m_OldTrade.reset();
+    if (!isRead) return false;  // has no end, so that no host takes it for whole
     if (!next) break;
     m_OldTrade = *next;
     if (count % kAtOnce == 0 && platform::MonotonicNanoseconds() >= end) return true;

@@ -1,5 +1,6 @@
 #include "pages/DataSerieHistoryU.h"
 
+#include <stdexcept>
 #include <utility>
 
 #include "core/RuntimeInformationU.h"
@@ -15,7 +16,8 @@ const void* DataSerieHistorySignal::TakeNext() {
     if (!store) return nullptr;
     if (nTaken < store->Count()) {
       if (nTaken % kReleased == 0) store->ReleaseMemory();
-      return store->GetItem(nTaken++);
+      if (const void* const item = store->GetItem(nTaken++)) return item;
+      throw std::runtime_error("An item of " + Request.DataSerieID.ToString() + " can't be read");
     }
     // Giving a file back takes a while.
     platform::PostTask(g_nFilesThreadID, [old = std::exchange(store, nullptr)] {});

@@ -14,8 +14,8 @@ struct DataSerieHistorySignal {
   DataSerieRequest Request;
   std::shared_ptr<TPageDataSerie> DataSerie;  // of a history that came in one piece
 
-  // All items one by one, the oldest first; null behind the last one, or when one cannot be read. Each stays
-  // until the next call.
+  // All items one by one, the oldest first; null behind the last one. Each stays until the next call. Throws
+  // when one cannot be read.
   const void* TakeNext();
   // All items in one store, which may take a while. Throws when one cannot be read.
   std::shared_ptr<TPageDataSerie> TakeWhole();

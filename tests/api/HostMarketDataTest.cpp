@@ -15,10 +15,13 @@
 #include "core/KestroDateUtils.h"
 #include "core/Text.h"
 #include "dataload/IDataLoader.h"
+#include "pages/DataSerieFolderU.h"
+#include "platform/Files.h"
 #include "reference/ExchangeManagerU.h"
 #include "reference/HolidayManagerU.h"
 #include "support/IdleDataFeed.h"
 #include "support/Support.h"
+#include "support/UnreadableFile.h"
 
 namespace kestro {
 namespace {
@@ -209,6 +212,32 @@ TEST(HostMarketData, ExportsCheckWhatTheyAreGiven) {
     EXPECT_EQ(TranslateTrade(&trade.Trade, &record), BX_VERSION_NOT_SUPPORTED);
     EXPECT_EQ(TranslateTrade(nullptr, &record), BX_INVALID_ARGS);
     SetSessionState(TSessionState::None);
+  });
+}
+
+// A host would trade by what it takes for all there was.
+TEST(HostMarketData, OnlyWholeHistoriesEnd) {
+  const std::string folder = test::HomeFolder() + "/pages/";
+  platform::CreateFolders(folder);
+  const auto id = TDataSerieIdentifier::CreateTrade(kPetr);
+  const IntraSignal trades[] = {{.dtDate = 45'000.5, .dPrice = 10}, {.dtDate = 45'001.5, .dPrice = 11}};
+  WithHost([&](TConnectorCallbackManager& callbacks, TFeed&) {
+    callbacks.m_HistoryTradeCallbackV2 = OnTradeV2;
+    callbacks.m_SerieProgressCallback = [](TAssetIDRec, int32_t progress) KCALL { Hear(progress); };
+    const auto serie = std::make_shared<TPageDataSerie>(id, folder);
+    for (const IntraSignal& trade : trades) serie->Add(&trade);
+    serie->SaveToFile();
+    const auto tell = [&] {
+      serie->ReleaseMemory(true);
+      static_cast<IConnectorSender&>(callbacks).AddQuoteHistorySafe({{.DataSerieID = id}, serie});
+      Serve();
+      return std::exchange(g_Heard, {});
+    };
+    {
+      const test::UnreadableFile last(folder + BuildDataSerieFileName(id, trades[1].dtDate));
+      EXPECT_THAT(tell(), ElementsAre("V2 PETR4 10 0"));
+    }
+    EXPECT_THAT(tell(), ElementsAre("V2 PETR4 10 0", "V2 PETR4 11 2", "100"));
   });
 }
 
