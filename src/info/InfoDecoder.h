@@ -27,11 +27,10 @@ class IInfoDecoder {
   virtual void ExecuteDestroy() {}  // at its end
   virtual void Connected() {}       // the connection is open, no one is logged in yet
   virtual void LoggedIn() {}        // requests may go out
-  virtual std::string_view LoggedInStep() const {
-    return {};
-  }                             // what it does then, for the report of a failure
-  virtual void Disconnect() {}  // nothing half received is of use any more
+  virtual void Disconnect() {}      // nothing half received is of use any more
   virtual void ConnectionStatusChanged(TServiceConnectionStatus) {}  // of the service behind the Info server
+  // What LoggedIn() does, for the report of its failure.
+  virtual std::string_view LoggedInStep() const { return {}; }
 };
 
 }  // namespace kestro

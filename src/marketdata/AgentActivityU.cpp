@@ -78,8 +78,8 @@ void ReadVintrelAgents(TProtocolFieldDecoder& decoder, const TAssetIdentifier* a
                                std::to_string(packedSize) + " Error=the block is damaged");
   }
   const auto size = static_cast<int32_t>(block->size());
-  block->append(kLongestName + kWholeAgent,
-                '\0');  // a last agent may be cut short: what is missing counts as 0
+  // A last agent may be cut short: what is missing counts as 0.
+  block->append(kLongestName + kWholeAgent, '\0');
   TProtocolFieldDecoder lines(*block);
   while (lines.Position() + kSmallestAgent <= size && !lines.Failed()) {
     TAssetIdentifier named;

@@ -193,6 +193,13 @@ void TLumeranReplayClientProcessor::ProcessMessage(std::string_view frame, uint8
   }
 }
 
+std::string_view TLumeranReplayClientProcessor::GetHandlerName(uint8_t id) const {
+  constexpr uint8_t kOfReplays[] = {MsgReplayRequestResult, MsgReplayActionResult, MsgReplayStatusResult,
+                                    MsgExchangeInfo, MsgReplayRoomResult};
+  return std::ranges::count(kOfReplays, id) > 0 ? "TLumeranReplayClientProcessor"
+                                                : TLumeranClientRTProcessor::GetHandlerName(id);
+}
+
 void TLumeranReplayClientProcessor::ProcessReplayRequest(TProtocolFieldDecoder& fields) {
   ReplayRequestResultRec result;
   result.AssetID.nBolsa = fields.GetByteFromBuffer();

@@ -42,6 +42,7 @@ class TLumeranReplayClientProcessor final : public TLumeranClientRTProcessor {
   };
 
   void ProcessMessage(std::string_view frame, uint8_t id) override;
+  std::string_view GetHandlerName(uint8_t id) const override;
   void FreeHistoricLists() override;
   // There are no checksums of replays.
   void DataSerieChecksumRequest(const kestro::DataSerieChecksumRequest&) override {}
