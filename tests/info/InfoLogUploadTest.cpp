@@ -6,6 +6,7 @@
 #include "core/CompressionU.h"
 #include "core/RegistryUtilsU.h"
 #include "core/WindowMessages.h"
+#include "info/InfoLogUploadU.h"
 #include "info/InfoRequests.h"
 #include "logging/ImportExportUtilities.h"
 #include "platform/Files.h"
@@ -84,6 +85,24 @@ TEST(LogUpload, SendsArchivesInBurstsAndPassesOverWhatItCannotSend) {
     const TUpload third(frames, 109);
     EXPECT_TRUE(third.data == platform::ReadWholeFile(path));
     EXPECT_EQ(third.waits, std::vector<size_t>{1'000});
+    session.LoseConnection();
+    EXPECT_FALSE(platform::FileExists(path));
+  });
+}
+
+TEST(LogUpload, SendsTheConfigurationOfAProgramThatHasOne) {
+  RunOnThread([] {
+    static const std::string path = GetModuleFolder() + "settings.txt";
+    g_GenerateConfigFile = []() -> std::optional<std::string> {
+      platform::WriteWholeFile(path, "settings");
+      return path;
+    };
+    test::TInfoSession session;
+    session.Line().Send(TFrameWriter(11).Byte(0).Finish());
+    const std::vector<std::string> frames = session.Sent(12, 1);
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_EQ(frames[0].at(5), 0);
+    EXPECT_EQ(Inflate(frames[0].substr(8)), "settings");
     session.LoseConnection();
     EXPECT_FALSE(platform::FileExists(path));
   });

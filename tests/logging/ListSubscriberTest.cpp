@@ -126,18 +126,26 @@ TEST(SubscriberCollection, RevivesWhoComesBackAtOnce) {
 
 TEST(SubscriberCollection, LogsWhatTheCallsTook) {
   std::vector<std::string> told;
-  TSubscriber slow(told, "slow", [] { std::this_thread::sleep_for(150ms); });
+  TSubscriber slow(told, "slow", [] { std::this_thread::sleep_for(250ms); });
+  TSubscriber broken(told, "broken", [] {
+    std::this_thread::sleep_for(250ms);
+    throw std::runtime_error("no data");
+  });
+  TSubscriber quick(told, "quick");  // answers for neither
   const auto lines = Logged([&] {
     TSubscriberCollection<INotifiable> collection("TAsset.m_lstSubscribers", {"Quote", "State"});
     collection.Add(&slow, "PETR4");
-    Tell(collection, told, {.strWhere = "TAsset.Notify: ", .nSlowCall = 100'000'000, .nStatistic = 1});
-    collection.LogStatistics(HighResNowNs() + 11'000'000'000);
+    collection.Add(&broken, "broken");
+    collection.Add(&quick, "quick");
+    Tell(collection, told, {.strWhere = "TAsset.Notify: ", .nSlowCall = 200'000'000, .nStatistic = 1});
+    collection.LogStatistics(HighResNowNs() + 10'500'000'000);
     collection.LogStatistics(HighResNowNs() + 22'000'000'000);  // nothing happened since
   });
   EXPECT_THAT(lines, Contains(StartsWith("#Per#Main        TAsset.Notify: TSubscriber (PETR4) | ")));
+  EXPECT_THAT(lines, Not(Contains(StartsWith("#Per#Main        TAsset.Notify: TSubscriber (quick)"))));
   EXPECT_THAT(lines, Contains(AllOf(StartsWith("#Per#Main        TSubscriberCollection.LogStatistics: "
                                                "TAsset.m_lstSubscribers | Elapsed=11."),
-                                    HasSubstr(" (1) | Time=")))
+                                    HasSubstr(" (2) | Time=")))
                          .Times(1));
   EXPECT_THAT(lines, Contains(StartsWith("#Per#Main            TSubscriber (PETR4): State=")));
 }

@@ -154,6 +154,7 @@ TEST(ProxySettings, ReadsTheChosenProxyAndProtectsOldCredentials) {
   setenv("HTTPS_PROXY", "http://gate:3128", 1);
   EXPECT_EQ(read().host, "gate");
   EXPECT_EQ(read().user, "") << "the stored credentials are for another proxy";
+  EXPECT_EQ(ReadHttpProxySettings("one.example.com").user, "user") << "but most requests bring them";
   setenv("https_proxy", "http://n%40me:w:rd%@door:8080/", 1);
   EXPECT_EQ(read().host, "door");
   EXPECT_EQ(read().port, 8080);

@@ -120,15 +120,19 @@ TEST(Initialization, TakesAnInstallationForNewUntilSomebodyHasLoggedIn) {
     return IsNewInstallation();
   };
   EXPECT_TRUE(isNew());
+  RunOnThread([] { TScene scene; });
   RunOnThread([&] {
     TScene scene;
-    EXPECT_TRUE(IsNewInstallation()) << "the first run told nothing";
+    EXPECT_TRUE(IsNewInstallation()) << "a run without a login tells nothing";
     ASSERT_TRUE(scene.LogsInEverywhere());
     EXPECT_TRUE(IsNewInstallation()) << "until it ends";
   });
   const std::string& base = RegistryPaths().strBaseKey;
   EXPECT_EQ(RegReadDoubleDefault(base, "FirstLoginDate", 0), CurrentDate());
   EXPECT_FALSE(isNew());
+  DeleteRegistryValue(base, "LoginCount");
+  RegWriteBoolPath(RegistryPaths().strRoteamentoKey + "ControlRisk\\1", "BlockLossPosition", true);
+  EXPECT_FALSE(isNew()) << "somebody has settled limits";
 
   // Settings of earlier runs that can't be read, then those in their place.
   platform::WriteWholeFile(GetModuleFolder() + "Registry.json", "{");
