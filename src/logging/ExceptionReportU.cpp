@@ -196,7 +196,8 @@ void TExceptionObjectInternal::AddRunTime() {
   Add("Run Path        : " + platform::HostExecutableFolder() + " ");
   Add(Format("Warsaw          : %s - Protection active",
              IsListedProcessRunning() ? "<span style=\"color:red\">Installed</span>" : "Not installed"));
-  Add("LoginInfos      : FirstLogin=False FreshInstall=False ImportedConfig=False");
+  const std::string isNew = IsNewInstallation() ? Red("True") : "False";
+  Add(Format("LoginInfos      : FirstLogin=%s FreshInstall=%s ImportedConfig=False", isNew, isNew));
   Add(Format("Janelas: 0 - GDI Objects: 0 - User Objects: 0 ShowAfter:%s", BoolToText(g_bShowIntraAfter)));
   Add(Separator());
 }
