@@ -12,7 +12,7 @@ TEST(CryptoTicker, SplitsItsCurrencies) {
       {"ETH/USDT", "ETH", "USDT"},     {"ABC/XYZ@", "ABC", "XYZ"},      {"BTCUSDT-PERP", "BTC", "USDT"},
       {"SOLUSD-PERP", "SOL", "USD"},   {"EURUSD-CFD", "EUR", "USD"},    {"USDJPY-CFD", "USD", "USDJPY-CFD"},
       {"BTC-USDT", "BTC", "BTC-USDT"}, {"BTC", "BTC", "BTC"},           {"", "", ""},
-      {"OPBNB-PERP", "OP", "BNB"},     {"BNBUSDT-PERP", "BNB", "USDT"},
+      {"OPBNB-PERP", "OP", "BNB"},     {"BNBUSDT-PERP", "BNB", "USDT"}, {"BNB-PERP", "BNB", "BNB"},
   };
   for (const auto& row : cases) {
     EXPECT_EQ(GetCryptoBaseAsset(row.strTicker), row.strBase) << row.strTicker;
