@@ -190,12 +190,12 @@ void TAgentActivity::ProcessAgentsSummary(TProtocolFieldDecoder& decoder) {
 void TAgentActivity::ProcessAgentTradeCancel(TProtocolFieldDecoder& decoder) {
   TPlayerTradeCancel cancel{.AssetID = {.nBolsa = decoder.GetByteFromBuffer()}};
   cancel.nAgent = decoder.GetIntegerFromBuffer();
-  const int64_t date = decoder.GetInt64FromBuffer();
+  int64_t date = 0;
+  cancel.qidQuoteID.dtDate = decoder.GetDateFromBuffer(0, date);
   cancel.qidQuoteID.nQuoteNumber = static_cast<uint32_t>(decoder.GetInt64FromBuffer());
   cancel.AssetID.strTicker = decoder.GetStringFromBuffer();
   IPlayerTradeManager* const manager = PlayerTrades();
   if (decoder.Failed() || !manager) return;
-  cancel.qidQuoteID.dtDate = TProtocolFieldDecoder::GetDateFromInt64(date);
   cancel.AssetID = FromServerAsset(cancel.AssetID);
   manager->AddPlayerTradeCancel(std::move(cancel));
 }

@@ -213,11 +213,18 @@ void TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete(TProtocolFieldDecode
   TLumeranProtocolAsset* const asset = ReadAsset(decoder);
   if (!asset) return;
   const TLumeranProtocolAsset::TQuoteDelete deleted = asset->ProcessQuoteDelete(decoder);
-  IDataManager* const dataManager = g_DataManager;
-  if (!decoder.Failed() && dataManager) dataManager->AddQuoteCancelSafe(deleted.DataSerieID, deleted.QuoteID);
+  if (decoder.Failed()) {
+    CloseOnBadSignal(TCloseReasonType::crProcessNewDailySignal,
+                     "TLumeranClientRTProcessor.ProcessDataSerieQuoteDelete : ERROR : CheckSignalValidity");
+    return;
+  }
+  if (IDataManager* const dataManager = g_DataManager)
+    dataManager->AddQuoteCancelSafe(deleted.DataSerieID, deleted.QuoteID);
 }
 
-// Books
+// Books. Without a change that can't be read one stays wrong, until a new connection brings it whole.
+
+constexpr const char* kTooShort = "The message ends too early";
 
 template <auto Decode>
 void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder) {
@@ -230,7 +237,8 @@ void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder)
   std::unique_ptr<BookOfferUpdateSignal> update;
   try {
     update = (asset->*Decode)(decoder);
-  } catch (const std::exception& error) {  // an impossible date: the differences lead nowhere
+    if (decoder.Failed()) throw std::runtime_error(kTooShort);
+  } catch (const std::exception& error) {  // or an impossible date: the differences lead nowhere
     const std::string_view name = isAdd    ? "ProcessBookAddOffer"
                                   : isEdit ? "ProcessBookEditOffer"
                                   : isFull ? "ProcessFullBook"
@@ -242,7 +250,7 @@ void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder)
     return TExceptionObject::SilentException(this, text);
   }
   if (asset->OfferBook().TakeDoubt()) RefreshSubscribeBook(asset->m_AssetTranslateID);
-  if (!update || decoder.Failed()) return;
+  if (!update) return;
   if (update->Action == TActionType::atFullBook) {
     Log("TLumeranClientRTProcessor.ProcessFullBook: " + asset->m_AssetID.ToString() + " | BuyCount=" +
         std::to_string(update->lstBuy.size()) + " SellCount=" + std::to_string(update->lstSell.size()));
@@ -258,8 +266,21 @@ void TLumeranClientRTProcessor::ProcessPriceBook(TProtocolFieldDecoder& decoder)
   TLumeranProtocolAsset* const asset = ReadAsset(decoder);
   if (!asset) return;
   std::unique_ptr<BookPriceDepthUpdateSignal> update = (asset->*Decode)(decoder);
+  if (decoder.Failed()) {
+    using T = TLumeranProtocolAsset;
+    const bool isFull = Decode == &T::ProcessFullPriceDepthBook;
+    const std::string_view name =
+        isFull                                         ? "ProcessFullBookPriceDepth"
+        : Decode == &T::ProcessPriceDepthBookAddGroup  ? "ProcessBookPriceDepthAddGroup"
+        : Decode == &T::ProcessPriceDepthBookEditGroup ? "ProcessBookPriceDepthEditGroup"
+                                                       : "ProcessBookPriceDepthDeleteGroup";
+    const std::string text = "TLumeranClientRTProcessor." + std::string(name) + " : ERROR : " + kTooShort;
+    CloseOnBadSignal(isFull ? TCloseReasonType::crProcessFullPriceBook : TCloseReasonType::crProcessBookPrice,
+                     text);
+    return TExceptionObject::SilentException(this, text);
+  }
   if (asset->PriceBook().TakeDoubt()) RefreshSubscribeMiniBook(asset->m_AssetTranslateID);
-  if (!update || decoder.Failed()) return;
+  if (!update) return;
   if (update->Action == TActionType::atFullBook && !update->lstBuy.empty() && !update->lstSell.empty()) {
     Log("TLumeranClientRTProcessor.ProcessFullBookPriceDepth: " + asset->m_AssetID.ToString() +
         " | BuyCount=" + std::to_string(update->lstBuy.size()) +

@@ -37,7 +37,11 @@ void PostToManager(const TProtocolFieldDecoder& fields, uint32_t message, T reco
 template <class T, class Read>
 void ReceiveList(TProtocolFieldDecoder& fields, std::vector<T>& list, uint32_t message, Read&& read) {
   const bool last = fields.GetByteFromBuffer() != 0;
-  while (fields.RemainingSize() > 0 && !fields.Failed()) list.push_back(read());
+  while (fields.RemainingSize() > 0) {
+    T item = read();
+    if (fields.Failed()) break;
+    list.push_back(std::move(item));
+  }
   if (last) PostToManager(fields, message, std::exchange(list, {}));
 }
 

@@ -42,7 +42,8 @@ std::string MomentKey(const TReqAssetPrice& request) {
 void TLumeranClientRTProcessor::ProcessNewAgentTrade(TProtocolFieldDecoder& decoder) {
   TPlayerTrade trade{.AssetID = {.strTicker = decoder.GetStringFromBuffer()}};
   trade.AssetID.nBolsa = decoder.GetByteFromBuffer();
-  const int64_t date = decoder.GetInt64FromBuffer();
+  int64_t date = 0;
+  trade.qidQuoteID.dtDate = decoder.GetDateFromBuffer(0, date);
   trade.qidQuoteID.nQuoteNumber = static_cast<uint32_t>(decoder.GetInt64FromBuffer());
   trade.dPrice = decoder.GetDoubleFromBuffer();
   trade.nQtd = decoder.GetInt64FromBuffer();
@@ -51,7 +52,6 @@ void TLumeranClientRTProcessor::ProcessNewAgentTrade(TProtocolFieldDecoder& deco
   trade.nSellAgent = decoder.GetIntegerFromBuffer();
   trade.TradeType = static_cast<TTradeType>(decoder.GetByteFromBuffer());
   if (decoder.Failed()) return;
-  trade.qidQuoteID.dtDate = TProtocolFieldDecoder::GetDateFromInt64(date);
   if (!CheckSignalValidity(trade.qidQuoteID.dtDate, trade.dPrice)) {
     CloseOnBadSignal(TCloseReasonType::crProcessNewAgentTrade,
                      "TLumeranClientRTProcessor.ProcessNewAgentTrade : ERROR : Currupted Signal");

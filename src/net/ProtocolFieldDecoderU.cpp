@@ -113,8 +113,9 @@ double TProtocolFieldDecoder::GetFloatFromBuffer(int32_t nDigits) {
 }
 
 TDateTime TProtocolFieldDecoder::GetDateFromBuffer(int64_t nLastDate, int64_t& nDateAsInt64) {
-  const auto sum = static_cast<uint64_t>(nLastDate) + static_cast<uint64_t>(GetInt64FromBuffer());
-  nDateAsInt64 = static_cast<int64_t>(sum);
+  const int64_t difference = GetInt64FromBuffer();
+  if (m_Failed) return 0;
+  nDateAsInt64 = static_cast<int64_t>(static_cast<uint64_t>(nLastDate) + static_cast<uint64_t>(difference));
   return GetDateFromInt64(nDateAsInt64);
 }
 

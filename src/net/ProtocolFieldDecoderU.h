@@ -45,7 +45,7 @@ class TProtocolFieldDecoder {
   // A number with so many decimals; negative infinity when the field is null.
   double GetFloatFromBuffer(int32_t nDigits);
   // A date as the difference from the last one of the sequence, both in the form DDMMYYYYhhmmssmmm. Throws
-  // when the sum is no date.
+  // when the sum is no date; one that isn't there is 0, as other fields are.
   TDateTime GetDateFromBuffer(int64_t nLastDate, int64_t& nDateAsInt64);
 
   std::string GetStringFromBuffer();        // stop-bit length, one byte a character

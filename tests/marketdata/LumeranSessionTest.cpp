@@ -213,7 +213,8 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
     TCloseReasonType nReason;
     std::string strFrame;
   } cases[] = {
-      // a trade without a price, a difference from no value, best offers and an offer of no day
+      // a trade without a price, a difference from no value, best offers and an offer of no day; then what
+      // ends too early
       {TCloseReasonType::crProcessNewTrade,
        MarketDataFrame(108, number + noMask + "\1" + StopBit(standin::DateNumber(standin::Now())) +
                                 StopBit(9) + none + StopBit(0) + StopBit(1) + StopBit(1) + StopBit(1) +
@@ -223,6 +224,10 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
       {TCloseReasonType::crProcessFullTinyBook,
        MarketDataFrame(46, number + "\1" + StopBit(1) + StopBit(1) + std::string(1, '\0'))},
       {TCloseReasonType::crProcessBookOffer, MarketDataFrame(37, number + "\x42" + StopBit(0) + StopBit(99))},
+      {TCloseReasonType::crProcessBookOffer, MarketDataFrame(37, number + "\x42" + StopBit(0))},
+      {TCloseReasonType::crProcessFullOfferBook, MarketDataFrame(15, number + "\1\1\x02")},
+      {TCloseReasonType::crProcessFullPriceBook, MarketDataFrame(44, number + "\1\1" + StopBit(1))},
+      {TCloseReasonType::crProcessNewDailySignal, MarketDataFrame(83, number)},
   };
   for (const auto& [reason, frame] : cases) {
     TStreamHost host;
@@ -272,7 +277,12 @@ TEST(LumeranSession, TellsOfATradeBeforeItsCancellation) {
     const std::string one = scene.server.Encode("PETR4:B", {{.number = 1, .price = 1}});
     const std::string two = scene.server.Encode("PETR4:B", {{.number = 2, .price = 1}});
     const std::string cancelled = StopBit(standin::DateNumber(standin::Now())) + StopBit(1);
-    const std::string empty = MarketDataFrame(29, "") + MarketDataFrame(30, "");  // says nothing
+    // These end before their date, and say nothing: events and closes of an asset, agents' trades, the
+    // checksums of a series, days of replays, ranks.
+    const std::string empty = MarketDataFrame(7, StopBit(7)) + MarketDataFrame(21, StopBit(7) + "\1") +
+                              MarketDataFrame(55, StopBit(7) + std::string(10, '\x80') + "\1") +
+                              MarketDataFrame(29, "") + MarketDataFrame(30, "") + MarketDataFrame(78, "") +
+                              MarketDataFrame(84, "") + MarketDataFrame(99, "\2\1");
     scene.server.Send(one + MarketDataFrame(7, StopBit(7) + cancelled) + empty + two +
                       MarketDataFrame(30, "B" + StopBit(8) + cancelled + standin::WireText("PETR4")));
     const auto heard = [&](size_t count) {
