@@ -100,16 +100,18 @@ TEST_F(TradingEnd, HearsWhatTheExchangeDecidesLater) {
   EXPECT_EQ(TradingHost::Orders(last).back().status, New);
 }
 
-TEST_F(TradingEnd, HearsOfTheCancellationBehindAChange) {
+TEST_F(TradingEnd, HearsOfTheCancellationBehindChanges) {
   Routing.Plan({.answer = OrderPlan::Accept});
   const int64_t id = Buy(300, 20);
   ASSERT_TRUE(TradingHost::Heard(id, New));
-  Routing.PlanNext({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(300)});
-  const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, u"order password", 21, 0, 300};
-  ASSERT_EQ(SendChangeOrderV2(&change), BX_OK);
-  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 2; }));
-  Routing.FillOpenOrders(1, 100);  // from then on it can be cancelled
-  ASSERT_TRUE(TradingHost::Heard(id, PartlyFilled));
+  for (size_t changes = 1; changes <= 2; ++changes) {
+    Routing.PlanNext({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(300)});
+    const TConnectorChangeOrder change{0, kAccount, {0, id, nullptr}, u"order password", 21, 0, 300};
+    ASSERT_EQ(SendChangeOrderV2(&change), BX_OK);
+    ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1 + changes; }));
+    Routing.FillOpenOrders(1, 100);  // from then on it can be changed again, or cancelled
+    ASSERT_TRUE(WaitFor([&] { return TradingHost::Count(id, PartlyFilled) >= changes; }));
+  }
   Routing.Plan({.answer = OrderPlan::Accept, .pending = std::chrono::milliseconds(800)});
   ASSERT_EQ(CancelAll(), BX_OK);
   ASSERT_EQ(DLLFinalize(), BX_OK);

@@ -274,14 +274,16 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
   m_bNewTrade = m_nPrevTradedQtd < TradedQtd();
   m_bReported = true;
   m_bRequestPending = false;
-  if (IsDecided()) m_ClockUndecided = platform::kNever;
+  // That a change was made says nothing of the cancellation behind it.
+  const bool isBeforeCancel = m_nChangingQtd == 0 && ExecType() == TKrellExecType::Replace;
+  if (!isBeforeCancel && IsDecided()) m_ClockUndecided = platform::kNever;
   m_nMessageID = m_Rec.nMessageID;
   m_strMessage = m_Rec.strMessage;
   m_strRefusal.clear();
   m_MessageResult = TOrderEventStatus::Unknown;
   if (EndsChange(ExecType())) {
     m_dChangingPrice = m_dChangingStopPrice = -1;
-    m_nChangingQtd = -1;
+    if (!isBeforeCancel) m_nChangingQtd = -1;
   }
   SetStatus(StatusBy(m_Rec));
   RefreshChecksum();
@@ -309,8 +311,6 @@ void TRoteamentoOrder::UpdateOrder(const KrellOrderRec& KrellOrder) {
 bool TRoteamentoOrder::IsDecided() const {
   if (IsPendingStatus(m_Rec.Status)) return false;
   if (m_nRequestID == TMessageID::None) return true;
-  // That a change was made says nothing of the cancellation behind it.
-  if (m_nChangingQtd == 0 && ExecType() == TKrellExecType::Replace) return false;
   return EndsChange(ExecType()) && ExecType() != TKrellExecType::New &&
          (IdValue(m_Rec.nMessageID) <= 0 || m_Rec.nMessageID == m_nRequestID);
 }
