@@ -1204,10 +1204,12 @@ TEST_F(TradingWithLateLists, TellsNoOrderAgainThoughTheListOfAllComesLate) {
   SendSum();
   const std::string request = Routing.ReceivedRequests(4).back().substr(6, 8);
   HearAnother();  // held back until nobody waits for the list any more
-  Routing.Send(standin::OrderReport(order, 3, true) + standin::TradeList(order) +
-               standin::BrokerMessage(1000, 10, "\4ACC1" + std::string(2, '\0') + request));
-  HearAnother();
-  EXPECT_EQ(TradingHost::Orders(id).size(), told);
+  for (const char* const list : {"late", "once more"}) {
+    Routing.Send(standin::OrderReport(order, 3, true) + standin::TradeList(order) +
+                 standin::BrokerMessage(1000, 10, "\4ACC1" + std::string(2, '\0') + request));
+    HearAnother();
+    EXPECT_EQ(TradingHost::Orders(id).size(), told) << list;
+  }
 }
 
 }  // namespace

@@ -191,16 +191,16 @@ void TRoteamentoManager::TellHostHistory(const KrellOrderHistoryListRec& history
   const std::string holder = account ? account->NomeTitular() : "";
   std::vector<TOrderValues> orders;
   const bool wantsHistory = !account || account->OrderDays().WantsHistory();
-  // One that replaces all orders of today, whenever it comes
+  // One that replaces all orders of today, whenever it comes, or an answer that nobody waits for any more
   const TOrderRequestRec* const asked = account ? account->OrderDays().Find(history) : nullptr;
-  const bool isRepair = asked && asked->bRestore;
+  const bool isRepeated = asked ? asked->bRestore : account && history.nMessageID != TMessageID::None;
   for (const auto* const list : {&history.lstOrderToday, &history.lstOrderHistory}) {
     for (const KrellOrderRec& report : *list) {
       g_RoutingLock.LetOthersIn();  // the account stays
       const bool isOfToday = !account || account->IsOfToday(report);
       const TRoteamentoOrder* const known = account ? account->FindListed(report) : nullptr;
       const bool isNews = known ? !account->IsOvertaken(history, report) && known->IsNews(report) : isOfToday;
-      const bool isWanted = wantsOrders && (isOfToday ? !isRepair : wantsHistory);
+      const bool isWanted = wantsOrders && (isOfToday ? !isRepeated : wantsHistory);
       if (!isNews && !isWanted) continue;
       TOrderValues values = known && !isNews ? known->Values() : ValuesOf(report, holder);
       if (known && isNews) {
