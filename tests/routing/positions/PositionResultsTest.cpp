@@ -230,6 +230,16 @@ TEST_F(AccountResults, AreTakenFromTheServerForSubAccounts) {
   report.curBrokerage = {30'000};
   subAccount.Report(report);
   EXPECT_EQ(Stock(subAccount).TodayBrokerage(), Currency{});
+  AccountTotalPositionRec day = Daily(100, 10, 0, 0);
+  day.curTodayServerBrokerage = 2;
+  day.Age = Open(0, 0).Age;
+  subAccount.Position->UpdateDailyPosition(day);
+  for (const int64_t today : {20'000, 0}) {  // the server was first to notice the new day
+    subAccount.Position->DateChanged();
+    EXPECT_EQ(Stock(subAccount).TodayBrokerage().raw, today);
+    Events.dtNow += 1;
+  }
+  Events.dtNow -= 2;
   open.dOpenServerBrokerage = -1;  // it has none: from now on the orders say it
   subAccount.Position->UpdateOpenPosition(open);
   report = Order("b", kBuy, {Trade(100, 10)});

@@ -432,6 +432,7 @@ TEST_F(PositionRisk, LeavesResultsToAServerThatHasLimits) {
   EXPECT_TRUE(account.Position->IsBlockedCountdown());
   report(TKestroRiskState::Inoperative);
   EXPECT_EQ(Refusal(account), "por hoje");
+  EXPECT_EQ(Refusal(Restart()), "por hoje");
 }
 
 TEST_F(PositionRisk, MeansTheSameOnBothSides) {

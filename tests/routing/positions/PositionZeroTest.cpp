@@ -281,6 +281,32 @@ TEST_F(PositionZero, TurnsThePositionOnceAfterTheLastAwaitedCancel) {
   }
 }
 
+// The line was lost, or the list of orders begins anew: nothing is sent that nobody waits for any more.
+TEST_F(PositionZero, ForgetsWhatWasToFollowTheCancels) {
+  void (*const ends[])(TRoteamentoAccountPosition&) = {
+      [](TRoteamentoAccountPosition& position) { position.ClearZeroOrders(false); },
+      [](TRoteamentoAccountPosition& position) { position.ClearOrders(false); }};
+  KrellOrderRec cancelled = Order("a", kSell, {}, 10);
+  cancelled.Status = TKrellOrderStatus::Canceled;
+  cancelled.dtCloseDate = Events.dtNow;
+  for (const auto& end : ends) {
+    for (const bool isReversal : {false, true}) {
+      TTestAccount account(Broker);
+      account.Position->UpdateOpenPosition(Open(100, 10, 5));
+      Stock(account).AddToPendingCancelResponse("a");
+      if (isReversal) {
+        Stock(account).SetPendingOrder(ReverseOrderRec{.AssetID = kStock, .nParcQtd = -1});
+      } else {
+        Stock(account).SetPendingOrder(ZeroOrderRec{.AssetID = kStock});
+      }
+      end(*account.Position);
+      account.Report(cancelled);
+    }
+  }
+  EXPECT_TRUE(Events.lstZeros.empty());
+  EXPECT_TRUE(Events.lstReverses.empty());
+}
+
 TEST_F(PositionZero, FollowsTheCancelOfAnOrderInAnotherAsset) {
   Account.Position->UpdateOpenPosition(Open(100, 10, 5));
   KrellOrderRec report = Order("a", kSell, {}, 10);
