@@ -48,9 +48,8 @@ void TCalcData::Init(TDateTime dtReplay) {
   if (!m_ParentAsset.IsReplay()) MakeFolder();
   m_DailyDataSerie = MakeSerie({m_ParentAsset.GetAssetID(), TDataSerieLevel::Day, 1, 1});
   StartDaily(dtReplay);
-  const TAssetIdentifier& AssetID = m_ParentAsset.GetAssetID();
-  TCalcAdjustManager* const adjusts = AssetID.IsCryptoExchange() ? nullptr : m_Daemon.AdjustManager();
-  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(AssetID) : nullptr;
+  TCalcAdjustManager* const adjusts = m_Daemon.AdjustManager();
+  m_AdjustAsset = adjusts ? adjusts->GetAdjustAsset(m_ParentAsset.GetAssetID()) : nullptr;
   if (!m_AdjustAsset) return;
   m_AdjustAsset->SetData(this);
   m_AdjustAsset->AddAdjustListSubscriber(this);
