@@ -5,6 +5,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
+#include "core/TextUtilsU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/SemiStructuredLogU.h"
@@ -130,7 +131,9 @@ void TRoteamentoBasicAsset::AddLeverage(const TTradedAsset& ref, TPositionResult
 std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateOpenResult(
     TPositionType ptPositionType, const TAssetIdentifier* AssetIDRef) const {
   const TTradedAsset* const ref = FindReference(ptPositionType, AssetIDRef);
-  if (!ref && !IsOfWallet())
+  // Of others the description may still come.
+  const bool isRefused = !ref && !IsValidTickerText(m_AssetID.strTicker, static_cast<char>(m_AssetID.nBolsa));
+  if (isRefused && !IsOfWallet())
     TExceptionObject::SilentException(this, "TRoteamentoAccountAsset.CalculateOpenResult : m_Asset = nil");
   const int64_t open = GetQtdOpenPosition(ptPositionType);
   if (!ref || open == 0 || !CanCalculateResult(*ref)) return std::nullopt;
