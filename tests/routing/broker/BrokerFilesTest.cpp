@@ -193,17 +193,22 @@ TEST(BrokerFiles, AreKeptElsewhereWhenTheyAreDamaged) {
     const std::string folder = GetModuleFolder() + "roteamento/",
                       path = folder + platform::FindFiles(folder, "*.accsd").at(0),
                       kept = GetModuleFolder() + "ProfileHistory/CorretoraError/";
-    std::string damaged = platform::ReadWholeFile(path);
-    damaged.replace(damaged.size() - 40, 40, 40, '\xFF');
-    platform::WriteWholeFile(path, damaged);
-    platform::DeleteFile(BrokerFile());
-    world.NewBroker();
-    EXPECT_TRUE(platform::FindFiles(kept, "*").empty());
-    world.LogIn();
-    world.SaveBroker();
-    const std::vector<std::string> copies = platform::FindFiles(kept, "CorretoraError_*");
-    ASSERT_EQ(copies.size(), 1U);
-    EXPECT_EQ(platform::ReadWholeFile(kept + copies[0]), damaged);
+    const std::string sound = platform::ReadWholeFile(path);
+    for (const size_t damage : {size_t{8}, sound.size() - 40}) {  // whose orders they are, and an order
+      SCOPED_TRACE(damage);
+      std::string damaged = sound;
+      damaged.replace(damage, 40, 40, '\xFF');
+      platform::WriteWholeFile(path, damaged);
+      platform::DeleteFile(BrokerFile());
+      world.NewBroker();
+      EXPECT_TRUE(platform::FindFiles(kept, "*").empty());
+      world.LogIn();
+      world.SaveBroker();
+      const std::vector<std::string> copies = platform::FindFiles(kept, "CorretoraError_*");
+      ASSERT_EQ(copies.size(), 1U);
+      EXPECT_EQ(platform::ReadWholeFile(kept + copies[0]), damaged);
+      platform::DeleteFile(kept + copies[0]);
+    }
   });
 }
 
