@@ -13,6 +13,7 @@
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
 #include "logging/ExceptionObjectU.h"
+#include "logging/LogTarget.h"
 #include "logging/LogU.h"
 #include "records/CryptoTickerU.h"
 #include "records/RecordText.h"
@@ -143,6 +144,7 @@ double TCustomAsset::GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, d
     return 0;
   };
   const double price = decide();
+  if (!g_DesktopLog.HasWriter()) return price;  // the order waits for the text
   LogRoteamento(RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", Key(), " Close=", quote.GetClose(),
                            " TheoreticalPrice=", quote.GetTheoreticalPrice(), " BuyOfferPrice=", dBuyOffer,
                            " SellOfferPrice=", dSellOffer, " LastClose=", lastClose, " Result=", price,

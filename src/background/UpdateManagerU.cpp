@@ -406,10 +406,12 @@ void TNewUpdateManager::InstallPatcher() {
     return std::ranges::count(m_lstStaged, name, &TKestroVersionFile::strFile) > 0;
   };
   const fs::path staging = m_strPath, library = GetModuleFolder();
-  if (isStaged(kPatcher)) fs::remove(library / kPatcher);  // the new one serves from where it is
-  if (!isStaged(kUpdater)) return;
-  fs::rename(staging / kUpdater, library / kUpdater);
-  std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
+  if (isStaged(kUpdater)) {
+    fs::rename(staging / kUpdater, library / kUpdater);
+    std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
+  }
+  // The new one serves from where it is. It goes when the installation fails: until now the old one is needed.
+  if (isStaged(kPatcher)) fs::remove(library / kPatcher);
 }
 
 }  // namespace kestro

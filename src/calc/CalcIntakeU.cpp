@@ -57,7 +57,8 @@ void TCalcDataLoader::ClearPendingQuotes(const TServerExchanges& a_arExchanges) 
   m_Queues.Quotes.RemoveIf([&](const TSerieSignals& signals) {
     const TDataSerieIdentifier& serie = signals.DataSerieID;
     if (!ContainsServerExchangeRec(a_arExchanges, m_Daemon.FindExchange(serie.AssetID.nBolsa))) return false;
-    for (size_t quote = 0; quote < signals.lstSignals.size(); ++quote) LogCalc(where + serie.ToString());
+    const std::string text = where + serie.ToString();
+    for (size_t quote = 0; quote < signals.lstSignals.size(); ++quote) LogCalc(text);
     return true;
   });
   LogPerformance(where + "Count=" + std::to_string(m_Queues.Quotes.GetCount()), 0,

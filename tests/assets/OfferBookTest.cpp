@@ -261,6 +261,9 @@ TEST_F(OfferBook, IsShownByPricesOfTheOffersThatAFilterTakes) {
   Apply({Update(atEdit, Sell, 3, 0, -700), Update(atDelete, Sell, 0)});
   EXPECT_THAT(listener.Take(), ElementsAre("Add Sell 1"));
   EXPECT_EQ(prices.GetSellCount(), 1);
+  EXPECT_EQ(prices.GetMaxQtd(), 2200);
+  Apply({Update(atDelete, Sell, 0)});
+  EXPECT_EQ(prices.GetMaxQtd(), prices.GetSellGroupData(0)->nQtd);
   prices.RemoveBookSubscriber(&listener);
   EXPECT_EQ(m_Book.GetSubscriberCount(), 1);
 }

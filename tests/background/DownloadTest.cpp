@@ -237,6 +237,12 @@ TEST_F(UpdateTest, ReplacesItsOwnPatcherWhenAllFilesAreTheOnesNamed) {
     EXPECT_EQ(platform::FileExists(patcher), !good);
     EXPECT_EQ(platform::FileExists(m_strStaging + "patcher.exe"), good);
   }
+
+  platform::DeleteFile(updater);
+  platform::CreateFolders(updater + "/in the way");
+  platform::WriteWholeFile(patcher, "old");
+  EXPECT_NE(Update().at(1), "");
+  EXPECT_TRUE(platform::FileExists(patcher)) << "there is no other one";
 }
 
 TEST_F(UpdateTest, GoesThroughTheUsersSocksProxy) {

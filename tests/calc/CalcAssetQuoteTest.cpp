@@ -183,6 +183,14 @@ TEST_F(CalcAssetQuote, ANewDayKeepsTheCloseUntilTheServerTellsIt) {
   EXPECT_EQ(m_Quote.GetClose(), 11);
 }
 
+// Its session ends at midnight, which is the date of its market.
+TEST_F(CalcAssetQuote, AQuoteOfMidnightIsOfNoDayBefore) {
+  m_Scene.Sessions.ParseMarketHoursFile('B', "\r\n01/01/2020,,09:00,24:00,0,18:30,0,1,B,*");
+  Add({Day(kMonday, 10, 3), Day(kMonday + 0.5, 11, 4)});
+  EXPECT_EQ(m_Quote.GetClose(), 10);
+  EXPECT_EQ(m_Quote.Day().curAjusteAnterior, 0);
+}
+
 TEST_F(CalcAssetQuote, AReplayTakesItsOwnCloses) {
   TCalcAsset replay({"PETR4", 'r', 0}, m_Scene.Exchanges, m_Scene.Sessions, false);
   for (const TDateTime day : {kMonday, kMonday + 1})
