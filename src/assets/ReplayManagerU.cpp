@@ -452,8 +452,10 @@ void TReplayManager::SendKrellRequestReplay(const ActiveReplayRec& session) {
 void TReplayManager::RemoveReplayFromKestro(ActiveReplayRec& session) {
   session.bHasToDelete = true;
   IDataLoader* const loader = g_DataLoader;
+  bool isFound = false;  // one is enough
   const auto survives = [&](const TAssetIdentifier& id) {
-    return id != session.TranslatedAssetID && !g_ExchangeManager.load()->IsReplay(id.nBolsa);
+    if (isFound) return false;
+    return isFound = id != session.TranslatedAssetID && !g_ExchangeManager.load()->IsReplay(id.nBolsa);
   };
   std::vector<TAssetIdentifier> survivors;
   if (loader) survivors = loader->GetAssetIDs(survives);

@@ -35,11 +35,13 @@ void TReleaseWatch::OnReleaseTimer() {
   m_tmrRelease.SetEnabled(false);
   const int64_t start = HighResNowNs();
   // The newest first. Those who leave meanwhile are not asked.
-  const std::vector<TItem> waiting = m_lstSubscribers;
+  const size_t most = m_Rounds.bByTime ? SIZE_MAX : kMostVisits;
+  const std::vector<TItem> waiting(
+      m_lstSubscribers.end() - static_cast<ptrdiff_t>(std::min(most, m_lstSubscribers.size())),
+      m_lstSubscribers.end());
   size_t visits = 0;
   const auto hasTurn = [&] {
-    return visits < waiting.size() &&
-           (m_Rounds.bByTime ? HighResNowNs() - start < kMostTime : visits < kMostVisits);
+    return visits < waiting.size() && (!m_Rounds.bByTime || HighResNowNs() - start < kMostTime);
   };
   while (hasTurn()) {
     const TItem& item = waiting[waiting.size() - ++visits];
