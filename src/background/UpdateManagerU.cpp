@@ -410,7 +410,7 @@ void TNewUpdateManager::InstallPatcher() {
     fs::rename(staging / kUpdater, library / kUpdater);
     std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
   }
-  // The new one serves from where it is. It goes when the installation fails: until now the old one is needed.
+  // The new one serves from where it is. Until now the installation could fail, and the new one go with it.
   if (isStaged(kPatcher)) fs::remove(library / kPatcher);
 }
 
