@@ -58,11 +58,7 @@ bool TAsset::IsExpired(bool bIsPaint) const {
   return !IsValid();
 }
 
-bool TAsset::HasValidDataFromServer() const {
-  const bool isInformation = IsReference() && Info().cstCryptoSubType == TCryptoSubType::csInfo;
-  return IsValidFromServer() && m_Quote.TickerState() != TTickerState::tsClosed && !IsSynthetic() &&
-         !isInformation;
-}
+bool TAsset::HasValidDataFromServer() const { return HasValidData(m_Quote.TickerState()); }
 
 bool TAsset::IsDeferred() const {
   const auto info = m_ExchangeManager.GetExchangeInfo(Bolsa());

@@ -46,6 +46,11 @@ class TCustomAsset : public IAssetSender {
   bool IsFromServer() const { return m_dsStatusData == TDataStatus::dsFromServer; }
   bool IsValid() const { return !m_Info.bIsInvalid; }
   bool IsValidFromServer() const { return IsFromServer() && IsValid(); }
+  // What the server says of it can be relied on, and it trades. By the state of its quote.
+  bool HasValidData(TTickerState State) const {
+    const bool isInformation = IsReference() && m_Info.cstCryptoSubType == TCryptoSubType::csInfo;
+    return IsValidFromServer() && State != TTickerState::tsClosed && !IsSynthetic() && !isInformation;
+  }
   void SetIsValid(bool bIsValid);
 
   void AddInfoSubscriber(IAssetInfoNotifiable* a_Notifiable);

@@ -45,6 +45,7 @@ void CreateRoteamento() {
 void CheckRoteamentoStatus() {
   const int64_t start = HighResNowNs();
   CallReported(nullptr, "CreateRoteamento : Failed Error=", [] {
+    const bool isFirst = !g_RotConfigManager;
     CreateRotConfigManager();
     CreateRoteamento();
     if (g_RoteamentoManager) {
@@ -55,6 +56,10 @@ void CheckRoteamentoStatus() {
     }
     IDataFeedManager* const dataFeed = g_DataFeeder;
     if (dataFeed && g_RotConfigManager && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
+    // By a later login the lots and limits of the assets are known.
+    const TRoutingGuard guard(g_RoutingLock);
+    if (TRotConfigManager* const settings = g_RotConfigManager; settings && !isFirst)
+      settings->LoadTickerConfig();
   });
   LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
 }

@@ -60,6 +60,7 @@ class IRoutingEvents {
   virtual void ForgetAccount(TRoteamentoBasicAccount& Account) = 0;
   // An account or sub-account has come (1) or goes (-1).
   virtual void UpdateAccountCountByBrokerID(TBrokerID nBrokerID, int32_t nAddOrRemove) = 0;
+  virtual void LoadGroupAccounts() = 0;  // anew, of the accounts that are known now
   // The open orders of an asset have been cancelled: now its position is closed or turned around.
   virtual void ZeroAfterCancels(ZeroOrderRec Zero) = 0;
   virtual void ReverseAfterCancels(ReverseOrderRec Reverse) = 0;

@@ -154,7 +154,7 @@ class TRoteamentoManager final : public IRoteamentoManager,
   // ---- Groups of accounts, which the user has put together
 
   TRoteamentoGroupAccount* GetGroupAccountName(std::string_view strGroupName);  // null: none of that name
-  void LoadGroupAccounts();  // anew, of the accounts that are known now
+  void LoadGroupAccounts() override;
   // Makes the group, or gives it these accounts. With `bEdit` it is the one of the old name.
   bool AddOrUpdateGroup(const std::string& strGroupName,
                         const TRoteamentoGroupAccount::TAccounts& lstAccounts, bool bSave, bool bEdit,

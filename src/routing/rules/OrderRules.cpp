@@ -1,9 +1,11 @@
 #include "routing/rules/OrderRules.h"
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <utility>
 
+#include "assets/DataU.h"
 #include "assets/ITickerInfoManager.h"
 #include "core/Format.h"
 #include "core/MathUtilsU.h"
@@ -53,6 +55,21 @@ bool IsOnTick(double price, double tick, double toSend) {
   return tick >= 1 ? CompareFloat(price, toSend) == 0 : SameFloat(price, toSend, tick);
 }
 
+std::string_view GetRoundModeText() {
+  switch (std::fegetround()) {
+    case FE_TONEAREST:
+      return "rmNearest";
+    case FE_DOWNWARD:
+      return "rmDown";
+    case FE_UPWARD:
+      return "rmUp";
+    case FE_TOWARDZERO:
+      return "rmTruncate";
+    default:
+      return "None";
+  }
+}
+
 bool Refuse(std::string& strMessage, std::string text) {
   strMessage = std::move(text);
   return false;
@@ -74,11 +91,12 @@ std::optional<double> PriceToSendOrder(double dPrice, double dMinPriceIncrement,
   const double tolerance = std::max(0.5e-8, std::fabs(quotient) * 4e-16);
   const double ticks = std::fabs(quotient - nearest) <= tolerance ? nearest : std::trunc(quotient);
   const double price = RoundToDecimals(ticks * dMinPriceIncrement, nFloatDigits);
-  if (nearest != ticks) {
-    LogRoteamento(RecordText("RoteamentoUtilsU.PriceToSendOrder : Price=", Number(dPrice, 8),
-                             " AuxPrice=", Number(price, 8), " dDiv=", Number(quotient, 8),
-                             " Trunc=", Trunc(quotient), " Round=", Round(quotient),
-                             " FromStr=", Trunc(ticks), " FloatDigits=", nFloatDigits));
+  if (nearest != ticks || !IsOnTick(dPrice, dMinPriceIncrement, price)) {
+    LogRoteamento(RecordText(
+        "RoteamentoUtilsU.PriceToSendOrder : Price=", Number(dPrice, 8), " AuxPrice=", Number(price, 8),
+        " dDiv=", Number(quotient, 8), " strDiv=", Number(quotient, 8), " Trunc=", Trunc(quotient),
+        " Round=", Round(quotient), " FromStr=", Trunc(ticks), " FloatDigits=", nFloatDigits, " Precision=",
+        Number(dMinPriceIncrement >= 1 ? 0 : dMinPriceIncrement, 8), " RoundMode=", GetRoundModeText()));
   }
   return price;
 }
@@ -267,15 +285,22 @@ std::string_view WhyNotTradable(const TTradedAsset& asset, const TNewTickerInfo&
                                 TBrokerID nCorretoraID, int64_t nWalletID) {
   using enum TTipoAtivo;
   const TTipoAtivo kind = info.atAtivoType;
-  if (!isReplay && kind == SerieHistorica) return "SymbolCannotBeHistoricalSeries";
+  if (!isReplay && kind == SerieHistorica) {
+    if (!g_bAllowAssetData) return "SymbolCannotBeHistoricalSeries";
+    return GetHasCrossOrder(asset.Ticker()) ? "SymbolCannotBeHistoricalSeriesUseCross"
+                                            : "SymbolCannotBeHistoricalSeriesUseCurrent";
+  }
   if (kind == Indice || kind == ETFIndex) return "SymbolCannotBeIndex";
   constexpr TTipoAtivo tradable[] = {Ativo, Opcao, Fracionario, AtivoBMF, FII, ETF, TradeableUnknown, BDR};
-  if (isReplay) return nWalletID != 0 ? "NotReplayInWallet" : "";
-  if (std::ranges::count(tradable, kind) == 0) return "SymbolMustBeStockOptionFrac";
-  const bool isExpired = info.dtValidity != 0 && GetSynchronizedNow() > info.dtValidity;
-  if (isExpired && !IsDeveloperDiagnostics()) return "SymbolExpiredIn";
-  if (IsClosedCryptoAsset(&asset) && !IsSimulatorBroker(nCorretoraID)) return "SymbolExpired";
-  if (asset.Ticker() == "DOLPRO") return "SymbolCannotBeHistoricalSeriesUseCross";
+  if (isReplay) {
+    if (nWalletID != 0) return "NotReplayInWallet";
+  } else {
+    if (std::ranges::count(tradable, kind) == 0) return "SymbolMustBeStockOptionFrac";
+    const bool isExpired = info.dtValidity != 0 && GetSynchronizedNow() > info.dtValidity;
+    if (isExpired && !IsDeveloperDiagnostics()) return "SymbolExpiredIn";
+    if (IsClosedCryptoAsset(&asset) && !IsSimulatorBroker(nCorretoraID)) return "SymbolExpired";
+    if (asset.Ticker() == "DOLPRO") return "SymbolCannotBeHistoricalSeriesUseCross";
+  }
   return (asset.IsRerize() || asset.IsOXR()) && !asset.IsTradable() ? "SymbolNonTradable" : "";
 }
 

@@ -8,10 +8,12 @@
 #include "core/RuntimeInformationU.h"
 #include "core/Text.h"
 #include "core/TranslatorU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "logging/StatisticWriterU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
+#include "routing/manager/IRoutingEvents.h"
 #include "routing/orders/RoutingLock.h"
 #include "routing/rules/AccountTexts.h"
 #include "routing/rules/RoutingSettings.h"
@@ -35,6 +37,8 @@ std::string KeyOf(TRotSettingSection section) {
       return RoutingKey();
   }
 }
+
+constexpr int32_t ThemeColor(bool isDark) { return isDark ? 0x333333 : 0xF0F0F0; }
 
 }  // namespace
 
@@ -70,7 +74,11 @@ TRotConfigManager::~TRotConfigManager() {
 // ---- Single settings
 
 bool TRotConfigManager::Set(TRotSetting Setting, double dValue) {
-  if (Setting == TRotSetting("LastPopulateAccountType") && !(dValue >= 0 && dValue <= 5)) dValue = 0;
+  if (Setting == TRotSetting("LastPopulateAccountType")) {
+    constexpr double kAccounts = 3, kNone = 5;  // groups of accounts lie between them
+    if (!(dValue >= 0 && dValue <= kNone)) dValue = 0;
+    if (dValue > kAccounts) return false;  // only lists of accounts are remembered
+  }
   double& value = m_arNumbers[Setting.Index()];
   const bool isSame = std::exchange(value, dValue) == dValue;
   if (!isSame || Setting == TRotSetting("LastMarket")) LogChange(Setting);
@@ -109,12 +117,27 @@ void TRotConfigManager::Store(TRotSetting Setting) const {
 
 void TRotConfigManager::Changed(TRotSetting Setting) {
   Publish();
-  for (IRotConfigNotifiable* const subscriber : std::vector(m_lstSubscribers)) {
-    const bool isSound = CallReported(this, "TRotConfigManager.NotifyRefreshConfig : ERROR=", [&] {
-      subscriber->OnRotConfigChange(Setting);
-    });
-    if (!isSound) RemoveSubscriber(subscriber);
+  const std::vector subscribers = m_lstSubscribers;  // they may leave meanwhile
+  for (size_t index = 0; index < subscribers.size(); ++index) {
+    IRotConfigNotifiable* const subscriber = subscribers[index];
+    const std::string name = DescribeObject(subscriber);
+    platform::Guard([&] { subscriber->OnRotConfigChange(Setting); },
+                    [&] {
+                      RemoveSubscriber(subscriber);
+                      TExceptionObject::SilentException(
+                          this, RecordText("TRotConfigManager.NotifyRefreshConfig : nIndex=", index,
+                                           " Class=", name, " ERROR=", CurrentExceptionText()));
+                    });
   }
+}
+
+int32_t TRotConfigManager::ChartTradingColor(bool bDarkTheme) const {
+  const int32_t stored = GetInteger("ChartTradingColor");
+  return stored == static_cast<int32_t>(kDefaultColor) ? ThemeColor(bDarkTheme) : stored;
+}
+
+void TRotConfigManager::SetChartTradingColor(int32_t Value, bool bDarkTheme) {
+  Set("ChartTradingColor", Value == ThemeColor(bDarkTheme) ? kDefaultColor : Value);
 }
 
 void TRotConfigManager::Publish() const {
@@ -216,6 +239,7 @@ void TRotConfigManager::LoadSetting(TRotSetting Setting) {
 void TRotConfigManager::LoadAllConfigs() {
   const bool isSound = CallReported(this, "TRotConfigManager.LoadAllConfigs: Error=", [&] {
     const platform::GatheredChanges gathered;
+    const int32_t currency = GetInteger("Currency");
     // Settings of older versions
     const RegistryKey key(RoutingKey());
     if (RegistryEntryExists(key, "Send_Qtd_Boleta")) {
@@ -238,6 +262,7 @@ void TRotConfigManager::LoadAllConfigs() {
     double& accounts = m_arNumbers[TRotSetting("LastPopulateAccountType").Index()];
     if (!(accounts >= 0 && accounts <= 5)) accounts = 0;
     if (GetInteger("Currency") == 255) m_arNumbers[TRotSetting("Currency").Index()] = 1;
+    if (GetInteger("Currency") != currency) LogChange("Currency");
     Publish();
 
     LoadLastPeriods();
@@ -259,6 +284,7 @@ void TRotConfigManager::LoadAllConfigs() {
                            TAccountDescription::CreateFromKey(GetText("DefaultAccDesc")).ToLogString()));
   LogRoteamento(GetGraphicConfigText());
   LogRoteamento(GetConfirmConfigText());
+  if (IRoutingEvents* const routing = g_RoutingEvents) routing->LoadGroupAccounts();
 }
 
 // ---- Lists

@@ -53,6 +53,9 @@ class TRotConfigManager final {
   // True when the value has changed.
   bool Set(TRotSetting Setting, double dValue);
   bool Set(TRotSetting Setting, std::string_view strValue);
+  // Whoever has chosen none has that of the theme.
+  int32_t ChartTradingColor(bool bDarkTheme) const;
+  void SetChartTradingColor(int32_t Value, bool bDarkTheme);
   std::string GetConfirmConfigText() const;
 
   TAccountDescription AccountDesc() const {

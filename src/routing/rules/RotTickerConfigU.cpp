@@ -117,12 +117,13 @@ RotAssetConfigType ReadTicker(const TTickerKey& key, const TAssetIdentifier& id)
 
   config.nMaxQtd = WholeLots(config.nMaxQtd, lot);
   if (most >= 0) config.nMaxQtd = std::min(config.nMaxQtd, most);
+  const bool hasOffset = config.bUseDefStopOffset && asset;
   LogRoteamento(RecordText(
       "TRotConfigManager.LoadTickerConfig", QuantitiesText(config), " | bUseMaxQtd=", config.bUseMaxQtd,
       " | Lote=", lot, " | MaxQtd=", config.nMaxQtd, " | MaxOrderQtd=", most, " | bUseDefaultAcc=",
       config.bUseDefaultAcc, config.bUseDefaultAcc ? " | strAccountID=" + account : std::string(),
       " | bUseDefStopOffset=", config.bUseDefStopOffset,
-      config.bUseDefStopOffset ? RecordText(" | dStopOffset=", config.dStopOffset) : ""));
+      hasOffset ? Format(" | dStopOffset=%.*n", asset->DisplayDigits(), config.dStopOffset) : ""));
 
   bool isChanged = false;
   for (const TQuantity field : kQuantities) {

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <tuple>
 #include <unordered_map>
@@ -157,6 +158,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
       asset.GetQuote().AddCotationSubscriber(this, "TTradedAssets");
       Tell(&ITradedAssetNotifiable::AssetInfoChange);
     }
+    void TellPrice() { Tell(&ITradedAssetNotifiable::AssetCotationChange); }
     void TellPastRate() {
       if (Asset) Tell(&ITradedAssetNotifiable::PastRateChange);
     }
@@ -247,7 +249,21 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
   }
   void AskRates() {
     m_bAskingRates = false;
-    for (auto& [key, rate] : m_dctRates) rate = AskRate(key);
+    std::set<std::string> changed;
+    for (auto& [key, rate] : m_dctRates) {
+      const double before = std::exchange(rate, AskRate(key)).dRate;
+      if (rate.dRate != before) changed.insert(std::get<0>(key));
+    }
+    if (!changed.empty()) TellRateChange(changed);
+  }
+  // For whoever holds an asset in one of these currencies its price has changed.
+  void TellRateChange(const std::set<std::string>& currencies) {
+    std::vector<TEntry*> entries;  // others may come while these are told; none goes
+    for (const auto& [id, entry] : m_dctAssets) {
+      if (entry->bHasSubscribers && entry->Asset && currencies.contains(entry->Asset->CurrencyAsset()))
+        entries.push_back(entry.get());
+    }
+    for (TEntry* const entry : entries) entry->TellPrice();
   }
   void AssetCurrencyConverterChange(IAssetSender&, TDateTime, const std::vector<TSourceConvType>&) override {
     const TRoutingGuard guard(g_RoutingLock);

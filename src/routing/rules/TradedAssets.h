@@ -52,9 +52,7 @@ class TTradedAsset final : public TCustomAsset {
   // The limit that a market order is sent with. 0: there is none.
   double PriceForMarketOrder(TKrellOrderSide side) const;
   // What the server says of it can be relied on, and it trades.
-  bool HasValidDataFromServer() const {
-    return IsValidFromServer() && m_Quote.TickerState() != TTickerState::tsClosed && !IsSynthetic();
-  }
+  bool HasValidDataFromServer() const { return HasValidData(m_Quote.TickerState()); }
 
  private:
   TTradedAssetQuote m_Quote;

@@ -6,6 +6,7 @@
 #include <limits>
 #include <random>
 
+#include "assets/DataU.h"
 #include "core/RuntimeInformationU.h"
 #include "routing/rules/OrderRules.h"
 #include "routing/rules/RoutingTexts.h"
@@ -252,6 +253,9 @@ TEST(ValidateAtivo, TellsWhyAnAssetCannotBeTraded) {
                      .stSecurityType = TSecurityType::CommonStock,
                      .dtValidity = GetSynchronizedNow() - 1});
     market.Describe({.AssetID = coin, .atAtivoType = TTipoAtivo::Ativo, .bIsInvalid = true});
+    const TAssetIdentifier series{"DOLFUT", 'F', 0}, other{"OZ1", 'F', 0};
+    for (const TAssetIdentifier& id : {series, other})
+      market.Describe({.AssetID = id, .atAtivoType = TTipoAtivo::SerieHistorica});
     const auto check = [](const TAssetIdentifier& id, int64_t nWalletID = 0) {
       std::string message;
       const bool isValid = ValidateAtivo(message, id, false, TBrokerID::None, nWalletID, false);
@@ -264,6 +268,11 @@ TEST(ValidateAtivo, TellsWhyAnAssetCannotBeTraded) {
     EXPECT_TRUE(check(old).starts_with(RoutingText("SymbolExpiredIn")));
     EXPECT_EQ(check(coin), RoutingText("SymbolExpired"));
     EXPECT_EQ(check(index), RoutingText("SymbolCannotBeIndex"));
+    EXPECT_EQ(check(series), RoutingText("SymbolCannotBeHistoricalSeries"));
+    g_bAllowAssetData = true;  // a program with charts can say what to trade instead
+    EXPECT_EQ(check(series), RoutingText("SymbolCannotBeHistoricalSeriesUseCross"));
+    EXPECT_EQ(check(other), RoutingText("SymbolCannotBeHistoricalSeriesUseCurrent"));
+    g_bAllowAssetData = false;
     EXPECT_EQ(check({"DOLPRO", 'E', 0}), RoutingText("SymbolCannotBeHistoricalSeriesUseCross"));
     std::string message;
     EXPECT_TRUE(ValidateAtivo(message, {"TF473", 'B', 0}, true, TBrokerID::None, 0, false));

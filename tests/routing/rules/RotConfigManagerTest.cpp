@@ -71,7 +71,8 @@ TEST(RotConfigManager, StoresAndTellsRealChangesOnly) {
     config.Set("MaxQtd", 2.5);
     config.Set("CopilotType", 1);
     config.Set("LastStrategy", "Scalp");
-    config.Set("LastPopulateAccountType", 77);  // is none
+    config.Set("LastPopulateAccountType", 77);               // is none
+    EXPECT_FALSE(config.Set("LastPopulateAccountType", 4));  // is not remembered
     const TDateTime date = MakeDateTime(2024, 5, 17, 10, 30);
     config.SetDate("LastValidityDate", date);
     EXPECT_EQ(subscriber.m_lstChanges, (std::vector<std::string>{"HideAccountNumber", "MaxQtd", "CopilotType",
@@ -85,6 +86,12 @@ TEST(RotConfigManager, StoresAndTellsRealChangesOnly) {
     EXPECT_EQ(next.GetText("LastStrategy"), "Scalp");
     EXPECT_TRUE(SameDateTimeStamp(next.GetDate("LastValidityDate"), date));
     next.Set("HideAccountNumber", false);
+
+    EXPECT_EQ(next.ChartTradingColor(true), 0x333333);
+    next.SetChartTradingColor(0x123456, false);
+    EXPECT_EQ(next.ChartTradingColor(true), 0x123456);
+    next.SetChartTradingColor(0xF0F0F0, false);  // that of the theme, whichever it will be
+    EXPECT_EQ(next.ChartTradingColor(true), 0x333333);
   });
 }
 
