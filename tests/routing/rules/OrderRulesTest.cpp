@@ -253,7 +253,7 @@ TEST(ValidateAtivo, TellsWhyAnAssetCannotBeTraded) {
                      .stSecurityType = TSecurityType::CommonStock,
                      .dtValidity = GetSynchronizedNow() - 1});
     market.Describe({.AssetID = coin, .atAtivoType = TTipoAtivo::Ativo, .bIsInvalid = true});
-    const TAssetIdentifier series{"DOLFUT", 'F', 0}, other{"OZ1", 'F', 0};
+    const TAssetIdentifier series{"DOLFUT", 'F', 0}, other{"OZ1FUT", 'F', 0};
     for (const TAssetIdentifier& id : {series, other})
       market.Describe({.AssetID = id, .atAtivoType = TTipoAtivo::SerieHistorica});
     const auto check = [](const TAssetIdentifier& id, int64_t nWalletID = 0) {
