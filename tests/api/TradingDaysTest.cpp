@@ -18,6 +18,7 @@
 #include "records/KestroAPIPersistent.h"
 #include "routing/positions/FillsAheadU.h"
 #include "standin/RoutingFields.h"
+#include "support/WireBytes.h"
 
 namespace kestro {
 namespace {
@@ -904,6 +905,22 @@ TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughTheHostStartsAgain) {
     Restart(kMinute, isKilled);
     EXPECT_LT(Close(), 0) << isKilled;
   }
+  ASSERT_TRUE(Routing.CancelOrder(closing));
+  EXPECT_EQ(CloseAtLast(), kHeld);
+}
+
+// The user has it again after the next start, and the order still rests.
+TEST_F(ClosingWithinTheDay, ClosesAPositionOnceThoughItsAccountWasWithdrawnMeanwhile) {
+  const std::string closing = BuyAndClose();
+  Routing.Send(standin::BrokerMessage(
+      1000, 1,
+      test::Short("ACC2") + test::Short("TESTER") + test::Bytes(uint8_t{1}, uint8_t{1}, uint8_t{1})));
+  ASSERT_TRUE(WaitFor([] {
+    TConnectorAccountIdentifierOut account{};
+    return GetAccountCount() == 1 && GetAccounts(0, 0, 1, &account) == 1 && account.AccountID[3] == u'2';
+  }));
+  Restart(kMinute);
+  EXPECT_LT(Close(), 0);
   ASSERT_TRUE(Routing.CancelOrder(closing));
   EXPECT_EQ(CloseAtLast(), kHeld);
 }
