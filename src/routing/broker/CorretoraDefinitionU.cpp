@@ -286,6 +286,7 @@ size_t TCorretora::EndAccountList() {
   }
   std::vector<std::string> removed;
   if (std::exchange(m_bCanEraseAcc, false)) {
+    m_bHasListed = true;
     for (const auto& account : m_dctAccounts.Values()) {
       if (!account->IsPending() && !account->IsValid()) removed.push_back(account->AccountID());
     }

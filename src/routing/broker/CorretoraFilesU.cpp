@@ -16,6 +16,7 @@
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/broker/CorretoraU.h"
+#include "routing/orders/ShortText.h"
 #include "routing/rules/RoutingAssets.h"
 
 // Two files for each broker: what it is, with the list of its accounts, and the orders of today of all
@@ -341,7 +342,7 @@ void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
     TransferFile(writer, accounts);
     lstFiles.push_back({RoutingFile("Broker_" + IdToStr(m_nCorretoraID) + ".broker"), writer.TakeBytes()});
   }
-  if (IsMocked() || m_dctAccounts.Count() == 0) return;  // what is stored may be of use yet
+  if (IsMocked() || (m_dctAccounts.Count() == 0 && !m_bHasListed)) return;
   TSectionedBinaryWriter sections(TTextEncoding::Utf16);
   std::vector<TRoteamentoAccount::TFileCopy> others;
   for (const auto& account : m_dctAccounts.Values()) {
@@ -349,8 +350,22 @@ void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
     account->SaveAccount(sections, others);
     account->SaveToReg();
   }
+  if (!m_bHasListed) KeepStoredOrders(sections);
   lstFiles.push_back({m_strAccountsFile, sections.TakeBytes()});
   for (auto& file : others) lstFiles.push_back({std::move(file.strPath), std::move(file.strContent)});
+}
+
+// Until the server has listed its accounts any that are stored may be among them.
+void TCorretora::KeepStoredOrders(TSectionedBinaryWriter& writer) {
+  LoadStoredOrders();
+  for (const auto& [account, orders] : m_dctStoredOrders) {
+    if (GetAccountByID(account)) continue;
+    writer.BeginSection();
+    writer.Write(IdValue(m_nCorretoraID));
+    WriteShortText(writer, account);
+    writer.WriteBytes(orders);
+    writer.EndSection();
+  }
 }
 
 void WriteBrokerFiles(const std::vector<TBrokerFile>& lstFiles) {

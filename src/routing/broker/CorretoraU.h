@@ -25,6 +25,7 @@ class TRoteamentoAccount;
 class TRoteamentoBasicAccount;
 class TRoteamentoOperator;
 class TRoteamentoOrder;
+class TSectionedBinaryWriter;
 enum class TCopyAction : uint8_t;
 struct AssetPrefix;
 struct FollowStrategyRequestRec;
@@ -349,6 +350,7 @@ class TCorretora final : public IAccountBroker {
   void LoadFromFile();
   void LoadStoredOrders();
   void KeepBrokenAccountsFile();
+  void KeepStoredOrders(TSectionedBinaryWriter& writer);
   bool LoadAccount(TRoteamentoAccount& Account);  // what was stored of it; false when there are no orders
 
   const TBrokerID m_nCorretoraID;
@@ -376,6 +378,7 @@ class TCorretora final : public IAccountBroker {
   TOperators m_dctOperatorGHP;
   bool m_bCanEraseAcc = false;                   // the list that comes was begun since the last login
   std::vector<std::string> m_lstListedAccounts;  // what has come of it
+  bool m_bHasListed = false;                     // one has come as a whole
   struct TListed {
     size_t nCount = 0, nAdded = 0;
     int64_t nTime = 0;  // ns

@@ -183,6 +183,35 @@ TEST(BrokerFiles, BringBackAccountsWithTheirOrders) {
   });
 }
 
+// Only the server says which accounts there are no more.
+TEST(BrokerFiles, KeepTheOrdersOfAccountsUntilTheyAreWithdrawn) {
+  RunOnThread([] {
+    TBrokerWorld world;
+    const auto startAgain = [&] {
+      world.SaveBroker();
+      platform::DeleteFile(BrokerFile());  // or it is another user's
+      world.NewBroker();
+    };
+    const auto orders = [&] {
+      world.LogIn();
+      return world.Broker->GetAccountByID("4711")->GetOrderCount(false);
+    };
+    world.LogIn();
+    world.OpenOrder("S1");
+    startAgain();
+    startAgain();
+    EXPECT_EQ(orders(), 1U) << "no account was known";
+    startAgain();
+    world.Broker->GetAccountByID("4712", true);
+    startAgain();
+    EXPECT_EQ(orders(), 1U) << "one was, but no list had come";
+    startAgain();
+    world.List({});
+    startAgain();
+    EXPECT_EQ(orders(), 0U);
+  });
+}
+
 // The next save replaces what can't be read.
 TEST(BrokerFiles, AreKeptElsewhereWhenTheyAreDamaged) {
   RunOnThread([] {
