@@ -33,9 +33,8 @@ void Cover(TDateTime& dtStart, TDateTime& dtEnd, TDateTime dtFirst, TDateTime dt
 void TWalletReport::HistoryResultReportPerformance(KrellReportPerformance History) {
   SubscribeResultReportPerformance(History, false);
   if (History.lstOperation.empty()) {
-    LogRoteamento(RecordText("TWalletPosition.HistoryReportPerformance : BrokerID=", History.nBrokerID,
-                             " AccountID=", History.strAccountID, " SubAccountID=", History.strSubAccountID,
-                             " MessageID=", History.nMessageID, " lstOperation=NIL"));
+    LogRoteamento("TWalletPosition.HistoryReportPerformance : " + AnswerText(History) +
+                  OperationCountText(History));
   }
   for (OperationPerformance& operation : History.lstOperation)
     UpdateReportPerformance(std::move(operation), true);
@@ -51,12 +50,8 @@ void TWalletReport::SubscribeResultReportPerformance(const KrellReportPerformanc
     m_nMsgWaitingResult = {};
     m_ossSubscribeStatus = ossSubscribedFull;
   } else if (m_nMsgWaitingResult != TMessageID{}) {
-    LogError(RecordText("TWalletPosition.SubscribeResultReportPerformance : BrokerID=", History.nBrokerID,
-                        " AccountID=", History.strAccountID, " SubAccountID=", History.strSubAccountID,
-                        " MessageID=", History.nMessageID, " MessageIDWaiting=", m_nMsgWaitingResult,
-                        History.lstOperation.empty()
-                            ? " lstOperation=NIL"
-                            : " lstOperation.Count=" + std::to_string(History.lstOperation.size())));
+    LogError(RecordText("TWalletPosition.SubscribeResultReportPerformance : ", AnswerText(History),
+                        " MessageIDWaiting=", m_nMsgWaitingResult, OperationCountText(History)));
   }
   if (m_ossSubscribeStatus != ossSubscribedFull || IdValue(m_nMsgWaitingResult) > 0) return;
   if (const auto request = std::exchange(m_PendingRequestReport, std::nullopt))
@@ -98,20 +93,16 @@ TMessageID TWalletReport::GetNewMessageID() {
 }
 
 bool TWalletReport::UpdateReportPerformance(OperationPerformance Performance, bool bFromFull) {
-  const size_t replay = m_lstOperationReplayReport.size(), today = m_lstOperationTodayReport.size(),
-               history = m_lstOperationHistoryReport.size();
+  const TOperationCounts counts(m_lstOperationTodayReport, m_lstOperationHistoryReport,
+                                m_lstOperationReplayReport);
   if (!FileOperation(std::move(Performance), m_lstOperationTodayReport, m_lstOperationHistoryReport,
                      m_lstOperationReplayReport)) {
     LogRoteamento("TWalletPosition.UpdateReportPerformance: ERROR lstOperations=NIL");
     return false;
   }
-  if (!bFromFull &&
-      (replay != m_lstOperationReplayReport.size() || today != m_lstOperationTodayReport.size() ||
-       history != m_lstOperationHistoryReport.size())) {
+  if (!bFromFull && counts.HaveChanged()) {
     LogRoteamento(RecordText("TWalletPosition.UpdateReportPerformance : WalletID=", m_Wallet.nWalletID,
-                             " LastReplay=", replay, " Replay=", m_lstOperationReplayReport.size(),
-                             " LastToday=", today, " Today=", m_lstOperationTodayReport.size(),
-                             " LastHistory=", history, " History=", m_lstOperationHistoryReport.size()));
+                             counts.ChangeText()));
   }
   return true;
 }

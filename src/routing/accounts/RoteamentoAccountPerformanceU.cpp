@@ -49,9 +49,10 @@ void Merge(OperationPerformance& held, OperationPerformance& change) {
 }  // namespace
 
 void TRoteamentoBasicAccount::SubscribeReport(TSender Sender, bool bFakeRequest) {
-  const std::string who =
-      RecordText(" FakeRequest=", bFakeRequest, " Acc=", m_strAccountID, " SubAcc=", m_strSubAccountID);
-  LogRoteamento("TRoteamentoBasicAccount.SubscribeReport : " + DescribeObject(Sender) + who);
+  const std::string sender = Sender.Type() ? DescribeObject(Sender) : "Sender = nil";
+  const std::string who = RecordText(" Acc=", m_strAccountID, " SubAcc=", m_strSubAccountID);
+  LogRoteamento(
+      RecordText("TRoteamentoBasicAccount.SubscribeReport : ", sender, " FakeRequest=", bFakeRequest, who));
   const TBrokerConnectionState connection = m_Corretora.ConnectionState();
   if (m_ossSubscribeStatus != TOperationSubscribeStatus::ossNotSubscribed ||
       connection < TBrokerConnectionState::hcsConnected) {
@@ -68,6 +69,7 @@ void TRoteamentoBasicAccount::SubscribeReport(TSender Sender, bool bFakeRequest)
   if (bFakeRequest) return;
   m_nMsgWaitingResult = m_Corretora.GetNewMessageID(m_strAccountID);
   if (IDataFeedManager* const feed = g_DataFeeder) {
+    LogRoteamento("TRoteamentoBasicAccount.SubscribeReport : ENVIADO AO SERVER : " + sender + who);
     RoteamentoSubscribeReport(*feed, {.nBrokerID = m_nCorretoraID,
                                       .nMessageID = m_nMsgWaitingResult,
                                       .strAccount = m_strAccountID,
@@ -99,21 +101,30 @@ void TRoteamentoBasicAccount::SubscribeResultReportPerformance(const KrellReport
   } else if (m_ossSubscribeStatus == ossSubscribeRequested && isAwaited) {
     m_ossSubscribeStatus = ossSubscribedPartially;  // a second answer completes it
   } else if (m_nMsgWaitingResult != TMessageID{}) {
-    LogError(
-        RecordText("TRoteamentoBasicAccount.SubscribeResultReportPerformance : BrokerID=", History.nBrokerID,
-                   " AccountID=", History.strAccountID, " SubAccountID=", History.strSubAccountID,
-                   " MessageID=", answered, " MessageIDWaiting=", m_nMsgWaitingResult,
-                   " bFakeRequest=", bFakeRequest, " lstOperation.Count=", History.lstOperation.size()));
+    LogError(RecordText("TRoteamentoBasicAccount.SubscribeResultReportPerformance : ", AnswerText(History),
+                        " MessageIDWaiting=", m_nMsgWaitingResult, " bFakeRequest=", bFakeRequest,
+                        OperationCountText(History)));
   }
-  if (!m_PendingRequestReport || m_ossSubscribeStatus != ossSubscribedFull ||
-      IdValue(m_nMsgWaitingResult) > 0)
-    return;
+  if (!m_PendingRequestReport) return;
+  if (m_ossSubscribeStatus != ossSubscribedFull || IdValue(m_nMsgWaitingResult) > 0) {
+    return LogError(RecordText(
+        "TRoteamentoBasicAccount.SubscribeResultReportPerformance : MsgWaitingResult=", m_nMsgWaitingResult,
+        " SubscribeStatus=", OperationSubscribeStatusToString(m_ossSubscribeStatus)));
+  }
   const TOrderRequestRec request = *std::exchange(m_PendingRequestReport, std::nullopt);
   RequestReport(request.dtStart, request.dtEnd, bFakeRequest);
+  if (g_bLogRotOptional) {
+    LogRotOptional("TRoteamentoBasicAccount.SubscribeResultReportPerformance : Request: " +
+                   request.ToString());
+  }
 }
 
 void TRoteamentoBasicAccount::HistoryResultReportPerformance(KrellReportPerformance History) {
   SubscribeResultReportPerformance(History, false);
+  if (History.lstOperation.empty()) {
+    LogRoteamento("TRoteamentoBasicAccount.HistoryReportPerformance : " + AnswerText(History) +
+                  OperationCountText(History));
+  }
   for (OperationPerformance& operation : History.lstOperation) UpdateReportPerformance(std::move(operation));
 }
 
@@ -134,8 +145,13 @@ TMessageID TRoteamentoBasicAccount::RequestReport(TDateTime dtStart, TDateTime d
   };
   if (m_ossSubscribeStatus != TOperationSubscribeStatus::ossSubscribedFull ||
       IdValue(m_nMsgWaitingResult) > 0) {
-    if (!m_PendingRequestReport) m_PendingRequestReport.emplace();
+    const bool isFirst = !m_PendingRequestReport;
+    if (isFirst) m_PendingRequestReport.emplace();
     cover(m_PendingRequestReport->dtStart, m_PendingRequestReport->dtEnd);
+    if (isFirst && g_bLogRotOptional) {
+      LogRotOptional("TRoteamentoBasicAccount.RequestReport : Start=" + DateTimeToStr(first) +
+                     " End=" + DateTimeToStr(last));
+    }
     return m_nMsgWaitingResult;
   }
   ClearReportPerformance(m_lstOperationHistoryReport, true);
@@ -157,9 +173,16 @@ TMessageID TRoteamentoBasicAccount::RequestReport(TDateTime dtStart, TDateTime d
 
 bool TRoteamentoBasicAccount::UpdateReportPerformance(OperationPerformance Performance) {
   Performance.AssetID = GetPositionAssetIDAdjusted(Performance.AssetID, AccCurrencyStr());
+  const TOperationCounts counts(m_lstOperationTodayReport, m_lstOperationHistoryReport,
+                                m_lstOperationReplayReport);
   const bool isFiled = FileOperation(std::move(Performance), m_lstOperationTodayReport,
                                      m_lstOperationHistoryReport, m_lstOperationReplayReport);
-  if (!isFiled) LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance: ERROR lstOperations=NIL");
+  if (!isFiled) {
+    LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance: ERROR lstOperations=NIL");
+  } else if (counts.HaveChanged()) {
+    LogRoteamento("TRoteamentoBasicAccount.UpdateReportPerformance : " +
+                  GetAccountDescription().ToLogString() + counts.ChangeText());
+  }
   return isFiled;
 }
 
@@ -169,7 +192,7 @@ bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, T
   const bool isReplay = exchanges && exchanges->IsReplay(Performance.AssetID.nBolsa);
   const IReplayManager* const replays = g_ReplayManager;
   if (isReplay && (!replays || !replays->HasActiveReplay(Performance.AssetID, false))) return false;
-  const bool isOver = Performance.dtClose != 0 && !SameWholeDay(Performance.dtClose, ServerNow());
+  const bool isOver = !IsEmptyDate(Performance.dtClose) && !SameWholeDay(Performance.dtClose, ServerNow());
   TOperationList& list = isReplay ? lstReplay : isOver ? lstHistory : lstToday;
   int32_t index = FindOperationPerformance(list, Performance.nOperationID);
   if (index < 0) {
@@ -182,6 +205,36 @@ bool FileOperation(OperationPerformance Performance, TOperationList& lstToday, T
   }
   RepositionOperationPerformance(list, static_cast<size_t>(index));
   return true;
+}
+
+TOperationCounts::TOperationCounts(const TOperationList& lstToday, const TOperationList& lstHistory,
+                                   const TOperationList& lstReplay)
+    : m_lstToday(lstToday),
+      m_lstHistory(lstHistory),
+      m_lstReplay(lstReplay),
+      m_nToday(lstToday.size()),
+      m_nHistory(lstHistory.size()),
+      m_nReplay(lstReplay.size()) {}
+
+bool TOperationCounts::HaveChanged() const {
+  return m_lstToday.size() != m_nToday || m_lstHistory.size() != m_nHistory ||
+         m_lstReplay.size() != m_nReplay;
+}
+
+std::string TOperationCounts::ChangeText() const {
+  return RecordText(" LastReplay=", m_nReplay, " Replay=", m_lstReplay.size(), " LastToday=", m_nToday,
+                    " Today=", m_lstToday.size(), " LastHistory=", m_nHistory,
+                    " History=", m_lstHistory.size());
+}
+
+std::string AnswerText(const KrellReportPerformance& History) {
+  return RecordText("BrokerID=", History.nBrokerID, " AccountID=", History.strAccountID,
+                    " SubAccountID=", History.strSubAccountID, " MessageID=", History.nMessageID);
+}
+
+std::string OperationCountText(const KrellReportPerformance& History) {
+  return History.lstOperation.empty() ? " lstOperation=NIL"
+                                      : RecordText(" lstOperation.Count=", History.lstOperation.size());
 }
 
 }  // namespace kestro
