@@ -1,5 +1,5 @@
 // What a broker charges an account. The tables are settings that other software of the user writes: they are
-// read here and never changed.
+// read here and never changed. Beside them lies when positions were closed, which that software reads.
 #include <algorithm>
 #include <optional>
 #include <string>
@@ -92,6 +92,33 @@ bool HasEntries(const RegistryKey& account) {
   return hasEntries;
 }
 
+// When a position of the user was closed for the last time, and for the last time before this month.
+struct TLastClosings {
+  TDateTime dtLast = 0, dtLastMonth = 0;
+};
+// As they are stored, moved on by another closing; 0 for none.
+TLastClosings ReadLastClosings(const RegistryKey& key, TDateTime dtClosed) {
+  const TDateTime last = ReadNumber(key, "dtLastClosing"), month = MonthStartOfDate(GetSynchronizedNow());
+  TLastClosings closings{std::max(last, dtClosed), ReadNumber(key, "dtLastClosingLastMonth")};
+  for (const TDateTime closed : {last, dtClosed}) {
+    if (closed < month) closings.dtLastMonth = std::max(closings.dtLastMonth, closed);
+  }
+  return closings;
+}
+
+// All accounts share the two dates. None is ever replaced by an older one.
+void StoreLastClosings(TDateTime dtClosed) {
+  ChangeSettingsLater(RegistryPaths().strRoteamentoKey, [dtClosed](const RegistryKey& key) {
+    const TLastClosings closings = ReadLastClosings(key, dtClosed);
+    const auto store = [&](std::string_view name, TDateTime date) {
+      if (CompareDateTimeMs(date, ReadNumber(key, name)) > 0)
+        RegWriteString(key, name, FloatToStr(date, RegistryFormatSettings()));
+    };
+    store("dtLastClosing", closings.dtLast);
+    store("dtLastClosingLastMonth", closings.dtLastMonth);
+  });
+}
+
 }  // namespace
 
 void TRoteamentoAccount::LoadFromReg() {
@@ -117,23 +144,20 @@ void TRoteamentoAccount::LoadFromReg() {
       if (marrowick.Count() > 0 && !m_Brokerage.m_dctBrokerageTallowmere.Find(kMarrowickExchange))
         m_Brokerage.m_dctBrokerageTallowmere.Add(kMarrowickExchange, std::move(marrowick));
     }
-    m_dtLastClosing = ReadNumber(RegistryPaths().strRoteamentoKey, "dtLastClosing");
   });
+  const TLastClosings closings = ReadLastClosings(RegistryPaths().strRoteamentoKey, 0);
+  m_dtLastClosing = std::max(m_dtLastClosing, closings.dtLast);
+  StoreLastClosings(0);  // a new month may have begun
+  LogRoteamento("TRoteamentoAccount.LoadFromReg: Corretora: " + m_Corretora.NomeCompleto() +
+                "Último fechamento mês anterior: " + DateTimeToStr(closings.dtLastMonth));
   LogBrokerage();
 }
 
 // Keeps when a position was last closed, from which the user's taxes of the month count.
 void TRoteamentoAccount::SaveToReg() {
-  const TDateTime before = m_dtLastClosing;
   RefreshLastClosing();
-  if (m_dtLastClosing == before || m_Corretora.IsSimulator()) return;
-  const TDateTime now = GetSynchronizedNow();
-  const bool isNewMonth = MonthStartOfDate(before) != MonthStartOfDate(now);
-  ChangeSettingsLater(RegistryPaths().strRoteamentoKey, [=, last = m_dtLastClosing](const RegistryKey& key) {
-    if (isNewMonth)
-      RegWriteString(key, "dtLastClosingLastMonth", FloatToStr(before, RegistryFormatSettings()));
-    RegWriteString(key, "dtLastClosing", FloatToStr(last, RegistryFormatSettings()));
-  });
+  if (m_Corretora.IsSimulator()) return;
+  StoreLastClosings(m_dtLastClosing);
   LogRoteamento("TRoteamentoAccount.SaveToReg: Corretora: " + m_Corretora.NomeCompleto() +
                 "Último fechamento mês atual: " + DateTimeToStr(m_dtLastClosing));
 }

@@ -9,6 +9,7 @@
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
+#include "routing/accounts/OperationFiling.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/client/RoutingRequests.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -62,6 +63,10 @@ void TRoteamentoAccount::HistoryResultReportPerformance(KrellReportPerformance H
   SubscribeResultReportPerformance(History, false);
   for (const auto& subAccount : m_dctSubAccounts.Values())
     subAccount->SubscribeResultReportPerformance(History, true);
+  if (History.lstOperation.empty()) {
+    LogRoteamento("TRoteamentoAccount.HistoryResultReportPerformance : " + AnswerText(History) +
+                  OperationCountText(History));
+  }
   for (OperationPerformance& operation : History.lstOperation) {
     const TDateTime close = operation.dtCloseVis;
     if (operation.strSubAccID.empty()) {
@@ -74,7 +79,8 @@ void TRoteamentoAccount::HistoryResultReportPerformance(KrellReportPerformance H
           "OperationSubAccountID=" +
           operation.strSubAccID);
     }
-    if (!g_RoutingSettings.GraphicTrades) m_dtLastClosing = close;
+    // The position of an operation that is open was not closed.
+    if (!g_RoutingSettings.GraphicTrades) m_dtLastClosing = std::max(m_dtLastClosing, close);
   }
 }
 

@@ -1,4 +1,5 @@
 // What the back office, the performance report and the tables of brokerage say of an account.
+#include "core/RuntimeInformationU.h"
 #include "platform/Files.h"
 #include "platform/Thread.h"
 #include "routing/accounts/AccountWorld.h"
@@ -163,6 +164,51 @@ TEST_F(AccountBackOffice, ReadsTheTablesOfBrokerageAndLeavesThemAlone) {
   platform::StopServiceThread();
   EXPECT_EQ(account.Subkeys().size(), 4);
   EXPECT_FALSE(RegistryEntryExists(RegistryPaths().strRoteamentoKey + "Brokerage\\7\\empty"));
+}
+
+// Other software reads both dates. No older one takes their place, nor none at all.
+TEST_F(AccountBackOffice, KeepsWhenPositionsWereLastClosed) {
+  const TDateTime month = MonthStartOfDate(GetSynchronizedNow());
+  const TDateTime older = month - 40, before = month - 3.5, first = month + 0.25, second = month + 0.5;
+  const struct {
+    TDateTime dtLast, dtLastMonth;  // as they are stored; 0: nothing is
+    TDateTime dtClosed;             // what the server reports; 0: the operation is open
+    TDateTime dtNewLast, dtNewLastMonth;
+  } cases[] = {
+      {0, 0, 0, 0, 0},
+      {0, older, 0, 0, older},
+      {0, 0, first, first, 0},
+      {0, 0, before, before, before},
+      {before, older, 0, before, before},  // a month has begun
+      {before, older, first, first, before},
+      {first, before, 0, first, before},
+      {first, before, second, second, before},
+      {second, before, first, second, before},
+      {second, before, older, second, before},
+  };
+  const RegistryKey key(RegistryPaths().strRoteamentoKey);
+  const auto text = [](TDateTime date) {
+    return date == 0 ? "nothing" : FloatToStr(date, RegistryFormatSettings());
+  };
+  const auto stored = [&](const char* name) {
+    const auto value = key.Read(name);
+    return value ? std::string(value->data) : "nothing";
+  };
+  for (const auto& [last, lastMonth, closed, newLast, newLastMonth] : cases) {
+    SCOPED_TRACE(text(last) + " " + text(lastMonth) + " " + text(closed));
+    for (const auto& [name, date] :
+         {std::pair{"dtLastClosing", last}, {"dtLastClosingLastMonth", lastMonth}}) {
+      date == 0 ? DeleteRegistryValue(key, name) : RegWriteString(key, name, text(date));
+    }
+    NewAccount();
+    KrellReportPerformance report;
+    report.lstOperation.emplace_back().dtCloseVis = closed;
+    m_Account->HistoryResultReportPerformance(std::move(report));
+    m_Account->SaveToReg();
+    platform::StopServiceThread();
+    EXPECT_EQ(stored("dtLastClosing"), text(newLast));
+    EXPECT_EQ(stored("dtLastClosingLastMonth"), text(newLastMonth));
+  }
 }
 
 TEST_F(AccountBackOffice, WorksOutTheBrokerageOfPositions) {
