@@ -27,6 +27,11 @@ constexpr int32_t kOrdersVersion = 4, kTradesVersion = 3;
 constexpr uint8_t kSubAccountsVersion = 2;
 constexpr size_t kBlock = 8'192;  // of the oldest files of orders
 
+// Under these names the logs know who reads a file.
+constexpr std::string_view kReader = "TRoteamentoAccount.LoadOrdersFromFileV2",
+                           kOldReader = "TRoteamentoAccount.LoadOrdersFromFileV1",
+                           kTradesReader = "TRoteamentoAccount.LoadTradesFromFile";
+
 // Those of which a file says so many; it may say anything.
 template <class Read>
 void ReadRecords(TBinaryReader& reader, int32_t count, Read&& read) {
@@ -51,11 +56,61 @@ PositionTradeRec ReadTrade(TBinaryReader& reader, bool hasTransfer) {
   return trade;
 }
 
+void WriteTrades(const std::string& path, const std::string& content, size_t count) {
+  LogRoteamento(
+      RecordText("TRoteamentoAccount.SaveTrades Start : strPath=", path, " nVersion=", kTradesVersion));
+  const bool isWritten = CallReported(nullptr, "TRoteamentoAccount.SaveTradesToFile: Exception=", [&] {
+    platform::WriteWholeFile(path, content);
+  });
+  LogRoteamento(RecordText("TRoteamentoAccount.SaveTrades ", isWritten ? "End" : "Error",
+                           " : nTotalTradesCount=", count, " nSavedTradesCount=", count,
+                           " nMemoryStreamSize=", content.size(), " strPath=", path,
+                           isWritten ? " " + GetFileTimesText(path) + " " : ""));
+}
+
+// ---- What the logs say of files that are read
+
+void LogFile(std::string_view reader, std::string_view start, const std::string& path, size_t size) {
+  LogRoteamento(
+      RecordText(reader, start, ": strPath=", path, " ", GetFileTimesText(path), " FileSize=", size));
+}
+
+// A failure, unless there was nothing in it.
+void TellOtherVersion(TSender sender, std::string_view reader, const std::string& version, size_t size) {
+  constexpr size_t kNothing = 8;
+  if (size > kNothing) {
+    TExceptionObject::SilentException(sender,
+                                      RecordText(reader, ": Different version ERROR nVersion=", version));
+  } else {
+    LogRoteamento(RecordText(reader, " File Without Trades : nVersion=", version));
+  }
+}
+
+// Where there are more, none of them is named.
+bool AreOrdersLogged(size_t count) { return g_bLogRotOptional && count <= 1'000; }
+
+std::string AccountText(const TRoteamentoAccount& account) {
+  return RecordText("Corretora=", account.CorretoraName(), " BrokerID=", account.CorretoraID(),
+                    " Conta=", account.AccountID());
+}
+
+std::string StoredOrderText(const TRoteamentoAccount& account, const TRoteamentoOrder& order) {
+  return RecordText(AccountText(account), " ClOrdID=", order.ClOrdID(), " MessageID=", order.MessageID(),
+                    " KestroID=", order.KestroID());
+}
+
+void LogLoadedOrder(std::string_view reader, const TRoteamentoAccount& account, const TRoteamentoOrder& order,
+                    std::string_view end = {}) {
+  LogRotOptional(RecordText(reader, " : ", StoredOrderText(account, order), " LastUpdate=",
+                            DateToLogString(order.LastUpdate()), " Brokerage=", order.Brokerage(), end));
+}
+
 }  // namespace
 
 // ---- Writing
 
-void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector<TFileCopy>& lstFiles) const {
+void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer,
+                                     std::vector<std::function<void()>>& lstWrites) const {
   if (!m_bCanSave || m_Corretora.IsMocked()) return;
   writer.BeginSection();
   writer.Write(IdValue(m_nCorretoraID));
@@ -89,7 +144,8 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
       trades.Write(trade.nWalletID);
       trades.Write(static_cast<uint8_t>(trade.bIsTransfer));
     }
-    lstFiles.push_back({AccountFileName(kFolder, "v2.tr"), trades.TakeBytes()});
+    lstWrites.push_back([path = AccountFileName(kFolder, "v2.tr"), content = trades.TakeBytes(),
+                         count = m_lstTrades.size()] { WriteTrades(path, content, count); });
   }
   if (HasSubAccounts() && m_bValidSubAccounts && m_dctSubAccounts.Count() > 0) {
     TBinaryWriter subAccounts;
@@ -102,7 +158,12 @@ void TRoteamentoAccount::SaveAccount(TSectionedBinaryWriter& writer, std::vector
       subAccounts.Write(subAccount->SubAccountPlanoID());
       subAccounts.Write(uint8_t{0});  // risk rules of the server, which it has none of
     }
-    lstFiles.push_back({AccountFileName(kFolder, ".sac"), subAccounts.TakeBytes()});
+    lstWrites.push_back([path = AccountFileName(kFolder, ".sac"), content = subAccounts.TakeBytes(),
+                         count = m_dctSubAccounts.Count()] {
+      LogKestro(RecordText("TRoteamentoAccount.SaveSubAccountsToFile: Saving ", count,
+                           " SubAccounts to file ", path));
+      platform::WriteWholeFile(path, content);
+    });
   }
 }
 
@@ -130,6 +191,7 @@ void TRoteamentoAccount::LoadSubAccountsFromFile() {
   const int32_t count = reader.ReadInteger();
   LogKestro(RecordText("TRoteamentoAccount.LoadSubAccountsFromFile: Loading ", count,
                        " SubAccounts from file ", path));
+  size_t added = 0;
   ReadRecords(reader, count, [&] {
     std::string id = ReadShortText(reader), holder = ReadShortText(reader);
     const bool isEnabled = reader.ReadBoolean();
@@ -142,29 +204,59 @@ void TRoteamentoAccount::LoadSubAccountsFromFile() {
     }
     AddSubAccount(
         std::make_unique<TRoteamentoSubAccount>(*this, std::move(id), std::move(holder), isEnabled, plan));
+    ++added;
   });
+  LogKestro(RecordText("TRoteamentoAccount.PopulateDictionaryWithLoadedSubAccountsFromFile Count=", added));
 }
 
 void TRoteamentoAccount::LoadTradesFromFile() {
   platform::DeleteFile(AccountFileName(kFolder, ".trd"));  // of a form that nobody reads any more
-  const std::string path = AccountFileName(kFolder, "v2.tr"), older = AccountFileName(kFolder, ".tr");
-  const bool isOlder = !platform::FileExists(path);
-  const std::string content = ReadFileIfExists(isOlder ? older : path);
-  LogRoteamento(RecordText("TRoteamentoAccount.LoadTradesFromFile Start : strPath=", isOlder ? older : path,
-                           " FileSize=", content.size()));
+  const std::string path = AccountFileName(kFolder, "v2.tr");
+  platform::FileExists(path) ? LoadTradesFromFileV2(path)
+                             : LoadTradesFromFileV1(AccountFileName(kFolder, ".tr"));
+}
+
+void TRoteamentoAccount::LoadTradesFromFileV1(const std::string& strPath) {
+  const std::string step = RecordText(kTradesReader, "V1");
+  LogRoteamento(step + " Start : strPath=" + strPath);
+  const std::string content = ReadFileIfExists(strPath);
   if (content.empty()) return;
+  int32_t count = 0;
+  const bool isSound = CallReported(this, step + ": ", [&] {
+    TBinaryReader reader(content);
+    if (const uint8_t version = reader.ReadByte(); version != 1) {
+      return TExceptionObject::SilentException(
+          this, RecordText(step, ": Different version ERROR nVersion=", version));
+    }
+    count = reader.ReadInteger();
+    ReadRecords(reader, count, [&] { m_lstTrades.push_back(ReadTrade(reader, false)); });
+  });
+  LogRoteamento(RecordText(step, isSound ? " End" : " Error", " : nTradeTotal=", count,
+                           " nTradeCount=", m_lstTrades.size(), " strPath=", strPath));
+}
+
+void TRoteamentoAccount::LoadTradesFromFileV2(const std::string& strPath) {
+  const std::string content = platform::ReadWholeFile(strPath);
+  LogFile(kTradesReader, " Start ", strPath, content.size());
+  if (content.empty()) return LogRotOptional(RecordText(kTradesReader, " : EmptyFile Path=", strPath));
   TBinaryReader reader(content);
-  const int32_t version = isOlder ? reader.ReadByte() : reader.ReadInteger();
-  if (isOlder ? version != 1 : version != 2 && version != 3) {
-    TExceptionObject::SilentException(
-        this, RecordText("TRoteamentoAccount.LoadTradesFromFile: Different version ERROR nVersion=", version,
-                         " FileStream.Size=", content.size(), " strPath=", isOlder ? older : path));
-    return;
-  }
-  const int32_t count = reader.ReadInteger();
-  ReadRecords(reader, count, [&] { m_lstTrades.push_back(ReadTrade(reader, version == 3)); });
-  LogRoteamento(RecordText("TRoteamentoAccount.LoadTradesFromFileV", version, " : nTradeTotal=", count,
-                           " nTradeCount=", m_lstTrades.size()));
+  int32_t version = -1;
+  const bool isSound = CallReported(this, RecordText(kTradesReader, "V2: "), [&] {
+    version = reader.ReadInteger();
+    if (version != 2 && version != 3) {
+      return TellOtherVersion(this, kTradesReader,
+                              RecordText(version, " FileStream.Size=", content.size(),
+                                         " FileStream.Position=", reader.Position(), " strPath=", strPath),
+                              content.size());
+    }
+    const int32_t count = reader.ReadInteger();
+    ReadRecords(reader, count, [&] { m_lstTrades.push_back(ReadTrade(reader, version == 3)); });
+    LogRoteamento(RecordText(kTradesReader, "V", version, " : nTradeTotal=", count,
+                             " nTradeCount=", m_lstTrades.size()));
+  });
+  LogRoteamento(RecordText(kTradesReader, isSound ? " End" : " Error",
+                           " : FileStream.Position=", reader.Position(), " FileStream.Size=", content.size(),
+                           isSound ? "" : " nVersion=" + std::to_string(version), " strPath=", strPath));
 }
 
 // ---- Orders
@@ -172,24 +264,27 @@ void TRoteamentoAccount::LoadTradesFromFile() {
 bool TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
   m_lstOrdersToday.Clear();
   m_Days.SetMissedSince(0);
-  const bool isSound = CallReported(this, "TRoteamentoAccount.LoadOrdersFromFileV2: ", [&] {
+  const bool isSound = CallReported(this, RecordText(kReader, ": "), [&] {
     TBinaryReader reader(section);
     const int32_t version = reader.ReadInteger();
     std::string holder = ReadShortText(reader);
-    if (version < 2) {
-      LogRoteamento(
-          RecordText("TRoteamentoAccount.LoadOrdersFromFileV2 File Without Trades : nVersion=", version,
-                     " FileStream.Size=", section.size(), " FileStream.Position=", reader.Position()));
-      return;
-    }
-    TakeHolder(std::move(holder));
+    const auto place = [&] {
+      return RecordText(version, " FileStream.Size=", section.size(),
+                        " FileStream.Position=", reader.Position());
+    };
+    if (version < 2) return TellOtherVersion(this, kReader, place(), reader.Remaining());
+    TakeHolder(kReader, std::move(holder));
     const int32_t count = reader.ReadInteger();
-    LogRotOptional(RecordText("TRoteamentoAccount.LoadOrdersFromFileV2 : nOrderTotal=", count,
-                              " nVersion=", version, " FileStream.Size=", section.size(),
-                              " FileStream.Position=", reader.Position()));
+    const bool areLogged = AreOrdersLogged(static_cast<size_t>(std::max(count, 0)));
+    if (g_bLogRotOptional) {
+      LogRotOptional(RecordText(kReader, " : nOrderTotal=", count, " nVersion=", place()));
+      if (!areLogged)
+        LogRotOptional(RecordText(kReader, " : ", AccountText(*this), " Log omitido pois é muito extenso"));
+    }
     std::vector<TRoteamentoOrder*> orders;
     ReadRecords(reader, count, [&] {
       orders.push_back(&m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, reader)));
+      if (areLogged) LogLoadedOrder("TRoteamentoAccount.LoadOrdersFromStreamV2", *this, *orders.back());
     });
     if (version < 4) return;
     reader.ReadCardinal();  // the checksum
@@ -199,7 +294,7 @@ bool TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
       if (!reader.ReadBoolean()) TOrderList::Update(*order, [&] { order->SetUnlisted(); });
     }
   });
-  ClearOldOrdersAfterLoad();
+  ClearOldOrdersAfterLoad(kReader);
   return isSound;
 }
 
@@ -253,36 +348,44 @@ void TRoteamentoAccount::LoadClosingOrders() {
   KeepClosingOrders();
 }
 
-void TRoteamentoAccount::TakeHolder(std::string strTitular) {
+void TRoteamentoAccount::TakeHolder(std::string_view strReader, std::string strTitular) {
   if (strTitular == m_strTitular) return;
-  LogRotOptional("TRoteamentoAccount.LoadOrdersFromFileV2: Change name | Old Titular=" + m_strTitular +
-                 " | New Titular=" + strTitular);
+  LogRotOptional(
+      RecordText(strReader, ": Change name | Old Titular=", m_strTitular, " | New Titular=", strTitular));
   SetNomeTitular(std::move(strTitular));
 }
 
 void TRoteamentoAccount::LoadOrdersFromFile() {
   const std::string path = AccountFileName(kFolder, "V2.accd");
-  if (platform::FileExists(path)) {
-    if (const std::string content = platform::ReadWholeFile(path); !content.empty())
-      LoadOrdersFromStreamV2(content);
-    return;
-  }
-  const std::string content = ReadFileIfExists(AccountFileName(kFolder, ".accd"));
+  platform::FileExists(path) ? LoadOrdersFromFileV2(path)
+                             : LoadOrdersFromFileV1(AccountFileName(kFolder, ".accd"));
+}
+
+void TRoteamentoAccount::LoadOrdersFromFileV2(const std::string& strPath) {
+  const std::string content = platform::ReadWholeFile(strPath);
+  LogFile(kReader, "", strPath, content.size());
+  if (content.empty()) return LogRotOptional(RecordText(kReader, " : EmptyFile Path=", strPath));
+  if (!LoadOrdersFromStreamV2(content))
+    LogRoteamento(RecordText(kReader, " Error : nVersion=-1 strPath=", strPath));
+}
+
+void TRoteamentoAccount::LoadOrdersFromFileV1(const std::string& strPath) {
+  const std::string content = ReadFileIfExists(strPath);
   for (size_t start = 0; start < content.size(); start += kBlock) {
     std::string_view block = std::string_view(content).substr(start, kBlock);
-    CallReported(this, "TRoteamentoAccount.LoadOrdersFromFileV1: ", [&] {
+    CallReported(this, RecordText(kOldReader, ": "), [&] {
       if (start == 0) {
         TBinaryReader reader(block);
         reader.ReadInteger();  // says nothing
         const int32_t length = reader.ReadInteger();
         if (length < 0) throw EStreamError("Invalid length of the holder");
-        TakeHolder(TextFromAnsi(reader.ReadBytes(static_cast<size_t>(length))));
+        TakeHolder(kOldReader, TextFromAnsi(reader.ReadBytes(static_cast<size_t>(length))));
         block.remove_prefix(reader.Position());
       }
       LoadOrdersFromBlock(block);
     });
   }
-  ClearOldOrdersAfterLoad();
+  ClearOldOrdersAfterLoad(kOldReader);
 }
 
 // A packet is the byte 2, its length, what it holds, that itself, and the byte 3.
@@ -290,6 +393,9 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
   enum class TPacket : uint8_t { Order, End, Executions = 3 };
   constexpr size_t kFrame = 5;
   TRoteamentoOrder* last = nullptr;
+  const auto log = [&](std::string_view end) {
+    if (AreOrdersLogged(m_lstOrdersToday.Count())) LogLoadedOrder(kOldReader, *this, *last, end);
+  };
   while (block.size() >= 7 && block[0] == 2) {
     TBinaryReader head(block.substr(1));
     const size_t length = head.ReadWord();
@@ -298,8 +404,10 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
     const std::string_view payload = block.substr(4, length - kFrame);
     if (kind == TPacket::Order) {
       last = &m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, payload));
+      log("");
     } else if (kind == TPacket::Executions && last) {
       TOrderList::Update(*last, [&] { last->FromStreamExecution(payload); });
+      log(" ExtensionPackage");
     }
     block.remove_prefix(length);
   }
@@ -318,7 +426,8 @@ void TRoteamentoAccount::KeepLastTraded() {
 
 // Orders that were closed on an earlier day belong to the history, most of which the server has. Where a file
 // doesn't say from when on those that are open may have changed, it was at the last change of any order.
-void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
+void TRoteamentoAccount::ClearOldOrdersAfterLoad(std::string_view strReader) {
+  const bool areLogged = AreOrdersLogged(m_lstOrdersToday.Count());
   KeepLastTraded();
   int64_t last = 0;
   std::vector<TRoteamentoOrder*> old;
@@ -332,8 +441,10 @@ void TRoteamentoAccount::ClearOldOrdersAfterLoad() {
       m_lstOrdersHistory.Add(TOrderList::Remove(*order));
       continue;
     }
-    if (g_bLogRotOptional)
-      LogRotOptional("TRoteamentoAccount.LoadOrdersFromFileV2 : REMOVE " + order->ToStringShort());
+    if (areLogged) {
+      LogRotOptional(RecordText(strReader, " : REMOVE ", StoredOrderText(*this, *order),
+                                " CreateDate=", DateToLogString(order->Date())));
+    }
     TOrderList::Remove(*order);
   }
   for (TRoteamentoOrder& order : m_lstOrdersToday.Orders()) UpdatePositions(order, {}, true);

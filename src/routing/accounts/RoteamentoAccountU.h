@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -264,12 +265,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   // ---- Files (RoteamentoAccountFilesU.cpp)
 
-  // A file as it is to be written once the routing lock is released.
-  struct TFileCopy {
-    std::string strPath, strContent;
-  };
-  // Writes its section of the broker's file, which holds the orders of today, and adds the files of its own.
-  void SaveAccount(TSectionedBinaryWriter& writer, std::vector<TFileCopy>& lstFiles) const;
+  // Writes its section of the broker's file, which holds the orders of today. For the files of its own it
+  // adds what writes them, to be called once the routing lock is released.
+  void SaveAccount(TSectionedBinaryWriter& writer, std::vector<std::function<void()>>& lstWrites) const;
   // Sub-accounts and trades; with bLoadOrders also the orders of older files.
   void LoadFromFile(bool bLoadOrders);
   // What SaveAccount wrote, from the version on. Of a damaged section the orders before the damage are kept.
@@ -397,16 +395,21 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // ---- Files
   void LoadSubAccountsFromFile();
   void LoadTradesFromFile();
+  void LoadTradesFromFileV1(const std::string& strPath);
+  void LoadTradesFromFileV2(const std::string& strPath);
   void LoadOrdersFromFile();
+  void LoadOrdersFromFileV1(const std::string& strPath);
+  void LoadOrdersFromFileV2(const std::string& strPath);
   void LoadOrdersFromBlock(std::string_view block);
-  void TakeHolder(std::string strTitular);
+  void TakeHolder(std::string_view strReader, std::string strTitular);
   void KeepLastTraded();
-  void ClearOldOrdersAfterLoad();
+  void ClearOldOrdersAfterLoad(std::string_view strReader);
 
   TBrokerageTables m_Brokerage;
   TDateTime m_dtLastClosing = 0;
   bool m_bCanSave = true;
   bool m_bFirstNotify = true;  // the first history is always news
+  bool m_bRequestedNameChange = false;
   bool m_bFullUpdatedPosition = false;
 
   std::vector<KrellOrderRec> m_lstPendingOrderFull;  // reports that came while all orders are on their way

@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <type_traits>
 #include <utility>
 
@@ -178,6 +180,10 @@ void KeepBrokenFile(const std::string& path) {
       std::filesystem::copy_options::overwrite_existing, ignored);
 }
 
+std::function<void()> FileWrite(std::string path, std::string content) {
+  return [path = std::move(path), content = std::move(content)] { platform::WriteWholeFile(path, content); };
+}
+
 }  // namespace
 
 std::string TCorretora::AccountsFile(TBrokerID nBrokerID) {
@@ -328,7 +334,7 @@ void TCorretora::PopulateDictionaryWithLoadedAccountsFromFile() {
 
 // ---- Saving
 
-void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
+void TCorretora::SaveBroker(std::vector<std::function<void()>>& lstWrites) {
   if (m_bCanSave) {
     std::vector<AccountDesc> accounts;
     for (const auto& account : m_dctAccounts.Values()) {
@@ -340,19 +346,20 @@ void TCorretora::SaveBroker(std::vector<TBrokerFile>& lstFiles) {
     TBrokerFileWriter writer;
     writer(kVersion);
     TransferFile(writer, accounts);
-    lstFiles.push_back({RoutingFile("Broker_" + IdToStr(m_nCorretoraID) + ".broker"), writer.TakeBytes()});
+    lstWrites.push_back(
+        FileWrite(RoutingFile("Broker_" + IdToStr(m_nCorretoraID) + ".broker"), writer.TakeBytes()));
   }
   if (IsMocked() || (m_dctAccounts.Count() == 0 && !m_bHasListed)) return;
   TSectionedBinaryWriter sections(TTextEncoding::Utf16);
-  std::vector<TRoteamentoAccount::TFileCopy> others;
+  std::vector<std::function<void()>> others;
   for (const auto& account : m_dctAccounts.Values()) {
     if (!account->CanSave()) continue;
     account->SaveAccount(sections, others);
     account->SaveToReg();
   }
   if (!m_bHasListed) KeepStoredOrders(sections);
-  lstFiles.push_back({m_strAccountsFile, sections.TakeBytes()});
-  for (auto& file : others) lstFiles.push_back({std::move(file.strPath), std::move(file.strContent)});
+  lstWrites.push_back(FileWrite(m_strAccountsFile, sections.TakeBytes()));
+  std::ranges::move(others, std::back_inserter(lstWrites));
 }
 
 // Until the server has listed its accounts any that are stored may be among them.
@@ -368,13 +375,9 @@ void TCorretora::KeepStoredOrders(TSectionedBinaryWriter& writer) {
   }
 }
 
-void WriteBrokerFiles(const std::vector<TBrokerFile>& lstFiles) {
+void WriteBrokerFiles(const std::vector<std::function<void()>>& lstWrites) {
   platform::CreateFolders(RoutingFile({}));
-  for (const TBrokerFile& file : lstFiles) {
-    CallReported(nullptr, "TCorretora.SaveToFile: ERROR=", [&] {
-      platform::WriteWholeFile(file.strPath, file.strContent);
-    });
-  }
+  for (const auto& write : lstWrites) CallReported(nullptr, "TCorretora.SaveToFile: ERROR=", write);
 }
 
 }  // namespace kestro

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -33,12 +34,8 @@ struct SubAccountAsset;
 struct SubAssetRisk;
 struct TOrdersToCancel;
 
-// A file as it is to be written once the routing lock is released.
-struct TBrokerFile {
-  std::string strPath, strContent;
-};
-// Each replaces the one before as a whole.
-void WriteBrokerFiles(const std::vector<TBrokerFile>& lstFiles);
+// Once the routing lock is released. Each file replaces the one before as a whole.
+void WriteBrokerFiles(const std::vector<std::function<void()>>& lstWrites);
 
 // One broker: what the routing server says of it, the states of its services, its accounts, and the way of
 // every request about them. The routing manager makes one for each broker id and owns them.
@@ -312,8 +309,8 @@ class TCorretora final : public IAccountBroker {
 
   // ---- Files (CorretoraFilesU.cpp)
 
-  // What is to be stored of it; write it with WriteBrokerFiles() after the lock was released.
-  void SaveBroker(std::vector<TBrokerFile>& lstFiles);
+  // Adds what writes its files, for WriteBrokerFiles().
+  void SaveBroker(std::vector<std::function<void()>>& lstWrites);
   // After all brokers were made: their accounts with their orders.
   void PopulateDictionaryWithLoadedAccountsFromFile();
 

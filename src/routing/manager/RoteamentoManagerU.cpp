@@ -108,19 +108,19 @@ TRoteamentoManager::~TRoteamentoManager() {
                         " PendingPositionHistory=", positions, " PendingTesouro=", bonds,
                         " PendingFinancialBalance=", balances, " PendingStrategy=", strategies));
   }
-  std::vector<TBrokerFile> files;
+  std::vector<std::function<void()>> writes;
   {
     const TRoutingGuard guard(g_RoutingLock);
     if (TRotConfigManager* const settings = g_RotConfigManager) settings->RemoveSubscriber(this);
     m_Subscribers.RemoveRoteamentoSubscriber(&m_RoteamentoAlarm);
     for (const auto& broker : m_dctCorretora.Values()) {
-      CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] { broker->SaveBroker(files); });
+      CallReported(this, "TRoteamentoManager.Destroy : SaveBroker: ", [&] { broker->SaveBroker(writes); });
     }
     SaveCorretorasToFile();
     m_dctCorretora.Clear();
     g_SpecialOrderManager = nullptr;
   }
-  WriteBrokerFiles(files);
+  WriteBrokerFiles(writes);
   const TDateTime machine = UTCTimeToDateTime(CaptureTimeMarker().m_utUTCTime);
   const TServerTime server = m_stmLastServerTime.ServerTimeAt(CaptureTimeMarker().m_nTicks);
   SetDeltaTimeWithServer(machine - ServerTimeToDateTime(server));

@@ -16,10 +16,10 @@ class AccountFiles : public test::AccountWorld {
   // What the broker's file holds of the account, behind its id.
   std::string Save() {
     TSectionedBinaryWriter writer;
-    std::vector<TRoteamentoAccount::TFileCopy> files;
-    m_Account->SaveAccount(writer, files);
+    std::vector<std::function<void()>> writes;
+    m_Account->SaveAccount(writer, writes);
     platform::CreateFolders(GetModuleFolder() + "roteamento");
-    for (const auto& file : files) platform::WriteWholeFile(file.strPath, file.strContent);
+    for (const auto& write : writes) write();
     if (writer.Bytes().empty()) return {};
     TSectionedBinaryReader reader(writer.Bytes());
     reader.BeginRead();

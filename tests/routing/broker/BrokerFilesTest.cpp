@@ -163,7 +163,7 @@ TEST(BrokerFiles, BringBackAccountsWithTheirOrders) {
     EXPECT_EQ(world.Broker->GetAccountByID("4711")->GetOrderCount(false), 2U);
 
     // An account that the file lacks has no orders, whatever an older program has left of it.
-    std::vector<TRoteamentoAccount::TFileCopy> others;
+    std::vector<std::function<void()>> others;
     TSectionedBinaryWriter sections;
     world.Broker->GetAccountByID("4711")->SaveAccount(sections, others);
     TSectionedBinaryReader reader(sections.Bytes());
@@ -246,13 +246,13 @@ TEST(BrokerFiles, SurviveTheDeathOfTheirWriter) {
     TBrokerWorld world;
     world.LogIn({"4711", "4712"});
     world.OpenOrder("S1");
-    std::vector<TBrokerFile> files;
-    world.Broker->SaveBroker(files);
-    WriteBrokerFiles(files);
+    std::vector<std::function<void()>> writes;
+    world.Broker->SaveBroker(writes);
+    WriteBrokerFiles(writes);
     for (int i = 0; i < 30; ++i) {
       const pid_t writer = fork();
       if (writer == 0) {
-        for (;;) WriteBrokerFiles(files);
+        for (;;) WriteBrokerFiles(writes);
       }
       usleep(1'000 + static_cast<useconds_t>(i) * 137);
       kill(writer, SIGKILL);

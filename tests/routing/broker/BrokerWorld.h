@@ -58,9 +58,9 @@ class TBrokerWorld {
     Broker->PopulateDictionaryWithLoadedAccountsFromFile();
   }
   void SaveBroker() {
-    std::vector<TBrokerFile> files;
-    Broker->SaveBroker(files);
-    WriteBrokerFiles(files);
+    std::vector<std::function<void()>> writes;
+    Broker->SaveBroker(writes);
+    WriteBrokerFiles(writes);
   }
 
   static BrokerPermissionRec Permission(TBrokerPermissionGroup group = TBrokerPermissionGroup::bpgBovespa) {
