@@ -92,6 +92,7 @@ inline constinit std::atomic<platform::WindowId> g_hClockManagerWnd = 0;
 inline constinit std::atomic<platform::WindowId> g_FilesManagerHandle = 0;
 inline constinit std::atomic<platform::WindowId> g_hCurrencyConverterWnd = 0;  // prices of a moment
 inline constinit std::atomic<platform::WindowId> g_hSecurityListWnd = 0;
+inline constinit std::atomic<platform::WindowId> g_AccountManagerHandle = 0;  // accounts linked by API keys
 // For programs built around the library. Without them these stay 0, and what is posted there is dropped.
 inline constinit std::atomic<platform::WindowId> g_MainWindowHandle = 0;
 inline constinit std::atomic<platform::WindowId> g_NewsManager = 0;

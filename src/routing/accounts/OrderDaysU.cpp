@@ -76,6 +76,10 @@ void TOrderDays::SetSent(TOrderRequestRec& window, TMessageID nMessageID) {
   if (!window.bReplay && DayOf(window.dtEnd) >= m_nToday) m_ClockAsked = window.ClockAsked;
 }
 
+void TOrderDays::SetAsked(const TOrderRequestRec& window, TMessageID nMessageID) {
+  SetSent(m_lstWindows.emplace_back(window), nMessageID);
+}
+
 void TOrderDays::Forget(TMessageID nMessageID) {
   std::erase_if(m_lstWindows, [nMessageID](const TOrderRequestRec& window) {
     return window.IsOnItsWay() && window.nMessageID == nMessageID;

@@ -44,6 +44,7 @@ class TOrderDays final {
   // The next one that may leave; null: none. Behind an answer that stays out the others wait so long.
   TOrderRequestRec* Next(std::chrono::nanoseconds Patience);
   void SetSent(TOrderRequestRec& window, TMessageID nMessageID);
+  void SetAsked(const TOrderRequestRec& window, TMessageID nMessageID);  // by somebody else
   void Forget() { m_lstWindows.clear(); }
   void Forget(TMessageID nMessageID);  // that was sent
   size_t RequestCount() const { return m_lstWindows.size(); }

@@ -11,9 +11,12 @@ namespace {
 
 constexpr uint8_t kLastVersion = 3;
 
+// Older versions show it in one unit alone.
 template <class Record>
-void FillResult(Record& to, const std::optional<TPositionResult>& result) {
-  const TPositionResult values = result.value_or(TPositionResult{});
+void FillResult(Record& to, const TRoteamentoBasicAsset& asset,
+                const std::optional<TPositionResult>& result) {
+  const TPositionResult all = result.value_or(TPositionResult{}),
+                        values = to.Version < 2 ? InItsUnit(asset, all) : all;
   to.Result = values.dResult;
   to.ResultConverted = values.dResultRS;
   to.ResultPoints = values.dResultPt;
@@ -86,7 +89,7 @@ void TRoteamentoAccount::FillAccountRec(TAccountRec& a_Account) const {
 bool TRoteamentoAccount::PopulateOpenPositionAPI(TOpenPositionRec& a_Position) const {
   return Populate(*this, a_Position, [&](TRoteamentoAccountAsset& asset) {
     const TPositionType type = a_Position.PositionType;
-    FillResult(a_Position, asset.GetOpenResult(type));
+    FillResult(a_Position, asset, asset.GetOpenResult(type));
     a_Position.PositionSide = asset.GetSideOpenPosition(type);
     a_Position.AveragePrice = asset.GetAvgPriceOpenPosition(type);
     a_Position.Quantity = asset.GetQtdOpenPosition(type);
@@ -99,7 +102,7 @@ bool TRoteamentoAccount::PopulateOpenPositionAPI(TOpenPositionRec& a_Position) c
 bool TRoteamentoAccount::PopulateDailyPositionAPI(TDailyPositionRec& a_Position) const {
   return Populate(*this, a_Position, [&](TRoteamentoAccountAsset& asset) {
     const TPositionType type = a_Position.PositionType;
-    FillResult(a_Position, asset.GetDailyResult(type));
+    FillResult(a_Position, asset, asset.GetDailyResult(type));
     a_Position.AverageBuyPrice = asset.GetBuyAvgPriceDaily(type);
     a_Position.AverageSellPrice = asset.GetSellAvgPriceDaily(type);
     a_Position.QuantityBuy = asset.GetBuyQtdDaily(type);

@@ -230,7 +230,7 @@ void TRoteamentoAccount::SendWindow(IDataFeedManager& feed, TOrderRequestRec& wi
   KrellOrderHistoryRec request = HistoryRequest();
   m_Days.SetSent(window, request.nMessageID);
   request.dtStart = window.bHistory ? DatePartOf(window.dtStart) : window.dtStart;
-  request.dtEnd = window.bHistory && !window.bReplay ? DayEndOfDate(window.dtEnd) : window.dtEnd;
+  request.dtEnd = window.bHistory ? DayEndOfDate(window.dtEnd) : window.dtEnd;
   request.bReplay = window.bReplay;
   request.bHistory = window.bHistory;
   const IRoutingEvents* const events = g_RoutingEvents;

@@ -1,12 +1,16 @@
 // How the server describes an account: its holder, its risk rules, its limits.
 
+#include <memory>
 #include <utility>
 
+#include "core/MessageUtilsU.h"
+#include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
 #include "core/WindowMessages.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
 #include "records/CurrencyTable.h"
+#include "records/NoticeRecords.h"
 #include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/client/RoutingRequests.h"
@@ -35,6 +39,7 @@ bool TRoteamentoAccount::UpdateDefinition(const AccountDesc& AccountDef) {
                          AccountDef.pcCurrency != m_pcCurrency ||
                          AccountDef.lstAllowExchange != m_lstAllowExchanges;
   if (isChanged) {
+    if (std::exchange(m_bRequestedNameChange, false) && isNewHolder) NotifyAccountNameChanged(AccountDef);
     SetNomeTitular(AccountDef.strTitular);
     m_utUserType = AccountDef.utUserType;
     m_pcCurrency = AccountDef.pcCurrency;
@@ -52,6 +57,18 @@ bool TRoteamentoAccount::UpdateDefinition(const AccountDesc& AccountDef) {
     RoteamentoRequestTradeChecksum(*feed, TradeRequest());
   }
   return isChanged;
+}
+
+void TRoteamentoAccount::NotifyAccountNameChanged(const AccountDesc& AccountDef) {
+  constexpr uint32_t kColor = 0xFF00000F;
+  constexpr int64_t kDone = 200;
+  SafePostMessage(g_MainWindowHandle, WM_NEW_POPUP,
+                  std::make_unique<GenericPopUp>(GenericPopUp{
+                      .strTitle = TTranslator::Translate("RoteamentoAccountU", "AccountNameChanged"),
+                      .strMessage = AccountDef.strContaID + " - " + AccountDef.strTitular,
+                      .clColor = kColor,
+                      .ntNotification = TNotificationType::ntInfo}));
+  SafePostMessage(g_AccountManagerHandle, WM_API_ROUTING_UPDATE_ACCOUNT_NAME_RETURN, kDone);
 }
 
 bool TRoteamentoAccount::UpdateBackOfficeDefinition(const BackOfficeAccountDesc& AccountDef) {

@@ -51,6 +51,10 @@ void TRoteamentoAccount::RequestReplayHistory() {
   RequestOrders();
 }
 
+void TRoteamentoAccount::RequestedOrderHistory(TDateTime a_dtRef, TMessageID nMessageID) {
+  m_Days.SetAsked({.dtStart = DatePartOf(a_dtRef), .dtEnd = DayEndOfDate(a_dtRef)}, nMessageID);
+}
+
 KrellOrderHistoryRec TRoteamentoAccount::HistoryRequest() {
   return {.nBrokerID = m_nCorretoraID,
           .strAccountID = m_strAccountID,
@@ -158,9 +162,17 @@ bool TRoteamentoAccount::TodayReceived(const TOrderRequestRec& window, TReportEn
 bool TRoteamentoAccount::ApplyHeldReports() {
   const std::vector<KrellOrderRec> reports = std::exchange(m_lstPendingOrderFull, {});
   for (const KrellOrderRec& report : reports) {
-    LogRotOptional("TRoteamentoAccount.OrderHistory : RestoreOrders - Ordem atualizada : ClOrdID=" +
-                   report.strClOrdID);
-    if (IsWanted(report.AssetID)) TellOrder(ApplyReport(report).Order);
+    const bool isWanted = IsWanted(report.AssetID);
+    const TOrderUpdate update = isWanted ? ApplyReport(report) : TOrderUpdate{};
+    if (g_bLogRotOptional) {
+      const bool isNew = update.Type == TOrderUpdateType::outNew;
+      LogRotOptional(RecordText("TRoteamentoAccount.OrderHistory : RestoreOrders - ",
+                                !isWanted ? "Ordem removida"
+                                : isNew   ? "Nova ordem"
+                                          : "Ordem atualizada",
+                                " : ClOrdID=", report.strClOrdID));
+    }
+    TellOrder(update.Order);
   }
   return !reports.empty();
 }
@@ -340,13 +352,20 @@ bool TRoteamentoAccount::TradeHistory(KrellTradeHistoryListRec History) {
   const size_t before = m_lstTrades.size();
   const bool isRestored = std::exchange(m_bRestoreTrades, false);
   if (isRestored) m_lstTrades.clear();
-  const bool isNew = !History.lstTrades.empty();
+  const bool isNew = !History.lstTrades.empty(), isLocal = !isNew && !m_lstTrades.empty();
   std::ranges::move(History.lstTrades, std::back_inserter(m_lstTrades));
   const bool isNews = isRestored || isNew || (m_Position && m_Position->TradesCount() != m_lstTrades.size());
+  if (isLocal) {
+    LogRotOptional(isNews
+                       ? "TRoteamentoAccount.TradeHistory : Empty history list received | Use Local - Start"
+                       : "TRoteamentoAccount.TradeHistory : Empty history | Local correct");
+  }
   if (isNews && m_Position) {
     m_Position->ClearHistoryTrades("TRoteamentoAccount.TradeHistory1");
     m_Position->AddTradesHistory(m_lstTrades, "TRoteamentoAccount.TradeHistory1");
   }
+  if (isLocal && isNews)
+    LogRotOptional("TRoteamentoAccount.TradeHistory : Empty history list received | Use Local - End");
   if (g_bLogRotOptional) {
     LogRotOptional(RecordText("TRoteamentoAccount.TradeHistory : BrokerID=", History.nBrokerID,
                               " Conta=", History.strAccount, " TotalCountBeforeAdd=", before,
@@ -380,18 +399,23 @@ bool TRoteamentoAccount::HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd,
 }
 
 std::optional<std::vector<TOrderSelection>> TRoteamentoAccount::GetOrdersInInterval(
-    TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem) {
+    TDateTime a_dtStart, TDateTime a_dtEnd, std::string_view a_strOrigem, int64_t a_nTaskID) {
   if (!HasOrdersInInterval(DatePartOf(a_dtStart), DayEndOfDate(a_dtEnd), a_strOrigem)) return std::nullopt;
+  const auto isMeant = [=](const TRoteamentoOrder& order) {
+    return a_nTaskID == -1 || order.TaskID() == a_nTaskID;
+  };
   const auto isWithin = [=](const TRoteamentoOrder& order) {
-    return IsWithin(order.Date(), a_dtStart, a_dtEnd) || IsWithin(order.CloseDate(), a_dtStart, a_dtEnd);
+    return isMeant(order) &&
+           (IsWithin(order.Date(), a_dtStart, a_dtEnd) || IsWithin(order.CloseDate(), a_dtStart, a_dtEnd));
   };
   const auto isWithinOrOpen = [=](const TRoteamentoOrder& order) {
-    return isWithin(order) || (!order.IsClosed() && CompareDateTimeMs(order.Date(), a_dtEnd) <= 0);
+    return isWithin(order) ||
+           (isMeant(order) && !order.IsClosed() && CompareDateTimeMs(order.Date(), a_dtEnd) <= 0);
   };
   std::vector<TOrderSelection> selected;
   if (CompareDateTimeMs(a_dtStart, m_Corretora.Clock()) < 0)
     selected.push_back({&m_lstOrdersHistory, isWithin});
-  selected.push_back({&m_lstOrdersReplay});
+  selected.push_back({&m_lstOrdersReplay, isMeant});
   selected.push_back({&m_lstOrdersToday, isWithinOrOpen});
   return selected;
 }

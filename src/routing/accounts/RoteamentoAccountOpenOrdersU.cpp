@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "logging/LogU.h"
+#include "reference/ExchangeManagerU.h"
 #include "routing/accounts/OpenOrders.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -27,6 +28,16 @@ bool TRoteamentoAccount::HasOpensOrders(const TAssetIdentifier& AssetID, bool bO
   return std::ranges::any_of(ListOf(AssetID).OpenOrders(), [&](const TRoteamentoOrder& order) {
     return IsOpenStatus(order.Status()) && order.Status() != TKrellOrderStatus::ScheduledOrder &&
            isWanted(order);
+  });
+}
+
+bool TRoteamentoAccount::GetHasOpensOrders(const TAssetIdentifier& AssetID) const {
+  const TExchangeManager* const exchanges = g_ExchangeManager;
+  if (exchanges && exchanges->IsRerize(AssetID.nBolsa))
+    return GetQtdOpensOrders(AssetID, TKrellOrderSide::Unknown, 0) != 0;
+  const TSameRoutingAsset isSame(AssetID);
+  return std::ranges::any_of(ListOf(AssetID).OpenOrders(), [&](const TRoteamentoOrder& order) {
+    return IsOpenStatus(order.Status()) && order.LeavesQtd() != 0 && isSame(order.AssetID());
   });
 }
 

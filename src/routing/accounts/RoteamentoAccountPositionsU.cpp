@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/BrevantiComponentsExceptionU.h"
+#include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
@@ -80,15 +81,19 @@ void TRoteamentoAccount::TakePositions(const std::string& strSubAccountID, const
   if (TRoteamentoAccountPosition* const position = PositionOf(strSubAccountID)) {
     for (const TPositionListEnd& end : Pending.Ends()) position->PositionListCame(end);
   }
-  Pending.ForEach([this](const auto& position) {
-    CallReported(this, "TRoteamentoAccount.ProcessPendingList : Error=", [&] {
+  std::string errors;
+  Pending.ForEach([&](const auto& position) {
+    const auto update = [&] {
       if constexpr (std::is_same_v<decltype(position), const AccountTotalPositionRec&>) {
         UpdateDailyPosition(position);
       } else {
         UpdateOpenPosition(position);
       }
-    });
+    };
+    platform::Guard(update, [&] { errors += " " + CurrentExceptionText(); });
   });
+  if (!errors.empty())
+    TExceptionObject::SilentException(this, "TRoteamentoAccount.ProcessPendingList : Error=" + errors);
   for (const TPositionListEnd& end : Pending.Ends()) EndPositionList(strSubAccountID, end);
 }
 

@@ -38,6 +38,13 @@ bool IsRejection(const KrellOrderRec& report) {
          report.ExecType == TKrellExecType{32} || report.ExecType == TKrellExecType::RequestRejected;
 }
 
+// After a login the server tells of earlier rejections, too.
+bool IsToldAgain(const IAccountBroker& broker, const KrellOrderRec& report) {
+  constexpr TDateTime kMinute = 1 / 1'440.0;
+  return broker.Clock() - report.dtLastUpdate >= 2 * kMinute &&
+         platform::BootClock::now() - g_ClockRoutingLogin.load() < std::chrono::minutes(1);
+}
+
 void RefuseCancellation(TRoteamentoOrder& order) {
   order.SetRefusal(TTranslator::Translate("RoteamentoManagerU", "ErrorSendCancel"));
 }
@@ -240,10 +247,10 @@ TRoteamentoAccount::TOrderUpdate TRoteamentoAccount::ApplyReport(const KrellOrde
     LogRoteamento(RecordText("TRoteamentoAccount.NewOrderFull Rejected : Message=", KrellOrder.strMessage,
                              " BrokerID=", m_nCorretoraID, " Conta=", m_strAccountID,
                              " ClOrdID=", order->ClOrdID(), " KestroID=", order->KestroID()));
-    LogError(RecordText(
-        "TRoteamentoAccount.NewOrderFull: AbortCancelThenZero with Message=", order->TextMessage(),
-        " OriginalMessage=", order->Message(), " Origin=", OrderSourceTypeToString(order->LastUserOrigin()),
-        " Tipo=", KrellOrderTypeToString(order->TipoOrdem())));
+    LogError(RecordText("TRoteamentoAccount.NewOrderFull: AbortCancelThenZero with Message=",
+                        IsToldAgain(m_Corretora, KrellOrder) ? "" : order->TextMessage(), " OriginalMessage=",
+                        order->Message(), " Origin=", OrderSourceTypeToString(order->LastUserOrigin()),
+                        " Tipo=", KrellOrderTypeToString(order->TipoOrdem())));
     AbortCancelThenZero(*order);
   } else if (!order->HasSendStatistic() &&
              (KrellOrder.Status == PartiallyFilled || KrellOrder.Status == Filled)) {

@@ -114,6 +114,8 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
       HistoryPatience{std::chrono::minutes(1)}, RestoringPatience{std::chrono::seconds(10)};
 
   void RequestReplayHistory();
+  // Somebody else has asked for the orders of that day, by that message.
+  void RequestedOrderHistory(TDateTime a_dtRef, TMessageID nMessageID);
   void RequestTradeHistory();
   void RequestSubAccounts();
   void RequestActiveOCOStrategies();
@@ -133,8 +135,10 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   // Whether all orders of these days are there; what is missing is asked for.
   bool HasOrdersInInterval(TDateTime dtStart, TDateTime dtEnd, std::string_view strOrigem);
   // Nothing while they are not there. An order that stands in several lists counts as it does in the first.
+  // With the id of an algorithmic order those alone that it has sent.
   std::optional<std::vector<TOrderSelection>> GetOrdersInInterval(TDateTime a_dtStart, TDateTime a_dtEnd,
-                                                                  std::string_view a_strOrigem);
+                                                                  std::string_view a_strOrigem,
+                                                                  int64_t a_nTaskID = -1);
 
   // ---- Open orders and cancelling before closing (RoteamentoAccountOpenOrdersU.cpp). Side Unknown: both.
 
@@ -144,6 +148,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
                               int64_t WalletID) const override;
   bool HasOpensOrders(const TAssetIdentifier& AssetID, bool bOnlyOCO, TKrellOrderSide Side,
                       int64_t WalletID) const override;
+  bool GetHasOpensOrders(const TAssetIdentifier& AssetID) const;  // with a quantity that is left
   bool HasPendingCancelOrders() const override { return !m_lstWaitingToCancelOrders.empty(); }
   // How many answers the server owes: to requests made since, and those with which orders can be cancelled.
   size_t AnswersOwed(platform::BootTime Clock) const;
@@ -166,6 +171,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
 
   bool UpdateDefinition(const AccountDesc& AccountDef);
   void ForgetDescription() override;
+  void SetRequestedNameChange() { m_bRequestedNameChange = true; }  // the user hears of the next new holder
   bool UpdateBackOfficeDefinition(const BackOfficeAccountDesc& AccountDef);
   bool UpdateRiskDefinition(const KrellRiskAccountRec* Risk);         // null removes it
   bool UpdateRiskLimits(const KrellRiskLimitsUpdateRec* RiskLimits);  // null removes them
@@ -196,6 +202,9 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TSubAccountPlans& Plans() { return m_Plans; }
   const std::vector<SubAccountGroupDesc>& SubAccountGroups() const { return m_lstSubAccountsGroups; }
   size_t GroupsCount() const { return m_lstSubAccountsGroups.size(); }
+  // The server tells of no plans for copying: they are kept for programs around the library.
+  std::vector<SubAccountPlanDesc>& SubAccountCopyPlans() { return m_lstSubAccountsCopyPlans; }
+  size_t SubAccountCopyCount() const { return m_lstSubAccountsCopyPlans.size(); }
   // The link has changed: lists of sub-accounts, plans and groups come anew and replace those that are known.
   void ExpectNewLists() {
     m_bCanEraseSubAccount = m_bCanEraseOffice = true;
@@ -312,6 +321,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
     int64_t nDay;              // on which it was made
   };
 
+  static void NotifyAccountNameChanged(const AccountDesc& AccountDef);
   std::string IdentityText(bool bFeed) const;
   std::string AllowedText() const;
   TRoteamentoAccountPosition* SubPosition(std::string_view strSubAccountID) const;  // null when unknown
@@ -433,6 +443,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TSubAccounts m_dctSubAccounts;
   TSubAccountPlans m_Plans{m_Corretora};
   std::vector<SubAccountGroupDesc> m_lstSubAccountsGroups;
+  std::vector<SubAccountPlanDesc> m_lstSubAccountsCopyPlans;
   std::vector<SubAccountBrokerageDesc> m_lstSubAccountBrokerage;
   std::vector<SubAccountBrokeragePrefixDesc> m_lstSubAccountBrokeragePrefix;
   std::vector<SubAccountRerizeBrokerage> m_lstSubAccountRerizeBrokerage;

@@ -163,8 +163,18 @@ bool TRoteamentoBasicAccount::HasMessage(TMessageID nMessageID) const {
          m_lstOrdersReplay.Find({}, nMessageID, TLocalOrderID::None);
 }
 
+TDateTime TRoteamentoBasicAccount::GetExchangeDateAjusted(bool a_bLog) const {
+  const TDateTime now = m_Corretora.Clock(), today = DatePartOf(now);
+  if (a_bLog) {
+    LogRoteamento(RecordText("TRoteamentoBasicAccount.GetExchangeDateAjusted: Bolsa=",
+                             ExchangeToStr(GetBrokerExchange(m_nCorretoraID, false)),
+                             " dtExchange=", DateTimeToStr(now), " dtResult=", DateTimeToStr(today)));
+  }
+  return today;
+}
+
 TDateTime TRoteamentoBasicAccount::GetLastOrderUpdate() const {
-  TDateTime last = DatePartOf(m_Corretora.Clock());
+  TDateTime last = GetExchangeDateAjusted(false);
   // Behind the newest order come the open ones, and behind these the closed one that was last changed. What
   // the server has not told of yet says nothing of its clock.
   bool isNewest = true;

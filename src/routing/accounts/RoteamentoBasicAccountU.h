@@ -120,8 +120,9 @@ class TRoteamentoBasicAccount : public IOrderAccount, public IPositionAccount {
   TRoteamentoOrder* GetOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
   // Also among those of the master.
   TRoteamentoOrder* TryQueryOrder(std::string_view strClOrdID, TLocalOrderID nKestroID) const;
-  bool HasMessage(TMessageID nMessageID) const;  // an order of today or a replay has it
-  TDateTime GetLastOrderUpdate() const;          // today's start before any
+  bool HasMessage(TMessageID nMessageID) const;         // an order of today or a replay has it
+  TDateTime GetLastOrderUpdate() const;                 // today's start before any
+  TDateTime GetExchangeDateAjusted(bool a_bLog) const;  // today, as its orders are dated
 
   virtual int64_t GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                     int64_t WalletID) const = 0;  // quantity; side Unknown: both

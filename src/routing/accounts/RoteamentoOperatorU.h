@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,7 +14,9 @@ namespace kestro {
 class TRoteamentoOperator final {
  public:
   explicit TRoteamentoOperator(std::string strOperatorID) : m_strOperatorID(std::move(strOperatorID)) {
-    LogRoteamento("TRoteamentoOperator.Create : OperatorID=" + m_strOperatorID);
+    constexpr int64_t kSlow = 1'000'000'000;  // ns
+    CallTimed("TRoteamentoOperator.Create : ", kSlow, PerformanceLogType::pltKestro,
+              [this] { LogRoteamento("TRoteamentoOperator.Create : OperatorID=" + m_strOperatorID); });
   }
 
   const std::string& OperatorID() const { return m_strOperatorID; }

@@ -190,7 +190,7 @@ bool TSubAccountPlans::UpdateSubAccountPlanAssetList(int32_t nProfileID,
   const bool isChanged = !plan->lstAssetsAllowed.empty() || !lstAssets.empty();
   plan->lstAssetsAllowed.clear();
   for (const AssetAllowedRequest& asset : lstAssets)
-    plan->lstAssetsAllowed.push_back({{asset.strTicker, asset.nBolsa, 0}, asset.bEnabled});
+    plan->lstAssetsAllowed.push_back({{asset.strTicker, asset.nBolsa, 0}, true});
   return isChanged;
 }
 

@@ -27,6 +27,15 @@ class TSubAccountPlans final {
   bool UpdateSubAccountPlanAssetList(int32_t nProfileID, const std::vector<AssetAllowedRequest>& lstAssets);
   // Waits until the plan of that name has an id of the server.
   void SetPendingPlanAssetList(std::string a_PlanName, SubAccountPlanListRequest a_Request);
+  // The same of other lists, by plan name, which programs around the library keep here until they send them.
+  auto& PendingListPrefix() { return m_dctPendingPrefixes; }
+  auto& PendingListAssetClass() { return m_dctPendingAssetClasses; }
+  bool VerifyPendingListPrefix(const std::string& a_PlanName) const {
+    return m_dctPendingPrefixes.contains(a_PlanName);
+  }
+  bool VerifyPendingListAssetRisk(const std::string& a_PlanName) const {
+    return m_dctPendingAssetClasses.contains(a_PlanName);
+  }
   void ExpectNewList() { m_bCanErase = true; }
 
  private:
@@ -37,6 +46,8 @@ class TSubAccountPlans final {
   IAccountBroker& m_Broker;
   std::vector<SubAccountPlanDesc> m_lstPlans;
   std::unordered_map<std::string, SubAccountPlanListRequest> m_dctPendingAssetLists;  // by plan name
+  std::unordered_map<std::string, std::vector<AssetPrefix>> m_dctPendingPrefixes;
+  std::unordered_map<std::string, std::vector<SubAccountAsset>> m_dctPendingAssetClasses;
   bool m_bCanErase = true;  // the next list replaces all that is known
 };
 

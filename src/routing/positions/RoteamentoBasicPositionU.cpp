@@ -23,9 +23,7 @@
 #include "routing/rules/RoutingAssets.h"
 
 namespace kestro {
-namespace {
 
-// Points, pips or percent, whichever the kind of asset is measured in; the others are nothing.
 TPositionResult InItsUnit(const TRoteamentoBasicAsset& asset, const TPositionResult& result) {
   TPositionResult placed{{result.dResult, result.dResultRS}};
   if (IsFuturesAssetID(asset.AssetID())) {
@@ -37,6 +35,8 @@ TPositionResult InItsUnit(const TRoteamentoBasicAsset& asset, const TPositionRes
   }
   return placed;
 }
+
+namespace {
 
 void Add(TPositionResult& sum, const TPositionResult& result) {
   sum.dResult += result.dResult;

@@ -42,6 +42,8 @@ struct TPositionResult : TPositionValue {
   double dResultPip = 0;
   double dResultTick = 0;  // smallest steps of the price
 };
+// In points, pips or percent, whichever the kind of asset is measured in; the others are nothing.
+TPositionResult InItsUnit(const TRoteamentoBasicAsset& asset, const TPositionResult& result);
 
 // The position of an account, a sub-account or a wallet: what it holds of each asset, what that is worth and
 // has earned, and the limits that its user has set. Belongs to its owner, under the routing lock.

@@ -96,7 +96,6 @@ class TAccountManager final {
 };
 
 inline constinit std::atomic<TAccountManager*> g_AccountManager{nullptr};
-inline constinit std::atomic<platform::WindowId> g_AccountManagerHandle{0};
 
 // How the clients report to it, from any thread: with a list or another record, or with the text of a
 // failure. An outcome of a request comes with an HTTP status.

@@ -4,7 +4,9 @@
 #include "AccountWorld.h"
 #include "core/RuntimeInformationU.h"
 #include "core/WindowMessages.h"
+#include "platform/Thread.h"
 #include "records/KestroAPIRoutingDataTypesU.h"
+#include "records/NoticeRecords.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -79,6 +81,29 @@ TEST_F(AccountDefinition, TellsWhetherAnythingHasChanged) {
   EXPECT_EQ(m_Account->SubAccountItems().Count(), 0U);
 }
 
+// Somebody has asked for it, and waits to see it.
+TEST_F(AccountDefinition, TellsOfANewHolderWhoeverHasAskedForIt) {
+  test::RunOnThread([this] {
+    std::vector<std::string> notices;
+    int64_t status = 0;
+    const platform::Window window([&](platform::Message& message) {
+      if (message.id == WM_API_ROUTING_UPDATE_ACCOUNT_NAME_RETURN) status = message.wParam;
+      if (const auto notice = message.Take<GenericPopUp>())
+        notices.push_back(notice->strTitle + ": " + notice->strMessage);
+    });
+    g_MainWindowHandle = g_AccountManagerHandle = window.Id();
+    AccountDesc changed = Definition(TUserType::utOwner);
+    for (const char* const holder : {"Bia", "Cleo", "Dora"}) {
+      changed.strTitular = holder;
+      m_Account->UpdateDefinition(changed);
+      if (changed.strTitular == "Bia") m_Account->SetRequestedNameChange();
+    }
+    EXPECT_TRUE(test::WaitFor([&] { return status == 200; }));
+    g_MainWindowHandle = g_AccountManagerHandle = 0;
+    EXPECT_EQ(notices, std::vector<std::string>{"Account name updated: 4711 - Cleo"});
+  });
+}
+
 TEST_F(AccountDefinition, TakesTheRiskRulesOfTheServer) {
   KrellRiskAccountRec risk;
   risk.tmUpdate = TTypeMargem::tmThreshold;
@@ -145,7 +170,7 @@ TEST_F(AccountDefinition, KeepsWhatAPlanDoesNotSend) {
 
   plan.curLimitePerdaDiaria = {5};
   EXPECT_TRUE(m_Account->Plans().UpdateSubAccountPlanDefinition({plan}));
-  EXPECT_FALSE(stored.lstAssetsAllowed[0].bEnabled);
+  EXPECT_TRUE(stored.lstAssetsAllowed[0].bEnabled) << "what the list names is allowed";
   EXPECT_TRUE(stored.lstPrefix.empty());
   futures.bDelete = true;
   EXPECT_TRUE(m_Account->Plans().UpdateSubAccountAssetClass({futures}));

@@ -146,6 +146,8 @@ TEST_F(AccountOrders, AreCountedBySideAndWallet) {
     EXPECT_EQ(m_Account->HasOpensOrders(buy.AssetID, false, side, wallet), count > 0);
   }
   EXPECT_EQ(m_Account->GetQtdOpensOrders({"VALE3", 'B', 0}, TKrellOrderSide::Buy, 0), 0);
+  EXPECT_TRUE(m_Account->GetHasOpensOrders(buy.AssetID));
+  EXPECT_FALSE(m_Account->GetHasOpensOrders({"VALE3", 'B', 0}));
 }
 
 TEST_F(AccountOrders, ChangesAndCancelsWhatTheServerHasAccepted) {
@@ -290,6 +292,7 @@ TEST_F(AccountOrders, KeepsTheHistoryThatIsOnItsWay) {
 TEST_F(AccountOrders, KnowsTheOrdersOfTodayBehindALateAnswer) {
   m_Account->RequestOrderHistory();
   m_Account->RequestReplayHistory();
+  EXPECT_EQ(Sent<KrellOrderHistoryRec>(WM_KRELL_ORDER_HISTORY).back().dtEnd, DayEndOfDate(0));
   Answer({.ResultType = TReportEndType::ReplayFinal});
   EXPECT_TRUE(m_Account->WaitingHistory());
   Answer(History({Report(Request(), New)}));
