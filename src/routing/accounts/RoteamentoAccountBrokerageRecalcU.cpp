@@ -4,6 +4,7 @@
 #include "core/KestroDateUtils.h"
 #include "core/RuntimeInformationU.h"
 #include "logging/LogU.h"
+#include "records/RecordText.h"
 #include "routing/accounts/RoteamentoAccountU.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/RoteamentoAccountPositionU.h"
@@ -44,19 +45,16 @@ void TRoteamentoAccount::RefreshAccountBrokerage() {
 }
 
 void TRoteamentoAccount::RecalcOpenBrokerage() {
-  const std::string suffix = " AccountID=" + m_strAccountID;
-  const auto timed = [&](const char* step, auto&& call) {
-    CallTimed("TRoteamentoAccount.RecalcOpenBrokerage " + std::string(step) + suffix, kSlow,
-              PerformanceLogType::pltRoteamento, call);
+  size_t count = 0;  // of what the last step has gone through
+  const auto timed = [&](std::string_view step, auto&& call) {
+    const auto name = [&] {
+      return RecordText("TRoteamentoAccount.RecalcOpenBrokerage ", step, " Count=", count,
+                        " AccountID=", m_strAccountID);
+    };
+    CallTimed(name, kSlow, PerformanceLogType::pltRoteamento, call);
   };
-  TBrokerageTypesSet types;
-  if (m_Brokerage.m_lstBrokerageBovespa.Count() > 0) types.insert(TBrokerageTypes::brktBovespa);
-  if (m_Brokerage.m_lstBrokerageBMF.Count() > 0) types.insert(TBrokerageTypes::brktBMF);
-  if (m_Brokerage.m_lstBrokerageRerize.Count() > 0) types.insert(TBrokerageTypes::brktRerize);
-  if (m_Brokerage.m_dctBrokerageTallowmere.Count() > 0) types.insert(TBrokerageTypes::brktTallowmere);
-  if (m_Position) timed("Account", [&] { m_Position->RecalcOpenBrokerage(types); });
-
-  timed("SubsAccs", [&] {
+  const auto recalcSubAccounts = [&] {
+    count = m_dctSubAccounts.Count();
     for (const auto& subAccount : m_dctSubAccounts.Values()) {
       // Only where positions have come since the last time
       if (!subAccount->Position() || subAccount->ClockLastBrokerageRecalc() >= subAccount->ClockLastUpdate())
@@ -64,9 +62,24 @@ void TRoteamentoAccount::RecalcOpenBrokerage() {
       subAccount->Position()->RecalcOpenBrokerage({TBrokerageTypes::brktAny});
       subAccount->SetClockLastBrokerageRecalc(HighResNowNs());
     }
+  };
+  const auto recalcWallets = [&] {
+    size_t wallets = 0;
+    ForEachWallet(*this, [&](TRoteamentoBasicPosition& wallet) {
+      wallet.RecountOrders();
+      count = ++wallets;
+    });
+  };
+  TBrokerageTypesSet types;
+  if (m_Brokerage.m_lstBrokerageBovespa.Count() > 0) types.insert(TBrokerageTypes::brktBovespa);
+  if (m_Brokerage.m_lstBrokerageBMF.Count() > 0) types.insert(TBrokerageTypes::brktBMF);
+  if (m_Brokerage.m_lstBrokerageRerize.Count() > 0) types.insert(TBrokerageTypes::brktRerize);
+  if (m_Brokerage.m_dctBrokerageTallowmere.Count() > 0) types.insert(TBrokerageTypes::brktTallowmere);
+  timed("Full", [&] {
+    if (m_Position) m_Position->RecalcOpenBrokerage(types);
+    timed("SubsAccs", recalcSubAccounts);
+    timed("Wallets", recalcWallets);
   });
-  timed("Wallets",
-        [&] { ForEachWallet(*this, [](TRoteamentoBasicPosition& wallet) { wallet.RecountOrders(); }); });
 }
 
 // Moves on to the last trade of an asset that has turned against an earlier one of this month.
