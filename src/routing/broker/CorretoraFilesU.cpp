@@ -180,8 +180,12 @@ void KeepBrokenFile(const std::string& path) {
       std::filesystem::copy_options::overwrite_existing, ignored);
 }
 
-std::function<void()> FileWrite(std::string path, std::string content) {
-  return [path = std::move(path), content = std::move(content)] { platform::WriteWholeFile(path, content); };
+std::function<void()> FileWrite(TBrokerID broker, std::string path, std::string content) {
+  return [broker, path = std::move(path), content = std::move(content)] {
+    CallReported(nullptr, "TCorretora.SaveToFile: Broker=" + IdToStr(broker) + " ERROR=", [&] {
+      platform::WriteWholeFile(path, content);
+    });
+  };
 }
 
 }  // namespace
@@ -346,8 +350,8 @@ void TCorretora::SaveBroker(std::vector<std::function<void()>>& lstWrites) {
     TBrokerFileWriter writer;
     writer(kVersion);
     TransferFile(writer, accounts);
-    lstWrites.push_back(
-        FileWrite(RoutingFile("Broker_" + IdToStr(m_nCorretoraID) + ".broker"), writer.TakeBytes()));
+    lstWrites.push_back(FileWrite(
+        m_nCorretoraID, RoutingFile("Broker_" + IdToStr(m_nCorretoraID) + ".broker"), writer.TakeBytes()));
   }
   if (IsMocked() || (m_dctAccounts.Count() == 0 && !m_bHasListed)) return;
   TSectionedBinaryWriter sections(TTextEncoding::Utf16);
@@ -358,7 +362,12 @@ void TCorretora::SaveBroker(std::vector<std::function<void()>>& lstWrites) {
     account->SaveToReg();
   }
   if (!m_bHasListed) KeepStoredOrders(sections);
-  lstWrites.push_back(FileWrite(m_strAccountsFile, sections.TakeBytes()));
+  lstWrites.push_back(
+      [path = m_strAccountsFile, write = FileWrite(m_nCorretoraID, m_strAccountsFile, sections.TakeBytes())] {
+        LogKestro("TCorretora.SaveAccountsToFile: Creating file " + path + ".temp");
+        LogKestro("TCorretora.SaveAccountsToFile: Flushing " + path);
+        write();
+      });
   std::ranges::move(others, std::back_inserter(lstWrites));
 }
 
