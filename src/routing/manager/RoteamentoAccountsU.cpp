@@ -47,11 +47,14 @@ void CallNamed(TSender sender, Context&& context, Call&& call) {
                   [&] { TExceptionObject::SilentException(sender, context() + CurrentExceptionText()); });
 }
 
-// Both the broker's own file and all of its accounts begin with its id.
+// Both the broker's own file and all of its accounts begin with its id. Orders that close a position stay:
+// they may be another user's of this machine, rest there still, and would be sent a second time.
 void DeleteBrokerFiles(TBrokerID id) {
   const std::string folder = GetModuleFolder() + "roteamento/";
   for (const std::string& pattern : {"Broker_" + IdToStr(id) + ".*", IdToStr(id) + "_*"}) {
-    for (const std::string& name : platform::FindFiles(folder, pattern)) platform::DeleteFile(folder + name);
+    for (const std::string& name : platform::FindFiles(folder, pattern)) {
+      if (!name.ends_with(".closing")) platform::DeleteFile(folder + name);
+    }
   }
 }
 

@@ -438,12 +438,16 @@ TEST(RoutingAccounts, AreThereAtTheNextStart) {
     EXPECT_TRUE(platform::FileExists(folder + "Broker_262.brkd"));
     EXPECT_FALSE(platform::FileExists(folder + "x.accd"));
 
-    // The next login names one broker only: the other goes for good.
+    // The next login names one broker only: the other goes for good, but for orders that may close a
+    // position.
+    for (const char* const name : {"262_ACC2.trades", "262_ACC2.closing"})
+      platform::WriteWholeFile(folder + name, "");
     world.Report<WM_LOGIN_BROKER_LIST>({}, {kBroker});
     world.Settle();
     EXPECT_TRUE(world.Account());
     EXPECT_FALSE(world.Manager->GetCorretoraByID(TBrokerID{262}));
     EXPECT_TRUE(platform::FindFiles(folder, "Broker_262*").empty());
+    EXPECT_EQ(platform::FindFiles(folder, "262_*"), std::vector<std::string>{"262_ACC2.closing"});
     EXPECT_EQ(platform::FindFiles(folder, "Broker_1000*").size(), 1u);
   });
 }
