@@ -18,12 +18,16 @@ namespace {
 
 std::string UserText(std::string_view key) { return TTranslator::Translate("RoteamentoAccountU", key); }
 
+// It is open, and its next report has to be awaited.
+bool IsReportAwaited(const TRoteamentoOrder& order) {
+  return !order.IsClosed() && (order.IsRequestPending() || IsPendingStatus(order.Status()));
+}
+
 // Why an order can be neither changed nor cancelled now. `strState`: because of what it is otherwise.
 std::string UnchangeableText(const TRoteamentoOrder* order, std::string_view strState) {
   if (!order) return UserText("ErrorOrderNotFound");
   if (order->IsClosed()) return RoutingText("ErrorOrderClosed");
-  const bool isAnswered = !order->IsRequestPending() && !IsPendingStatus(order->Status());
-  return isAnswered ? UserText(strState) : RoutingText("ErrorOrderUnanswered");
+  return IsReportAwaited(*order) ? RoutingText("ErrorOrderUnanswered") : UserText(strState);
 }
 
 TKrellOrderSide SideOf(int64_t held) { return held > 0 ? TKrellOrderSide::Buy : TKrellOrderSide::Sell; }
@@ -89,8 +93,9 @@ bool TRoteamentoAccount::AddOrderCancel(std::string_view strClOrdID, TMessageID 
   TRoteamentoOrder* const order = GetOrder(strClOrdID, TLocalOrderID::None);
   if (!order || !order->CanBeCancelled()) {
     strMessage = UnchangeableText(order, "ErrorOrderInvalidStateCancel");
-    if (order && order->IsRequestPending()) {
-      const bool isCancelled = order->ExecType() == TKrellExecType::CancelRequest;
+    if (order && IsReportAwaited(*order)) {
+      const bool isCancelled =
+          order->ExecType() == TKrellExecType::CancelRequest || order->ChangingQtd() == 0;
       LogError(RecordText(
           "TRoteamentoAccount.AddOrderCancel : ",
           isCancelled ? "Ordem já está aguardando cancelamento : " : "Ordem aguardando atualização : ",
