@@ -193,6 +193,7 @@ TEST(AlgoritmosManager, LetsAccountsAskForTheirHistoriesOnceTheyAndTheServiceAre
     report(TBrokerConnectionState::hcsBrokerConnected);
     EXPECT_EQ(taken(), 0u) << "nobody knows the account";
     world.LogIn();
+    ASSERT_EQ(store.asked.size(), 2u);
     EXPECT_EQ(store.asked.front(), "tasks " + std::to_string(0.0));
     taken();
     TCorretora& broker = *world.Manager->GetCorretoraByID(kBroker);

@@ -193,7 +193,10 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
   }
   ForEachAccount(*this, [&](TRoteamentoAccount& account) {
     account.ExpectNewLists();
-    if (hasComeUp) RequestAccountData(account);
+    if (!hasComeUp) return;
+    RequestAccountData(account);
+    // That service may have come first: what was asked of it has just been forgotten.
+    if (IsUp(TBrokerConnectionService::csVellund)) RequestAccountVellundData(account);
   });
   return true;
 }
