@@ -145,11 +145,13 @@ void TRoteamentoAccount::LoadFromReg() {
         m_Brokerage.m_dctBrokerageTallowmere.Add(kMarrowickExchange, std::move(marrowick));
     }
   });
-  const TLastClosings closings = ReadLastClosings(RegistryPaths().strRoteamentoKey, 0);
-  m_dtLastClosing = std::max(m_dtLastClosing, closings.dtLast);
-  StoreLastClosings(0);  // a new month may have begun
-  LogRoteamento("TRoteamentoAccount.LoadFromReg: Corretora: " + m_Corretora.NomeCompleto() +
-                "Último fechamento mês anterior: " + DateTimeToStr(closings.dtLastMonth));
+  CallReported(this, "TRoteamentoAccount.LoadFromReg: Exception=", [&] {  // whatever the tables are like
+    const TLastClosings closings = ReadLastClosings(RegistryPaths().strRoteamentoKey, 0);
+    m_dtLastClosing = std::max(m_dtLastClosing, closings.dtLast);
+    StoreLastClosings(0);  // a new month may have begun
+    LogRoteamento("TRoteamentoAccount.LoadFromReg: Corretora: " + m_Corretora.NomeCompleto() +
+                  "Último fechamento mês anterior: " + DateTimeToStr(closings.dtLastMonth));
+  });
   LogBrokerage();
 }
 
