@@ -102,7 +102,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
                          TConversionRate{.ccrRes = TCurrencyConvertResult::ccrWait})
             .first;
     if (platform::CurrentThreadId() == m_Thread) {
-      known->second = AskRate(known->first);
+      AskAgain(known->first, known->second);
     } else if (!known->second.IsMarketRate() && !std::exchange(m_bAskingRates, true)) {
       PostTask(&TTradedAssets::AskRates);
     }
@@ -247,14 +247,14 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
                                                     {.iNotifiable = this})
                      : TConversionRate{};
   }
+  void AskAgain(const TRateKey& key, TConversionRate& rate) {
+    const double before = std::exchange(rate, AskRate(key)).dRate;
+    if (rate.dRate != before) m_lstChangedRates.insert(std::get<0>(key));
+  }
   void AskRates() {
     m_bAskingRates = false;
-    std::set<std::string> changed;
-    for (auto& [key, rate] : m_dctRates) {
-      const double before = std::exchange(rate, AskRate(key)).dRate;
-      if (rate.dRate != before) changed.insert(std::get<0>(key));
-    }
-    if (!changed.empty()) TellRateChange(changed);
+    for (auto& [key, rate] : m_dctRates) AskAgain(key, rate);
+    if (!m_lstChangedRates.empty()) TellRateChange(std::exchange(m_lstChangedRates, {}));
   }
   // For whoever holds an asset in one of these currencies its price has changed.
   void TellRateChange(const std::set<std::string>& currencies) {
@@ -336,7 +336,8 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
   const platform::ThreadId m_Thread = platform::LoopThread();
   std::unordered_map<TAssetIdentifier, std::unique_ptr<TEntry>> m_dctAssets;
   std::map<TRateKey, TConversionRate> m_dctRates;
-  bool m_bAskingRates = false;  // soon
+  bool m_bAskingRates = false;              // soon
+  std::set<std::string> m_lstChangedRates;  // the currencies whose holders are still to be told
   std::map<TPastKey, TPastRate> m_dctPastRates;
   bool m_bAskingPast = false;
   std::optional<TPastKey> m_LastAsked;  // in this round
