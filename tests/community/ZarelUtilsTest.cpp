@@ -68,6 +68,7 @@ TEST(ChatText, SaysWhyAWordIsNoAddress) {
       {"kestro:user:12", Valid},
       {"kestro:user:me", Scheme},
       {"xy.com/a?b", Valid},
+      {"xy.com❤️", Valid},
       {"x.notadomain", Unknown},
       {"tallowmere:user:1", Valid},
       {"\xED\xA0\x80xy.com", Valid},
