@@ -231,7 +231,8 @@ bool TKestroFileHelper::Seek(int32_t position) {
 void DeleteFileIfExists(std::string_view path) { platform::DeleteFile(path); }
 
 void DeleteFilesInFolder(std::string_view folder) {
-  if (fs::is_symlink(FolderItself(folder))) return;
+  std::error_code ignored;  // where nothing can be seen, nothing is found either
+  if (fs::is_symlink(FolderItself(folder), ignored)) return;
   for (const std::string& name : platform::FindFiles(folder, "*.*")) {
     platform::DeleteFile(std::string(folder) + name);
   }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
 #include "ChatAnswers.h"
@@ -133,14 +134,22 @@ TEST(CommunityServices, ClearTheirTemporaryFolders) {
   }
 }
 
-TEST(CommunityServices, LetTheUserLogInWithoutAFolderOfTheirOwn) {
-  platform::WriteWholeFile(GetModuleFolder() + "database", "a file where the folder should be");
-  RunOnThread([] {
+TEST(CommunityServices, WorkWithoutAFolderOfTheirOwn) {
+  const std::string folder = GetModuleFolder() + "database";
+  const auto work = [] {
     TCommunitySession session;
     EXPECT_TRUE(session->Logged());
     session.Answer(OwnUser());
     EXPECT_EQ(session->Sent(22, 1).size(), 1u);
-  });
+    session.Ask(WM_NOTIFICATIONCENTER_CHANNEL_REQUEST, NotificationChannelRequestRec{});
+    EXPECT_EQ(session->Sent(23, 1).size(), 1u);
+  };
+  platform::WriteWholeFile(folder, "a file where the folder should be");
+  RunOnThread(work);
+  platform::DeleteFile(folder);
+  std::filesystem::create_symlink("database", folder);  // to itself
+  RunOnThread(work);
+  platform::DeleteFile(folder);
 }
 
 }  // namespace
