@@ -39,11 +39,11 @@ TInfoLogUpload::TInfoLogUpload(TInfoClientProcessor& parent) : m_Parent(parent) 
 
 TInfoLogUpload::TPacking::TPacking(const TLogRequestRecord& request)
     : Thread("LogPackage", [this, request] {
-        const auto configuration =
-            request.nTipoLogID == kConfiguration ? g_GenerateConfigFile.load() : nullptr;
-        strPath = configuration
-                      ? configuration()
-                      : GenerateLogsFile(request.dtFrom, request.dtTo, [this] { return bIsWanted.load(); });
+        if (request.nTipoLogID != kConfiguration) {
+          strPath = GenerateLogsFile(request.dtFrom, request.dtTo, [this] { return bIsWanted.load(); });
+        } else if (const auto generate = g_GenerateConfigFile.load()) {
+          strPath = generate();
+        }
       }) {
   Thread.SetPriority(platform::Thread::Priority::BelowNormal);
   Thread.Start();
@@ -101,6 +101,11 @@ void TInfoLogUpload::ProcessInfoLogPacketAck(TProtocolFieldDecoder& fields) {
 // dropped.
 void TInfoLogUpload::SendNextLogPacketToInfoProxy() {
   m_Continue.SetEnabled(false);
+  if (m_QueueUploadLog.empty()) {
+    LogError(
+        "TInfoClientProcessor.HasLogPacketToSend : Não foi possível enviar nenhum log pois a fila está "
+        "vazia.");
+  }
   while (!m_QueueUploadLog.empty()) {
     if (!m_Parent.CanSendMessage()) return;
     if ((m_Packing && m_Packing->Thread.IsRunning()) || !m_Parent.HasSentAll()) {
@@ -111,8 +116,6 @@ void TInfoLogUpload::SendNextLogPacketToInfoProxy() {
     CloseAndRemoveLogFile();
     m_QueueUploadLog.pop();
   }
-  LogError(
-      "TInfoClientProcessor.HasLogPacketToSend : Não foi possível enviar nenhum log pois a fila está vazia.");
   SilentExceptionText(
       "TInfoClientProcessor.SendNextLogPacketToInfoProxy : UpdateCurrentLogRequest falhou e não há mais "
       "requisições pendentes.");
