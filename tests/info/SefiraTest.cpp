@@ -404,6 +404,11 @@ TEST(Sefira, DeliversCalendars) {
         receivers.Take<std::vector<EconCalendarCountryRec>>(WM_ECONCALENDAR_COUNTRIES_LIST, &calendar);
     EXPECT_EQ(calendar, 9);
     EXPECT_THAT(countries, ElementsAre(Field(&EconCalendarCountryRec::strENName, "Brazil")));
+    session.Say(Answer(5, 4, "\0BR"s + Text("Brasil") + Text("Brazil")));  // nobody waits for more
+    EXPECT_THAT(
+        receivers.Take<std::vector<EconCalendarCountryRec>>(WM_ECONCALENDAR_COUNTRIES_LIST, &calendar),
+        IsEmpty());
+    EXPECT_EQ(calendar, 0);
 
     session.Say(Answer(1, 11, "\x01\x02\x07" + Text("Rates") + "\x08" + Text("Jobs")) +
                 Answer(9'000, 8, "\x01" + Word(1) + Text("1") + Text("Bitcoin") + Text("BTC") + Word(300)));
