@@ -200,6 +200,10 @@ TEST(AlgoritmosManager, LetsAccountsAskForTheirHistoriesOnceTheyAndTheServiceAre
     broker.DateChanged();
     EXPECT_EQ(taken(), 2u);
     EXPECT_EQ(broker.GetAccountByMessageID(TMessageID{-7}, TOrderEventStatus::Accepted), world.Account());
+    manager.SetAccountManager(kBroker, "ACC2", &store);
+    broker.UpdateAccountDefinition({.strContaID = "ACC2", .bValid = true});
+    EXPECT_EQ(taken(), 2u);
+    manager.SetAccountManager(kBroker, "ACC2", nullptr);
 
     report(TBrokerConnectionState::hcsBrokerConnecting);
     report(TBrokerConnectionState::hcsBrokerConnected);

@@ -80,7 +80,8 @@ void TRoteamentoAccount::HistoryResultReportPerformance(KrellReportPerformance H
           operation.strSubAccID);
     }
     // The position of an operation that is open was not closed.
-    if (!g_RoutingSettings.GraphicTrades) m_dtLastClosing = std::max(m_dtLastClosing, close);
+    if (!g_RoutingSettings.GraphicTrades && !IsEmptyDate(close))
+      m_dtLastClosing = std::max(m_dtLastClosing, close);
   }
 }
 

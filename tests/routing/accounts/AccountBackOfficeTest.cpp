@@ -129,6 +129,8 @@ TEST_F(AccountBackOffice, FilesOperationsByTheDayOnWhichTheyClosed) {
   EXPECT_EQ(m_Account->OperationTodayReport()[0].lstTrades.size(), 2);  // a change adds to it
   m_Account->UpdateReportPerformance(operation(1, kToday + 0.05));
   EXPECT_EQ(m_Account->OperationTodayReport()[0].lstTrades.size(), 1);
+  m_Account->UpdateReportPerformance(operation(4, 1));  // no date either
+  EXPECT_EQ(m_Account->OperationTodayReport().size(), 3);
 }
 
 // ---- Brokerage
@@ -176,6 +178,7 @@ TEST_F(AccountBackOffice, KeepsWhenPositionsWereLastClosed) {
     TDateTime dtNewLast, dtNewLastMonth;
   } cases[] = {
       {0, 0, 0, 0, 0},
+      {0, 0, 1, 0, 0},  // no date either
       {0, older, 0, 0, older},
       {0, 0, first, first, 0},
       {0, 0, before, before, before},

@@ -36,8 +36,8 @@ class AccountOrders : public AccountWorld {
                                               .ptPositionType = TPositionType::ptConsolidated},
                                              m_strError);
   }
-  std::list<TOrderValues> OrdersOf(TDateTime start, TDateTime end) {
-    return CopyOrders([&] { return m_Account->GetOrdersInInterval(start, end, "Test").value(); });
+  std::list<TOrderValues> OrdersOf(TDateTime start, TDateTime end, int64_t task = -1) {
+    return CopyOrders([&] { return m_Account->GetOrdersInInterval(start, end, "Test", task).value(); });
   }
 };
 
@@ -568,11 +568,13 @@ TEST_F(AccountOrders, AsksForMissingDaysInPieces) {
 TEST_F(AccountOrders, ListsEachOrderOfAnIntervalOnce) {
   m_Account->RequestOrderHistory();
   Answer();
-  const KrellNewOrderRec closed = Request();
-  m_Account->NewOrderFull(Report(closed, Filled, 100));
+  KrellOrderRec closed = Report(Request(), Filled, 100);
+  closed.nTaskID = 5;
+  m_Account->NewOrderFull(closed);
   Send(Request());
   Send(Request());  // neither has an id of the server
   EXPECT_EQ(OrdersOf(kToday, kToday + 0.99).size(), 3U);
+  EXPECT_EQ(OrdersOf(kToday, kToday + 0.99, 5).size(), 1U);
 }
 
 // It was sent on an earlier day and is good until it is cancelled.
