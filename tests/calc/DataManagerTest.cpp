@@ -47,6 +47,10 @@ class TRecordingData final : public test::TIdleCalcData {
     g_Records.Requests.push_back("ResetCandleCloseTimer " + serie.ToString());
     return true;
   }
+  void DiscardSeries() override {
+    std::lock_guard lock(g_Records.Lock);
+    g_Records.Requests.push_back("DiscardSeries");
+  }
   bool AddQuotes(const TSerieSignals& signals) override {
     std::lock_guard lock(g_Records.Lock);
     for (const TSerieSignal& signal : signals.lstSignals) {
@@ -258,6 +262,17 @@ TEST_F(DataManager, TellsOfClocksThatWereSet) {
   EXPECT_EQ(listener.nThread, g_CalcDaemonThreadID);
   EXPECT_THAT(g_Records.Requests, ElementsAre("ResetCandleCloseTimer " + minutes.ToString()));
   DestroyTimeZoneManager();
+}
+
+TEST_F(DataManager, SavesNothingMoreOfARemovedAsset) {
+  MakeSeries();
+  TDataManager manager;
+  manager.Start();
+  manager.AddAsset(kPetr, {}, true, false);
+  Settle(manager);
+  manager.RemoveAsset(kPetr);
+  Settle(manager);
+  EXPECT_THAT(g_Records.Requests, ElementsAre("DiscardSeries"));
 }
 
 TEST_F(DataManager, HostsSubscribeWhileAssetsAreMade) {

@@ -65,7 +65,8 @@ class StatisticService {
   void OnRequest(Line& line, const std::string& request) {
     if (request.starts_with("GET /produtos/bin/statistics.json ")) {
       const std::string body = m_Config.dump();
-      line.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+      line.Send("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) +
+                "\r\n\r\n" + body);
       return;
     }
     std::lock_guard lock(m_Mutex);

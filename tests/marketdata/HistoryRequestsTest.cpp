@@ -277,7 +277,7 @@ TEST(HistoryRequests, DoNotWaitForSecondsAfterEachTurn) {
 // Nor does the one that was asked for first have all of that half.
 TEST(HistoryRequests, ThatWaitForLongTakeTurns) {
   test::RunOnThread([] {
-    TScene scene(2s, 0ms);
+    TScene scene(2s);
     scene.Request(kTrades);
     scene.Request(TDataSerieIdentifier::CreateTrade({"BBAS3", 'B', 0}));
     std::this_thread::sleep_for(250ms);
@@ -291,9 +291,10 @@ TEST(HistoryRequests, ThatWaitForLongTakeTurns) {
 // Whoever asks for many at once has the first of them soon, and few are in memory.
 TEST(HistoryRequests, ThatAreAskedForAtOnceComeOneAfterTheOther) {
   test::RunOnThread([] {
-    TScene scene(60s);
+    TScene scene(4s, 60s);
     scene.Request(kTrades);
     scene.Request(kOther);
+    std::this_thread::sleep_for(550ms);  // however long the first one takes
     scene.histories.ProcessResult(TradePacket(101, 200, 100), true);
     EXPECT_EQ(std::ranges::count_if(scene.line.sent, IsFor("PETR4")), 2);
   });

@@ -227,6 +227,7 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
       {TCloseReasonType::crProcessBookOffer, MarketDataFrame(37, number + "\x42" + StopBit(0))},
       {TCloseReasonType::crProcessFullOfferBook, MarketDataFrame(15, number + "\1\1\x02")},
       {TCloseReasonType::crProcessFullPriceBook, MarketDataFrame(44, number + "\1\1" + StopBit(1))},
+      {TCloseReasonType::crProcessBookPrice, MarketDataFrame(42, number + "\1")},
       {TCloseReasonType::crProcessNewDailySignal, MarketDataFrame(83, number)},
   };
   for (const auto& [reason, frame] : cases) {
@@ -236,8 +237,9 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
       g_ConnectorSender = &host;
       Subscribe(scene, "PETR4");
       ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
-      scene.client->Request(WM_SUBSCRIBE_BOOK, Asset("PETR4"));
-      ASSERT_TRUE(scene.Subscribed({"offers PETR4:B", "trades PETR4:B"}));
+      for (const uint32_t book : {WM_SUBSCRIBE_BOOK, WM_SUBSCRIBE_MINI_BOOK})
+        scene.client->Request(book, Asset("PETR4"));
+      ASSERT_TRUE(scene.Subscribed({"offers PETR4:B", "prices PETR4:B", "trades PETR4:B"}));
       const std::string good = scene.server.Encode("PETR4:B", {{.number = 1, .price = 1}});
       const std::string next = scene.server.Encode("PETR4:B", {{.number = 2, .price = 2}});
       scene.server.Send(good + frame + next);
