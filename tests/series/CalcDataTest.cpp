@@ -401,6 +401,7 @@ TEST_F(CalcSeries, AreDaysWhereThereIsNoSuchKind) {
       EXPECT_EQ(serie.DataSerieID(),
                 (TDataSerieIdentifier{Petr, TDataSerieLevel::Day, offset, offset == 1 ? 1 : 4}));
       EXPECT_EQ(serie.Count(), count);
+      EXPECT_EQ(data->FindDataSerie(serie.DataSerieID()), &serie);
       data->Unreg(serie, &cursor);
     }
   });

@@ -170,7 +170,7 @@ TEST_F(CustomDataSerie, TellsCursorsThatJoinLeaveAndFail) {
   EXPECT_EQ(other.Changes, (std::vector<int32_t>{0, -1, -1}));  // its positions are others
   EXPECT_EQ(serie.SGDBSubscriberCount(), 2);
   serie.NotificaProgress(50);
-  EXPECT_EQ(other.Progress, 90);  // all is downloaded
+  EXPECT_EQ(other.Progress.back(), 90);  // all is downloaded
 }
 
 TEST_F(CustomDataSerie, HidesTheAfterMarket) {

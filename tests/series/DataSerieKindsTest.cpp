@@ -278,6 +278,15 @@ TEST_F(DataSerieKinds, TakeNoAbsurdPriceForAMove) {
     const std::unique_ptr<TCustomDataSerie> bars = Make(level, 2, 1, trades.get());
     EXPECT_LE(bars->Count(), 3) << bars->ToString();
     EXPECT_EQ(QuantityOf(*bars), 4) << bars->ToString();
+
+    bars->AddSerieChecksum({}, {});  // it is what the server has
+    IntraSignal absurd;
+    absurd.dtDate = kOpening + ++number / 1440.0;
+    absurd.dPrice = std::nan("");
+    trades->AddQuote(&absurd, true);
+    TCursor cursor;
+    bars->AddSGDB(&cursor);
+    EXPECT_FALSE(cursor.IsConsistent) << bars->ToString();
   }
 }
 
@@ -568,6 +577,22 @@ TEST_F(BookMaps, BeginWithTheLastPriceInAQuietMarket) {
   const BMCotacao& last = Column(*map, 4'800);
   EXPECT_EQ(last.dClose, 30);
   EXPECT_EQ(last.nNegocios, 0);
+}
+
+// As long as they are waited for: a correction is no load.
+TEST_F(BookMaps, TellHowMuchIsBuilt) {
+  for (uint32_t number = 1; number <= 4; ++number) Send({{Trade(static_cast<int>(number), number)}});
+  double corrected = 20;
+  for (const TDataSerieLevel level : {BookMap, Minute}) {
+    const auto serie = CreateDataSerieOfKind(Owner, {Owner.Asset().GetAssetID(), level, 4, 1}, Trades);
+    TCursor cursor;
+    serie->AddSGDB(&cursor);
+    serie->CreateSerieValues();
+    EXPECT_EQ(cursor.Progress, (std::vector{0, 5, 10, 15, 100})) << serie->ToString();
+    cursor.Progress.clear();
+    Send({{Trade(2, 2, ++corrected)}});
+    EXPECT_TRUE(cursor.Progress.empty()) << serie->ToString();
+  }
 }
 
 TEST_F(DataSerieKinds, AreMadeWithParametersThatCanBe) {

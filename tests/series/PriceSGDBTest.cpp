@@ -247,6 +247,7 @@ TEST_F(PriceSGDB, RemembersWhereTheUserHasPutItsWindow) {
   TCustomPriceSGDB cursor(*Petr, Scene.Sessions, TDataSerieLevel::Day, 1, 1);
   Add(*Petr, 0, 0, 100);
   cursor.SetRange(10);
+  EXPECT_EQ(cursor.UserFirst(), cursor.GetBasicQuoteID(90));
   cursor.SetFirstIndex(50);
   cursor.MoveBy(5);
   EXPECT_EQ(cursor.UserFirst(), cursor.GetBasicQuoteID(50));
@@ -362,6 +363,7 @@ TEST_F(PriceSGDB, ShowsPricesAgainstAnIndex) {
   Assets.pDollar = dollar.get();
   TCustomPriceSGDB cursor(*Petr, Scene.Sessions, TDataSerieLevel::Day, 1, 1);
   Add(*Petr, 0, 0, 10);
+  const uint64_t hash = cursor.GetUniqueHash();
   const auto show = [&](TIndexingType type, int32_t multiplier) {
     cursor.SetIndex(TAssetIndexer{dollar->GetAssetID(), type, 1, multiplier});
     cursor.GoToIndex(5);
@@ -372,6 +374,7 @@ TEST_F(PriceSGDB, ShowsPricesAgainstAnIndex) {
   EXPECT_EQ(show(TIndexingType::itDivision, 1), 2);
   EXPECT_EQ(cursor.FloatDigits(), 4);
   EXPECT_EQ(cursor.AssetIndexer()->itIndexingType, TIndexingType::itDivision);
+  EXPECT_EQ(cursor.GetUniqueHash(), hash);
   EXPECT_EQ(show(TIndexingType::itSum, 2), 20);
   EXPECT_EQ(show(TIndexingType::itSubtraction, 1), 5);
   EXPECT_EQ(cursor.CloseRaw(), 10);

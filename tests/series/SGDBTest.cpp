@@ -71,6 +71,10 @@ TEST(SGDB, MovesOverItems) {
   EXPECT_EQ(tens.ActualIndex(), 6);
   EXPECT_EQ(cursor.FloatDigits(), 2);
 
+  cursor.GoToIndex(0);
+  EXPECT_FALSE(cursor.DeltaBetweenActualData(TQuoteIdentifier::FromDate(1e9), delta));
+  EXPECT_EQ(delta, 90'000'000);
+
   TTens empty(scene.Sessions, 0);
   EXPECT_FALSE(empty.NextAll() || empty.PriorAll() || empty.HasNext() || empty.HasPrior());
 }

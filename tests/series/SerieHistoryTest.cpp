@@ -427,19 +427,20 @@ TEST_F(SerieHistory, GoesOnWhileItsFileCannotBeRead) {
     const QuoteRec candle = Minute(minute, 2);
     serie.AddQuote(&candle, true);
   };
-  for (const int minute : {0, 1, 2}) add(minute);
+  constexpr int kYearBefore = -366 * 1440;
+  for (const int minute : {kYearBefore, 0, 1, 2}) add(minute);
   serie.SaveToFile();
   serie.Serie().ReleaseMemory(true);
   serie.AddSGDB(&cursor);
   {
     const UnreadableFile file(folder + BuildDataSerieFileName(serie.DataSerieID(), kDay));
-    EXPECT_EQ(serie.GetValues(0).dClose, 0);
+    EXPECT_EQ(serie.GetValues(1).dClose, 0);
     serie.RefreshAfterMarket(false);
     EXPECT_EQ(cursor.Changes, std::vector<int32_t>{0});
     EXPECT_EQ(serie.Count(), 0);
   }
   add(3);
-  EXPECT_EQ(Text(serie), "0* 1* 2* 3*");
+  EXPECT_EQ(Text(serie), "-527040* 0* 1* 2* 3*");
   EXPECT_EQ(Owner.Reloads, 0);
 }
 

@@ -65,15 +65,14 @@ struct TCursor final : ICalcPriceSGDB {
     if (OnChange) OnChange();
   }
   void RefreshData(const TQuoteIdentifier&, TUpdateType) override { Changes.push_back(-1); }
-  void OnNewProgress(int32_t nProgress) override { Progress = nProgress; }
+  void OnNewProgress(int32_t nProgress) override { Progress.push_back(nProgress); }
   void RefreshConsistency(bool bConsistent) override { IsConsistent = bConsistent; }
   void NotifyEmptyData(bool) override {}
   void NotifyCandleClose(int32_t nClosedIndex) override { Closed.push_back(nClosedIndex); }
 
   TAssetIdentifier AssetID{"PETR4", 'B', 0};
-  std::vector<int32_t> Changes, Closed;
+  std::vector<int32_t> Changes, Closed, Progress;
   std::function<void()> OnChange;
-  int32_t Progress = 0;
   bool IsConsistent = false;
 };
 
