@@ -2,6 +2,7 @@
 
 #include "assets/AssetScene.h"
 #include "dataload/IDataLoader.h"
+#include "platform/Files.h"
 #include "support/Support.h"
 
 namespace kestro::test {
@@ -30,6 +31,20 @@ TEST(DataLoader, AParkedAssetKnowsWhatComesAfterwardsAndNothingElse) {
     EXPECT_EQ(quote.GetClose(), 0);
     EXPECT_EQ(quote.BuyOfferPrice(), 0);
     DestroyDataLoader();
+  });
+}
+
+TEST(DataLoader, KeepsSyntheticAssetsForTheNextRun) {
+  RunOnThread([] {
+    const TScene scene;
+    const std::string path = HomeFolder() + "/SyntheticAssetListV3.dat";
+    CreateDataLoader();
+    g_DataLoader.load()->SetSyntheticAssets('B', {{.AssetID = {"AÇÃO", 'B', 0}}});
+    DestroyDataLoader();
+    const std::string saved = platform::ReadWholeFile(path);
+    CreateDataLoader();
+    DestroyDataLoader();
+    EXPECT_EQ(platform::ReadWholeFile(path), saved);
   });
 }
 
