@@ -1,8 +1,10 @@
 #include <benchmark/benchmark.h>
 
+#include "BenchHome.h"
 #include "assets/AfterDateManagerU.h"
 #include "assets/AssetU.h"
 #include "core/RuntimeInformationU.h"
+#include "logging/LogStartU.h"
 
 namespace kestro {
 namespace {
@@ -49,6 +51,20 @@ void NewAsset(benchmark::State& state) {
   for (auto _ : state) market.Make("PETR4")->AddDescription(info);
 }
 BENCHMARK(NewAsset);
+
+// A market order waits for it. The log tells what it comes from.
+void MarketOrderPrice(benchmark::State& state) {
+  UseTemporaryHome();
+  if (state.range(0) != 0) InitializeLogs();
+  const TMarket market;
+  const auto asset = market.Make("PETR4");
+  FullQuoteAssetSignal quote;
+  quote.curClose = 38.51;
+  asset->GetQuote().Add(quote);
+  for (auto _ : state) benchmark::DoNotOptimize(asset->PriceForMarketOrder(TKrellOrderSide::Buy));
+  FinalizeLogs();
+}
+BENCHMARK(MarketOrderPrice)->ArgName("log")->Arg(0)->Arg(1)->Iterations(20'000);
 
 }  // namespace
 }  // namespace kestro

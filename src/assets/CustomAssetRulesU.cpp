@@ -12,8 +12,8 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
+#include "logging/EventWriterU.h"
 #include "logging/ExceptionObjectU.h"
-#include "logging/LogTarget.h"
 #include "logging/LogU.h"
 #include "records/CryptoTickerU.h"
 #include "records/RecordText.h"
@@ -144,13 +144,18 @@ double TCustomAsset::GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, d
     return 0;
   };
   const double price = decide();
-  if (!g_DesktopLog.HasWriter()) return price;  // the order waits for the text
-  LogRoteamento(RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", Key(), " Close=", quote.GetClose(),
-                           " TheoreticalPrice=", quote.GetTheoreticalPrice(), " BuyOfferPrice=", dBuyOffer,
-                           " SellOfferPrice=", dSellOffer, " LastClose=", lastClose, " Result=", price,
-                           " HasPriceBook=", quote.HasPriceBook(),
-                           " LastTinyUpdate=", DateTimeToStr(quote.LastTinyUpdate()), " (ServerClock)",
-                           " LastQuoteUpdate=", DateTimeToStr(quote.LastQuoteUpdate()), " (ServerClock)"));
+  // The order waits for none of the text.
+  PostLogLine(g_DesktopLog, "#Log#Roteamento  ",
+              [=, AssetID = GetAssetID(), close = quote.GetClose(), theoretical = quote.GetTheoreticalPrice(),
+               hasPriceBook = quote.HasPriceBook(), tinyUpdate = quote.LastTinyUpdate(),
+               quoteUpdate = quote.LastQuoteUpdate()] {
+                return RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", AssetID.ToString(),
+                                  " Close=", close, " TheoreticalPrice=", theoretical,
+                                  " BuyOfferPrice=", dBuyOffer, " SellOfferPrice=", dSellOffer,
+                                  " LastClose=", lastClose, " Result=", price, " HasPriceBook=", hasPriceBook,
+                                  " LastTinyUpdate=", DateTimeToStr(tinyUpdate), " (ServerClock)",
+                                  " LastQuoteUpdate=", DateTimeToStr(quoteUpdate), " (ServerClock)");
+              });
   return price;
 }
 

@@ -32,6 +32,7 @@ struct TEventMessageRec {
   TWindowsTick Time = 0;
   platform::ThreadId ThreadID = 0;
   std::string Msg;
+  std::function<std::string()> MakeRest;  // of the message, if it lacks one
 };
 
 // Gives each line of a file a code that depends on the line and on all before it, so that a line changed,
@@ -272,6 +273,7 @@ void RunWriter(TLogTarget& target, TDailyLog& log) {
   while (platform::PeekMessage(message) || (target.Rest(), platform::ReadMessage(message))) {
     try {
       if (const auto record = message.Take<TEventMessageRec>()) {
+        if (record->MakeRest) record->Msg += record->MakeRest();
         log.HandleEventMessage(*record);
       } else if (const auto marker = message.Take<TServerTimeMarker>()) {
         log.SetClock(*marker);
@@ -303,7 +305,10 @@ TEventWriter::TEventWriter(TLogTarget& target, const std::string& strRadical,
         log.Flush();
       }) {}
 
-void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept {
+namespace {
+
+void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text,
+                 std::function<std::string()> makeRest) noexcept {
   if (!target.HasWriter()) return;
   try {
     auto record = std::make_unique<TEventMessageRec>();
@@ -311,10 +316,20 @@ void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text
     record->ThreadID = platform::CurrentThreadId();
     record->Msg.reserve(tag.size() + text.size());
     record->Msg.append(tag).append(text);
+    record->MakeRest = std::move(makeRest);
     target.Post(kLineMessage, std::move(record));
   } catch (const std::exception& error) {
     ReportComponentException(nullptr, std::string("TEventWriter.WriteMsg : ERROR=") + error.what());
   }
+}
+
+}  // namespace
+
+void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept {
+  PostLogLine(target, tag, text, nullptr);
+}
+void PostLogLine(TLogTarget& target, std::string_view tag, std::function<std::string()> text) noexcept {
+  PostLogLine(target, tag, {}, std::move(text));
 }
 
 std::string LogDateText(const TServerTimeMarker& clock) {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,9 @@ inline constexpr size_t kLogTagLength = 17;
 
 // Hands over a line: a tag and its text. Any thread, any time; never throws.
 void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept;
+// The writer makes the text, on its thread: for whoever keeps an order waiting. The function owns what it
+// reads.
+void PostLogLine(TLogTarget& target, std::string_view tag, std::function<std::string()> text) noexcept;
 
 // The server's date now as log files are named by it: "2026_12_18".
 std::string LogDateText(const TServerTimeMarker& clock);

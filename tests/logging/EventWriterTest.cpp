@@ -42,14 +42,15 @@ TEST_F(EventWriterTest, StampsAndSplitsLines) {
     writer.Start();
     Log("first\r\nsecond\n\nthird");
     PostLogLine(g_TestLog, "", "no tag\nsecond");
+    PostLogLine(g_TestLog, "#Log#Test        ", [] { return std::string("made later"); });
     PostLogLine(g_TestLog, "", "\r\n");
   }
   Log("dropped: the writer has gone");
-  EXPECT_THAT(
-      test::LogTexts(TodaysPath()),
-      ElementsAre("********** FirstEntry **********", StartsWith("Session Uptime (64-bit)="),
-                  StartsWith("TEventWriter.Execute Started | ThreadID="), "#Log#Test        first",
-                  "#Log#Test            second", "#Log#Test            third", "no tag", "    second"));
+  EXPECT_THAT(test::LogTexts(TodaysPath()),
+              ElementsAre("********** FirstEntry **********", StartsWith("Session Uptime (64-bit)="),
+                          StartsWith("TEventWriter.Execute Started | ThreadID="), "#Log#Test        first",
+                          "#Log#Test            second", "#Log#Test            third", "no tag", "    second",
+                          "#Log#Test        made later"));
   EXPECT_EQ(std::filesystem::status(TodaysPath()).permissions(),
             std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
