@@ -165,10 +165,17 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
                                     soOrderRec.dPrice)) &&
       (!wallet || wallet->CanSendOrderControlRisk(soOrderRec.AssetID, soOrderRec.Side, strMessage,
                                                   TPositionType::ptUndefined, 0, 0));
+  TRoteamentoOrder* const order = isValid ? SendNewOrder(soOrderRec, *account, strMessage) : nullptr;
   LogRoteamento(RecordText("TCorretora.SendOrder : bHasStrategy=", definition.has_value(),
                            " IsClientDefinitionNil=", !definition, " bValid=", isValid));
-  if (!isValid) return nullptr;
+  return order;
+}
 
+// No log text is made before the order has left.
+TRoteamentoOrder* TCorretora::SendNewOrder(const SendOrderRec& soOrderRec, TRoteamentoAccount& Account,
+                                           std::string& strMessage) {
+  const TAccountDescription& who = soOrderRec.AccDesc;
+  const std::optional<StrategyDefinitionRec>& definition = soOrderRec.ClientDefinition;
   // The account knows a stop order as one. On its way the price of a stop order is its loss price, and it has
   // no stop type.
   const bool isStop = IsStopOrder(soOrderRec.TipoOrdem);
@@ -206,11 +213,12 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
     return nullptr;
   }
   order.nMessageID = GetNewMessageID(who.strAccountID);
-  order.nKestroID = GetNewKestroID(*account);
-  TRoteamentoOrder* const known = account->AddOrderMessage(order, strMessage);
+  order.nKestroID = GetNewKestroID(Account);
+  TRoteamentoOrder* const known = Account.AddOrderMessage(order, strMessage);
   if (!known) return nullptr;
   order.TipoStop = TKrellStopType::Unknown;
 
+  const bool isGuarded = SendOrderRecord(order, *known, definition);
   LogRoteamento(RecordText(
       "TCorretora.SendOrder : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID, " AgentID=", AgentID(),
       " Conta=", who.strAccountID, " SubAccID=", who.strSubAccountID, " WalletID=", who.nWalletID,
@@ -222,10 +230,9 @@ TRoteamentoOrder* TCorretora::SendOrder(SendOrderRec soOrderRec, std::string& st
       " HasStrategy=", definition.has_value(), " CallID=", order.nCallID,
       " HasOCOSupport=", GetAssetHasOCOSupport(order.AssetID), "\r",
       definition ? " OCODefinition=[" + definition->ToString() + "]" : std::string()));
-  const bool isGuarded = SendOrderRecord(std::move(order), *known, std::move(soOrderRec.ClientDefinition));
   LogRoteamento(isGuarded ? "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrderStrategy"
                           : "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrder");
-  if (account->Position()) account->Position()->LogControlRisk();
+  if (Account.Position()) Account.Position()->LogControlRisk();
   return known;
 }
 
@@ -266,12 +273,12 @@ bool TCorretora::SendOrderChange(const ChangeOrderRec& coOrderRec, std::string& 
   if (coOrderRec.dtNewDate >= 0) order.dtValidityDate = coOrderRec.dtNewDate;
   CheckAndChangePriceOrder(order);
 
+  WithDataFeed([&](IDataFeedManager& feed) { RoteamentoSendOrderChange(feed, order); });
   LogRoteamento(RecordText("TCorretora.SendOrderChange : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
                            " AgentID=", AgentID(), " Conta=", who.strAccountID, " WalletID=", order.nWalletID,
                            OrderText(order, RecordText(" MaxFloor=", order.nMaxFloor)), StopText(order),
                            " Estrategia=", GetPositionKindText(order.TradeStrategy),
                            " StatusAtual=", KrellOrderStatusToString(known->Status())));
-  WithDataFeed([&](IDataFeedManager& feed) { RoteamentoSendOrderChange(feed, std::move(order)); });
   return true;
 }
 
@@ -282,10 +289,6 @@ bool TCorretora::SendCancel(const CancelOrderRec& coOrderRec, std::string& strMe
   const TMessageID id = GetNewMessageID(who.strAccountID);
   if (!account->AddOrderCancel(coOrderRec.strClOrdID, id, strMessage, coOrderRec.ostOrderSource))
     return false;
-  LogRoteamento(RecordText("TCorretora.SendCancel : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
-                           " Conta=", who.strAccountID, " ClOrdID=", coOrderRec.strClOrdID,
-                           " WalletID=", who.nWalletID, " MessageID=", id,
-                           " Origem=", OrderSourceTypeToString(coOrderRec.ostOrderSource)));
   WithDataFeed([&](IDataFeedManager& feed) {
     RoteamentoSendOrderCancel(feed, {.nMessageID = id,
                                      .nBrokerID = m_nCorretoraID,
@@ -295,6 +298,10 @@ bool TCorretora::SendCancel(const CancelOrderRec& coOrderRec, std::string& strMe
                                      .strOperatorID = coOrderRec.strOperatorID,
                                      .ostOrigin = coOrderRec.ostOrderSource});
   });
+  LogRoteamento(RecordText("TCorretora.SendCancel : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+                           " Conta=", who.strAccountID, " ClOrdID=", coOrderRec.strClOrdID,
+                           " WalletID=", who.nWalletID, " MessageID=", id,
+                           " Origem=", OrderSourceTypeToString(coOrderRec.ostOrderSource)));
   return true;
 }
 

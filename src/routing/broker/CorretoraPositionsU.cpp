@@ -63,12 +63,12 @@ TRoteamentoOrder* TCorretora::ZeroPosition(ZeroOrderRec Zero, std::string& strMe
   order.nHedgeID = Zero.nHedgeID;
   order.nCallID = -1;
   CheckAndChangePriceOrder(order);
+  SendOrderRecord(order, *known, std::nullopt);
   LogRoteamento(RecordText("TCorretora.ZeroPosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
                            " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID,
                            OrderText(order, RecordText(" Hedge=", Zero.nHedgeID)), StopText(order),
                            " Estrategia=", GetPositionKindText(order.TradeStrategy),
                            " octZero=", KrellClosingTypeToDisplayString(order.octZero)));
-  SendOrderRecord(std::move(order), *known, std::nullopt);
   return known;
 }
 
@@ -92,6 +92,7 @@ TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, st
   order.nCallID = -1;
   order.octZero = known->WalletID() != 0 ? TKrellClosingType::NotClosing : known->Closing();
   CheckAndChangePriceOrder(order);
+  SendOrderRecord(order, *known, OCODefinition);
   LogRoteamento(
       RecordText("TCorretora.ReversePosition : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
                  " Conta=", AccDesc.strAccountID, " WalletID=", order.nWalletID, OrderText(order, " Hedge=0"),
@@ -99,7 +100,6 @@ TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, st
                  " StrategyName=", Reverse.strEntyExitStrategy,
                  " octZero=", KrellClosingTypeToDisplayString(order.octZero),
                  OCODefinition ? " OCODefinition=[" + OCODefinition->ToString() + "]" : std::string()));
-  SendOrderRecord(std::move(order), *known, std::move(OCODefinition));
   return known;
 }
 
@@ -119,10 +119,6 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const TOrdersToCa
       continue;
     }
     ++sent;
-    LogRoteamento(RecordText("TCorretora.", strName, " : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
-                             " Conta=", who.strAccountID, " ClOrdID=", order->ClOrdID(), " MessageID=", id,
-                             " KestroID=", order->KestroID(),
-                             " Origem=", OrderSourceTypeToString(corParam.ostOrderSource)));
     WithDataFeed([&](IDataFeedManager& feed) {
       RoteamentoSendOrderCancel(feed, {.nMessageID = id,
                                        .nBrokerID = m_nCorretoraID,
@@ -131,6 +127,10 @@ bool TCorretora::CancelOpenOrders(TRoteamentoAccount& Account, const TOrdersToCa
                                        .strSenha = corParam.strPassword,
                                        .ostOrigin = corParam.ostOrderSource});
     });
+    LogRoteamento(RecordText("TCorretora.", strName, " : Corretora=", m_strNome, " BrokerID=", m_nCorretoraID,
+                             " Conta=", who.strAccountID, " ClOrdID=", order->ClOrdID(), " MessageID=", id,
+                             " KestroID=", order->KestroID(),
+                             " Origem=", OrderSourceTypeToString(corParam.ostOrderSource)));
   }
   Account.AddPendingCancelOrders(Orders.lstLater, corParam.ostOrderSource, corParam.strPassword,
                                  who.strSubAccountID);

@@ -335,6 +335,8 @@ class TCorretora final : public IAccountBroker {
                       int64_t nWalletID, TCopyAction caAction);
   // What an order that is known says of itself.
   KrellNewOrderRec OrderRecord(const TRoteamentoOrder& Order, const TSecretText& strPassword) const;
+  TRoteamentoOrder* SendNewOrder(const SendOrderRec& soOrderRec, TRoteamentoAccount& Account,
+                                 std::string& strMessage);
   // Whether the strategy went with it
   bool SendOrderRecord(KrellNewOrderRec Order, TRoteamentoOrder& Known,
                        std::optional<StrategyDefinitionRec> OCODefinition);

@@ -94,12 +94,6 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
       SetStrategyStopOrderType(*soOrderRec.ClientDefinition, soOrderRec.AccDesc, soOrderRec.AssetID);
   }
   TRotConfigManager* const settings = g_RotConfigManager;
-  if (settings) {
-    LogConfirmed("ConfirmSendOrderWitParam", soOrderRec.ostOrderSource, true,
-                 " UseGraphicAutoStop=", settings->GetBool("UseGraphicAutoStop"),
-                 " GraphicAutoStopByBook=", settings->GetBool("GraphicAutoStopByBook"),
-                 " GraphicAutoStopLevels=", settings->GetInteger("GraphicAutoStopLevels"));
-  }
 
   TCorretora* const broker = GetCorretoraByID(soOrderRec.AccDesc.nCorretoraID);
   TWalletType wallet{};
@@ -133,6 +127,12 @@ TRoteamentoOrder* TRoteamentoManager::SendOrder(SendOrderRec soOrderRec) {
     }
     if (!order && soOrderRec.nMaxFloor < 0) text = ManagerText("MaxFloorInvalid");
     if (text == kIntercepted) text.clear();
+  }
+  if (settings) {
+    LogConfirmed("ConfirmSendOrderWitParam", soOrderRec.ostOrderSource, true,
+                 " UseGraphicAutoStop=", settings->GetBool("UseGraphicAutoStop"),
+                 " GraphicAutoStopByBook=", settings->GetBool("GraphicAutoStopByBook"),
+                 " GraphicAutoStopLevels=", settings->GetInteger("GraphicAutoStopLevels"));
   }
 
   if (!order) {
