@@ -484,6 +484,7 @@ TEST(SpecialOrders, GuardAnOpenPosition) {
     world.Manager->SafeAddOpenPosition(open);
     world.Settle();
     EXPECT_FALSE(guard()) << "the service is not there";
+    EXPECT_EQ(TKestroAPIPersistent::LastRoutingError(), "No server connection");
     EXPECT_TRUE(sent().empty());
 
     world.Report<WM_OCO_STRATEGY_CONNECTION_STATE>(
