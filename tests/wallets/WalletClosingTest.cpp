@@ -211,7 +211,6 @@ TEST_F(WalletClosing, FollowsTheCancellationOnly) {
       const auto report = [&](TKrellOrderStatus status) {
         KrellOrderRec order = TManagerWorld::ReportOf(sent, status, 0, ++s_nReports);
         order.nWalletID = wallet;
-        if (status == Canceled) order.dtCloseDate = order.dtLastUpdate;
         Report(order);
       };
       // Nothing can be cancelled before the server has named it.

@@ -219,7 +219,7 @@ class TManagerWorld {
     report.dtLastUpdate = 45'000.5 + static_cast<double>(event) / 86'400;
     report.nEventID = event;
     report.nTaskID = report.nStrategyID = -1;
-    report.dtCloseDate = status == TKrellOrderStatus::Filled ? report.dtLastUpdate : 0;
+    report.dtCloseDate = IsClosedStatus(status) ? report.dtLastUpdate : 0;
     return report;
   }
 

@@ -14,6 +14,7 @@ namespace {
 using test::kBroker;
 using test::kPetr;
 using test::TManagerWorld;
+using enum TKrellOrderStatus;
 
 std::string LastError() { return TKestroAPIPersistent::LastRoutingError(); }
 
@@ -42,37 +43,55 @@ void Hold(TManagerWorld& world, const TAssetIdentifier& asset, int64_t quantity)
   world.Settle();
 }
 
+// An account that holds shares, and an order of it that works.
+struct TTrader final : TManagerWorld {
+  explicit TTrader(int64_t held = 300) {
+    LogIn();
+    Hold(*this, kPetr, held);
+    EXPECT_TRUE(Manager->SendOrder(Order())) << LastError();
+    Working = NewOrders().at(0);
+  }
+  std::vector<KrellNewOrderRec> NewOrders() { return Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER); }
+  KrellOrderRec Tell(TKrellOrderStatus status, int64_t traded = 0) {
+    KrellOrderRec report = ReportOf(Working, status, traded, ++m_nEvent);
+    Manager->SafeAddFullOrder(report);
+    Settle();
+    return report;
+  }
+  bool CancelThenClose() {
+    TRoteamentoOrder* order = nullptr;
+    const bool isDone = Manager->CancelThenZeroPosition(Zero(), order);
+    EXPECT_FALSE(order);
+    return isDone;
+  }
+
+  KrellNewOrderRec Working;
+
+ private:
+  int64_t m_nEvent = 0;
+};
+
 // What is closed must not be bought or sold by an order that still works.
 TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
   test::RunOnThread([] {
-    TManagerWorld world;
-    world.LogIn();
-    Hold(world, kPetr, 300);
-    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
-    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
-    KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1);
-    world.Manager->SafeAddFullOrder(report);
-    KrellOrderRec ofAnotherHedge = report;
+    TTrader trader;
+    const KrellOrderRec working = trader.Tell(New);
+    KrellOrderRec ofAnotherHedge = working;
     ofAnotherHedge.nHedgeID = 1;
     ofAnotherHedge.strClOrdID = "HEDGE";
     ofAnotherHedge.nKestroID = TLocalOrderID{5};
     ofAnotherHedge.nMessageID = TMessageID::None;
-    world.Manager->SafeAddFullOrder(ofAnotherHedge);
-    world.Settle();
+    trader.Manager->SafeAddFullOrder(ofAnotherHedge);
+    trader.Settle();
 
-    TRoteamentoOrder* order = nullptr;
-    EXPECT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
-    EXPECT_FALSE(order);
-    EXPECT_FALSE(world.Manager->CancelThenZeroPosition(Zero(), order)) << "it is under way";
-    const auto cancels = world.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL);
+    EXPECT_TRUE(trader.CancelThenClose()) << LastError();
+    EXPECT_FALSE(trader.CancelThenClose()) << "it is under way";
+    const auto cancels = trader.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL);
     ASSERT_EQ(cancels.size(), 1u);
-    EXPECT_EQ(cancels[0].strClOrdID, report.strClOrdID);
+    EXPECT_EQ(cancels[0].strClOrdID, working.strClOrdID);
 
-    report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, 2);
-    report.dtCloseDate = report.dtLastUpdate;
-    world.Manager->SafeAddFullOrder(report);
-    world.Settle();
-    const auto closing = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+    trader.Tell(Canceled);
+    const auto closing = trader.NewOrders();
     ASSERT_EQ(closing.size(), 1u) << LastError();
     EXPECT_EQ(closing[0].Side, TKrellOrderSide::Sell);
     EXPECT_EQ(closing[0].nQtd, 300);
@@ -83,24 +102,16 @@ TEST(RoutingPositionOrders, CloseOnceTheOrdersOfTheAssetAreCancelled) {
 // Nobody hears that there is nothing to close when there were orders to cancel.
 TEST(RoutingPositionOrders, SayWhatThereWasToDoWhenNothingIsHeld) {
   test::RunOnThread([] {
-    TManagerWorld world;
-    world.LogIn();
-    Hold(world, kPetr, 0);
-    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
-    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
-    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1));
-    world.Settle();
+    TTrader trader(0);
+    trader.Tell(New);
     TKestroAPIPersistent::SetLastRoutingError("none");
-    TRoteamentoOrder* order = nullptr;
-    EXPECT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
-    KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, 2);
-    report.dtCloseDate = report.dtLastUpdate;
-    world.Manager->SafeAddFullOrder(report);
-    world.Settle();
+    EXPECT_TRUE(trader.CancelThenClose()) << LastError();
+    trader.Tell(Canceled);
     EXPECT_EQ(LastError(), "none");
-    EXPECT_FALSE(world.Manager->CancelThenZeroPosition(Zero(), order));
+    EXPECT_FALSE(trader.CancelThenClose());
     EXPECT_EQ(LastError(), "There are no open orders or positions for this asset");
-    EXPECT_FALSE(world.Manager->ZeroPosition(Zero(), order));
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_FALSE(trader.Manager->ZeroPosition(Zero(), order));
     EXPECT_EQ(LastError(), "There is no position for this asset");
   });
 }
@@ -111,38 +122,27 @@ TEST(RoutingPositionOrders, TurnOnceTheOrdersOfTheAssetAreCancelled) {
     for (const bool isRefused : {false, true}) {
       SCOPED_TRACE(isRefused);
       std::filesystem::remove_all(test::HomeFolder() + "/roteamento");
-      TManagerWorld world;
-      world.LogIn();
-      Hold(world, kPetr, 300);
-      ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
-      const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
-      KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1);
-      world.Manager->SafeAddFullOrder(report);
-      world.Settle();
-      ASSERT_TRUE(world.Manager->SendCancel(
-          {.AccDesc = Zero().AccDesc, .strClOrdID = report.strClOrdID, .strPassword = test::kPassword},
-          true));
-      const auto cancel = world.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL).at(0);
-      TRoteamentoAccountAsset* const position = world.Account()->GetPositionAsset(kPetr, 0);
-      position->AddToPendingCancelResponse(report.strClOrdID);
+      TTrader trader;
+      const std::string id = trader.Tell(New).strClOrdID;
+      ASSERT_TRUE(trader.Manager->SendCancel(
+          {.AccDesc = Zero().AccDesc, .strClOrdID = id, .strPassword = test::kPassword}, true));
+      const auto cancel = trader.Feed.Sent<KrellOrderCancelRec>(WM_KRELL_ORDER_CANCEL).at(0);
+      TRoteamentoAccountAsset* const position = trader.Account()->GetPositionAsset(kPetr, 0);
+      position->AddToPendingCancelResponse(id);
       position->SetPendingOrder(ReverseOrderRec{.AccDesc = Zero().AccDesc,
                                                 .strSenha = test::kPassword,
                                                 .AssetID = kPetr,
                                                 .nParcQtd = -1,
                                                 .ptPositionType = TPositionType::ptUndefined});
       if (isRefused) {
-        world.Account()->NewMessageResult({.nBrokerID = kBroker,
-                                           .nMessageID = cancel.nMessageID,
-                                           .ResultCode = TOrderEventStatus::RejectedMarket,
-                                           .strClOrdID = report.strClOrdID});
+        trader.Account()->NewMessageResult({.nBrokerID = kBroker,
+                                            .nMessageID = cancel.nMessageID,
+                                            .ResultCode = TOrderEventStatus::RejectedMarket,
+                                            .strClOrdID = id});
       }
-      for (int64_t event = 2; event < 4; ++event) {
-        report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, event);
-        report.dtCloseDate = report.dtLastUpdate;
-        world.Manager->SafeAddFullOrder(report);
-        world.Settle();
-      }
-      const auto turning = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER);
+      trader.Tell(Canceled);
+      trader.Tell(Canceled);
+      const auto turning = trader.NewOrders();
       ASSERT_EQ(turning.size(), isRefused ? 0u : 1u) << LastError();
       if (isRefused) continue;
       EXPECT_EQ(turning[0].Side, TKrellOrderSide::Sell);
@@ -154,81 +154,52 @@ TEST(RoutingPositionOrders, TurnOnceTheOrdersOfTheAssetAreCancelled) {
 // It is cancelled as soon as the server has named it, which is no answer yet.
 TEST(RoutingPositionOrders, CloseOnceAnOrderIsCancelledThatHadNoNameYet) {
   test::RunOnThread([] {
-    TManagerWorld world;
-    world.LogIn();
-    Hold(world, kPetr, 300);
-    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
-    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
-    TRoteamentoOrder* order = nullptr;
-    ASSERT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
-    world.Manager->SafeAddFullOrder(TManagerWorld::ReportOf(working, TKrellOrderStatus::New, 0, 1));
-    world.Settle();
-    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
-    KrellOrderRec report = TManagerWorld::ReportOf(working, TKrellOrderStatus::Canceled, 0, 2);
-    report.dtCloseDate = report.dtLastUpdate;
-    world.Manager->SafeAddFullOrder(report);
-    world.Settle();
-    EXPECT_EQ(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).size(), 1u) << LastError();
+    TTrader trader;
+    ASSERT_TRUE(trader.CancelThenClose()) << LastError();
+    trader.Tell(New);
+    EXPECT_TRUE(trader.NewOrders().empty());
+    trader.Tell(Canceled);
+    EXPECT_EQ(trader.NewOrders().size(), 1u) << LastError();
   });
 }
 
 // The broker is away. What was refused doesn't happen later either.
 TEST(RoutingPositionOrders, LeaveNoWishBehindWhenTheyAreRefused) {
   test::RunOnThread([] {
-    TManagerWorld world;
-    world.LogIn();
-    Hold(world, kPetr, 300);
-    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
-    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
-    const auto report = [&](int64_t traded, int64_t event) {
-      world.Manager->SafeAddFullOrder(
-          TManagerWorld::ReportOf(working, TKrellOrderStatus::PartiallyFilled, traded, event));
-      world.Settle();
-    };
+    TTrader trader;
     const auto connect = [&](TBrokerConnectionState state) {
-      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
-      world.Settle();
+      trader.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+      trader.Settle();
     };
-    report(10, 1);
+    trader.Tell(PartiallyFilled, 10);
     connect(TBrokerConnectionState::hcsBrokerDisconnected);
-    TRoteamentoOrder* order = nullptr;
-    EXPECT_FALSE(world.Manager->CancelThenZeroPosition(Zero(), order));
+    EXPECT_FALSE(trader.CancelThenClose());
     EXPECT_EQ(LastError(), "No broker connection");
     connect(TBrokerConnectionState::hcsBrokerConnected);
-    Hold(world, kPetr, 300);
-    world.Feed.Take();
-    report(20, 2);
-    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
+    Hold(trader, kPetr, 300);
+    trader.Feed.Take();
+    trader.Tell(PartiallyFilled, 20);
+    EXPECT_TRUE(trader.NewOrders().empty());
   });
 }
 
 // Its cancellation got lost with the line, and no list says what became of it. The order ends much later.
 TEST(RoutingPositionOrders, CloseNothingForWhatWasWantedBeforeTheLineWasLost) {
   test::RunOnThread([] {
-    TManagerWorld world;
-    world.LogIn();
-    Hold(world, kPetr, 300);
-    ASSERT_TRUE(world.Manager->SendOrder(world.Order()));
-    const auto working = world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).at(0);
-    const auto report = [&](TKrellOrderStatus status, int64_t event) {
-      KrellOrderRec order = TManagerWorld::ReportOf(working, status, 0, event);
-      if (status == TKrellOrderStatus::Canceled) order.dtCloseDate = order.dtLastUpdate;
-      world.Manager->SafeAddFullOrder(order);
-      world.Settle();
-    };
-    report(TKrellOrderStatus::New, 1);
-    TRoteamentoOrder* order = nullptr;
-    ASSERT_TRUE(world.Manager->CancelThenZeroPosition(Zero(), order)) << LastError();
+    TTrader trader;
+    trader.Tell(New);
+    ASSERT_TRUE(trader.CancelThenClose()) << LastError();
     TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(0);
     for (const auto state :
          {TBrokerConnectionState::hcsDisconnected, TBrokerConnectionState::hcsBrokerConnected}) {
-      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
-      world.Settle();
+      trader.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+      trader.Settle();
     }
-    world.Feed.Take();
-    report(TKrellOrderStatus::Canceled, 2);
-    EXPECT_TRUE(world.Feed.Sent<KrellNewOrderRec>(WM_KRELL_NEW_ORDER).empty());
-    EXPECT_TRUE(world.Manager->ZeroPosition(Zero(), order)) << LastError();
+    trader.Feed.Take();
+    trader.Tell(Canceled);
+    EXPECT_TRUE(trader.NewOrders().empty());
+    TRoteamentoOrder* order = nullptr;
+    EXPECT_TRUE(trader.Manager->ZeroPosition(Zero(), order)) << LastError();
   });
 }
 
