@@ -125,6 +125,38 @@ TEST_F(CoinPositions, RatesOfTodayAreFollowed) {
   });
 }
 
+// What is held in a foreign currency is worth something else when its rate changes, whoever asks for that first.
+TEST_F(CoinPositions, HearOfAChangedRate) {
+  struct THolder final : ITradedAssetNotifiable {
+    void AssetInfoChange(const TTradedAsset&) override {}
+    void AssetCotationChange(const TTradedAsset&) override { bTold = true; }
+    bool bTold = false;
+  };
+  Run([](test::TManagerWorld& world) {
+    const TAssetIdentifier held{"ETH/BTC", '6', 0};
+    test::TTradedMarket::Describe({.AssetID = held, .strCurrency = "BTC", .strBaseAsset = "ETH"});
+    THolder holder;
+    const auto rate = [] {
+      const TRoutingGuard guard(g_RoutingLock);
+      return GetTradedRate("BTC", "BRL", kPair.nBolsa).dRate;
+    };
+    {
+      const TRoutingGuard guard(g_RoutingLock);
+      g_TradedAssets.load()->AddSubscriber(held, &holder);
+    }
+    world.Settle([&] { return rate() == 300'000; });
+    test::TTradedMarket::SetPrice(kPair, 310'000);
+    world.Settle([&] { return holder.bTold; });
+    holder.bTold = false;
+    test::TTradedMarket::SetPrice(kPair, 320'000);
+    EXPECT_EQ(rate(), 320'000);
+    EXPECT_FALSE(holder.bTold);
+    world.Settle([&] { return holder.bTold; });
+    const TRoutingGuard guard(g_RoutingLock);
+    g_TradedAssets.load()->RemoveSubscriber(held, &holder);
+  });
+}
+
 TEST_F(CoinPositions, OtherPairsAreAskedForAfterEachList) {
   Run([](test::TManagerWorld& world) {
     const TAssetIdentifier other{"BTC/USDT", '6', 0};

@@ -61,6 +61,9 @@ TEST_F(AccountResults, AddUpOverAssets) {
   EXPECT_DOUBLE_EQ(Stock().GetSellAvgPriceDaily(TPositionType::ptUndefined), 10.5);
   EXPECT_DOUBLE_EQ(Account.Position->GetDailyResult()->dResultRS, 125);
   EXPECT_DOUBLE_EQ(Stock().GetActualValuePosition(TPositionType::ptUndefined)->dResultRS, 1100);
+  EXPECT_DOUBLE_EQ(Stock().GetActualValuePositionCustom(-50, TPositionType::ptUndefined, false)->dResultRS,
+                   -550);
+  EXPECT_DOUBLE_EQ(Stock().GetStartValuePositionCustom(-50, TPositionType::ptUndefined)->dResultRS, -500);
 }
 
 // It may not have traded today, and is worth what the share is.
@@ -164,7 +167,6 @@ TEST_F(AccountResults, FollowTheOddLotsOfASmallPosition) {
   info.stSecurityType = TSecurityType::Stock;
   info.nLote = 100;
   info.dQtdIncrement = 1;
-  Assets.SetPrice(kStock, 11, &info);
   Events.bFollowed = true;
   const auto isTold = [&] {
     Stock().UpdateFinancialResult();
@@ -172,12 +174,19 @@ TEST_F(AccountResults, FollowTheOddLotsOfASmallPosition) {
     Assets.SetPrice(oddLots, 12);
     return Events.nRefreshes == 1;
   };
+  Account.Position->UpdateOpenPosition(Open(50, 10));
+  EXPECT_FALSE(isTold()) << "nobody knows the size of a lot yet";
+  Assets.SetPrice(kStock, 11, &info);
+  Assets.Subscribers.at(kStock.ToString())->AssetInfoChange(*Assets.Find(kStock));
+  EXPECT_TRUE(isTold());
   for (const int64_t held : {150, 50, 100, 99, 0}) {
     Account.Position->UpdateOpenPosition(Open(held, 10));
     EXPECT_EQ(isTold(), held % 100 != 0 && held < 100) << held;
   }
   Account.Position->UpdateOpenPosition(Open(50, 10));
   EXPECT_DOUBLE_EQ(Account.Position->GetOpenResult()->dResultRS, 100);
+  Account.Position.reset();
+  EXPECT_TRUE(Assets.Subscribers.empty());
 }
 
 TEST_F(AccountResults, OfACoinByAnotherPair) {
