@@ -263,7 +263,10 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
       if (entry->bHasSubscribers && entry->Asset && currencies.contains(entry->Asset->CurrencyAsset()))
         entries.push_back(entry.get());
     }
-    for (TEntry* const entry : entries) entry->TellPrice();
+    for (TEntry* const entry : entries) {
+      entry->TellPrice();
+      g_RoutingLock.LetOthersIn();
+    }
   }
   void AssetCurrencyConverterChange(IAssetSender&, TDateTime, const std::vector<TSourceConvType>&) override {
     const TRoutingGuard guard(g_RoutingLock);

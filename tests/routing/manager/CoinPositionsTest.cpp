@@ -1,5 +1,10 @@
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <future>
+#include <iterator>
+#include <thread>
+#include <vector>
 
 #include "core/WindowMessages.h"
 #include "dataload/CurrencyConverterU.h"
@@ -125,35 +130,50 @@ TEST_F(CoinPositions, RatesOfTodayAreFollowed) {
   });
 }
 
-// What is held in a foreign currency is worth something else when its rate changes, whoever asks for that first.
+// What is held in a foreign currency is worth something else when its rate changes, whoever asks for that
+// first. There may be much of it: hosts are let in between.
 TEST_F(CoinPositions, HearOfAChangedRate) {
   struct THolder final : ITradedAssetNotifiable {
     void AssetInfoChange(const TTradedAsset&) override {}
-    void AssetCotationChange(const TTradedAsset&) override { bTold = true; }
-    bool bTold = false;
+    void AssetCotationChange(const TTradedAsset&) override {
+      lstTurns.push_back(g_RoutingLock.Turn());
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    std::vector<uint32_t> lstTurns;
   };
   Run([](test::TManagerWorld& world) {
-    const TAssetIdentifier held{"ETH/BTC", '6', 0};
-    test::TTradedMarket::Describe({.AssetID = held, .strCurrency = "BTC", .strBaseAsset = "ETH"});
+    const TAssetIdentifier held[] = {{"ETH/BTC", '6', 0}, {"LTC/BTC", '6', 0}};
     THolder holder;
+    for (const TAssetIdentifier& id : held) {
+      test::TTradedMarket::Describe({.AssetID = id, .strCurrency = "BTC"});
+      const TRoutingGuard guard(g_RoutingLock);
+      g_TradedAssets.load()->AddSubscriber(id, &holder);
+    }
     const auto rate = [] {
       const TRoutingGuard guard(g_RoutingLock);
       return GetTradedRate("BTC", "BRL", kPair.nBolsa).dRate;
     };
-    {
-      const TRoutingGuard guard(g_RoutingLock);
-      g_TradedAssets.load()->AddSubscriber(held, &holder);
-    }
     world.Settle([&] { return rate() == 300'000; });
-    test::TTradedMarket::SetPrice(kPair, 310'000);
-    world.Settle([&] { return holder.bTold; });
-    holder.bTold = false;
-    test::TTradedMarket::SetPrice(kPair, 320'000);
-    EXPECT_EQ(rate(), 320'000);
-    EXPECT_FALSE(holder.bTold);
-    world.Settle([&] { return holder.bTold; });
+    const auto change = [&](double price, bool isAskedFirst) {
+      holder.lstTurns.clear();
+      test::TTradedMarket::SetPrice(kPair, price);
+      if (isAskedFirst) rate();
+      world.Settle([&] { return holder.lstTurns.size() >= std::size(held); });
+    };
+    change(310'000, false);
+    change(320'000, true);
+
+    std::atomic<bool> isOver = false;
+    std::thread host([&] {
+      while (!isOver) const TRoutingGuard guard(g_RoutingLock);
+    });
+    for (int i = 1; i <= 20 && holder.lstTurns.front() == holder.lstTurns.back(); ++i)
+      change(320'000 + i, false);
+    EXPECT_NE(holder.lstTurns.front(), holder.lstTurns.back());
+    isOver = true;
+    host.join();
     const TRoutingGuard guard(g_RoutingLock);
-    g_TradedAssets.load()->RemoveSubscriber(held, &holder);
+    for (const TAssetIdentifier& id : held) g_TradedAssets.load()->RemoveSubscriber(id, &holder);
   });
 }
 
