@@ -120,6 +120,7 @@ void TRotConfigManager::Changed(TRotSetting Setting) {
   const std::vector subscribers = m_lstSubscribers;  // they may leave meanwhile
   for (size_t index = 0; index < subscribers.size(); ++index) {
     IRotConfigNotifiable* const subscriber = subscribers[index];
+    if (std::ranges::count(m_lstSubscribers, subscriber) == 0) continue;
     const std::string name = DescribeObject(subscriber);
     platform::Guard([&] { subscriber->OnRotConfigChange(Setting); },
                     [&] {

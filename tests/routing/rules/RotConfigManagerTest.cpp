@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 
 #include "core/KestroDateUtils.h"
 #include "platform/Files.h"
@@ -92,6 +93,21 @@ TEST(RotConfigManager, StoresAndTellsRealChangesOnly) {
     EXPECT_EQ(next.ChartTradingColor(true), 0x123456);
     next.SetChartTradingColor(0xF0F0F0, false);  // that of the theme, whichever it will be
     EXPECT_EQ(next.ChartTradingColor(true), 0x333333);
+  });
+}
+
+TEST(RotConfigManager, TellsNobodyWhoHasLeft) {
+  struct TSubscriber final : IRotConfigNotifiable {
+    void OnRotConfigChange(TRotSetting) override { evTold(); }
+    std::function<void()> evTold;
+  };
+  RunOnThread([] {
+    TRotConfigManager config;
+    TSubscriber first, next;
+    for (TSubscriber* const subscriber : {&first, &next}) config.AddSubscriber(subscriber);
+    first.evTold = [&] { config.RemoveSubscriber(&next); };  // which may be gone from then on
+    next.evTold = [] { ADD_FAILURE(); };
+    for (const bool isHidden : {true, false}) config.Set("HideAccountNumber", isHidden);
   });
 }
 
