@@ -168,7 +168,6 @@ bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfi
   const bool isRestricted = order && IsRestrictedWalletAccount(order->AccDesc(), wallet);
   const bool isConfirmed = bIgnoreConfirmation || !g_RoutingSettings.ConfirmCancel || !order || isRestricted;
   m_bShowLoginMessage = true;
-  LogConfirmed("SendCancel", coOrderRec.ostOrderSource, isConfirmed);
 
   TCorretora* const broker = GetCorretoraByID(coOrderRec.AccDesc.nCorretoraID);
   bool isSent = false;
@@ -185,6 +184,7 @@ bool TRoteamentoManager::SendCancel(CancelOrderRec coOrderRec, bool bIgnoreConfi
     isSent = broker->SendCancel(coOrderRec, text);
     KeepPassword(coOrderRec.strPassword);
   }
+  LogConfirmed("SendCancel", coOrderRec.ostOrderSource, isConfirmed);
   if (isSent) return true;
   LogRoteamento(
       RecordText("TRoteamentoManager.SendCancel : ",
@@ -221,7 +221,6 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
     text = ManagerText("ErrorSendModify");
   } else {
     const bool isConfirmed = bIgnoreConfirmation || !g_RoutingSettings.ConfirmChange;
-    LogConfirmed("SendOrderChange", coOrderRec.ostOrderSource, isConfirmed);
     const double price = coOrderRec.dNewPrice < 0 ? order->Price() : coOrderRec.dNewPrice;
     const int64_t quantity = coOrderRec.nNewQtd < 0 ? order->Qtd() : coOrderRec.nNewQtd;
     if (quantity == 0) {
@@ -238,6 +237,7 @@ bool TRoteamentoManager::SendOrderChange(ChangeOrderRec coOrderRec, bool bIgnore
       isSent = broker->SendOrderChange(coOrderRec, text);
       KeepPassword(coOrderRec.strPassword);
     }
+    LogConfirmed("SendOrderChange", coOrderRec.ostOrderSource, isConfirmed);
   }
   if (isSent) return true;
   LogRoteamento(

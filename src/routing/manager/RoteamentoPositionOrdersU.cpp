@@ -35,7 +35,7 @@ void AskWhenInDoubt(TCorretora* broker, const TRoteamentoBasicAsset* position, T
   if (broker && position && position->IsInDoubt(type)) broker->AskForPositionsInDoubt();
 }
 
-// Nobody is asked here, whatever there is to ask.
+// Nobody is asked here, whatever there is to ask. Logged when the orders have left, which wait for no text.
 constexpr std::string_view kConfirmed = " Janela= ConfirmForm=False Confirmed=True";
 constexpr std::string_view kConfirmedZero =
     " Janela= ConfirmForm=False Confirmed=True ZeroSwing=False AuctionConfirm=False ConfirmWallet=False";
@@ -128,7 +128,6 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
                            ? TOrderValidity::GoodTillCancel
                            : TOrderValidity::Day;
   }
-  LogOperation("ConfirmeZero", zero.ostOrderSource, kConfirmedZero);
 
   std::string text;
   if (TCorretora* const broker = FindTradingBroker(account, zero.strPassword, "ErrorSendZero", text)) {
@@ -137,6 +136,7 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
       zero.nParcQtd = QuantityToClose(*position, asset, isCrypto, zero.ptPositionType);
     Order = broker->ZeroPosition(zero, text);
   }
+  LogOperation("ConfirmeZero", zero.ostOrderSource, kConfirmedZero);
   if (Order) {
     using enum TOrderSourceType;
     const bool isByUser = zero.ostOrderSource != RobotManager && zero.ostOrderSource != LanguageProcessor &&
@@ -160,7 +160,6 @@ bool TRoteamentoManager::ZeroPosition(ZeroOrderRec zorZeroRec, TRoteamentoOrder*
 
 TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
   Reverse.AssetID = GetRoutingAssetID(Reverse.AssetID);
-  LogOperation("ConfirmeReverse", Reverse.ostOrderSource);
   std::optional<StrategyDefinitionRec> strategy = StrategyOf(Reverse);
   const bool isStrategyMissing = !strategy && !Reverse.strEntyExitStrategy.empty();
   std::string text;
@@ -169,6 +168,7 @@ TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
           FindTradingBroker(Reverse.AccDesc, Reverse.strSenha, "ErrorSendReverse", text)) {
     order = broker->ReversePosition(Reverse, text, std::move(strategy));
   }
+  LogOperation("ConfirmeReverse", Reverse.ostOrderSource);
   if (order && isStrategyMissing) TellMissingStrategy();
   if (order) return order;
   AskWhenInDoubt(GetCorretoraByID(Reverse.AccDesc.nCorretoraID),
@@ -181,11 +181,12 @@ TRoteamentoOrder* TRoteamentoManager::ReversePosition(ReverseOrderRec Reverse) {
 }
 
 bool TRoteamentoManager::CancelOrders(const CancelOrdersRec& corParam) {
-  LogOperation("CancelOrders", corParam.ostOrderSource);
   std::string text;
   TCorretora* const broker =
       FindTradingBroker(corParam.AccDesc, corParam.strPassword, "ErrorSendCancel", text);
-  if (broker && broker->CancelOrders(corParam, text)) return true;
+  const bool isSent = broker && broker->CancelOrders(corParam, text);
+  LogOperation("CancelOrders", corParam.ostOrderSource);
+  if (isSent) return true;
   std::string link;
   GetRejectionHelpLink(text, link);
   LogRequest("CancelOrders", GetCorretoraByID(corParam.AccDesc.nCorretoraID), corParam.AccDesc,
@@ -197,10 +198,11 @@ bool TRoteamentoManager::CancelOrders(const CancelOrdersRec& corParam) {
 
 bool TRoteamentoManager::CancelAllOrders(const TAccountDescription& AccDesc, const TSecretText& strPassword,
                                          TOrderSourceType ostOrderSource, TSender) {
-  LogOperation("CancelAllOrders", ostOrderSource, " ConfirmForm=False Confirmed=True");
   std::string text;
   TCorretora* const broker = FindTradingBroker(AccDesc, strPassword, "ErrorSendCancel", text);
-  if (broker && broker->CancelAllOrders(AccDesc, strPassword, ostOrderSource, text)) return true;
+  const bool isSent = broker && broker->CancelAllOrders(AccDesc, strPassword, ostOrderSource, text);
+  LogOperation("CancelAllOrders", ostOrderSource, " ConfirmForm=False Confirmed=True");
+  if (isSent) return true;
   LogRequest("CancelAllOrders", GetCorretoraByID(AccDesc.nCorretoraID), AccDesc,
              " Origem=", OrderSourceTypeToString(ostOrderSource), " ERROR=", text);
   ReportRefusal(text);
