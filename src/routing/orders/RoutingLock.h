@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "platform/Futex.h"
+
 // The thread sanitizer finds locks that are taken in a wrong order, where it knows of them.
 #ifdef __SANITIZE_THREAD__
 #include <sanitizer/tsan_interface.h>
@@ -54,11 +56,9 @@ class TRoutingLock final {
       return;
     }
     KESTRO_TELL_SANITIZER(__tsan_mutex_pre_lock(this, __tsan_mutex_linker_init));
-    const uint32_t ticket = m_nNextTicket.fetch_add(1, std::memory_order_relaxed);
-    for (uint32_t serving = m_nServing.load(std::memory_order_acquire); serving != ticket;
-         serving = m_nServing.load(std::memory_order_acquire)) {
-      m_nServing.wait(serving, std::memory_order_acquire);
-    }
+    const uint32_t ticket = m_nNextTicket++;
+    for (uint32_t serving = m_nServing; serving != ticket; serving = m_nServing)
+      platform::WaitWhile(m_nServing, serving);
     m_Owner.store(self, std::memory_order_relaxed);
     m_nDepth = 1;
     KESTRO_TELL_SANITIZER(__tsan_mutex_post_lock(this, __tsan_mutex_linker_init, 0));
@@ -68,8 +68,8 @@ class TRoutingLock final {
     if (--m_nDepth > 0) return;
     KESTRO_TELL_SANITIZER(__tsan_mutex_pre_unlock(this, 0));
     m_Owner.store(nullptr, std::memory_order_relaxed);
-    m_nServing.fetch_add(1, std::memory_order_release);
-    m_nServing.notify_all();
+    // Whoever draws a ticket behind this look at them sees the new number, and does not sleep.
+    if (const uint32_t serving = ++m_nServing; serving != m_nNextTicket) platform::WakeAll(m_nServing);
     KESTRO_TELL_SANITIZER(__tsan_mutex_post_unlock(this, 0));
   }
 

@@ -1,10 +1,19 @@
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <thread>
 #include <vector>
 
 #include "routing/orders/RoutingLock.h"
+
+static std::atomic<int> g_nYields{0};
+
+// In place of the system's, for all of this program.
+int sched_yield() noexcept {
+  ++g_nYields;
+  return 0;
+}
 
 namespace kestro {
 namespace {
@@ -23,6 +32,7 @@ TEST(RoutingLock, KeepsThreadsApartAndLetsOneEnterTwice) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(count, 80'000);
+  EXPECT_EQ(g_nYields, 0) << "on a busy machine each lasts for milliseconds";
   EXPECT_FALSE(g_RoutingLock.IsHeldHere());
 }
 
