@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "api/TradingScene.h"
+#include "routing/client/IKrellSession.h"
 #include "standin/StandInProxy.h"
 
 namespace kestro {
@@ -12,6 +13,11 @@ namespace {
 using standin::OrderPlan;
 using test::TradingHost;
 using test::WaitFor;
+
+// Until the session waits for its last answers: no connection follows a line that is lost from then on.
+void AwaitTheEnd() {
+  EXPECT_TRUE(WaitFor([] { return g_bAwaitingLastAnswers.load(); }));
+}
 
 class TradingEnd : public test::TradingSession {
  protected:
@@ -177,9 +183,10 @@ TEST_F(TradingEnd, CancelsWithoutTheAnswersThatItWaitsFor) {
 TEST_F(TradingEnd, HearsWhatCanNotBeCancelledOnALostLine) {
   Routing.Plan({.answer = OrderPlan::Ignore});
   const int64_t id = Buy(100, 20);
+  ASSERT_TRUE(WaitFor([&] { return Routing.Requests().size() == 1; }));
   ASSERT_EQ(CancelAll(), BX_OK);
   std::thread outage([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    AwaitTheEnd();
     Routing.DropLine();
   });
   const auto start = std::chrono::steady_clock::now();
@@ -219,7 +226,7 @@ TEST_F(TradingAtADeafServer, TellsWhichOrdersHaveNotLeft) {
     for (size_t order = 0; order < kOrders; ++order) ASSERT_GT(Buy(100, 20), 0);
     std::thread outage([&] {
       if (!isLost) return;
-      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      AwaitTheEnd();
       Routing.DropLine();
       Routing.Misbehave(silent);
     });

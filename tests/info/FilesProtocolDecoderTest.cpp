@@ -194,7 +194,8 @@ TEST(ServerFiles, AreLimitedTogether) {
       for (int i = 0; i < 10; ++i) session.Line().Send(HoursPart(exchange, {part, false}));
     }
     for (const char* const exchange : {"B", "A", "C"}) session.Line().Send(HoursPart(exchange, {part, true}));
-    ASSERT_TRUE(WaitFor([&] { return owners.m_MarketHours.contains('C'); }));
+    constexpr std::chrono::minutes kPatience{3};  // some 70 MB, also on a busy machine and with a sanitizer
+    ASSERT_TRUE(WaitFor([&] { return owners.m_MarketHours.contains('C'); }, kPatience));
     EXPECT_EQ(owners.m_MarketHours['A'].size(), 11u * 3'500'000);
     EXPECT_FALSE(owners.m_MarketHours.contains('B')) << "together they were too long";
   });
