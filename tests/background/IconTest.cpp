@@ -163,13 +163,18 @@ TEST(Picture, IsLookedForOnceUnderItsName) {
 
 TEST(FileIconManager, GivesUpAfterSixDamagedDownloads) {
   TFeed feed;
-  TFileIconManager icons;
-  icons.HandleRequestIconToServer({kKey, ""});
-  icons.HandleIconInfoData(Describe(feed, "picture"));
-  for (int failure = 0; failure < 8; ++failure) {
-    if (feed.Last().nReqTries == failure) SendFile(icons, feed, "damaged");
+  {
+    TFileIconManager icons;
+    icons.HandleRequestIconToServer({kKey, ""});
+    icons.HandleIconInfoData(Describe(feed, "picture"));
+    for (int failure = 0; failure < 8; ++failure) {
+      if (feed.Last().nReqTries == failure) SendFile(icons, feed, "damaged");
+    }
+    EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), 6u);
   }
-  EXPECT_EQ(feed.Count(WM_SERVER_ICON_FILE), 6u);
+  EXPECT_EQ(platform::ReadWholeFile(GetModuleFolder() + "database/asseticon/AssetIconV2.dat"),
+            std::string("\2\0\0\0\0\0\0\0", 8))
+      << "no icon is there";
 }
 
 TEST(FileIconManager, TakesNoNameThatIsAPath) {
