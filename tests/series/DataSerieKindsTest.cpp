@@ -275,6 +275,7 @@ TEST_F(DataSerieKinds, TakeNoAbsurdPriceForAMove) {
     trades->AddQuote(&trade, false);
   }
   for (const TDataSerieLevel level : {Renko, Range, Kagi, PointFigure}) {
+    TCursor cursor;  // told of the end of the series
     const std::unique_ptr<TCustomDataSerie> bars = Make(level, 2, 1, trades.get());
     EXPECT_LE(bars->Count(), 3) << bars->ToString();
     EXPECT_EQ(QuantityOf(*bars), 4) << bars->ToString();
@@ -284,7 +285,6 @@ TEST_F(DataSerieKinds, TakeNoAbsurdPriceForAMove) {
     absurd.dtDate = kOpening + ++number / 1440.0;
     absurd.dPrice = std::nan("");
     trades->AddQuote(&absurd, true);
-    TCursor cursor;
     bars->AddSGDB(&cursor);
     EXPECT_FALSE(cursor.IsConsistent) << bars->ToString();
   }
@@ -584,8 +584,8 @@ TEST_F(BookMaps, TellHowMuchIsBuilt) {
   for (uint32_t number = 1; number <= 4; ++number) Send({{Trade(static_cast<int>(number), number)}});
   double corrected = 20;
   for (const TDataSerieLevel level : {BookMap, Minute}) {
+    TCursor cursor;  // told of the end of the series
     const auto serie = CreateDataSerieOfKind(Owner, {Owner.Asset().GetAssetID(), level, 4, 1}, Trades);
-    TCursor cursor;
     serie->AddSGDB(&cursor);
     serie->CreateSerieValues();
     EXPECT_EQ(cursor.Progress, (std::vector{0, 5, 10, 15, 100})) << serie->ToString();
