@@ -117,19 +117,13 @@ void TRotConfigManager::Store(TRotSetting Setting) const {
 
 void TRotConfigManager::Changed(TRotSetting Setting) {
   Publish();
-  const std::vector subscribers = m_lstSubscribers;  // they may leave meanwhile
-  for (size_t index = 0; index < subscribers.size(); ++index) {
-    IRotConfigNotifiable* const subscriber = subscribers[index];
-    if (std::ranges::count(m_lstSubscribers, subscriber) == 0) continue;
-    const std::string name = DescribeObject(subscriber);
-    platform::Guard([&] { subscriber->OnRotConfigChange(Setting); },
-                    [&] {
-                      RemoveSubscriber(subscriber);
-                      TExceptionObject::SilentException(
-                          this, RecordText("TRotConfigManager.NotifyRefreshConfig : nIndex=", index,
-                                           " Class=", name, " ERROR=", CurrentExceptionText()));
-                    });
-  }
+  const auto report = [this](const TFailedSubscriber& failed) {
+    TExceptionObject::SilentException(
+        this, RecordText("TRotConfigManager.NotifyRefreshConfig : nIndex=", failed.nIndex,
+                         " Class=", failed.strName, " ERROR=", failed.strError));
+  };
+  m_lstSubscribers.Notify({.Order = TNotifyOrder::FirstToLast, .evFailed = report},
+                          [&](IRotConfigNotifiable& subscriber) { subscriber.OnRotConfigChange(Setting); });
 }
 
 int32_t TRotConfigManager::ChartTradingColor(bool bDarkTheme) const {
@@ -186,13 +180,6 @@ uint16_t TRotConfigManager::GetStrategyType(TBrokerID nBrokerID, std::string_vie
   LogRoteamento(RecordText("TRotConfigManager.GetStrategyType : Day Trade ", type, " Path= ", path,
                            " FromClass= ", strFromClass));
   return type;
-}
-
-void TRotConfigManager::AddSubscriber(IRotConfigNotifiable* subscriber) {
-  if (std::ranges::count(m_lstSubscribers, subscriber) == 0) m_lstSubscribers.push_back(subscriber);
-}
-void TRotConfigManager::RemoveSubscriber(IRotConfigNotifiable* subscriber) {
-  std::erase(m_lstSubscribers, subscriber);
 }
 
 // ---- Loading everything

@@ -11,6 +11,7 @@
 
 #include "core/ListMapU.h"
 #include "core/RegistryUtilsU.h"
+#include "logging/ListSubscriberU.h"
 #include "records/AccountDescription.h"
 #include "records/OrderRequestRecords.h"
 #include "routing/rules/OperationSummary.h"
@@ -68,8 +69,8 @@ class TRotConfigManager final {
   uint16_t GetStrategyType(TBrokerID nBrokerID, std::string_view strAccountID, bool bIsDOM,
                            std::string_view strFromClass, uint16_t nDefault) const;
 
-  void AddSubscriber(IRotConfigNotifiable* subscriber);
-  void RemoveSubscriber(IRotConfigNotifiable* subscriber);
+  void AddSubscriber(IRotConfigNotifiable* subscriber) { m_lstSubscribers.Add(subscriber); }
+  void RemoveSubscriber(IRotConfigNotifiable* subscriber) { m_lstSubscribers.Remove(subscriber); }
 
   // ---- Lists
 
@@ -112,7 +113,7 @@ class TRotConfigManager final {
 
   std::array<double, TRotSetting::Count()> m_arNumbers{};
   std::array<std::string, TRotSetting::Count()> m_arTexts;
-  std::vector<IRotConfigNotifiable*> m_lstSubscribers;
+  TListSubscriber<IRotConfigNotifiable> m_lstSubscribers;
   TTextLists m_lstDeskID, m_lstMEMO;
   std::vector<std::string> m_lstLastPeriods;
   bool m_bLoaded = false;  // else there are no lists to store
