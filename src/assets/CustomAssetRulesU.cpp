@@ -12,7 +12,6 @@
 #include "core/MathUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "core/TranslatorU.h"
-#include "logging/EventWriterU.h"
 #include "logging/ExceptionObjectU.h"
 #include "logging/LogU.h"
 #include "records/CryptoTickerU.h"
@@ -144,18 +143,15 @@ double TCustomAsset::GetRefPriceForMarketOrder(const TCustomAssetQuote& quote, d
     return 0;
   };
   const double price = decide();
-  // The order waits for none of the text.
-  PostLogLine(g_DesktopLog, "#Log#Roteamento  ",
-              [=, AssetID = GetAssetID(), close = quote.GetClose(), theoretical = quote.GetTheoreticalPrice(),
-               hasPriceBook = quote.HasPriceBook(), tinyUpdate = quote.LastTinyUpdate(),
-               quoteUpdate = quote.LastQuoteUpdate()] {
-                return RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", AssetID.ToString(),
-                                  " Close=", close, " TheoreticalPrice=", theoretical,
-                                  " BuyOfferPrice=", dBuyOffer, " SellOfferPrice=", dSellOffer,
-                                  " LastClose=", lastClose, " Result=", price, " HasPriceBook=", hasPriceBook,
-                                  " LastTinyUpdate=", DateTimeToStr(tinyUpdate), " (ServerClock)",
-                                  " LastQuoteUpdate=", DateTimeToStr(quoteUpdate), " (ServerClock)");
-              });
+  LogRoteamentoLater([=, AssetID = GetAssetID(), close = quote.GetClose(),
+                      theoretical = quote.GetTheoreticalPrice(), hasPriceBook = quote.HasPriceBook(),
+                      tinyUpdate = quote.LastTinyUpdate(), quoteUpdate = quote.LastQuoteUpdate()] {
+    return RecordText("TAsset.GetRefPriceForMarketOrder : AssetID=", AssetID.ToString(), " Close=", close,
+                      " TheoreticalPrice=", theoretical, " BuyOfferPrice=", dBuyOffer,
+                      " SellOfferPrice=", dSellOffer, " LastClose=", lastClose, " Result=", price,
+                      " HasPriceBook=", hasPriceBook, " LastTinyUpdate=", DateTimeToStr(tinyUpdate),
+                      " (ServerClock)", " LastQuoteUpdate=", DateTimeToStr(quoteUpdate), " (ServerClock)");
+  });
   return price;
 }
 

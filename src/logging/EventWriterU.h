@@ -28,8 +28,7 @@ inline constexpr size_t kLogTagLength = 17;
 
 // Hands over a line: a tag and its text. Any thread, any time; never throws.
 void PostLogLine(TLogTarget& target, std::string_view tag, std::string_view text) noexcept;
-// The writer makes the text, on its thread: for whoever keeps an order waiting. The function owns what it
-// reads.
+// The writer makes the text, on its thread.
 void PostLogLine(TLogTarget& target, std::string_view tag, std::function<std::string()> text) noexcept;
 
 // The server's date now as log files are named by it: "2026_12_18".

@@ -21,7 +21,10 @@ struct Tag {
   std::string_view text;
 };
 
-void Log(Tag tag, std::string_view text) { PostLogLine(g_DesktopLog, tag.text, text); }
+template <class Text>
+void Log(Tag tag, Text text) {
+  PostLogLine(g_DesktopLog, tag.text, std::move(text));
+}
 
 bool IsQuiet() { return GetRunModeSettings().bQuietLog; }
 
@@ -88,7 +91,9 @@ void LogChat(std::string_view text) { Log("#Log#Chat        ", text); }
 void LogStgStore(std::string_view text) { Log("#Log#StgStore    ", text); }
 void LogNotify(std::string_view text) { Log("#Log#Notify      ", text); }
 void LogRTD(std::string_view text) { Log("#Log#RTD         ", text); }
-void LogRoteamento(std::string_view text) { Log("#Log#Roteamento  ", text); }
+constexpr Tag kRoteamento = "#Log#Roteamento  ";
+void LogRoteamento(std::string_view text) { Log(kRoteamento, text); }
+void LogRoteamentoLater(std::function<std::string()> text) { Log(kRoteamento, std::move(text)); }
 void LogKestro(std::string_view text) { Log("#Log#Kestro      ", text); }
 void LogCalc(std::string_view text) { Log("#Log#Calc        ", text); }
 void LogDLL(std::string_view text) { Log("#Log#DLL         ", text); }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -46,6 +47,8 @@ void LogStgStore(std::string_view text);
 void LogNotify(std::string_view text);
 void LogRTD(std::string_view text);
 void LogRoteamento(std::string_view text);
+// The log's thread makes the text: for whoever keeps an order waiting. The function owns what it reads.
+void LogRoteamentoLater(std::function<std::string()> text);
 // Writes while g_bLogRotOptional holds; each new routed account says whether there are at most 100.
 void LogRotOptional(std::string_view text);
 void LogKestro(std::string_view text);
