@@ -67,9 +67,11 @@ TEST_F(TradingEnd, WaitsForAServerThatPauses) {
   ExpectAllCancelled(orders);
 }
 
-// The last answer comes later than a session that goes on would wait for it.
+// The last answer comes later than a session that goes on would wait for a request that got lost.
 TEST_F(TradingEnd, WaitsForAServerThatReadsSlowly) {
   const std::vector<int64_t> orders = BuyMany(12);
+  Routing.PlanNext({.answer = OrderPlan::Ignore});
+  ASSERT_GT(Buy(100, 20), 0);
   Routing.Misbehave({.readingPause = std::chrono::milliseconds(500)});
   ASSERT_EQ(CancelAll(), BX_OK);
   ASSERT_EQ(DLLFinalize(), BX_OK);

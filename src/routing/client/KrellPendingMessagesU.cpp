@@ -44,7 +44,16 @@ TPendingMessage TKrellPendingMessages::Remove(TIndex::iterator found) {
   m_dicPendingMsgID.erase(found);
   Waiting(message.mtType).erase(place);
   if (m_dicPendingMsgID.empty()) m_tmrMsgEvents.SetEnabled(false);
+  LetNextWait(message.nNumber);
   return message;
+}
+
+// A slow server may come only now to what was sent behind this one.
+void TKrellPendingMessages::LetNextWait(int64_t nNumber) {
+  const int64_t now = HighResNowNs();
+  for (TWaiting& waiting : m_arWaiting) {
+    if (!waiting.empty() && waiting.front().nNumber > nNumber) waiting.front().nTimeStamp = now;
+  }
 }
 
 void TKrellPendingMessages::Register(TMessageID nMsgID, TBrokerID nBrokerID, std::string_view strAccount,
@@ -52,9 +61,8 @@ void TKrellPendingMessages::Register(TMessageID nMsgID, TBrokerID nBrokerID, std
   const TKey key{nMsgID, nBrokerID, KindOf(mtType)};
   if (const auto same = Find(key, strAccount); same != m_dicPendingMsgID.end()) Remove(same);
   TWaiting& waiting = Waiting(mtType);
-  waiting.push_back({nMsgID, nBrokerID, std::string(strAccount), mtType, HighResNowNs()});
+  waiting.push_back({nMsgID, nBrokerID, std::string(strAccount), mtType, ++m_nMsgsTotal, HighResNowNs()});
   m_dicPendingMsgID.emplace(key, std::prev(waiting.end()));
-  ++m_nMsgsTotal;
   // A timer that started anew with each request would never end while requests go out.
   if (!m_tmrMsgEvents.Enabled()) ArmTimer(m_nSilenceLimit);
 }
@@ -75,6 +83,7 @@ void TKrellPendingMessages::PartlyAnswered(TMessageID nMsgID, TBrokerID nBrokerI
   place->nTimeStamp = HighResNowNs();
   TWaiting& waiting = Waiting(place->mtType);
   waiting.splice(waiting.end(), waiting, place);
+  LetNextWait(place->nNumber);
 }
 
 void TKrellPendingMessages::Forget(TBrokerID nBrokerID, TMessageType mtType, TMessageID nMsgID) {

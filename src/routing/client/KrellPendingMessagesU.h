@@ -27,7 +27,8 @@ struct TPendingMessage {
   TBrokerID nBrokerID{};
   std::string strAccount;
   TMessageType mtType{};
-  int64_t nTimeStamp = 0;  // when it was sent, or last partly answered; HighResNowNs
+  int64_t nNumber = 0;     // in the order in which they were sent
+  int64_t nTimeStamp = 0;  // when it was sent, its turn came, or it was last partly answered; HighResNowNs
 };
 
 // The requests of one connection that wait for their answer. When one waits too long, the server's side is
@@ -54,7 +55,7 @@ class TKrellPendingMessages final {
   size_t Count() const { return m_dicPendingMsgID.size(); }
   int64_t Total() const { return m_nMsgsTotal; }  // registered on this connection
 
-  // Milliseconds: how old a request may be when another one is answered, by type, and when none is.
+  // Milliseconds a request may wait from its turn on: by type when others are answered, and when none is.
   std::array<int64_t, 5> m_arAgeLimits{5'000, 30'000, 10'000, 30'000, 30'000};
   uint32_t m_nSilenceLimit = 60'000;
 
@@ -74,6 +75,7 @@ class TKrellPendingMessages final {
   TWaiting& Waiting(TMessageType type) { return m_arWaiting[static_cast<size_t>(type)]; }
   TIndex::iterator Find(const TKey& key, std::string_view account);
   TPendingMessage Remove(TIndex::iterator found);
+  void LetNextWait(int64_t nNumber);
   void OnMsgEventsProc();
   void ArmTimer(int64_t milliseconds);
   void RaiseOverdue(const TPendingMessage* first, bool byTimer);

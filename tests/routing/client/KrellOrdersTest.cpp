@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <limits>
+#include <thread>
 
 #include "core/WindowMessages.h"
 #include "records/RoutingRequestRecords.h"
@@ -292,6 +294,50 @@ TEST(KrellOrders, TripTheWatchWhenTheServerIsStuck) {
           << "it may have reached the market";
     });
   }
+}
+
+// However many wait: a slow server comes to each only when those before it are answered.
+TEST(KrellOrders, AreNotOverdueBeforeTheirTurn) {
+  RunOnThread([] {
+    constexpr std::chrono::milliseconds kLimit{300};
+    constexpr auto kOrder = TMessageType::mtOrder, kTask = TMessageType::mtVellundTask;
+    std::vector<TPendingMessage> overdue;
+    TKrellPendingMessages pending([&](auto messages, bool) { overdue = std::move(messages); });
+    pending.m_arAgeLimits.fill(kLimit.count());
+    const auto ask = [&](int64_t id, TMessageType type) { pending.Register(TMessageID{id}, {}, {}, type); };
+    const auto answer = [&](int64_t id, TAnswerKind kind) {
+      pending.Answered(TMessageID{id}, {}, {}, kind);
+      pending.CheckAges();
+    };
+    ask(1, kOrder);
+    ask(2, kOrder);
+    ask(3, kTask);
+    ask(4, kOrder);
+    for (const int64_t id : {1, 2, 3}) {
+      std::this_thread::sleep_for(kLimit);
+      answer(id, id == 3 ? TAnswerKind::Algorithms : TAnswerKind::Routing);
+      EXPECT_TRUE(overdue.empty()) << id;
+    }
+    ask(5, kTask);
+    std::this_thread::sleep_for(kLimit);
+    answer(5, TAnswerKind::Algorithms);
+    ASSERT_EQ(overdue.size(), 1U) << "others are answered, and this one is not";
+    EXPECT_EQ(overdue[0].nMsgID, TMessageID{4});
+  });
+}
+
+TEST(KrellOrders, WaitBehindAnAnswerThatComesInParts) {
+  RunOnThread([] {
+    constexpr std::chrono::milliseconds kLimit{100};
+    bool isOverdue = false;
+    TKrellPendingMessages pending([&](auto, bool) { isOverdue = true; });
+    pending.m_arAgeLimits.fill(kLimit.count());
+    for (const int64_t id : {1, 2}) pending.Register(TMessageID{id}, {}, {}, TMessageType::mtTaskHistory);
+    std::this_thread::sleep_for(kLimit);
+    pending.PartlyAnswered(TMessageID{1}, {}, {}, TAnswerKind::Algorithms);
+    pending.CheckAges();
+    EXPECT_FALSE(isOverdue);
+  });
 }
 
 }  // namespace
