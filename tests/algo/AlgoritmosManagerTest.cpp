@@ -212,6 +212,16 @@ TEST(AlgoritmosManager, LetsAccountsAskForTheirHistoriesOnceTheyAndTheServiceAre
     report(TBrokerConnectionState::hcsDisconnected);
     EXPECT_TRUE(store.asked.empty()) << "nobody will answer";
     EXPECT_EQ(world.Feed.Sent<TTaskHistoryRequest>(WM_VELLUND_REMOVE_HISTORY_REQUEST).size(), 1u);
+    manager.SetAccountManager(kBroker, "ACC3", &store);
+    broker.UpdateAccountDefinition({.strContaID = "ACC3", .bValid = true});
+    manager.SetAccountManager(kBroker, "ACC3", nullptr);
+    broker.DateChanged();
+    EXPECT_EQ(taken(), 0u) << "the service is still missing";
+
+    broker.ChangeConnectionState(TBrokerConnectionState::hcsDisconnected, 0);
+    report(TBrokerConnectionState::hcsConnected);
+    broker.ChangeConnectionState(TBrokerConnectionState::hcsBrokerConnected, 0);
+    EXPECT_EQ(taken(), 2u) << "what was asked before the connection came up is forgotten";
     DestroyAlgoritmosManager();
   });
 }

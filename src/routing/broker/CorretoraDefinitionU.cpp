@@ -8,6 +8,7 @@
 #include "records/RecordText.h"
 #include "records/RoteamentoConstantsU.h"
 #include "routing/accounts/RoteamentoAccountU.h"
+#include "routing/broker/CorretoraParts.h"
 #include "routing/broker/CorretoraU.h"
 #include "routing/broker/EachAccount.h"
 #include "routing/client/DamagedLists.h"
@@ -17,11 +18,6 @@ namespace kestro {
 namespace {
 
 bool IsDown(TBrokerConnectionState state) { return state <= TBrokerConnectionState::hcsConnecting; }
-
-// Of a service.
-bool CanBeAsked(TBrokerConnectionState state) {
-  return state == TBrokerConnectionState::hcsConnected || state == TBrokerConnectionState::hcsBrokerConnected;
-}
 
 bool SamePermission(const BrokerPermissionRec& a, const BrokerPermissionRec& b) {
   const auto fields = [](const BrokerPermissionRec& rec) {
@@ -196,7 +192,7 @@ bool TCorretora::ChangeConnectionState(TBrokerConnectionState NewState, uint8_t 
     if (!hasComeUp) return;
     RequestAccountData(account);
     // That service may have come first: what was asked of it has just been forgotten.
-    if (IsUp(TBrokerConnectionService::csVellund)) RequestAccountVellundData(account);
+    RequestAccountVellundData(account);
   });
   return true;
 }

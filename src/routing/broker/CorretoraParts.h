@@ -21,6 +21,11 @@ void WithDataFeed(Send&& send) {
   if (IDataFeedManager* const feed = g_DataFeeder) send(*feed);
 }
 
+// Of a service.
+inline bool CanBeAsked(TBrokerConnectionState state) {
+  return state == TBrokerConnectionState::hcsConnected || state == TBrokerConnectionState::hcsBrokerConnected;
+}
+
 // Why something is refused, or goes without a part of it, for the host.
 inline void ReportRoutingError(std::string_view strText) {
   if (IRoutingEvents* const events = g_RoutingEvents) events->SetConnectorRoutingError(strText);

@@ -29,7 +29,9 @@ void TCorretora::RequestVellundData() {
   ForEachAccount(*this, [this](TRoteamentoAccount& account) { RequestAccountVellundData(account); });
 }
 
+// A request that nobody answers would end the connection of all brokers.
 void TCorretora::RequestAccountVellundData(TRoteamentoAccount& Account) {
+  if (!CanBeAsked(GetStatusConnection(TBrokerConnectionService::csVellund))) return;
   if (IAlgoritmosManager* const algorithms = g_AlgoritmosManager) algorithms->RequestHistories(Account);
 }
 
