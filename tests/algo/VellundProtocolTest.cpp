@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
 #include <random>
 
 #include "algo/AlgoritmosDataTypesU.h"
@@ -592,6 +593,47 @@ TEST(Vellund, AsksForTheNextHistoryWhenOneIsRefused) {
       sent += most + 1;
       EXPECT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == sent; }));
     }
+  });
+}
+
+TEST(Vellund, WaitsForNoHistoryOnceTheServiceIsGone) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    const auto waiting = [&] {
+      size_t count = 0;
+      std::atomic<bool> isCounted = false;
+      platform::PostTask(scene.client->ThreadID(), [&] {  // behind the requests
+        count = scene.client->Processor().m_Pending.Count();
+        isCounted = true;
+      });
+      EXPECT_TRUE(WaitFor([&] { return isCounted.load(); }));
+      return count;
+    };
+    TTaskHistoryRequest request{.nBrokerID = TBrokerID{1000}, .nMessageID = TMessageID{1}};
+    scene.Ask(WM_VELLUND_REQUEST_HISTORY, request);
+    request.nMessageID = TMessageID{2};
+    scene.Ask(WM_VELLUND_REQUEST_CARE_HISTORY, request);
+    EXPECT_EQ(waiting(), 2U);
+    scene.Ask(WM_VELLUND_REMOVE_HISTORY_REQUEST, request);
+    scene.Ask(WM_VELLUND_REMOVE_CARE_HISTORY_REQUEST, request);
+    EXPECT_EQ(waiting(), 0U);
+  });
+}
+
+TEST(Vellund, AsksForHistoriesOfOthersOnceAServiceIsGone) {
+  RunOnThread([] {
+    TAlgoScene scene;
+    ASSERT_TRUE(scene.IsReady());
+    TTaskHistoryRequest request{.nBrokerID = TBrokerID{1000}};
+    for (int64_t id = 1; id <= 10; ++id) {
+      request.nMessageID = TMessageID{id};
+      scene.Ask(WM_VELLUND_REQUEST_HISTORY, request);
+    }
+    scene.Ask(WM_VELLUND_REQUEST_HISTORY,
+              TTaskHistoryRequest{.nBrokerID = TBrokerID{1001}, .nMessageID = TMessageID{11}});
+    scene.Ask(WM_VELLUND_REMOVE_HISTORY_REQUEST, request);
+    EXPECT_TRUE(WaitFor([&] { return scene.server->Received(10).size() == 11; }));
   });
 }
 

@@ -270,8 +270,12 @@ void TKrellDownloads<Request>::Received(TBrokerID nBrokerID, std::string_view st
 template <class Request>
 void TKrellDownloads<Request>::Remove(TBrokerID nBrokerID) {
   const auto isOfBroker = [nBrokerID](const Request& request) { return request.nBrokerID == nBrokerID; };
+  for (const Request& request : m_lstDownloading) {
+    if (isOfBroker(request)) m_Session.ForgetPendingMessage(request.nMessageID, nBrokerID, m_Kind.mtType);
+  }
   std::erase_if(m_lstPending, isOfBroker);
   std::erase_if(m_lstDownloading, isOfBroker);
+  RequestNext();  // there may be room now
 }
 
 template <class Request>
