@@ -319,15 +319,15 @@ void TKrellProtocolDecoder::ProcessKrellResult(TBroker& broker, TKrellFields& fi
                                     .strSubAccountID = strSubAccount,
                                     .ResultType = kind};
   };
-  std::string orders;  // for the log
   using enum TReportEndType;
+  const std::string orders =  // for the log
+      kind <= ReplayFinal ? RecordText(" CountOrders=", account ? account->lstOrderToday.size() : 0) : "";
   switch (kind) {
     case Partial:
       break;  // a page: who would take it for the list would miss the orders of the next one
     case Final:
     case ReplayFinal:
     case OrderHistoryEndAll:
-      orders = RecordText(" CountOrders=", account ? account->lstOrderToday.size() : 0);
       EndOrderHistory(broker, strAccount, list(), messageID);
       break;
     case PositionEnd:
