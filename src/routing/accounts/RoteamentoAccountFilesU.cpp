@@ -86,9 +86,6 @@ void TellOtherVersion(TSender sender, std::string_view reader, const std::string
   }
 }
 
-// Where there are more, none of them is named.
-bool AreOrdersLogged(size_t count) { return g_bLogRotOptional && count <= 1'000; }
-
 std::string AccountText(const TRoteamentoAccount& account) {
   return RecordText("Corretora=", account.CorretoraName(), " BrokerID=", account.CorretoraID(),
                     " Conta=", account.AccountID());
@@ -101,6 +98,7 @@ std::string StoredOrderText(const TRoteamentoAccount& account, const TRoteamento
 
 void LogLoadedOrder(std::string_view reader, const TRoteamentoAccount& account, const TRoteamentoOrder& order,
                     std::string_view end = {}) {
+  if (!g_bLogRotOptional) return;
   LogRotOptional(RecordText(reader, " : ", StoredOrderText(account, order), " LastUpdate=",
                             DateToLogString(order.LastUpdate()), " Brokerage=", order.Brokerage(), end));
 }
@@ -275,16 +273,16 @@ bool TRoteamentoAccount::LoadOrdersFromStreamV2(std::string_view section) {
     if (version < 2) return TellOtherVersion(this, kReader, place(), reader.Remaining());
     TakeHolder(kReader, std::move(holder));
     const int32_t count = reader.ReadInteger();
-    const bool areLogged = AreOrdersLogged(static_cast<size_t>(std::max(count, 0)));
+    const bool areNamed = count <= 1'000;  // in the log
     if (g_bLogRotOptional) {
       LogRotOptional(RecordText(kReader, " : nOrderTotal=", count, " nVersion=", place()));
-      if (!areLogged)
+      if (!areNamed)
         LogRotOptional(RecordText(kReader, " : ", AccountText(*this), " Log omitido pois é muito extenso"));
     }
     std::vector<TRoteamentoOrder*> orders;
     ReadRecords(reader, count, [&] {
       orders.push_back(&m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, reader)));
-      if (areLogged) LogLoadedOrder("TRoteamentoAccount.LoadOrdersFromStreamV2", *this, *orders.back());
+      if (areNamed) LogLoadedOrder("TRoteamentoAccount.LoadOrdersFromStreamV2", *this, *orders.back());
     });
     if (version < 4) return;
     reader.ReadCardinal();  // the checksum
@@ -393,9 +391,6 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
   enum class TPacket : uint8_t { Order, End, Executions = 3 };
   constexpr size_t kFrame = 5;
   TRoteamentoOrder* last = nullptr;
-  const auto log = [&](std::string_view end) {
-    if (AreOrdersLogged(m_lstOrdersToday.Count())) LogLoadedOrder(kOldReader, *this, *last, end);
-  };
   while (block.size() >= 7 && block[0] == 2) {
     TBinaryReader head(block.substr(1));
     const size_t length = head.ReadWord();
@@ -404,10 +399,10 @@ void TRoteamentoAccount::LoadOrdersFromBlock(std::string_view block) {
     const std::string_view payload = block.substr(4, length - kFrame);
     if (kind == TPacket::Order) {
       last = &m_lstOrdersToday.Add(std::make_unique<TRoteamentoOrder>(*this, payload));
-      log("");
+      LogLoadedOrder(kOldReader, *this, *last);
     } else if (kind == TPacket::Executions && last) {
       TOrderList::Update(*last, [&] { last->FromStreamExecution(payload); });
-      log(" ExtensionPackage");
+      LogLoadedOrder(kOldReader, *this, *last, " ExtensionPackage");
     }
     block.remove_prefix(length);
   }
@@ -427,7 +422,6 @@ void TRoteamentoAccount::KeepLastTraded() {
 // Orders that were closed on an earlier day belong to the history, most of which the server has. Where a file
 // doesn't say from when on those that are open may have changed, it was at the last change of any order.
 void TRoteamentoAccount::ClearOldOrdersAfterLoad(std::string_view strReader) {
-  const bool areLogged = AreOrdersLogged(m_lstOrdersToday.Count());
   KeepLastTraded();
   int64_t last = 0;
   std::vector<TRoteamentoOrder*> old;
@@ -441,7 +435,7 @@ void TRoteamentoAccount::ClearOldOrdersAfterLoad(std::string_view strReader) {
       m_lstOrdersHistory.Add(TOrderList::Remove(*order));
       continue;
     }
-    if (areLogged) {
+    if (g_bLogRotOptional) {
       LogRotOptional(RecordText(strReader, " : REMOVE ", StoredOrderText(*this, *order),
                                 " CreateDate=", DateToLogString(order->Date())));
     }
