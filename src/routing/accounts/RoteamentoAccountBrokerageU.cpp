@@ -146,9 +146,12 @@ void TRoteamentoAccount::LoadFromReg() {
     }
   });
   CallReported(this, "TRoteamentoAccount.LoadFromReg: Exception=", [&] {  // whatever the tables are like
-    const TLastClosings closings = ReadLastClosings(RegistryPaths().strRoteamentoKey, 0);
+    const RegistryKey key(RegistryPaths().strRoteamentoKey);
+    const TLastClosings closings = ReadLastClosings(key, 0);
     m_dtLastClosing = std::max(m_dtLastClosing, closings.dtLast);
-    StoreLastClosings(0);  // a new month may have begun
+    const bool isNewMonth =
+        CompareDateTimeMs(closings.dtLastMonth, ReadNumber(key, "dtLastClosingLastMonth")) > 0;
+    if (isNewMonth) StoreLastClosings(0);
     LogRoteamento("TRoteamentoAccount.LoadFromReg: Corretora: " + m_Corretora.NomeCompleto() +
                   "Último fechamento mês anterior: " + DateTimeToStr(closings.dtLastMonth));
   });

@@ -204,6 +204,8 @@ TEST_F(AccountBackOffice, KeepsWhenPositionsWereLastClosed) {
       date == 0 ? DeleteRegistryValue(key, name) : RegWriteString(key, name, text(date));
     }
     NewAccount();
+    platform::StopServiceThread();
+    EXPECT_EQ(stored("dtLastClosingLastMonth"), text(std::max(lastMonth, last < month ? last : 0)));
     KrellReportPerformance report;
     report.lstOperation.emplace_back().dtCloseVis = closed;
     m_Account->HistoryResultReportPerformance(std::move(report));
