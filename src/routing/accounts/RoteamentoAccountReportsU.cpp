@@ -157,13 +157,14 @@ void TRoteamentoAccount::TellStoredFills() {
   }
 }
 
-// A moment of HighResNowNs() that was certainly before that one of the server's clock; 0 when nobody knows.
+// A moment of HighResNowNs() that was certainly before that one of the server's clock; the first one when the
+// computer was started later, 0 when nobody knows.
 int64_t TRoteamentoAccount::ClockBefore(TDateTime dtServer) const {
   constexpr double kDay = 86'400e9, kTolerance = 1e9;  // ns
   const IRoutingEvents* const events = g_RoutingEvents;
   if (!(dtServer > 0) || !events || !events->HasServerTime()) return 0;
   const double ago = std::max((m_Corretora.Clock() - dtServer) * kDay, 0.0) + kTolerance;
-  return static_cast<int64_t>(std::max(static_cast<double>(HighResNowNs()) - ago, 0.0));
+  return static_cast<int64_t>(std::max(static_cast<double>(HighResNowNs()) - ago, 1.0));
 }
 
 // The server has given an order to another sub-account or wallet, with what it had traded.

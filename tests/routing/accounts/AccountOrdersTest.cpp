@@ -407,6 +407,24 @@ TEST_F(AccountOrders, CountsTheLastFillOfAnOrderThatHasTradedUnheard) {
   EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 400);
 }
 
+// The position has what was traded before the computer was started.
+TEST_F(AccountOrders, CountsNoFillThatIsOlderThanTheComputersStart) {
+  AccountOpenPositionRec open;
+  open.AssetID = {"PETR4", 'B', 0};
+  open.apConsolidated = {TKrellOrderSide::Buy, 200, 30};
+  m_Account->UpdateOpenPosition(open);
+  KrellNewOrderRec sale = Request();
+  sale.Side = TKrellOrderSide::Sell;
+  KrellOrderRec sold = Report(sale, Filled, 100);
+  constexpr TDateTime kLongAgo = kToday - 9'999;
+  sold.lstTrade = {{.dtDate = kLongAgo + 0.5, .nQtd = 100}};
+  m_Account->RequestOrderHistory();
+  Answer(History({sold}));
+  const TRoteamentoAccountAsset* const held = m_Account->GetPositionAsset(open.AssetID, 0);
+  ASSERT_TRUE(held);
+  EXPECT_EQ(held->GetQtdHeld(TPositionType::ptConsolidated), 200);
+}
+
 TEST_F(AccountOrders, ClosesAPositionOnceThoughItsOrdersComeAnew) {
   TakeFirstLists();
   AccountOpenPositionRec open;
