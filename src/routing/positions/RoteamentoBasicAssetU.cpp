@@ -137,9 +137,14 @@ const TAccPosRec* TRoteamentoBasicAsset::OpenSide(TPositionType ptPositionType) 
 
 std::pair<int64_t, int64_t> TRoteamentoBasicAsset::HeldReadings(TPositionType ptPositionType) const {
   const int64_t told = GetQtdOpenPosition(ptPositionType);
-  if (ResolvePositionType(ptPositionType) == TPositionType::ptCustody) return {told, told};
+  const TPositionType type = ResolvePositionType(ptPositionType);
+  if (type == TPositionType::ptCustody) return {told, told};
   const TFillsAhead::TRange ahead = m_FillsAhead.Range(HighResNowNs());
-  return {AddWrapping(told, ahead.nLow), AddWrapping(told, ahead.nHigh)};
+  // Before the server has told a position, or a list that lacks it, what lies in custody may be held, too.
+  const bool isUntold = m_LastTold.Age.nArrival == 0 && type == TPositionType::ptConsolidated;
+  const auto [least, most] = isUntold ? m_CustodyTold : std::pair<int64_t, int64_t>();
+  return {AddWrapping(told, AddWrapping(ahead.nLow, least)),
+          AddWrapping(told, AddWrapping(ahead.nHigh, most))};
 }
 
 bool TRoteamentoBasicAsset::IsInDoubt(TPositionType ptPositionType) const {
@@ -425,6 +430,8 @@ void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {
                                      &L::nQtdBlocked, &L::nQtdPending, &L::nQtdAlloc})
     m_Custody.*quantity = AddWrapping(m_Custody.*quantity, Line.*quantity);
   m_Custody.nQtdProvision = AddWrapping(m_Custody.nQtdAlloc, Line.nQtdProvision);  // is no sum of its own
+  m_CustodyTold = {std::min(m_CustodyTold.first, m_Custody.nQtd),
+                   std::max(m_CustodyTold.second, m_Custody.nQtd)};
   if (g_RoutingSettings.PositionType == TPositionType::ptCustody) FollowReference();
 }
 

@@ -277,6 +277,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   bool m_bIsDI1;  // an interest-rate future
 
   KrellAccountPositionRec m_Custody;
+  std::pair<int64_t, int64_t> m_CustodyTold;         // the least and the most that it was, and 0
   std::optional<TOpenPositionState> m_OpenPosition;  // as the server knows it
   TToldPosition m_LastTold;                          // when it said so, or that there is none
   TPositionAge m_LastDailyTold;                      // the same for the day
