@@ -203,7 +203,8 @@ void TRoteamentoBasicAsset::ReverseAfterCancels(TPendingReverse Pending) const {
   auto& [reverse, before] = Pending;
   const int64_t held = GetQtdHeld(reverse.ptPositionType);
   if (held != 0 && (before == 0 || (held > 0) != (before > 0))) return;
-  if (reverse.nParcQtd != -1) {  // which means all
+  const bool isInDoubt = held == 0 && IsInDoubt(reverse.ptPositionType);  // it is refused, and its user told
+  if (reverse.nParcQtd != -1 && !isInDoubt) {                             // -1 means all
     reverse.nParcQtd -= std::max<int64_t>(std::abs(before) - std::abs(held), 0);
     if (reverse.nParcQtd <= 0) return;
   }

@@ -270,9 +270,15 @@ TEST_F(PositionZero, FollowsTheLastAwaitedCancel) {
 TEST_F(PositionZero, TurnsThePositionOnceAfterTheLastAwaitedCancel) {
   struct TCase {
     int64_t nSold, nQtd, nReversed;  // -1: all; 0: nothing
+    bool bInDoubt = false;           // then it is refused, which the user is told
   };
-  for (const TCase& wish :
-       {TCase{0, -1, -1}, {30, -1, -1}, {0, 150, 150}, {30, 150, 120}, {150, -1, 0}, {51, 50, 0}}) {
+  for (const TCase& wish : {TCase{0, -1, -1},
+                            {30, -1, -1},
+                            {0, 150, 150},
+                            {30, 150, 120},
+                            {150, -1, 0},
+                            {51, 50, 0},
+                            {100, 50, 50, true}}) {
     SCOPED_TRACE(testing::Message() << wish.nSold << ' ' << wish.nQtd);
     Events.lstReverses.clear();
     TTestAccount account(Broker);
@@ -281,8 +287,11 @@ TEST_F(PositionZero, TurnsThePositionOnceAfterTheLastAwaitedCancel) {
     Stock(account).SetPendingOrder(ReverseOrderRec{
         .AssetID = kStock, .nParcQtd = wish.nQtd, .ptPositionType = TPositionType::ptUndefined});
     if (wish.nSold > 0)
-      account.Position->AddFills(kStock, {{.nQtd = -wish.nSold, .nEventID = 1'000, .Age = Open(0, 0).Age}});
+      account.Position->AddFills(
+          kStock, {{.nQtd = -wish.nSold, .nEventID = wish.bInDoubt ? -1 : 1'000, .Age = Open(0, 0).Age}});
     EXPECT_TRUE(Events.lstReverses.empty());
+    std::optional<test::TNoWaiting> forPositions;
+    if (wish.bInDoubt) forPositions.emplace(TFillsAhead::PositionTime);
     KrellOrderRec cancelled = Order("a", kSell, {}, 200);
     cancelled.Status = TKrellOrderStatus::Canceled;
     cancelled.dtCloseDate = Events.dtNow;
