@@ -1,5 +1,5 @@
-// How long a host waits for the trading model: while a login brings it many accounts and positions, and while
-// another of its threads lists all orders.
+// How long a host waits for the trading model: while a login brings it many accounts and positions, while
+// another of its threads lists all orders, and among many threads.
 #include <benchmark/benchmark.h>
 #include <pthread.h>
 #include <time.h>
@@ -293,6 +293,28 @@ BENCHMARK(WaitWhileOrdersAreListed)
     ->Iterations(5)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+// Each strategy of a host has a thread, which looks at the account again and again.
+void WaitAmongOtherThreads(benchmark::State& state) {
+  const TTrader trader({{.id = "A10000"}}, 0);
+  TCalls calls;
+  for (auto _ : state) {
+    std::vector<TCalls> ofThreads(static_cast<size_t>(state.range(0)));
+    std::vector<std::jthread> threads;
+    for (TCalls& mine : ofThreads) {
+      threads.emplace_back([&mine] {
+        for (int call = 0; call < 2'000; ++call) mine.Make(g_Connector);
+      });
+    }
+    threads.clear();
+    for (const TCalls& some : ofThreads) {
+      calls.Lasted.insert(calls.Lasted.end(), some.Lasted.begin(), some.Lasted.end());
+      calls.Worked.insert(calls.Worked.end(), some.Worked.begin(), some.Worked.end());
+    }
+  }
+  calls.Report(state);
+}
+BENCHMARK(WaitAmongOtherThreads)->ArgName("threads")->Arg(4)->Arg(32)->Iterations(3)->UseRealTime();
 
 }  // namespace
 }  // namespace kestro

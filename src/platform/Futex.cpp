@@ -7,18 +7,27 @@
 #include <limits>
 
 namespace kestro::platform {
+namespace {
 
-void WaitWhile(const std::atomic<uint32_t>& word, uint32_t value) {
-  constexpr int kLooks = 400;  // some microseconds: to sleep and to be woken takes longer
-  for (int look = 0; look < kLooks; ++look) {
-    if (word != value) return;
-    __builtin_ia32_pause();
+// A futex tells those who sleep at it apart by 32 bits. Who shares one wakes too early, and sleeps again.
+uint32_t BitOf(uint32_t value) { return uint32_t{1} << value % 32; }
+
+}  // namespace
+
+void WaitFor(const std::atomic<uint32_t>& word, uint32_t value) {
+  int looks = 400;  // some microseconds: to sleep and to be woken takes longer
+  for (uint32_t current = word; current != value; current = word) {
+    if (value - current == 1 && looks-- > 0) {  // who is further behind leaves the processor to those before
+      __builtin_ia32_pause();
+    } else {
+      syscall(SYS_futex, &word, FUTEX_WAIT_BITSET_PRIVATE, current, nullptr, nullptr, BitOf(value));
+    }
   }
-  syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
 }
 
-void WakeAll(const std::atomic<uint32_t>& word) {
-  syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, std::numeric_limits<int>::max(), nullptr, nullptr, 0);
+void Wake(const std::atomic<uint32_t>& word, uint32_t value) {
+  syscall(SYS_futex, &word, FUTEX_WAKE_BITSET_PRIVATE, std::numeric_limits<int>::max(), nullptr, nullptr,
+          BitOf(value));
 }
 
 }  // namespace kestro::platform

@@ -5,9 +5,10 @@
 
 namespace kestro::platform {
 
-// For locks. std::atomic::wait() gives the processor away several times before it sleeps: on a busy machine
-// each time lasts until all others have had their turn, which is milliseconds.
-void WaitWhile(const std::atomic<uint32_t>& word, uint32_t value);  // can end early, so look again
-void WakeAll(const std::atomic<uint32_t>& word);
+// For locks that serve one after the other: who waits for his number sleeps until it comes. With
+// std::atomic::wait() each new number wakes them all, and each gives the processor away several times before
+// he sleeps again: on a busy machine that takes milliseconds.
+void WaitFor(const std::atomic<uint32_t>& word, uint32_t value);
+void Wake(const std::atomic<uint32_t>& word, uint32_t value);  // who waits for it
 
 }  // namespace kestro::platform

@@ -56,9 +56,7 @@ class TRoutingLock final {
       return;
     }
     KESTRO_TELL_SANITIZER(__tsan_mutex_pre_lock(this, __tsan_mutex_linker_init));
-    const uint32_t ticket = m_nNextTicket++;
-    for (uint32_t serving = m_nServing; serving != ticket; serving = m_nServing)
-      platform::WaitWhile(m_nServing, serving);
+    platform::WaitFor(m_nServing, m_nNextTicket++);
     m_Owner.store(self, std::memory_order_relaxed);
     m_nDepth = 1;
     KESTRO_TELL_SANITIZER(__tsan_mutex_post_lock(this, __tsan_mutex_linker_init, 0));
@@ -69,7 +67,7 @@ class TRoutingLock final {
     KESTRO_TELL_SANITIZER(__tsan_mutex_pre_unlock(this, 0));
     m_Owner.store(nullptr, std::memory_order_relaxed);
     // Whoever draws a ticket behind this look at them sees the new number, and does not sleep.
-    if (const uint32_t serving = ++m_nServing; serving != m_nNextTicket) platform::WakeAll(m_nServing);
+    if (const uint32_t serving = ++m_nServing; serving != m_nNextTicket) platform::Wake(m_nServing, serving);
     KESTRO_TELL_SANITIZER(__tsan_mutex_post_unlock(this, 0));
   }
 

@@ -21,9 +21,9 @@ namespace {
 TEST(RoutingLock, KeepsThreadsApartAndLetsOneEnterTwice) {
   int64_t count = 0;
   std::vector<std::thread> threads;
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i < 40; ++i) {  // more than a futex can tell apart
     threads.emplace_back([&] {
-      for (int n = 0; n < 20'000; ++n) {
+      for (int n = 0; n < 2'000; ++n) {
         TRoutingGuard outer(g_RoutingLock);
         TRoutingGuard inner(g_RoutingLock);
         ++count;
