@@ -9,6 +9,7 @@
 #include "algo/AlgoritmosManagerU.h"
 #include "datafeed/IDataFeedManager.h"
 #include "logging/LogU.h"
+#include "routing/broker/AccountLookup.h"
 #include "routing/broker/LocalOrderIDs.h"
 #include "routing/client/IKrellSession.h"
 #include "routing/manager/RoteamentoManagerU.h"
@@ -45,7 +46,6 @@ void CreateRoteamento() {
 void CheckRoteamentoStatus() {
   const int64_t start = HighResNowNs();
   CallReported(nullptr, "CreateRoteamento : Failed Error=", [] {
-    const bool isFirst = !g_RotConfigManager;
     CreateRotConfigManager();
     CreateRoteamento();
     if (g_RoteamentoManager) {
@@ -56,10 +56,9 @@ void CheckRoteamentoStatus() {
     }
     IDataFeedManager* const dataFeed = g_DataFeeder;
     if (dataFeed && g_RotConfigManager && g_RoteamentoManager) dataFeed->SetHasRoteamento(true);
-    // By a later login the lots and limits of the assets are known.
-    const TRoutingGuard guard(g_RoutingLock);
-    if (TRotConfigManager* const settings = g_RotConfigManager; settings && !isFirst)
-      settings->LoadTickerConfig();
+    // At each login: by a later one the lots and limits of the assets are known.
+    if (TRotConfigManager* const settings = g_RotConfigManager)
+      settings->LoadTickerConfig(ResolveAccountDescription);
   });
   LogPerformance("CreateRoteamento : ", HighResNowNs() - start, PerformanceLogType::pltKestro);
 }

@@ -390,11 +390,8 @@ std::vector<TAccountDescription> TRotConfigManager::LoadFavoriteAccounts(const T
 
 void CreateRotConfigManager() {
   if (g_RotConfigManager) return;
-  const bool isSound = CallReported(nullptr, "CreateRoteamento Failed : g_RotConfigManager | ",
-                                    [] { g_RotConfigManager = new TRotConfigManager; });
-  if (!isSound) return;
-  TRoutingGuard guard(g_RoutingLock);
-  g_RotConfigManager.load()->LoadTickerConfig();
+  CallReported(nullptr, "CreateRoteamento Failed : g_RotConfigManager | ",
+               [] { g_RotConfigManager = new TRotConfigManager; });
 }
 
 void DestroyRotConfigManager() {

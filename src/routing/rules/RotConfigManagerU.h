@@ -91,7 +91,7 @@ class TRotConfigManager final {
 
   // ---- Presets of single tickers (RotTickerConfigU.cpp)
 
-  void LoadTickerConfig();
+  void LoadTickerConfig(const TResolve& resolve);                                 // outside the routing lock
   void RefreshTickerConfig(const TResolve& resolve);                              // the accounts have changed
   const RotAssetConfigType* GetRotConfig(const TAssetIdentifier& AssetID) const;  // null for none
   int64_t GetRotConfigMaxQtd(const TAssetIdentifier& AssetID) const;  // of one order; -1: no limit is known

@@ -9,8 +9,10 @@
 #include "core/Text.h"
 #include "dataload/IDataLoader.h"
 #include "logging/LogU.h"
+#include "platform/SteadySettings.h"
 #include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
+#include "routing/orders/RoutingLock.h"
 #include "routing/rules/RotConfigManagerU.h"
 #include "routing/rules/TradedAssets.h"
 
@@ -153,15 +155,22 @@ TAssetIdentifier AssetOfKey(const std::string& name) {
 
 }  // namespace
 
-void TRotConfigManager::LoadTickerConfig() {
-  m_lstAtivosConfig.clear();
+void TRotConfigManager::LoadTickerConfig(const TResolve& resolve) {
+  const platform::SteadySettings settings;
+  std::vector<RotAssetConfigType> presets;
   const platform::RegistryKey tickers(RegistryPaths().strRoteamentoKey + "TickerConfig\\");
   for (const std::string& name : RegReadSubkeys(tickers)) {
     const TAssetIdentifier id = AssetOfKey(name);
-    if (id.strTicker.empty() || GetRotConfig(id)) continue;
-    CallReported(this, "LoadTickerConfig Ticker= " + name + " ",
-                 [&] { m_lstAtivosConfig.push_back(ReadTicker(TTickerKey(tickers.Subkey(name)), id)); });
+    if (id.strTicker.empty() || std::ranges::count(presets, id, &RotAssetConfigType::AssetID) > 0) continue;
+    CallReported(this, "LoadTickerConfig Ticker= " + name + " ", [&] {
+      const TRoutingGuard guard(g_RoutingLock);  // for each by itself: an order waits for one at most
+      RotAssetConfigType& preset = presets.emplace_back(ReadTicker(TTickerKey(tickers.Subkey(name)), id));
+      const TAccountDescription account = resolve(preset.AccountDesc);
+      if (!account.IsEmpty()) preset.AccountDesc = account;
+    });
   }
+  const TRoutingGuard guard(g_RoutingLock);
+  m_lstAtivosConfig.swap(presets);
 }
 
 void TRotConfigManager::RefreshTickerConfig(const TResolve& resolve) {

@@ -216,6 +216,12 @@ TEST(RotConfigManager, StrategyTypesAreOnlyRead) {
   });
 }
 
+// Of the accounts only 4711 is known.
+TAccountDescription ResolveKnown(const TAccountDescription& asked) {
+  return asked.strAccountID == "4711" ? TAccountDescription::Create(TBrokerID{3}, "4711", "A")
+                                      : TAccountDescription::Empty();
+}
+
 std::string Bytes(int64_t value) {
   std::string bytes(sizeof value, '\0');
   std::memcpy(bytes.data(), &value, sizeof value);
@@ -238,9 +244,10 @@ TEST(RotConfigManager, PresetsOfATickerAreWholeLots) {
     market.Describe({.AssetID = {"VALE3", 'B', 0}});
     for (const char* const name : {"VALE3", "UNKNOWN"})
       RegWriteIntegerPath(Key() + "TickerConfig\\" + name, "Version", 3);
+    RegWriteStringPath(Key() + "TickerConfig\\VALE3", "Conta", "900-1");
 
     TRotConfigManager config;
-    config.LoadTickerConfig();
+    config.LoadTickerConfig(ResolveKnown);
     const RotAssetConfigType* preset = config.GetRotConfig({"PETR4", 'B', 0});
     ASSERT_NE(preset, nullptr);
     EXPECT_EQ(preset->nQtd, 100);
@@ -252,11 +259,14 @@ TEST(RotConfigManager, PresetsOfATickerAreWholeLots) {
     EXPECT_TRUE(config.GetRotConfig({"VALE3", 'B', 0})) << "where it is traded";
     EXPECT_FALSE(config.GetRotConfig({"IBOV", 'B', 0})) << "a ticker that is traded nowhere names no asset";
     EXPECT_EQ(config.GetRotConfigMaxQtd({"PETR4", 'B', 0}), 10'000);
+    EXPECT_EQ(config.GetRotConfig({"VALE3", 'B', 0})->AccountDesc.strAccountID, "900-1") << "not known yet";
 
     RegWriteBoolPath(ticker, "UseMaxQtd", true);
+    RegWriteStringPath(ticker, "Conta", "4711");
     RegWriteBytes(ticker, "Max_Qtd2", Bytes(250));
-    config.LoadTickerConfig();
+    config.LoadTickerConfig(ResolveKnown);
     preset = config.GetRotConfig({"PETR4", 'B', 0});
+    EXPECT_EQ(preset->AccountDesc, ResolveKnown(preset->AccountDesc));
     EXPECT_EQ(preset->nMaxQtd, 200);
     EXPECT_EQ(preset->nQtd3, 200);
     EXPECT_EQ(config.GetRotConfigMaxQtd({"PETR4", 'B', 0}), 200);
@@ -281,11 +291,11 @@ TEST(RotConfigManager, PresetsOfACoinCountInTheStepsOfOrders) {
       RegWriteBytes(ticker, "QuantidadeV2", Bytes(500));
       RegWriteBytes(ticker, "Max_Qtd2", Bytes(1'000));
       TRotConfigManager config;
-      config.LoadTickerConfig();
+      config.LoadTickerConfig(ResolveKnown);
       ASSERT_TRUE(config.GetRotConfig(coin));
       EXPECT_EQ(config.GetRotConfig(coin)->nQtd, row.nQtd) << row.strTicker;
       RegWriteBoolPath(ticker, "UseMaxQtd", true);
-      config.LoadTickerConfig();
+      config.LoadTickerConfig(ResolveKnown);
       EXPECT_EQ(config.GetRotConfigMaxQtd(coin), row.nMaxQtd) << row.strTicker;
     }
   });
