@@ -225,7 +225,7 @@ void TRotConfigManager::LoadSetting(TRotSetting Setting) {
 }
 
 void TRotConfigManager::LoadAllConfigs() {
-  const bool isSound = CallReported(this, "TRotConfigManager.LoadAllConfigs: Error=", [&] {
+  CallReported(this, "TRotConfigManager.LoadAllConfigs: Error=", [&] {
     const platform::GatheredChanges gathered;
     const int32_t currency = GetInteger("Currency");
     // Settings of older versions
@@ -257,22 +257,22 @@ void TRotConfigManager::LoadAllConfigs() {
     LoadTextLists("DeskID", m_lstDeskID);
     LoadTextLists("MEMO", m_lstMEMO);
     m_bLoaded = true;
+
+    const auto type = static_cast<TPositionType>(GetInteger("PositionType"));
+    SendStatistic(TStatisticType::stPositionType, CodeToShortName(type, "pt"));
+    LogRoteamento(
+        RecordText("TRotConfigManager.LoadAllConfigs : DayTradeMode=", type == TPositionType::ptIntraday));
+    LogRoteamento(RecordText("TRotConfigManager.LoadAllConfigs : ExecAlarm=", GetBool("ExecAlarm")));
+    LogRoteamento(RecordText(
+        "TRotConfigManager.LoadAllConfigs : ValidityDefaultEnable=", GetBool("ValidityDefaultEnable"),
+        " ValidityDefault=", GetInteger("ValidityDefault")));
+    LogRoteamento(RecordText("TRotConfigManager.LoadAllConfigs : DefaultAccountEnabled=",
+                             GetBool("DefaultAccountEnabled"), " DefaultAccountDescription=",
+                             TAccountDescription::CreateFromKey(GetText("DefaultAccDesc")).ToLogString()));
+    LogRoteamento(GetGraphicConfigText());
+    LogRoteamento(GetConfirmConfigText());
+    if (IRoutingEvents* const routing = g_RoutingEvents) routing->LoadGroupAccounts();
   });
-  if (!isSound) return;
-  const auto type = static_cast<TPositionType>(GetInteger("PositionType"));
-  SendStatistic(TStatisticType::stPositionType, CodeToShortName(type, "pt"));
-  LogRoteamento(
-      RecordText("TRotConfigManager.LoadAllConfigs : DayTradeMode=", type == TPositionType::ptIntraday));
-  LogRoteamento(RecordText("TRotConfigManager.LoadAllConfigs : ExecAlarm=", GetBool("ExecAlarm")));
-  LogRoteamento(RecordText(
-      "TRotConfigManager.LoadAllConfigs : ValidityDefaultEnable=", GetBool("ValidityDefaultEnable"),
-      " ValidityDefault=", GetInteger("ValidityDefault")));
-  LogRoteamento(RecordText("TRotConfigManager.LoadAllConfigs : DefaultAccountEnabled=",
-                           GetBool("DefaultAccountEnabled"), " DefaultAccountDescription=",
-                           TAccountDescription::CreateFromKey(GetText("DefaultAccDesc")).ToLogString()));
-  LogRoteamento(GetGraphicConfigText());
-  LogRoteamento(GetConfirmConfigText());
-  if (IRoutingEvents* const routing = g_RoutingEvents) routing->LoadGroupAccounts();
 }
 
 // ---- Lists

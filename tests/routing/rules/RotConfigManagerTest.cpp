@@ -33,9 +33,15 @@ TEST(RotConfigManager, BeginsWithItsDefaultsWhateverIsStored) {
 
 // Every setting of the table is written with its default, and read back the same.
 TEST(RotConfigManager, LoadsAnEmptyStoreTwiceAlike) {
+  struct TBroken final : TIdleRoutingEvents {
+    void LoadGroupAccounts() override { throw std::runtime_error("groups"); }
+  };
   RunOnThread([] {
     TRotConfigManager first, second;
+    TBroken events;
+    g_RoutingEvents = &events;
     first.LoadAllConfigs();
+    g_RoutingEvents = nullptr;
     second.LoadAllConfigs();
     for (size_t i = 0; i < TRotSetting::Count(); ++i) {
       const TRotSetting setting(i);
