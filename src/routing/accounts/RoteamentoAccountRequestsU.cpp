@@ -252,10 +252,8 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
     const int64_t heldThere = whole ? whole->GetQtdHeld(type) : 0;
     TControlRisk settings = limited.ControlRisk();
     --settings.nOperationLimit;
-    const bool isAllowed = limited.CanSendOrderControlRisk(AssetID, heldThere != 0 ? SideOf(heldThere) : side,
-                                                           strMessage, settings, type, 0, 0);
-    limited.LogControlRisk();
-    return isAllowed;
+    return limited.CanSendOrderControlRisk(AssetID, heldThere != 0 ? SideOf(heldThere) : side, strMessage,
+                                           settings, type, 0, 0);
   };
   // Traders have no limits of their own, only the account does.
   if ((who.nWalletID != 0 && !allows(*position.Position)) || (m_Position && !allows(*m_Position))) {
@@ -277,6 +275,13 @@ TRoteamentoOrder* TRoteamentoAccount::AddReversePositionMessage(TMessageID nMess
        .ostOrigin = Reverse.ostOrderSource,
        .nWalletID = who.nWalletID},
       -1, strMessage);
+}
+
+void TRoteamentoAccount::LogControlRisk(const TRoteamentoOrder& Order) const {
+  const TRoteamentoBasicPosition* const wallet =
+      Order.WalletID() != 0 ? WalletPosition(Order.SubConta(), Order.WalletID()) : nullptr;
+  if (wallet) wallet->LogControlRisk();
+  if (m_Position) m_Position->LogControlRisk();
 }
 
 }  // namespace kestro

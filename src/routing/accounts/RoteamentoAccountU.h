@@ -79,6 +79,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   TRoteamentoOrder* AddReversePositionMessage(TMessageID nMessageID, TLocalOrderID nKestroID,
                                               const ReverseOrderRec& Reverse, std::string& strMessage);
   TRoteamentoOrder* NewOrderOCO(const KrellNewOrderRec& Order);  // an order of a special-order strategy
+  void LogControlRisk(const TRoteamentoOrder& Order) const;      // against the limits, once it has left
 
   // ---- What the server reports (RoteamentoAccountReportsU.cpp)
 

@@ -232,7 +232,7 @@ TRoteamentoOrder* TCorretora::SendNewOrder(const SendOrderRec& soOrderRec, TRote
       definition ? " OCODefinition=[" + definition->ToString() + "]" : std::string()));
   LogRoteamento(isGuarded ? "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrderStrategy"
                           : "TCorretora.SendOrder : g_DataFeeder.RoteamentoSendOrder");
-  if (Account.Position()) Account.Position()->LogControlRisk();
+  Account.LogControlRisk(*known);
   return known;
 }
 

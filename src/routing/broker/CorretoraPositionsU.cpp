@@ -100,6 +100,7 @@ TRoteamentoOrder* TCorretora::ReversePosition(const ReverseOrderRec& Reverse, st
                  " StrategyName=", Reverse.strEntyExitStrategy,
                  " octZero=", KrellClosingTypeToDisplayString(order.octZero),
                  OCODefinition ? " OCODefinition=[" + OCODefinition->ToString() + "]" : std::string()));
+  account->LogControlRisk(*known);
   return known;
 }
 

@@ -214,11 +214,13 @@ bool TRoteamentoManager::CancelAllOrders(const TAccountDescription& AccDesc, con
 bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamentoOrder*& Order) {
   Order = nullptr;
   const TAccountDescription& description = zoZero.AccDesc;
-  LogRequest("CancelThenZeroPosition", GetCorretoraByID(description.nCorretoraID), description,
-             " WalletID=", description.nWalletID, " SubConta=", description.strSubAccountID,
-             " Ativo=", zoZero.AssetID.strTicker, " Bolsa=", ExchangeToStr(zoZero.AssetID.nBolsa),
-             " Origem=", OrderSourceTypeToString(zoZero.ostOrderSource));
-  LogOperation("ConfirmeCancelThenZero", zoZero.ostOrderSource, kConfirmedZero);
+  const auto logRequest = [&] {
+    LogRequest("CancelThenZeroPosition", GetCorretoraByID(description.nCorretoraID), description,
+               " WalletID=", description.nWalletID, " SubConta=", description.strSubAccountID,
+               " Ativo=", zoZero.AssetID.strTicker, " Bolsa=", ExchangeToStr(zoZero.AssetID.nBolsa),
+               " Origem=", OrderSourceTypeToString(zoZero.ostOrderSource));
+    LogOperation("ConfirmeCancelThenZero", zoZero.ostOrderSource, kConfirmedZero);
+  };
   std::string text;
   TCorretora* const broker = FindTradingBroker(description, zoZero.strPassword, "ErrorSendZero", text);
   TRoteamentoAccount* const account = broker ? broker->FindTradingAccount(description, text) : nullptr;
@@ -247,7 +249,9 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
         FindOrdersToCancel(account->PositionOrders(position->IsReplay()), OrdersMeantBy(zoZero));
     if (orders.Empty()) {
       zoZero.bFromCancelThen = true;
-      return ZeroPosition(std::move(zoZero), Order);
+      const bool isSent = ZeroPosition(zoZero, Order);
+      logRequest();
+      return isSent;
     }
     for (const auto* const list : {&orders.lstNow, &orders.lstLater}) {
       // The position that waits for their end
@@ -270,6 +274,7 @@ bool TRoteamentoManager::CancelThenZeroPosition(ZeroOrderRec zoZero, TRoteamento
       position->SetPendingOrder(zoZero);
     }
   }
+  logRequest();
   if (isDone) return true;
   LogRequest("CancelThenZeroPosition", broker, description, " WalletID=", description.nWalletID,
              " SubConta=", description.strSubAccountID, " Ativo=", zoZero.AssetID.strTicker,
