@@ -135,24 +135,31 @@ void TRoteamentoManager::ApplyActiveStrategies(TCorretora& broker, TRoteamentoAc
     RemoveStrategy(broker, strategy.strAccountID, strategy.strSubAccountID, strategy.StartOrder.strClOrdID,
                    strategy.nStrategyID, strategy.StartOrder.nMessageID);
   }
-  const std::string ids =
-      RecordText(" BrokerID=", list.nBrokerID, " Conta=", list.strAccountID, " MessageID=", list.nMessageID);
+  const auto ids = [&] {
+    return RecordText(" BrokerID=", list.nBrokerID, " Conta=", list.strAccountID,
+                      " MessageID=", list.nMessageID);
+  };
   std::string text;
+  const auto tell = [&](const auto& what) {
+    if (g_bLogRotOptional) text += (text.empty() ? "" : ", ") + what();
+  };
   for (ActiveStrategyRec& active : list.lstActiveStrategies) {
-    if (!text.empty()) text += ", ";
     if (TRoteamentoOrder* const order = account.GetOrder(active.strClOrdID, TLocalOrderID::None)) {
       order->SetOCOStrategy(std::move(active.StrategyRec));
       broker.AddStrategy(account.AccountID(), order->SubConta(), order->ClOrdID(), active.nStrategyID,
                          *order);
-      if (g_bLogRotOptional) text += order->ToString();
+      tell([&] { return order->ToString(); });
     } else {
-      text += RecordText(" AddingToPendingList", ids, " ActiveCount=", list.lstActiveStrategies.size(),
-                         " Order=nil ClOrdID=", active.strClOrdID, " StrategyID=", active.nStrategyID);
+      tell([&] {
+        return RecordText(" AddingToPendingList", ids(), " ActiveCount=", list.lstActiveStrategies.size(),
+                          " Order=nil ClOrdID=", active.strClOrdID, " StrategyID=", active.nStrategyID);
+      });
       std::string id = active.strClOrdID;
       m_dctPendingStrategy.insert_or_assign({list.nBrokerID, std::move(id)}, std::move(active));
     }
   }
-  LogRotOptional("TRoteamentoManager.ProcessOCOStrategyActive : [" + (text.empty() ? ids : text) + "]");
+  if (g_bLogRotOptional)
+    LogRotOptional("TRoteamentoManager.ProcessOCOStrategyActive : [" + (text.empty() ? ids() : text) + "]");
 }
 
 // The order of a strategy that came before it.

@@ -42,8 +42,10 @@ bool TAccountManager::NeedLogin() const {
 
 void TAccountManager::ProcessMessage(platform::Message& message) {
   constexpr int64_t kSlowMessage = 100'000'000;  // ns
-  CallTimed("TAccountManager.ProcessMessage : " + GetWindowMessageName(static_cast<int32_t>(message.id)),
-            kSlowMessage, PerformanceLogType::pltKestro, [&] { Dispatch(message); });
+  const auto name = [&] {
+    return "TAccountManager.ProcessMessage : " + GetWindowMessageName(static_cast<int32_t>(message.id));
+  };
+  CallTimed(name, kSlowMessage, PerformanceLogType::pltKestro, [&] { Dispatch(message); });
 }
 
 void TAccountManager::Dispatch(platform::Message& message) {

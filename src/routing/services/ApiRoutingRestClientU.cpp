@@ -230,7 +230,7 @@ TApiRoutingRestClient::~TApiRoutingRestClient() {
 }
 
 void TApiRoutingRestClient::ProcessMessage(platform::Message& message) {
-  CallTimed("TApiRoutingClient.ProcessMessage : " + MessageName(message.id), kSlowMessage,
+  CallTimed([&] { return "TApiRoutingClient.ProcessMessage : " + MessageName(message.id); }, kSlowMessage,
             PerformanceLogType::pltKestro, [&] { Dispatch(message); });
 }
 
