@@ -38,12 +38,13 @@ platform::WindowId TRoteamentoManager::GetWalletManagerHandle() const {
 // ---- Orders
 
 void TRoteamentoManager::SafeAddFullOrder(KrellOrderRec KrellOrder) {
+  const TKrellOrderStatus status = KrellOrder.Status;
   std::optional<TOrderSignal> leftOut;
   m_Queues->OrderSignals.Send({std::move(KrellOrder), &leftOut});
   if (!leftOut || !g_bLogRotOptional) return;
-  const auto& order = std::get<KrellOrderRec>(*leftOut);
+  const auto& order = std::get<KrellOrderRec>(*leftOut);  // this report, or an older one of the same order
   LogIntake("SafeAddFullOrder", order.nBrokerID, OrderIdsText(order), " HedgeID=", order.nHedgeID,
-            " CrossID=", order.strCrossID, " Status=", KrellOrderStatusToString(order.Status), " Found=True");
+            " CrossID=", order.strCrossID, " Status=", KrellOrderStatusToString(status), " Found=True");
 }
 
 void TRoteamentoManager::SafeAddOrderResult(KrellMessageResultRec KrellMessage) {

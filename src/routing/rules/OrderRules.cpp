@@ -94,7 +94,7 @@ std::optional<double> PriceToSendOrder(double dPrice, double dMinPriceIncrement,
   if (nearest != ticks || !IsOnTick(dPrice, dMinPriceIncrement, price)) {
     LogRoteamento(RecordText(
         "RoteamentoUtilsU.PriceToSendOrder : Price=", Number(dPrice, 8), " AuxPrice=", Number(price, 8),
-        " dDiv=", Number(quotient, 8), " strDiv=", Number(quotient, 8), " Trunc=", Trunc(quotient),
+        " dDiv=", Number(quotient, 8), " strDiv=", Number(ticks, 0), " Trunc=", Trunc(quotient),
         " Round=", Round(quotient), " FromStr=", Trunc(ticks), " FloatDigits=", nFloatDigits, " Precision=",
         Number(dMinPriceIncrement >= 1 ? 0 : dMinPriceIncrement, 8), " RoundMode=", GetRoundModeText()));
   }
