@@ -248,8 +248,9 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
                      : TConversionRate{};
   }
   void AskAgain(const TRateKey& key, TConversionRate& rate) {
-    const double before = std::exchange(rate, AskRate(key)).dRate;
-    if (rate.dRate != before) m_lstChangedRates.insert(std::get<0>(key));
+    const TConversionRate before = std::exchange(rate, AskRate(key));
+    if (rate.dRate != before.dRate || rate.IsMarketRate() != before.IsMarketRate())
+      m_lstChangedRates.insert(std::get<0>(key));
   }
   void AskRates() {
     m_bAskingRates = false;

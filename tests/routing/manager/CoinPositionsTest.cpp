@@ -177,6 +177,30 @@ TEST_F(CoinPositions, HearOfAChangedRate) {
   });
 }
 
+// 1 stands for a rate that nobody knows yet, too.
+TEST_F(CoinPositions, HearOfARateOfOne) {
+  struct THolder final : ITradedAssetNotifiable {
+    void AssetInfoChange(const TTradedAsset&) override {}
+    void AssetCotationChange(const TTradedAsset&) override { bTold = true; }
+    bool bTold = false;
+  };
+  Run([](test::TManagerWorld& world) {
+    const TAssetIdentifier held{"ETH/USDC", '6', 0}, pair{"USDC/BRL", '6', 0};
+    test::TTradedMarket::Describe({.AssetID = held, .strCurrency = "USDC", .strBaseAsset = "ETH"});
+    test::TTradedMarket::Describe({.AssetID = pair, .strCurrency = "BRL", .strBaseAsset = "USDC"});
+    THolder holder;
+    const TRoutingGuard guard(g_RoutingLock);
+    ITradedAssets& assets = *g_TradedAssets;
+    assets.AddSubscriber(held, &holder);
+    ASSERT_FALSE(GetTradedRate("USDC", "BRL", pair.nBolsa).IsMarketRate());
+    world.Settle();
+    holder.bTold = false;
+    test::TTradedMarket::SetPrice(pair, 1);
+    world.Settle([&] { return holder.bTold; });
+    assets.RemoveSubscriber(held, &holder);
+  });
+}
+
 TEST_F(CoinPositions, OtherPairsAreAskedForAfterEachList) {
   Run([](test::TManagerWorld& world) {
     const TAssetIdentifier other{"BTC/USDT", '6', 0};
