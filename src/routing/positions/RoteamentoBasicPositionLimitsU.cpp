@@ -234,7 +234,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
     refusal = {m_Block.nIndexBlockedBy, m_Block.dBlockedValue, BlockText()};
   } else if (isMore) {
     if (NeedsResult(Settings)) total = GetDailyRiskResult(ptPositionType);
-    refusal = FindLimitMet(Settings, total.value_or(0));
+    refusal = FindLimitMet(Settings, total);
     if (refusal && total && g_bLogRotOptional) GetDailyRiskResult(ptPositionType, true);  // how it came about
   }
   if (hasAsset) {
@@ -245,16 +245,16 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
 }
 
 TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::FindLimitMet(const TControlRisk& Settings,
-                                                                          double dResult) const {
+                                                                          std::optional<double> Total) const {
   const auto met = [&](TBlockedBy by, double value) {
     return TRiskBlock{by, value, DayLimitText(by, Settings, value, kRiskCurrencySymbol)};
   };
-  if (Settings.bBlockLossPosition && dResult < 0 && -dResult >= Settings.dLossPosition)
-    return met(kBlockedByLoss, dResult);
-  if (Settings.bBlockGainPosition && dResult > 0 && dResult >= Settings.dGainPosition)
-    return met(kBlockedByGain, dResult);
-  const double drawDown = m_dMaxTotal - dResult;
-  if (Settings.bBlockDrawDown && m_bMaxTotalIsValid && drawDown > 0 && drawDown >= Settings.dDrawDown)
+  const double result = Total.value_or(0), drawDown = Total ? m_dMaxTotal - result : 0;
+  if (Settings.bBlockLossPosition && result < 0 && -result >= Settings.dLossPosition)
+    return met(kBlockedByLoss, result);
+  if (Settings.bBlockGainPosition && result > 0 && result >= Settings.dGainPosition)
+    return met(kBlockedByGain, result);
+  if (Settings.bBlockDrawDown && drawDown > 0 && drawDown >= Settings.dDrawDown)
     return met(kBlockedByDrawDown, drawDown);
   if (Settings.bBlockConsecutiveLosses) {
     if (const int32_t losses = ConsecutiveLoss(); losses >= Settings.nConsecutiveLosses)

@@ -1,7 +1,6 @@
 // The limits that a user has set for a position: how they are kept, and the blocks that follow when one is
 // met.
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "core/KestroDateUtils.h"
@@ -30,6 +29,11 @@ TDateTime LockEnd(const TControlRisk& settings, TDateTime from, TDateTime now) {
 }
 
 std::string TimeOfDay(TDateTime time) { return FormatDateTime("hh:nn:ss", time); }
+
+uint32_t ArrivedRates() {
+  const ITradedAssets* const assets = g_TradedAssets;
+  return assets ? assets->ArrivedRates() : 0;
+}
 
 }  // namespace
 
@@ -200,10 +204,8 @@ void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
   const bool needsResult = HasSomethingEnableInRisk();  // the server may add the draw-down during the day
   const std::optional<double> result =
       needsResult ? GetDailyRiskResult(TPositionType::ptUndefined) : std::nullopt;
-  m_bMaxTotalIsValid = result.has_value();
   if (result) m_dMaxTotal = std::max(m_dMaxTotal, *result);
-  const std::chrono::nanoseconds retry = RateTime.load();
-  m_nClockNextTry = needsResult && !result && AssetCount() > 0 ? HighResNowNs() + retry.count() : 0;
+  m_RatesThen = needsResult && !result ? std::optional(ArrivedRates()) : std::nullopt;
 }
 
 // Warnings
@@ -229,9 +231,9 @@ std::string TRoteamentoBasicPosition::TakeProximityWarning() {
   };
 
   if (NeedsResult(settings) && HasAnyOpenPosition()) {
-    const double result = GetDailyRiskResult(TPositionType::ptUndefined).value_or(0);
+    const std::optional<double> total = GetDailyRiskResult(TPositionType::ptUndefined);
+    const double result = total.value_or(0), drawDown = total ? m_dMaxTotal - result : 0;
     const auto near = [&](double value, double limit) { return value < limit && value >= kNear * limit; };
-    const double drawDown = m_bMaxTotalIsValid ? std::fabs(m_dMaxTotal - result) : 0;
     if (isDue(settings.bBlockLossPosition, given.bLossPosition, near(-result, settings.dLossPosition)))
       return RiskAmountText("WarnBlockedByLoss", settings.dLossPosition, -result);
     if (isDue(settings.bBlockGainPosition, given.bGainPosition, near(result, settings.dGainPosition)))
@@ -259,13 +261,13 @@ std::string TRoteamentoBasicPosition::TakeProximityWarning() {
 
 void TRoteamentoBasicPosition::OnPriceChange(const TRoteamentoBasicAsset& Asset, bool bHeld) {
   // The day's result was unknown, since a rate was missing. It counts although nothing is held any more.
-  const bool isAgain = m_nClockNextTry != 0 && HighResNowNs() >= m_nClockNextTry;
+  const bool isAgain = m_RatesThen && m_RatesThen != ArrivedRates();
   if (isAgain) {
     UpdateMaxPositionValue();
     UpdateControlRisk();
   }
   if ((bHeld || isAgain) && CanEvaluateProximity()) EvaluateControlRiskProximit();
-  if (!isAgain || !m_bMaxTotalIsValid) return;
+  if (!isAgain || m_RatesThen) return;
   for (const char* const name :
        {"UpdateMaxPositionValue", "UpdateControlRisk", "EvaluateControlRiskProximit"}) {
     LogKestro(RecordText("TRoteamentoBasicPosition.", name, "CallBack : AssetID=", Asset.AssetID().ToString(),

@@ -162,8 +162,6 @@ class TRoteamentoBasicPosition {
   // Writes how the last order stood to the limits of the day. To be called once it has left: it does not wait
   // for its log.
   void LogControlRisk() const;
-  // While a rate is missing the day's result is asked for again after this time. Tests alone change it.
-  static inline constinit std::atomic<std::chrono::milliseconds> RateTime{std::chrono::seconds(6)};
   // These three follow each change of the day's result. A limit that was met blocks the account for a while,
   // if the user wants that.
   void UpdateMaxPositionValue();
@@ -236,7 +234,7 @@ class TRoteamentoBasicPosition {
                             int64_t nQtd) const;
   TRefusal CheckResultLimits(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                              const TControlRisk& Settings, TPositionType ptPositionType) const;
-  TRefusal FindLimitMet(const TControlRisk& Settings, double dResult) const;
+  TRefusal FindLimitMet(const TControlRisk& Settings, std::optional<double> Total) const;
   std::string BlockText() const;
   template <class Call>
   void VisitAssets(Call&& call);
@@ -259,8 +257,7 @@ class TRoteamentoBasicPosition {
   mutable std::optional<TRiskLook> m_Look;
   bool m_HasWarnRisk = false;  // that time has passed: no second block today
   double m_dMaxTotal = 0;      // the best result of the day
-  bool m_bMaxTotalIsValid = true;
-  int64_t m_nClockNextTry = 0;  // when the result, for which a rate is missing, is asked for again; 0: never
+  std::optional<uint32_t> m_RatesThen;  // how many had arrived when one was missing for the day's result
 
   uint64_t m_nLoginAwaited = 0;       // whose positions are awaited, or have come
   platform::BootTime m_ClockAwaited;  // since when all positions are awaited; kNever: they have come

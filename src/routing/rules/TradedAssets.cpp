@@ -124,6 +124,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
   TConversionRate GetPastPrice(const TAssetIdentifier& AssetID, TDateTime dtDate) override {
     return GetPast({AssetID.strTicker, {}, AssetID.nBolsa, MinuteOf(dtDate)}, AssetID);
   }
+  uint32_t ArrivedRates() const override { return m_nArrivedRates; }
 
  private:
   using TRateKey = std::tuple<std::string, std::string, uint8_t>;
@@ -251,6 +252,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
     const TConversionRate before = std::exchange(rate, AskRate(key));
     if (rate.dRate != before.dRate || rate.IsMarketRate() != before.IsMarketRate())
       m_lstChangedRates.insert(std::get<0>(key));
+    if (rate.IsMarketRate() && !before.IsMarketRate()) ++m_nArrivedRates;
   }
   void AskRates() {
     m_bAskingRates = false;
@@ -299,6 +301,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
       if (past.bKnown) continue;
       AskPast(key, past);
       if (past.bKnown) {
+        ++m_nArrivedRates;
         for (const TAssetIdentifier& id : std::exchange(past.lstAssets, {})) GetEntry(id).TellPastRate();
       }
       if (platform::MonotonicNanoseconds() > end) {
@@ -340,6 +343,7 @@ class TTradedAssets final : public ITradedAssets, private ICurrencyConverterNoti
   const platform::ThreadId m_Thread = platform::LoopThread();
   std::unordered_map<TAssetIdentifier, std::unique_ptr<TEntry>> m_dctAssets;
   std::map<TRateKey, TConversionRate> m_dctRates;
+  uint32_t m_nArrivedRates = 0;             // of the past, too
   bool m_bAskingRates = false;              // soon
   std::set<std::string> m_lstChangedRates;  // the currencies whose holders are still to be told
   std::map<TPastKey, TPastRate> m_dctPastRates;

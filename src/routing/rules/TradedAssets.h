@@ -87,6 +87,8 @@ class ITradedAssets {
                                       const TAssetIdentifier& AssetID, TDateTime dtDate) = 0;
   // The same for the price of the asset itself. Today's is not put in its place.
   virtual TConversionRate GetPastPrice(const TAssetIdentifier& AssetID, TDateTime dtDate) = 0;
+  // How many rates have come that were missing. Who could not work out something asks again once it grows.
+  virtual uint32_t ArrivedRates() const = 0;
   // The subscriber is told of every change from now on, also when the asset gets known later.
   virtual void AddSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) = 0;
   virtual void RemoveSubscriber(const TAssetIdentifier& AssetID, ITradedAssetNotifiable* subscriber) = 0;

@@ -194,9 +194,11 @@ TEST_F(CoinPositions, HearOfARateOfOne) {
     assets.AddSubscriber(held, &holder);
     ASSERT_FALSE(GetTradedRate("USDC", "BRL", pair.nBolsa).IsMarketRate());
     world.Settle();
+    const uint32_t before = assets.ArrivedRates();
     holder.bTold = false;
     test::TTradedMarket::SetPrice(pair, 1);
     world.Settle([&] { return holder.bTold; });
+    EXPECT_GT(assets.ArrivedRates(), before);
     assets.RemoveSubscriber(held, &holder);
   });
 }

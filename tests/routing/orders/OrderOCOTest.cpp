@@ -22,6 +22,7 @@ class OrderOCO : public testing::Test, private ITradedAssets {
     return {};
   }
   TConversionRate GetPastPrice(const TAssetIdentifier&, TDateTime) override { return {}; }
+  uint32_t ArrivedRates() const override { return 0; }
   void AddSubscriber(const TAssetIdentifier&, ITradedAssetNotifiable*) override {}
   void RemoveSubscriber(const TAssetIdentifier&, ITradedAssetNotifiable*) override {}
 

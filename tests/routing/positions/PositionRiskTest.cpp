@@ -230,7 +230,6 @@ TEST_F(PositionRisk, KnowsTheBestResultOfTheDayWithAnyLimit) {
 
 // The rate comes when nothing is held any more.
 TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
-  const test::TNoWaiting forRates(TRoteamentoBasicPosition::RateTime);
   TControlRisk settings;
   settings.bBlockDrawDown = true;
   settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
@@ -240,9 +239,10 @@ TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
   account.Position->UpdateDailyPosition(day);
   account.Position->UpdateMaxPositionValue();
   account.Position->UpdateControlRisk();
-  Assets.Rates["USDT/BRL"] = 5;
   EXPECT_EQ(Refusal(account), "");
-  AddCoin(1'001);  // its price changes
+  Assets.Rates["USDT/BRL"] = 5;
+  EXPECT_NE(Refusal(account), "");
+  AddCoin(1'000);  // whoever holds it hears of the rate
   EXPECT_TRUE(account.Position->IsBlockedCountdown());
   EXPECT_NE(Refusal(account), "");
 }

@@ -54,6 +54,7 @@ class TTestAssets final : public ITradedAssets {
     if (price == PastRates.end()) return {.ccrRes = TCurrencyConvertResult::ccrWait};
     return {.ccrRes = TCurrencyConvertResult::ccrOK, .dRate = price->second};
   }
+  uint32_t ArrivedRates() const override { return static_cast<uint32_t>(Rates.size() + PastRates.size()); }
   void AddSubscriber(const TAssetIdentifier& id, ITradedAssetNotifiable* subscriber) override {
     Subscribers.emplace(id.ToString(), subscriber);
   }
