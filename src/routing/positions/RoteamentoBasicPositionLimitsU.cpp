@@ -125,7 +125,9 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckControlRisk(
   }
   const IRoutingEvents* const events = g_RoutingEvents;
   // The server watches the results itself where it has limits.
-  if (!events || !events->ClockSynchronizedWithServer() || ServerRiskConfig()) return std::nullopt;
+  if (!events || ServerRiskConfig()) return std::nullopt;
+  // A block of an earlier run holds from the start.
+  if (!events->ClockSynchronizedWithServer() && !IsBlockedCountdown()) return std::nullopt;
   return CheckResultLimits(AssetID, Side, Settings, ptPositionType);
 }
 

@@ -272,6 +272,9 @@ TEST_F(PositionRisk, BlocksUntilItsTimeAlsoAfterARestart) {
   TTestAccount* account = &Restart();
   EXPECT_TRUE(account->Position->IsBlockedCountdown());
   EXPECT_NE(Refusal(*account).find("limite de perda"), std::string::npos);  // although no result is known yet
+  Events.bSynchronized = false;
+  EXPECT_NE(Refusal(*account), "");
+  Events.bSynchronized = true;
   Events.dtNow = CurrentDate() + (14 * 60 + 10) / (24.0 * 60);
   EXPECT_TRUE(account->Position->IsBlockedCountdown());
   Events.dtNow += 1.0 / 86'400;

@@ -104,7 +104,7 @@ class TTestEvents final : public TIdleRoutingEvents {
 
   TDateTime ServerClock(bool) const override { return dtNow; }
   TDateTime KrellClock(bool) const override { return dtNow; }
-  bool ClockSynchronizedWithServer() const override { return true; }
+  bool ClockSynchronizedWithServer() const override { return bSynchronized; }
   bool HasServerTime() const override { return bHasServerTime; }
   TDateTime ConvertKrellToLocalTime(TDateTime time) const override { return time - nHoursBehind / 24.0; }
   TDateTime ConvertLocalToKrellTime(TDateTime time) const override { return time + nHoursBehind / 24.0; }
@@ -123,7 +123,7 @@ class TTestEvents final : public TIdleRoutingEvents {
   TDateTime dtNow = CurrentDate() + 14.0 / 24;  // today, 14:00
   int nHoursBehind = 0;                         // the user's time, behind the server's
   int64_t nOpenOrders = 0;
-  bool bHasServerTime = true, bFollowed = false;
+  bool bSynchronized = true, bHasServerTime = true, bFollowed = false;
   int nRefreshes = 0;
   TFinancialResultChangeType LastChange{};
   std::vector<ZeroOrderRec> lstZeros;
