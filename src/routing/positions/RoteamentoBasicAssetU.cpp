@@ -418,9 +418,11 @@ void TRoteamentoBasicAsset::SetDayTotals(const TSideTotals& Intraday, const TSid
                      SubtractWrapping(m_Total.nSellQtd, m_Intraday.nSellQtd));
   };
   const auto before = carried();
+  const bool isNewPrice = Intraday == m_Intraday && Total != m_Total;
   m_Intraday = Intraday;
   m_Total = Total;
-  if (carried() != before) RecalcStatistics(LoggedStatistics());  // they begin with what was carried over
+  // They begin with what was carried over.
+  if (carried() != before || isNewPrice) RecalcStatistics(LoggedStatistics());
 }
 
 void TRoteamentoBasicAsset::AddPosition(const KrellAccountPositionRec& Line) {

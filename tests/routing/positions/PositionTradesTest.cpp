@@ -284,6 +284,9 @@ TEST_F(PositionTrades, BeginWithWhatWasCarriedOver) {
   Account.Position->UpdateDailyPosition(day);
   EXPECT_EQ(Stock().Statistics().nNumberTrades, 1);
   EXPECT_EQ(Stock().Statistics().nConsecutiveGain, 1);
+  day.dConsolBuyAvgPrice = 12;  // the official price
+  Account.Position->UpdateDailyPosition(day);
+  EXPECT_EQ(Stock().Statistics().nConsecutiveLoss, 1);
 }
 
 TEST_F(PositionTrades, AreLeftOutOfReplays) {
