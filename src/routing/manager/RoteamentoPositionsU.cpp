@@ -91,10 +91,11 @@ void TRoteamentoManager::ProcessAccountDailyPosition() {
                    });
 }
 
-// Limits go by the result of all positions, which a part of a list does not tell.
+// Limits go by the result of all positions, which a part of a list does not tell, nor what comes before it.
 TRotResultType TRoteamentoManager::UpdateDailyPosition(TRoteamentoAccount& Account,
                                                        const AccountTotalPositionRec& Position) {
-  const bool isPartial = m_dctToRecalcAndNotify.contains({Account.CorretoraID(), Account.AccountID()});
+  const bool isPartial = m_dctToRecalcAndNotify.contains({Account.CorretoraID(), Account.AccountID()}) ||
+                         (Account.Position() && Account.Position()->ArePositionsAwaited());
   const TRoteamentoBasicAccount* owner = &Account;
   if (!Position.strSubAccountID.empty()) owner = Account.GetSubAccountByID(Position.strSubAccountID);
   return isPartial && owner && owner->Position() ? owner->Position()->UpdateDailyPosition(Position)

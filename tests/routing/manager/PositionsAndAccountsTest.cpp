@@ -249,6 +249,8 @@ TEST(RoutingPositions, AreMeasuredAgainstTheLimitsTogether) {
                                                            TPositionType::ptUndefined, 10, 100);
       return message;
     };
+    world.Manager->SafeAddDailyPosition(list.lstDaily[0]);  // it trades while the list is on its way
+    world.Settle();
     world.Manager->SafeAddPositionFull(list);
     world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
     EXPECT_EQ(refusal(), "");
