@@ -16,6 +16,7 @@
 #include "routing/broker/SettingChanges.h"
 #include "routing/manager/ManagerParts.h"
 #include "routing/manager/RoutingQueues.h"
+#include "routing/positions/RoteamentoAccountPositionU.h"
 #include "routing/rules/RoutingSettings.h"
 #include "wallets/IWalletManager.h"
 
@@ -112,7 +113,12 @@ void TRoteamentoManager::ProcessAlive(TBrokerID, const TServerTimeMarker& marker
 
 // A new day begins at the server's midnight, at some brokers at that of universal time.
 void TRoteamentoManager::ServerClockMessage(TDateTime dtLastClock, TDateTime dtServerClock) {
-  for (const auto& broker : m_dctCorretora.Values()) broker->UpdateLastConsistent();
+  for (const auto& broker : m_dctCorretora.Values()) {
+    broker->UpdateLastConsistent();
+    ForEachAccount(*broker, [](TRoteamentoAccount& account) {
+      if (account.Position()) account.Position()->EndPriceWait();
+    });
+  }
 
   if (!SameWholeDay(dtLastClock, dtServerClock)) DateChanged(false);
 

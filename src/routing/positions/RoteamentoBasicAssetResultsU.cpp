@@ -189,6 +189,13 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateDailyResult(
   return DayResult(*ref, TradedTotals(kind, *ref), strConversionCoin, m_curTodayBrokerage, ccrRes);
 }
 
+bool TRoteamentoBasicAsset::LacksPrice() const {
+  const TSideTotals day = DayTotals(TPositionType::ptUndefined);
+  if (day.nBuyQtd == day.nSellQtd) return false;
+  const TTradedAsset* const ref = GetAssetRef(TPositionType::ptUndefined);
+  return !ref || ref->Quote().GetClose() == 0;
+}
+
 TDayTrading TRoteamentoBasicAsset::DayTrading(const TTradedAsset& ref, const TSideTotals& Day) const {
   return {.nBuyQtd = Day.nBuyQtd,
           .nSellQtd = Day.nSellQtd,

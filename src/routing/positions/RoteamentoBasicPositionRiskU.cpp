@@ -11,8 +11,10 @@
 #include "logging/StatisticWriterU.h"
 #include "records/CurrencyTable.h"
 #include "records/RecordText.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/manager/IRoutingEvents.h"
 #include "routing/positions/ControlRiskStoreU.h"
+#include "routing/positions/IPositionAccount.h"
 #include "routing/positions/RiskTextsU.h"
 #include "routing/positions/RoteamentoBasicAssetU.h"
 #include "routing/rules/AccountTexts.h"
@@ -145,7 +147,7 @@ void TRoteamentoBasicPosition::UpdateControlRisk() {
   EndBlock();
   if (m_crLocalRiskCfg.TypeEdit == TTypeEditRisk::terCanEdit) return;
   const TDateTime now = RiskClock();
-  if (m_crLocalRiskCfg.dtControlTime != 0 || now == 0) return;
+  if (m_crLocalRiskCfg.dtControlTime != 0 || now == 0 || FindUnpriced()) return;
   const TRefusal refusal = CheckControlRisk(TAssetIdentifier::Empty(), TKrellOrderSide::Unknown,
                                             m_crLocalRiskCfg, TPositionType::ptUndefined, 0, 0);
   if (!refusal) return;
@@ -198,14 +200,39 @@ void TRoteamentoBasicPosition::ClearBlock(bool bDateChanged) {
   });
 }
 
+// Since the positions came, which may have taken long.
+bool TRoteamentoBasicPosition::ArePricesAwaited() const {
+  return IsWithinPatience(std::max(g_ClockRoutingLogin.load(), m_ClockCame));
+}
+
+// After a login positions come before their prices. An order goes by what is known, but a block and the best
+// result of the day last: they wait for the price of this asset. Null: for none, some never get one.
+const TRoteamentoBasicAsset* TRoteamentoBasicPosition::FindUnpriced() const {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  const bool hasMarketData = !events || events->ClockSynchronizedWithServer();
+  if (hasMarketData && !ArePricesAwaited()) return nullptr;
+  const auto assets = m_dctAssets.Values();
+  const auto found = std::ranges::find_if(assets, [](const auto& asset) { return asset->LacksPrice(); });
+  return found != assets.end() ? (*found).get() : nullptr;
+}
+
 // The best result of the day, from which the draw-down counts
 
 void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
   const bool needsResult = HasSomethingEnableInRisk();  // the server may add the draw-down during the day
+  const TRoteamentoBasicAsset* const unpriced = needsResult ? FindUnpriced() : nullptr;
+  m_Unpriced = unpriced ? std::optional(unpriced->Name()) : std::nullopt;
   const std::optional<double> result =
-      needsResult ? GetDailyRiskResult(TPositionType::ptUndefined) : std::nullopt;
+      needsResult && !unpriced ? GetDailyRiskResult(TPositionType::ptUndefined) : std::nullopt;
   if (result) m_dMaxTotal = std::max(m_dMaxTotal, *result);
   m_RatesThen = needsResult && !result ? std::optional(ArrivedRates()) : std::nullopt;
+}
+
+// Not with the next price: when the market opens, it would be that of one asset alone.
+void TRoteamentoBasicPosition::EndPriceWait() {
+  if (!m_Unpriced || FindUnpriced()) return;
+  UpdateMaxPositionValue();
+  if (!AreOrdersAwaited()) UpdateControlRisk();
 }
 
 // Warnings
@@ -259,9 +286,20 @@ std::string TRoteamentoBasicPosition::TakeProximityWarning() {
   return {};
 }
 
+// A block goes by the orders of today, too.
+bool TRoteamentoBasicPosition::AreOrdersAwaited() const {
+  const IPositionAccount* const account = FindAccount();
+  return account && account->AreOrdersAwaited();
+}
+
+// That of the asset for which the day's result waits
+bool TRoteamentoBasicPosition::HasPriceCome(const TRoteamentoBasicAsset& Asset) const {
+  return Asset.Name() == m_Unpriced && !Asset.LacksPrice() && ArePricesAwaited() && !AreOrdersAwaited();
+}
+
 void TRoteamentoBasicPosition::OnPriceChange(const TRoteamentoBasicAsset& Asset, bool bHeld) {
-  // The day's result was unknown, since a rate was missing. It counts although nothing is held any more.
-  const bool isAgain = m_RatesThen && m_RatesThen != ArrivedRates();
+  // The day's result was unknown, since something was missing. It counts although nothing is held any more.
+  const bool isAgain = m_Unpriced ? HasPriceCome(Asset) : m_RatesThen && m_RatesThen != ArrivedRates();
   if (isAgain) {
     UpdateMaxPositionValue();
     UpdateControlRisk();

@@ -167,6 +167,7 @@ class TRoteamentoBasicPosition {
   void UpdateMaxPositionValue();
   void EvaluateControlRiskProximit();
   void UpdateControlRisk();
+  void EndPriceWait();              // looks from time to time whether prices are still awaited
   bool IsBlockedCountdown() const;  // such a block holds now
   // The warning that is due because a limit is near: once a day for each of them. Else an empty text.
   std::string TakeProximityWarning();
@@ -247,6 +248,10 @@ class TRoteamentoBasicPosition {
   void EndBlock();
   void LogUnblock(std::string_view what) const;
   void CheckControlRiskDateLimit();
+  bool ArePricesAwaited() const;
+  const TRoteamentoBasicAsset* FindUnpriced() const;
+  bool HasPriceCome(const TRoteamentoBasicAsset& Asset) const;
+  bool AreOrdersAwaited() const;
   bool CanEvaluateProximity() const;
   bool HasSomethingEnableInRisk() const;  // one of the seven limits, not those of an order's value
   bool HasControlRiskInRegister() const;
@@ -257,10 +262,14 @@ class TRoteamentoBasicPosition {
   mutable std::optional<TRiskLook> m_Look;
   bool m_HasWarnRisk = false;  // that time has passed: no second block today
   double m_dMaxTotal = 0;      // the best result of the day
-  std::optional<uint32_t> m_RatesThen;  // how many had arrived when one was missing for the day's result
+  // What the day's result lacked when that was looked for: the price of an asset, or a rate that had not come
+  // when so many had.
+  std::optional<TAssetIdentifier> m_Unpriced;
+  std::optional<uint32_t> m_RatesThen;
 
   uint64_t m_nLoginAwaited = 0;       // whose positions are awaited, or have come
   platform::BootTime m_ClockAwaited;  // since when all positions are awaited; kNever: they have come
+  platform::BootTime m_ClockCame;     // when they had been awaited
 
   std::array<TToldPosition, 2> m_LastLists;  // the second one of replays
 

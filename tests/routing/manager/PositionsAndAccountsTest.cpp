@@ -484,6 +484,37 @@ TEST(RoutingClock, TakesNoPositionAway) {
   });
 }
 
+// Some assets never get one.
+TEST(RoutingClock, EndsTheWaitForPrices) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
+    TControlRisk loss{.bBlockLossPosition = true, .dLossPosition = 100};
+    loss.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+    WriteControlRisk(limits, loss);
+    world.LogIn();
+    KrellOrderHistoryListRec list = AllPositions(0, 0, 1);
+    for (const int64_t sold : {100, 0}) {
+      AccountTotalPositionRec& day = list.lstDaily.emplace_back();
+      day.nBrokerID = kBroker;
+      day.strAccountID = "ACC1";
+      day.AssetID = {"TICK" + std::to_string(sold), 'B', 0};
+      day.nIntradayBuyQtd = day.nConsolBuyQtd = 100;
+      day.nIntradaySellQtd = day.nConsolSellQtd = sold;
+      day.dIntradayBuyAvgPrice = day.dConsolBuyAvgPrice = 10;
+      day.dIntradaySellAvgPrice = day.dConsolSellAvgPrice = 1;
+    }
+    world.Market.SetPrice(list.lstDaily[0].AssetID, 10);
+    world.Manager->SafeAddPositionFull(list);
+    world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
+    const TRoteamentoAccountPosition& position = *world.Account()->Position();
+    EXPECT_FALSE(position.IsBlockedCountdown());
+    const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
+    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'000.6));
+    world.Settle([&] { return position.IsBlockedCountdown(); });
+  });
+}
+
 // Where the server is, not by universal time.
 TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {
   test::RunOnThread([] {

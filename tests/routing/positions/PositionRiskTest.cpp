@@ -5,6 +5,7 @@
 #include "core/RegistryUtilsU.h"
 #include "core/RuntimeInformationU.h"
 #include "platform/Thread.h"
+#include "routing/client/IKrellSession.h"
 #include "routing/positions/ControlRiskStoreU.h"
 #include "routing/positions/PositionScene.h"
 #include "routing/rules/RoutingSettings.h"
@@ -245,6 +246,94 @@ TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
   AddCoin(1'000);  // whoever holds it hears of the rate
   EXPECT_TRUE(account.Position->IsBlockedCountdown());
   EXPECT_NE(Refusal(account), "");
+}
+
+// After a login prices come behind the positions: what is held may make up for what was closed.
+TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
+  const platform::BootTime before = g_ClockRoutingLogin.exchange(platform::BootClock::now());
+  TControlRisk settings;
+  settings.bBlockLossPosition = settings.bBlockGainPosition = settings.bBlockDrawDown = true;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  struct TCase {
+    const char* strHeld;
+    double dClosed, dHeld;
+    bool bBlocks;
+  };
+  const auto begin = [&](const TCase& day) -> TTestAccount& {
+    TTestAccount& account = Start(settings);
+    AccountTotalPositionRec held = Daily(100, 10, 0, 0);
+    held.AssetID.strTicker = day.strHeld;
+    account.Position->UpdateDailyPosition(held);
+    Earn(account, day.dClosed);
+    return account;
+  };
+  for (const TCase& day :
+       {TCase{"VALE3", -150, 120, false}, {"ITUB4", 150, -120, false}, {"BBAS3", -50, -70, true}}) {
+    SCOPED_TRACE(day.strHeld);
+    TTestAccount& account = begin(day);
+    EXPECT_FALSE(account.Position->IsBlockedCountdown());
+    Assets.SetPrice({day.strHeld, 'B', 0}, 10 + day.dHeld / 100);
+    EXPECT_EQ(account.Position->IsBlockedCountdown(), day.bBlocks);
+    EXPECT_EQ(Refusal(account).empty(), !day.bBlocks);
+  }
+  platform::StopServiceThread();  // it is stored
+  const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
+  EXPECT_TRUE(begin({"NONE3", -150}).Position->IsBlockedCountdown()) << "some never get a price";
+  g_ClockRoutingLogin = before;
+}
+
+// They come one by one when the market opens, and when the market-data server is late.
+TEST_F(PositionRisk, DoesNotBlockByTheFirstPriceOfTheDay) {
+  TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(50);
+  TControlRisk settings;
+  settings.bBlockLossPosition = settings.bBlockDrawDown = true;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  const TAssetIdentifier first{"VALE3", 'B', 0}, second{"BBAS3", 'B', 0};
+  const auto isPatient = [] { return TRoteamentoBasicPosition::IsWithinPatience(g_ClockRoutingLogin); };
+  const auto login = [&](double closed) -> TTestAccount& {
+    g_ClockRoutingLogin = platform::BootClock::now();
+    TTestAccount& account = Start(settings);
+    for (const TAssetIdentifier& held : {first, second}) {
+      Assets.SetPrice(held, 0, nullptr, 10);
+      AccountTotalPositionRec day = Daily(100, 10, 0, 0);
+      day.AssetID = held;
+      account.Position->UpdateDailyPosition(day);
+    }
+    Earn(account, closed);
+    return account;
+  };
+  for (const bool isLate : {false, true}) {
+    SCOPED_TRACE(isLate);
+    Events.bSynchronized = !isLate;
+    TTestAccount& account = login(0);
+    WaitFor([&] { return !isPatient(); });
+    Events.bSynchronized = true;
+    Assets.SetPrice(first, 8.5);
+    Assets.SetPrice(second, 11.5);
+    EXPECT_FALSE(account.Position->IsBlockedCountdown());
+    EXPECT_EQ(Refusal(account), "");
+  }
+  TTestAccount& account = login(-150);
+  EXPECT_FALSE(account.Position->IsBlockedCountdown());
+  WaitFor([&] { return !isPatient(); });
+  account.Position->EndPriceWait();
+  EXPECT_TRUE(account.Position->IsBlockedCountdown()) << "some never get a price";
+}
+
+TEST_F(PositionRisk, AwaitsThePricesOfPositionsThatCameLate) {
+  g_ClockRoutingLogin = platform::BootClock::now() - std::chrono::minutes(1);
+  TControlRisk settings;
+  settings.bBlockLossPosition = true;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  TTestAccount& account = Start(settings);
+  account.Position->AwaitPositions();
+  AccountTotalPositionRec held = Daily(100, 10, 0, 0);
+  held.AssetID.strTicker = "VALE3";
+  account.Position->UpdateDailyPosition(held);
+  account.Position->PositionsCame(g_nRoutingLogin);
+  Earn(account, -150);
+  Assets.SetPrice(held.AssetID, 12);
+  EXPECT_FALSE(account.Position->IsBlockedCountdown());
 }
 
 TEST_F(PositionRisk, DoesNotLetALosingPositionGrow) {
