@@ -581,7 +581,8 @@ TEST_F(BookMaps, BeginWithTheLastPriceInAQuietMarket) {
 
 // As long as they are waited for: a correction is no load.
 TEST_F(BookMaps, TellHowMuchIsBuilt) {
-  for (uint32_t number = 1; number <= 4; ++number) Send({{Trade(static_cast<int>(number), number)}});
+  Begin(0);
+  for (int number = 11; number <= 13; ++number) Send({{Trade(number, static_cast<uint32_t>(number))}});
   double corrected = 20;
   for (const TDataSerieLevel level : {BookMap, Minute}) {
     TCursor cursor;  // told of the end of the series
@@ -590,7 +591,7 @@ TEST_F(BookMaps, TellHowMuchIsBuilt) {
     serie->CreateSerieValues();
     EXPECT_EQ(cursor.Progress, (std::vector{0, 5, 10, 15, 100})) << serie->ToString();
     cursor.Progress.clear();
-    Send({{Trade(2, 2, ++corrected)}});
+    Send({{Trade(12, 12, ++corrected)}});
     EXPECT_TRUE(cursor.Progress.empty()) << serie->ToString();
   }
 }
