@@ -100,9 +100,10 @@ class TManagerWorld {
  public:
   TManagerWorld() {
     SetServerTimeMarker(MakeServerTimeMarker(DateTimeToServerTime(45'000.5), CaptureTimeMarker()));
-    SetDeltaTimeWithServer(0);  // of a test before in this process, as the next one
+    SetDeltaTimeWithServer(0);  // of a test before in this process, as the next ones
     g_ClockRoutingLogin = platform::BootTime{};
     g_nRoutingLogin = 0;
+    TRoteamentoAccount::ConfirmationTime = std::chrono::minutes(1);
     g_DataFeeder = &Feed;
     g_HostRouting = &Host;
     g_bLoginDone = true;
