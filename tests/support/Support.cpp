@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "core/KestroDateUtils.h"
 #include "platform/Thread.h"
 #include "startup/ModuleStart.h"
 
@@ -40,6 +41,14 @@ void RemoveAtEnd(const std::string& folder) {
   _exit(0);
 }
 
+// Many tests read today's date more than once: none begins when it is about to change.
+class TMidnightWaiter final : public testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo&) override {
+    while (!SameWholeDay(Now(), AddSecondsTo(Now(), 30)))
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+};
+
 // Several tests in one process don't find each other's files. Settings and logs stay open.
 class TFileCleaner final : public testing::EmptyTestEventListener {
   void OnTestEnd(const testing::TestInfo&) override {
@@ -53,7 +62,11 @@ class TFileCleaner final : public testing::EmptyTestEventListener {
 
 }  // namespace
 
-static void CleanBetweenTests() { testing::UnitTest::GetInstance()->listeners().Append(new TFileCleaner); }
+static void AddListeners() {
+  testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
+  listeners.Append(new TMidnightWaiter);
+  listeners.Append(new TFileCleaner);
+}
 
 const std::string& HomeFolder() { return Home(); }
 
@@ -98,7 +111,7 @@ int main(int argc, char** argv) {
   kestro::test::RemoveAtEnd(pattern);
 
   testing::InitGoogleTest(&argc, argv);
-  kestro::test::CleanBetweenTests();
+  kestro::test::AddListeners();
   kestro::StartModules();
   const int result = RUN_ALL_TESTS();
   kestro::StopModules();
