@@ -324,8 +324,9 @@ void TCopyTradingManager::ProcessRemoveWaitingCopy(const FavoriteStrat& Strategy
     m_ParentManager.Subscribers().NotifyWalletListChange();
 }
 
-bool TCopyTradingManager::FollowerArrived(const TNewWallet& Follower) {
+bool TCopyTradingManager::FollowerArrived(const TNewWallet& Follower, bool bFromList) {
   RemoveWaitingCopy(Follower.nSignalUserID, Follower.nSignalWalletID, Follower.nInstanceID);
+  if (bFromList) return false;
   TWalletStrategy* const strategy = GetStrategyByID(Follower.nSignalUserID, Follower.nSignalWalletID);
   const TWalletPosition* const wallet = m_ParentManager.FindOwnWallet(Follower.nWalletID);
   if (!strategy || !wallet || !strategy->PlayOnFollow()) return false;

@@ -49,9 +49,9 @@ class TCopyTradingManager final {
   int32_t GetCopytradingQtdRunningWithParam(const TAccountDescription& AccDesc,
                                             const TAssetIdentifier& AssetID) const;
   int32_t CopytradingQtdRunning();
-  // The follower's wallet has come. Whether its copy is about to start, behind the messages that wait.
-  bool FollowerArrived(const TNewWallet& Follower);
-  bool RemoveWaitingCopy(int64_t nUserID, int64_t nWalletID, int64_t nInstanceID);
+  // The follower's wallet has come. Whether its copy is about to start, behind the messages that wait. A list
+  // starts none: it has all followers of a strategy, those that the user has paused, too.
+  bool FollowerArrived(const TNewWallet& Follower, bool bFromList);
   bool IsWaitingCopy(const TWalletStrategy& Strategy) const;
 
   // ---- Favourites
@@ -88,6 +88,7 @@ class TCopyTradingManager final {
 
   std::vector<TWalletStrategy*> UpdateWalletStrategy(std::vector<WalletStrategyRec> lstWallets);
   TWalletStrategy& AddStrategy(WalletStrategyRec Entry, std::string_view strOperation);
+  bool RemoveWaitingCopy(int64_t nUserID, int64_t nWalletID, int64_t nInstanceID);
   void LogCopyAction(std::string_view strAction, int64_t nUserID, int64_t nInstanceID,
                      const TAccountDescription& AccDesc) const;
   bool IsWalletBlockedByRisk(const TAccountDescription& AccDesc) const;

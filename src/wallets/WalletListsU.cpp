@@ -177,8 +177,9 @@ void TWalletManager::ProcessPendingFullHistory() {
 void TWalletManager::ApplyPendingCopyUpdate(TWalletPosition& Wallet) {
   const auto kept = m_dctPendingCopyUpdate.extract(Wallet.WalletID());
   if (!kept) return;
-  ChangeWallet(Wallet, [&] { Wallet.Update(kept.mapped(), true); });
-  m_CopyTradings.FollowerArrived(kept.mapped());
+  const TPendingCopyUpdate& update = kept.mapped();
+  ChangeWallet(Wallet, [&] { Wallet.Update(update.Follower, true); });
+  m_CopyTradings.FollowerArrived(update.Follower, update.bFromList);
 }
 
 // ---- Lists
@@ -275,15 +276,15 @@ void TWalletManager::UpdateFullHistoryStrategy(WalletHistoryListRec List) {
             record);
       }
       gone.erase(record.nWalletID);
-      // Starts no copy: a list has all followers of a strategy, those that the user has paused, too.
-      if (record.bFromThisLicense)
-        m_CopyTradings.RemoveWaitingCopy(record.nSignalUserID, record.nSignalWalletID, record.nInstanceID);
+      if (record.bFromThisLicense) m_CopyTradings.FollowerArrived(record, true);
       ++count.nUpdated;
       LogWallet("UpdateFullHistoryStrategy : UPDATED : ", record);
     } else if (record.bFromThisLicense) {
       ++count.nPending;
       LogWallet("UpdateFullHistoryStrategy : PENDING : ", record);
-      m_dctPendingCopyUpdate.insert_or_assign(record.nWalletID, std::move(record));
+      // One that has just begun to follow starts its copy all the same.
+      const auto kept = m_dctPendingCopyUpdate.try_emplace(record.nWalletID, TPendingCopyUpdate{{}, true});
+      kept.first->second.Follower = std::move(record);
     } else {
       CreateNewWallet(record, true);
       ++count.nNew;
@@ -349,14 +350,14 @@ void TWalletManager::ProcessWalletStrategyHistoryUpdate(TNewWallet PWallet) {
   const bool isNew = !wallet;
   if (isNew && PWallet.bFromThisLicense) {
     LogUpdate("ProcessWalletStrategyHistoryUpdate : ", PWallet, "PENDING");
-    m_dctPendingCopyUpdate.insert_or_assign(id, std::move(PWallet));
+    m_dctPendingCopyUpdate.insert_or_assign(id, TPendingCopyUpdate{std::move(PWallet), false});
     return;
   }
   if (isNew) {
     wallet = CreateNewWallet(PWallet, true);
   } else {
     ChangeWallet(*wallet, [&] { wallet->Update(PWallet, true); });
-    if (PWallet.bFromThisLicense && m_CopyTradings.FollowerArrived(PWallet))
+    if (PWallet.bFromThisLicense && m_CopyTradings.FollowerArrived(PWallet, false))
       m_Subscribers.NotifyWalletDefinitionChange(wallet->GetAccDesc(), wallet, wutCreated);
   }
   LogUpdate("ProcessWalletStrategyHistoryUpdate : ", PWallet, isNew ? "NEW" : "UPDATED");

@@ -127,6 +127,10 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
 
  private:
   struct TMessage;
+  struct TPendingCopyUpdate {  // how a wallet that is still to come follows
+    TNewWallet Follower;
+    bool bFromList = false;
+  };
   using TPositionReport = std::variant<AccountOpenPositionRec, AccountTotalPositionRec, WalletHistoryListRec>;
   using TChangedWallets = std::map<int64_t, TAssetIdentifier>;  // the empty one: several
   using TAccountKey = std::tuple<TBrokerID, std::string, std::string>;
@@ -187,8 +191,7 @@ class TWalletManager final : public IWalletManager, public IRoteamentoNotifiable
   std::map<TAccountKey, std::vector<TWalletPosition*>, std::less<>> m_dctByAccount;  // those of the user
 
   std::vector<TNewWallet> m_lstPendingFullHistory;  // whose account is not known yet
-  std::unordered_map<int64_t, TNewWallet>
-      m_dctPendingCopyUpdate;                             // how wallets that are still to come follow
+  std::unordered_map<int64_t, TPendingCopyUpdate> m_dctPendingCopyUpdate;
   TMessageID m_nMsgIDWaitingToCreate = TMessageID::None;  // accepted, and its wallet is still to come
   std::unordered_map<int64_t, TPendingPositions> m_dctPendingPositions;  // of such wallets
 

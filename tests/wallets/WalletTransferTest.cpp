@@ -336,11 +336,17 @@ TEST_F(WalletTransfers, StartACopyOnceItsWalletHasBeenTold) {
       follower.nSignalWalletID = 77;
       follower.bSignalEnabled = true;
     };
-    // A list names those, too, that have been there for long.
+    // A list names those, too, that have been there for long, and may come before their wallets.
     WalletHistoryListRec list{.nInstanceID = 9};
-    update(list.lstWallets.emplace_back(Manager->FindWallet(kFollower)->Definition()));
+    TNewWallet follower = Manager->FindWallet(kFollower)->Definition();
+    update(follower);
+    list.lstWallets.push_back(follower);
+    follower.nWalletID = 20;
+    list.lstWallets.push_back(follower);
     Manager->SafeAddWalletStrategyHistoryFull(std::move(list));
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_HISTORY_UPDATE, std::make_unique<TNewWallet>(follower));
     World->Settle();
+    EXPECT_TRUE(Manager->FindWallet(20)->Definition().bSignalEnabled);
     EXPECT_TRUE(World->Feed.Take().empty());
     Follow(update);
     const auto actions = World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION);
@@ -351,6 +357,19 @@ TEST_F(WalletTransfers, StartACopyOnceItsWalletHasBeenTold) {
     EXPECT_EQ(copies.Favorites().size(), 1u);
     Follow(update);
     EXPECT_TRUE(World->Feed.Take().empty()) << "once";
+
+    // One that follows from now on, though a list names it, too, before its wallet comes
+    copies.GetStrategyByID(5, 77)->SetPlayOnFollow(true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(201));
+    follower.nWalletID = 21;
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_STRATEGY_HISTORY_UPDATE,
+                    std::make_unique<TNewWallet>(follower));
+    World->Settle();
+    Manager->SafeAddWalletStrategyHistoryFull({.nInstanceID = 9, .lstWallets = {follower}});
+    World->Settle();
+    SafePostMessage(Manager->GetHandle(), WM_WALLET_HISTORY_UPDATE, std::make_unique<TNewWallet>(follower));
+    World->Settle();
+    EXPECT_EQ(World->Feed.Sent<CopyTradeActionRec>(WM_WALLET_STRATEGY_ACTION).size(), 1u);
   });
 }
 
