@@ -410,8 +410,11 @@ void TNewUpdateManager::InstallPatcher() {
     fs::rename(staging / kUpdater, library / kUpdater);
     std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
   }
-  // The new one serves from where it is. Until now the installation could fail, and the new one go with it.
-  if (isStaged(kPatcher)) fs::remove(library / kPatcher);
+  // A copy: the new one serves from where it is, until the next download empties that folder.
+  if (isStaged(kPatcher)) {
+    platform::WriteWholeFile((library / kPatcher).string(),
+                             platform::ReadWholeFile((staging / kPatcher).string()));
+  }
 }
 
 }  // namespace kestro

@@ -234,8 +234,8 @@ TEST_F(UpdateTest, ReplacesItsOwnPatcherWhenAllFilesAreTheOnesNamed) {
     Offer("file.txt", "text", "file.txt", good ? "" : "00000000000000000000000000000000");
     EXPECT_EQ(Update().at(1).empty(), good);
     EXPECT_EQ(platform::ReadWholeFile(updater), good ? "new" : "old");
-    EXPECT_EQ(platform::FileExists(patcher), !good);
-    EXPECT_EQ(platform::FileExists(m_strStaging + "patcher.exe"), good);
+    EXPECT_EQ(platform::ReadWholeFile(patcher), good ? "newer" : "old");
+    EXPECT_EQ(platform::FileExists(m_strStaging + "patcher.exe"), good) << "until the next download";
   }
 
   platform::DeleteFile(updater);
