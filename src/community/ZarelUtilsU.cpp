@@ -82,9 +82,10 @@ struct TPatterns {
   TPattern Digit{u"^\\d"};
   TPattern IPAddress{u"\\d{1,3}\\.\\d{1,3}\\.\\d{1,3}\\.\\d{1,3}"};
   TPattern File{u"^file:[^ ]+$", PCRE2_CASELESS};
-  // For PCRE2 a combining mark, in which labels of several scripts end, is no part of a word. The mark in an
-  // emoji behind an address follows no letter.
-  TPattern Domain{u"\\b([^\\/]+[^.]\\.([^\\/?]+))(.+)?(?:\\b|(?<=\\p{L}\\p{M})(?!\\w))"};
+  // For PCRE2 a combining mark, in which labels of several scripts end, is no part of a word. Those of emojis
+  // end no address.
+  TPattern Domain{
+      u"\\b([^\\/]+[^.]\\.([^\\/?]+))(.+)?(?:\\b|(?<=[^\\P{M}\\x{20E3}\\x{FE0E}\\x{FE0F}])(?!\\w))"};
   TPattern EscapedLink{u"\\\\\\[[^\\]]+\\]\\\\\\([^)]+\\)"};
   TPattern UserScheme{u"^" USER_SCHEMES u"$"};
   TPattern Mention{USER_SCHEMES u":user"};

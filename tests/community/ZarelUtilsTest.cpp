@@ -43,6 +43,7 @@ TEST(ChatText, LosesItsMarkupAndKeepsItsAddresses) {
       {"me@example.com", "me@example.com |0-13:mailto:me@example.com"},
       {"exemplo.рф", "exemplo.рф |0-9:https://exemplo.рф"},
       {"exemplo.भारतम्", "exemplo.भारतम् |0-13:https://exemplo.भारतम्"},
+      {"xy.com/हैं", "xy.com/हैं |0-9:https://xy.com/हैं"},
       {"no.address!", "no.address!"},
       {"é *b*", "é b |0:2-2"},
   };
@@ -69,6 +70,7 @@ TEST(ChatText, SaysWhyAWordIsNoAddress) {
       {"kestro:user:me", Scheme},
       {"xy.com/a?b", Valid},
       {"xy.com❤️", Valid},
+      {"xy.com\uFE0F", Valid},
       {"x.notadomain", Unknown},
       {"tallowmere:user:1", Valid},
       {"\xED\xA0\x80xy.com", Valid},
