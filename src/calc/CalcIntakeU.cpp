@@ -54,13 +54,16 @@ void TSerieSignalsRule::Merge(TSerieSignals& waiting, TSerieSignals&& next) {
 
 void TCalcDataLoader::ClearPendingQuotes(const TServerExchanges& a_arExchanges) {
   const std::string where = "TCalcDataLoader.ClearCalcPendingQuotes : ";
+  std::vector<std::pair<TDataSerieIdentifier, size_t>> dropped;  // logged outside the queue's lock
   m_Queues.Quotes.RemoveIf([&](const TSerieSignals& signals) {
     const TDataSerieIdentifier& serie = signals.DataSerieID;
     if (!ContainsServerExchangeRec(a_arExchanges, m_Daemon.FindExchange(serie.AssetID.nBolsa))) return false;
-    const std::string text = where + serie.ToString();
-    for (size_t quote = 0; quote < signals.lstSignals.size(); ++quote) LogCalc(text);
+    dropped.emplace_back(serie, signals.lstSignals.size());
     return true;
   });
+  for (const auto& [serie, count] : dropped) {
+    for (size_t quote = 0; quote < count; ++quote) LogCalc(where + serie.ToString());
+  }
   LogPerformance(where + "Count=" + std::to_string(m_Queues.Quotes.GetCount()), 0,
                  PerformanceLogType::pltCalc);
 }
