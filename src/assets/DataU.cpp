@@ -303,35 +303,25 @@ void TData::ReplaceSerie(TBasicSerie& basic, std::shared_ptr<TPageDataSerie> ser
 }
 
 // The first item takes the place of the last one here when both have one key; else the run belongs at its
-// position. One that leaves a gap is applied only where it repairs the end of the series.
+// position.
 std::string TData::AddRun(TBasicSerie& basic, const SerieResultRec& result) {
   TPageDataSerie& serie = *basic.Serie;
   const int32_t count = serie.Count(), start = result.nStartQuote;
-  const TDataSerieIdentifier& id = basic.DataSerieID;
-  const TQuoteIdentifier key = ReadSerieItem(id, result.lstQuotes.front().Data()).QuoteID();
-  const TQuoteIdentifier last = serie.LastQuoteID();
-  const bool isGap = start < 0 || start > count;
-  if (isGap && !result.DuringChecksum) return AskAgain(basic, start, key);
+  const TQuoteIdentifier key = ReadSerieItem(basic.DataSerieID, result.lstQuotes.front().Data()).QuoteID();
+  if (start < 0 || start > count) return AskAgain(basic, start, key);
 
-  int32_t first = isGap ? count : start;
   TSerieRefresh kind = Appended;
   std::string done = "nCoteIndex = Serie.Count";
-  if (count > 0 && key == last && (isGap || start == count - 1)) {
-    first = count - 1;
+  if (start == count - 1 && key == serie.LastQuoteID()) {
     kind = LastReplaced;
-    done = isGap ? "Checksum | Quote [" + key.ToString() + "] Equal to Last" : done + " - 1";
-  } else if (isGap) {
-    const bool isOlder = count > 0 && key < last;
-    done = fmt::format("Checksum | Quote [{}] {} Than Last [{}]", key.ToString(),
-                       isOlder ? "Less" : "Greater", last.ToString());
-    if (isOlder) return done;
+    done += " - 1";
   } else if (start < count) {
     kind = CutBack;
     done = "nCoteIndex < Serie.Count";
   }
-  while (serie.Count() > first) serie.Delete(serie.Count() - 1);
+  while (serie.Count() > start) serie.Delete(serie.Count() - 1);
   for (const TSerieItem& item : result.lstQuotes) serie.Add(item.Data());
-  TellReaders(basic, [&](IPriceSGDB& cursor) { cursor.RefreshData(false, first, kind); });
+  TellReaders(basic, [&](IPriceSGDB& cursor) { cursor.RefreshData(false, start, kind); });
   return done;
 }
 

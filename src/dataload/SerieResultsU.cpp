@@ -82,14 +82,14 @@ void TSerieResults::AddQuoteSerieSafe(const TDataSerieIdentifier& a_DataSerieID,
                                       std::shared_ptr<TPageDataSerie> a_Serie) {
   a_Serie->SetParent(nullptr);
   SendTimed(
-      m_Series, {a_DataSerieID, std::move(a_Serie), {}, -1, false, HighResNowNs()},
+      m_Series, {a_DataSerieID, std::move(a_Serie), {}, -1, HighResNowNs()},
       [&] { return "AddQuoteSerieSafe: " + a_DataSerieID.ToString(); }, PerformanceLogType::pltCalc);
 }
 void TSerieResults::AddQuoteSerieItemSafe(const TDataSerieIdentifier& a_DataSerieID,
                                           std::vector<TSerieItem> a_lstQuotes, int32_t a_nItemIndex) {
-  SendTimed(
-      m_Series, {a_DataSerieID, nullptr, std::move(a_lstQuotes), a_nItemIndex, false, HighResNowNs()},
-      [&] { return fmt::format("AddQuoteSerieItemSafe {} Del:{}", a_DataSerieID.ToString(), t_nDeleted); });
+  SendTimed(m_Series, {a_DataSerieID, nullptr, std::move(a_lstQuotes), a_nItemIndex, HighResNowNs()}, [&] {
+    return fmt::format("AddQuoteSerieItemSafe {} Del:{}", a_DataSerieID.ToString(), t_nDeleted);
+  });
 }
 void TSerieResults::UnloadSerieQuotes(const TDataSerieIdentifier& a_DataSerieID) {
   const int64_t start = HighResNowNs();

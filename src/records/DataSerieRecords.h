@@ -99,8 +99,7 @@ struct SerieResultRec {
   std::shared_ptr<TPageDataSerie> Serie;
   std::vector<TSerieItem> lstQuotes;
   int32_t nStartQuote = 0;
-  bool DuringChecksum = false;  // a run that repairs the series
-  int64_t dtDelay = 0;          // when it was queued (HighResNowNs)
+  int64_t dtDelay = 0;  // when it was queued (HighResNowNs)
 };
 
 struct TDataSerieProgress {

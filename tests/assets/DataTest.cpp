@@ -173,11 +173,8 @@ TEST_F(Data, FollowsTheSeriesOfTheCalculation) {
   expect(Run(-1, {6}, 4), {1, 3}, {});
   EXPECT_EQ(Requests.nRefreshed, 1);
   EXPECT_EQ(data.GetLastCotation(id)->dClose, 3);
-  SerieResultRec repair = Run(9, {4, 5}, 5);
-  repair.DuringChecksum = true;
-  expect(repair, {1, 5, 5}, {{1, LastReplaced}});
 
-  EXPECT_EQ(data.GetValues(99, id, false).dClose, 5);  // the last one
+  EXPECT_EQ(data.GetValues(99, id, false).dClose, 3);  // the last one
   int32_t index = 0;
   EXPECT_TRUE(data.IndexOf(id, TQuoteIdentifier::FromDate(45'000 + 4 / 1440.0), index));
   EXPECT_EQ(index, 1);
