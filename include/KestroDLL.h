@@ -450,7 +450,8 @@ typedef void(KCALL *TChangeCotation)(TAssetIDRec rAssetID, const char16_t *pwcDa
  * call, 13 opening call, 14 after market, ... pwcDate is when trading resumes. */
 typedef void(KCALL *TChangeStateTicker)(TAssetIDRec rAssetID, const char16_t *pwcDate, int32_t nState);
 /* How far a history request has come, in percent. 100 comes once, behind the last trade, and means all: what
- * a server leaves out is asked for again until it comes. */
+ * a server leaves out is asked for again until it comes. No 100 comes when a part of the answer can't be read
+ * back from disk: the log tells of it, and you can ask again. */
 typedef void(KCALL *TProgressCallback)(TAssetIDRec rAssetID, int32_t nProgress);
 /* A corporate event. Its dates: of the adjustment, of the decision, of the payment. */
 typedef void(KCALL *TAdjustHistoryCallback)(TAssetIDRec rAssetID, double sValue,
