@@ -44,6 +44,7 @@ class TBookIntake final {
   }
   void Unsubscribe() { m_bSubscribed = m_bWhole = false; }
   void Reset() { *this = {}; }  // for a new connection
+  bool IsSubscribed() const { return m_bSubscribed; }
   bool TakesChanges() const { return m_bSubscribed && m_bWhole; }
   // True once when the book that has just ended may be the new one: it has to be asked for again.
   bool TakeDoubt() { return std::exchange(m_bDoubtful, false); }
@@ -96,6 +97,7 @@ class TLumeranProtocolAsset final {
 
   // ---- Offer book
   std::unique_ptr<BookOfferUpdateSignal> ProcessBookAddOffer(TProtocolFieldDecoder& decoder);
+  void ForgetAddedOffer() { m_LastBookAddOffer.reset(); }  // differences from it lead nowhere
   std::unique_ptr<BookOfferUpdateSignal> ProcessBookEditOffer(TProtocolFieldDecoder& decoder);
   std::unique_ptr<BookOfferUpdateSignal> ProcessBookDeleteOffer(TProtocolFieldDecoder& decoder);
   std::unique_ptr<BookOfferUpdateSignal> ProcessFullBook(

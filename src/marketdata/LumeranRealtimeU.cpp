@@ -222,7 +222,8 @@ void TLumeranClientRTProcessor::ProcessDataSerieQuoteDelete(TProtocolFieldDecode
     dataManager->AddQuoteCancelSafe(deleted.DataSerieID, deleted.QuoteID);
 }
 
-// Books. Without a change that can't be read one stays wrong, until a new connection brings it whole.
+// Books. Without a change that can't be read one stays wrong, until a new connection brings it whole. Of one
+// that nobody wants nothing has to be right.
 
 constexpr const char* kTooShort = "The message ends too early";
 
@@ -239,6 +240,7 @@ void TLumeranClientRTProcessor::ProcessOfferBook(TProtocolFieldDecoder& decoder)
     update = (asset->*Decode)(decoder);
     if (decoder.Failed()) throw std::runtime_error(kTooShort);
   } catch (const std::exception& error) {  // or an impossible date: the differences lead nowhere
+    if (!asset->OfferBook().IsSubscribed()) return asset->ForgetAddedOffer();
     const std::string_view name = isAdd    ? "ProcessBookAddOffer"
                                   : isEdit ? "ProcessBookEditOffer"
                                   : isFull ? "ProcessFullBook"
@@ -267,6 +269,7 @@ void TLumeranClientRTProcessor::ProcessPriceBook(TProtocolFieldDecoder& decoder)
   if (!asset) return;
   std::unique_ptr<BookPriceDepthUpdateSignal> update = (asset->*Decode)(decoder);
   if (decoder.Failed()) {
+    if (!asset->PriceBook().IsSubscribed()) return;
     using T = TLumeranProtocolAsset;
     const bool isFull = Decode == &T::ProcessFullPriceDepthBook;
     const std::string_view name =

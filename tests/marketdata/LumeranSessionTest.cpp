@@ -253,6 +253,30 @@ TEST(LumeranSession, TakesNothingAfterABadSignal) {
   }
 }
 
+TEST(LumeranSession, GoesOnBehindABadSignalOfABookThatNobodyWants) {
+  TStreamHost host;
+  RunOnThread([&] {
+    TMarketDataScene scene;
+    g_ConnectorSender = &host;
+    Subscribe(scene, "PETR4");
+    ASSERT_TRUE(scene.Subscribed({"trades PETR4:B"}));
+    const std::string number = StopBit(7);
+    const std::string offer = MarketDataFrame(37, number + "\x42" + StopBit(0)),
+                      difference = MarketDataFrame(37, number + "\x08" + StopBit(0) + StopBit(1)),
+                      offers = MarketDataFrame(15, number + "\1\1\x02"),
+                      prices = MarketDataFrame(44, number + "\1\1" + StopBit(1));
+    scene.server.Send(offer + offers + prices + scene.server.Encode("PETR4:B", {{.number = 1, .price = 1}}));
+    ASSERT_TRUE(WaitFor([&] { return host.Heard().size() == 1; }));
+    scene.client->Request(WM_SUBSCRIBE_BOOK, Asset("PETR4"));
+    ASSERT_TRUE(WaitFor([&] { return host.Heard().size() == 2; }));
+    scene.server.Send(difference + scene.server.Encode("PETR4:B", {{.number = 2, .price = 2}}));
+    ASSERT_TRUE(WaitFor([&] { return host.Heard().size() > 2; }));
+    scene.client.reset();
+    g_ConnectorSender = nullptr;
+  });
+  EXPECT_THAT(host.Heard(), ElementsAre("trade 1", "offer 4", "trade 2")) << "the difference leads nowhere";
+}
+
 // Who keeps trades can take back only what has come. Agents are followed wherever they trade.
 TEST(LumeranSession, TellsOfATradeBeforeItsCancellation) {
   struct TKeeper final : test::TIdleDataManager, test::TIdleCalcDaemon, IPlayerTradeManager {
