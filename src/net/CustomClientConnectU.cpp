@@ -88,7 +88,7 @@ void TCustomClient::HandleClientConnect(int64_t waits) {
     if (!m_bHardLogout) return StartAttempt();
     return Log("TCustomClient.HandleClientConnect: Staying disconnected on HardLogout");
   }
-  if (Connected()) m_nConAttempts = 0;
+  if (Connected()) m_nConAttempts = m_nConnectionTries = 0;
   Log("TCustomClient.HandleClientConnect " +
       std::string(Connected() ? "connected : " + std::to_string(waits) + " : " : "not closed : ") +
       GetSocketStateText());
