@@ -5,9 +5,7 @@
 #include <utility>
 
 #include "core/MathUtilsU.h"
-#include "logging/ExceptionObjectU.h"
 #include "records/CryptoTickerU.h"
-#include "records/RecordText.h"
 #include "reference/ExchangeManagerU.h"
 #include "routing/rules/TradedAssets.h"
 
@@ -38,14 +36,7 @@ int64_t QuantityInQuote(const TRoteamentoOrder& order, const TTradedAsset* asset
   const double increment = asset       ? asset->QtdRotIncrement()
                            : exchanges ? exchanges->GetDefaultQtdIncrement(order.AssetID())
                                        : 0;
-  if (increment > 0) return Round(order.TotalLeaveValue() / increment);
-  if (asset) {
-    TExceptionObject::SilentException(
-        nullptr, RecordText("TRoteamentoAccount.GetQtdOpensOrders: Exception=Division by zero Asset=",
-                            order.AssetID().ToString(), " LeaveValue=", order.TotalLeaveValue(),
-                            " LeaveQtd=", order.LeavesQtd(), " Increment=", increment));
-  }
-  return 0;
+  return increment > 0 ? Round(order.TotalLeaveValue() / increment) : 0;
 }
 
 }  // namespace
