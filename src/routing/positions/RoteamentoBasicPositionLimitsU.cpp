@@ -128,7 +128,7 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckControlRisk(
   if (!events || ServerRiskConfig()) return std::nullopt;
   // A block of an earlier run holds from the start.
   if (!events->ClockSynchronizedWithServer() && !IsBlockedCountdown()) return std::nullopt;
-  return CheckResultLimits(AssetID, Side, Settings, ptPositionType);
+  return CheckResultLimits(AssetID, Side, Settings, ptPositionType, nQtd);
 }
 
 // What this one order does
@@ -216,10 +216,10 @@ std::string DayLimitText(int32_t nBlockedBy, const TControlRisk& limits, double 
 
 }  // namespace
 
-// An order that reduces a position always passes.
+// An order that reduces a position always passes; where it is in doubt what is held, no more than may be.
 TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
     const TAssetIdentifier& AssetID, TKrellOrderSide Side, const TControlRisk& Settings,
-    TPositionType ptPositionType) const {
+    TPositionType ptPositionType, int64_t nQtd) const {
   const bool isBlocked = IsBlockedCountdown();
   if (!isBlocked && !NeedsResult(Settings) && !Settings.bBlockConsecutiveLosses &&
       !Settings.bBlockOperationLimit && !Settings.bBlockTimeLimit) {
@@ -228,7 +228,8 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
   const bool hasAsset = !AssetID.strTicker.empty();
   const TRoteamentoBasicAsset* const held = hasAsset ? GetBasicAsset(AssetID, 0) : nullptr;
   const int64_t open = held ? held->GetQtdReducible(ptPositionType, IsBuying(Side)) : 0;
-  const bool isMore = !(IsBuying(Side) ? open < 0 : open > 0);
+  const bool isMore =
+      !(IsBuying(Side) ? open < 0 : open > 0) || (held->IsInDoubt(ptPositionType) && nQtd > std::abs(open));
 
   std::optional<double> total;
   TRefusal refusal;

@@ -234,7 +234,7 @@ class TRoteamentoBasicPosition {
                             const TControlRisk& Settings, TPositionType ptPositionType, double dPrice,
                             int64_t nQtd) const;
   TRefusal CheckResultLimits(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
-                             const TControlRisk& Settings, TPositionType ptPositionType) const;
+                             const TControlRisk& Settings, TPositionType ptPositionType, int64_t nQtd) const;
   TRefusal FindLimitMet(const TControlRisk& Settings, std::optional<double> Total) const;
   std::string BlockText() const;
   template <class Call>

@@ -180,6 +180,19 @@ TEST_F(PositionRisk, LetsPassWhatMayReduceThePosition) {
   EXPECT_FALSE(account.Position->CanZeroPosition(kStock, 0, message, TPositionType::ptUndefined, 20));
 }
 
+// What was bought and sold again before the program started may be held, or not: no position tells of it.
+TEST_F(PositionRisk, LetsPassNoMoreThanMayBeHeld) {
+  TControlRisk settings;
+  settings.bBlockTimeLimit = true;
+  Events.dtNow = CurrentDate() + 18.0 / 24;
+  TTestAccount& account = Start(settings);
+  for (const int64_t traded : {100, -100})
+    account.Position->AddFills(kStock, {{.nQtd = traded, .Age = NextPositionAge(), .bListed = true}});
+  EXPECT_EQ(Refusal(account, kBuy, 100), "");
+  EXPECT_NE(Refusal(account, kBuy, 101), "");
+  EXPECT_NE(Refusal(account, kSell, 100), "");
+}
+
 TEST_F(PositionRisk, NeverMeasuresWithoutARate) {
   const TAssetIdentifier coin = AddCoin(1'000);
   TControlRisk settings;
