@@ -406,14 +406,15 @@ void TNewUpdateManager::InstallPatcher() {
     return std::ranges::count(m_lstStaged, name, &TKestroVersionFile::strFile) > 0;
   };
   const fs::path staging = m_strPath, library = GetModuleFolder();
-  if (isStaged(kUpdater)) {
-    fs::rename(staging / kUpdater, library / kUpdater);
-    std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
-  }
-  // A copy: the new one serves from where it is, until the next download empties that folder.
+  // A copy: the new one serves from where it is, until the next download empties that folder. It comes first,
+  // since the disk can be full: then neither program is replaced.
   if (isStaged(kPatcher)) {
     platform::WriteWholeFile((library / kPatcher).string(),
                              platform::ReadWholeFile((staging / kPatcher).string()));
+  }
+  if (isStaged(kUpdater)) {
+    fs::rename(staging / kUpdater, library / kUpdater);
+    std::erase_if(m_lstStaged, [&](const TKestroVersionFile& file) { return file.strFile == kUpdater; });
   }
 }
 

@@ -238,11 +238,11 @@ TEST_F(UpdateTest, ReplacesItsOwnPatcherWhenAllFilesAreTheOnesNamed) {
     EXPECT_EQ(platform::FileExists(m_strStaging + "patcher.exe"), good) << "until the next download";
   }
 
-  platform::DeleteFile(updater);
-  platform::CreateFolders(updater + "/in the way");
-  platform::WriteWholeFile(patcher, "old");
+  platform::DeleteFile(patcher);
+  platform::CreateFolders(patcher + "/in the way");
+  platform::WriteWholeFile(updater, "old");
   EXPECT_NE(Update().at(1), "");
-  EXPECT_TRUE(platform::FileExists(patcher)) << "there is no other one";
+  EXPECT_EQ(platform::ReadWholeFile(updater), "old") << "it fits the old patcher";
 }
 
 TEST_F(UpdateTest, GoesThroughTheUsersSocksProxy) {
