@@ -154,7 +154,7 @@ void TCustomDataSerie::SendItemsToMain(int32_t nIndex) {
   std::vector<TSerieItem> items;
   for (int32_t index = first; index < Count(); ++index) {
     const void* const item = GetItem(index);
-    if (!item) return;  // it can't be read now; new ones behind it come with the next change
+    if (!item) return;  // it can't be read now: all that is new comes with the next change
     items.emplace_back(item, m_DataSerieID.GetItemSize());
   }
   m_nLastNotifiedIndex = Count() - 1;
