@@ -216,7 +216,8 @@ std::string DayLimitText(int32_t nBlockedBy, const TControlRisk& limits, double 
 
 }  // namespace
 
-// An order that reduces a position always passes; where it is in doubt what is held, no more than may be.
+// An order that reduces a position always passes; where it is in doubt whether there is one, no more than may
+// be held.
 TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
     const TAssetIdentifier& AssetID, TKrellOrderSide Side, const TControlRisk& Settings,
     TPositionType ptPositionType, int64_t nQtd) const {
@@ -228,8 +229,8 @@ TRoteamentoBasicPosition::TRefusal TRoteamentoBasicPosition::CheckResultLimits(
   const bool hasAsset = !AssetID.strTicker.empty();
   const TRoteamentoBasicAsset* const held = hasAsset ? GetBasicAsset(AssetID, 0) : nullptr;
   const int64_t open = held ? held->GetQtdReducible(ptPositionType, IsBuying(Side)) : 0;
-  const bool isMore =
-      !(IsBuying(Side) ? open < 0 : open > 0) || (held->IsInDoubt(ptPositionType) && nQtd > std::abs(open));
+  const bool isMore = !(IsBuying(Side) ? open < 0 : open > 0) ||
+                      (held->GetQtdHeld(ptPositionType) == 0 && nQtd > std::abs(open));
 
   std::optional<double> total;
   TRefusal refusal;

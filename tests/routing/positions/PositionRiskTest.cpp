@@ -193,6 +193,24 @@ TEST_F(PositionRisk, LetsPassNoMoreThanMayBeHeld) {
   EXPECT_NE(Refusal(account, kSell, 100), "");
 }
 
+// Of a day trader's position only today's part counts, and he has to get out of the rest, too.
+TEST_F(PositionRisk, LetsPassAnyQuantityWhileOnlyTheSizeOfThePositionIsInDoubt) {
+  const test::TNoWaiting forReports(TFillsAhead::ReportTime), forPositions(TFillsAhead::PositionTime);
+  g_RoutingSettings.PositionType = TPositionType::ptIntraday;
+  TControlRisk settings;
+  settings.bBlockTimeLimit = true;
+  Events.dtNow = CurrentDate() + 18.0 / 24;
+  TTestAccount& account = Start(settings);
+  AccountOpenPositionRec open = Open(500, 20);
+  open.apIntraday.nQtd = 200;
+  account.Position->UpdateOpenPosition(open);
+  EXPECT_EQ(Refusal(account, kSell, 500), "");
+  account.Position->AddFills(kStock,
+                             {{.nQtd = -100, .Age = NextPositionAge(), .nClockAfter = HighResNowNs()}});
+  EXPECT_TRUE(Stock(account).IsInDoubt(TPositionType::ptUndefined));
+  EXPECT_EQ(Refusal(account, kSell, 400), "");
+}
+
 TEST_F(PositionRisk, NeverMeasuresWithoutARate) {
   const TAssetIdentifier coin = AddCoin(1'000);
   TControlRisk settings;
