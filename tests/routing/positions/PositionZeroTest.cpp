@@ -139,17 +139,21 @@ TEST_F(PositionZero, HoldsNothingThatANewerListLacks) {
   EXPECT_EQ(held(), 0);
 }
 
-// No position comes. The back office says that the account had shares before.
+// No position comes for long. The back office says that the account had shares before.
 TEST_F(PositionZero, BuysNothingBackThatLayInCustody) {
   KrellAccountPositionReturnRec custody;
   custody.lstPosition = {{.AssetID = kStock, .nQtd = 300}};
   Account.Position->UpdatePositionList(custody);
-  Account.Position->AddFills(kStock, {{.nQtd = -100, .Age = Open(0, 0).Age}});
+  Account.Position->AddFills(kStock, {{.nQtd = -200, .nEventID = 1, .Age = Open(0, 0).Age}});
   EXPECT_EQ(Stock().GetQtdHeld(TPositionType::ptConsolidated), 0);
   EXPECT_TRUE(Stock().IsInDoubt(TPositionType::ptConsolidated));
-  EXPECT_EQ(Stock().GetQtdHeld(TPositionType::ptIntraday), -100);
-  Account.Position->UpdatePositionList({});  // it knows of the sale now
+  EXPECT_EQ(Stock().GetQtdHeld(TPositionType::ptIntraday), -200);
+  custody.lstPosition[0].nQtd = 100;  // it knows of the sale now
+  Account.Position->UpdatePositionList(custody);
   EXPECT_EQ(Stock().GetQtdHeld(TPositionType::ptConsolidated), 0);
+  Account.Position->UpdateOpenPosition(Open(100, 10, 1));
+  EXPECT_EQ(Stock().GetQtdHeld(TPositionType::ptConsolidated), 100);
+  EXPECT_FALSE(Stock().IsInDoubt(TPositionType::ptConsolidated));
 }
 
 // The server has put the list together before the position that is known: it lacks what came later.
