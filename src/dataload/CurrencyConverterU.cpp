@@ -94,9 +94,7 @@ TConversionRate TCurrencyConverter::GetConversionRate(std::string_view strCurren
           reference.IsOK())
         rate = std::move(reference);
     }
-    const std::string pair = CurrencyPair(strCurrencySource, strCurrencyDest);
-    Watch(GetMainAsset({pair, nExchange, 0}), moment);
-    if (nExchange != kExchangeRates) Watch(GetMainAsset({pair, kExchangeRates, 0}), moment);
+    Watch(GetMainAsset({CurrencyPair(strCurrencySource, strCurrencyDest), kExchangeRates, 0}), moment);
   }
 
   if (rate.IsOK()) {
@@ -142,9 +140,14 @@ TConversionRate TCurrencyConverter::GetNewConvertRate(std::string_view strSource
   const TAssetIdentifier direct{CurrencyPair(strSource, strDest), nExchange, 0};
   const TAssetIdentifier reversed{CurrencyPair(strDest, strSource), nExchange, 0};
   const TAssetIdentifier usual{direct.strTicker, kExchangeRates, 0};
-  if (IsValidAsset(MakeAsset(direct, "TCurrencyConverter.GetNewConvertRate1"))) {
+  const auto isValid = [&](const TAssetIdentifier& id, std::string_view strFromClass) {
+    TAsset* const asset = MakeAsset(id, strFromClass);
+    Watch(asset, moment);  // it may get valid later
+    return IsValidAsset(asset);
+  };
+  if (isValid(direct, "TCurrencyConverter.GetNewConvertRate1")) {
     AddConversion(direct);
-  } else if (IsValidAsset(MakeAsset(reversed, "TCurrencyConverter.GetNewConvertRate2"))) {
+  } else if (isValid(reversed, "TCurrencyConverter.GetNewConvertRate2")) {
     AddConversion(reversed);
   } else if (IsCurrencyCode(strSource) && IsCurrencyCode(strDest) &&
              MakeAsset(usual, "TCurrencyConverter.GetNewConvertRate3")) {

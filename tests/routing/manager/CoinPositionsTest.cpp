@@ -177,30 +177,42 @@ TEST_F(CoinPositions, HearOfAChangedRate) {
   });
 }
 
-// 1 stands for a rate that nobody knows yet, too.
-TEST_F(CoinPositions, HearOfARateOfOne) {
+// 1 stands for a rate that nobody knows yet, too. Others come over a coin whose pairs get known later.
+TEST_F(CoinPositions, HearOfAMissingRate) {
   struct THolder final : ITradedAssetNotifiable {
     void AssetInfoChange(const TTradedAsset&) override {}
     void AssetCotationChange(const TTradedAsset&) override { bTold = true; }
     bool bTold = false;
   };
-  Run([](test::TManagerWorld& world) {
-    const TAssetIdentifier held{"ETH/USDC", '6', 0}, pair{"USDC/BRL", '6', 0};
-    test::TTradedMarket::Describe({.AssetID = held, .strCurrency = "USDC", .strBaseAsset = "ETH"});
-    test::TTradedMarket::Describe({.AssetID = pair, .strCurrency = "BRL", .strBaseAsset = "USDC"});
-    THolder holder;
-    const TRoutingGuard guard(g_RoutingLock);
-    ITradedAssets& assets = *g_TradedAssets;
-    assets.AddSubscriber(held, &holder);
-    ASSERT_FALSE(GetTradedRate("USDC", "BRL", pair.nBolsa).IsMarketRate());
-    world.Settle();
-    const uint32_t before = assets.ArrivedRates();
-    holder.bTold = false;
-    test::TTradedMarket::SetPrice(pair, 1);
-    world.Settle([&] { return holder.bTold; });
-    EXPECT_GT(assets.ArrivedRates(), before);
-    assets.RemoveSubscriber(held, &holder);
-  });
+  struct TPair {
+    std::string strBase, strCurrency;
+    double dPrice;
+  };
+  for (const std::vector<TPair>& pairs :
+       {std::vector<TPair>{{"USDC", "BRL", 1}}, {{"FDUSD", "USDT", 2}, {"USDT", "BRL", 5}}}) {
+    const std::string& currency = pairs.front().strBase;
+    SCOPED_TRACE(currency);
+    Run([&](test::TManagerWorld& world) {
+      const TAssetIdentifier held{"ETH/" + currency, 'Q', 0};
+      test::TTradedMarket::Describe({.AssetID = held, .strCurrency = currency, .strBaseAsset = "ETH"});
+      THolder holder;
+      const TRoutingGuard guard(g_RoutingLock);
+      ITradedAssets& assets = *g_TradedAssets;
+      assets.AddSubscriber(held, &holder);
+      ASSERT_FALSE(GetTradedRate(currency, "BRL", held.nBolsa).IsMarketRate());
+      world.Settle();
+      const uint32_t before = assets.ArrivedRates();
+      holder.bTold = false;
+      for (const auto& [base, other, price] : pairs) {
+        const TAssetIdentifier pair{base + "/" + other, held.nBolsa, 0};
+        test::TTradedMarket::Describe({.AssetID = pair, .strCurrency = other, .strBaseAsset = base});
+        test::TTradedMarket::SetPrice(pair, price);
+      }
+      world.Settle([&] { return holder.bTold; });
+      EXPECT_GT(assets.ArrivedRates(), before);
+      assets.RemoveSubscriber(held, &holder);
+    });
+  }
 }
 
 TEST_F(CoinPositions, OtherPairsAreAskedForAfterEachList) {
