@@ -190,9 +190,11 @@ std::optional<TPositionResult> TRoteamentoBasicAsset::CalculateDailyResult(
 }
 
 bool TRoteamentoBasicAsset::LacksPrice() const {
-  const TSideTotals day = DayTotals(TPositionType::ptUndefined);
-  if (day.nBuyQtd == day.nSellQtd) return false;
-  const TTradedAsset* const ref = GetAssetRef(TPositionType::ptUndefined);
+  const auto isOpen = [](const TSideTotals& day) { return day.nBuyQtd != day.nSellQtd; };
+  const TPositionType view = ResolvePositionType(TPositionType::ptUndefined);
+  // Beside custody the trades of today count.
+  if (!isOpen(DayTotals(view)) && (view != TPositionType::ptCustody || !isOpen(m_Intraday))) return false;
+  const TTradedAsset* const ref = GetAssetRef(view);
   return !ref || ref->Quote().GetClose() == 0;
 }
 

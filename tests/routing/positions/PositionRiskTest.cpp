@@ -279,7 +279,8 @@ TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
   EXPECT_NE(Refusal(account), "");
 }
 
-// After a login prices come behind the positions: what is held may make up for what was closed.
+// After a login prices come behind the positions: what is held may make up for what was closed, whatever the
+// user looks at.
 TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
   const platform::BootTime before = g_ClockRoutingLogin.exchange(platform::BootClock::now());
   TControlRisk settings;
@@ -289,8 +290,10 @@ TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
     const char* strHeld;
     double dClosed, dHeld;
     bool bBlocks;
+    TPositionType View = TPositionType::ptConsolidated;
   };
   const auto begin = [&](const TCase& day) -> TTestAccount& {
+    g_RoutingSettings.PositionType = day.View;
     TTestAccount& account = Start(settings);
     AccountTotalPositionRec held = Daily(100, 10, 0, 0);
     held.AssetID.strTicker = day.strHeld;
@@ -298,8 +301,10 @@ TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
     Earn(account, day.dClosed);
     return account;
   };
-  for (const TCase& day :
-       {TCase{"VALE3", -150, 120, false}, {"ITUB4", 150, -120, false}, {"BBAS3", -50, -70, true}}) {
+  for (const TCase& day : {TCase{"VALE3", -150, 120, false},
+                           {"ABEV3", -150, 120, false, TPositionType::ptCustody},
+                           {"ITUB4", 150, -120, false},
+                           {"BBAS3", -50, -70, true}}) {
     SCOPED_TRACE(day.strHeld);
     TTestAccount& account = begin(day);
     EXPECT_FALSE(account.Position->IsBlockedCountdown());
@@ -308,7 +313,12 @@ TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
     EXPECT_EQ(Refusal(account).empty(), !day.bBlocks);
   }
   platform::StopServiceThread();  // it is stored
+  TTestAccount& account = begin({"CSNA3", -150});
+  account.bAwaitedOrders = true;  // by which it goes, too
+  Assets.SetPrice({"CSNA3", 'B', 0}, 10);
   const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
+  account.Position->EndPriceWait();
+  EXPECT_FALSE(account.Position->IsBlockedCountdown());
   EXPECT_TRUE(begin({"NONE3", -150}).Position->IsBlockedCountdown()) << "some never get a price";
   g_ClockRoutingLogin = before;
 }

@@ -178,7 +178,7 @@ class TTestAccount final : public IOrderAccount, public IPositionAccount {
   TLeverageInfo GetLeverage(const TAssetIdentifier&, int32_t) const override { return {.dLeverage = 1}; }
   bool HasPendingCancelOrders(const TAssetIdentifier&, int64_t) const override { return bPendingCancels; }
   bool HasPendingCancelOrders() const override { return bPendingCancels; }
-  bool AreOrdersAwaited() const override { return false; }
+  bool AreOrdersAwaited() const override { return bAwaitedOrders; }
 
   // What the server reports of an order goes to the position, as accounts do it.
   TRoteamentoOrder& Report(const KrellOrderRec& report) {
@@ -193,7 +193,7 @@ class TTestAccount final : public IOrderAccount, public IPositionAccount {
     return *order;
   }
 
-  bool bPendingCancels = false;
+  bool bPendingCancels = false, bAwaitedOrders = false;
   TOrderList Orders, Replays;
   std::optional<TRoteamentoAccountPosition> Position;
 
