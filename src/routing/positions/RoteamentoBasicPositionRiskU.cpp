@@ -37,6 +37,11 @@ uint32_t ArrivedRates() {
   return assets ? assets->ArrivedRates() : 0;
 }
 
+bool HasMarketData() {
+  const IRoutingEvents* const events = g_RoutingEvents;
+  return !events || events->ClockSynchronizedWithServer();
+}
+
 }  // namespace
 
 std::string RiskText(std::string_view key) { return TTranslator::Translate("RoteamentoBasicPositionU", key); }
@@ -200,17 +205,15 @@ void TRoteamentoBasicPosition::ClearBlock(bool bDateChanged) {
   });
 }
 
-// Since the positions came, which may have taken long.
+// Since the positions or the market data came, which may have taken long.
 bool TRoteamentoBasicPosition::ArePricesAwaited() const {
-  return IsWithinPatience(std::max(g_ClockRoutingLogin.load(), m_ClockCame));
+  return IsWithinPatience(std::max(g_ClockRoutingLogin.load(), m_ClockPrices));
 }
 
 // After a login positions come before their prices. An order goes by what is known, but a block and the best
 // result of the day last: they wait for the price of this asset. Null: for none, some never get one.
 const TRoteamentoBasicAsset* TRoteamentoBasicPosition::FindUnpriced() const {
-  const IRoutingEvents* const events = g_RoutingEvents;
-  const bool hasMarketData = !events || events->ClockSynchronizedWithServer();
-  if (hasMarketData && !ArePricesAwaited()) return nullptr;
+  if (HasMarketData() && !ArePricesAwaited()) return nullptr;
   const auto assets = m_dctAssets.Values();
   const auto found = std::ranges::find_if(assets, [](const auto& asset) { return asset->LacksPrice(); });
   return found != assets.end() ? (*found).get() : nullptr;
@@ -230,7 +233,10 @@ void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
 
 // Not with the next price: when the market opens, it would be that of one asset alone.
 void TRoteamentoBasicPosition::EndPriceWait() {
-  if (!m_Unpriced || FindUnpriced()) return;
+  if (!m_Unpriced) return;
+  // The first word of the market-data server comes before its prices.
+  if (!std::exchange(m_bHadMarketData, HasMarketData())) m_ClockPrices = platform::BootClock::now();
+  if (FindUnpriced()) return;
   UpdateMaxPositionValue();
   if (!AreOrdersAwaited()) UpdateControlRisk();
 }

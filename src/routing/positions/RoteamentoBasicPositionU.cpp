@@ -194,7 +194,7 @@ void TRoteamentoBasicPosition::AwaitPositions() {
 
 void TRoteamentoBasicPosition::PositionsCame(uint64_t nLogin) {
   VisitAssets([](TRoteamentoBasicAsset& asset) { asset.PositionsCame(); });
-  if (!HavePositionsCome()) m_ClockCame = platform::BootClock::now();
+  if (!HavePositionsCome()) m_ClockPrices = platform::BootClock::now();
   m_ClockAwaited = platform::kNever;  // before that nothing is closed
   m_nLoginAwaited = nLogin;           // the line may have been lost meanwhile
 }

@@ -269,7 +269,8 @@ class TRoteamentoBasicPosition {
 
   uint64_t m_nLoginAwaited = 0;       // whose positions are awaited, or have come
   platform::BootTime m_ClockAwaited;  // since when all positions are awaited; kNever: they have come
-  platform::BootTime m_ClockCame;     // when they had been awaited
+  platform::BootTime m_ClockPrices;   // since when their prices are awaited
+  bool m_bHadMarketData = false;      // when these were last looked for
 
   std::array<TToldPosition, 2> m_LastLists;  // the second one of replays
 

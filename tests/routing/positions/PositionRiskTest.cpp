@@ -325,12 +325,10 @@ TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
 
 // They come one by one when the market opens, and when the market-data server is late.
 TEST_F(PositionRisk, DoesNotBlockByTheFirstPriceOfTheDay) {
-  TRoteamentoBasicPosition::AnswerTime = std::chrono::milliseconds(50);
   TControlRisk settings;
   settings.bBlockLossPosition = settings.bBlockDrawDown = true;
   settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
   const TAssetIdentifier first{"VALE3", 'B', 0}, second{"BBAS3", 'B', 0};
-  const auto isPatient = [] { return TRoteamentoBasicPosition::IsWithinPatience(g_ClockRoutingLogin); };
   const auto login = [&](double closed) -> TTestAccount& {
     g_ClockRoutingLogin = platform::BootClock::now();
     TTestAccount& account = Start(settings);
@@ -343,22 +341,32 @@ TEST_F(PositionRisk, DoesNotBlockByTheFirstPriceOfTheDay) {
     Earn(account, closed);
     return account;
   };
-  for (const bool isLate : {false, true}) {
-    SCOPED_TRACE(isLate);
-    Events.bSynchronized = !isLate;
+  {
     TTestAccount& account = login(0);
-    WaitFor([&] { return !isPatient(); });
-    Events.bSynchronized = true;
+    const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
     Assets.SetPrice(first, 8.5);
     Assets.SetPrice(second, 11.5);
     EXPECT_FALSE(account.Position->IsBlockedCountdown());
     EXPECT_EQ(Refusal(account), "");
   }
-  TTestAccount& account = login(-150);
-  EXPECT_FALSE(account.Position->IsBlockedCountdown());
-  WaitFor([&] { return !isPatient(); });
-  account.Position->EndPriceWait();
-  EXPECT_TRUE(account.Position->IsBlockedCountdown()) << "some never get a price";
+  for (const bool isLate : {false, true}) {
+    SCOPED_TRACE(isLate);
+    Events.bSynchronized = !isLate;
+    TTestAccount& account = login(-150);
+    if (isLate) {
+      g_ClockRoutingLogin = platform::BootClock::now() - std::chrono::minutes(1);
+      account.Position->EndPriceWait();
+      Events.bSynchronized = true;
+    }
+    account.Position->EndPriceWait();
+    Earn(account, -160);  // it trades
+    EXPECT_FALSE(account.Position->IsBlockedCountdown());
+    EXPECT_NE(Refusal(account), "") << "by what is known";
+    const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
+    account.Position->EndPriceWait();
+    EXPECT_TRUE(account.Position->IsBlockedCountdown()) << "some never get a price";
+    platform::StopServiceThread();  // it is stored
+  }
 }
 
 TEST_F(PositionRisk, AwaitsThePricesOfPositionsThatCameLate) {
