@@ -515,6 +515,47 @@ TEST(RoutingClock, EndsTheWaitForPrices) {
   });
 }
 
+// The server's sign of the new day may come behind its first positions.
+TEST(RoutingClock, BlocksNoDayByTheResultsOfTheOneBefore) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
+    TControlRisk loss{.bBlockLossPosition = true, .dLossPosition = 100};
+    loss.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+    WriteControlRisk(limits, loss);
+    world.LogIn();
+    constexpr double kSecond = 1.0 / 86'400;
+    const auto tell = [&](const char* ticker, double sold, int64_t day) {
+      AccountTotalPositionRec position{.nBrokerID = kBroker, .strAccountID = "ACC1"};
+      position.AssetID = {ticker, 'B', 0};
+      position.nIntradayBuyQtd = position.nConsolBuyQtd = 100;
+      position.nIntradaySellQtd = position.nConsolSellQtd = 100;
+      position.dIntradayBuyAvgPrice = position.dConsolBuyAvgPrice = 10;
+      position.dIntradaySellAvgPrice = position.dConsolSellAvgPrice = sold;
+      position.Age = test::NextPositionAge(day);
+      world.Market.SetPrice(position.AssetID, 10);
+      world.Manager->SafeAddDailyPosition(position);
+      world.Settle();
+      return world.Account()->Position()->IsBlockedCountdown();
+    };
+    const auto beginAt = [&](TDateTime time) {
+      world.Report<WM_KRELL_ALIVE>({}, ClockAt(time));
+      world.Settle();
+      world.AnswerWithoutOrders();
+      world.Manager->SafeAddPositionFull(AllPositions(0, 0, 1));
+      world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
+    };
+    beginAt(45'001 - 20 * kSecond);
+    EXPECT_TRUE(tell("TICK0", 1, 45'000));
+    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001 - kSecond / 5));
+    world.Settle([&] { return world.Manager->ServerClock(false) > 45'001; });
+    EXPECT_FALSE(tell("TICK1", 9.99, 45'001));
+    beginAt(45'001 + 15 * kSecond);
+    EXPECT_FALSE(tell("TICK1", 9.98, 45'001));
+    EXPECT_TRUE(tell("TICK1", 1, 45'001));
+  });
+}
+
 // Where the server is, not by universal time.
 TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {
   test::RunOnThread([] {
