@@ -302,12 +302,13 @@ bool TRoteamentoBasicPosition::AreOrdersAwaited() const {
 
 // That of the asset for which the day's result waits
 bool TRoteamentoBasicPosition::HasPriceCome(const TRoteamentoBasicAsset& Asset) const {
-  return Asset.Name() == m_Unpriced && !Asset.LacksPrice() && ArePricesAwaited() && !AreOrdersAwaited();
+  return Asset.Name() == m_Unpriced && !Asset.LacksPrice() && ArePricesAwaited();
 }
 
 void TRoteamentoBasicPosition::OnPriceChange(const TRoteamentoBasicAsset& Asset, bool bHeld) {
   // The day's result was unknown, since something was missing. It counts although nothing is held any more.
-  const bool isAgain = m_Unpriced ? HasPriceCome(Asset) : m_RatesThen && m_RatesThen != ArrivedRates();
+  const bool hasCome = m_Unpriced ? HasPriceCome(Asset) : m_RatesThen && m_RatesThen != ArrivedRates();
+  const bool isAgain = hasCome && !AreOrdersAwaited();
   if (isAgain) {
     UpdateMaxPositionValue();
     UpdateControlRisk();

@@ -274,7 +274,11 @@ TEST_F(PositionRisk, BlocksOnceTheRateOfTheDaysResultIsKnown) {
   EXPECT_EQ(Refusal(account), "");
   Assets.Rates["USDT/BRL"] = 5;
   EXPECT_NE(Refusal(account), "");
+  account.bAwaitedOrders = true;
   AddCoin(1'000);  // whoever holds it hears of the rate
+  EXPECT_FALSE(account.Position->IsBlockedCountdown()) << "it goes by the orders, too";
+  account.bAwaitedOrders = false;
+  AddCoin(1'000);
   EXPECT_TRUE(account.Position->IsBlockedCountdown());
   EXPECT_NE(Refusal(account), "");
 }
