@@ -1,6 +1,7 @@
 #include "routing/client/KrellPendingMessagesU.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "core/GlobalTimeUtilsU.h"
@@ -48,10 +49,10 @@ TPendingMessage TKrellPendingMessages::Remove(TIndex::iterator found) {
   return message;
 }
 
-// A slow server may come only now to what was sent behind this one.
-void TKrellPendingMessages::LetNextWait(int64_t nNumber) {
+// A slow server may come only now to what was sent behind this one. Of this type and those listed after it.
+void TKrellPendingMessages::LetNextWait(int64_t nNumber, TMessageType mtFirst) {
   const int64_t now = HighResNowNs();
-  for (TWaiting& waiting : m_arWaiting) {
+  for (TWaiting& waiting : std::span(m_arWaiting).subspan(static_cast<size_t>(mtFirst))) {
     if (!waiting.empty() && waiting.front().nNumber > nNumber) waiting.front().nTimeStamp = now;
   }
 }
@@ -83,7 +84,9 @@ void TKrellPendingMessages::PartlyAnswered(TMessageID nMsgID, TBrokerID nBrokerI
   place->nTimeStamp = HighResNowNs();
   TWaiting& waiting = Waiting(place->mtType);
   waiting.splice(waiting.end(), waiting, place);
-  LetNextWait(place->nNumber);
+  // Only other histories wait for the parts of a long one. They come for minutes, and all that time nobody
+  // would notice that orders are not answered.
+  LetNextWait(place->nNumber, TMessageType::mtTaskHistory);
 }
 
 void TKrellPendingMessages::Forget(TBrokerID nBrokerID, TMessageType mtType, TMessageID nMsgID) {

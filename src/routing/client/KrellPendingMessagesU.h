@@ -75,7 +75,7 @@ class TKrellPendingMessages final {
   TWaiting& Waiting(TMessageType type) { return m_arWaiting[static_cast<size_t>(type)]; }
   TIndex::iterator Find(const TKey& key, std::string_view account);
   TPendingMessage Remove(TIndex::iterator found);
-  void LetNextWait(int64_t nNumber);
+  void LetNextWait(int64_t nNumber, TMessageType mtFirst = TMessageType::mtOrder);
   void OnMsgEventsProc();
   void ArmTimer(int64_t milliseconds);
   void RaiseOverdue(const TPendingMessage* first, bool byTimer);

@@ -326,17 +326,23 @@ TEST(KrellOrders, AreNotOverdueBeforeTheirTurn) {
   });
 }
 
-TEST(KrellOrders, WaitBehindAnAnswerThatComesInParts) {
+// A long history comes for minutes. Others may wait for it, while orders are answered at any time.
+TEST(KrellOrders, DontWaitBehindAHistoryThatComesInParts) {
   RunOnThread([] {
-    constexpr std::chrono::milliseconds kLimit{100};
-    bool isOverdue = false;
-    TKrellPendingMessages pending([&](auto, bool) { isOverdue = true; });
-    pending.m_arAgeLimits.fill(kLimit.count());
-    for (const int64_t id : {1, 2}) pending.Register(TMessageID{id}, {}, {}, TMessageType::mtTaskHistory);
-    std::this_thread::sleep_for(kLimit);
-    pending.PartlyAnswered(TMessageID{1}, {}, {}, TAnswerKind::Algorithms);
-    pending.CheckAges();
-    EXPECT_FALSE(isOverdue);
+    using enum TMessageType;
+    for (const auto& [type, mayWait] : {std::pair{mtOrder, false}, std::pair{mtVellundTask, false},
+                                        std::pair{mtTaskHistory, true}, std::pair{mtCareHistory, true}}) {
+      constexpr std::chrono::milliseconds kLimit{100};
+      bool isOverdue = false;
+      TKrellPendingMessages pending([&](auto, bool) { isOverdue = true; });
+      pending.m_arAgeLimits.fill(kLimit.count());
+      pending.Register(TMessageID{1}, {}, {}, mtTaskHistory);
+      pending.Register(TMessageID{2}, {}, {}, type);
+      std::this_thread::sleep_for(kLimit);
+      pending.PartlyAnswered(TMessageID{1}, {}, {}, TAnswerKind::Algorithms);
+      pending.CheckAges();
+      EXPECT_EQ(isOverdue, !mayWait) << static_cast<int>(type);
+    }
   });
 }
 
