@@ -229,6 +229,7 @@ void TKrellProtocolDecoder::ProcessServiceState(TKrellFields& fields) {
   Report<WM_KRELL_CONNECTION_STATE>(state.nBrokerID, state);
   if (state.State == TBrokerConnectionState::hcsDisconnected) {
     m_Histories.RemoveHistoryRequest(state.nBrokerID, {});
+    m_TradeHistories.Remove(state.nBrokerID);
   }
 }
 

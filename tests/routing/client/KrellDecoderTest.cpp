@@ -29,9 +29,9 @@ struct TDecoderScene final : IKrellSession {
   std::string WhyNotReady() const override { return "alone"; }
   bool Send(const TKrellFrame&) override { return false; }
   bool HasSentAll() const override { return true; }
-  void RegisterPendingMessage(TMessageID, TBrokerID, std::string_view, TMessageType) override {}
+  void RegisterPendingMessage(TMessageID, TBrokerID, std::string_view, TMessageType) override { ++awaited; }
   void PendingMsgIDReceived(TMessageID nMsgID, TBrokerID) override { answered.push_back(nMsgID); }
-  void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override {}
+  void ForgetPendingMessage(TMessageID, TBrokerID, TMessageType) override { --awaited; }
   void Reconnect() override { ++reconnects; }
   TDateTime ServerNow() const override { return kNoon; }
   TPositionAge NextPositionAge() override { return test::NextPositionAge(); }
@@ -58,7 +58,7 @@ struct TDecoderScene final : IKrellSession {
 
   std::vector<TMessageID> answered;
   bool canSend = false;
-  int reconnects = 0;
+  int reconnects = 0, awaited = 0;
   TRecordingRoteamento manager;
   TKrellOrderHistories histories{*this};
   TKrellDownloads<KrellTradeHistoryRec> trades{
@@ -122,6 +122,19 @@ TEST(KrellDecoder, AsksLessAndLessOftenForANewConnection) {
     scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 0));
     scene.decoder.ProcessFrame(standin::ServiceState(1000, 5, 3));
     EXPECT_FALSE(WaitFor([&] { return scene.reconnects > 4; }, std::chrono::seconds(1)));
+  });
+}
+
+// A request that nobody answers would end the connection of all brokers.
+TEST(KrellDecoder, AwaitsNoTradesOfABrokerThatIsGone) {
+  RunOnThread([] {
+    TDecoderScene scene;
+    scene.canSend = true;
+    scene.trades.SetSend([](const auto&) { return true; });
+    for (const int32_t broker : {1000, 77}) scene.trades.Add({.nBrokerID = TBrokerID{broker}});
+    EXPECT_EQ(scene.awaited, 2);
+    scene.decoder.ProcessFrame(standin::ServiceState(1000, 0, 3));
+    EXPECT_EQ(scene.awaited, 1);
   });
 }
 
