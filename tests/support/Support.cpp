@@ -12,6 +12,7 @@
 
 #include "core/KestroDateUtils.h"
 #include "platform/Thread.h"
+#include "standin/StandInMarketData.h"
 #include "startup/ModuleStart.h"
 
 namespace kestro::test {
@@ -41,10 +42,12 @@ void RemoveAtEnd(const std::string& folder) {
   _exit(0);
 }
 
-// Many tests read today's date more than once: none begins when it is about to change.
+// Many tests read today's date more than once: none begins when it is about to change, here or at the
+// stand-in servers.
 class TMidnightWaiter final : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
-    while (!SameWholeDay(Now(), AddSecondsTo(Now(), 30)))
+    constexpr standin::Moment kDay = 86'400'000, kHalfMinute = 30'000;
+    while (!SameWholeDay(Now(), AddSecondsTo(Now(), 30)) || standin::Now() % kDay >= kDay - kHalfMinute)
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
 };
