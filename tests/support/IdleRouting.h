@@ -66,7 +66,6 @@ class TIdleRoutingEvents : public IRoutingEvents {
   TDateTime KrellClock(bool) const override { return {}; }
   bool ClockSynchronizedWithServer() const override { return {}; }
   bool HasServerTime() const override { return true; }
-  bool IsDayOver() const override { return false; }
   void LoadGroupAccounts() override {}
   TDateTime ConvertKrellToLocalTime(TDateTime) const override { return {}; }
   TDateTime ConvertLocalToKrellTime(TDateTime) const override { return {}; }

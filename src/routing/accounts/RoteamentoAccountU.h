@@ -158,6 +158,7 @@ class TRoteamentoAccount final : public TRoteamentoBasicAccount {
   void EndWaitingCancellations(bool bSend);
   bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const override;
   bool AreOrdersAwaited() const override;
+  bool IsDayOver() const override { return m_Days.Today() != DayOf(m_Corretora.Clock()); }
   void ClearCancelThenZero();
   void AbortCancelThenZero(const TRoteamentoOrder& Order);
   void ClearZeroOrders(bool bPasswordError);

@@ -77,6 +77,7 @@ bool TRoteamentoSubAccount::HasPendingCancelOrders() const {
   return m_MasterAccount.HasPendingCancelOrders();
 }
 bool TRoteamentoSubAccount::AreOrdersAwaited() const { return m_MasterAccount.AreOrdersAwaited(); }
+bool TRoteamentoSubAccount::IsDayOver() const { return m_MasterAccount.IsDayOver(); }
 
 int64_t TRoteamentoSubAccount::GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                                                  int64_t /*WalletID*/) const {

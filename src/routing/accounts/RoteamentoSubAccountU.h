@@ -39,6 +39,7 @@ class TRoteamentoSubAccount final : public TRoteamentoBasicAccount {
   bool HasPendingCancelOrders(const TAssetIdentifier& AssetID, int64_t nWalletID) const override;
   bool HasPendingCancelOrders() const override;
   bool AreOrdersAwaited() const override;
+  bool IsDayOver() const override;
   int64_t GetQtdOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,
                             int64_t WalletID) const override;
   int64_t GetTotalOpensOrders(const TAssetIdentifier& AssetID, TKrellOrderSide Side,

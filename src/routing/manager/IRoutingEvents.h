@@ -30,7 +30,6 @@ class IRoutingEvents {
   virtual TDateTime KrellClock(bool a_bReplay) const = 0;
   virtual bool ClockSynchronizedWithServer() const = 0;
   virtual bool HasServerTime() const = 0;  // told since the last login: the day is known
-  virtual bool IsDayOver() const = 0;      // it is past midnight, but positions are still those of that day
   virtual TDateTime ConvertKrellToLocalTime(TDateTime dtTime) const = 0;
   virtual TDateTime ConvertLocalToKrellTime(TDateTime dtTime) const = 0;
 

@@ -59,9 +59,6 @@ TDateTime TRoteamentoManager::KrellClock(bool a_bReplay) const { return ServerCl
 bool TRoteamentoManager::ClockSynchronizedWithServer() const {
   return GetServerTimeMarker().m_bIsSynchronized;
 }
-bool TRoteamentoManager::IsDayOver() const {
-  return m_bHasServerTime && !SameWholeDay(GetLastServerClock(), ServerClock(false));
-}
 TDateTime TRoteamentoManager::GetLastServerClock() const {
   return ServerTimeToDateTime(m_stmLastServerTime.m_stReportedServerTime);
 }

@@ -198,7 +198,6 @@ class TRoteamentoManager final : public IRoteamentoManager,
   TDateTime KrellClock(bool a_bReplay) const override;
   bool ClockSynchronizedWithServer() const override;
   bool HasServerTime() const override { return m_bHasServerTime; }
-  bool IsDayOver() const override;
   TDateTime ServerToExchangeTime(uint8_t nBolsa, bool bReplay) const;
   TDateTime GetLastServerClock() const;  // as the server last told it
   TDateTime ConvertKrellToLocalTime(TDateTime dtTime) const override;

@@ -23,6 +23,7 @@ class IPositionAccount {
   virtual bool HasPendingCancelOrders() const = 0;  // in whatever asset
   // Whether orders of earlier sessions or other programs may still come.
   virtual bool AreOrdersAwaited() const = 0;
+  virtual bool IsDayOver() const = 0;  // it is past midnight, but positions are still those of that day
 
  protected:
   ~IPositionAccount() = default;

@@ -153,8 +153,8 @@ void TRoteamentoBasicPosition::UpdateControlRisk() {
   if (m_crLocalRiskCfg.TypeEdit == TTypeEditRisk::terCanEdit) return;
   const TDateTime now = RiskClock();
   if (m_crLocalRiskCfg.dtControlTime != 0 || now == 0 || FindUnpriced()) return;
-  const IRoutingEvents* const events = g_RoutingEvents;
-  if (!events || events->IsDayOver()) return;  // what a day has brought blocks no other one
+  const IPositionAccount* const account = FindAccount();
+  if (account && account->IsDayOver()) return;  // what a day has brought blocks no other one
   const TRefusal refusal = CheckControlRisk(TAssetIdentifier::Empty(), TKrellOrderSide::Unknown,
                                             m_crLocalRiskCfg, TPositionType::ptUndefined, 0, 0);
   if (!refusal) return;

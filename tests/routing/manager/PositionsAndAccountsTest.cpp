@@ -492,6 +492,7 @@ TEST(RoutingClock, EndsTheWaitForPrices) {
     TControlRisk loss{.bBlockLossPosition = true, .dLossPosition = 100};
     loss.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
     WriteControlRisk(limits, loss);
+    SetServerTimeMarker(ClockAt(45'001.5));  // it was started on the day before
     world.LogIn();
     KrellOrderHistoryListRec list = AllPositions(0, 0, 1);
     for (const int64_t sold : {100, 0}) {
@@ -510,29 +511,37 @@ TEST(RoutingClock, EndsTheWaitForPrices) {
     const TRoteamentoAccountPosition& position = *world.Account()->Position();
     EXPECT_FALSE(position.IsBlockedCountdown());
     const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
-    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'000.6));
-    world.Settle([&] { return position.IsBlockedCountdown(); });
+    world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001.6));
+    world.Settle();
+    EXPECT_TRUE(position.IsBlockedCountdown());
   });
 }
 
-// The server's sign of the new day may come behind its first positions.
-TEST(RoutingClock, BlocksNoDayByTheResultsOfTheOneBefore) {
-  test::RunOnThread([] {
+// The server's sign of the new day may come behind its first positions. At brokers that go by universal time
+// the day goes on.
+void TestBlocksAtMidnight(bool bUTC) {
+  test::RunOnThread([bUTC] {
     TManagerWorld world;
     const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
     TControlRisk loss{.bBlockLossPosition = true, .dLossPosition = 100};
     loss.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
     WriteControlRisk(limits, loss);
     world.LogIn();
+    if (bUTC) {
+      constexpr auto kBee4 = TBrokerPermissionGroup::bpgUnknown;  // which this world does not know
+      world.Report<WM_KRELL_BROKER_DESC>(
+          kBroker, {.lstPermission = {{.PermissionGroup = kBee4}}, .bOnlyPermiss = true});
+    }
     constexpr double kSecond = 1.0 / 86'400;
-    const auto tell = [&](const char* ticker, double sold, int64_t day) {
+    const auto tell = [&](const char* ticker, double sold) {
       AccountTotalPositionRec position{.nBrokerID = kBroker, .strAccountID = "ACC1"};
       position.AssetID = {ticker, 'B', 0};
       position.nIntradayBuyQtd = position.nConsolBuyQtd = 100;
       position.nIntradaySellQtd = position.nConsolSellQtd = 100;
       position.dIntradayBuyAvgPrice = position.dConsolBuyAvgPrice = 10;
       position.dIntradaySellAvgPrice = position.dConsolSellAvgPrice = sold;
-      position.Age = test::NextPositionAge(day);
+      position.Age = test::NextPositionAge();
+      position.Age.dtServer = world.Manager->ServerClock(false);
       world.Market.SetPrice(position.AssetID, 10);
       world.Manager->SafeAddDailyPosition(position);
       world.Settle();
@@ -546,15 +555,18 @@ TEST(RoutingClock, BlocksNoDayByTheResultsOfTheOneBefore) {
       world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
     };
     beginAt(45'001 - 20 * kSecond);
-    EXPECT_TRUE(tell("TICK0", 1, 45'000));
+    EXPECT_TRUE(tell("TICK0", 1));
     world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001 - kSecond / 5));
     world.Settle([&] { return world.Manager->ServerClock(false) > 45'001; });
-    EXPECT_FALSE(tell("TICK1", 9.99, 45'001));
+    EXPECT_EQ(tell("TICK1", 9.99), bUTC);
     beginAt(45'001 + 15 * kSecond);
-    EXPECT_FALSE(tell("TICK1", 9.98, 45'001));
-    EXPECT_TRUE(tell("TICK1", 1, 45'001));
+    EXPECT_EQ(tell("TICK1", 9.98), bUTC);
+    EXPECT_TRUE(tell("TICK1", 1));
   });
 }
+
+TEST(RoutingClock, BlocksNoDayByTheResultsOfTheOneBefore) { TestBlocksAtMidnight(false); }
+TEST(RoutingClock, BlocksADayThatGoesOnBehindMidnight) { TestBlocksAtMidnight(true); }
 
 // Where the server is, not by universal time.
 TEST(RoutingClock, BeginsTheDayOfABrokerAtItsMidnight) {

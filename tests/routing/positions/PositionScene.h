@@ -179,6 +179,7 @@ class TTestAccount final : public IOrderAccount, public IPositionAccount {
   bool HasPendingCancelOrders(const TAssetIdentifier&, int64_t) const override { return bPendingCancels; }
   bool HasPendingCancelOrders() const override { return bPendingCancels; }
   bool AreOrdersAwaited() const override { return bAwaitedOrders; }
+  bool IsDayOver() const override { return false; }
 
   // What the server reports of an order goes to the position, as accounts do it.
   TRoteamentoOrder& Report(const KrellOrderRec& report) {
