@@ -214,8 +214,10 @@ bool TRoteamentoBasicPosition::ArePricesAwaited() const {
 
 // After a login positions come before their prices. An order goes by what is known, but a block and the best
 // result of the day last: they wait for the price of this asset. Null: for none, some never get one.
-const TRoteamentoBasicAsset* TRoteamentoBasicPosition::FindUnpriced() const {
-  if (HasMarketData() && !ArePricesAwaited()) return nullptr;
+const TRoteamentoBasicAsset* TRoteamentoBasicPosition::FindUnpriced() {
+  // The first word of the market-data server comes before its prices.
+  if (!std::exchange(m_bHadMarketData, HasMarketData())) m_ClockPrices = platform::BootClock::now();
+  if (m_bHadMarketData && !ArePricesAwaited()) return nullptr;
   const auto assets = m_dctAssets.Values();
   const auto found = std::ranges::find_if(assets, [](const auto& asset) { return asset->LacksPrice(); });
   return found != assets.end() ? (*found).get() : nullptr;
@@ -235,10 +237,7 @@ void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
 
 // Not with the next price: when the market opens, it would be that of one asset alone.
 void TRoteamentoBasicPosition::EndPriceWait() {
-  if (!m_Unpriced) return;
-  // The first word of the market-data server comes before its prices.
-  if (!std::exchange(m_bHadMarketData, HasMarketData())) m_ClockPrices = platform::BootClock::now();
-  if (FindUnpriced()) return;
+  if (!m_Unpriced || FindUnpriced()) return;
   UpdateMaxPositionValue();
   if (!AreOrdersAwaited()) UpdateControlRisk();
 }

@@ -249,7 +249,7 @@ class TRoteamentoBasicPosition {
   void LogUnblock(std::string_view what) const;
   void CheckControlRiskDateLimit();
   bool ArePricesAwaited() const;
-  const TRoteamentoBasicAsset* FindUnpriced() const;
+  const TRoteamentoBasicAsset* FindUnpriced();
   bool HasPriceCome(const TRoteamentoBasicAsset& Asset) const;
   bool AreOrdersAwaited() const;
   bool CanEvaluateProximity() const;

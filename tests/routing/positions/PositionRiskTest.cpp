@@ -359,10 +359,8 @@ TEST_F(PositionRisk, DoesNotBlockByTheFirstPriceOfTheDay) {
     TTestAccount& account = login(-150);
     if (isLate) {
       g_ClockRoutingLogin = platform::BootClock::now() - std::chrono::minutes(1);
-      account.Position->EndPriceWait();
       Events.bSynchronized = true;
     }
-    account.Position->EndPriceWait();
     Earn(account, -160);  // it trades
     EXPECT_FALSE(account.Position->IsBlockedCountdown());
     EXPECT_NE(Refusal(account), "") << "by what is known";
