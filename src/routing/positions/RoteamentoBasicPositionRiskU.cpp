@@ -237,9 +237,9 @@ void TRoteamentoBasicPosition::UpdateMaxPositionValue() {
 
 // Not with the next price: when the market opens, it would be that of one asset alone.
 void TRoteamentoBasicPosition::EndPriceWait() {
-  if (!m_Unpriced || FindUnpriced()) return;
+  if (!m_Unpriced || FindUnpriced() || AreOrdersAwaited()) return;
   UpdateMaxPositionValue();
-  if (!AreOrdersAwaited()) UpdateControlRisk();
+  UpdateControlRisk();
 }
 
 // Warnings

@@ -323,6 +323,9 @@ TEST_F(PositionRisk, BlocksByThePricesOfAllThatIsHeld) {
   const test::TNoWaiting forPrices(TRoteamentoBasicPosition::AnswerTime);
   account.Position->EndPriceWait();
   EXPECT_FALSE(account.Position->IsBlockedCountdown());
+  account.bAwaitedOrders = false;
+  account.Position->EndPriceWait();
+  EXPECT_TRUE(account.Position->IsBlockedCountdown());
   EXPECT_TRUE(begin({"NONE3", -150}).Position->IsBlockedCountdown()) << "some never get a price";
   g_ClockRoutingLogin = before;
 }
