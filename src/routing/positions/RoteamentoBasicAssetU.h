@@ -173,7 +173,7 @@ class TRoteamentoBasicAsset : private ITradedAssetNotifiable {
   std::optional<TPositionResult> GetDailyResult(TPositionType ptPositionType,
                                                 std::string_view strConversionCoin = {},
                                                 const TAssetIdentifier* AssetIDRef = nullptr) const;
-  bool LacksPrice() const;  // nobody knows yet what is open of the day's trades has earned
+  bool LacksPrice() const;  // some of what was traded today is open, and nobody knows its price yet
   // For limits, in a given currency: all that was traded counts. `ccrRes` tells whether its rate is known.
   virtual std::optional<TPositionResult> CalculateDailyResult(
       TPositionType ptPositionType, std::string_view strConversionCoin, TCurrencyConvertResult& ccrRes,

@@ -293,12 +293,6 @@ std::string TRoteamentoBasicPosition::TakeProximityWarning() {
   return {};
 }
 
-// A block goes by the orders of today, too.
-bool TRoteamentoBasicPosition::AreOrdersAwaited() const {
-  const IPositionAccount* const account = FindAccount();
-  return account && account->AreOrdersAwaited();
-}
-
 // That of the asset for which the day's result waits
 bool TRoteamentoBasicPosition::HasPriceCome(const TRoteamentoBasicAsset& Asset) const {
   return Asset.Name() == m_Unpriced && !Asset.LacksPrice() && ArePricesAwaited();
@@ -306,6 +300,7 @@ bool TRoteamentoBasicPosition::HasPriceCome(const TRoteamentoBasicAsset& Asset) 
 
 void TRoteamentoBasicPosition::OnPriceChange(const TRoteamentoBasicAsset& Asset, bool bHeld) {
   // The day's result was unknown, since something was missing. It counts although nothing is held any more.
+  // A block goes by the orders of today, too.
   const bool hasCome = m_Unpriced ? HasPriceCome(Asset) : m_RatesThen && m_RatesThen != ArrivedRates();
   const bool isAgain = hasCome && !AreOrdersAwaited();
   if (isAgain) {

@@ -211,10 +211,14 @@ bool TRoteamentoBasicPosition::IsOfOldLogin(const TRoteamentoBasicAsset* Asset) 
   return IsWithinPatience(g_ClockRoutingLogin);
 }
 
+bool TRoteamentoBasicPosition::AreOrdersAwaited() const {
+  const IPositionAccount* const account = FindAccount();
+  return account && account->AreOrdersAwaited();
+}
+
 bool TRoteamentoBasicPosition::IsOld(const TRoteamentoBasicAsset* Asset, std::string& strMessage) const {
   const bool isOld = IsOfOldLogin(Asset) || (ArePositionsAwaited() && (!Asset || Asset->IsPositionAwaited()));
-  const IPositionAccount* const account = FindAccount();
-  if (!isOld && !(account && account->AreOrdersAwaited())) return false;
+  if (!isOld && !AreOrdersAwaited()) return false;
   strMessage = TTranslator::Translate("RoteamentoBasicAssetU", "ErrorPositionOld");
   return true;
 }

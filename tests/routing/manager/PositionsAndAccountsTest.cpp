@@ -28,6 +28,30 @@ AccountOpenPositionRec Position(int ticker, int64_t quantity, int64_t event) {
   return position;
 }
 
+// 100 were bought today at 10, and some of them sold again.
+AccountTotalPositionRec Traded(int ticker, int64_t sold, double price) {
+  AccountTotalPositionRec day;
+  day.nBrokerID = kBroker;
+  day.strAccountID = "ACC1";
+  day.AssetID = {"TICK" + std::to_string(ticker), 'B', 0};
+  day.nIntradayBuyQtd = day.nConsolBuyQtd = 100;
+  day.nIntradaySellQtd = day.nConsolSellQtd = sold;
+  day.dIntradayBuyAvgPrice = day.dConsolBuyAvgPrice = 10;
+  day.dIntradaySellAvgPrice = day.dConsolSellAvgPrice = price;
+  return day;
+}
+
+// Before the account comes, which reads them
+void SetLimits(const TControlRisk& limits) {
+  WriteControlRisk(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1", limits);
+}
+
+void BlockAfterLossOf100() {
+  TControlRisk limits{.bBlockLossPosition = true, .dLossPosition = 100};
+  limits.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  SetLimits(limits);
+}
+
 int64_t Held(TManagerWorld& world, int ticker) {
   const TRoteamentoBasicAsset* const asset =
       world.Account()->GetPositionAsset({"TICK" + std::to_string(ticker), 'B', 0}, 0);
@@ -229,20 +253,11 @@ TEST(RoutingPositions, FollowTheirOrderToAnotherSubAccountAndLoseWhatIsTakenBack
 TEST(RoutingPositions, AreMeasuredAgainstTheLimitsTogether) {
   test::RunOnThread([] {
     TManagerWorld world;
-    const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
-    WriteControlRisk(limits, {.bBlockDrawDown = true, .dDrawDown = 200});
+    SetLimits({.bBlockDrawDown = true, .dDrawDown = 200});
     world.LogIn();
     KrellOrderHistoryListRec list = AllPositions(0, 0, 1);
-    for (const double sold : {20, 1}) {
-      AccountTotalPositionRec& day = list.lstDaily.emplace_back();
-      day.nBrokerID = kBroker;
-      day.strAccountID = "ACC1";
-      day.AssetID = {"TICK" + std::to_string(list.lstDaily.size()), 'B', 0};
-      day.nIntradayBuyQtd = day.nIntradaySellQtd = day.nConsolBuyQtd = day.nConsolSellQtd = 100;
-      day.dIntradayBuyAvgPrice = day.dConsolBuyAvgPrice = 10;
-      day.dIntradaySellAvgPrice = day.dConsolSellAvgPrice = sold;
-      world.Market.SetPrice(day.AssetID, 10);
-    }
+    list.lstDaily = {Traded(1, 100, 20), Traded(2, 100, 1)};
+    for (const AccountTotalPositionRec& day : list.lstDaily) world.Market.SetPrice(day.AssetID, 10);
     const auto refusal = [&] {
       std::string message;
       world.Account()->Position()->CanSendOrderControlRisk(test::kPetr, TKrellOrderSide::Buy, message,
@@ -488,23 +503,11 @@ TEST(RoutingClock, TakesNoPositionAway) {
 TEST(RoutingClock, EndsTheWaitForPrices) {
   test::RunOnThread([] {
     TManagerWorld world;
-    const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
-    TControlRisk loss{.bBlockLossPosition = true, .dLossPosition = 100};
-    loss.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
-    WriteControlRisk(limits, loss);
+    BlockAfterLossOf100();
     SetServerTimeMarker(ClockAt(45'001.5));  // it was started on the day before
     world.LogIn();
     KrellOrderHistoryListRec list = AllPositions(0, 0, 1);
-    for (const int64_t sold : {100, 0}) {
-      AccountTotalPositionRec& day = list.lstDaily.emplace_back();
-      day.nBrokerID = kBroker;
-      day.strAccountID = "ACC1";
-      day.AssetID = {"TICK" + std::to_string(sold), 'B', 0};
-      day.nIntradayBuyQtd = day.nConsolBuyQtd = 100;
-      day.nIntradaySellQtd = day.nConsolSellQtd = sold;
-      day.dIntradayBuyAvgPrice = day.dConsolBuyAvgPrice = 10;
-      day.dIntradaySellAvgPrice = day.dConsolSellAvgPrice = 1;
-    }
+    list.lstDaily = {Traded(1, 100, 1), Traded(2, 0, 1)};
     world.Market.SetPrice(list.lstDaily[0].AssetID, 10);
     world.Manager->SafeAddPositionFull(list);
     world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
@@ -522,24 +525,17 @@ TEST(RoutingClock, EndsTheWaitForPrices) {
 void TestBlocksAtMidnight(bool bUTC) {
   test::RunOnThread([bUTC] {
     TManagerWorld world;
-    const platform::RegistryKey limits(RegistryPaths().strRoteamentoKey + "ControlRisk\\1000\\ACC1");
-    TControlRisk loss{.bBlockLossPosition = true, .dLossPosition = 100};
-    loss.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
-    WriteControlRisk(limits, loss);
+    BlockAfterLossOf100();
     world.LogIn();
     if (bUTC) {
-      constexpr auto kBee4 = TBrokerPermissionGroup::bpgUnknown;  // which this world does not know
+      // Exchange 'W' makes it one of them. This world knows no exchange, so its group is the unknown one.
+      constexpr auto kGroup = TBrokerPermissionGroup::bpgUnknown;
       world.Report<WM_KRELL_BROKER_DESC>(
-          kBroker, {.lstPermission = {{.PermissionGroup = kBee4}}, .bOnlyPermiss = true});
+          kBroker, {.lstPermission = {{.PermissionGroup = kGroup}}, .bOnlyPermiss = true});
     }
     constexpr double kSecond = 1.0 / 86'400;
-    const auto tell = [&](const char* ticker, double sold) {
-      AccountTotalPositionRec position{.nBrokerID = kBroker, .strAccountID = "ACC1"};
-      position.AssetID = {ticker, 'B', 0};
-      position.nIntradayBuyQtd = position.nConsolBuyQtd = 100;
-      position.nIntradaySellQtd = position.nConsolSellQtd = 100;
-      position.dIntradayBuyAvgPrice = position.dConsolBuyAvgPrice = 10;
-      position.dIntradaySellAvgPrice = position.dConsolSellAvgPrice = sold;
+    const auto tell = [&](int ticker, double price) {
+      AccountTotalPositionRec position = Traded(ticker, 100, price);
       position.Age = test::NextPositionAge();
       position.Age.dtServer = world.Manager->ServerClock(false);
       world.Market.SetPrice(position.AssetID, 10);
@@ -555,13 +551,13 @@ void TestBlocksAtMidnight(bool bUTC) {
       world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
     };
     beginAt(45'001 - 20 * kSecond);
-    EXPECT_TRUE(tell("TICK0", 1));
+    EXPECT_TRUE(tell(0, 1));
     world.Report<WM_KRELL_ALIVE>({}, ClockAt(45'001 - kSecond / 5));
     world.Settle([&] { return world.Manager->ServerClock(false) > 45'001; });
-    EXPECT_EQ(tell("TICK1", 9.99), bUTC);
+    EXPECT_EQ(tell(1, 9.99), bUTC);
     beginAt(45'001 + 15 * kSecond);
-    EXPECT_EQ(tell("TICK1", 9.98), bUTC);
-    EXPECT_TRUE(tell("TICK1", 1));
+    EXPECT_EQ(tell(1, 9.98), bUTC);
+    EXPECT_TRUE(tell(1, 1));
   });
 }
 
