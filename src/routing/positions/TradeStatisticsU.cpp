@@ -23,7 +23,8 @@ void TTradeStatistics::Add(TKrellOrderSide Side, int64_t nQtd, double dPrice) {
     nLotQtd -= nQtd;
     return;
   }
-  const double earned = LotSide == TKrellOrderSide::Buy ? dPrice - dLotPrice : dLotPrice - dPrice;
+  const int change = CompareFloat(dPrice, dLotPrice);  // the average of equal prices is not exactly that
+  const int earned = LotSide == TKrellOrderSide::Buy ? change : -change;
   nConsecutiveLoss = earned < 0 ? nConsecutiveLoss + 1 : 0;
   nConsecutiveGain = earned > 0 ? nConsecutiveGain + 1 : 0;
   ++nNumberTrades;

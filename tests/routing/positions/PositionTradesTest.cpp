@@ -275,6 +275,16 @@ TEST_F(PositionTrades, LeaveOutWhatAnOrderHasTradedBefore) {
   EXPECT_EQ(Stock().Statistics().nLotQtd, 3);
 }
 
+TEST_F(PositionTrades, CountNeitherAsGainNorAsLossWhatWasSoldForItsPrice) {
+  for (int64_t quantity = 1; quantity <= 9; ++quantity) {
+    SCOPED_TRACE(quantity);
+    Account.Report(Order("a" + std::to_string(quantity), kBuy, {Trade(quantity, 38.51), Trade(3, 38.51)}));
+    Account.Report(Order("b" + std::to_string(quantity), kSell, {Trade(quantity + 3, 38.51)}));
+    EXPECT_EQ(Stock().Statistics().nConsecutiveLoss, 0);
+    EXPECT_EQ(Stock().Statistics().nConsecutiveGain, 0);
+  }
+}
+
 TEST_F(PositionTrades, BeginWithWhatWasCarriedOver) {
   Account.Report(Order("a", kSell, {Trade(5, 11)}));
   EXPECT_EQ(Stock().Statistics().nNumberTrades, 0);
