@@ -163,6 +163,8 @@ TSideTotals TRoteamentoBasicAsset::TradedTotals(TPositionType ptPositionType, co
   if (rate == 0) return {};
   TSideTotals totals = DayTotals(ptPositionType);
   if (ptPositionType == TPositionType::ptCustody) {  // what is held and what was traded today
+    // Nobody knows what the former has earned before its last close has come.
+    if (AveragePrice(ptPositionType) == 0) totals = {};
     const auto merge = [](int64_t& quantity, double& price, int64_t traded, double tradedPrice) {
       const auto sum = static_cast<double>(quantity + traded);
       if (sum == 0) return;
@@ -195,7 +197,9 @@ bool TRoteamentoBasicAsset::LacksPrice() const {
   // Beside custody the trades of today count.
   if (!isOpen(DayTotals(view)) && (view != TPositionType::ptCustody || !isOpen(m_Intraday))) return false;
   const TTradedAsset* const ref = GetAssetRef(view);
-  return !ref || ref->Quote().GetClose() == 0;
+  // Custody counts from the last close, which comes behind the price.
+  const bool isFromClose = view == TPositionType::ptCustody && m_Custody.nQtd != 0;
+  return !ref || ref->Quote().GetClose() == 0 || (isFromClose && AveragePrice(view) == 0);
 }
 
 TDayTrading TRoteamentoBasicAsset::DayTrading(const TTradedAsset& ref, const TSideTotals& Day) const {

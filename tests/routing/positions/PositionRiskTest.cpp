@@ -374,6 +374,29 @@ TEST_F(PositionRisk, DoesNotBlockByTheFirstPriceOfTheDay) {
   }
 }
 
+// Custody has earned what its price is above the last close, which comes behind that.
+TEST_F(PositionRisk, AwaitsTheLastCloseOfCustody) {
+  const platform::BootTime before = g_ClockRoutingLogin.exchange(platform::BootClock::now());
+  g_RoutingSettings.PositionType = TPositionType::ptCustody;
+  TControlRisk settings;
+  settings.bBlockGainPosition = settings.bBlockDrawDown = true;
+  settings.TypeEdit = TTypeEditRisk::terBlockUntilEndDay;
+  for (const double earned : {50, 150}) {
+    SCOPED_TRACE(earned);
+    TTestAccount& account = Start(settings);
+    Assets.SetPrice(kStock, 0);
+    account.Position->UpdatePositionList({.lstPosition = {{.AssetID = kStock, .nQtd = 100}}});
+    account.Position->UpdateMaxPositionValue();
+    Assets.SetPrice(kStock, 10);
+    EXPECT_FALSE(account.Position->IsBlockedCountdown());
+    EXPECT_EQ(Refusal(account), "");
+    Assets.SetPrice(kStock, 10, nullptr, 10 - earned / 100);
+    EXPECT_EQ(account.Position->IsBlockedCountdown(), earned >= 100);
+    EXPECT_EQ(Refusal(account).empty(), earned < 100);
+  }
+  g_ClockRoutingLogin = before;
+}
+
 TEST_F(PositionRisk, AwaitsThePricesOfPositionsThatCameLate) {
   g_ClockRoutingLogin = platform::BootClock::now() - std::chrono::minutes(1);
   TControlRisk settings;
