@@ -65,6 +65,7 @@ void TRoteamentoAccount::ProcessPendingList() {
 }
 
 void TRoteamentoAccount::AwaitPositions() {
+  m_bFullUpdatedPosition = false;
   if (m_Position) m_Position->AwaitPositions();
   for (const auto& subAccount : m_dctSubAccounts.Values()) subAccount->Position()->AwaitPositions();
   AwaitWalletPositions();

@@ -171,7 +171,6 @@ void TRoteamentoManager::Disconnect() {
       const TBrokerID id = broker->CorretoraID();
       if (broker->ChangeConnectionState(kDown, 0))
         m_Subscribers.NotifyBrokerConnectionStateChange(*broker, kDown, csKrell);
-      ForEachAccount(*broker, [](TRoteamentoAccount& account) { account.SetFullUpdatedPosition(false); });
       for (const TBrokerConnectionService service : {csTesouro, csVellund, csWallet})
         ProcessServiceState(service, id, kDown);
       ProcessBrokerQuellarState(kDown);

@@ -206,6 +206,28 @@ TEST(RoutingPositions, AreGoneWhenTheBrokerComesBackWithoutThem) {
   });
 }
 
+// Orders come first. A stop may have closed meanwhile what goes on losing.
+TEST(RoutingPositions, BlockNobodyByWhatWasHeldBeforeTheBrokerWasAway) {
+  test::RunOnThread([] {
+    TManagerWorld world;
+    BlockAfterLossOf100();
+    world.LogIn();
+    KrellOrderHistoryListRec list = AllPositions(0, 0, 1);
+    list.lstDaily = {Traded(1, 0, 0)};
+    world.Market.SetPrice(list.lstDaily[0].AssetID, 10);
+    world.Manager->SafeAddPositionFull(list);
+    world.AnswerWithoutOrders();
+    world.Settle([&] { return world.Account()->GetFullUpdatedPosition(); });
+    for (const auto state :
+         {TBrokerConnectionState::hcsDisconnected, TBrokerConnectionState::hcsBrokerConnected})
+      world.Report<WM_KRELL_CONNECTION_STATE>(kBroker, {kBroker, state, 3});
+    world.Market.SetPrice(list.lstDaily[0].AssetID, 8);
+    world.Settle();
+    world.AnswerWithoutOrders();
+    EXPECT_FALSE(world.Account()->Position()->IsBlockedCountdown());
+  });
+}
+
 // What is held until the server tells the positions: all, and in each of two sub-accounts.
 TEST(RoutingPositions, FollowTheirOrderToAnotherSubAccountAndLoseWhatIsTakenBack) {
   test::RunOnThread([] {
