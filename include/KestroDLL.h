@@ -440,7 +440,7 @@ typedef void(KCALL *TDailyCallback)(TAssetIDRec rAssetID, const char16_t *pwcDat
                                     double sMinLimit, double sVolBuyer, double sVolSeller, int32_t nQtd,
                                     int32_t nNegocios, int32_t nContratosOpen, int32_t nQtdBuyer,
                                     int32_t nQtdSeller, int32_t nNegBuyer, int32_t nNegSeller);
-/* The price and quantity at which an auction would close now. */
+/* The price and quantity at which an auction would close now. Minus infinity: there is no auction. */
 typedef void(KCALL *TTheoreticalPriceCallback)(TAssetIDRec rAssetID, double dTheoreticalPrice,
                                                int64_t nTheoreticalQtd);
 /* The last price changed. */

@@ -260,6 +260,7 @@ void TConnectorCallbackManager::TellQuote(const TAssetIdentifier& AssetID) {
   if (!asset) return;
   TAssetQuote& quote = asset->m_Asset->GetQuote();
   if (quote.TickerState() != TTickerState::tsStateNone) AssetStateChange(quote, quote.TickerState());
+  if (quote.GetTheoreticalPrice() != 0) AssetTheoreticalChange(quote);
   if (quote.Day().dtDate != 0 && quote.IsFresh()) AssetCotationChange(quote);
   for (const TBookSide side : {TBookSide::Buy, TBookSide::Sell}) {
     asset = FindWanted(THostSubject::Ticker, AssetID);

@@ -122,12 +122,16 @@ TEST_F(MarketSession, TickersThatAreHeldTellWhatIsKnownOfThem) {
   m_Market.Answer({.name = "PETRA30", .buyLevels = {{40, 100, 1}}});  // nothing else is known of it
   const std::string date = DateText(now),
                     lines[] = {"daily PETR4:B " + date + " 0 0 0 38.5 0 0 0 0 0 0 0 0 0 0 0 0 0",
-                               "state PETR4:B " + date + " 4", "best PETR4:B 38.49 100 0",
-                               "best PETR4:B 38.51 300 1", "best PETRA30:B 0.4 100 0"};
+                               "state PETR4:B " + date + " 4",
+                               "theoretical PETR4:B 38.55 900",
+                               "best PETR4:B 38.49 100 0",
+                               "best PETR4:B 38.51 300 1",
+                               "best PETRA30:B 0.4 100 0"};
   const char16_t* const tickers[] = {u"PETR4", u"PETRA30"};
   for (const char16_t* const ticker : tickers) EXPECT_EQ(SubscribeTicker(ticker, u"B"), BX_OK);
   EXPECT_TRUE(WaitFor([&] { return m_Market.PushDaily("PETR4:B", {.time = now, .close = 3'850}); }));
   m_Market.Push("PETR4:B", 21, "\x04" + standin::StopBit(standin::DateNumber(now)));
+  m_Market.Push("PETR4:B", 22, standin::StopBit(3'855) + standin::StopBit(900));
   for (const std::string& line : lines) EXPECT_TRUE(MarketHost::Heard(line));
   for (const char16_t* const ticker : tickers) EXPECT_EQ(UnsubscribeTicker(ticker, u"B"), BX_OK);
   EXPECT_TRUE(WaitFor(
